@@ -1,0 +1,34 @@
+/** An environment as a process has it: a variable is a text or absent. */
+export type Env = Readonly<Record<string, string | undefined>>;
+
+/** Longest delay the event loop's timers take; anything above fires at once. */
+export const MAX_TIMER_MS = 2_147_483_647;
+
+/** The variable's text; an empty value counts as unset. */
+export function envText(env: Env, name: string): string | undefined {
+  const value = env[name];
+  return value === undefined || value === '' ? undefined : value;
+}
+
+/** The variable as a finite number; empty, blank or anything else counts as unset. */
+export function envNumber(env: Env, name: string): number | undefined {
+  const value = env[name]?.trim();
+  if (value === undefined || value === '') return undefined;
+  const number = Number(value);
+  return Number.isFinite(number) ? number : undefined;
+}
+
+/** The variable as a delay in whole milliseconds above zero that a timer can take. */
+export function envTimerMs(env: Env, name: string): number | undefined {
+  const ms = envNumber(env, name);
+  return ms === undefined || Math.floor(ms) <= 0 ? undefined : clampTimerMs(Math.floor(ms));
+}
+
+/** On only for exactly "1". */
+export function envSwitch(env: Env, name: string): boolean {
+  return env[name] === '1';
+}
+
+export function clampTimerMs(ms: number): number {
+  return Math.min(ms, MAX_TIMER_MS);
+}

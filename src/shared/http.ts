@@ -1,0 +1,72 @@
+import { clampTimerMs } from './env.ts';
+import { errorText } from './errors.ts';
+import { parseJson } from './input.ts';
+
+export type FetchFn = typeof globalThis.fetch;
+
+export interface HttpRequest {
+  url: string;
+  method?: 'GET' | 'POST' | 'PUT' | 'DELETE';
+  /** Sent as bearer; an empty one is not sent. */
+  token?: string | undefined;
+  headers?: Readonly<Record<string, string>>;
+  /** Sent as JSON. */
+  json?: unknown;
+  timeoutMs: number;
+  signal?: AbortSignal | undefined;
+}
+
+/** A reply of any status, or the reason why there is none. */
+export type HttpResult =
+  | {
+      readonly ok: boolean;
+      readonly status: number;
+      readonly headers: Headers;
+      readonly text: string;
+      /** The body as JSON, or none when it is not JSON. */
+      readonly json: unknown;
+    }
+  | {
+      readonly ok: false;
+      readonly status: 0;
+      readonly reason: 'timeout' | 'aborted' | 'network';
+      readonly error: string;
+    };
+
+/** One request with a time-out over the whole exchange, body included. Never rejects. */
+export async function httpRequest(fetchFn: FetchFn, request: HttpRequest): Promise<HttpResult> {
+  const timeout = new AbortController();
+  const timer = setTimeout(() => timeout.abort(), clampTimerMs(request.timeoutMs));
+  timer.unref?.();
+  const signal = request.signal
+    ? AbortSignal.any([timeout.signal, request.signal])
+    : timeout.signal;
+  const headers = new Headers(request.headers);
+  if (request.token) headers.set('authorization', `Bearer ${request.token}`);
+  if (request.json !== undefined) headers.set('content-type', 'application/json');
+  try {
+    const reply = await fetchFn(request.url, {
+      method: request.method ?? 'GET',
+      headers,
+      signal,
+      ...(request.json === undefined ? {} : { body: JSON.stringify(request.json) }),
+    });
+    const text = await reply.text();
+    return {
+      ok: reply.ok,
+      status: reply.status,
+      headers: reply.headers,
+      text,
+      json: parseJson(text),
+    };
+  } catch (error) {
+    const reason = timeout.signal.aborted
+      ? 'timeout'
+      : request.signal?.aborted
+        ? 'aborted'
+        : 'network';
+    return { ok: false, status: 0, reason, error: errorText(error) };
+  } finally {
+    clearTimeout(timer);
+  }
+}

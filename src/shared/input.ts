@@ -1,0 +1,29 @@
+/**
+ * Reading what a page, a file or a server handed over: unknown until each field was looked at.
+ */
+
+export type UnknownRecord = Readonly<Record<string, unknown>>;
+
+export function isRecord(value: unknown): value is UnknownRecord {
+  return typeof value === 'object' && value !== null && !Array.isArray(value);
+}
+
+/** The value as a record; anything else reads as an empty one. */
+export function asRecord(value: unknown): UnknownRecord {
+  return isRecord(value) ? value : {};
+}
+
+/** The field when it is a text, the empty one included. */
+export function textField(value: unknown, name: string): string | undefined {
+  const field = asRecord(value)[name];
+  return typeof field === 'string' ? field : undefined;
+}
+
+/** JSON as unknown input, or none when the text is not JSON. */
+export function parseJson(text: string): unknown {
+  try {
+    return JSON.parse(text) as unknown;
+  } catch {
+    return undefined;
+  }
+}

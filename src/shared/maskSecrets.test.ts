@@ -1,0 +1,19 @@
+import { expect, test } from 'vitest';
+
+import { maskSecrets } from './maskSecrets.ts';
+
+test.each([
+  ['a key by its shape', 'bad key sk-ant-abcdefgh12345678!', [], 'bad key ***!'],
+  ['a bearer token', 'header "Bearer abc.def-ghi" refused', [], 'header "Bearer ***" refused'],
+  ['a key in an address', 'GET /v1?key=hidden1&x=2 failed', [], 'GET /v1?key=***&x=2 failed'],
+  [
+    'a known key quoted with its line break',
+    'bad value "plain1\\nplain2"',
+    ['plain1\nplain2'],
+    'bad value "***"',
+  ],
+  ['one half of a broken known key', 'near plain2', ['plain1\nplain2'], 'near ***'],
+  ['no secret at all', 'HTTP 500 from the server', [undefined, ''], 'HTTP 500 from the server'],
+])('%s', (_name, text, known, expected) => {
+  expect(maskSecrets(text, known)).toBe(expected);
+});

@@ -1,0 +1,29 @@
+/** Shapes of vendors' keys and of bearer tokens, wherever they stand in a text. */
+const SECRET_SHAPES: readonly RegExp[] = [
+  /\bsk-[A-Za-z0-9_-]{8,}/g,
+  /\bAIza[A-Za-z0-9_-]{10,}/g,
+  /\bxox[a-z]-[A-Za-z0-9-]{8,}/g,
+  /\bfigd_[A-Za-z0-9_-]{8,}/g,
+  /\bATATT[A-Za-z0-9_=-]{8,}/g,
+  /\beyJ[A-Za-z0-9_-]{8,}\.[A-Za-z0-9_-]+\.[A-Za-z0-9_-]*/g,
+  /(?<=\bBearer\s+)[^\s"',;]{6,}/gi,
+  /(?<=[?&](?:key|token|api_key|access_token)=)[^&\s"']+/gi,
+];
+
+const MASK = '***';
+
+/**
+ * The text with keys and tokens masked. A key that is at hand is passed as well: clients quote a
+ * malformed one (with a line break in it, say) in forms that no pattern knows.
+ */
+export function maskSecrets(text: string, known: readonly (string | undefined)[] = []): string {
+  let masked = text;
+  for (const secret of known) {
+    if (!secret) continue;
+    const forms = [secret, JSON.stringify(secret).slice(1, -1), encodeURIComponent(secret)];
+    for (const part of secret.split(/\s+/)) if (part.length >= 6) forms.push(part);
+    for (const form of forms) if (form.trim() !== '') masked = masked.replaceAll(form, MASK);
+  }
+  for (const shape of SECRET_SHAPES) masked = masked.replace(shape, MASK);
+  return masked;
+}

@@ -1,0 +1,32 @@
+import { mkdtemp, readdir, readFile, stat, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+
+import { expect, test } from 'vitest';
+
+import { createSettingsFile } from './settingsFile.ts';
+
+async function newPath(): Promise<string> {
+  return join(await mkdtemp(join(tmpdir(), 'kelvo-settings-')), 'deep', 'settings.json');
+}
+
+test('saves that overlap land in order, whole and owner-only, and leave nothing else behind', async () => {
+  const path = await newPath();
+  const file = createSettingsFile(path);
+  expect(await file.load()).toBeUndefined();
+  await Promise.all([1, 2, 3].map((n) => file.save({ n, padding: 'x'.repeat(100_000 / n) })));
+  expect(JSON.parse(await readFile(path, 'utf8'))).toMatchObject({ n: 3 });
+  expect((await stat(path)).mode & 0o777).toBe(0o600);
+  expect(await readdir(join(path, '..'))).toEqual(['settings.json']);
+});
+
+test('a damaged file reads as nothing stored and is still there after the next save', async () => {
+  const path = await newPath();
+  await createSettingsFile(path).save({ keys: 1 });
+  await writeFile(path, '{"keys": "half a');
+  const file = createSettingsFile(path);
+  expect(await file.load()).toBeUndefined();
+  await file.save({ keys: 2 });
+  expect(await readFile(`${path}.damaged`, 'utf8')).toBe('{"keys": "half a');
+  expect(await file.load()).toEqual({ keys: 2 });
+});

@@ -1,0 +1,65 @@
+import { randomUUID } from 'node:crypto';
+import { mkdir, open, readFile, rename, rm } from 'node:fs/promises';
+import { dirname } from 'node:path';
+
+import { parseJson } from './input.ts';
+
+/** One small JSON file that its owner alone may read, always whole on the disk. */
+export interface SettingsFile {
+  /** What is stored, or none when there is nothing readable. Never fails. */
+  load(): Promise<unknown>;
+  /** Replaces the whole file. Saves run one at a time, in the order of the calls. */
+  save(value: unknown): Promise<void>;
+}
+
+/** `indent` pretty-prints the JSON for files that people read. */
+export function createSettingsFile(path: string, options: { indent?: number } = {}): SettingsFile {
+  let last: Promise<unknown> = Promise.resolve();
+  return {
+    async load() {
+      let text: string;
+      try {
+        text = await readFile(path, 'utf8');
+      } catch {
+        return undefined;
+      }
+      const value = parseJson(text);
+      // A damaged file may still hold what somebody needs back: the next save must not destroy it.
+      if (value === undefined) await rename(path, `${path}.damaged`).catch(() => undefined);
+      return value;
+    },
+    save(value) {
+      const text = JSON.stringify(value, null, options.indent);
+      const write = last.then(() => replaceFile(path, text));
+      last = write.catch(() => undefined);
+      return write;
+    },
+  };
+}
+
+/**
+ * Puts a file in place in one step: a crash at any moment leaves the old content or the new.
+ * `mode` is the new file's, owner-only unless said otherwise.
+ */
+export async function replaceFile(
+  path: string,
+  content: string | Uint8Array,
+  mode = 0o600,
+): Promise<void> {
+  const folder = dirname(path);
+  await mkdir(folder, { recursive: true });
+  const temporary = `${path}.${randomUUID()}.tmp`;
+  try {
+    const file = await open(temporary, 'wx', mode);
+    try {
+      await file.writeFile(content);
+      await file.sync();
+    } finally {
+      await file.close();
+    }
+    await rename(temporary, path);
+  } catch (error) {
+    await rm(temporary, { force: true });
+    throw error;
+  }
+}
