@@ -1,0 +1,33 @@
+/** An engineer who can sign in to the stand-in web app. */
+export interface Account {
+  readonly id: string;
+  readonly name: string;
+  readonly email: string;
+  /** What the page hands over to the program, and the program sends as bearer. */
+  readonly token: string;
+  readonly userRole: string | null;
+  readonly tosAcceptedVersion: string | null;
+  readonly telemetryQuestionsOptIn: boolean;
+}
+
+/** Two, so that switching accounts can be tried. */
+export const SAMPLE_ACCOUNTS: readonly Account[] = [
+  {
+    id: 'mira-solberg',
+    name: 'Mira Solberg',
+    email: 'mira@kelvo.example',
+    token: 'sample-token-mira-solberg',
+    userRole: 'engineer',
+    tosAcceptedVersion: '2026-07-23',
+    telemetryQuestionsOptIn: true,
+  },
+  {
+    id: 'tomas-okoro',
+    name: 'Tomas Okoro',
+    email: 'tomas@kelvo.example',
+    token: 'sample-token-tomas-okoro',
+    userRole: 'em',
+    tosAcceptedVersion: '2026-07-23',
+    telemetryQuestionsOptIn: false,
+  },
+];

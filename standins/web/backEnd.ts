@@ -1,0 +1,179 @@
+import { appendFile, mkdir, readFile } from 'node:fs/promises';
+import { dirname } from 'node:path';
+
+import {
+  asRecord,
+  isRecord,
+  parseJson,
+  textField,
+  type UnknownRecord,
+} from '../../src/shared/input.ts';
+import { type Account, SAMPLE_ACCOUNTS } from './accounts.ts';
+import { SAMPLE_PROJECT_MEMORY } from './sampleProjectMemory.ts';
+
+export interface AppPolicy {
+  minSupportedVersion: string;
+  downloadUrl: string;
+}
+
+/** A record as the program sent it, under the user of the token that came with it. */
+export interface ReceivedRecord {
+  readonly userId: string;
+  readonly record: UnknownRecord;
+}
+
+export interface ApiRequest {
+  readonly method: string;
+  readonly path: string;
+  readonly query: URLSearchParams;
+  /** The bearer, or none. */
+  readonly token: string | undefined;
+  readonly body: unknown;
+}
+
+export interface ApiReply {
+  readonly status: number;
+  readonly json?: unknown;
+}
+
+/** What the web app's back end knows, for tests and developers to read and change. */
+export interface BackEnd {
+  readonly accounts: readonly Account[];
+  /** The records filed under a user, in the order of their first arrival. */
+  recordsOf(userId: string): readonly UnknownRecord[];
+  /** Every telemetry event received since the start. */
+  readonly telemetryEvents: readonly UnknownRecord[];
+  /** Every request in order, by method and path. */
+  readonly requests: readonly string[];
+  policy: AppPolicy;
+  /** The configuration bundle, or none while the program's own is the newest. */
+  bundle: UnknownRecord | undefined;
+  /** Added to the bundle that is served. */
+  signedOverrides: readonly unknown[] | undefined;
+  /** The project memory of each user as the web app holds it. */
+  projectMemory: Map<string, unknown>;
+  /** Records that this says true for aren't accepted. */
+  refuses: (record: UnknownRecord) => boolean;
+  answer(request: ApiRequest): Promise<ApiReply>;
+}
+
+const MAX_SYNC_RECORDS = 50;
+
+/** `recordsFile` keeps the received records over a restart. */
+export async function createBackEnd(options: { recordsFile?: string } = {}): Promise<BackEnd> {
+  const records = new Map<string, Map<string, UnknownRecord>>();
+  const telemetryEvents: UnknownRecord[] = [];
+  const telemetryIds = new Set<string>();
+  const requests: string[] = [];
+
+  const file = (received: ReceivedRecord): boolean => {
+    const id = textField(received.record, 'id');
+    if (!id) return false;
+    const ofUser = records.get(received.userId) ?? new Map<string, UnknownRecord>();
+    records.set(received.userId, ofUser);
+    if (ofUser.has(id)) return false;
+    ofUser.set(id, received.record);
+    return true;
+  };
+
+  if (options.recordsFile) {
+    await mkdir(dirname(options.recordsFile), { recursive: true });
+    for (const received of await readReceived(options.recordsFile)) file(received);
+  }
+
+  const sync = async (account: Account, body: unknown): Promise<ApiReply> => {
+    const sent = asRecord(body)['records'];
+    if (!Array.isArray(sent) || sent.length === 0 || sent.length > MAX_SYNC_RECORDS) {
+      return { status: 400, json: { error: `1 to ${MAX_SYNC_RECORDS} records are expected` } };
+    }
+    const accepted = sent
+      .filter(isRecord)
+      .filter((record) => textField(record, 'id') && !backEnd.refuses(record));
+    const fresh = accepted
+      .map((record) => ({ userId: account.id, record }))
+      .filter((received) => file(received));
+    if (options.recordsFile && fresh.length > 0) {
+      const lines = fresh.map((received) => `${JSON.stringify(received)}\n`).join('');
+      await appendFile(options.recordsFile, lines, { mode: 0o600 });
+    }
+    return { status: 200, json: { acceptedIds: accepted.map((record) => record['id']) } };
+  };
+
+  const configBundle = (query: URLSearchParams): ApiReply => {
+    const { bundle, signedOverrides } = backEnd;
+    if (!bundle || bundle['version'] === query.get('since')) return { status: 304 };
+    return { status: 200, json: signedOverrides ? { ...bundle, signedOverrides } : bundle };
+  };
+
+  const telemetry = (body: unknown): ApiReply => {
+    const sent = asRecord(body)['events'];
+    const events = Array.isArray(sent) ? sent : [];
+    const accepted = events.filter(isRecord).filter((event) => textField(event, 'id'));
+    for (const event of accepted) {
+      const id = String(event['id']);
+      if (telemetryIds.has(id)) continue;
+      telemetryIds.add(id);
+      telemetryEvents.push(event);
+    }
+    const acceptedIds = accepted.map((event) => event['id']);
+    return { status: 200, json: { acceptedIds, rejected: events.length - accepted.length } };
+  };
+
+  const backEnd: BackEnd = {
+    accounts: SAMPLE_ACCOUNTS,
+    recordsOf: (userId) => [...(records.get(userId)?.values() ?? [])],
+    telemetryEvents,
+    requests,
+    policy: { minSupportedVersion: '0.0.0', downloadUrl: 'https://kelvo.example/download' },
+    bundle: undefined,
+    signedOverrides: undefined,
+    projectMemory: new Map(
+      SAMPLE_ACCOUNTS.map((account) => [account.id, { sections: SAMPLE_PROJECT_MEMORY }]),
+    ),
+    refuses: () => false,
+    async answer({ method, path, query, token, body }) {
+      const route = `${method} ${path}`;
+      requests.push(route);
+      if (route === 'GET /api/desktop/app-policy') return { status: 200, json: backEnd.policy };
+
+      const account = SAMPLE_ACCOUNTS.find((each) => each.token === token);
+      if (!account) return { status: 401, json: { error: 'Sign in first' } };
+      switch (route) {
+        case 'GET /api/desktop/validate':
+          return { status: 200, json: validation(account) };
+        case 'GET /api/desktop/config-bundle':
+          return configBundle(query);
+        case 'GET /api/desktop/project-memory':
+          return { status: 200, json: backEnd.projectMemory.get(account.id) ?? { sections: {} } };
+        case 'POST /api/desktop/memory/sync':
+          return sync(account, body);
+        case 'POST /api/desktop/telemetry':
+          return telemetry(body);
+        default:
+          return { status: 404, json: { error: 'No such route' } };
+      }
+    },
+  };
+  return backEnd;
+}
+
+function validation(account: Account): unknown {
+  const { id, name, email, userRole, tosAcceptedVersion, telemetryQuestionsOptIn } = account;
+  return {
+    valid: true,
+    user: { id, name, email },
+    userRole,
+    tosAcceptedVersion,
+    telemetryQuestionsOptIn,
+  };
+}
+
+async function readReceived(path: string): Promise<ReceivedRecord[]> {
+  const text = await readFile(path, 'utf8').catch(() => '');
+  return text.split('\n').flatMap((line) => {
+    const received = parseJson(line);
+    const userId = textField(received, 'userId');
+    const record = asRecord(received)['record'];
+    return userId && isRecord(record) ? [{ userId, record }] : [];
+  });
+}

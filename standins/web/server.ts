@@ -1,0 +1,137 @@
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+
+import { parseJson } from '../../src/shared/input.ts';
+import { type BackEnd, createBackEnd } from './backEnd.ts';
+import { loadPages, type Pages } from './pages.ts';
+
+export interface WebStandinOptions {
+  /** 0 takes any free one. */
+  port: number;
+  /** Keeps what the back end received over a restart. */
+  recordsFile?: string;
+}
+
+/** How the back end behaves towards the program. */
+export type Availability =
+  | 'up'
+  /** Every back-end route answers 503; the pages are still served. */
+  | 'unavailable'
+  /** Every connection is dropped without an answer, as when the machine is offline. */
+  | 'unreachable';
+
+export interface WebStandin {
+  /** The web app's origin, without a path. */
+  readonly url: string;
+  readonly port: number;
+  readonly backEnd: BackEnd;
+  availability: Availability;
+  close(): Promise<void>;
+}
+
+const MAX_BODY_BYTES = 16 * 1024 * 1024;
+
+/** The web app that the program's window shows, and the back end that the program talks to. */
+export async function startWebStandin(options: WebStandinOptions): Promise<WebStandin> {
+  const [backEnd, pages] = await Promise.all([
+    createBackEnd(options.recordsFile ? { recordsFile: options.recordsFile } : {}),
+    loadPages(),
+  ]);
+
+  const server = createServer((request, response) => {
+    if (standin.availability === 'unreachable') {
+      request.socket.destroy();
+      return;
+    }
+    answer(request, response).catch(() => {
+      if (response.headersSent) response.destroy();
+      else sendJson(response, 500, { error: 'The stand-in failed' });
+    });
+  });
+
+  const answer = async (request: IncomingMessage, response: ServerResponse): Promise<void> => {
+    const { pathname, searchParams } = new URL(request.url ?? '/', 'http://localhost');
+    if (!pathname.startsWith('/api/')) {
+      sendPage(response, pages, pathname);
+      return;
+    }
+    if (pathname === '/api/standins') {
+      sendJson(response, 200, { accounts: backEnd.accounts });
+      return;
+    }
+    if (standin.availability === 'unavailable') {
+      sendJson(response, 503, { error: 'Down for a while' });
+      return;
+    }
+    const text = await readBody(request);
+    if (text === undefined) {
+      sendJson(response, 413, { error: 'Too large' });
+      return;
+    }
+    const reply = await backEnd.answer({
+      method: request.method ?? 'GET',
+      path: pathname,
+      query: searchParams,
+      token: /^Bearer (.+)$/.exec(request.headers.authorization ?? '')?.[1],
+      body: parseJson(text),
+    });
+    if (reply.json === undefined) response.writeHead(reply.status).end();
+    else sendJson(response, reply.status, reply.json);
+  };
+
+  await new Promise<void>((resolve, reject) => {
+    server.once('error', reject);
+    server.listen(options.port, '127.0.0.1', resolve);
+  });
+  const { port } = server.address() as AddressInfo;
+
+  const standin: WebStandin = {
+    url: `http://localhost:${port}`,
+    port,
+    backEnd,
+    availability: 'up',
+    close: () =>
+      new Promise((resolve) => {
+        server.close(() => resolve());
+        server.closeAllConnections();
+      }),
+  };
+  return standin;
+}
+
+function sendPage(response: ServerResponse, pages: Pages, path: string): void {
+  const file = pages.get(path);
+  if (!file) {
+    response.writeHead(404, { 'content-type': 'text/plain; charset=utf-8' }).end('Not found');
+    return;
+  }
+  response
+    .writeHead(200, {
+      'content-type': file.type,
+      'cache-control': 'no-cache',
+      'content-security-policy':
+        "default-src 'none'; script-src 'self'; style-src 'self'; connect-src 'self'; " +
+        "img-src 'self' data: blob:; media-src 'self' data: blob:; worker-src 'self'; " +
+        "base-uri 'none'; form-action 'none'; frame-ancestors 'none'",
+      'referrer-policy': 'no-referrer',
+      'x-content-type-options': 'nosniff',
+    })
+    .end(file.body);
+}
+
+function sendJson(response: ServerResponse, status: number, value: unknown): void {
+  response
+    .writeHead(status, { 'content-type': 'application/json', 'cache-control': 'no-store' })
+    .end(JSON.stringify(value));
+}
+
+/** The request's body as text, or none when it is too large. */
+async function readBody(request: IncomingMessage): Promise<string | undefined> {
+  const chunks: Buffer[] = [];
+  let size = 0;
+  for await (const chunk of request as AsyncIterable<Buffer>) {
+    size += chunk.length;
+    if (size <= MAX_BODY_BYTES) chunks.push(chunk);
+  }
+  return size <= MAX_BODY_BYTES ? Buffer.concat(chunks).toString('utf8') : undefined;
+}
