@@ -81,6 +81,7 @@ export interface ShellWindow {
   setContentProtection(enable: boolean): void;
   on(event: 'closed' | 'ready-to-show', listener: () => void): unknown;
   once(event: 'closed' | 'ready-to-show', listener: () => void): unknown;
+  off(event: 'closed' | 'ready-to-show', listener: () => void): unknown;
 }
 
 /** A navigation that the page started or a server redirected, before it happens. */
@@ -89,6 +90,15 @@ export interface ShellNavigation {
   /** Absent for a page's own navigation of its top frame. */
   readonly isMainFrame?: boolean;
   preventDefault(): void;
+}
+
+/** A navigation of any frame that has begun, whoever started it. */
+export interface ShellStartedNavigation {
+  readonly url: string;
+  /** Absent counts as the top frame. */
+  readonly isMainFrame?: boolean;
+  /** A change of the fragment or of the page's history alone; absent counts as a new document. */
+  readonly isSameDocument?: boolean;
 }
 
 export interface ShellPage {
@@ -103,6 +113,14 @@ export interface ShellPage {
     handler: (details: { readonly url: string }) => { action: 'allow' | 'deny' },
   ): void;
   on(event: 'will-navigate' | 'will-redirect', listener: (event: ShellNavigation) => void): unknown;
+  on(
+    event: 'did-start-navigation',
+    listener: (navigation: ShellStartedNavigation) => void,
+  ): unknown;
+  off(
+    event: 'did-start-navigation',
+    listener: (navigation: ShellStartedNavigation) => void,
+  ): unknown;
   on(event: 'did-create-window', listener: (window: ShellWindow) => void): unknown;
   /** `did-navigate`: the top frame shows a new document, a reload included. */
   on(
