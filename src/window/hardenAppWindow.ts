@@ -1,0 +1,33 @@
+import type { DesktopShell, ShellWindow } from '../shell/types.ts';
+import { isTrustedAppUrl } from '../trust/appOrigin.ts';
+import { installNavigationGuard } from '../trust/navigationGuard.ts';
+import { routeWindowOpen } from '../trust/windowOpenRouting.ts';
+
+export interface AppWindowLimits {
+  /** The origin whose pages the window may show. */
+  readonly appOrigin: string;
+  /** The program's own coding page, which the window may show as well. */
+  readonly codingPageUrl: string;
+  readonly openExternal: DesktopShell['openExternal'];
+}
+
+/**
+ * Locks a window that carries the bridge to the app, and every window that its page opens in turn.
+ * To be called before the window's first load.
+ */
+export function hardenAppWindow(window: ShellWindow, limits: AppWindowLimits): void {
+  const { appOrigin, codingPageUrl, openExternal } = limits;
+  installNavigationGuard(window.webContents, {
+    isAllowed: (url) =>
+      isTrustedAppUrl(url, appOrigin) || url.replace(/[?#].*$/s, '') === codingPageUrl,
+    openExternal,
+  });
+  window.webContents.setWindowOpenHandler(({ url }) => {
+    const route = routeWindowOpen(url, appOrigin);
+    if (route === 'external') openExternal(url).catch(() => undefined);
+    return { action: route === 'in-app' ? 'allow' : 'deny' };
+  });
+  window.webContents.on('did-create-window', (child: ShellWindow) =>
+    hardenAppWindow(child, limits),
+  );
+}
