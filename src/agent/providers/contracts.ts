@@ -2,6 +2,7 @@
  * The two ways in which the program calls a model, the same for every provider: a single completion
  * and a bounded run with tools.
  */
+import type { UnknownRecord } from '../../shared/input.ts';
 import type { TelemetrySink } from '../../shared/telemetry.ts';
 import type { KelvoTool } from '../tools/toolTypes.ts';
 import type { ModelRole } from './roleModels.ts';
@@ -15,7 +16,7 @@ export interface CompletionCall {
   /** 0.1 unless given. Never sent to Anthropic, whose models refuse it. */
   temperature?: number | undefined;
   /** Makes the reply the JSON text of one value of the schema. */
-  jsonSchema?: { name: string; schema: Readonly<Record<string, unknown>> } | undefined;
+  jsonSchema?: { name: string; schema: UnknownRecord } | undefined;
 }
 
 /** One call without tools; resolves to the reply's text. Client and model are already bound. */
@@ -44,7 +45,7 @@ export interface ToolLoopUsage {
 export type OnUsage = (usage: ToolLoopUsage) => void;
 
 export type GateVerdict =
-  | { behavior: 'allow'; updatedInput: Record<string, unknown> }
+  | { behavior: 'allow'; updatedInput: UnknownRecord }
   /** The message is answered to the model in place of the tool's output. */
   | { behavior: 'deny'; message: string };
 
@@ -52,7 +53,7 @@ export type GateVerdict =
  * Decides on one call of a gated tool. Several calls of one turn may ask at the same time. A gate
  * that throws ends the run: it turns its own trouble into a deny.
  */
-export type GateFn = (toolName: string, input: Record<string, unknown>) => Promise<GateVerdict>;
+export type GateFn = (toolName: string, input: UnknownRecord) => Promise<GateVerdict>;
 
 /** One item of a run's progress. */
 export interface AgentChunk {

@@ -1,5 +1,5 @@
 import { type Env, envText } from '../../shared/env.ts';
-import { asRecord } from '../../shared/input.ts';
+import { asRecord, type UnknownRecord } from '../../shared/input.ts';
 import type { ProviderId } from './providerIds.ts';
 
 /** What a model is picked for. Signed overrides may name exactly these. */
@@ -76,7 +76,7 @@ const ROLE_ENV_OVERRIDE: Readonly<Record<ModelRole, readonly string[]>> = {
 };
 
 /** Models pushed by signed configuration: role to provider to model id. Read cell by cell. */
-export type BundleModels = Readonly<Record<string, unknown>>;
+export type BundleModels = UnknownRecord;
 
 /**
  * The model of a role: the environment's, else the pushed one, else the built-in one. Ask at every
@@ -85,7 +85,7 @@ export type BundleModels = Readonly<Record<string, unknown>>;
 export function resolveRoleModel(
   role: ModelRole,
   env: Env = process.env,
-  provider?: string,
+  provider: string | undefined,
   bundleModels?: BundleModels,
 ): string {
   for (const name of ROLE_ENV_OVERRIDE[role]) {
@@ -99,7 +99,7 @@ export function resolveRoleModel(
 }
 
 /** The compiled-in model, to fall back to when a pushed or overridden one is unknown. */
-export function builtInRoleModel(role: ModelRole, provider?: string): string {
+export function builtInRoleModel(role: ModelRole, provider: string | undefined): string {
   return MODEL_REGISTRY[role][normalizeProvider(provider)];
 }
 

@@ -1,0 +1,27 @@
+import { maskSecrets } from './maskSecrets.ts';
+
+/**
+ * The failure's own words, to be searched for keywords. They may quote a key: what is logged, shown
+ * or thrown on goes through `errorText` or `maskedError`.
+ */
+export function failureText(failure: unknown): string {
+  if (failure instanceof Error) return failure.message;
+  try {
+    return String(failure);
+  } catch {
+    return '';
+  }
+}
+
+/**
+ * The failure as an error that quotes no key, `known` ones included. An error without any comes back
+ * as it is. Otherwise a plain one stands for it: its stack and its cause repeat the message. A
+ * provider's normaliser goes first, since only message and cause are kept.
+ */
+export function maskedError(failure: unknown, known: readonly (string | undefined)[] = []): Error {
+  const text = failureText(failure);
+  const masked = maskSecrets(text, known);
+  if (!(failure instanceof Error)) return new Error(masked);
+  const cause = failure.cause instanceof Error ? maskedError(failure.cause, known) : failure.cause;
+  return masked === text && cause === failure.cause ? failure : new Error(masked, { cause });
+}
