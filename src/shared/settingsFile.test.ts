@@ -1,4 +1,4 @@
-import { mkdtemp, readdir, readFile, stat, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readdir, readFile, stat, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
@@ -20,13 +20,26 @@ test('saves that overlap land in order, whole and owner-only, and leave nothing 
   expect(await readdir(join(path, '..'))).toEqual(['settings.json']);
 });
 
-test('a damaged file reads as nothing stored and is still there after the next save', async () => {
+test('a damaged file reads as nothing stored, stays in place and outlives the next save', async () => {
   const path = await newPath();
   await createSettingsFile(path).save({ keys: 1 });
   await writeFile(path, '{"keys": "half a');
   const file = createSettingsFile(path);
   expect(await file.load()).toBeUndefined();
+  expect(await readFile(path, 'utf8')).toBe('{"keys": "half a');
   await file.save({ keys: 2 });
+  await file.save({ keys: 3 });
   expect(await readFile(`${path}.damaged`, 'utf8')).toBe('{"keys": "half a');
-  expect(await file.load()).toEqual({ keys: 2 });
+  expect(await file.load()).toEqual({ keys: 3 });
+});
+
+test('what stands there but cannot be read is kept aside as well', async () => {
+  const path = await newPath();
+  await mkdir(path, { recursive: true });
+  await writeFile(join(path, 'inside'), 'kept');
+  const file = createSettingsFile(path);
+  expect(await file.load()).toBeUndefined();
+  await file.save({ n: 1 });
+  expect(await file.load()).toEqual({ n: 1 });
+  expect(await readFile(join(`${path}.damaged`, 'inside'), 'utf8')).toBe('kept');
 });

@@ -15,22 +15,26 @@ export interface SettingsFile {
 /** `indent` pretty-prints the JSON for files that people read. */
 export function createSettingsFile(path: string, options: { indent?: number } = {}): SettingsFile {
   let last: Promise<unknown> = Promise.resolve();
+  // A file that couldn't be read may still hold what somebody needs back: no save may destroy it.
+  let unread = false;
   return {
     async load() {
-      let text: string;
+      let value: unknown;
       try {
-        text = await readFile(path, 'utf8');
-      } catch {
-        return undefined;
+        value = parseJson(await readFile(path, 'utf8'));
+        unread = value === undefined;
+      } catch (error) {
+        unread = (error as NodeJS.ErrnoException).code !== 'ENOENT';
       }
-      const value = parseJson(text);
-      // A damaged file may still hold what somebody needs back: the next save must not destroy it.
-      if (value === undefined) await rename(path, `${path}.damaged`).catch(() => undefined);
       return value;
     },
     save(value) {
       const text = JSON.stringify(value, null, options.indent);
-      const write = last.then(() => replaceFile(path, text));
+      const write = last.then(async () => {
+        if (unread) await rename(path, `${path}.damaged`).catch(() => undefined);
+        unread = false;
+        await replaceFile(path, text);
+      });
       last = write.catch(() => undefined);
       return write;
     },
