@@ -1,0 +1,86 @@
+/**
+ * Applied at every open: each statement creates its object only where it is missing, so a file of
+ * an earlier build gains every table, index and trigger that came since. What must change an object
+ * that exists is a migration (migrations.ts).
+ */
+export const SCHEMA = `
+CREATE TABLE IF NOT EXISTS memory_records (
+  id TEXT PRIMARY KEY,
+  record_type TEXT NOT NULL,
+  user_id TEXT NOT NULL,
+  seq INTEGER NOT NULL,
+  created_at TEXT NOT NULL,
+  updated_at TEXT NOT NULL,
+  tier TEXT NOT NULL,
+  payload TEXT NOT NULL,
+  synced INTEGER NOT NULL DEFAULT 0
+);
+CREATE INDEX IF NOT EXISTS idx_records_type_seq ON memory_records (record_type, seq);
+CREATE INDEX IF NOT EXISTS idx_records_synced ON memory_records (synced, seq);
+
+CREATE TABLE IF NOT EXISTS transcript_segments (
+  ord INTEGER PRIMARY KEY AUTOINCREMENT,
+  meeting_id TEXT NOT NULL,
+  text TEXT NOT NULL,
+  speaker TEXT,
+  channel TEXT,
+  timestamp TEXT NOT NULL,
+  is_final INTEGER NOT NULL,
+  confidence REAL
+);
+CREATE INDEX IF NOT EXISTS idx_segments_meeting
+  ON transcript_segments (meeting_id, is_final, timestamp);
+
+CREATE TABLE IF NOT EXISTS briefing_cache (
+  key TEXT NOT NULL,
+  user_id TEXT NOT NULL,
+  draft TEXT NOT NULL,
+  expires_at INTEGER NOT NULL,
+  PRIMARY KEY (user_id, key)
+);
+
+CREATE TABLE IF NOT EXISTS surfacing_cards (
+  user_id TEXT NOT NULL,
+  card_id TEXT NOT NULL,
+  meeting_id TEXT NOT NULL,
+  payload TEXT NOT NULL,
+  detail TEXT,
+  created_at TEXT NOT NULL,
+  PRIMARY KEY (user_id, card_id)
+);
+CREATE INDEX IF NOT EXISTS idx_surfacing_cards_meeting
+  ON surfacing_cards (user_id, meeting_id, created_at);
+
+CREATE TABLE IF NOT EXISTS card_threads (
+  user_id TEXT NOT NULL,
+  card_id TEXT NOT NULL,
+  seq INTEGER NOT NULL,
+  role TEXT NOT NULL,
+  content TEXT NOT NULL,
+  created_at TEXT NOT NULL,
+  PRIMARY KEY (user_id, card_id, seq)
+);
+
+CREATE VIRTUAL TABLE IF NOT EXISTS seg_fts USING fts5(
+  text,
+  content='transcript_segments',
+  content_rowid='ord',
+  tokenize='porter unicode61'
+);
+CREATE TRIGGER IF NOT EXISTS seg_fts_ai AFTER INSERT ON transcript_segments BEGIN
+  INSERT INTO seg_fts (rowid, text) VALUES (new.ord, new.text);
+END;
+CREATE TRIGGER IF NOT EXISTS seg_fts_ad AFTER DELETE ON transcript_segments BEGIN
+  INSERT INTO seg_fts (seg_fts, rowid, text) VALUES ('delete', old.ord, old.text);
+END;
+CREATE TRIGGER IF NOT EXISTS seg_fts_au AFTER UPDATE OF text ON transcript_segments BEGIN
+  INSERT INTO seg_fts (seg_fts, rowid, text) VALUES ('delete', old.ord, old.text);
+  INSERT INTO seg_fts (rowid, text) VALUES (new.ord, new.text);
+END;
+
+CREATE VIRTUAL TABLE IF NOT EXISTS doc_fts USING fts5(
+  meeting_id UNINDEXED,
+  doc,
+  tokenize='porter unicode61'
+);
+`;
