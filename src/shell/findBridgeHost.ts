@@ -1,0 +1,38 @@
+import type { ContextBridge, IpcRenderer } from 'electron';
+
+import { bridgeEnv, type BridgeHost } from './bridgeHost.ts';
+
+declare const require: ((module: 'electron') => ElectronInPage) | undefined;
+
+interface ElectronInPage {
+  readonly contextBridge: ContextBridge;
+  readonly ipcRenderer: IpcRenderer;
+}
+
+/** Where the Chromium shell leaves the host, in the bridge script's own world. */
+export const BRIDGE_HOST_GLOBAL = 'kelvoBridgeHost';
+
+/** The host of the bridge script that calls this; none when it runs outside a shell. */
+export function findBridgeHost(): BridgeHost | undefined {
+  const given = (globalThis as Record<string, unknown>)[BRIDGE_HOST_GLOBAL];
+  if (given) return given as BridgeHost;
+  return typeof require === 'function' ? hostOfElectron(require('electron')) : undefined;
+}
+
+function hostOfElectron({ contextBridge, ipcRenderer }: ElectronInPage): BridgeHost {
+  return {
+    lend: (name, object) => contextBridge.exposeInMainWorld(name, object),
+    invoke: (channel, ...args) => ipcRenderer.invoke(channel, ...args),
+    send: (channel, ...args) => ipcRenderer.send(channel, ...args),
+    on(channel, listener) {
+      const forward = (_event: unknown, ...args: unknown[]) => listener(...args);
+      ipcRenderer.on(channel, forward);
+      return () => void ipcRenderer.off(channel, forward);
+    },
+    argv: process.argv,
+    env: bridgeEnv(process.env),
+    execPath: process.execPath,
+    platform: process.platform,
+    pageUrl: location.href,
+  };
+}
