@@ -1,0 +1,103 @@
+/**
+ * What a request asks of a model and what the model says, in one form for every vendor, so that a
+ * prepared answer serves whichever provider is chosen.
+ */
+
+export interface ModelAsk {
+  readonly model: string;
+  readonly system: string;
+  /** Every text that the user's side sent, tool results aside, oldest first. */
+  readonly userTexts: readonly string[];
+  /** Audio that came along, in base64. */
+  readonly audio: readonly string[];
+  /** Tools on offer. */
+  readonly tools: readonly AskedTool[];
+  /** The one tool that must be called now. */
+  readonly forcedTool?: string | undefined;
+  /** How many tool results the conversation holds already. */
+  readonly toolResults: number;
+  /** JSON Schema that the answer's text must follow. */
+  readonly schema?: JsonSchema | undefined;
+}
+
+export interface AskedTool {
+  readonly name: string;
+  readonly schema: JsonSchema;
+}
+
+export type JsonSchema = Readonly<Record<string, unknown>>;
+
+export interface ToolCall {
+  readonly name: string;
+  readonly args?: Readonly<Record<string, unknown>>;
+}
+
+export interface ModelAnswer {
+  readonly text?: string;
+  readonly calls?: readonly ToolCall[];
+  readonly usage?: AnswerUsage;
+}
+
+/** Tokens, 0 where absent. */
+export interface AnswerUsage {
+  /** Cached ones included. */
+  readonly input?: number;
+  readonly cached?: number;
+  /** Thinking ones not included. */
+  readonly output?: number;
+  readonly thinking?: number;
+}
+
+/** Answers the requests that it knows and leaves the others to the next one. */
+export type PreparedAnswer = (ask: ModelAsk) => ModelAnswer | undefined;
+
+const NO_KEY_TEXT =
+  'This is a prepared answer: no model key is set, so no model was asked. Connect a key in the settings for real answers.';
+
+/** The first prepared answer that fits, else one that fits any request. */
+export function answerTo(ask: ModelAsk, prepared: readonly PreparedAnswer[]): ModelAnswer {
+  for (const answer of prepared) {
+    const found = answer(ask);
+    if (found) return found;
+  }
+  const delivery = ask.tools.find(
+    ({ name }) => name === ask.forcedTool || (!ask.forcedTool && /(^|__)emit_/.test(name)),
+  );
+  if (delivery) {
+    return {
+      calls: [{ name: delivery.name, args: exampleOf(delivery.schema) as ToolCall['args'] }],
+    };
+  }
+  return { text: ask.schema ? JSON.stringify(exampleOf(ask.schema)) : NO_KEY_TEXT };
+}
+
+/** The plainest value that a JSON Schema allows. Lists get one element. */
+export function exampleOf(schema: JsonSchema, name = 'value'): unknown {
+  const either = schema['anyOf'] ?? schema['oneOf'];
+  if (Array.isArray(either)) return exampleOf(either[0] as JsonSchema, name);
+  if ('const' in schema) return schema['const'];
+  if (Array.isArray(schema['enum'])) return schema['enum'][0];
+  const type = Array.isArray(schema['type']) ? schema['type'][0] : schema['type'];
+  switch (String(type).toLowerCase()) {
+    case 'object': {
+      const fields = (schema['properties'] ?? {}) as Record<string, JsonSchema>;
+      const required = schema['required'] as readonly string[] | undefined;
+      return Object.fromEntries(
+        Object.entries(fields)
+          .filter(([field]) => required?.includes(field))
+          .map(([field, of]) => [field, exampleOf(of, field)]),
+      );
+    }
+    case 'array':
+      return schema['items'] ? [exampleOf(schema['items'] as JsonSchema, name)] : [];
+    case 'number':
+    case 'integer':
+      return schema['minimum'] ?? 0;
+    case 'boolean':
+      return false;
+    case 'null':
+      return null;
+    default:
+      return `Example of ${name}`;
+  }
+}

@@ -1,0 +1,136 @@
+import { createServer, type IncomingHttpHeaders, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+
+/** One request as it came in. */
+export interface SeenRequest {
+  readonly method: string;
+  /** Without the query. */
+  readonly path: string;
+  readonly query: URLSearchParams;
+  readonly headers: IncomingHttpHeaders;
+  readonly body: Buffer;
+  /** The body as JSON, or none when it is something else. */
+  // eslint-disable-next-line typescript/no-explicit-any -- tests reach deep into it
+  readonly json: any;
+}
+
+export interface HttpReply {
+  readonly status: number;
+  readonly headers?: Readonly<Record<string, string>>;
+  /** Sent as JSON when it isn't a text. */
+  readonly body: unknown;
+  /** Waits so long before it answers. */
+  readonly delayMs?: number;
+}
+
+/** Takes the request and never answers. */
+export const HANG = 'hang';
+/** Takes the request and breaks the connection. */
+export const DROP = 'drop';
+
+export type Reply = HttpReply | typeof HANG | typeof DROP;
+
+export type Responder = (request: SeenRequest) => Reply | Promise<Reply>;
+
+/** An HTTP server on the loopback interface that does what the test says. */
+export interface ScriptedServer {
+  /** Without a slash at its end. */
+  readonly url: string;
+  /** Every request so far, in order of arrival. */
+  readonly requests: SeenRequest[];
+  /** Answers the next requests, one each, in this order; after them the usual answers hold again. */
+  script(...steps: readonly (Reply | Responder)[]): void;
+  /** Forgets the requests and what is left of the script. */
+  reset(): void;
+  close(): Promise<void>;
+}
+
+export interface ScriptedServerOptions {
+  /** Answers whatever the script doesn't. */
+  readonly usually?: Responder;
+  /** Off for a server that runs for hours: requests carry minutes of audio. */
+  readonly record?: boolean;
+}
+
+export async function startScriptedServer({
+  usually = nothingScripted,
+  record = true,
+}: ScriptedServerOptions = {}): Promise<ScriptedServer> {
+  const requests: SeenRequest[] = [];
+  const steps: (Reply | Responder)[] = [];
+
+  const server = createServer((incoming, outgoing) => {
+    const chunks: Buffer[] = [];
+    incoming.on('data', (chunk: Buffer) => chunks.push(chunk));
+    incoming.on('error', () => outgoing.destroy());
+    incoming.on('end', () => {
+      const url = new URL(incoming.url ?? '/', 'http://standin');
+      const body = Buffer.concat(chunks);
+      const request: SeenRequest = {
+        method: incoming.method ?? 'GET',
+        path: url.pathname,
+        query: url.searchParams,
+        headers: incoming.headers,
+        body,
+        json: jsonOf(body),
+      };
+      if (record) requests.push(request);
+      const step = steps.shift() ?? usually;
+      Promise.resolve()
+        .then(() => (typeof step === 'function' ? step(request) : step))
+        .then((reply) => send(outgoing, reply))
+        .catch((error: unknown) =>
+          send(outgoing, { status: 500, body: `The stand-in failed: ${String(error)}` }),
+        );
+    });
+  });
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  const { port } = server.address() as AddressInfo;
+
+  return {
+    url: `http://127.0.0.1:${port}`,
+    requests,
+    script(...more) {
+      steps.push(...more);
+    },
+    reset() {
+      requests.length = 0;
+      steps.length = 0;
+    },
+    async close() {
+      server.closeAllConnections();
+      await new Promise((resolve) => server.close(resolve));
+    },
+  };
+}
+
+function send(outgoing: ServerResponse, reply: Reply): void {
+  if (reply === HANG) return;
+  if (reply === DROP) {
+    outgoing.destroy();
+    return;
+  }
+  const isText = typeof reply.body === 'string';
+  const write = (): void => {
+    outgoing.writeHead(reply.status, {
+      'content-type': isText ? 'text/plain' : 'application/json',
+      ...reply.headers,
+    });
+    outgoing.end(isText ? reply.body : JSON.stringify(reply.body));
+  };
+  if (reply.delayMs) setTimeout(write, reply.delayMs).unref();
+  else write();
+}
+
+function jsonOf(body: Buffer): unknown {
+  try {
+    return JSON.parse(body.toString('utf8'));
+  } catch {
+    return undefined;
+  }
+}
+
+const nothingScripted: Responder = ({ method, path }) => ({
+  status: 404,
+  body: `Nothing is scripted for ${method} ${path}`,
+});
