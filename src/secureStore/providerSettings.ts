@@ -1,0 +1,49 @@
+import {
+  isProviderId,
+  PROVIDER_IDS,
+  type ProviderId,
+  providerForKeyService,
+} from '../agent/providers/providerIds.ts';
+import type { MessageRouter } from '../bridge/router.ts';
+import { asRecord } from '../shared/input.ts';
+import type { ServiceKey } from './serviceKeys.ts';
+import { createSetting, persistInFile, type Setting } from './setting.ts';
+
+/** The provider that the engineer chose, whatever the environment or the inference mode make of it. */
+export type ProviderSettings = Setting<ProviderId>;
+
+export const createProviderSettings = createSetting<ProviderId>;
+
+export async function createDefaultProviderSettings(folder: string): Promise<ProviderSettings> {
+  return await createProviderSettings(
+    persistInFile({ folder, file: 'kelvo-provider.json', member: 'provider' }, isProviderId),
+  );
+}
+
+/**
+ * Chooses the provider whose key was just stored, as long as nothing was chosen. Gives the provider
+ * that it chose.
+ */
+export async function autoSelectProviderForKey(
+  settings: ProviderSettings,
+  service: ServiceKey,
+): Promise<ProviderId | null> {
+  if (settings.get() !== null) return null;
+  const provider = providerForKeyService(service);
+  if (provider === undefined) return null;
+  await settings.set(provider);
+  return provider;
+}
+
+export function registerProviderIpc(router: MessageRouter, settings: ProviderSettings): void {
+  router.handle('provider:get', () => ({ provider: settings.get() }));
+  router.handle('provider:set', async (_event, input) => {
+    const { provider } = asRecord(input);
+    if (!isProviderId(provider)) {
+      const error = `Invalid provider: must be one of ${PROVIDER_IDS.join(', ')}`;
+      return { ok: false, error };
+    }
+    await settings.set(provider);
+    return { ok: true };
+  });
+}
