@@ -65,7 +65,7 @@ export function answerTo(ask: ModelAsk, prepared: readonly PreparedAnswer[]): Mo
   );
   if (delivery) {
     return {
-      calls: [{ name: delivery.name, args: exampleOf(delivery.schema) as ToolCall['args'] }],
+      calls: [{ name: delivery.name, args: exampleOf(delivery.schema) as Record<string, unknown> }],
     };
   }
   return { text: ask.schema ? JSON.stringify(exampleOf(ask.schema)) : NO_KEY_TEXT };
