@@ -1,5 +1,6 @@
 import { type Env, envText } from '../shared/env.ts';
 import { originOf } from './appOrigin.ts';
+import { RUN_MODE_VARIABLE } from './runMode.ts';
 
 /**
  * The production web app. It receives the desktop token and is the back end's address, so a
@@ -11,9 +12,6 @@ export const DEV_WEB_URL = 'http://localhost:4002';
 
 /** The web app's page that the main window opens on. */
 export const APP_ENTRY_PATH = '/dashboard';
-
-/** "development", "test" or anything else for an ordinary run; ignored by a packaged build. */
-export const RUN_MODE_VARIABLE = 'KELVO_RUN_MODE';
 
 export type BuildFlavour = 'dev' | 'packaged';
 

@@ -1,0 +1,12 @@
+import type { Env } from '../../shared/env.ts';
+
+const DEFAULT_MS = 30_000;
+const SHORTEST_MS = 5_000;
+const LONGEST_MS = 120_000;
+
+/** How much audio the page gathers before it hands over a window. */
+export function resolveAsrWindowMs(env: Env = process.env): number {
+  const asked = Number.parseInt(env['KELVO_ASR_WINDOW_MS'] ?? '', 10);
+  if (Number.isNaN(asked)) return DEFAULT_MS;
+  return Math.min(LONGEST_MS, Math.max(SHORTEST_MS, asked));
+}

@@ -1,0 +1,119 @@
+import { expect, test, vi } from 'vitest';
+
+import type { BridgeHost } from '../shell/bridgeHost.ts';
+import { lendToPage } from './lendToPage.ts';
+
+type Operation = (...args: unknown[]) => unknown;
+type Lent = Record<string, Operation & Record<string, Operation>>;
+
+const APP_ARG = '--kelvo-app-origin=https://app.kelvo.example';
+
+/** What a document is lent, and what its calls send. */
+function load(host: Partial<BridgeHost>) {
+  vi.spyOn(console, 'info').mockImplementation(() => undefined);
+  const lent: Record<string, Lent> = {};
+  const sent: unknown[][] = [];
+  const listeners = new Set<(...args: unknown[]) => void>();
+  lendToPage({
+    lend: (name, object) => void (lent[name] = object as Lent),
+    invoke: (...call) => Promise.resolve(void sent.push(call)),
+    send: (...call) => void sent.push(call),
+    on: (_channel, listener) => {
+      listeners.add(listener);
+      return () => void listeners.delete(listener);
+    },
+    argv: [APP_ARG],
+    env: {},
+    execPath: '/usr/lib/electron/electron',
+    platform: 'linux',
+    pageUrl: 'https://app.kelvo.example/dashboard?x#y',
+    ...host,
+  });
+  vi.restoreAllMocks();
+  return { lent, sent, push: (...args: unknown[]) => listeners.forEach((each) => each(...args)) };
+}
+
+test.each([
+  ['the app page', {}, ['kelvoDesktop']],
+  ['a window without the argument', { argv: [] }, []],
+  ['another origin', { pageUrl: 'https://evil.example/dashboard' }, []],
+  [
+    'the coding page',
+    { pageUrl: 'file:///kelvo/agent/codingAgent/page/index.html?ref=1', argv: [] },
+    ['codingAgentPage'],
+  ],
+  [
+    'the coding page from a server',
+    { pageUrl: 'https://x.example/agent/codingAgent/page/index.html' },
+    [],
+  ],
+])('%s is lent %o', (_name, host, names) => {
+  expect(Object.keys(load(host).lent)).toEqual(names);
+});
+
+test('arguments travel as each member says', async () => {
+  const { lent, sent } = load({});
+  const bridge = lent['kelvoDesktop']!;
+  await bridge['captureScreenshot']!('');
+  await bridge['captureScreenshot']!('window:1');
+  await bridge['runAgent']!('hello', 'r1', 'u1');
+  await bridge['runAgent']!({ messages: [1], other: 2 }, 'r1', 'u1');
+  await bridge['liveAsr']!['window']!('r1', { requestId: 'r2', userId: 'u1' });
+  await bridge['memory']!['enrichMeeting']!('u1', 'm1', 'Ann');
+  await bridge['memory']!['enrichMeeting']!('u1', 'm1', 'Ann', { title: 'Daily' });
+  await bridge['briefing']!['run']!('u1', 'r1');
+  await bridge['mobileQa']!['drainNow']!();
+  await bridge['codingAgent']!['setEnabled']!(true);
+  bridge['telemetry']!['emitUxEvent']!({ kind: 'card_event' });
+  expect(sent).toEqual([
+    ['capture-current-screen'],
+    ['capture-screenshot', 'window:1'],
+    ['agent:run', { prompt: 'hello', requestId: 'r1', userId: 'u1' }],
+    ['agent:run', { messages: [1], requestId: 'r1', userId: 'u1' }],
+    ['live-asr:window', { requestId: 'r2', userId: 'u1' }],
+    ['memory:enrichMeeting', { userId: 'u1', meetingId: 'm1', localUserName: 'Ann' }],
+    [
+      'memory:enrichMeeting',
+      { userId: 'u1', meetingId: 'm1', localUserName: 'Ann', title: 'Daily' },
+    ],
+    ['briefing:run', { requestId: 'r1', userId: 'u1' }],
+    ['mobile-qa:drain-now', {}],
+    ['coding-agent:set-enabled', true],
+    ['telemetry:ux-event', { kind: 'card_event' }],
+  ]);
+});
+
+test('a subscription gets the payload alone until it ends, and ends alone', () => {
+  const { lent, push } = load({});
+  const [first, second] = [vi.fn(), vi.fn()];
+  const end = lent['kelvoDesktop']!['onAgentChunk']!(first) as () => void;
+  lent['kelvoDesktop']!['onAgentChunk']!(second);
+  push({ requestId: 'r1' }, 'not for the page');
+  end();
+  end();
+  push({ requestId: 'r2' });
+  expect(first.mock.calls).toEqual([[{ requestId: 'r1' }]]);
+  expect(second).toHaveBeenCalledTimes(2);
+});
+
+test.each([
+  ['a development build', {}, true],
+  ['one with the recorder off', { env: { KELVO_BAKEOFF_RECORD: ' OFF ' } }, false],
+  [
+    'a packaged build',
+    { execPath: '/Applications/Kelvo Helper', env: { KELVO_BAKEOFF_RECORD: '1' } },
+    false,
+  ],
+])('the recorder in %s', (_name, host, isLent) => {
+  expect('corpus' in load(host).lent['kelvoDesktop']!).toBe(isLent);
+});
+
+test('only a development build honours test mode, which leaves system audio alone', async () => {
+  const env = { KELVO_RUN_MODE: 'test' };
+  const development = load({ env });
+  await development.lent['kelvoDesktop']!['enableLoopbackAudio']!();
+  expect(development.sent).toEqual([]);
+  const packaged = load({ env, execPath: '/opt/kelvo/kelvo' });
+  await packaged.lent['kelvoDesktop']!['enableLoopbackAudio']!();
+  expect(packaged.sent).toEqual([['enable-loopback-audio']]);
+});

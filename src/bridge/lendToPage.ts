@@ -1,0 +1,53 @@
+import {
+  applyCorpusRecordingPolicy,
+  bakeoffRecordEnabled,
+  resolveBuildFlavour,
+} from '../capture/recordingSwitches.ts';
+import type { BridgeHost } from '../shell/bridgeHost.ts';
+import { appBridgeAllowedFor } from '../trust/appOrigin.ts';
+import { RUN_MODE_VARIABLE } from '../trust/runMode.ts';
+import { makeBridge } from './makeBridge.ts';
+import { BRIDGE_NAME, CODING_PAGE_BRIDGE_NAME, CODING_PAGE_PATH, DESKTOP_FLAG } from './names.ts';
+import { CODING_PAGE_BRIDGE, DESKTOP_BRIDGE } from './table.ts';
+
+/**
+ * Runs before the scripts of every document that a window of the program shows, and decides from
+ * the document's address what the page is lent. It shares no environment with the main process, so
+ * it settles the recording policy once more for itself.
+ */
+export function lendToPage(host: BridgeHost | undefined): void {
+  const flavour = resolveBuildFlavour({
+    appIsPackaged: host?.isPackaged,
+    execPath: host?.execPath,
+    platform: host?.platform,
+  });
+  const env = { ...host?.env };
+  applyCorpusRecordingPolicy(env, flavour);
+  const isRecording = bakeoffRecordEnabled(env);
+  console.info(
+    `[KELVO pageScript] flavour=${flavour} · corpus bridge ${isRecording ? 'EXPOSED' : 'WITHHELD'} (must agree with main's banner)`,
+  );
+  if (!host) return;
+
+  if (appBridgeAllowedFor(host.pageUrl, host.argv)) {
+    const { corpus, ...members } = DESKTOP_BRIDGE;
+    const bridge = makeBridge(isRecording ? { ...members, corpus } : members, host);
+    // Only a development build can be in test mode, whatever the environment says.
+    if (flavour === 'dev' && env[RUN_MODE_VARIABLE] === 'test') {
+      const nothingToDo = () => Promise.resolve();
+      bridge['enableLoopbackAudio'] = nothingToDo;
+      bridge['disableLoopbackAudio'] = nothingToDo;
+    }
+    host.lend(BRIDGE_NAME, {
+      ...bridge,
+      [DESKTOP_FLAG]: true,
+      platform: host.platform,
+      appVersion: env.npm_package_version ?? '1.0.0',
+    });
+  }
+
+  const page = host.pageUrl.replace(/[?#].*$/s, '');
+  if (page.startsWith('file:') && page.endsWith(CODING_PAGE_PATH)) {
+    host.lend(CODING_PAGE_BRIDGE_NAME, makeBridge(CODING_PAGE_BRIDGE, host));
+  }
+}

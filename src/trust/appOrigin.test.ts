@@ -1,0 +1,35 @@
+import { expect, test } from 'vitest';
+
+import { appBridgeAllowedFor, isTrustedAppUrl, readAppOriginArg } from './appOrigin.ts';
+
+const APP = 'https://app.kelvo.example';
+
+test.each([
+  ['a deep link', `${APP}/meetings/4?tab=1#top`, true],
+  ['the default port written out', `${APP}:443/`, true],
+  ['another port', `${APP}:8443/`, false],
+  ['the other scheme', 'http://app.kelvo.example/', false],
+  ['a subdomain', 'https://x.app.kelvo.example/', false],
+  ['a host that begins alike', `${APP}.evil.example/`, false],
+  ['credentials', 'https://app.kelvo.example@evil.example/', false],
+  ['a user name on the right host', 'https://me@app.kelvo.example/', false],
+  ['a data document', 'data:text/html,hello', false],
+  ['a blob of the app origin', `blob:${APP}/1234`, false],
+  ['an empty text', '', false],
+  ['no text at all', undefined, false],
+])('trust in %s', (_name, url, trusted) => {
+  expect(isTrustedAppUrl(url, APP)).toBe(trusted);
+});
+
+test('an app origin that does not parse trusts nothing, itself included', () => {
+  expect(isTrustedAppUrl('not an origin', 'not an origin')).toBe(false);
+});
+
+test('the first origin argument decides, and an empty one lends nothing', () => {
+  const args = ['page', `--kelvo-app-origin=${APP}`, '--kelvo-app-origin=https://evil.example'];
+  expect(readAppOriginArg(args)).toBe(APP);
+  expect(appBridgeAllowedFor(`${APP}/dashboard`, args)).toBe(true);
+  expect(appBridgeAllowedFor('https://evil.example/', args)).toBe(false);
+  expect(appBridgeAllowedFor(`${APP}/`, ['--kelvo-app-origin=', args[1] ?? ''])).toBe(false);
+  expect(appBridgeAllowedFor(`${APP}/`, [])).toBe(false);
+});
