@@ -1,0 +1,60 @@
+import type { TelemetryEvent, TelemetrySink } from '../../shared/telemetry.ts';
+
+/** The configuration that a capture runs with. */
+export interface CaptureStamps {
+  readonly bundleVersion?: string | undefined;
+  readonly detectModel?: string | undefined;
+  readonly gatherModel?: string | undefined;
+  readonly provider?: string | undefined;
+  readonly costMode?: string | undefined;
+  readonly perceptionMode?: 'two_stage' | 'local_fused' | 'cloud_fused' | undefined;
+  readonly inferenceMode?: string | undefined;
+}
+
+/** Marks a meeting's capture in the event log, once for each meeting in this process. */
+export type StampCaptureSession = (
+  meetingId: string | undefined,
+  extras?: { readonly userId?: string | undefined },
+) => void;
+
+export function createCaptureSessionStamper(
+  telemetry: TelemetrySink,
+  resolveStamps: () => CaptureStamps,
+): StampCaptureSession {
+  const stamped = new Set<string>();
+  return (meetingId, extras) => {
+    if (!meetingId || stamped.has(meetingId)) return;
+    stamped.add(meetingId);
+    try {
+      void telemetry.emit(captureSessionEvent(meetingId, extras?.userId, resolveStamps()));
+    } catch {
+      // The capture goes on without its marker.
+    }
+  };
+}
+
+function captureSessionEvent(
+  meetingId: string,
+  userId: string | undefined,
+  stamps: CaptureStamps,
+): TelemetryEvent {
+  const { bundleVersion, detectModel, gatherModel, provider, costMode } = stamps;
+  const { perceptionMode, inferenceMode } = stamps;
+  const optional = {
+    userId,
+    bundleVersion,
+    detectModel,
+    gatherModel,
+    provider,
+    costMode,
+    perceptionMode,
+    inferenceMode,
+  };
+  return {
+    kind: 'capture_session',
+    meetingId,
+    // An explicit null says "no experiment"; a missing field would say nothing.
+    abArm: null,
+    ...Object.fromEntries(Object.entries(optional).filter(([, value]) => value)),
+  };
+}

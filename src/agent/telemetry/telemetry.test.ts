@@ -1,0 +1,132 @@
+import { mkdtemp, readFile, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+
+import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+
+import type { TelemetryEvent } from '../../shared/telemetry.ts';
+import {
+  getTosStamp,
+  getUserRoleStamp,
+  setAcceptedTosVersion,
+  setUserRole,
+} from './accountStamps.ts';
+import { type CaptureStamps, createCaptureSessionStamper } from './captureSession.ts';
+import { createAppTelemetry, createTelemetry, type Telemetry, withContext } from './eventLog.ts';
+import { newRunId } from './runId.ts';
+
+let folder: string;
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'telemetry-'));
+});
+afterEach(async () => {
+  setAcceptedTosVersion(null);
+  setUserRole(null);
+  await rm(folder, { recursive: true, force: true });
+});
+
+const linesOf = async (sink: Telemetry) =>
+  (await readFile(sink.filePath, 'utf8'))
+    .trimEnd()
+    .split('\n')
+    .map((line) => JSON.parse(line) as Record<string, unknown>);
+
+describe('the event log', () => {
+  it('puts the envelope of the moment before each event', async () => {
+    const sink = createAppTelemetry({ getVersion: () => '1.2.3', getPath: () => folder });
+    await sink.emit({ kind: 'first' });
+    setAcceptedTosVersion('2026-05');
+    setUserRole('pm');
+    await sink.emit({ kind: 'second', userRole: 'own' });
+    const [first, second] = await linesOf(sink);
+    expect(Object.keys(first!)).toEqual([
+      'ts',
+      'appVersion',
+      'schemaVersion',
+      'tosVersion',
+      'userRole',
+      'kind',
+    ]);
+    expect(first).toMatchObject({
+      appVersion: '1.2.3',
+      schemaVersion: 1,
+      tosVersion: 'unverified',
+      userRole: 'unset',
+    });
+    expect(second).toMatchObject({ tosVersion: '2026-05', userRole: 'own' });
+  });
+
+  it('adds the ids of a request that has them; the event wins', async () => {
+    const sink = createTelemetry(folder, () => 7);
+    const request = withContext(sink, { meetingId: undefined, cardId: 'c', runId: null });
+    await request.emit({ kind: 'a' });
+    await request.emit({ kind: 'b', cardId: 'own' });
+    expect(await linesOf(request)).toEqual([
+      { ts: 7, cardId: 'c', runId: null, kind: 'a' },
+      { ts: 7, cardId: 'own', runId: null, kind: 'b' },
+    ]);
+  });
+
+  it('keeps every line whole when many are written at once', async () => {
+    const sinks = [createTelemetry(folder), createTelemetry(folder)];
+    await Promise.all(
+      Array.from({ length: 200 }, (_, n) =>
+        sinks[n % 2]!.emit({ kind: 'n', n, pad: 'x'.repeat(n) }),
+      ),
+    );
+    const numbers = (await linesOf(sinks[0]!)).map(({ n }) => n as number);
+    expect(numbers.toSorted((a, b) => a - b)).toEqual(Array.from({ length: 200 }, (_, n) => n));
+  });
+
+  it('never fails its caller', async () => {
+    await createTelemetry('no\0folder').emit({ kind: 'a' });
+    const circle: Record<string, unknown> = {};
+    circle['self'] = circle;
+    await createTelemetry(folder).emit({ kind: 'a', circle });
+  });
+});
+
+it.each([
+  ['2026-05', 'engineer', '2026-05', 'engineer'],
+  ['  ', 'Staff engineer at Acme', 'unverified', 'unset'],
+  [undefined, null, 'unverified', 'unset'],
+])('stamps terms %j and role %j as %s and %s', (terms, role, tosStamp, roleStamp) => {
+  setAcceptedTosVersion('older');
+  setUserRole('other');
+  setAcceptedTosVersion(terms);
+  setUserRole(role);
+  expect([getTosStamp(), getUserRoleStamp()]).toEqual([tosStamp, roleStamp]);
+});
+
+it('marks each capture once, with what is known of its configuration', () => {
+  const events: TelemetryEvent[] = [];
+  const sink = { emit: async (event: TelemetryEvent) => void events.push(event) };
+  const stamps: CaptureStamps[] = [{ provider: 'google', costMode: '', detectModel: 'm' }, {}];
+  const stamp = createCaptureSessionStamper(sink, () => {
+    const next = stamps.shift();
+    if (!next) throw new Error('no configuration');
+    return next;
+  });
+  stamp('', { userId: 'u' });
+  stamp('one', { userId: 'u' });
+  stamp('one');
+  stamp('two', { userId: '' });
+  stamp('three');
+  expect(events).toEqual([
+    {
+      kind: 'capture_session',
+      meetingId: 'one',
+      abArm: null,
+      userId: 'u',
+      detectModel: 'm',
+      provider: 'google',
+    },
+    { kind: 'capture_session', meetingId: 'two', abArm: null },
+  ]);
+});
+
+it('makes run ids from the clock', () => {
+  expect(newRunId(() => 1_780_000_000_000)).toMatch(
+    new RegExp(`^run_${(1_780_000_000_000).toString(36)}_[0-9a-z]{1,4}$`),
+  );
+});
