@@ -1,0 +1,63 @@
+import type { MessageRouter } from '../bridge/router.ts';
+import { asRecord } from '../shared/input.ts';
+import {
+  INFERENCE_MODES,
+  type InferenceMode,
+  isInferenceMode,
+  localInferenceEnabled,
+} from './inferenceModes.ts';
+import { createSetting, persistInFile, type Setting } from './setting.ts';
+
+/** The mode that the engineer chose, whether or not it is honoured now. */
+export type InferenceModeSettings = Setting<InferenceMode>;
+
+export const createInferenceModeSettings = createSetting<InferenceMode>;
+
+export async function createDefaultInferenceModeSettings(
+  folder: string,
+): Promise<InferenceModeSettings> {
+  return await createInferenceModeSettings(
+    persistInFile({ folder, file: 'kelvo-inference-mode.json', member: 'mode' }, isInferenceMode),
+  );
+}
+
+/** `checkLocalHealth` tells whether the local model server answers. */
+export function registerInferenceModeIpc(
+  router: MessageRouter,
+  settings: InferenceModeSettings,
+  options: { checkLocalHealth?: () => Promise<boolean> } = {},
+): void {
+  router.handle('inference-mode:get', () => ({
+    mode: settings.get(),
+    localEnabled: localInferenceEnabled(),
+  }));
+  router.handle('inference-mode:set', async (_event, input) => {
+    const { mode } = asRecord(input);
+    if (!isInferenceMode(mode)) {
+      return { ok: false, error: `Invalid mode: must be one of ${INFERENCE_MODES.join(', ')}` };
+    }
+    await settings.set(mode);
+    return { ok: true };
+  });
+  router.handle('inference-mode:health', async () => {
+    try {
+      return { ok: (await options.checkLocalHealth?.()) ?? false };
+    } catch {
+      return { ok: false };
+    }
+  });
+}
+
+/** Asks the local model server's health route, which lies beside its versioned API. Never fails. */
+export async function checkLocalHealth(baseUrl: string, timeoutMs = 1500): Promise<boolean> {
+  try {
+    const reply = await fetch(`${baseUrl.replace(/\/v1\/?$/, '')}/health`, {
+      signal: AbortSignal.timeout(timeoutMs),
+    });
+    // The status says it all.
+    reply.body?.cancel().catch(() => undefined);
+    return reply.ok;
+  } catch {
+    return false;
+  }
+}
