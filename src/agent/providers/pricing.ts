@@ -10,13 +10,10 @@ export interface PriceRow {
   readonly cachedInputPerMTok?: number;
   /** The audio part of the input; the input rate when absent. Large prompts don't change it. */
   readonly audioInputPerMTok?: number;
-  /** Rates that replace the base ones for prompts above so many tokens. */
-  readonly largePrompt?: {
-    readonly aboveTokens: number;
-    readonly inputPerMTok: number;
-    readonly outputPerMTok: number;
-    readonly cachedInputPerMTok?: number;
-  };
+  /** The prompt size above which `largePrompt` holds. */
+  readonly largePromptThresholdTok?: number;
+  /** Replaces the three rates above for the whole of a large prompt. */
+  readonly largePrompt?: Pick<PriceRow, 'inputPerMTok' | 'outputPerMTok' | 'cachedInputPerMTok'>;
 }
 
 /** Provider to model id to price. */
@@ -26,7 +23,7 @@ const row = (
   inputPerMTok: number,
   outputPerMTok: number,
   cachedInputPerMTok?: number,
-  more: Pick<PriceRow, 'audioInputPerMTok' | 'largePrompt'> = {},
+  more: Pick<PriceRow, 'audioInputPerMTok' | 'largePromptThresholdTok' | 'largePrompt'> = {},
 ): PriceRow => ({
   inputPerMTok,
   outputPerMTok,
@@ -62,12 +59,8 @@ export const PRICING: PriceTable = {
     'gemini-3.1-flash-live-preview': row(1, 9),
     'gemini-3-flash-preview': row(0.5, 3, 0.05, { audioInputPerMTok: 1 }),
     'gemini-3.1-pro-preview': row(2, 12, 0.2, {
-      largePrompt: {
-        aboveTokens: 200_000,
-        inputPerMTok: 4,
-        outputPerMTok: 18,
-        cachedInputPerMTok: 0.4,
-      },
+      largePromptThresholdTok: 200_000,
+      largePrompt: { inputPerMTok: 4, outputPerMTok: 18, cachedInputPerMTok: 0.4 },
     }),
   },
 };
@@ -97,11 +90,12 @@ export function estimateCostUsd(
   if (!price) return undefined;
   const { inputTokens, outputTokens } = usage;
   const cacheReads = usage.cacheReadInputTokens ?? 0;
-  const isLarge = price.largePrompt && inputTokens + cacheReads > price.largePrompt.aboveTokens;
-  const rates = isLarge ? price.largePrompt : price;
-  const audio = Math.min(usage.audioInputTokens ?? 0, inputTokens);
+  const isLarge = inputTokens + cacheReads > (price.largePromptThresholdTok ?? Infinity);
+  const rates = (isLarge ? price.largePrompt : undefined) ?? price;
+  const audioRate = price.audioInputPerMTok;
+  const audio = audioRate === undefined ? 0 : Math.min(usage.audioInputTokens ?? 0, inputTokens);
   // Sums of fractions depend on their order: this one is what stored estimates were made with.
-  let cost = (audio / M) * (price.audioInputPerMTok ?? rates.inputPerMTok);
+  let cost = (audio / M) * (audioRate ?? 0);
   cost += ((inputTokens - audio) / M) * rates.inputPerMTok;
   cost += (outputTokens / M) * rates.outputPerMTok;
   cost += ((usage.reasoningTokens ?? 0) / M) * rates.outputPerMTok;

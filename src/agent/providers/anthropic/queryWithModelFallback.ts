@@ -1,0 +1,60 @@
+import type { OnModelFallback } from '../modelFallback.ts';
+import { isModelNotFoundError } from '../providerErrors.ts';
+
+/**
+ * The messages of a run on the agent SDK, started again with the fallback model when the provider
+ * doesn't know the first one. Never after a message was passed on: tools may have run by then.
+ * `runQuery` starts a stream; without a model it leaves the choice to the SDK.
+ */
+export async function* queryWithModelFallback<Message extends { readonly type: string }>(
+  runQuery: (model: string | undefined) => AsyncIterable<Message>,
+  options: {
+    model?: string | undefined;
+    fallbackModel?: string | undefined;
+    onFallback?: OnModelFallback | undefined;
+  },
+): AsyncGenerator<Message, void, undefined> {
+  const { model, fallbackModel, onFallback } = options;
+  let passedOn = false;
+  try {
+    for await (const message of withUnknownModelThrown(runQuery(model), model)) {
+      passedOn = true;
+      yield message;
+    }
+    return;
+  } catch (failure) {
+    const canFallBack = !passedOn && fallbackModel && fallbackModel !== model;
+    if (!canFallBack || !isModelNotFoundError(failure, 'anthropic')) throw failure;
+  }
+  await onFallback?.(model, fallbackModel);
+  yield* withUnknownModelThrown(runQuery(fallbackModel), fallbackModel);
+}
+
+/** The first of these comes once the provider has answered or the run has failed. */
+const ANSWER_TYPES: readonly string[] = ['assistant', 'stream_event', 'result'];
+
+/**
+ * The SDK opens every run with messages about itself, and reports an unknown model as an answer of
+ * the assistant. The opening is held back until the answer is there, and that report thrown.
+ */
+async function* withUnknownModelThrown<Message extends { readonly type: string }>(
+  messages: AsyncIterable<Message>,
+  model = '(default)',
+): AsyncGenerator<Message, void, undefined> {
+  let opening: Message[] | undefined = [];
+  for await (const message of messages) {
+    if (opening) {
+      if (!ANSWER_TYPES.includes(message.type)) {
+        opening.push(message);
+        continue;
+      }
+      if ('error' in message && message.error === 'model_not_found') {
+        throw new Error(`404 not_found unknown model: ${model}`);
+      }
+      yield* opening;
+      opening = undefined;
+    }
+    yield message;
+  }
+  if (opening) yield* opening;
+}

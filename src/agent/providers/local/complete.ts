@@ -1,0 +1,60 @@
+import type {
+  ChatCompletion,
+  ChatCompletionCreateParamsNonStreaming,
+} from 'openai/resources/chat/completions/completions';
+
+import { type Env, envText } from '../../../shared/env.ts';
+import {
+  DEFAULT_COMPLETION_MAX_TOKENS,
+  DEFAULT_COMPLETION_TEMPERATURE,
+  type LlmComplete,
+} from '../contracts.ts';
+import { lazyComplete } from '../lazyComplete.ts';
+import { createLocalClient, LOCAL_LOW_REASONING_KWARGS } from './client.ts';
+
+/** Room for the JSON answer after whatever the model thinks in spite of its settings. */
+const LOCAL_SCHEMA_MAX_TOKENS_FLOOR = 768;
+
+/** What the completion needs of the client for chat completions. */
+export interface ChatClient {
+  readonly chat: {
+    readonly completions: {
+      create(request: ChatCompletionCreateParamsNonStreaming): PromiseLike<ChatCompletion>;
+    };
+  };
+}
+
+/** Needs no key. The server answers with the model that it was started with. */
+export function createLocalComplete(model: string, env: Env = process.env): LlmComplete {
+  return lazyComplete(envText(env, 'KELVO_LOCAL_API_KEY') ?? '', async () =>
+    createLocalChatComplete(await createLocalClient(env), model),
+  );
+}
+
+/** On chat completions: only there does the server hold the model to a JSON schema. */
+export function createLocalChatComplete(client: ChatClient, model: string): LlmComplete {
+  return async ({
+    system,
+    prompt,
+    maxTokens = DEFAULT_COMPLETION_MAX_TOKENS,
+    temperature = DEFAULT_COMPLETION_TEMPERATURE,
+    jsonSchema,
+  }) => {
+    const request = {
+      model,
+      messages: [
+        ...(system ? [{ role: 'system' as const, content: system }] : []),
+        { role: 'user' as const, content: prompt },
+      ],
+      max_tokens: jsonSchema ? Math.max(maxTokens, LOCAL_SCHEMA_MAX_TOKENS_FLOOR) : maxTokens,
+      temperature,
+      chat_template_kwargs: LOCAL_LOW_REASONING_KWARGS,
+      ...(jsonSchema
+        ? { response_format: { type: 'json_schema' as const, json_schema: { ...jsonSchema } } }
+        : {}),
+    };
+    const completion = await client.chat.completions.create(request);
+    const content: unknown = completion.choices?.[0]?.message?.content;
+    return typeof content === 'string' ? content : '';
+  };
+}

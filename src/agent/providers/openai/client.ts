@@ -1,0 +1,22 @@
+import type OpenAI from 'openai';
+
+import { loadPatientFetch } from '../patientFetch.ts';
+
+const DEFAULT_TIMEOUT_MS = 600_000;
+
+/** The client for the OpenAI API and for servers that speak it. The program has its own retry. */
+export async function createOpenAIClient(options: {
+  apiKey: string;
+  /** The vendor's own address unless given. */
+  baseURL?: string | undefined;
+  timeoutMs?: number | undefined;
+}): Promise<OpenAI> {
+  const { default: Client } = await import('openai');
+  return new Client({
+    apiKey: options.apiKey,
+    baseURL: options.baseURL,
+    timeout: options.timeoutMs ?? DEFAULT_TIMEOUT_MS,
+    maxRetries: 0,
+    fetch: await loadPatientFetch(),
+  });
+}

@@ -1,0 +1,123 @@
+import type { Responses } from 'openai/resources/responses/responses';
+
+import { failureText } from '../../../shared/failureText.ts';
+import {
+  type CompletionCall,
+  DEFAULT_COMPLETION_MAX_TOKENS,
+  DEFAULT_COMPLETION_TEMPERATURE,
+  type LlmComplete,
+  type ReasoningEffort,
+} from '../contracts.ts';
+import { lazyComplete } from '../lazyComplete.ts';
+import { createOpenAIClient } from './client.ts';
+import { isFlexRetriableError, normaliseOpenAIError } from './errors.ts';
+import { promptCacheKeyForSystem } from './promptCache.ts';
+
+/** What the completion needs of the Responses API's client. */
+export interface ResponsesClient {
+  readonly responses: {
+    create(request: Responses.ResponseCreateParamsNonStreaming): PromiseLike<Responses.Response>;
+  };
+}
+
+export interface OpenAICompleteOptions {
+  /** "flex" is cheaper and slow: calls queue, and go to the standard tier when it has no room. */
+  serviceTier?: 'flex' | undefined;
+  reasoningEffort?: ReasoningEffort | undefined;
+  timeoutMs?: number | undefined;
+}
+
+/** Flex requests queue and run long. */
+const FLEX_CLIENT_TIMEOUT_MS = 900_000;
+
+export function createOpenAIComplete(
+  apiKey: string,
+  model: string,
+  options: OpenAICompleteOptions = {},
+): LlmComplete {
+  const timeoutMs =
+    options.timeoutMs ?? (options.serviceTier === 'flex' ? FLEX_CLIENT_TIMEOUT_MS : undefined);
+  return lazyComplete(apiKey, async () =>
+    createOpenAICompleteFromClient(await createOpenAIClient({ apiKey, timeoutMs }), model, options),
+  );
+}
+
+export function createOpenAICompleteFromClient(
+  client: ResponsesClient,
+  model: string,
+  { serviceTier, reasoningEffort }: OpenAICompleteOptions = {},
+): LlmComplete {
+  return async (call) => {
+    const request = {
+      ...requestOf(call),
+      model,
+      ...(reasoningEffort ? { reasoning: { effort: reasoningEffort } } : {}),
+    };
+    const temperature = call.temperature ?? DEFAULT_COMPLETION_TEMPERATURE;
+    const attempt = async (tier: 'flex' | undefined): Promise<string> => {
+      const tiered = tier ? { ...request, service_tier: tier } : request;
+      return textOf(await sendWithTemperature(client, tiered, temperature));
+    };
+    try {
+      return await attempt(serviceTier).catch((failure: unknown) => {
+        if (serviceTier === 'flex' && isFlexRetriableError(failure)) return attempt(undefined);
+        throw failure;
+      });
+    } catch (failure) {
+      throw normaliseOpenAIError(failure);
+    }
+  };
+}
+
+function requestOf({ system, prompt, maxTokens, jsonSchema }: CompletionCall) {
+  const cacheKey = promptCacheKeyForSystem(system);
+  return {
+    ...(system ? { instructions: system } : {}),
+    input: prompt,
+    max_output_tokens: maxTokens ?? DEFAULT_COMPLETION_MAX_TOKENS,
+    ...(cacheKey ? { prompt_cache_key: cacheKey } : {}),
+    ...(jsonSchema
+      ? { text: { format: { type: 'json_schema' as const, ...jsonSchema, strict: true } } }
+      : {}),
+  };
+}
+
+/** Some models refuse any temperature: they get the request once more without it. */
+async function sendWithTemperature(
+  client: ResponsesClient,
+  request: Responses.ResponseCreateParamsNonStreaming,
+  temperature: number,
+): Promise<Responses.Response> {
+  try {
+    return await client.responses.create({ ...request, temperature });
+  } catch (failure) {
+    if (!isUnsupportedTemperatureError(failure)) throw failure;
+    return await client.responses.create(request);
+  }
+}
+
+function isUnsupportedTemperatureError(failure: unknown): boolean {
+  const text = failureText(failure).toLowerCase();
+  return text.includes('temperature') && /not supported|unsupported/.test(text);
+}
+
+/** The answer's text. A response can fail or refuse with a good HTTP status. */
+function textOf(response: Responses.Response): string {
+  if (response.status === 'failed') {
+    const { message, code } = response.error ?? {};
+    throw Object.assign(new Error(message || 'The response failed.'), { code });
+  }
+  const refusal = extractRefusal(response);
+  if (refusal !== undefined) {
+    throw new Error(`OpenAI refused the request (structured-output refusal): ${refusal}`);
+  }
+  return response.output_text;
+}
+
+function extractRefusal(response: Responses.Response): string | undefined {
+  for (const item of response.output ?? []) {
+    if (item.type !== 'message') continue;
+    for (const block of item.content ?? []) if (block.type === 'refusal') return block.refusal;
+  }
+  return undefined;
+}

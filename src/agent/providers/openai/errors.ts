@@ -1,0 +1,25 @@
+import { isApiError, normaliseApiError } from '../apiErrors.ts';
+
+/** For the local server too, which speaks the same API. */
+export function normaliseOpenAIError(failure: unknown): Error {
+  return normaliseApiError(failure, classWords);
+}
+
+function classWords(status: number, code: unknown): string {
+  if (status === 401 || code === 'invalid_api_key') return '401 invalid api key: ';
+  if (status === 429) {
+    return code === 'insufficient_quota'
+      ? 'insufficient quota credit: '
+      : '429 rate limit exceeded too many requests: ';
+  }
+  if (status === 404 || code === 'model_not_found') return '404 not_found unknown model: ';
+  if (status === 529 || code === 'overloaded') return '529 overloaded: ';
+  return status >= 500 ? `${status} server error overloaded: ` : '';
+}
+
+/** Whether a request that the flex tier refused is worth one more try at the standard tier. */
+export function isFlexRetriableError(failure: unknown): boolean {
+  if (!isApiError(failure)) return false;
+  if (failure.status === 429) return failure.code !== 'insufficient_quota';
+  return failure.status === 400 && /service_tier|flex/i.test(failure.message);
+}
