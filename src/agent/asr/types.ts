@@ -1,0 +1,143 @@
+import type { UnknownRecord } from '../../shared/input.ts';
+import type { ToolLoopUsage } from '../providers/contracts.ts';
+
+/**
+ * What the parts of the speech path hand each other. A window is about half a minute of two-channel
+ * audio: channel 0 the far end, channel 1 the engineer's microphone.
+ */
+
+export interface AsrUtterance {
+  /** The name as the model gave it; empty when it gave none or when it was withheld. */
+  speaker: string;
+  text: string;
+  /** The engineer said it. Measured from the channels wherever the audio can be read. */
+  isZarn: boolean;
+  /** Epoch milliseconds. */
+  tsMs: number;
+  /** Only on a line whose name was withheld: the name that the model claimed. */
+  speakerRejected?: string;
+}
+
+/** A window's 16-bit PCM file, decoded once; samples are interleaved by frame, little-endian. */
+export interface DecodedWav {
+  readonly buf: Buffer;
+  /** Byte position of the first sample. */
+  readonly dataOffset: number;
+  /** Byte length of the samples that are there. */
+  readonly dataLen: number;
+  readonly sampleRate: number;
+  readonly channels: number;
+  readonly bitsPerSample: number;
+}
+
+/** Who is speaking in a span of far-end audio, as a known voice says. */
+export interface VoiceIdentity {
+  readonly name: string;
+  /** Cosine between the span and the voice. No threshold was applied. */
+  readonly cos: number;
+}
+
+/** What a meeting knows of its voices. Synchronous, so that two windows never mix. */
+export interface VoicePrior {
+  identify(
+    samples: Float32Array,
+    sampleRate: number,
+    span?: { readonly startMs: number; readonly endMs: number },
+  ): VoiceIdentity | null;
+}
+
+/** Who started a line: the engineer, the far end, or no evidence either way. */
+export type OnsetVerdict = 'self' | 'other' | 'unknown';
+
+/** Whether the channels can tell the engineer from the far end at all. */
+export interface ChannelHealth {
+  audioChannelHealth: 'silent' | 'mono' | 'dual_mono' | 'stereo' | 'undecodable';
+  audioChannels?: number;
+  selfChannelIndex?: number;
+  selfChannelRms?: number;
+  otherChannelRms?: number;
+}
+
+/** Whether a window held one topic worth surfacing to the engineer. */
+export interface FusedDetect {
+  detected: boolean;
+  topic?: string;
+  type?: 'context' | 'comparison' | 'investigation';
+  triggerPhrase?: string;
+  materiality?: 'high' | 'medium' | 'low';
+  affectsUser: boolean;
+  /** A question that somebody put to the engineer. */
+  directedQuestion?: string;
+}
+
+/** Counts of what the voice prior did to a window; no name, no text. */
+export interface VoicePriorCounters {
+  wired: boolean;
+  utterances: number;
+  asked: number;
+  opinions: number;
+  aboveGate: number;
+  hedged: number;
+  skippedNearEnd: number;
+  rosterSize: number;
+  topCos: number | null;
+}
+
+/** What was withheld from a window that held more words than its audio could. */
+export interface DroppedWindow {
+  reason: 'silence_guard';
+  chars: number;
+  voicedSeconds: number;
+  charsPerVoicedSecond: number | null;
+  utterances: AsrUtterance[];
+  detect: FusedDetect;
+}
+
+export interface AsrWindowInput {
+  audioWavBase64: string;
+  frameJpegBase64?: string | undefined;
+  frameAgeMs?: number | undefined;
+  /** Name spellings known for the meeting. */
+  names?: readonly string[] | undefined;
+  /** Glossary terms. */
+  terms?: readonly string[] | undefined;
+  /** Epoch milliseconds of the first sample. */
+  windowStartMs: number;
+  selfName?: string | undefined;
+  /** The rendered end of what was said before the window. */
+  priorTranscript?: string | undefined;
+  alreadySurfacedTitles?: readonly string[] | undefined;
+}
+
+export interface AsrWindowResult {
+  utterances: AsrUtterance[];
+  usage?: ToolLoopUsage;
+  estimatedCostUsd?: number;
+  /** Present on every window of a fused service, never otherwise. */
+  detect?: FusedDetect;
+  tileNames?: string[];
+  channelHealth?: ChannelHealth;
+  dropped?: DroppedWindow;
+  /** One for each utterance. */
+  onsets?: OnsetVerdict[];
+  voicePrior?: VoicePriorCounters;
+}
+
+/** Turns one window into utterances with one model call. */
+export interface AsrService {
+  readonly modelLabel: string;
+  readonly channels: 'stereo' | 'mono';
+  transcribeWindow(window: AsrWindowInput): Promise<AsrWindowResult>;
+}
+
+export type GeneratePart = { inlineData: { mimeType: string; data: string } } | { text: string };
+
+export interface GeminiGenerateRequest {
+  system?: string | undefined;
+  parts: GeneratePart[];
+  /** The answer is the JSON text of one value of the schema. */
+  jsonSchema: { name: string; schema: UnknownRecord };
+}
+
+/** One call of a multimodal model; the answer's text may be absent. */
+export type GeminiGenerate = (request: GeminiGenerateRequest) => Promise<string | undefined>;
