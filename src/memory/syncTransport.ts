@@ -1,0 +1,43 @@
+import { type FetchFn, httpRequest } from '../shared/http.ts';
+import { isRecord } from '../shared/input.ts';
+import type { MemoryRecord } from './localStore.ts';
+
+export interface SyncTransport {
+  /**
+   * Sends the records and gives the ids that the back end stored, or none when it did not judge
+   * them. Raises when the request fails.
+   */
+  push(records: readonly MemoryRecord[]): Promise<readonly unknown[] | undefined>;
+}
+
+export interface FetchTransportOptions {
+  readonly syncUrl: string;
+  /** Without a token nothing is sent. */
+  readonly getToken: () => string | undefined;
+  readonly fetch?: FetchFn;
+}
+
+const TIMEOUT_MS = 60_000;
+
+export function createFetchTransport(options: FetchTransportOptions): SyncTransport {
+  const { syncUrl, getToken, fetch = globalThis.fetch } = options;
+  return {
+    async push(records) {
+      const token = getToken();
+      if (!token) return undefined;
+      const reply = await httpRequest(fetch, {
+        url: syncUrl,
+        method: 'POST',
+        token,
+        json: { records },
+        timeoutMs: TIMEOUT_MS,
+      });
+      if (!reply.ok) {
+        throw new Error(`memory sync failed: ${'reason' in reply ? reply.reason : reply.status}`);
+      }
+      if (reply.json == null) throw new Error('memory sync failed: no JSON in the reply');
+      const acceptedIds = isRecord(reply.json) ? reply.json['acceptedIds'] : undefined;
+      return Array.isArray(acceptedIds) ? acceptedIds : undefined;
+    },
+  };
+}
