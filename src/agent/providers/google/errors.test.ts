@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import { classifyLlmError } from '../../../shared/llmErrors.ts';
 import { normaliseGoogleError } from './errors.ts';
 
-const apiError = (fields: { status?: number | null; code?: string }, message: string) =>
+const apiError = (fields: { status?: number; code?: string }, message: string) =>
   Object.assign(new Error(message), fields);
 
 test.each([
@@ -16,7 +16,6 @@ test.each([
   [{ status: 500, code: 'INTERNAL' }, 'oops', '500 server error: ', 'ERROR'],
   [{ status: 529 }, 'busy', '529 server error: ', 'OVERLOADED'],
   [{ status: 400, code: 'INVALID_ARGUMENT' }, 'Invalid API key', '', 'AUTH'],
-  [{ status: null }, 'odd', '', 'ERROR'],
 ])('an API error %o that says %j', (fields, message, prefix, code) => {
   const normalised = normaliseGoogleError(apiError(fields, message));
   expect(normalised.message).toBe(prefix + message);

@@ -1,21 +1,8 @@
-import { failureText } from '../../../shared/failureText.ts';
+import { normaliseApiError } from '../apiErrors.ts';
 
-/** An error with the API's HTTP status or its own status code, either of which may be empty. */
-type ApiError = Error & { readonly status?: unknown; readonly code?: unknown };
-
-function isGoogleError(failure: unknown): failure is ApiError {
-  return failure instanceof Error && ('status' in failure || 'code' in failure);
-}
-
-/**
- * The failure as an error whose message the shared classifier can read: an error of the API gets the
- * words of its class in front, anything else stays what it is.
- */
+/** The failure as an error whose message the shared classifier can read. */
 export function normaliseGoogleError(failure: unknown): Error {
-  if (!isGoogleError(failure)) {
-    return failure instanceof Error ? failure : new Error(failureText(failure));
-  }
-  return new Error(classWords(Number(failure.status ?? 0), failure.code) + failure.message);
+  return normaliseApiError(failure, classWords);
 }
 
 function classWords(status: number, code: unknown): string {

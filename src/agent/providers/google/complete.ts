@@ -1,0 +1,77 @@
+import type { GenerateContentConfig, ThinkingConfig } from '@google/genai';
+
+import { resolveGoogleCallTimeoutMs } from '../../../shared/networkTimeouts.ts';
+import {
+  DEFAULT_COMPLETION_MAX_TOKENS,
+  DEFAULT_COMPLETION_TEMPERATURE,
+  type LlmComplete,
+  type OnUsage,
+} from '../contracts.ts';
+import { lazyComplete } from '../lazyComplete.ts';
+import { createGoogleClient, type GoogleModelsClient } from './client.ts';
+import { normaliseGoogleError } from './errors.ts';
+import { buildThinkingConfig } from './thinking.ts';
+import { normalizeGoogleUsage } from './usage.ts';
+
+/**
+ * Without a thinking budget the model's own default holds; without a time-out the one of the
+ * environment, read at each call.
+ */
+export function createGoogleComplete(
+  apiKey: string,
+  model: string,
+  onUsage?: OnUsage,
+  thinkingBudget?: number,
+  timeoutMs?: number,
+): LlmComplete {
+  return lazyComplete(apiKey, async () =>
+    createGoogleCompleteFromClient(
+      await createGoogleClient({ apiKey }),
+      model,
+      onUsage,
+      thinkingBudget,
+      timeoutMs,
+    ),
+  );
+}
+
+export function createGoogleCompleteFromClient(
+  client: GoogleModelsClient,
+  model: string,
+  onUsage?: OnUsage,
+  thinkingBudget?: number,
+  timeoutMs?: number,
+): LlmComplete {
+  return async ({
+    system,
+    prompt,
+    maxTokens = DEFAULT_COMPLETION_MAX_TOKENS,
+    temperature = DEFAULT_COMPLETION_TEMPERATURE,
+    jsonSchema,
+  }) => {
+    const config: GenerateContentConfig = {
+      maxOutputTokens: maxTokens,
+      temperature,
+      httpOptions: { timeout: timeoutMs ?? resolveGoogleCallTimeoutMs() },
+    };
+    if (system) config.systemInstruction = system;
+    if (jsonSchema) {
+      config.responseMimeType = 'application/json';
+      config.responseJsonSchema = jsonSchema.schema;
+    }
+    if (thinkingBudget !== undefined) {
+      config.thinkingConfig = buildThinkingConfig(model, thinkingBudget) as ThinkingConfig;
+    }
+    try {
+      const response = await client.models.generateContent({
+        model,
+        contents: [{ role: 'user', parts: [{ text: prompt }] }],
+        config,
+      });
+      onUsage?.(normalizeGoogleUsage(response.usageMetadata));
+      return response.text ?? '';
+    } catch (failure) {
+      throw normaliseGoogleError(failure);
+    }
+  };
+}
