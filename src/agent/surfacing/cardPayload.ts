@@ -1,0 +1,53 @@
+/**
+ * What a section of a card may name as what it rests on, in the order in which the model is offered
+ * them.
+ */
+export const SECTION_SOURCES = [
+  'transcript',
+  'screen',
+  'jira',
+  'confluence',
+  'slack',
+  'figma',
+  'repo',
+  'archive',
+  'memory',
+  'inferred',
+] as const;
+
+export type SectionSource = (typeof SECTION_SOURCES)[number];
+
+export interface CardSection {
+  heading?: string;
+  /** Light emphasis marks (`**` and `*`) stay in the text. */
+  items: string[];
+  /** Only when the run that built the card earned it. */
+  source?: SectionSource;
+}
+
+export interface CardDiagram {
+  label?: string;
+  content: string;
+}
+
+/** A card as a run emits it, before anybody stored it. */
+export interface SurfacingCardPayload {
+  type: 'context' | 'comparison' | 'investigation';
+  title: string;
+  sections: CardSection[];
+  /** Id of an earlier card of the meeting that this one corrects and replaces. */
+  supersedes?: string;
+  diagrams?: CardDiagram[];
+  sideBySideDiagrams?: { left: CardDiagram; right: CardDiagram };
+}
+
+/** A card as it is stored. Cards of earlier builds and of the phone may lack members or have more. */
+export interface StoredCardPayload extends SurfacingCardPayload {
+  /** "srf_" or "ask_" and the run's request id, or the id of a phone exchange. */
+  id: string;
+  affectsUser?: boolean;
+  /** The engineer asked for it with `requestedQuery`. */
+  isRequested?: boolean;
+  requestedQuery?: string;
+  correctedByUser?: { note: string; at: string };
+}

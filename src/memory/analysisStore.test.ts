@@ -1,0 +1,70 @@
+import { describe, expect, it } from 'vitest';
+
+import {
+  getMeetingAnalysis,
+  listMeetingAnalyses,
+  listMeetings,
+  saveMeetingAnalysis,
+} from './analysisStore.ts';
+import { openDatabase } from './database.ts';
+import { createLocalStore } from './localStore.ts';
+import type { MeetingAnalysis } from './meetingAnalysis.ts';
+
+const newStore = () => createLocalStore(openDatabase(':memory:'));
+const analysis = (more: Partial<MeetingAnalysis> = {}): MeetingAnalysis => ({
+  summary: 'We moved the release.',
+  shortSummary: 'Release moved',
+  decisions: [{ decision: 'Move it', affectsUser: true }],
+  actions: [{ action: 'Tell sales', owner: 'Ana' }],
+  topics: [{ name: 'Release' }],
+  openQuestions: [{ text: 'Who tells them?', affectsUser: false }],
+  nextSteps: [{ text: 'Mail', affectsUser: true }],
+  ...more,
+});
+
+describe('analyses of meetings', () => {
+  it('gives the analysis stored last, whatever the clock said', async () => {
+    const store = newStore();
+    expect([getMeetingAnalysis(store, 'a'), listMeetings(store)]).toEqual([null, []]);
+    await saveMeetingAnalysis(store, 'u', 'a', analysis({ summary: 'first' }));
+    await saveMeetingAnalysis(store, 'u', 'b', analysis());
+    await saveMeetingAnalysis(store, 'u', 'a', analysis());
+    store.db.exec(`UPDATE memory_records SET created_at = '2020-01-01' WHERE seq = 3`);
+    const newest = { meetingId: 'a', analysis: analysis(), createdAt: '2020-01-01' };
+    expect(getMeetingAnalysis(store, 'a')).toEqual(newest);
+    expect(listMeetingAnalyses(store)).toEqual([newest, getMeetingAnalysis(store, 'b')]);
+    expect(listMeetings(store)).toMatchObject([
+      {
+        meetingId: 'a',
+        shortSummary: 'Release moved',
+        decisions: 1,
+        actions: 1,
+        topics: 1,
+        openQuestions: 1,
+        createdAt: '2020-01-01',
+      },
+      { meetingId: 'b' },
+    ]);
+  });
+
+  it('reads what earlier builds stored and skips what is no analysis', async () => {
+    const store = newStore();
+    const append = (payload: unknown, recordType = 'meeting_analysis') =>
+      store.append({ recordType, userId: 'u', payload });
+    const older = { summary: 's'.repeat(300), openQuestions: ['Why?', 5], nextSteps: 'none' };
+    append({ meetingId: 'old', analysis: older });
+    for (const payload of [null, 'text', { meetingId: 'old' }, { meetingId: 5, analysis: {} }]) {
+      append(payload);
+    }
+    append({ meetingId: 'old', analysis: analysis() }, 'project_memory_entry');
+    await saveMeetingAnalysis(store, 'u', '   ', analysis());
+    expect(getMeetingAnalysis(store, 'old')?.analysis).toEqual({
+      summary: older.summary,
+      openQuestions: [{ text: 'Why?' }, { text: '5' }],
+      nextSteps: [],
+    });
+    expect(listMeetings(store)).toMatchObject([
+      { meetingId: 'old', shortSummary: 's'.repeat(140), decisions: 0, openQuestions: 2 },
+    ]);
+  });
+});

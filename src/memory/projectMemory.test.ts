@@ -1,0 +1,87 @@
+import { describe, expect, it } from 'vitest';
+
+import { openDatabase } from './database.ts';
+import { createLocalStore } from './localStore.ts';
+import {
+  addProjectMemoryEntry,
+  emptyProjectMemorySections,
+  formatProjectMemoryForPrompt,
+  getProjectMemory,
+} from './projectMemory.ts';
+
+const newStore = () => createLocalStore(openDatabase(':memory:'));
+
+describe('project memory', () => {
+  it('keeps entries by section, with the fields that hold something', async () => {
+    const store = newStore();
+    expect(getProjectMemory(store)).toEqual({ sections: emptyProjectMemorySections() });
+    expect(formatProjectMemoryForPrompt(getProjectMemory(store))).toBe('');
+    const add = (...[section, entry]: [Parameters<typeof addProjectMemoryEntry>[2], object]) =>
+      addProjectMemoryEntry(store, 'u', section, { content: 'c', reason: '', ...entry });
+    await add('team', { content: 'Ana leads', sourceMeetingId: '  ', kind: '' });
+    await add('decisions', { content: 'Use queues', reason: 'load', sourceMeetingId: 'm1' });
+    await add('decisions', { content: 'No cron', origin: 'qa-context-note', kind: 'correction' });
+    for (const payload of [
+      { section: 'hobbies', content: 'c', reason: '' },
+      { section: 'team', content: 'c' },
+      null,
+    ]) {
+      store.append({ recordType: 'project_memory_entry', userId: 'u', payload });
+    }
+    store.append({ recordType: 'debug', userId: 'u', payload: { section: 'team', content: 'c' } });
+
+    const memory = getProjectMemory(store);
+    const stored = { id: expect.any(String) as string, createdAt: expect.any(String) as string };
+    expect(memory.sections).toEqual({
+      ...emptyProjectMemorySections(),
+      team: [{ ...stored, content: 'Ana leads', reason: '' }],
+      decisions: [
+        { ...stored, content: 'Use queues', reason: 'load', sourceMeetingId: 'm1' },
+        {
+          ...stored,
+          content: 'No cron',
+          reason: '',
+          origin: 'qa-context-note',
+          kind: 'correction',
+        },
+      ],
+    });
+    expect(formatProjectMemoryForPrompt(memory)).toBe(
+      [
+        '# Project Memory',
+        '',
+        '## Key Decisions',
+        '- Use queues',
+        '  _Why: load_',
+        '- No cron',
+        '',
+        '## Team',
+        '- Ana leads',
+      ].join('\n'),
+    );
+  });
+
+  it.each<[string, [content: string, supersedes?: string][], string[]]>([
+    ['another spelling', [['We use  Redis.'], ['B', ' we USE\tredis ']], ['B']],
+    ['a blank before the full stop', [['A'], ['B', 'A .']], ['A', 'B']],
+    ['a chain', [['A'], ['B', 'A'], ['C', 'B']], ['C']],
+    ['the same fact again later', [['A'], ['B', 'A'], ['A']], ['B', 'A']],
+    [
+      'a correction before the fact, and of itself',
+      [
+        ['A', 'B'],
+        ['B', 'B'],
+      ],
+      ['A', 'B'],
+    ],
+  ])('hides what a later entry replaces: %s', async (_, entries, shown) => {
+    const store = newStore();
+    await addProjectMemoryEntry(store, 'u', 'team', { content: 'A', reason: '' });
+    for (const [content, supersedes] of entries) {
+      await addProjectMemoryEntry(store, 'u', 'codebase', { content, reason: '', supersedes });
+    }
+    const { codebase, team } = getProjectMemory(store).sections;
+    expect(codebase.map(({ content }) => content)).toEqual(shown);
+    expect(team).toHaveLength(1);
+  });
+});

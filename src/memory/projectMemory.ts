@@ -1,0 +1,153 @@
+import { asRecord } from '../shared/input.ts';
+import type { LocalStore } from './localStore.ts';
+
+/** What the assistant durably knows, in the order in which it is shown and put into prompts. */
+export const PROJECT_MEMORY_SECTIONS = [
+  'summary',
+  'architecture',
+  'decisions',
+  'team',
+  'user',
+  'meetingTypes',
+  'codebase',
+  'activeWork',
+  'themes',
+] as const;
+
+export type ProjectMemorySection = (typeof PROJECT_MEMORY_SECTIONS)[number];
+
+/** What a writer hands over. Optional fields that are empty are not stored. */
+export interface NewProjectMemoryEntry {
+  readonly content: string;
+  /** Why it is believed; may be empty. */
+  readonly reason: string;
+  readonly sourceMeetingId?: string | undefined;
+  /** "qa-context-note" for what was noted while answering a question. */
+  readonly origin?: string | undefined;
+  /** "correction", "user_fact" or "project_fact" where a note says so. */
+  readonly kind?: string | undefined;
+  /** The text of the belief that this entry replaces, never an id. */
+  readonly supersedes?: string | undefined;
+  /** The phone question during whose answer it was noted. */
+  readonly sourceQuestionId?: string | undefined;
+}
+
+export interface ProjectMemoryEntry extends NewProjectMemoryEntry {
+  readonly id: string;
+  readonly createdAt: string;
+}
+
+export interface ProjectMemory {
+  /** All nine sections, each in the order of writing, without what was superseded. */
+  readonly sections: Record<ProjectMemorySection, ProjectMemoryEntry[]>;
+}
+
+export const PROJECT_MEMORY_RECORD_TYPE = 'project_memory_entry';
+
+const LABELS: Readonly<Record<ProjectMemorySection, string>> = {
+  summary: 'Project Summary',
+  architecture: 'Architecture',
+  decisions: 'Key Decisions',
+  team: 'Team',
+  user: 'About the user',
+  meetingTypes: 'Meeting Types',
+  codebase: 'Codebase',
+  activeWork: 'Active Work',
+  themes: 'Recurring Themes',
+};
+
+const OPTIONAL_FIELDS = [
+  'sourceMeetingId',
+  'origin',
+  'kind',
+  'supersedes',
+  'sourceQuestionId',
+] as const;
+
+export function isProjectMemorySection(value: unknown): value is ProjectMemorySection {
+  return (PROJECT_MEMORY_SECTIONS as readonly unknown[]).includes(value);
+}
+
+export function emptyProjectMemorySections(): ProjectMemory['sections'] {
+  const sections = PROJECT_MEMORY_SECTIONS.map((section) => [section, []]);
+  return Object.fromEntries(sections) as unknown as ProjectMemory['sections'];
+}
+
+/** The section is the caller's to check with `isProjectMemorySection`. */
+export async function addProjectMemoryEntry(
+  store: LocalStore,
+  userId: string,
+  section: ProjectMemorySection,
+  entry: NewProjectMemoryEntry,
+): Promise<void> {
+  const payload = projectMemoryPayload(section, entry);
+  store.append({ recordType: PROJECT_MEMORY_RECORD_TYPE, userId, payload });
+}
+
+/** An entry as its record holds it. */
+export function projectMemoryPayload(section: ProjectMemorySection, entry: NewProjectMemoryEntry) {
+  const { content, reason, sourceMeetingId, ...others } = entry;
+  return {
+    section,
+    content,
+    reason,
+    ...presentFields({ ...others, sourceMeetingId: sourceMeetingId?.trim() && sourceMeetingId }),
+  };
+}
+
+export function getProjectMemory(store: LocalStore): ProjectMemory {
+  const sections = emptyProjectMemorySections();
+  for (const { id, payload, createdAt } of store.readAll(PROJECT_MEMORY_RECORD_TYPE)) {
+    const stored = asRecord(payload);
+    const { section, content, reason } = stored;
+    if (typeof content !== 'string' || typeof reason !== 'string') continue;
+    if (!isProjectMemorySection(section)) continue;
+    sections[section].push({ id, content, reason, createdAt, ...presentFields(stored) });
+  }
+  for (const section of PROJECT_MEMORY_SECTIONS) {
+    sections[section] = withoutSuperseded(sections[section]);
+  }
+  return { sections };
+}
+
+/** Markdown with a heading for each section that has entries; empty when none has. */
+export function formatProjectMemoryForPrompt({ sections }: ProjectMemory): string {
+  const lines = PROJECT_MEMORY_SECTIONS.filter((section) => sections[section]?.length).flatMap(
+    (section) => [
+      '',
+      `## ${LABELS[section]}`,
+      ...sections[section].flatMap(({ content, reason }) =>
+        reason ? [`- ${content}`, `  _Why: ${reason}_`] : [`- ${content}`],
+      ),
+    ],
+  );
+  return lines.length === 0 ? '' : ['# Project Memory', ...lines].join('\n');
+}
+
+function presentFields(
+  entry: Readonly<Record<string, unknown>>,
+): Partial<Record<(typeof OPTIONAL_FIELDS)[number], string>> {
+  return Object.fromEntries(
+    OPTIONAL_FIELDS.map((name) => [name, entry[name]]).filter(
+      ([, value]) => typeof value === 'string' && value !== '',
+    ),
+  );
+}
+
+/**
+ * An entry goes when a later one names its text as what it replaces. Stated again after that, it
+ * shows again.
+ */
+function withoutSuperseded(entries: ProjectMemoryEntry[]): ProjectMemoryEntry[] {
+  const replaced = new Set<string>();
+  const kept: ProjectMemoryEntry[] = [];
+  for (const entry of entries.toReversed()) {
+    if (!replaced.has(comparable(entry.content))) kept.push(entry);
+    if (entry.supersedes) replaced.add(comparable(entry.supersedes));
+  }
+  return kept.reverse();
+}
+
+function comparable(text: string): string {
+  return text.trim().replaceAll(/\s+/g, ' ').replace(/\.$/, '').toLowerCase();
+}
