@@ -2,7 +2,18 @@ import { isApiError, normaliseApiError } from '../apiErrors.ts';
 
 /** For the local server too, which speaks the same API. */
 export function normaliseOpenAIError(failure: unknown): Error {
-  return normaliseApiError(failure, classWords);
+  const normalised = normaliseApiError(failure, classWords);
+  const isRateLimit = isApiError(failure) && failure.code === 'rate_limit_exceeded';
+  return isRateLimit ? new Error(withoutPaymentHint(normalised.message)) : normalised;
+}
+
+/**
+ * A rate limit ends by itself, but its text goes on to advise a payment method: read as missing
+ * credit, it would stop automatic runs until the engineer acts.
+ */
+function withoutPaymentHint(message: string): string {
+  const hint = message.search(/billing|payment/i);
+  return hint < 0 ? message : message.slice(0, message.lastIndexOf('. ', hint) + 1);
 }
 
 function classWords(status: number, code: unknown): string {

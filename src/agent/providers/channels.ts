@@ -1,0 +1,38 @@
+import type { MessageRouter } from '../../bridge/router.ts';
+import type { SecureKeyStore } from '../../secureStore/keyStore.ts';
+import { isServiceKey } from '../../secureStore/serviceKeys.ts';
+import { asRecord } from '../../shared/input.ts';
+import { type KeyedProvider, validateProviderKey } from './keyValidation.ts';
+import type { LlmStatusStore } from './llmStatus.ts';
+import { isProviderId, keyServiceForProvider } from './providerIds.ts';
+
+export function registerLlmStatusIpc(router: MessageRouter, store: LlmStatusStore): void {
+  router.handle('llmStatus:get', () => store.getAll());
+}
+
+/** Tries the stored key of a provider. Neither the request nor the reply carries a key. */
+export function registerValidateIpc(
+  router: MessageRouter,
+  keyStore: Pick<SecureKeyStore, 'get'>,
+): void {
+  router.handle('keys:validate', async (_event, input) => {
+    const { provider } = asRecord(input);
+    if (!isKeyedProvider(provider)) {
+      const received = typeof provider === 'string' ? provider : typeof provider;
+      return { ok: false, error: `Unknown provider: ${received}` };
+    }
+    const slot = keyServiceForProvider(provider);
+    const apiKey = isServiceKey(slot) ? keyStore.get(slot) : null;
+    if (!apiKey) {
+      const error = `No ${provider} key configured — please add your API key in Settings.`;
+      return { ok: false, error };
+    }
+    const result = await validateProviderKey(provider, apiKey);
+    if (result.ok) return { ok: true };
+    return { ok: false, errorClass: result.errorClass, error: result.message };
+  });
+}
+
+function isKeyedProvider(value: unknown): value is KeyedProvider {
+  return isProviderId(value) && keyServiceForProvider(value) !== undefined;
+}

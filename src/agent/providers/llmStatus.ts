@@ -1,0 +1,59 @@
+import { asRecord, isRecord } from '../../shared/input.ts';
+import type { LlmErrorCode } from '../../shared/llmErrors.ts';
+
+/** The failures that stay until the engineer does something about them. */
+type LastingErrorCode = Extract<LlmErrorCode, 'CREDITS' | 'AUTH'>;
+
+export interface ProviderStatusRecord {
+  readonly errorCode: LastingErrorCode;
+  /** Milliseconds since the epoch. */
+  readonly at: number;
+}
+
+export type ProviderStatuses = Record<string, ProviderStatusRecord>;
+
+/**
+ * The last credit or key failure of each provider. Automatic runs stop while one stands, so a failure
+ * that would pass by itself is never kept.
+ */
+export interface LlmStatusStore {
+  /** Ignores every code that isn't lasting. */
+  record(provider: string, errorCode: LlmErrorCode, at?: number): void;
+  clear(provider: string): void;
+  get(provider: string): ProviderStatusRecord | undefined;
+  /** A copy. */
+  getAll(): ProviderStatuses;
+}
+
+/** Without `persist` the store starts empty at each launch. */
+export function createLlmStatusStore(
+  options: {
+    persist?: { load(): unknown; save(statuses: ProviderStatuses): void };
+  } = {},
+): LlmStatusStore {
+  const { persist } = options;
+  const statuses = new Map<string, ProviderStatusRecord>();
+  for (const [provider, saved] of Object.entries(asRecord(persist?.load()))) {
+    if (!isRecord(saved) || !isLasting(saved['errorCode'])) continue;
+    const at = typeof saved['at'] === 'number' ? saved['at'] : Date.now();
+    statuses.set(provider, { errorCode: saved['errorCode'], at });
+  }
+  const getAll = (): ProviderStatuses => Object.fromEntries(statuses);
+  return {
+    record(provider, errorCode, at = Date.now()) {
+      if (!isLasting(errorCode)) return;
+      statuses.set(provider, { errorCode, at });
+      persist?.save(getAll());
+    },
+    clear(provider) {
+      statuses.delete(provider);
+      persist?.save(getAll());
+    },
+    get: (provider) => statuses.get(provider),
+    getAll,
+  };
+}
+
+function isLasting(code: unknown): code is LastingErrorCode {
+  return code === 'CREDITS' || code === 'AUTH';
+}

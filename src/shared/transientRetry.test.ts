@@ -1,0 +1,37 @@
+import { expect, test, vi } from 'vitest';
+
+import { isTransientNetworkError, withTransientRetry } from './transientRetry.ts';
+
+test.each([
+  [true, new TypeError('fetch failed')],
+  [true, new Error('Request timed out.')],
+  [true, new Error('Connection error.', { cause: new Error('connect ECONNREFUSED ::1:80') })],
+  [true, 'socket hang up'],
+  [false, new Error('429 rate limit exceeded: slow down')],
+  [false, new Error('This operation was aborted')],
+])('transient %s: %s', (expected, failure) => {
+  expect(isTransientNetworkError(failure)).toBe(expected);
+});
+
+test('a call is repeated after connection failures, with growing waits', async () => {
+  const waits: number[] = [];
+  const onRetry = vi.fn();
+  const operation = vi
+    .fn<() => Promise<string>>()
+    .mockRejectedValueOnce(new Error('fetch failed'))
+    .mockRejectedValueOnce(new Error('ECONNRESET'))
+    .mockResolvedValue('done');
+  const sleep = async (ms: number) => waits.push(ms);
+  expect(await withTransientRetry(operation, { onRetry, sleep })).toBe('done');
+  expect(waits).toEqual([300, 600]);
+  expect(onRetry.mock.calls.map(([retry]) => retry as number)).toEqual([1, 2]);
+});
+
+test.each([
+  ['the last connection failure', new Error('fetch failed'), 3],
+  ['any other failure at once', new Error('401 invalid api key'), 1],
+])('%s is thrown on unchanged', async (_name, failure, calls) => {
+  const operation = vi.fn(() => Promise.reject(failure));
+  await expect(withTransientRetry(operation, { delayMs: 0 })).rejects.toBe(failure);
+  expect(operation).toHaveBeenCalledTimes(calls);
+});
