@@ -1,3 +1,4 @@
+import { randomBytes } from 'node:crypto';
 import { appendFile, mkdir, readFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
 
@@ -149,12 +150,21 @@ export async function createBackEnd(options: { recordsFile?: string } = {}): Pro
           return sync(account, body);
         case 'POST /api/desktop/telemetry':
           return telemetry(body);
+        case 'POST /api/web/pairing-code':
+          return { status: 200, json: { pairingCode: newPairingCode() } };
         default:
           return { status: 404, json: { error: 'No such route' } };
       }
     },
   };
   return backEnd;
+}
+
+/** Without the letters and digits that people mix up. */
+const CODE_ALPHABET = 'ABCDEFGHJKLMNPQRSTUVWXYZ23456789';
+
+function newPairingCode(): string {
+  return Array.from(randomBytes(10), (byte) => CODE_ALPHABET[byte % CODE_ALPHABET.length]).join('');
 }
 
 function validation(account: Account): unknown {

@@ -1,32 +1,33 @@
 import { readFile } from 'node:fs/promises';
+import { basename, extname } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
 import { build } from 'esbuild';
 
-interface StaticFile {
+export interface StaticFile {
   readonly type: string;
   readonly body: string | Uint8Array;
 }
 
-/** Everything the web app serves besides its back end, by path. */
-export type Pages = ReadonlyMap<string, StaticFile>;
-
 const pageFile = (name: string): string =>
   fileURLToPath(new URL(`./page/${name}`, import.meta.url));
 
-/** Reads the pages and bundles their scripts in memory. */
-export async function loadPages(): Promise<Pages> {
+/** Everything the web app serves besides its back end, by path. Bundled in memory. */
+export async function loadPages(): Promise<Map<string, StaticFile>> {
   const html = async (name: string): Promise<StaticFile> => ({
     type: 'text/html; charset=utf-8',
     body: await readFile(pageFile(name)),
   });
-  const [dashboard, terms, download, style, scripts] = await Promise.all([
+  const [dashboard, terms, download, assets] = await Promise.all([
     html('dashboard.html'),
     html('terms.html'),
     html('download.html'),
-    readFile(pageFile('kelvo.css')),
     build({
-      entryPoints: [pageFile('dashboard.ts')],
+      entryPoints: {
+        dashboard: pageFile('dashboard.ts'),
+        recorderWorklet: pageFile('capture/recorderWorklet.ts'),
+        kelvo: pageFile('styles/kelvo.css'),
+      },
       bundle: true,
       format: 'esm',
       target: 'chrome120',
@@ -41,11 +42,11 @@ export async function loadPages(): Promise<Pages> {
     ['/dashboard', dashboard],
     ['/terms', terms],
     ['/download', download],
-    ['/assets/kelvo.css', { type: 'text/css; charset=utf-8', body: style }],
   ]);
-  for (const file of scripts.outputFiles) {
-    const name = file.path.split(/[\\/]/).at(-1) ?? '';
-    pages.set(`/assets/${name}`, { type: 'text/javascript; charset=utf-8', body: file.contents });
+  for (const file of assets.outputFiles) {
+    const name = basename(file.path);
+    const type = extname(name) === '.css' ? 'text/css' : 'text/javascript';
+    pages.set(`/assets/${name}`, { type: `${type}; charset=utf-8`, body: file.contents });
   }
   return pages;
 }

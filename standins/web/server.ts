@@ -1,15 +1,28 @@
+import { readFile } from 'node:fs/promises';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 
 import { parseJson } from '../../src/shared/input.ts';
+import type { Account } from './accounts.ts';
 import { type BackEnd, createBackEnd } from './backEnd.ts';
-import { loadPages, type Pages } from './pages.ts';
+import { loadPages, type StaticFile } from './pages.ts';
 
 export interface WebStandinOptions {
   /** 0 takes any free one. */
   port: number;
   /** Keeps what the back end received over a restart. */
   recordsFile?: string;
+  /** A two-channel WAV that the page can play as a meeting: the far end, then the engineer. */
+  sampleMeeting?: string;
+  /** The model vendors whose answers are prepared ones just now, by the names people know. */
+  preparedVendors?: () => readonly string[];
+}
+
+/** What the page asks about the world around the program. */
+export interface StandinsInfo {
+  readonly accounts: readonly Account[];
+  readonly preparedVendors: readonly string[];
+  readonly sampleMeeting: boolean;
 }
 
 /** How the back end behaves towards the program. */
@@ -33,10 +46,13 @@ const MAX_BODY_BYTES = 16 * 1024 * 1024;
 
 /** The web app that the program's window shows, and the back end that the program talks to. */
 export async function startWebStandin(options: WebStandinOptions): Promise<WebStandin> {
-  const [backEnd, pages] = await Promise.all([
+  const { sampleMeeting, preparedVendors = () => [] } = options;
+  const [backEnd, pages, recording] = await Promise.all([
     createBackEnd(options.recordsFile ? { recordsFile: options.recordsFile } : {}),
     loadPages(),
+    sampleMeeting === undefined ? undefined : readFile(sampleMeeting),
   ]);
+  if (recording) pages.set('/sample/meeting.wav', { type: 'audio/wav', body: recording });
 
   const server = createServer((request, response) => {
     if (standin.availability === 'unreachable') {
@@ -52,11 +68,16 @@ export async function startWebStandin(options: WebStandinOptions): Promise<WebSt
   const answer = async (request: IncomingMessage, response: ServerResponse): Promise<void> => {
     const { pathname, searchParams } = new URL(request.url ?? '/', 'http://localhost');
     if (!pathname.startsWith('/api/')) {
-      sendPage(response, pages, pathname);
+      sendFile(response, pages.get(pathname));
       return;
     }
     if (pathname === '/api/standins') {
-      sendJson(response, 200, { accounts: backEnd.accounts });
+      const info: StandinsInfo = {
+        accounts: backEnd.accounts,
+        preparedVendors: preparedVendors(),
+        sampleMeeting: recording !== undefined,
+      };
+      sendJson(response, 200, info);
       return;
     }
     if (standin.availability === 'unavailable') {
@@ -99,8 +120,7 @@ export async function startWebStandin(options: WebStandinOptions): Promise<WebSt
   return standin;
 }
 
-function sendPage(response: ServerResponse, pages: Pages, path: string): void {
-  const file = pages.get(path);
+function sendFile(response: ServerResponse, file: StaticFile | undefined): void {
   if (!file) {
     response.writeHead(404, { 'content-type': 'text/plain; charset=utf-8' }).end('Not found');
     return;

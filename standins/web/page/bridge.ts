@@ -1,0 +1,54 @@
+import type {
+  BridgeMember,
+  MessageMember,
+  SubscriptionMember,
+} from '../../../src/bridge/members.ts';
+import { BRIDGE_NAME } from '../../../src/bridge/names.ts';
+import type { DESKTOP_BRIDGE } from '../../../src/bridge/table.ts';
+import { isRecord, textField } from '../../../src/shared/input.ts';
+
+type Lent<Member> = Member extends SubscriptionMember
+  ? (callback: (payload: unknown) => void) => () => void
+  : Member extends MessageMember
+    ? (...args: unknown[]) => void
+    : Member extends BridgeMember
+      ? (...args: unknown[]) => Promise<unknown>
+      : { readonly [Name in keyof Member]: Lent<Member[Name]> };
+
+/** What the program lends this page. */
+export type DesktopBridge = Lent<typeof DESKTOP_BRIDGE> & {
+  readonly isDesktop: true;
+  readonly platform: string;
+  readonly appVersion: string;
+};
+
+/** None when the page was opened in an ordinary browser. */
+export function findBridge(): DesktopBridge | undefined {
+  const lent = (globalThis as Record<string, unknown>)[BRIDGE_NAME];
+  return isRecord(lent) && lent['isDesktop'] === true
+    ? (lent as unknown as DesktopBridge)
+    : undefined;
+}
+
+/** The program has no handler for the operation: it is older than this page, or failed to start. */
+export class NotAvailable extends Error {
+  override name = 'NotAvailable';
+}
+
+/** The program's reply. An operation that it lacks, refuses or fails throws. */
+export async function call<Reply>(request: Promise<unknown>): Promise<Reply> {
+  let reply: unknown;
+  try {
+    reply = await request;
+  } catch (error) {
+    const text = error instanceof Error ? error.message : String(error);
+    if (/No handler registered/i.test(text)) throw new NotAvailable('Not available yet');
+    throw new Error(text.replace(/^Error invoking remote method '[^']*': (Error: )?/, ''), {
+      cause: error,
+    });
+  }
+  if (isRecord(reply) && reply['ok'] === false) {
+    throw new Error(textField(reply, 'error') ?? 'Kelvo could not do that.');
+  }
+  return reply as Reply;
+}

@@ -1,0 +1,74 @@
+import { CHANNELS, SAMPLE_RATE } from './format.ts';
+import type { MeetingSource } from './sources.ts';
+import { type AudioWindow, createWindowCutter, type WindowCutter } from './windowCutter.ts';
+
+export interface Capture extends Pick<WindowCutter, 'cut' | 'recent'> {
+  /** Hands on the last window, whatever its length, then lets the source go. */
+  stop(): Promise<void>;
+}
+
+export interface CaptureOptions {
+  readonly source: MeetingSource;
+  readonly windowMs: number;
+  readonly onWindow: (window: AudioWindow) => void;
+  /** How loud each channel is just now, from 0 to 1. */
+  readonly onLevels: (farEnd: number, microphone: number) => void;
+}
+
+/** Records both channels of a meeting until it is stopped. */
+export async function startCapture(options: CaptureOptions): Promise<Capture> {
+  const { source, windowMs, onWindow, onLevels } = options;
+  const context = new AudioContext({ sampleRate: SAMPLE_RATE });
+  try {
+    await context.audioWorklet.addModule('/assets/recorderWorklet.js');
+    await context.resume();
+  } catch (error) {
+    await context.close();
+    throw error;
+  }
+  const mixer = context.createChannelMerger(CHANNELS);
+  const recorder = new AudioWorkletNode(context, 'recorder', {
+    channelCount: CHANNELS,
+    channelCountMode: 'explicit',
+    channelInterpretation: 'discrete',
+  });
+  // Only what leads to the destination is run; the recorder's own output is silence.
+  mixer.connect(recorder).connect(context.destination);
+
+  const cutter = createWindowCutter({ windowMs, onWindow });
+  const drained = new Promise<void>((resolve) => {
+    recorder.port.addEventListener('message', ({ data }: MessageEvent<Int16Array | null>) => {
+      if (data === null) {
+        resolve();
+        return;
+      }
+      cutter.add(data);
+      onLevels(loudness(data, 0), loudness(data, 1));
+    });
+  });
+  recorder.port.start();
+  source.connect(context, mixer);
+
+  return {
+    cut: cutter.cut,
+    recent: cutter.recent,
+    async stop() {
+      recorder.port.postMessage('stop');
+      // An audio device that hangs must not keep what was gathered.
+      await Promise.race([drained, new Promise((resolve) => setTimeout(resolve, 2000))]);
+      cutter.cut();
+      source.stop();
+      await context.close();
+    },
+  };
+}
+
+/** The channel's mean level on a scale on which speech fills most of it. */
+function loudness(samples: Int16Array, channel: number): number {
+  let sum = 0;
+  for (let index = channel; index < samples.length; index += CHANNELS) {
+    sum += (samples[index] ?? 0) ** 2;
+  }
+  const level = Math.sqrt(sum / (samples.length / CHANNELS)) / 32768;
+  return Math.min(1, Math.max(0, 1 + Math.log10(Math.max(level, 1e-5)) / 2.5));
+}

@@ -1,0 +1,133 @@
+import { call, type DesktopBridge, NotAvailable } from '../bridge.ts';
+import { toBase64 } from './wav.ts';
+
+/** Where a meeting's sound comes from. */
+export interface MeetingSource {
+  /** Leads the far end to the mixer's first input, the engineer's microphone to its second. */
+  connect(context: AudioContext, mixer: ChannelMergerNode): void;
+  /** The shared picture as JPEG in base64, or none. */
+  frame(): Promise<string | undefined>;
+  /** Called once when the meeting's sound has ended by itself. */
+  onEnded?: () => void;
+  stop(): void;
+}
+
+/** Longest edge of a frame that is sent. */
+const MAX_FRAME_EDGE = 2048;
+
+/** The microphone, and the sound of the tab or screen that the engineer chooses to share. */
+export async function openSharedMeeting(bridge: DesktopBridge): Promise<MeetingSource> {
+  const microphone = await openMicrophone();
+  try {
+    const shared = await shareWithSound(bridge);
+    return sourceOf(microphone, shared);
+  } catch (error) {
+    microphone.getTracks().forEach((track) => track.stop());
+    throw error;
+  }
+}
+
+/** The microphone alone, for a meeting in a room. */
+export async function openRoom(): Promise<MeetingSource> {
+  return sourceOf(await openMicrophone(), undefined);
+}
+
+async function openMicrophone(): Promise<MediaStream> {
+  try {
+    return await navigator.mediaDevices.getUserMedia({
+      audio: { echoCancellation: true, noiseSuppression: true, autoGainControl: false },
+    });
+  } catch (error) {
+    throw new Error('Kelvo can’t hear your microphone. Allow it for this window and try again.', {
+      cause: error,
+    });
+  }
+}
+
+/** The program adds the system's sound to what is shared, where the system lets it. */
+async function shareWithSound(bridge: DesktopBridge): Promise<MediaStream> {
+  const ignoreAbsent = (error: unknown): void => {
+    if (!(error instanceof NotAvailable)) throw error;
+  };
+  await call(bridge.enableLoopbackAudio()).catch(ignoreAbsent);
+  let shared: MediaStream;
+  try {
+    shared = await navigator.mediaDevices.getDisplayMedia({ video: true, audio: true });
+  } catch (error) {
+    throw new Error(
+      'Nothing was shared, so the others could not be heard. Start again to choose.',
+      {
+        cause: error,
+      },
+    );
+  } finally {
+    await call(bridge.disableLoopbackAudio()).catch(ignoreAbsent);
+  }
+  if (shared.getAudioTracks().length > 0) return shared;
+  shared.getTracks().forEach((track) => track.stop());
+  throw new Error('The share came without sound. Start again and switch its sound on.');
+}
+
+function sourceOf(microphone: MediaStream, shared: MediaStream | undefined): MeetingSource {
+  const source: MeetingSource = {
+    connect(context, mixer) {
+      context.createMediaStreamSource(microphone).connect(mixer, 0, 1);
+      const [sound] = shared?.getAudioTracks() ?? [];
+      if (!sound) return;
+      context.createMediaStreamSource(new MediaStream([sound])).connect(mixer, 0, 0);
+      sound.addEventListener('ended', () => source.onEnded?.());
+    },
+    frame: pictureOf(shared),
+    stop() {
+      for (const stream of [microphone, shared])
+        stream?.getTracks().forEach((track) => track.stop());
+    },
+  };
+  return source;
+}
+
+function pictureOf(shared: MediaStream | undefined): () => Promise<string | undefined> {
+  const [track] = shared?.getVideoTracks() ?? [];
+  if (!track) return () => Promise.resolve(undefined);
+  const video = document.createElement('video');
+  video.muted = true;
+  video.srcObject = new MediaStream([track]);
+  const playing = video.play().catch(() => undefined);
+  return async () => {
+    await playing;
+    if (track.readyState !== 'live' || video.videoWidth === 0) return undefined;
+    const scale = Math.min(1, MAX_FRAME_EDGE / Math.max(video.videoWidth, video.videoHeight));
+    const canvas = new OffscreenCanvas(
+      Math.round(video.videoWidth * scale),
+      Math.round(video.videoHeight * scale),
+    );
+    canvas.getContext('2d')?.drawImage(video, 0, 0, canvas.width, canvas.height);
+    const picture = await canvas.convertToBlob({ type: 'image/jpeg', quality: 0.85 });
+    return toBase64(new Uint8Array(await picture.arrayBuffer()));
+  };
+}
+
+/** A recorded meeting of two channels, heard as it plays. */
+export async function openSampleMeeting(url: string): Promise<MeetingSource> {
+  const reply = await fetch(url);
+  if (!reply.ok) throw new Error('The sample meeting isn’t there.');
+  const file = await reply.arrayBuffer();
+  let player: AudioBufferSourceNode | undefined;
+  const source: MeetingSource = {
+    connect(context, mixer) {
+      void context.decodeAudioData(file).then((recording) => {
+        const splitter = context.createChannelSplitter(2);
+        player = new AudioBufferSourceNode(context, { buffer: recording });
+        player.connect(splitter);
+        splitter.connect(mixer, 0, 0);
+        splitter.connect(mixer, 1, 1);
+        player.connect(context.destination);
+        player.addEventListener('ended', () => source.onEnded?.());
+        player.start();
+      });
+    },
+    frame: () => Promise.resolve(undefined),
+    stop: () => player?.stop(),
+  };
+  return source;
+}

@@ -1,0 +1,35 @@
+import { CHANNELS, SAMPLE_RATE } from './format.ts';
+
+const HEADER_BYTES = 44;
+
+/** The interleaved samples as a 16-bit PCM WAV file, in base64. */
+export function wavBase64(samples: Int16Array): string {
+  const file = new Uint8Array(HEADER_BYTES + samples.length * 2);
+  const view = new DataView(file.buffer);
+  const text = (at: number, value: string): void => {
+    for (let index = 0; index < value.length; index++) file[at + index] = value.charCodeAt(index);
+  };
+  text(0, 'RIFF');
+  view.setUint32(4, file.length - 8, true);
+  text(8, 'WAVEfmt ');
+  view.setUint32(16, 16, true);
+  view.setUint16(20, 1, true);
+  view.setUint16(22, CHANNELS, true);
+  view.setUint32(24, SAMPLE_RATE, true);
+  view.setUint32(28, SAMPLE_RATE * CHANNELS * 2, true);
+  view.setUint16(32, CHANNELS * 2, true);
+  view.setUint16(34, 16, true);
+  text(36, 'data');
+  view.setUint32(40, samples.length * 2, true);
+  samples.forEach((sample, index) => view.setInt16(HEADER_BYTES + index * 2, sample, true));
+  return toBase64(file);
+}
+
+export function toBase64(bytes: Uint8Array): string {
+  const parts: string[] = [];
+  // A call takes only so many arguments.
+  for (let start = 0; start < bytes.length; start += 0x8000) {
+    parts.push(String.fromCharCode(...bytes.subarray(start, start + 0x8000)));
+  }
+  return btoa(parts.join(''));
+}

@@ -1,0 +1,66 @@
+import { CHANNELS, SAMPLE_RATE } from './format.ts';
+
+export interface AudioWindow {
+  /** Interleaved. */
+  readonly samples: Int16Array<ArrayBuffer>;
+  /** Epoch milliseconds of the first sample. */
+  readonly startMs: number;
+}
+
+export interface WindowCutter {
+  /** Takes what was recorded up to now. */
+  add(samples: Int16Array): void;
+  /** Hands on what has gathered, before the window is full. */
+  cut(): void;
+  /** The newest part of the window that is gathering, at most this long. */
+  recent(seconds: number): Int16Array<ArrayBuffer>;
+}
+
+/** A sample clock that is further off than this has missed a sleep of the machine. */
+const MAX_DRIFT_MS = 1000;
+
+const msOf = (samples: number): number => (samples / CHANNELS / SAMPLE_RATE) * 1000;
+
+/** Cuts a stream of samples into windows of one length, so that each sample is in exactly one. */
+export function createWindowCutter(options: {
+  windowMs: number;
+  onWindow: (window: AudioWindow) => void;
+  now?: () => number;
+}): WindowCutter {
+  const { windowMs, onWindow, now = Date.now } = options;
+  const length = Math.max(1, Math.round((windowMs / 1000) * SAMPLE_RATE)) * CHANNELS;
+  const gathered = new Int16Array(length);
+  let filled = 0;
+  let startMs: number | undefined;
+
+  const cut = (): void => {
+    if (filled === 0 || startMs === undefined) return;
+    const window = { samples: gathered.slice(0, filled), startMs };
+    startMs += msOf(filled);
+    filled = 0;
+    onWindow(window);
+  };
+
+  return {
+    add(samples) {
+      for (let taken = 0; taken < samples.length;) {
+        if (filled === 0) {
+          const measured = now() - msOf(samples.length - taken);
+          if (startMs === undefined || Math.abs(measured - startMs) > MAX_DRIFT_MS) {
+            startMs = measured;
+          }
+        }
+        const part = samples.subarray(taken, taken + length - filled);
+        gathered.set(part, filled);
+        filled += part.length;
+        taken += part.length;
+        if (filled === length) cut();
+      }
+    },
+    cut,
+    recent(seconds) {
+      const wanted = Math.round(seconds * SAMPLE_RATE) * CHANNELS;
+      return gathered.slice(Math.max(0, filled - wanted), filled);
+    },
+  };
+}

@@ -1,0 +1,12 @@
+import { call } from './bridge.ts';
+import type { PanelContext } from './panel.ts';
+import type { Meeting } from './transcripts.ts';
+
+/** Has the program draw the decisions, actions and topics from a meeting that is over. */
+export async function summarise(
+  { bridge, account }: PanelContext,
+  meeting: Pick<Meeting, 'id' | 'startedAt'>,
+): Promise<void> {
+  const startedAt = new Date(meeting.startedAt).toISOString();
+  await call(bridge.memory.enrichMeeting(account.id, meeting.id, account.name, { startedAt }));
+}

@@ -1,0 +1,81 @@
+import { isRecord, parseJson } from '../../../src/shared/input.ts';
+
+export interface Line {
+  /** Empty when nobody could tell. */
+  readonly speaker: string;
+  readonly text: string;
+  /** The engineer said it. */
+  readonly mine: boolean;
+  readonly atMs: number;
+  /** A name that the model gave and the voice contradicts. */
+  readonly withheld?: string;
+}
+
+/** What the program noticed in one part of a meeting. */
+export interface Notice {
+  readonly kind: 'topic' | 'question';
+  readonly text: string;
+}
+
+export interface Part {
+  readonly startMs: number;
+  readonly lines: readonly Line[];
+  readonly notice?: Notice;
+}
+
+export interface Meeting {
+  readonly id: string;
+  readonly startedAt: number;
+  endedAt?: number;
+  /** In the order in which they were spoken. */
+  readonly parts: Part[];
+}
+
+const MAX_MEETINGS = 30;
+
+/** This page's own copies of the latest transcripts: the program lends no operation that reads one. */
+export interface Transcripts {
+  /** Newest first. */
+  list(): Meeting[];
+  get(id: string): Meeting | undefined;
+  save(meeting: Meeting): void;
+}
+
+export function openTranscripts(userId: string, storage: Storage = localStorage): Transcripts {
+  const prefix = `kelvo.transcript.${userId}.`;
+  const get = (id: string): Meeting | undefined => {
+    const stored = parseJson(storage.getItem(prefix + id) ?? '');
+    return isRecord(stored) && Array.isArray(stored['parts'])
+      ? (stored as unknown as Meeting)
+      : undefined;
+  };
+  const list = (): Meeting[] =>
+    Object.keys(storage)
+      .filter((key) => key.startsWith(prefix))
+      .flatMap((key) => get(key.slice(prefix.length)) ?? [])
+      .toSorted((a, b) => b.startedAt - a.startedAt);
+  const forgetOldest = (): boolean => {
+    const oldest = list().at(-1);
+    if (oldest) storage.removeItem(prefix + oldest.id);
+    return oldest !== undefined;
+  };
+  return {
+    list,
+    get,
+    save(meeting) {
+      const text = JSON.stringify(meeting);
+      if (storage.getItem(prefix + meeting.id) === null && list().length >= MAX_MEETINGS) {
+        forgetOldest();
+      }
+      for (;;) {
+        try {
+          storage.setItem(prefix + meeting.id, text);
+          return;
+        } catch {
+          // Full: the program's memory keeps every meeting, this page the latest ones.
+          if (!forgetOldest()) return;
+        }
+      }
+    },
+  };
+}
