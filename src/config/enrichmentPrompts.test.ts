@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 
+import type { MeetingAnalysis } from '../memory/meetingAnalysis.ts';
 import { DEFAULT_BUNDLE } from './builtInBundle.ts';
 import { composeEnrichmentPrompts } from './enrichmentPrompts.ts';
 
@@ -31,12 +32,13 @@ test("the bundle's templates are used for both passes", () => {
     system: 'ANALYST',
     prompt: '# Full Transcript\n\nx\n\nOUT',
   });
-  const analysis = {
+  const analysis: MeetingAnalysis = {
     summary: '',
+    shortSummary: 'not shown',
     decisions: [{ decision: 'cache keys', context: 'load' }, { decision: 'ship' }],
     actions: [{ action: 'write it', owner: 'Ana', deadline: 'Friday' }],
     topics: [{ name: 'JWKS', summary: '' }],
-    openQuestions: ['who?', { text: 'when?' }],
+    openQuestions: [{ text: 'who?' }, { text: 'when?' }],
     nextSteps: [],
   };
   expect(own.enrichment({ analysis, projectMemory: '' })).toEqual({

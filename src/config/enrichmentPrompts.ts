@@ -1,15 +1,9 @@
+import {
+  type MeetingAnalysis,
+  normalizeTextItem,
+  type TextItem,
+} from '../memory/meetingAnalysis.ts';
 import type { ConfigBundle, PromptTemplate } from './configBundle.ts';
-
-/** What the prompt for new memory entries shows of a meeting's analysis. */
-export interface AnalysisInPrompt {
-  readonly summary: string;
-  readonly decisions: readonly { decision: string; context?: string | undefined }[];
-  readonly actions: readonly { action: string; owner: string; deadline?: string | undefined }[];
-  readonly topics: readonly { name: string; summary?: string | undefined }[];
-  /** Analyses of earlier versions hold plain texts. */
-  readonly openQuestions: readonly (string | { text: string })[];
-  readonly nextSteps: readonly (string | { text: string })[];
-}
 
 export interface PromptPair {
   readonly system: string;
@@ -25,7 +19,7 @@ export interface EnrichmentPrompts {
     readonly userName?: string | undefined;
   }): PromptPair;
   enrichment(input: {
-    readonly analysis: AnalysisInPrompt;
+    readonly analysis: MeetingAnalysis;
     readonly projectMemory: string;
   }): PromptPair;
 }
@@ -76,11 +70,12 @@ function participantsBlock(participants: readonly string[]): string {
   ].join('\n');
 }
 
-function analysisSummary(analysis: AnalysisInPrompt): string {
+/** The model left out what it liked from decisions, actions and topics. */
+function analysisSummary(analysis: MeetingAnalysis): string {
   const list = (heading: string, lines: readonly string[]) =>
     lines.length > 0 ? ['', heading, ...lines.map((line) => `- ${line}`)] : [];
-  const oneLine = (label: string, items: readonly (string | { text: string })[]) => {
-    const texts = items.map((item) => (typeof item === 'string' ? item : item.text));
+  const oneLine = (label: string, items: readonly TextItem[]) => {
+    const texts = items.map((item) => normalizeTextItem(item).text);
     return texts.length > 0 ? ['', `${label}: ${texts.join('; ')}`] : [];
   };
   return [
@@ -89,18 +84,20 @@ function analysisSummary(analysis: AnalysisInPrompt): string {
     `Summary: ${analysis.summary || '(none)'}`,
     ...list(
       'Decisions:',
-      analysis.decisions.map((item) => item.decision + (item.context ? ` (${item.context})` : '')),
+      analysis.decisions.map(
+        ({ decision = '', context }) => decision + (context ? ` (${context})` : ''),
+      ),
     ),
     ...list(
       'Actions:',
       analysis.actions.map(
-        ({ action, owner, deadline }) =>
+        ({ action = '', owner = '', deadline }) =>
           `${action} — owner: ${owner}${deadline ? `, due ${deadline}` : ''}`,
       ),
     ),
     ...list(
       'Topics:',
-      analysis.topics.map((topic) => topic.name + (topic.summary ? `: ${topic.summary}` : '')),
+      analysis.topics.map(({ name = '', summary }) => name + (summary ? `: ${summary}` : '')),
     ),
     ...oneLine('Open questions', analysis.openQuestions),
     ...oneLine('Next steps', analysis.nextSteps),
