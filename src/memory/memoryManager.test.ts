@@ -1,0 +1,129 @@
+import { mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { basename, join } from 'node:path';
+
+import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+
+import { startWebStandin, type WebStandin } from '../../standins/web/server.ts';
+import { createMemoryManager, type MemoryManager } from './memoryManager.ts';
+
+let userDataDir: string;
+let token: string | undefined;
+let manager: MemoryManager;
+const newManager = (webAppUrl = 'http://127.0.0.1:1') =>
+  createMemoryManager({ userDataDir, webAppUrl, getToken: () => token });
+beforeEach(() => {
+  userDataDir = mkdtempSync(join(tmpdir(), 'memory-manager-'));
+  manager = newManager();
+});
+afterEach(() => {
+  manager.stopAll();
+  rmSync(userDataDir, { recursive: true, force: true });
+});
+
+const folders = () => readdirSync(join(userDataDir, 'memory')).toSorted();
+
+describe('the partition of a user', () => {
+  it.each([
+    ['', 'Invalid userId: must be a non-empty string (got "")'],
+    [' \u00a0\ufeff\n', 'Invalid userId'],
+    ['<userId>', 'Placeholder userId rejected: "<userId>"'],
+    [' <some template> ', 'Placeholder'],
+    ['<>', 'Placeholder'],
+    ['_USER_ID_', 'Placeholder'],
+    ['_userId_', 'Placeholder'],
+  ])('is refused for %j at once, and nothing is created', (userId, message) => {
+    expect(() => void manager.forUser(userId)).toThrow(`[partitionGuard] ${message}`);
+    expect(readdirSync(userDataDir)).toEqual([]);
+  });
+
+  it.each([
+    ['clx2k9abc0001', 'clx2k9abc0001'],
+    ['a<b>', 'a_b_'],
+    ['mira@kelvo.example ✨😀', 'mira_kelvo_example____'],
+    ['x'.repeat(200), 'x'.repeat(120)],
+  ])('of %j lies in a folder of its name', async (userId, folder) => {
+    const partition = await manager.forUser(userId);
+    expect(partition.userId).toBe(userId);
+    expect(folders()).toEqual([folder]);
+    expect(await manager.forUser(userId)).toBe(partition);
+  });
+
+  it('is shared with nobody whose id maps to the same name, after a restart too', async () => {
+    const ids = ['a.b', 'a_b', 'a@b'];
+    const open = () => Promise.all(ids.map((id) => manager.forUser(id)));
+    const first = await open();
+    first.forEach(({ store }, n) => store.append({ recordType: 'note', userId: ids[n]! }));
+    expect(basename(first[0]!.dir)).toBe('a_b');
+    expect(basename(first[1]!.dir)).toMatch(/^a_b-[0-9a-f]{8}$/);
+    manager.stopAll();
+    manager = newManager();
+    const second = await Promise.all(ids.toReversed().map((id) => manager.forUser(id)));
+    expect(second.toReversed().map(({ dir }) => dir)).toEqual(first.map(({ dir }) => dir));
+    expect(second.map(({ store }) => store.readAll().map(({ userId }) => userId))).toEqual(
+      ids.toReversed().map((id) => [id]),
+    );
+  });
+
+  it('opens once what was in the way is gone', async () => {
+    const obstacle = join(userDataDir, 'memory');
+    writeFileSync(obstacle, '');
+    await expect(manager.forUser('u')).rejects.toThrow();
+    rmSync(obstacle);
+    expect((await manager.forUser('u')).store.count().total).toBe(0);
+  });
+});
+
+describe('the sync of partitions', () => {
+  let web: WebStandin;
+  beforeEach(async () => {
+    web = await startWebStandin({ port: 0 });
+    manager = newManager(web.url);
+  });
+  afterEach(() => web.close());
+
+  const note = (userId: string) => ({ recordType: 'note', userId, payload: userId });
+  const received = (userId: string) =>
+    web.backEnd.recordsOf(userId).map((record) => record['payload']);
+
+  it('never sends one user\u2019s records with the token of another', async () => {
+    const [mira, tomas] = web.backEnd.accounts.map(({ id }) => id) as [string, string];
+    const [miraToken, tomasToken] = web.backEnd.accounts.map((account) => account.token);
+    const first = await manager.forUser(mira);
+    first.store.append(note(mira));
+
+    token = miraToken;
+    await first.sync.drainAll();
+    first.store.append(note(mira));
+
+    // The other one signs in, and is named only later.
+    token = tomasToken;
+    expect(await first.sync.drainAll()).toEqual({ pushed: 0, failed: false });
+    const second = await manager.forUser(tomas);
+    second.store.append(note(tomas));
+    await Promise.all([first.sync.drainAll(), second.sync.drainAll()]);
+    expect([received(mira), received(tomas)]).toEqual([[mira], [tomas]]);
+
+    // Back again: what waited follows.
+    token = miraToken;
+    await manager.forUser(mira);
+    await Promise.all([first.sync.drainAll(), second.sync.drainAll()]);
+    expect([received(mira), received(tomas)]).toEqual([[mira, mira], [tomas]]);
+  });
+
+  it('takes up after a restart what the back end missed', async () => {
+    const { id, token: own } = web.backEnd.accounts[0]!;
+    token = own;
+    web.availability = 'unreachable';
+    const before = await manager.forUser(id);
+    for (let n = 0; n < 70; n++) before.store.append(note(id));
+    expect(await before.sync.drainAll()).toEqual({ pushed: 0, failed: true });
+    manager.stopAll();
+
+    manager = newManager(web.url);
+    web.availability = 'up';
+    const after = await manager.forUser(id);
+    expect(await after.sync.drainAll()).toEqual({ pushed: 70, failed: false });
+    expect(received(id)).toHaveLength(70);
+  });
+});

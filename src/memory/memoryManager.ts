@@ -1,0 +1,83 @@
+import { join } from 'node:path';
+
+import { backEndUrl } from '../shared/backEndUrl.ts';
+import type { TelemetrySink } from '../shared/telemetry.ts';
+import { type MemoryDb, openDatabase } from './database.ts';
+import { createLocalStore, type LocalStore } from './localStore.ts';
+import { partitionFolder } from './partitionFolder.ts';
+import { assertValidUserId } from './partitionGuard.ts';
+import { createSyncClient, type SyncClient } from './syncClient.ts';
+import { createSyncToken } from './syncToken.ts';
+import { createFetchTransport } from './syncTransport.ts';
+import { createTranscriptStore, type TranscriptStore } from './transcriptStore.ts';
+
+/** One user's open partition: a folder with a database, and what works on it. */
+export interface UserMemory {
+  readonly userId: string;
+  readonly dir: string;
+  readonly db: MemoryDb;
+  readonly store: LocalStore;
+  readonly transcripts: TranscriptStore;
+  readonly sync: SyncClient;
+  /** Stops the repeated sync. */
+  readonly stopSync: () => void;
+}
+
+export interface MemoryManager {
+  /**
+   * The user's partition, opened at the first call and kept. It becomes the only one that is synced,
+   * so call it for the user whom the page works for. Throws at once, before there is a promise, for
+   * an id that no user can have.
+   */
+  forUser(userId: string): Promise<UserMemory>;
+  /** Stops every repeated sync and forgets the partitions; their databases stay open. */
+  stopAll(): void;
+}
+
+export interface MemoryManagerOptions {
+  readonly userDataDir: string;
+  readonly webAppUrl: string;
+  readonly getToken: () => string | undefined;
+  readonly telemetry?: TelemetrySink | undefined;
+  /** Epoch milliseconds. */
+  readonly now?: () => number;
+}
+
+export function createMemoryManager(options: MemoryManagerOptions): MemoryManager {
+  const { userDataDir, webAppUrl, getToken, telemetry, now = Date.now } = options;
+  const syncUrl = backEndUrl(webAppUrl, '/api/desktop/memory/sync');
+  const syncToken = createSyncToken(getToken);
+  const partitions = new Map<string, UserMemory>();
+
+  function open(userId: string): UserMemory {
+    const dir = partitionFolder(join(userDataDir, 'memory'), userId);
+    const db = openDatabase(join(dir, 'store.db'));
+    const store = createLocalStore(db, { now });
+    const sync = createSyncClient({
+      store,
+      transport: createFetchTransport({ syncUrl, getToken: () => syncToken.tokenFor(userId) }),
+      onTrace: (trace) => void telemetry?.emit({ kind: 'memory_sync', userId, ...trace }),
+    });
+    const transcripts = createTranscriptStore(db);
+    return { userId, dir, db, store, transcripts, sync, stopSync: sync.start() };
+  }
+
+  async function partitionOf(userId: string): Promise<UserMemory> {
+    let partition = partitions.get(userId);
+    // A failed opening is not kept: the next call tries again.
+    if (!partition) partitions.set(userId, (partition = open(userId)));
+    return partition;
+  }
+
+  return {
+    forUser(userId) {
+      assertValidUserId(userId);
+      syncToken.userNamed(userId);
+      return partitionOf(userId);
+    },
+    stopAll() {
+      for (const partition of partitions.values()) partition.stopSync();
+      partitions.clear();
+    },
+  };
+}
