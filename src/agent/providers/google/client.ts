@@ -3,6 +3,7 @@ import type {
   FunctionCall,
   GenerateContentParameters,
   GenerateContentResponse,
+  GoogleGenAI,
 } from '@google/genai';
 
 import { maskedError } from '../../../shared/failureText.ts';
@@ -32,24 +33,28 @@ export interface GoogleModelsClient {
  * The vendor's client with failures that can be told apart: its own carry the raw reply as their
  * message and no code, and a refused prompt comes back as a good answer without any content.
  */
-export async function createGoogleClient(options: {
+export function createGoogleClient(options: {
   apiKey: string;
-  /** The vendor's own address unless given. */
+  /** Else `GOOGLE_GEMINI_BASE_URL`, else the vendor's own address. */
   baseUrl?: string | undefined;
-}): Promise<GoogleModelsClient> {
+}): GoogleModelsClient {
   const { apiKey, baseUrl } = options;
-  const { GoogleGenAI } = await import('@google/genai');
-  const { models } = new GoogleGenAI({
-    apiKey,
-    // Otherwise a variable of the vendor's other platform would decide where the key goes.
-    vertexai: false,
-    ...(baseUrl ? { httpOptions: { baseUrl } } : {}),
-  });
+  let made: GoogleGenAI | undefined;
+  const load = async (): Promise<GoogleGenAI> => {
+    const { GoogleGenAI: Client } = await import('@google/genai');
+    return new Client({
+      apiKey,
+      // Otherwise a variable of the vendor's other platform would decide where the key goes.
+      vertexai: false,
+      ...(baseUrl ? { httpOptions: { baseUrl } } : {}),
+    });
+  };
   return {
     models: {
       async generateContent(request) {
         try {
-          return readAnswer(await models.generateContent(request));
+          made ??= await load();
+          return readAnswer(await made.models.generateContent(request));
         } catch (failure) {
           throw readFailure(failure, apiKey);
         }

@@ -12,7 +12,7 @@ afterAll(() => server.close());
 afterEach(() => server.reset());
 
 const clientWith = (apiKey: string) => createGoogleClient({ apiKey, baseUrl: server.url });
-const client = await clientWith('key-of-the-test');
+const client = clientWith('key-of-the-test');
 
 test('a bare prompt goes out with the defaults and nothing else', async () => {
   server.script(geminiAnswer({ text: ' hello\n' }));
@@ -106,7 +106,7 @@ test('a call that hangs is given up after its time-out and not repeated', async 
 });
 
 test('a key that cannot stand in a header is never quoted', async () => {
-  const broken = await clientWith('secret-one\nsecret-two');
+  const broken = clientWith('secret-one\nsecret-two');
   const failure: unknown = await createGoogleCompleteFromClient(
     broken,
     'm',

@@ -7,7 +7,6 @@ import {
   type LlmComplete,
   type OnUsage,
 } from '../contracts.ts';
-import { lazyComplete } from '../lazyComplete.ts';
 import { createGoogleClient, type GoogleModelsClient } from './client.ts';
 import { normaliseGoogleError } from './errors.ts';
 import { buildThinkingConfig } from './thinking.ts';
@@ -24,15 +23,8 @@ export function createGoogleComplete(
   thinkingBudget?: number,
   timeoutMs?: number,
 ): LlmComplete {
-  return lazyComplete(apiKey, async () =>
-    createGoogleCompleteFromClient(
-      await createGoogleClient({ apiKey }),
-      model,
-      onUsage,
-      thinkingBudget,
-      timeoutMs,
-    ),
-  );
+  const client = createGoogleClient({ apiKey });
+  return createGoogleCompleteFromClient(client, model, onUsage, thinkingBudget, timeoutMs);
 }
 
 export function createGoogleCompleteFromClient(

@@ -1,0 +1,133 @@
+import type {
+  Content,
+  FunctionCallingConfigMode,
+  GenerateContentConfig,
+  ThinkingConfig,
+  ToolConfig,
+} from '@google/genai';
+
+import { failureText } from '../../../shared/failureText.ts';
+import { toGeminiFunctionDeclarations } from '../../tools/toGeminiFunctionDeclarations.ts';
+import type { ToolLoopRequest } from '../contracts.ts';
+import type { Conversation, ModelTurn } from '../toolLoop/conversation.ts';
+import type { GoogleModelsClient, GoogleResponse } from './client.ts';
+import { buildThinkingConfig } from './thinking.ts';
+import { normalizeGoogleUsage } from './usage.ts';
+
+interface GeminiTurn extends ModelTurn {
+  readonly response: GoogleResponse;
+}
+
+/** What bounds every request of a run. */
+export interface CallGuards {
+  readonly timeoutMs: number;
+  /** None leaves it to the model. */
+  readonly thinkingBudget: number | undefined;
+  readonly signal: AbortSignal;
+}
+
+export function createGeminiConversation(
+  client: GoogleModelsClient,
+  request: ToolLoopRequest,
+  guards: CallGuards,
+): Conversation<GeminiTurn> {
+  const contents: Content[] = [firstTurn(request)];
+  const head = headConfig(request);
+
+  /** Built for the very model that the request goes to: a fallback may take another setting. */
+  const withCallGuards = (config: GenerateContentConfig, model: string): GenerateContentConfig => ({
+    ...config,
+    httpOptions: { timeout: guards.timeoutMs },
+    abortSignal: guards.signal,
+    ...(guards.thinkingBudget === undefined
+      ? {}
+      : { thinkingConfig: buildThinkingConfig(model, guards.thinkingBudget) as ThinkingConfig }),
+  });
+
+  return {
+    async ask(model, force) {
+      const send = (config: GenerateContentConfig): Promise<GoogleResponse> =>
+        client.models.generateContent({ model, contents, config: withCallGuards(config, model) });
+      if (!force) return readTurn(await send(head));
+      const response = await send({ ...head, toolConfig: forcingConfig(force) }).catch(
+        (failure: unknown) => {
+          if (!head.cachedContent || !refusesToolConfig(failure)) throw failure;
+          // Then the prompt, which names the tool too, has to do.
+          return send(head);
+        },
+      );
+      return readTurn(response);
+    },
+
+    addReplies({ response, calls }, replies) {
+      contents.push(
+        echoOf(response) ?? {
+          role: response.candidates?.[0]?.content?.role ?? 'model',
+          parts: calls.map(({ name, args }) => ({ functionCall: { name, args } })),
+        },
+        {
+          role: 'user',
+          parts: replies.map((content, index) => {
+            const { id, name = '' } = response.functionCalls?.[index] ?? {};
+            return { functionResponse: { ...(id ? { id } : {}), name, response: { content } } };
+          }),
+        },
+      );
+    },
+
+    addDemand({ response, text }, tool) {
+      const prose = echoOf(response) ?? (text ? { role: 'model', parts: [{ text }] } : undefined);
+      if (prose) contents.push(prose);
+      const demand = `Deliver your final output now by calling the ${tool} tool.`;
+      contents.push({ role: 'user', parts: [{ text: demand }] });
+    },
+  };
+}
+
+/** The picture stays in the first turn, so that it belongs to what later requests share. */
+function firstTurn({ userPrompt, frame }: ToolLoopRequest): Content {
+  const parts: Content['parts'] = [{ text: userPrompt }];
+  if (frame) parts.push({ inlineData: { mimeType: frame.mediaType, data: frame.base64 } });
+  return { role: 'user', parts };
+}
+
+/** Instructions and tools, or the cache that already holds both. */
+function headConfig({
+  cachedContent,
+  systemPrompt,
+  tools,
+}: ToolLoopRequest): GenerateContentConfig {
+  if (cachedContent) return { cachedContent };
+  const functionDeclarations = toGeminiFunctionDeclarations(tools);
+  return {
+    ...(systemPrompt ? { systemInstruction: systemPrompt } : {}),
+    ...(functionDeclarations.length > 0 ? { tools: [{ functionDeclarations }] } : {}),
+  };
+}
+
+function forcingConfig(tool: string): ToolConfig {
+  const mode = 'ANY' as FunctionCallingConfigMode;
+  return { functionCallingConfig: { mode, allowedFunctionNames: [tool] } };
+}
+
+function refusesToolConfig(failure: unknown): boolean {
+  const text = failureText(failure);
+  return /cached.?content/i.test(text) && /tool_?config/i.test(text);
+}
+
+function readTurn(response: GoogleResponse): GeminiTurn {
+  const { text = '', functionCalls = [], usageMetadata } = response;
+  return {
+    response,
+    text,
+    calls: functionCalls.map(({ name = '', args = {} }) => ({ name, args })),
+    usage: normalizeGoogleUsage(usageMetadata),
+    promptTokens: usageMetadata?.promptTokenCount ?? 0,
+  };
+}
+
+/** The model's own turn, unchanged: newer models refuse one whose signatures of thought are gone. */
+function echoOf({ candidates }: GoogleResponse): Content | undefined {
+  const content = candidates?.[0]?.content;
+  return content?.parts?.length ? content : undefined;
+}

@@ -1,0 +1,173 @@
+import { envSwitch } from '../../../shared/env.ts';
+import { errorText } from '../../../shared/errors.ts';
+import { runTracesOn } from '../../../shared/runTraces.ts';
+import type { TelemetryEvent } from '../../../shared/telemetry.ts';
+import { cutText } from '../../../shared/text.ts';
+import { newRunId } from '../../telemetry/runId.ts';
+import type { ToolLoopRequest, ToolLoopUsage } from '../contracts.ts';
+import { estimateCostUsd } from '../pricing.ts';
+import type { ProviderId } from '../providerIds.ts';
+import type { ModelTurn, RequestedCall } from './conversation.ts';
+
+export interface ToolCallOutcome {
+  readonly ok: boolean;
+  readonly errorCode?: string | undefined;
+  readonly resultCount?: number | undefined;
+}
+
+export interface RunOutcome {
+  readonly model: string;
+  readonly numTurns: number;
+  readonly usage: ToolLoopUsage;
+  /** The terminal tool ran, whatever it made of what it was given. */
+  readonly terminalToolCalled: boolean;
+  /** The model was made to call it. */
+  readonly forcedAttempted: boolean;
+  /** The run used up its turns. */
+  readonly cappedOut: boolean;
+}
+
+export type RunReport = ReturnType<typeof createRunReport>;
+
+/**
+ * What one run tells: events without content for telemetry, and lines for the developer's console,
+ * which alone may show arguments and results.
+ */
+export function createRunReport(provider: ProviderId, request: ToolLoopRequest) {
+  const runId = request.runId ?? newRunId();
+  const role = request.role || undefined;
+  const startedAt = Date.now();
+  const isDebug = (): boolean => envSwitch(process.env, 'KELVO_SURFACE_DEBUG');
+  const trace = (line: string): void => console.log(`[live-surface] ${provider} ${line}`);
+
+  const emit = async (event: TelemetryEvent): Promise<void> => {
+    const present = Object.entries(event).filter(([, value]) => value !== undefined);
+    await request.telemetry?.emit(Object.fromEntries(present) as unknown as TelemetryEvent);
+  };
+
+  return {
+    async emitStart(effectiveMaxTurns: number): Promise<void> {
+      if (isDebug()) trace(`loop maxTurns=${request.maxTurns} (effective ${effectiveMaxTurns})`);
+      const { model } = request;
+      await emit({ kind: 'agent_run', runId, phase: 'start', provider, model, role });
+    },
+
+    gatherRetryLog(retry: number, failure: unknown): void {
+      if (!isDebug()) return;
+      trace(`model call transient error (retry ${retry}): ${cutText(errorText(failure), 160)}`);
+    },
+
+    async emitModelFallback(from: string | undefined, to: string): Promise<void> {
+      if (runTracesOn()) trace(`model '${from}' not found — falling back to built-in '${to}'`);
+      await emit({ kind: 'model_fallback', runId, provider, fromModel: from, toModel: to });
+    },
+
+    async emitTurnTrace(turnIndex: number, turn: ModelTurn, durationMs: number): Promise<void> {
+      const { calls, promptTokens, usage } = turn;
+      if (calls.length > 0 && isDebug()) {
+        trace(`gather turn ${turnIndex} tool_calls: ${calls.map(({ name }) => name).join(', ')}`);
+      }
+      await emit({
+        kind: 'gather_turn',
+        runId,
+        turnIndex,
+        promptTokens,
+        cachedTokens: usage.cacheReadInputTokens ?? 0,
+        outputTokens: usage.outputTokens,
+        reasoningTokens: usage.reasoningTokens,
+        durationMs,
+      });
+    },
+
+    logCall({ name, args }: RequestedCall): void {
+      if (runTracesOn()) trace(`tool → ${name}(${summarizeToolArgs(args)})`);
+    },
+
+    logResult({ name }: RequestedCall, reply: string, outcome: ToolCallOutcome): void {
+      if (!runTracesOn()) return;
+      const { resultCount = '?', errorCode } = outcome;
+      const shown = cutText(reply.replace(/\s+/g, ' '), isDebug() ? 2000 : 80);
+      trace(`tool ← ${name} [${resultCount} hit(s)${errorCode ? `, ${errorCode}` : ''}]: ${shown}`);
+    },
+
+    async emitToolTrace(
+      tool: string,
+      turnIndex: number,
+      durationMs: number,
+      { ok, errorCode, resultCount }: ToolCallOutcome,
+    ): Promise<void> {
+      await emit({
+        kind: 'tool_call',
+        runId,
+        tool,
+        ok,
+        durationMs,
+        turnIndex,
+        errorCode: errorCode || undefined,
+        resultCount,
+      });
+    },
+
+    async emitSuccess({ model, numTurns, usage, ...outcome }: RunOutcome): Promise<void> {
+      await emit({
+        kind: 'agent_run',
+        runId,
+        phase: 'end',
+        provider,
+        role,
+        ok: true,
+        model,
+        durationMs: Date.now() - startedAt,
+        numTurns,
+        inputTokens: usage.inputTokens,
+        outputTokens: usage.outputTokens,
+        reasoningTokens: usage.reasoningTokens,
+        stopReason: stopReasonOf(outcome),
+        cardEmitted: outcome.terminalToolCalled,
+        cacheReadInputTokens: usage.cacheReadInputTokens,
+        estimatedCostUsd: estimateCostUsd(provider, model, usage),
+      });
+    },
+
+    logFailure(failure: unknown, numTurns: number): void {
+      const { status = 'n/a', code = 'n/a' } = Object(failure) as Record<string, unknown>;
+      const type = failure instanceof Error ? failure.constructor.name : typeof failure;
+      console.error(
+        `[live-surface] ${provider} loop error: type=${type} status=${String(status)} code=${String(code)} durationMs=${Date.now() - startedAt} turns=${numTurns} msg=${errorText(failure)}`,
+      );
+    },
+
+    async emitFailure(errorCode: 'TIMEOUT' | 'API_ERROR'): Promise<void> {
+      const durationMs = Date.now() - startedAt;
+      await emit({
+        kind: 'agent_run',
+        runId,
+        phase: 'end',
+        provider,
+        role,
+        ok: false,
+        durationMs,
+        errorCode,
+      });
+    },
+  };
+}
+
+function stopReasonOf({
+  terminalToolCalled,
+  forcedAttempted,
+  cappedOut,
+}: Omit<RunOutcome, 'model' | 'numTurns' | 'usage'>) {
+  if (terminalToolCalled) return forcedAttempted ? 'forced_emit' : 'natural_emit';
+  return cappedOut ? 'capped_no_card' : 'no_card';
+}
+
+/** `key:value, …` with long values cut, for the console. */
+export function summarizeToolArgs(args: Readonly<Record<string, unknown>>): string {
+  return Object.entries(args)
+    .map(([key, value]) => {
+      const text = typeof value === 'string' ? value : (JSON.stringify(value) ?? '');
+      return `${key}:${text.length > 40 ? `${cutText(text, 40)}…` : text}`;
+    })
+    .join(', ');
+}
