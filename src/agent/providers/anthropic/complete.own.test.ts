@@ -1,0 +1,73 @@
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+
+import { anthropicAnswer, anthropicFailures } from '../../../../standins/models/anthropic.ts';
+import {
+  type ScriptedServer,
+  startScriptedServer,
+} from '../../../../standins/models/scriptedServer.ts';
+import { classifyLlmError } from '../../../shared/llmErrors.ts';
+import { createAnthropicComplete } from './complete.ts';
+
+let server: ScriptedServer;
+beforeAll(async () => {
+  server = await startScriptedServer({
+    usually: () =>
+      anthropicAnswer({
+        text: 'hello',
+        calls: [{ name: 'none' }],
+        usage: { input: 12, cached: 2, output: 3 },
+      }),
+  });
+  // Where the vendor's client looks for its address.
+  vi.stubEnv('ANTHROPIC_BASE_URL', server.url);
+});
+afterAll(() => server.close());
+beforeEach(() => server.reset());
+
+test('a call with everything, and one with only a prompt', async () => {
+  const onUsage = vi.fn();
+  const complete = createAnthropicComplete('the-key', 'claude-opus-4-8', onUsage);
+  const schema = { type: 'object' };
+  const jsonSchema = { name: 'verdict', schema };
+  // More tokens than the client allows without an explicit time-out.
+  const maxTokens = 64_000;
+  const text = await complete({
+    system: 'Be brief',
+    prompt: 'hi',
+    maxTokens,
+    temperature: 0,
+    jsonSchema,
+  });
+  expect(text).toBe('hello');
+  expect(onUsage.mock.calls).toEqual([
+    [{ inputTokens: 10, outputTokens: 3, cacheReadInputTokens: 2, cacheCreationInputTokens: 0 }],
+  ]);
+  await complete({ system: '', prompt: 'hi' });
+  const messages = [{ role: 'user', content: 'hi' }];
+  expect(server.requests.map(({ json }) => json as object)).toEqual([
+    {
+      model: 'claude-opus-4-8',
+      max_tokens: maxTokens,
+      system: 'Be brief',
+      messages,
+      output_config: { format: { type: 'json_schema', schema } },
+    },
+    { model: 'claude-opus-4-8', max_tokens: 4000, messages },
+  ]);
+  expect(server.requests[0]?.headers.authorization).toBe('Bearer the-key');
+});
+
+test.each([
+  ['AUTH', anthropicFailures.invalidKey()],
+  ['CREDITS', anthropicFailures.outOfCredits()],
+  ['RATE_LIMIT', anthropicFailures.rateLimited()],
+  ['MODEL', anthropicFailures.unknownModel('claude-x')],
+  ['OVERLOADED', anthropicFailures.overloaded()],
+  ['ERROR', anthropicFailures.internal()],
+])('one request for a failure of class %s', async (code, reply) => {
+  server.script(reply);
+  const complete = createAnthropicComplete('the-key', 'claude-x');
+  const failure = await complete({ prompt: 'hi' }).catch((error: unknown) => error);
+  expect(classifyLlmError(failure)).toBe(code);
+  expect(server.requests).toHaveLength(1);
+});

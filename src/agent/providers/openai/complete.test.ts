@@ -1,0 +1,121 @@
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+
+import {
+  openaiAnswer,
+  openaiFailedResponse,
+  openaiFailures,
+  openaiRefusal,
+} from '../../../../standins/models/openai.ts';
+import {
+  DROP,
+  type ScriptedServer,
+  startScriptedServer,
+} from '../../../../standins/models/scriptedServer.ts';
+import { classifyLlmError } from '../../../shared/llmErrors.ts';
+import { isTransientNetworkError } from '../../../shared/transientRetry.ts';
+import type { LlmComplete } from '../contracts.ts';
+import { createOpenAIClient } from './client.ts';
+import { createOpenAICompleteFromClient, type OpenAICompleteOptions } from './complete.ts';
+
+let server: ScriptedServer;
+beforeAll(async () => {
+  server = await startScriptedServer({ usually: () => openaiAnswer({ text: 'fine' }) });
+});
+afterAll(() => server.close());
+beforeEach(() => server.reset());
+
+async function complete(options?: OpenAICompleteOptions): Promise<LlmComplete> {
+  const client = await createOpenAIClient({ apiKey: 'k', baseURL: `${server.url}/v1` });
+  return createOpenAICompleteFromClient(client, 'gpt-5.6-luna', options);
+}
+
+const bodies = () => server.requests.map(({ json }) => json as Record<string, unknown>);
+
+test('a call with everything, and one with only a prompt', async () => {
+  const schema = { type: 'object', properties: {} };
+  const full = await complete({ serviceTier: 'flex', reasoningEffort: 'low' });
+  const jsonSchema = { name: 'verdict', schema };
+  await full({ system: 'Be brief', prompt: 'hi', maxTokens: 50, temperature: 0, jsonSchema });
+  const bare = await complete();
+  expect(await bare({ system: ' ', prompt: 'hi' })).toBe('fine');
+  expect(bodies()).toEqual([
+    {
+      model: 'gpt-5.6-luna',
+      instructions: 'Be brief',
+      input: 'hi',
+      max_output_tokens: 50,
+      temperature: 0,
+      prompt_cache_key: expect.stringMatching(/^kelvo:[0-9a-f]{16}$/),
+      service_tier: 'flex',
+      reasoning: { effort: 'low' },
+      text: { format: { type: 'json_schema', name: 'verdict', schema, strict: true } },
+    },
+    {
+      model: 'gpt-5.6-luna',
+      instructions: ' ',
+      input: 'hi',
+      max_output_tokens: 4000,
+      temperature: 0.1,
+    },
+  ]);
+});
+
+test('a model that refuses a temperature is asked once more without', async () => {
+  server.script(openaiFailures.temperature());
+  expect(await (await complete())({ prompt: 'hi' })).toBe('fine');
+  const [first, second, ...more] = bodies();
+  expect(first).toEqual({ ...second, temperature: 0.1 });
+  expect(more).toEqual([]);
+});
+
+test('a flex call without room goes to the standard tier once', async () => {
+  const flex = await complete({ serviceTier: 'flex' });
+  server.script(openaiFailures.rateLimited());
+  expect(await flex({ prompt: 'hi' })).toBe('fine');
+  expect(bodies().map((body) => body['service_tier'])).toEqual(['flex', undefined]);
+  server.script(openaiFailures.rateLimited(), openaiFailures.rateLimited());
+  await expect(flex({ prompt: 'hi' })).rejects.toThrow('429 rate limit exceeded');
+  expect(bodies()).toHaveLength(4);
+});
+
+test.each([
+  ['AUTH', openaiFailures.invalidKey()],
+  ['CREDITS', openaiFailures.outOfCredits()],
+  ['MODEL', openaiFailures.unknownModel('gpt-x')],
+  ['OVERLOADED', openaiFailures.overloaded()],
+  ['OVERLOADED', openaiFailures.internal()],
+  ['RATE_LIMIT', openaiFailures.rateLimited()],
+  ['RATE_LIMIT', paymentAdvice()],
+  ['RATE_LIMIT', openaiFailedResponse('rate_limit_exceeded', 'Rate limit reached')],
+])('one request for a failure of class %s', async (code, reply) => {
+  server.script(reply);
+  const failure = await (await complete())({ prompt: 'hi' }).catch((error: unknown) => error);
+  expect(classifyLlmError(failure)).toBe(code);
+  expect(server.requests).toHaveLength(1);
+});
+
+/** A rate limit's text goes on like this for accounts without a payment method. */
+function paymentAdvice() {
+  const reply = openaiFailures.rateLimited();
+  const { error } = reply.body as { error: { message: string } };
+  const advice = ' You can increase your rate limit by adding a payment method to your account.';
+  return { ...reply, body: { error: { ...error, message: error.message + advice } } };
+}
+
+test.each([
+  [
+    'OpenAI refused the request (structured-output refusal): I will not',
+    openaiRefusal('I will not'),
+  ],
+  ['The model broke down', openaiFailedResponse('server_error', 'The model broke down')],
+])('a good status with a bad end: %s', async (message, reply) => {
+  server.script(reply);
+  await expect((await complete())({ prompt: 'hi' })).rejects.toThrow(message);
+});
+
+test('a broken connection can be told from every other failure', async () => {
+  server.script(DROP);
+  const failure = await (await complete())({ prompt: 'hi' }).catch((error: unknown) => error);
+  expect(isTransientNetworkError(failure)).toBe(true);
+  expect(server.requests).toHaveLength(1);
+});

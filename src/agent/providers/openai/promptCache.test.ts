@@ -1,0 +1,19 @@
+import { expect, test } from 'vitest';
+
+import { estimateCachePrefix, promptCacheKeyForSystem } from './promptCache.ts';
+
+test('one key for each system prompt', () => {
+  // The digest of the text's UTF-8 bytes, as `printf 'Größe' | sha1sum` gives it.
+  expect(promptCacheKeyForSystem('Größe')).toBe('kelvo:d9130ae841c9772e');
+  expect(promptCacheKeyForSystem('Größe ')).not.toBe(promptCacheKeyForSystem('Größe'));
+  expect(promptCacheKeyForSystem(' \n')).toBeUndefined();
+});
+
+test.each([
+  [undefined, undefined, 0, false],
+  [' 12345 ', '', 2, false],
+  ['a'.repeat(4092), undefined, 1023, false],
+  ['a'.repeat(2000), 'b'.repeat(2100), 1025, true],
+])('cacheable prefix', (system, head, stablePrefixTokens, clearsFloor) => {
+  expect(estimateCachePrefix(system, head)).toMatchObject({ stablePrefixTokens, clearsFloor });
+});
