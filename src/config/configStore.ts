@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 
 import { hasCompiledPricing } from '../agent/providers/pricing.ts';
+import { backEndUrl } from '../shared/backEndUrl.ts';
 import { clampTimerMs } from '../shared/env.ts';
 import { errorText } from '../shared/errors.ts';
 import { DEFAULT_BUNDLE } from './builtInBundle.ts';
@@ -130,7 +131,7 @@ export interface DefaultConfigStoreOptions extends Pick<
 
 export function createDefaultConfigStore(options: DefaultConfigStoreOptions): ConfigStore {
   const { userDataDir, webAppUrl, getToken, appVersion, onEffectiveChange, log } = options;
-  const url = `${webAppUrl.replace(/\/$/, '')}/api/desktop/config-bundle`;
+  const url = backEndUrl(webAppUrl, '/api/desktop/config-bundle');
   return createConfigStore({
     persistence: fileBundlePersistence(join(userDataDir, 'config', 'bundle.json')),
     fetcher: httpBundleFetcher({ url, getToken, appVersion }),

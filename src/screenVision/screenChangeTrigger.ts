@@ -1,0 +1,57 @@
+export type ScreenChangeReason =
+  | 'no_frame'
+  | 'not_settled'
+  | 'no_change'
+  | 'duplicate'
+  | 'ceiling'
+  | 'fired';
+
+export interface ScreenChangeDecision {
+  readonly fire: boolean;
+  readonly reason: ScreenChangeReason;
+}
+
+/** Says when the shared screen has settled into a view that wasn't there before. */
+export interface ScreenChangeTrigger {
+  /** Takes one look at the screen: the frame's hash, or null when there was none. */
+  observe(frameHash: string | null): ScreenChangeDecision;
+  /** Begins a new meeting. */
+  reset(): void;
+}
+
+/**
+ * Scrolling, video and typing change a screen all the time, and each false alarm costs a gather. So
+ * a view counts once it has changed and then stood still for one look, and only once in a meeting.
+ */
+export function createScreenChangeTrigger({
+  maxFiresPerSession = Infinity,
+}: { maxFiresPerSession?: number | undefined } = {}): ScreenChangeTrigger {
+  let previous: string | null = null;
+  let beforePrevious: string | null = null;
+  const firedOn = new Set<string>();
+
+  const judge = (hash: string | null): ScreenChangeReason => {
+    if (hash === null) return 'no_frame';
+    if (hash !== previous) return 'not_settled';
+    if (beforePrevious === null || beforePrevious === hash) return 'no_change';
+    if (firedOn.has(hash)) return 'duplicate';
+    if (firedOn.size >= maxFiresPerSession) return 'ceiling';
+    return 'fired';
+  };
+
+  return {
+    observe(hash) {
+      const reason = judge(hash);
+      const fire = reason === 'fired';
+      if (fire && hash !== null) firedOn.add(hash);
+      beforePrevious = previous;
+      previous = hash;
+      return { fire, reason };
+    },
+    reset() {
+      previous = null;
+      beforePrevious = null;
+      firedOn.clear();
+    },
+  };
+}
