@@ -1,0 +1,78 @@
+import { fork } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtemp, readFile, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+
+import { build } from 'esbuild';
+
+import type { Report } from '../report.ts';
+import { openSettings } from './killedWriter.ts';
+
+const FOLDERS = 4;
+const KILLS_IN_EACH = 50;
+/** Several writes of each file fall into it. */
+const LONGEST_LIFE_MS = 40;
+
+/** Kills processes at random moments of their writes, and looks at what the next start finds. */
+export async function benchKills(report: Report): Promise<void> {
+  const root = await mkdtemp(join(tmpdir(), 'kelvo-kills-'));
+  try {
+    // Plain JavaScript starts many times faster than what is compiled at each start.
+    const writer = join(root, 'writer.mjs');
+    await build({
+      entryPoints: [join(import.meta.dirname, 'killedWriter.ts')],
+      outfile: writer,
+      bundle: true,
+      platform: 'node',
+      format: 'esm',
+    });
+    const broken = await Promise.all(
+      Array.from({ length: FOLDERS }, (_, index) => brokenIn(join(root, `${index}`), writer)),
+    );
+    report(
+      'kills.broken',
+      broken.reduce((sum, count) => sum + count, 0),
+      'files',
+    );
+  } finally {
+    await rm(root, { recursive: true, force: true });
+  }
+}
+
+/** One process after the other goes on over the files that the killed one left. */
+async function brokenIn(folder: string, writer: string): Promise<number> {
+  let broken = 0;
+  let settings = await openSettings(folder);
+  await Promise.all(Object.values(settings).map((setting) => setting.write(0)));
+  let first = 1;
+  for (let kill = 0; kill < KILLS_IN_EACH; kill += 1) {
+    const log = join(folder, `${kill}.log`);
+    await killWriter(writer, [folder, log, String(first)]);
+    const lastWrites = new Map<string, number>();
+    for (const line of (await readFile(log, 'utf8')).split('\n')) {
+      const [name, number] = line.split(':');
+      if (name && number) lastWrites.set(name, Number(number));
+    }
+    const before = settings;
+    settings = await openSettings(folder);
+    for (const [name, setting] of Object.entries(settings)) {
+      const last = lastWrites.get(name);
+      const old = last === undefined ? before[name]?.read() : setting.contentOf(last);
+      const underWay = setting.contentOf((last ?? first - 1) + 1);
+      if (setting.read() !== old && setting.read() !== underWay) broken += 1;
+    }
+    first = Math.max(first, ...lastWrites.values()) + 2;
+  }
+  return broken;
+}
+
+async function killWriter(script: string, args: readonly string[]): Promise<void> {
+  const writer = fork(script, args, { execArgv: [] });
+  const exit = once(writer, 'exit');
+  await Promise.race([once(writer, 'message'), exit]);
+  await sleep(Math.random() * LONGEST_LIFE_MS);
+  writer.kill('SIGKILL');
+  await exit;
+}
