@@ -52,11 +52,20 @@ export function createGoogleClient(options: {
   return {
     models: {
       async generateContent(request) {
+        const { config } = request;
+        // The vendor's client leaves a listener on every signal that it gets.
+        const call = new AbortController();
+        const abort = (): void => call.abort();
+        config?.abortSignal?.addEventListener('abort', abort);
+        if (config?.abortSignal?.aborted) abort();
         try {
           made ??= await load();
-          return readAnswer(await made.models.generateContent(request));
+          const own = { ...request, config: { ...config, abortSignal: call.signal } };
+          return readAnswer(await made.models.generateContent(own));
         } catch (failure) {
           throw readFailure(failure, apiKey);
+        } finally {
+          config?.abortSignal?.removeEventListener('abort', abort);
         }
       },
     },

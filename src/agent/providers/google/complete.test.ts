@@ -1,3 +1,5 @@
+import { getEventListeners } from 'node:events';
+
 import { afterAll, afterEach, expect, test } from 'vitest';
 
 import { geminiAnswer, geminiBlocked, geminiFailures } from '../../../../standins/models/gemini.ts';
@@ -103,6 +105,23 @@ test('a call that hangs is given up after its time-out and not repeated', async 
   const failure: unknown = await complete({ prompt: 'hi' }).catch((error: unknown) => error);
   expect(classifyLlmError(failure)).toBe('TIMEOUT');
   expect(server.requests).toHaveLength(1);
+});
+
+test("a run's signal ends a call and keeps nothing of it", async () => {
+  server.script(geminiAnswer({ text: 'ok' }), HANG);
+  const run = new AbortController();
+  const ask = () =>
+    client.models.generateContent({
+      model: 'm',
+      contents: 'hi',
+      config: { abortSignal: run.signal },
+    });
+  expect((await ask()).text).toBe('ok');
+  expect(getEventListeners(run.signal, 'abort')).toHaveLength(0);
+  const hanging = ask();
+  setTimeout(() => run.abort(), 20);
+  await expect(hanging).rejects.toThrow(/aborted/);
+  await expect(ask()).rejects.toThrow(/aborted/);
 });
 
 test('a key that cannot stand in a header is never quoted', async () => {
