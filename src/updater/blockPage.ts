@@ -1,0 +1,52 @@
+import { escapeHtml } from '../shared/html.ts';
+import { PRODUCT_DOMAIN } from './downloadHosts.ts';
+import type { BlockState } from './updateController.ts';
+
+/** Begins the addresses by which the page, which runs no script, says what was clicked. */
+export const BLOCK_ACTION_PREFIX = 'kelvo-update://';
+
+/** The page that takes the place of a program too old to be used. */
+export function renderBlockHtml(state: BlockState, currentVersion: string): string {
+  const { readyVersion } = state;
+  const next =
+    readyVersion === undefined
+      ? 'The new version is downloading in the background.'
+      : `Version ${escapeHtml(readyVersion)} is ready — restarting takes a few seconds.`;
+  const restart =
+    readyVersion === undefined
+      ? '<span class="primary waiting">Downloading update…</span>'
+      : `<a class="primary" href="${BLOCK_ACTION_PREFIX}restart">Restart to update</a>`;
+  return `<!doctype html>
+<html lang="en">
+<meta charset="utf-8">
+<meta http-equiv="Content-Security-Policy" content="default-src 'none'; style-src 'unsafe-inline'">
+<title>Update required</title>
+<style>
+  :root { color-scheme: light dark; --back: #f8fafc; --text: #0f172a; --soft: #475569;
+    --accent: #0369a1; --on-accent: #ffffff; }
+  @media (prefers-color-scheme: dark) {
+    :root { --back: #0f172a; --text: #e2e8f0; --soft: #94a3b8; --accent: #38bdf8;
+      --on-accent: #082f49; }
+  }
+  body { margin: 0; min-height: 100vh; display: grid; place-items: center; padding: 2rem;
+    box-sizing: border-box; background: var(--back); color: var(--text);
+    font: 16px/1.5 system-ui, sans-serif; }
+  main { max-width: 24rem; display: grid; gap: 1rem; justify-items: center; text-align: center; }
+  h1 { margin: 0; font-size: 1.5rem; font-weight: 600; }
+  p { margin: 0 0 .5rem; color: var(--soft); }
+  a { color: var(--accent); }
+  a:focus-visible { outline: 3px solid var(--text); outline-offset: 3px; }
+  .primary { padding: .6rem 1.6rem; border-radius: .6rem; font-weight: 600;
+    text-decoration: none; background: var(--accent); color: var(--on-accent); }
+  .waiting { opacity: .6; }
+  .quit { font-size: .85rem; color: var(--soft); }
+</style>
+<main>
+  <h1>Update required</h1>
+  <p>KELVO ${escapeHtml(currentVersion)} is no longer supported. ${next}</p>
+  ${restart}
+  <a href="${BLOCK_ACTION_PREFIX}download">Download from ${escapeHtml(PRODUCT_DOMAIN)}</a>
+  <a class="quit" href="${BLOCK_ACTION_PREFIX}quit">Quit KELVO</a>
+</main>
+</html>`;
+}

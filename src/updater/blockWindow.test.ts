@@ -1,0 +1,77 @@
+import type { BrowserWindowConstructorOptions } from 'electron';
+import { expect, test } from 'vitest';
+
+import type { ShellNavigation, ShellWindow } from '../shell/types.ts';
+import { createBlockWindowPresenter } from './blockWindow.ts';
+import { FALLBACK_DOWNLOAD_URL } from './downloadHosts.ts';
+
+function setUp(mainWindow?: ShellWindow) {
+  const events: string[] = [];
+  const created: BrowserWindowConstructorOptions[] = [];
+  const pages: string[] = [];
+  let navigate: (navigation: ShellNavigation) => void = () => undefined;
+  const window = {
+    isDestroyed: () => false,
+    once: () => undefined,
+    loadURL: async (url: string) => void pages.push(decodeURIComponent(url)),
+    webContents: {
+      setWindowOpenHandler: () => undefined,
+      on: (_event: string, listener: typeof navigate) => void (navigate = listener),
+    },
+  } as unknown as ShellWindow;
+  const showBlock = createBlockWindowPresenter({
+    shell: {
+      createWindow: (options) => {
+        created.push(options);
+        return window;
+      },
+      openExternal: async (url) => void events.push(url),
+      app: { quit: () => void events.push('quit') },
+    },
+    getWindow: () => mainWindow,
+    currentVersion: '1.0.0-<b>',
+    onRestart: () => void events.push('restart'),
+  });
+  const click = (url: string) =>
+    navigate({ url, preventDefault: () => void events.push(`stopped ${url}`) });
+  return { showBlock, events, created, pages, click };
+}
+
+test('covers the main window and always shows the newest state', () => {
+  const mainWindow = {
+    isDestroyed: () => false,
+    getBounds: () => ({ x: 10, y: 20, width: 1200, height: 800 }),
+  } as ShellWindow;
+  const { showBlock, created, pages } = setUp(mainWindow);
+  showBlock({ downloadUrl: '', readyVersion: undefined });
+  showBlock({ downloadUrl: '', readyVersion: '2.0.0' });
+  expect(created).toHaveLength(1);
+  expect(created[0]).toMatchObject({
+    parent: mainWindow,
+    modal: true,
+    closable: false,
+    x: 10,
+    width: 1200,
+  });
+  expect(pages[0]).toContain('KELVO 1.0.0-&#60;b&#62; is no longer supported. The new version is');
+  expect(pages[0]).not.toContain('kelvo-update://restart');
+  expect(pages[1]).toContain('Version 2.0.0 is ready');
+  expect(pages[1]).toContain('href="kelvo-update://restart"');
+});
+
+test("does what its links say, and opens no address but the product's own", () => {
+  const { showBlock, events, created, click } = setUp();
+  showBlock({ downloadUrl: 'https://evil.example/', readyVersion: '2.0.0' });
+  expect(created[0]).toMatchObject({ width: 520, height: 420 });
+  click('kelvo-update://restart/');
+  click('kelvo-update://download');
+  click('kelvo-update://quit');
+  click('kelvo-update://format-disk');
+  click('https://elsewhere.example/');
+  expect(events.filter((event) => !event.startsWith('stopped'))).toEqual([
+    'restart',
+    FALLBACK_DOWNLOAD_URL,
+    'quit',
+  ]);
+  expect(events.filter((event) => event.startsWith('stopped'))).toHaveLength(4);
+});

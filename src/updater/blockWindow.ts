@@ -1,0 +1,68 @@
+import type { BrowserWindow } from 'electron';
+
+import type { DesktopShell, ShellWindow } from '../shell/types.ts';
+import { BLOCK_ACTION_PREFIX, renderBlockHtml } from './blockPage.ts';
+import { safeDownloadUrl } from './downloadHosts.ts';
+import type { BlockState } from './updateController.ts';
+
+export interface BlockWindowOptions {
+  readonly shell: Pick<DesktopShell, 'createWindow' | 'openExternal'> & {
+    readonly app: Pick<DesktopShell['app'], 'quit'>;
+  };
+  /** The main window, which the block covers. */
+  getWindow(): ShellWindow | undefined;
+  readonly currentVersion: string;
+  onRestart(): void;
+}
+
+/** Gives the function that shows the forced-update window, or its newest state when it is there. */
+export function createBlockWindowPresenter(
+  options: BlockWindowOptions,
+): (state: BlockState) => void {
+  const { shell, currentVersion } = options;
+  let block: ShellWindow | undefined;
+  let downloadUrl = '';
+
+  const act = (action: string): void => {
+    if (action === 'restart') options.onRestart();
+    if (action === 'quit') shell.app.quit();
+    if (action === 'download') {
+      shell.openExternal(safeDownloadUrl(downloadUrl)).catch(() => undefined);
+    }
+  };
+
+  const openBlock = (): ShellWindow => {
+    const mainWindow = options.getWindow();
+    const window = shell.createWindow({
+      ...(mainWindow && !mainWindow.isDestroyed()
+        ? { parent: mainWindow as BrowserWindow, modal: true, ...mainWindow.getBounds() }
+        : { width: 520, height: 420 }),
+      title: 'Update required',
+      closable: false,
+      minimizable: false,
+      resizable: false,
+      movable: false,
+      show: false,
+      webPreferences: { sandbox: true, contextIsolation: true, nodeIntegration: false },
+    });
+    window.once('ready-to-show', () => window.show());
+    const page = window.webContents;
+    page.setWindowOpenHandler(() => ({ action: 'deny' }));
+    page.on('will-navigate', (navigation) => {
+      if (!navigation.url.startsWith(BLOCK_ACTION_PREFIX)) return;
+      navigation.preventDefault();
+      act(navigation.url.slice(BLOCK_ACTION_PREFIX.length).replace(/\/$/, ''));
+    });
+    return window;
+  };
+
+  return (state) => {
+    downloadUrl = state.downloadUrl;
+    if (!block || block.isDestroyed()) block = openBlock();
+    const html = renderBlockHtml(state, currentVersion);
+    // A newer state may replace the page while it loads, which fails the older load.
+    block
+      .loadURL(`data:text/html;charset=utf-8,${encodeURIComponent(html)}`)
+      .catch(() => undefined);
+  };
+}
