@@ -1,0 +1,100 @@
+/** What a run with tools adds to the vendor's bare client, and what failures cost in requests. */
+import { GoogleGenAI } from '@google/genai';
+import { z } from 'zod';
+
+import { createGoogleClient } from '../src/agent/providers/google/client.ts';
+import { runGoogleToolLoop } from '../src/agent/providers/google/toolLoop.ts';
+import type { KelvoTool } from '../src/agent/tools/toolTypes.ts';
+import { classifyLlmError } from '../src/shared/llmErrors.ts';
+import { geminiAnswer, geminiFailures } from '../standins/models/gemini.ts';
+import { DROP, type Reply, startScriptedServer } from '../standins/models/scriptedServer.ts';
+import { percentile, type Report } from './report.ts';
+
+const TURNS = 40;
+const MODEL = 'gemini-3-flash-preview';
+
+export default async (report: Report): Promise<void> => {
+  const server = await startScriptedServer();
+  const client = createGoogleClient({ apiKey: 'key-of-the-bench', baseUrl: server.url });
+  const run = (tool: KelvoTool, maxTurns: number) =>
+    runGoogleToolLoop(
+      {
+        systemPrompt: 'x'.repeat(8000),
+        userPrompt: 'x'.repeat(8000),
+        tools: [tool],
+        model: MODEL,
+        maxTurns,
+        gate: (_name, updatedInput) => Promise.resolve({ behavior: 'allow', updatedInput }),
+      },
+      client,
+    );
+  const call = geminiAnswer({ calls: [{ name: 'search', args: { query: 'x' } }] });
+  const end = geminiAnswer({ text: 'Done.' });
+
+  const turns = async (): Promise<number> => {
+    server.reset();
+    server.script(...Array.from({ length: TURNS - 1 }, () => call), end);
+    return await timed(() => run(searchThatTakes(0), TURNS));
+  };
+  await turns();
+  const loopMs = await turns();
+  const sent = server.requests.map(({ json }) => json);
+  server.reset();
+  server.script(...sent.map(() => call));
+  const bare = new GoogleGenAI({
+    apiKey: 'key-of-the-bench',
+    httpOptions: { baseUrl: server.url },
+  });
+  const bareMs = await timed(async () => {
+    for (const { contents, tools } of sent) {
+      await bare.models.generateContent({ model: MODEL, contents, config: { tools } });
+    }
+  });
+  report('loop.overhead', Math.max(0, loopMs - bareMs) / TURNS, 'ms');
+
+  server.script(
+    geminiAnswer({ calls: Array.from({ length: 5 }, () => ({ name: 'search' })) }),
+    end,
+  );
+  report('loop.parallel', await timed(() => run(searchThatTakes(200), 2)), 'ms');
+
+  const silent = console.error;
+  console.error = () => undefined;
+  const failures: [string, Reply][] = [
+    ['503', geminiFailures.overloaded()],
+    ['429', geminiFailures.rateLimited()],
+    ['dead', DROP],
+  ];
+  for (const [name, failure] of failures) {
+    server.reset();
+    server.script(...Array.from({ length: 10 }, () => failure));
+    await run(searchThatTakes(0), 1).catch(() => undefined);
+    report(`requests.${name}`, server.requests.length);
+  }
+  console.error = silent;
+
+  const longFailure = new Error('insufficient model not rate '.repeat(36_000));
+  const samples: number[] = [];
+  for (let n = 0; n < 9; n += 1) samples.push(await timed(() => classifyLlmError(longFailure)));
+  report('classify.1mb', percentile(samples, 0.5), 'ms');
+  await server.close();
+};
+
+function searchThatTakes(ms: number): KelvoTool {
+  return {
+    name: 'search',
+    description: 'Searches.',
+    inputSchema: z.object({ query: z.string().optional() }),
+    gated: false,
+    async execute() {
+      if (ms > 0) await new Promise((resolve) => setTimeout(resolve, ms));
+      return { content: [{ type: 'text', text: 'found' }] };
+    },
+  };
+}
+
+async function timed(work: () => unknown): Promise<number> {
+  const startedAt = performance.now();
+  await work();
+  return performance.now() - startedAt;
+}
