@@ -14,30 +14,35 @@ export type LlmErrorCode =
   | 'TIMEOUT'
   | 'ERROR';
 
-/** Tried in order, on the message in lower case. */
-const CLASSES: readonly (readonly [LlmErrorCode, (message: string) => boolean])[] = [
-  [
-    'CREDITS',
-    (message) =>
-      /credit balance|billing|payment/.test(message) ||
-      hasLineWith(message, 'insufficient', ['quota', 'credit']),
-  ],
-  [
-    'AUTH',
-    (message) => /authentication|invalid x-api-key|invalid api key|unauthorized/.test(message),
-  ],
-  ['RATE_LIMIT', (message) => /\b429\b|rate.?limit|too many requests/.test(message)],
-  [
-    'MODEL',
-    (message) =>
-      /\b404\b|not_found|unknown model/.test(message) ||
-      hasLineWith(message, 'model', ['not'], ['found', 'exist']),
-  ],
-  ['OVERLOADED', (message) => /\b529\b|overloaded/.test(message)],
-  [
-    'TIMEOUT',
-    (message) => /hard deadline|timed out after|operation was aborted|\baborted\b/.test(message),
-  ],
+interface ErrorClass {
+  readonly code: LlmErrorCode;
+  /** Any of these decides, on the message in lower case. */
+  readonly words: readonly string[];
+  readonly pattern?: RegExp;
+  /** So does one line with a word of each group, in this order. */
+  readonly inOrder?: readonly (readonly string[])[];
+}
+
+/** The first that fits holds. */
+const CLASSES: readonly ErrorClass[] = [
+  {
+    code: 'CREDITS',
+    words: ['credit balance', 'billing', 'payment'],
+    inOrder: [['insufficient'], ['quota', 'credit']],
+  },
+  {
+    code: 'AUTH',
+    words: ['authentication', 'invalid x-api-key', 'invalid api key', 'unauthorized'],
+  },
+  { code: 'RATE_LIMIT', words: ['too many requests'], pattern: /\b429\b|rate.?limit/ },
+  {
+    code: 'MODEL',
+    words: ['not_found', 'unknown model'],
+    pattern: /\b404\b/,
+    inOrder: [['model'], ['not'], ['found', 'exist']],
+  },
+  { code: 'OVERLOADED', words: ['overloaded'], pattern: /\b529\b/ },
+  { code: 'TIMEOUT', words: ['hard deadline', 'timed out after'], pattern: /\baborted\b/ },
 ];
 
 /**
@@ -46,27 +51,24 @@ const CLASSES: readonly (readonly [LlmErrorCode, (message: string) => boolean])[
  */
 export function classifyLlmError(failure: unknown): LlmErrorCode {
   const message = failureText(failure).toLowerCase();
-  return CLASSES.find(([, matches]) => matches(message))?.[0] ?? 'ERROR';
+  const fits = ({ words, pattern, inOrder }: ErrorClass): boolean =>
+    words.some((word) => message.includes(word)) ||
+    pattern?.test(message) === true ||
+    (inOrder !== undefined && hasLineWith(message, inOrder));
+  return CLASSES.find(fits)?.code ?? 'ERROR';
 }
 
-/**
- * Whether one line has the first word and after it, in order, one word of each further group.
- * Plain searches, since patterns with several gaps take seconds on a long message.
- */
-function hasLineWith(message: string, first: string, ...then: readonly string[][]): boolean {
-  if (!message.includes(first)) return false;
+/** Plain searches: a pattern with several gaps takes seconds on a long message. */
+function hasLineWith(message: string, groups: readonly (readonly string[])[]): boolean {
   return message.split(/[\n\r\u2028\u2029]/).some((line) => {
-    let end = endOfFirst(line, [first], 0);
-    for (const words of then) end = end < 0 ? end : endOfFirst(line, words, end);
-    return end >= 0;
+    let end = 0;
+    for (const words of groups) {
+      const ends = words
+        .map((word) => [line.indexOf(word, end), word.length] as const)
+        .flatMap(([at, length]) => (at < 0 ? [] : at + length));
+      if (ends.length === 0) return false;
+      end = Math.min(...ends);
+    }
+    return true;
   });
-}
-
-/** Where the earliest of the words ends, or -1. */
-function endOfFirst(line: string, words: readonly string[], from: number): number {
-  const ends = words
-    .map((word) => ({ at: line.indexOf(word, from), length: word.length }))
-    .filter(({ at }) => at >= 0)
-    .map(({ at, length }) => at + length);
-  return ends.length === 0 ? -1 : Math.min(...ends);
 }
