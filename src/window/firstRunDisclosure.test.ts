@@ -1,0 +1,66 @@
+import { mkdtemp, readFile, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+
+import { expect, test, vi } from 'vitest';
+
+import {
+  createDefaultFirstRunDisclosure,
+  type FirstRunDisclosure,
+  showFirstRunDisclosure,
+} from './firstRunDisclosure.ts';
+
+const newFolder = () => mkdtemp(join(tmpdir(), 'kelvo-disclosure-'));
+
+/** Presents the text to a user who answers so; gives how often it was shown and what was opened. */
+async function present(disclosure: FirstRunDisclosure, answer: number | Error) {
+  const opened: string[] = [];
+  let shown = 0;
+  await showFirstRunDisclosure(
+    disclosure,
+    async () => {
+      shown += 1;
+      if (answer instanceof Error) throw answer;
+      return { response: answer };
+    },
+    async (url) => void opened.push(url),
+    'https://app.test/terms',
+  );
+  return { shown, opened };
+}
+
+test('shown until it was answered, then never again', async () => {
+  const folder = await newFolder();
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => undefined);
+  const first = await createDefaultFirstRunDisclosure(folder);
+  expect(await present(first, new Error('no display'))).toEqual({ shown: 1, opened: [] });
+  expect(warn).toHaveBeenCalledOnce();
+  warn.mockRestore();
+  expect(await present(first, 1)).toEqual({ shown: 1, opened: ['https://app.test/terms'] });
+  expect(await present(first, 0)).toEqual({ shown: 0, opened: [] });
+  expect(await readFile(join(folder, 'kelvo-disclosure.json'), 'utf8')).toBe(
+    '{"shownVersion":"2026-09-20"}',
+  );
+  expect((await createDefaultFirstRunDisclosure(folder)).needsShowing()).toBe(false);
+});
+
+test.each(['{"shownVersion":"2030-01-01"}', '{"shownVersion":20260920}', 'not JSON'])(
+  '%s in the file: still owed',
+  async (content) => {
+    const folder = await newFolder();
+    await writeFile(join(folder, 'kelvo-disclosure.json'), content);
+    expect((await createDefaultFirstRunDisclosure(folder)).needsShowing()).toBe(true);
+  },
+);
+
+test('an answer that cannot be stored holds for this process alone', async () => {
+  const folder = join(await newFolder(), 'user-data');
+  await writeFile(folder, 'a file where the folder should be');
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => undefined);
+  const disclosure = await createDefaultFirstRunDisclosure(folder);
+  expect(await present(disclosure, 0)).toEqual({ shown: 1, opened: [] });
+  expect(warn).toHaveBeenCalledOnce();
+  warn.mockRestore();
+  expect(disclosure.needsShowing()).toBe(false);
+  expect((await createDefaultFirstRunDisclosure(folder)).needsShowing()).toBe(true);
+});

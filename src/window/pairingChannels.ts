@@ -1,0 +1,49 @@
+import type { MessageRouter } from '../bridge/router.ts';
+import type { SecureKeyStore } from '../secureStore/keyStore.ts';
+import type { ProviderSettings } from '../secureStore/providerSettings.ts';
+import type { Env } from '../shared/env.ts';
+import { getMobilePairingInfo, toPublicPairingInfo } from './pairingInfo.ts';
+import { buildPairingQrPayload, parseShowQrInput } from './pairingPayload.ts';
+import type { PairingQrWindowController } from './pairingQrWindow.ts';
+
+export interface PairingDisplay {
+  /** Where the phone reaches the program. */
+  readonly relayUrl: string;
+  readonly renderQrSvg: (text: string) => Promise<string>;
+  readonly presenter: Pick<PairingQrWindowController, 'show' | 'close'>;
+}
+
+/** Pairs a phone by a code on the screen: neither the key nor the code ever reaches the page. */
+export function registerMobilePairingIpc(
+  router: MessageRouter,
+  env: Env,
+  providerSettings: ProviderSettings,
+  keyStore: SecureKeyStore,
+  { relayUrl, renderQrSvg, presenter }: PairingDisplay,
+): void {
+  router.handle('mobile-pairing:info', () =>
+    toPublicPairingInfo(getMobilePairingInfo(env, providerSettings, keyStore)),
+  );
+
+  router.handle('mobile-pairing:show-qr', async (_event, input) => {
+    const request = parseShowQrInput(input);
+    if (!request.ok) return request;
+    const info = getMobilePairingInfo(env, providerSettings, keyStore);
+    if (!info.ok) return info;
+    const { provider, key } = info;
+    const { pairingCode, displayName } = request;
+    try {
+      const payload = buildPairingQrPayload({ relayUrl, pairingCode, key, provider, displayName });
+      await presenter.show(await renderQrSvg(payload), provider);
+    } catch {
+      // Neither answered nor logged as it is: a failed load quotes the page, and with it the key.
+      return { ok: false, error: 'Could not show the pairing QR code' };
+    }
+    return { ok: true, provider };
+  });
+
+  router.handle('mobile-pairing:close-qr', () => {
+    presenter.close();
+    return { ok: true };
+  });
+}

@@ -1,0 +1,39 @@
+import { keyServiceForProvider, type ProviderId } from '../agent/providers/providerIds.ts';
+import { resolveProviderId } from '../agent/providers/providerSelection.ts';
+import type { SecureKeyStore } from '../secureStore/keyStore.ts';
+import type { ProviderSettings } from '../secureStore/providerSettings.ts';
+import { isServiceKey } from '../secureStore/serviceKeys.ts';
+import type { Env } from '../shared/env.ts';
+
+/** What a phone would get now, or why there is nothing to give. */
+export type PairingInfo =
+  | { readonly ok: true; readonly provider: ProviderId; readonly key: string }
+  | { readonly ok: false; readonly error: string };
+
+export function getMobilePairingInfo(
+  env: Env,
+  providerSettings: ProviderSettings,
+  keyStore: SecureKeyStore,
+): PairingInfo {
+  const provider = resolveProviderId(env, providerSettings.get());
+  const slot = keyServiceForProvider(provider);
+  if (!isServiceKey(slot)) {
+    return {
+      ok: false,
+      error: `The active provider (${provider}) is local-only and holds no API key to pair — switch to a BYOK provider in Settings first.`,
+    };
+  }
+  const key = keyStore.get(slot);
+  if (key === null) {
+    return {
+      ok: false,
+      error: `No API key is configured for the active provider (${provider}) — add one in Settings first.`,
+    };
+  }
+  return { ok: true, provider, key };
+}
+
+/** The same without the key, for the page. */
+export function toPublicPairingInfo(info: PairingInfo) {
+  return info.ok ? { ok: true, provider: info.provider, displayName: null } : info;
+}
