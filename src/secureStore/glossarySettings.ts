@@ -1,3 +1,5 @@
+import { join } from 'node:path';
+
 import type { MessageRouter } from '../bridge/router.ts';
 import { asRecord } from '../shared/input.ts';
 import { persistInFile, type SettingPersistence } from './setting.ts';
@@ -43,9 +45,10 @@ export async function createGlossarySettings(
 }
 
 export async function createDefaultGlossarySettings(folder: string): Promise<GlossarySettings> {
-  const path = { folder, file: 'kelvo-glossary.json', member: 'terms' };
-  // Indented: people edit this file by hand.
-  return await createGlossarySettings(persistInFile(path, isList, { indent: 2 }));
+  const form = { member: 'terms', isValid: isList };
+  return await createGlossarySettings(
+    persistInFile(join(folder, 'kelvo-glossary.json'), form, { indent: 2 }),
+  );
 }
 
 export function registerGlossaryIpc(router: MessageRouter, settings: GlossarySettings): void {

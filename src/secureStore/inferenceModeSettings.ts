@@ -1,17 +1,20 @@
+import { join } from 'node:path';
+
 import { resolveInferenceMode } from '../agent/providers/inferenceRouting.ts';
 import type { MessageRouter } from '../bridge/router.ts';
 import type { Env } from '../shared/env.ts';
-import { asRecord } from '../shared/input.ts';
 import {
   INFERENCE_MODES,
   type InferenceMode,
   isInferenceMode,
   localInferenceEnabled,
 } from './inferenceModes.ts';
-import { createSetting, persistInFile, type Setting } from './setting.ts';
+import { createSetting, persistInFile, registerSet, type Setting } from './setting.ts';
 
 /** The mode that the engineer chose, whether or not it is honoured now. */
 export type InferenceModeSettings = Setting<InferenceMode>;
+
+const FORM = { member: 'mode', isValid: isInferenceMode };
 
 export const createInferenceModeSettings = createSetting<InferenceMode>;
 
@@ -19,7 +22,7 @@ export async function createDefaultInferenceModeSettings(
   folder: string,
 ): Promise<InferenceModeSettings> {
   return await createInferenceModeSettings(
-    persistInFile({ folder, file: 'kelvo-inference-mode.json', member: 'mode' }, isInferenceMode),
+    persistInFile(join(folder, 'kelvo-inference-mode.json'), FORM),
   );
 }
 
@@ -45,14 +48,8 @@ export function registerInferenceModeIpc(
     mode: settings.get(),
     localEnabled: localInferenceEnabled(),
   }));
-  router.handle('inference-mode:set', async (_event, input) => {
-    const { mode } = asRecord(input);
-    if (!isInferenceMode(mode)) {
-      return { ok: false, error: `Invalid mode: must be one of ${INFERENCE_MODES.join(', ')}` };
-    }
-    await settings.set(mode);
-    return { ok: true };
-  });
+  const error = `Invalid mode: must be one of ${INFERENCE_MODES.join(', ')}`;
+  registerSet(router, 'inference-mode:set', FORM, error, settings);
   router.handle('inference-mode:health', async () => {
     try {
       return { ok: (await options.checkLocalHealth?.()) ?? false };

@@ -1,7 +1,8 @@
+import { join } from 'node:path';
+
 import type { MessageRouter } from '../bridge/router.ts';
-import { textField } from '../shared/input.ts';
 import { cutText } from '../shared/text.ts';
-import { persistInFile, type SettingPersistence } from './setting.ts';
+import { persistInFile, registerSet, type SettingPersistence } from './setting.ts';
 
 /** The line goes out with every model request that carries the project's context. */
 export const MAX_IDENTITY_CHARS = 200;
@@ -14,6 +15,11 @@ export interface ProjectIdentitySettings {
   get(): string;
   set(identity: string): Promise<void>;
 }
+
+const FORM = {
+  member: 'identity',
+  isValid: (value: unknown): value is string => typeof value === 'string',
+};
 
 export async function createProjectIdentitySettings(
   persistence: SettingPersistence<string>,
@@ -31,9 +37,9 @@ export async function createProjectIdentitySettings(
 export async function createDefaultProjectIdentitySettings(
   folder: string,
 ): Promise<ProjectIdentitySettings> {
-  const path = { folder, file: 'kelvo-identity.json', member: 'identity' };
-  const isText = (value: unknown): value is string => typeof value === 'string';
-  return await createProjectIdentitySettings(persistInFile(path, isText));
+  return await createProjectIdentitySettings(
+    persistInFile(join(folder, 'kelvo-identity.json'), FORM),
+  );
 }
 
 export function registerProjectIdentityIpc(
@@ -41,14 +47,8 @@ export function registerProjectIdentityIpc(
   settings: ProjectIdentitySettings,
 ): void {
   router.handle('project-identity:get', () => ({ identity: settings.get() }));
-  router.handle('project-identity:set', async (_event, input) => {
-    const identity = textField(input, 'identity');
-    if (identity === undefined) {
-      return { ok: false, error: 'Invalid payload: { identity: string } required' };
-    }
-    await settings.set(identity);
-    return { ok: true };
-  });
+  const error = 'Invalid payload: { identity: string } required';
+  registerSet(router, 'project-identity:set', FORM, error, settings);
 }
 
 function normalizeIdentity(identity: string): string {

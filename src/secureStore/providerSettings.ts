@@ -1,3 +1,5 @@
+import { join } from 'node:path';
+
 import {
   isProviderId,
   PROVIDER_IDS,
@@ -5,19 +7,18 @@ import {
   providerForKeyService,
 } from '../agent/providers/providerIds.ts';
 import type { MessageRouter } from '../bridge/router.ts';
-import { asRecord } from '../shared/input.ts';
 import type { ServiceKey } from './serviceKeys.ts';
-import { createSetting, persistInFile, type Setting } from './setting.ts';
+import { createSetting, persistInFile, registerSet, type Setting } from './setting.ts';
 
 /** The provider that the engineer chose, whatever the environment or the inference mode make of it. */
 export type ProviderSettings = Setting<ProviderId>;
 
+const FORM = { member: 'provider', isValid: isProviderId };
+
 export const createProviderSettings = createSetting<ProviderId>;
 
 export async function createDefaultProviderSettings(folder: string): Promise<ProviderSettings> {
-  return await createProviderSettings(
-    persistInFile({ folder, file: 'kelvo-provider.json', member: 'provider' }, isProviderId),
-  );
+  return await createProviderSettings(persistInFile(join(folder, 'kelvo-provider.json'), FORM));
 }
 
 /**
@@ -37,13 +38,6 @@ export async function autoSelectProviderForKey(
 
 export function registerProviderIpc(router: MessageRouter, settings: ProviderSettings): void {
   router.handle('provider:get', () => ({ provider: settings.get() }));
-  router.handle('provider:set', async (_event, input) => {
-    const { provider } = asRecord(input);
-    if (!isProviderId(provider)) {
-      const error = `Invalid provider: must be one of ${PROVIDER_IDS.join(', ')}`;
-      return { ok: false, error };
-    }
-    await settings.set(provider);
-    return { ok: true };
-  });
+  const error = `Invalid provider: must be one of ${PROVIDER_IDS.join(', ')}`;
+  registerSet(router, 'provider:set', FORM, error, settings);
 }

@@ -1,12 +1,18 @@
+import { join } from 'node:path';
+
 import type { MessageRouter } from '../bridge/router.ts';
-import { asRecord } from '../shared/input.ts';
-import { createSetting, persistInFile, type SettingPersistence } from './setting.ts';
+import { createSetting, persistInFile, registerSet, type SettingPersistence } from './setting.ts';
 
 /** Whether live surfacing may look at the shared screen; on until the engineer turns it off. */
 export interface ScreenCaptureSettings {
   get(): boolean;
   set(enabled: boolean): Promise<void>;
 }
+
+const FORM = {
+  member: 'enabled',
+  isValid: (value: unknown): value is boolean => typeof value === 'boolean',
+};
 
 export async function createScreenCaptureSettings(
   persistence: SettingPersistence<boolean>,
@@ -18,8 +24,9 @@ export async function createScreenCaptureSettings(
 export async function createDefaultScreenCaptureSettings(
   folder: string,
 ): Promise<ScreenCaptureSettings> {
-  const path = { folder, file: 'kelvo-screencapture.json', member: 'enabled' };
-  return await createScreenCaptureSettings(persistInFile(path, isBoolean));
+  return await createScreenCaptureSettings(
+    persistInFile(join(folder, 'kelvo-screencapture.json'), FORM),
+  );
 }
 
 export function registerScreenCaptureIpc(
@@ -27,16 +34,6 @@ export function registerScreenCaptureIpc(
   settings: ScreenCaptureSettings,
 ): void {
   router.handle('screen-capture:get', () => ({ enabled: settings.get() }));
-  router.handle('screen-capture:set', async (_event, input) => {
-    const { enabled } = asRecord(input);
-    if (!isBoolean(enabled)) {
-      return { ok: false, error: 'Invalid payload: { enabled: boolean } required' };
-    }
-    await settings.set(enabled);
-    return { ok: true };
-  });
-}
-
-function isBoolean(value: unknown): value is boolean {
-  return typeof value === 'boolean';
+  const error = 'Invalid payload: { enabled: boolean } required';
+  registerSet(router, 'screen-capture:set', FORM, error, settings);
 }

@@ -1,5 +1,5 @@
-import { join } from 'node:path';
-
+import type { MessageRouter } from '../bridge/router.ts';
+import type { RequestChannel } from '../bridge/table.ts';
 import { asRecord } from '../shared/input.ts';
 import { createSettingsFile } from '../shared/settingsFile.ts';
 
@@ -30,18 +30,42 @@ export async function createSetting<Value>(
   };
 }
 
-/** A setting that is the one member of a small file; a member that isn't valid counts as absent. */
+/** How a setting stands in its file and in the page's requests: as the one member of a record. */
+export interface SettingForm<Value> {
+  readonly member: string;
+  readonly isValid: (value: unknown) => value is Value;
+}
+
+function read<Value>({ member, isValid }: SettingForm<Value>, record: unknown): Value | null {
+  const value = asRecord(record)[member];
+  return isValid(value) ? value : null;
+}
+
+/** `indent` is for files that people edit. */
 export function persistInFile<Value>(
-  path: { readonly folder: string; readonly file: string; readonly member: string },
-  isValid: (value: unknown) => value is Value,
+  path: string,
+  form: SettingForm<Value>,
   options?: { indent: number },
 ): SettingPersistence<Value> {
-  const file = createSettingsFile(join(path.folder, path.file), options);
+  const file = createSettingsFile(path, options);
   return {
-    async load() {
-      const value = asRecord(await file.load())[path.member];
-      return isValid(value) ? value : null;
-    },
-    save: (value) => file.save({ [path.member]: value }),
+    load: async () => read(form, await file.load()),
+    save: (value) => file.save({ [form.member]: value }),
   };
+}
+
+/** Lets the page change the setting; `error` answers a request without a valid value. */
+export function registerSet<Value>(
+  router: MessageRouter,
+  channel: RequestChannel,
+  form: SettingForm<Value>,
+  error: string,
+  setting: Pick<Setting<Value>, 'set'>,
+): void {
+  router.handle(channel, async (_event, input) => {
+    const value = read(form, input);
+    if (value === null) return { ok: false, error };
+    await setting.set(value);
+    return { ok: true };
+  });
 }
