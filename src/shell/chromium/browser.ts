@@ -1,0 +1,133 @@
+import { spawn } from 'node:child_process';
+import type { Readable, Writable } from 'node:stream';
+
+import { connectProtocol, type Protocol, type ProtocolEvent } from './protocol.ts';
+import type { TargetInfo } from './protocolTypes.ts';
+
+export interface BrowserOptions {
+  readonly program: string;
+  /** Folder of the browser's own files. */
+  readonly profile: string;
+  readonly isHeadless: boolean;
+  /** Further command-line switches. */
+  readonly switches: readonly string[];
+  /** Called for a window that a page of the browser opens. */
+  readonly onPopup: (page: BrowserPage) => void;
+}
+
+/** A page of the browser, as new as it gets. */
+export interface BrowserPage {
+  readonly protocol: Protocol;
+  readonly sessionId: string;
+  readonly target: TargetInfo;
+}
+
+/** One running Chromium. It ends with the program, however that ends: their pipe closes. */
+export interface Browser {
+  readonly protocol: Protocol;
+  /** Opens a window of its own, without tabs or an address bar. */
+  openWindow(adopt: (page: BrowserPage) => void): void;
+  close(): void;
+  /** Settles when the browser has ended, with a text when it never came up. */
+  readonly ended: Promise<string | undefined>;
+}
+
+const SWITCHES = [
+  '--no-first-run',
+  '--no-default-browser-check',
+  '--disable-background-networking',
+  '--disable-component-update',
+  '--disable-default-apps',
+  '--disable-sync',
+  '--hide-crash-restore-bubble',
+  '--password-store=basic',
+  '--autoplay-policy=no-user-gesture-required',
+  '--window-size=1200,800',
+  // As root, and only then, Chromium won't start with its sandbox.
+  ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+];
+
+/** What a window shows until its first load: the program's own dark background. */
+const blankPage = (window: number) =>
+  `data:text/html,<title>Kelvo</title><body bgcolor=%230f172a>#${window}`;
+
+export function launchBrowser(options: BrowserOptions): Browser {
+  const { program, profile, isHeadless } = options;
+  const switches = [
+    `--user-data-dir=${profile}`,
+    ...(isHeadless ? ['--headless'] : []),
+    ...SWITCHES,
+    ...options.switches,
+  ];
+  // The first window comes with the browser: a program that starts one wants a window at once.
+  const child = spawn(
+    program,
+    [
+      '--remote-debugging-pipe',
+      // Or it would end with its last window, and the next one would wait for a new start.
+      '--keep-alive-for-test',
+      `--app=${blankPage(1)}`,
+      ...switches,
+    ],
+    { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] },
+  );
+  const ended = new Promise<string | undefined>((resolve) => {
+    child.once('error', (error) => resolve(error.message));
+    child.once('exit', (code) => resolve(hasAnswered ? undefined : `exit code ${code}`));
+  });
+  let hasAnswered = false;
+  let windows = 0;
+  /** Windows asked for and pages come up, by number, whichever is there first. */
+  const wanted = new Map<string, (page: BrowserPage) => void>();
+  const waiting = new Map<string, BrowserPage>();
+
+  const protocol = connectProtocol(child.stdio[3] as Writable, child.stdio[4] as Readable, receive);
+  protocol
+    .send('Target.setAutoAttach', {
+      autoAttach: true,
+      waitForDebuggerOnStart: true,
+      flatten: true,
+      filter: [{ type: 'page' }],
+    })
+    .then(
+      () => (hasAnswered = true),
+      () => undefined,
+    );
+
+  function receive(event: ProtocolEvent): void {
+    if (event.method !== 'Target.attachedToTarget') return;
+    const { sessionId, targetInfo: target } = event.params;
+    const page = { protocol, sessionId, target };
+    const window = target.url.startsWith('data:') ? target.url.split('#')[1] : undefined;
+    if (window === undefined || target.openerId !== undefined) {
+      options.onPopup(page);
+      return;
+    }
+    const adopt = wanted.get(window);
+    wanted.delete(window);
+    if (adopt) adopt(page);
+    else waiting.set(window, page);
+  }
+
+  return {
+    protocol,
+    ended,
+    openWindow(adopt) {
+      windows += 1;
+      const window = String(windows);
+      const page = waiting.get(window);
+      waiting.delete(window);
+      if (page) {
+        adopt(page);
+        return;
+      }
+      wanted.set(window, adopt);
+      if (windows === 1) return;
+      const url = blankPage(windows);
+      if (isHeadless) protocol.post('Target.createTarget', { url, newWindow: true });
+      // The running browser takes the window over from this second start, which ends at once.
+      else spawn(program, [`--app=${url}`, ...switches], { stdio: 'ignore' });
+    },
+    close: () => protocol.post('Browser.close', {}),
+  };
+}

@@ -1,0 +1,32 @@
+import { accessSync, constants } from 'node:fs';
+import { delimiter, join } from 'node:path';
+
+import { type Env, envText } from '../../shared/env.ts';
+
+const NAMES = ['chromium', 'chromium-browser', 'google-chrome-stable', 'google-chrome'];
+
+/** The browser that `KELVO_CHROMIUM` names, else the first one on the search path. */
+export function findChromium(env: Env): string {
+  const chosen = envText(env, 'KELVO_CHROMIUM');
+  if (chosen !== undefined) {
+    if (isExecutable(chosen)) return chosen;
+    throw new Error(`KELVO_CHROMIUM names "${chosen}", which can't be run`);
+  }
+  const folders = (env.PATH ?? '').split(delimiter).filter(Boolean);
+  const found = NAMES.flatMap((name) => folders.map((folder) => join(folder, name))).find(
+    isExecutable,
+  );
+  if (found === undefined) {
+    throw new Error('Kelvo needs Chromium: install it, or set KELVO_CHROMIUM to its program file');
+  }
+  return found;
+}
+
+function isExecutable(path: string): boolean {
+  try {
+    accessSync(path, constants.X_OK);
+    return true;
+  } catch {
+    return false;
+  }
+}

@@ -1,0 +1,265 @@
+import { EventEmitter } from 'node:events';
+
+import type {
+  ShellConsoleMessage,
+  ShellNavigation,
+  ShellPage,
+  ShellStartedNavigation,
+} from '../types.ts';
+import { createPageCalls, type PageCalls } from './pageCalls.ts';
+import { BRIDGE_WORLD, type PageScripts, TO_PROGRAM } from './pageScripts.ts';
+import type { ProtocolEvent, ProtocolSession } from './protocol.ts';
+import type { ProtocolEvents } from './protocolTypes.ts';
+import type { Router } from './router.ts';
+
+type OpenHandler = Parameters<ShellPage['setWindowOpenHandler']>[0];
+
+/** A load that the program itself asked for. */
+interface Load {
+  readonly url: string;
+  readonly done: Promise<void>;
+  succeed(): void;
+  fail(error: Error): void;
+  /** Whether the page has left its former document for the new one. */
+  isShown: boolean;
+}
+
+const CONSOLE_LEVELS: Readonly<Record<string, ShellConsoleMessage['level']>> = {
+  debug: 'debug',
+  warning: 'warning',
+  error: 'error',
+  assert: 'error',
+};
+
+let lastPageId = 0;
+
+/** What a window shows: where it is, where it may go, and what it asks of the program. */
+export class Page extends EventEmitter implements ShellPage {
+  readonly id: number;
+  /** Settles once the browser has made the page and everything is in place for its first load. */
+  readonly ready: Promise<ProtocolSession>;
+  #setReady!: (session: ProtocolSession) => void;
+  #setNeverReady!: (reason: Error) => void;
+  readonly #router: Router;
+  readonly #scripts: PageScripts | undefined;
+  #session: ProtocolSession | undefined;
+  #calls: PageCalls | undefined;
+  #topFrame = '';
+  #url = '';
+  #load: Load | undefined;
+  #isDestroyed = false;
+  /** Where the page's latest new window is to lead. */
+  #openingUrl = '';
+  #openHandler: OpenHandler = () => ({ action: 'allow' });
+
+  constructor(router: Router, scripts: PageScripts | undefined) {
+    super();
+    lastPageId += 1;
+    this.id = lastPageId;
+    this.#router = router;
+    this.#scripts = scripts;
+    this.ready = new Promise((resolve, reject) => {
+      this.#setReady = resolve;
+      this.#setNeverReady = reject;
+    });
+    this.ready.catch(() => undefined);
+  }
+
+  /** Takes over a page of the browser's that has loaded nothing yet. */
+  attach(session: ProtocolSession, topFrame: string): void {
+    this.#session = session;
+    this.#topFrame = topFrame;
+    this.#calls = createPageCalls(session, topFrame, this, this.#router);
+    session.post('Page.enable', {});
+    session.post('Runtime.enable', {});
+    session.post('Fetch.enable', { patterns: [{ resourceType: 'Document' }] });
+    if (this.#scripts) {
+      const { pageWorld, bridgeWorld } = this.#scripts;
+      session.post('Runtime.addBinding', { name: TO_PROGRAM, executionContextName: BRIDGE_WORLD });
+      session.post('Page.addScriptToEvaluateOnNewDocument', { source: pageWorld });
+      session.post('Page.addScriptToEvaluateOnNewDocument', {
+        source: bridgeWorld,
+        worldName: BRIDGE_WORLD,
+      });
+    }
+    session.send('Runtime.runIfWaitingForDebugger', {}).then(
+      () => this.#setReady(session),
+      () => undefined,
+    );
+  }
+
+  receive(event: ProtocolEvent): void {
+    this.#calls?.follow(event);
+    switch (event.method) {
+      case 'Fetch.requestPaused':
+        this.#judgeRequest(event.params);
+        break;
+      case 'Page.frameNavigated':
+        if (event.params.frame.id === this.#topFrame) this.#showDocument(event.params.frame);
+        break;
+      case 'Page.navigatedWithinDocument':
+        if (event.params.frameId === this.#topFrame) {
+          this.#url = event.params.url;
+          this.#startNavigation({ url: this.#url, isMainFrame: true, isSameDocument: true });
+        }
+        break;
+      case 'Page.windowOpen':
+        this.#openingUrl = event.params.url;
+        break;
+      case 'Page.loadEventFired':
+        if (this.#load?.isShown) this.#load.succeed();
+        this.emit('did-finish-load');
+        break;
+      case 'Inspector.targetCrashed':
+        this.emit('render-process-gone');
+        break;
+      case 'Runtime.consoleAPICalled':
+        if (this.listenerCount('console-message') > 0) {
+          this.emit('console-message', consoleMessage(event.params));
+        }
+        break;
+    }
+  }
+
+  /** The window has closed. */
+  detach(): void {
+    if (this.#isDestroyed) return;
+    this.#isDestroyed = true;
+    const closed = new Error('The window has closed');
+    this.#setNeverReady(closed);
+    this.#load?.fail(closed);
+    this.emit('destroyed');
+  }
+
+  getURL(): string {
+    return this.#url;
+  }
+
+  isDestroyed(): boolean {
+    return this.#isDestroyed;
+  }
+
+  setWindowOpenHandler(handler: OpenHandler): void {
+    this.#openHandler = handler;
+  }
+
+  /** Whether the page may open the window that it has just asked for. */
+  mayOpenWindow(): boolean {
+    return this.#openHandler({ url: this.#openingUrl }).action === 'allow';
+  }
+
+  send(channel: string, ...args: unknown[]): void {
+    this.#calls?.push(channel, args);
+  }
+
+  openDevTools(): void {
+    console.log('Press F12 in the window for its developer tools.');
+  }
+
+  /** Done when the page has loaded; rejects when it can't be, or another load takes its place. */
+  async load(url: string): Promise<void> {
+    this.#load?.fail(loadError('ERR_ABORTED', this.#load.url));
+    const load = createLoad(url);
+    this.#load = load;
+    this.ready
+      .then(async (session) => {
+        if (this.#load !== load) return;
+        const { loaderId, errorText } = await session.send('Page.navigate', { url });
+        if (errorText) load.fail(loadError(errorText.replace('net::', ''), url));
+        // Only the fragment changed: the document stays.
+        else if (loaderId === undefined) load.succeed();
+      })
+      .catch(load.fail);
+    try {
+      await load.done;
+    } finally {
+      if (this.#load === load) this.#load = undefined;
+    }
+  }
+
+  async executeJavaScript(code: string): Promise<unknown> {
+    const session = await this.ready;
+    await this.#load?.done.catch(() => undefined);
+    const { result, exceptionDetails } = await session.send('Runtime.evaluate', {
+      expression: code,
+      awaitPromise: true,
+      returnByValue: true,
+    });
+    if (exceptionDetails) {
+      throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
+    }
+    return result.value;
+  }
+
+  /** Every document is asked for here before anything leaves the machine. */
+  #judgeRequest(request: ProtocolEvents['Fetch.requestPaused']): void {
+    const { requestId, redirectedRequestId, frameId } = request;
+    const { url } = request.request;
+    const isMainFrame = frameId === this.#topFrame;
+    const isRedirect = redirectedRequestId !== undefined;
+    const isOwnLoad = this.#load !== undefined && !isRedirect && isSameAddress(url, this.#load.url);
+    let isPrevented = false;
+    if (isRedirect || (isMainFrame && !isOwnLoad)) {
+      const navigation: ShellNavigation = {
+        url,
+        isMainFrame,
+        preventDefault: () => (isPrevented = true),
+      };
+      this.emit(isRedirect ? 'will-redirect' : 'will-navigate', navigation);
+    }
+    if (isPrevented) {
+      this.#session?.post('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
+      return;
+    }
+    this.#session?.post('Fetch.continueRequest', { requestId });
+    if (!isRedirect) this.#startNavigation({ url, isMainFrame, isSameDocument: false });
+  }
+
+  #startNavigation(navigation: ShellStartedNavigation): void {
+    this.emit('did-start-navigation', navigation);
+  }
+
+  #showDocument(frame: ProtocolEvents['Page.frameNavigated']['frame']): void {
+    if (frame.unreachableUrl !== undefined) {
+      this.#url = frame.unreachableUrl;
+      return;
+    }
+    this.#url = frame.url + (frame.urlFragment ?? '');
+    if (this.#load) this.#load.isShown = true;
+    this.emit('did-navigate');
+  }
+}
+
+function createLoad(url: string): Load {
+  let succeed!: () => void;
+  let fail!: (error: Error) => void;
+  const done = new Promise<void>((resolve, reject) => {
+    succeed = resolve;
+    fail = reject;
+  });
+  done.catch(() => undefined);
+  return { url, done, succeed, fail, isShown: false };
+}
+
+function loadError(code: string, url: string): Error {
+  return Object.assign(new Error(`${code} loading '${url}'`), { code });
+}
+
+function isSameAddress(one: string, other: string): boolean {
+  const bare = (url: string) => new URL(url).href.replace(/#.*$/s, '');
+  return URL.canParse(other) && bare(one) === bare(other);
+}
+
+function consoleMessage(call: ProtocolEvents['Runtime.consoleAPICalled']): ShellConsoleMessage {
+  const place = call.stackTrace?.callFrames[0];
+  return {
+    level: CONSOLE_LEVELS[call.type] ?? 'info',
+    message: call.args
+      .map(({ value, description = '' }) =>
+        typeof value === 'string' ? value : description || JSON.stringify(value),
+      )
+      .join(' '),
+    lineNumber: (place?.lineNumber ?? -1) + 1,
+    sourceId: place?.url ?? '',
+  };
+}

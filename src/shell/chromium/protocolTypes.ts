@@ -1,0 +1,136 @@
+/** The part of the DevTools protocol that the shell speaks. */
+
+export interface TargetInfo {
+  readonly targetId: string;
+  readonly type: string;
+  readonly url: string;
+  readonly openerId?: string;
+}
+
+export interface WindowBounds {
+  left?: number;
+  top?: number;
+  width?: number;
+  height?: number;
+  windowState?: 'normal' | 'minimized' | 'maximized' | 'fullscreen';
+}
+
+interface RemoteValue {
+  readonly type: string;
+  readonly value?: unknown;
+  readonly unserializableValue?: string;
+  readonly description?: string;
+}
+
+interface Evaluation {
+  readonly result: RemoteValue;
+  readonly exceptionDetails?: { readonly text: string; readonly exception?: RemoteValue };
+}
+
+type Nothing = Record<string, never>;
+
+/** Each command's parameters and result. */
+export interface ProtocolCommands {
+  'Browser.close': [Nothing, Nothing];
+  'Browser.getWindowForTarget': [{ targetId?: string }, { windowId: number; bounds: WindowBounds }];
+  'Browser.setWindowBounds': [{ windowId: number; bounds: WindowBounds }, Nothing];
+  'Browser.setPermission': [
+    {
+      permission: { name: string; allowWithoutSanitization?: boolean };
+      setting: 'granted' | 'denied' | 'prompt';
+      origin?: string;
+    },
+    Nothing,
+  ];
+  'Target.setAutoAttach': [
+    {
+      autoAttach: true;
+      waitForDebuggerOnStart: true;
+      flatten: true;
+      filter: { type: 'page' }[];
+    },
+    Nothing,
+  ];
+  'Target.createTarget': [
+    { url: string; newWindow?: boolean; width?: number; height?: number },
+    { targetId: string },
+  ];
+  'Target.closeTarget': [{ targetId: string }, Nothing];
+  'Runtime.enable': [Nothing, Nothing];
+  'Runtime.runIfWaitingForDebugger': [Nothing, Nothing];
+  'Runtime.addBinding': [{ name: string; executionContextName: string }, Nothing];
+  'Runtime.evaluate': [
+    {
+      expression: string;
+      awaitPromise?: boolean;
+      returnByValue?: boolean;
+      userGesture?: boolean;
+    },
+    Evaluation,
+  ];
+  'Runtime.callFunctionOn': [
+    {
+      functionDeclaration: string;
+      uniqueContextId: string;
+      arguments: { value: unknown }[];
+    },
+    Evaluation,
+  ];
+  'Page.enable': [Nothing, Nothing];
+  'Page.bringToFront': [Nothing, Nothing];
+  'Page.close': [Nothing, Nothing];
+  'Page.addScriptToEvaluateOnNewDocument': [
+    { source: string; worldName?: string },
+    { identifier: string },
+  ];
+  'Page.navigate': [{ url: string }, { loaderId?: string; errorText?: string }];
+  'Fetch.enable': [{ patterns: { resourceType: 'Document' }[] }, Nothing];
+  'Fetch.continueRequest': [{ requestId: string }, Nothing];
+  'Fetch.failRequest': [{ requestId: string; errorReason: 'Aborted' }, Nothing];
+}
+
+export interface ProtocolEvents {
+  'Target.attachedToTarget': { sessionId: string; targetInfo: TargetInfo };
+  'Target.detachedFromTarget': { sessionId: string };
+  'Inspector.targetCrashed': Nothing;
+  'Runtime.executionContextCreated': {
+    context: {
+      id: number;
+      uniqueId: string;
+      name: string;
+      origin: string;
+      auxData: { frameId: string };
+    };
+  };
+  'Runtime.executionContextDestroyed': { executionContextId: number };
+  'Runtime.executionContextsCleared': Nothing;
+  'Runtime.bindingCalled': { payload: string; executionContextId: number };
+  'Runtime.consoleAPICalled': {
+    type: string;
+    args: RemoteValue[];
+    stackTrace?: { callFrames: { url: string; lineNumber: number }[] };
+  };
+  'Page.frameNavigated': {
+    frame: {
+      id: string;
+      parentId?: string;
+      url: string;
+      /** With its "#". */
+      urlFragment?: string;
+      /** The address asked for, when the document is the browser's own error page. */
+      unreachableUrl?: string;
+    };
+  };
+  'Page.navigatedWithinDocument': { frameId: string; url: string };
+  'Page.frameDetached': { frameId: string };
+  'Page.frameScheduledNavigation': { frameId: string; url: string };
+  'Page.frameResized': Nothing;
+  'Page.windowOpen': { url: string };
+  'Page.loadEventFired': Nothing;
+  'Fetch.requestPaused': {
+    requestId: string;
+    request: { url: string };
+    frameId: string;
+    redirectedRequestId?: string;
+  };
+}

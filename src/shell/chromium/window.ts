@@ -1,0 +1,138 @@
+import { EventEmitter } from 'node:events';
+
+import type { BrowserWindowConstructorOptions, Rectangle } from 'electron';
+
+import type { ShellWindow } from '../types.ts';
+import type { BrowserPage } from './browser.ts';
+import type { Page } from './page.ts';
+import type { ProtocolEvent, ProtocolSession } from './protocol.ts';
+import type { WindowBounds } from './protocolTypes.ts';
+
+/** A window of Chromium's around one of the program's pages. */
+export class Window extends EventEmitter implements ShellWindow {
+  readonly webContents: Page;
+  readonly options: BrowserWindowConstructorOptions;
+  #session: ProtocolSession | undefined;
+  /** Names the window where its bounds are concerned. */
+  #windowId: Promise<number> | undefined;
+  #bounds: Rectangle;
+  #isMaximized = false;
+  #isClosing = false;
+
+  constructor(page: Page, options: BrowserWindowConstructorOptions) {
+    super();
+    this.webContents = page;
+    this.options = options;
+    const { x = 0, y = 0, width = 800, height = 600 } = options;
+    this.#bounds = { x, y, width, height };
+    page.once('did-finish-load', () => this.emit('ready-to-show'));
+  }
+
+  /** Takes over what the browser has opened for it. */
+  attach({ protocol, sessionId, target }: BrowserPage): void {
+    const session = protocol.session(sessionId, (event) => this.#receive(event));
+    this.#session = session;
+    this.webContents.attach(session, target.targetId);
+    if (this.#isClosing) {
+      this.close();
+      return;
+    }
+    this.#windowId = session
+      .send('Browser.getWindowForTarget', {})
+      .then(({ windowId }) => windowId);
+    const { x: left, y: top, width, height } = this.options;
+    this.#setBounds({
+      ...(left !== undefined && { left }),
+      ...(top !== undefined && { top }),
+      ...(width !== undefined && { width }),
+      ...(height !== undefined && { height }),
+    });
+  }
+
+  loadURL(url: string): Promise<void> {
+    return this.webContents.load(url);
+  }
+
+  show(): void {
+    this.focus();
+  }
+
+  focus(): void {
+    this.#session?.post('Page.bringToFront', {});
+  }
+
+  close(): void {
+    this.#isClosing = true;
+    this.#session?.post('Page.close', {});
+  }
+
+  destroy(): void {
+    this.close();
+    this.#setClosed();
+  }
+
+  isDestroyed(): boolean {
+    return this.webContents.isDestroyed();
+  }
+
+  minimize(): void {
+    this.#setBounds({ windowState: 'minimized' });
+  }
+
+  maximize(): void {
+    this.#isMaximized = true;
+    this.#setBounds({ windowState: 'maximized' });
+  }
+
+  unmaximize(): void {
+    this.#isMaximized = false;
+    this.#setBounds({ windowState: 'normal' });
+  }
+
+  isMaximized(): boolean {
+    return this.#isMaximized;
+  }
+
+  getBounds(): Rectangle {
+    return { ...this.#bounds };
+  }
+
+  setContentProtection(enable: boolean): void {
+    if (enable) console.warn("This window can't be kept out of screen captures in Chromium.");
+  }
+
+  #receive(event: ProtocolEvent): void {
+    if (event.method === 'Target.detachedFromTarget') this.#setClosed();
+    else this.webContents.receive(event);
+    if (event.method === 'Page.frameResized') this.#readBounds();
+  }
+
+  #setClosed(): void {
+    if (this.isDestroyed()) return;
+    this.webContents.detach();
+    this.emit('closed');
+  }
+
+  #setBounds(bounds: WindowBounds): void {
+    this.#withWindowId((session, windowId) =>
+      session.send('Browser.setWindowBounds', { windowId, bounds }),
+    );
+  }
+
+  /** The user moves and sizes the window too; the browser tells only of the latter. */
+  #readBounds(): void {
+    this.#withWindowId(async (session) => {
+      const { bounds } = await session.send('Browser.getWindowForTarget', {});
+      const { left = 0, top = 0, width = 0, height = 0, windowState } = bounds;
+      this.#bounds = { x: left, y: top, width, height };
+      this.#isMaximized = windowState === 'maximized';
+    });
+  }
+
+  /** Bounds are a matter of looks: a window that closes meanwhile has none. */
+  #withWindowId(act: (session: ProtocolSession, windowId: number) => Promise<unknown>): void {
+    const session = this.#session;
+    if (!session) return;
+    this.#windowId?.then((windowId) => act(session, windowId)).catch(() => undefined);
+  }
+}
