@@ -1,0 +1,26 @@
+import { writeSync } from 'node:fs';
+
+import { createMemoryManager } from '../../src/memory/memoryManager.ts';
+
+/** Appends numbered segments until it is killed, and notes how far it is once each batch is stored. */
+async function appendUntilKilled(userDataDir: string, first: number): Promise<void> {
+  const manager = createMemoryManager({
+    userDataDir,
+    webAppUrl: 'http://127.0.0.1:1',
+    getToken: () => undefined,
+  });
+  const { transcripts } = await manager.forUser('u');
+  process.send?.('appending');
+  for (let number = first; ;) {
+    const batch = Array.from({ length: 1 + (number % 3) }, () => ({
+      text: String(number++),
+      timestamp: '2026-01-01T00:00:00.000Z',
+      isFinal: true,
+    }));
+    await transcripts.append('m', batch);
+    writeSync(1, `${number}\n`);
+  }
+}
+
+const [, , userDataDir = '', first] = process.argv;
+void appendUntilKilled(userDataDir, Number(first));
