@@ -51,26 +51,6 @@ export interface AnswerUsage {
 /** Answers the requests that it knows and leaves the others to the next one. */
 export type PreparedAnswer = (ask: ModelAsk) => ModelAnswer | undefined;
 
-const NO_KEY_TEXT =
-  'This is a prepared answer: no model key is set, so no model was asked. Connect a key in the settings for real answers.';
-
-/** The first prepared answer that fits, else one that fits any request. */
-export function answerTo(ask: ModelAsk, prepared: readonly PreparedAnswer[]): ModelAnswer {
-  for (const answer of prepared) {
-    const found = answer(ask);
-    if (found) return found;
-  }
-  const delivery = ask.tools.find(
-    ({ name }) => name === ask.forcedTool || (!ask.forcedTool && /(^|__)emit_/.test(name)),
-  );
-  if (delivery) {
-    return {
-      calls: [{ name: delivery.name, args: exampleOf(delivery.schema) as Record<string, unknown> }],
-    };
-  }
-  return { text: ask.schema ? JSON.stringify(exampleOf(ask.schema)) : NO_KEY_TEXT };
-}
-
 /** The plainest value that a JSON Schema allows. Lists get one element. */
 export function exampleOf(schema: JsonSchema, name = 'value'): unknown {
   const either = schema['anyOf'] ?? schema['oneOf'];

@@ -1,4 +1,6 @@
 /** The Anthropic Messages API, whole or streamed. */
+import { randomUUID } from 'node:crypto';
+
 import type { JsonSchema, ModelAnswer, ModelAsk } from './answers.ts';
 import type { HttpReply, SeenRequest } from './scriptedServer.ts';
 
@@ -7,15 +9,16 @@ export function anthropicAnswer({ text, calls = [], usage = {} }: ModelAnswer): 
   return {
     status: 200,
     body: {
-      id: 'msg_0',
+      // The agent SDK joins messages of one id.
+      id: `msg_${randomUUID()}`,
       type: 'message',
       role: 'assistant',
       model: 'standin',
       content: [
         ...(text === undefined ? [] : [{ type: 'text', text }]),
-        ...calls.map(({ name, args = {} }, index) => ({
+        ...calls.map(({ name, args = {} }) => ({
           type: 'tool_use',
-          id: `toolu_${index}`,
+          id: `toolu_${randomUUID()}`,
           name,
           input: args,
         })),

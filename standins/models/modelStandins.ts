@@ -1,8 +1,9 @@
-import { answerTo, type ModelAsk, type PreparedAnswer } from './answers.ts';
+import type { ModelAsk, PreparedAnswer } from './answers.ts';
 import { anthropicAnswer, anthropicStream, readAnthropic } from './anthropic.ts';
 import { geminiAnswer, readGemini } from './gemini.ts';
 import { llamaAnswer, llamaHealthy, readChatCompletion } from './llamaServer.ts';
 import { openaiAnswer, openaiTranscript, readOpenAI } from './openai.ts';
+import { answerTo } from './preparedAnswers.ts';
 import {
   type HttpReply,
   type ScriptedServer,

@@ -75,7 +75,8 @@ export async function startScriptedServer({
         json: jsonOf(body),
       };
       if (record) requests.push(request);
-      const step = steps.shift() ?? usually;
+      // Some clients look first whether anybody is there.
+      const step = (request.method === 'HEAD' ? undefined : steps.shift()) ?? usually;
       Promise.resolve()
         .then(() => (typeof step === 'function' ? step(request) : step))
         .then((reply) => send(outgoing, reply))

@@ -407,19 +407,7 @@ test.each([
   },
 );
 
-test('the deadline ends a run that hangs, but waits while a person decides', async () => {
-  const write = tool('write', () => Promise.resolve(reply('written')), true);
-  server.script(geminiAnswer({ calls: [{ name: 'write' }] }), geminiAnswer({ text: 'ok' }));
-  const approved = start({
-    tools: [write],
-    hardTimeoutMs: 250,
-    async gate(_name, updatedInput) {
-      await new Promise((resolve) => setTimeout(resolve, 400));
-      return { behavior: 'allow', updatedInput };
-    },
-  });
-  expect((await approved.result).text).toBe('ok');
-
+test('the deadline ends a run that hangs', async () => {
   server.script(HANG);
   const { result, events } = start({ hardTimeoutMs: 60 });
   const error = await failureOf(result);

@@ -1,0 +1,41 @@
+import { expect, test } from 'vitest';
+
+import type { ModelAsk } from './answers.ts';
+import { answerTo } from './preparedAnswers.ts';
+
+const ask: ModelAsk = {
+  model: 'm',
+  system: '',
+  userTexts: ['hi'],
+  audio: [],
+  tools: [],
+  toolResults: 0,
+};
+const reply = { name: 'mcp__kelvo__emit_card_reply', schema: {} };
+
+test.each([
+  ['delivers through the tool on offer', { tools: [reply] }, [reply.name]],
+  ['delivers once', { tools: [reply], toolResults: 1 }, undefined],
+  [
+    'delivers when made to',
+    { tools: [reply], toolResults: 1, forcedTool: reply.name },
+    [reply.name],
+  ],
+])('%s', (_name, more, calls) => {
+  expect(answerTo({ ...ask, ...more }, []).calls?.map(({ name }) => name)).toEqual(calls);
+});
+
+test('text follows the schema that was asked for', () => {
+  const schema = {
+    type: 'object',
+    properties: {
+      detected: { type: 'boolean' },
+      level: { enum: ['high', 'low'] },
+      people: { type: 'array', items: { type: 'object', properties: {}, required: [] } },
+      note: { type: 'string' },
+    },
+    required: ['detected', 'level', 'people'],
+  };
+  const { text } = answerTo({ ...ask, schema }, []);
+  expect(JSON.parse(text ?? '')).toEqual({ detected: false, level: 'high', people: [{}] });
+});

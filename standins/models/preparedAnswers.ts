@@ -1,0 +1,51 @@
+/**
+ * What the stand-ins say when no test scripts them, so that the program can be tried out without a
+ * key. Another answer is another function in the list, above those that fit any request.
+ */
+import { exampleOf, type ModelAnswer, type ModelAsk, type PreparedAnswer } from './answers.ts';
+
+const NO_MODEL = 'This is a prepared answer: no model was asked.';
+const CONNECT = 'Connect a model key in the settings for real answers.';
+
+const PREPARED: readonly PreparedAnswer[] = [
+  deliverThrough('emit_surfacing_card', {
+    type: 'context',
+    title: 'Prepared card',
+    sections: [{ heading: 'No model key', items: [NO_MODEL, CONNECT], source: 'inferred' }],
+  }),
+  deliverThrough('emit_card_reply', {
+    content: NO_MODEL,
+    sections: [{ heading: 'No model key', items: [CONNECT] }],
+  }),
+  deliverThrough('emit_briefing', {
+    context: [NO_MODEL],
+    recentActivity: ['Nothing notable.'],
+    keyItems: ['Nothing notable.'],
+    openThreads: ['Nothing notable.'],
+    headsUp: [CONNECT],
+  }),
+  deliverThrough('emit_mobile_answer', {
+    spokenAnswer: NO_MODEL,
+    answerMarkdown: `${NO_MODEL} ${CONNECT}`,
+    freshnessNote: 'prepared beforehand',
+  }),
+  ({ schema }) => schema && { text: JSON.stringify(exampleOf(schema)) },
+];
+
+/** The first answer that fits, those of the caller first. */
+export function answerTo(ask: ModelAsk, prepared: readonly PreparedAnswer[]): ModelAnswer {
+  for (const answer of [...prepared, ...PREPARED]) {
+    const found = answer(ask);
+    if (found) return found;
+  }
+  return { text: `${NO_MODEL} ${CONNECT}` };
+}
+
+/** Calls the tool once, whether it is on offer under its short name or its full one. */
+function deliverThrough(tool: string, args: Readonly<Record<string, unknown>>): PreparedAnswer {
+  return ({ tools, forcedTool, toolResults }) => {
+    const offered = tools.find(({ name }) => name.endsWith(tool))?.name ?? forcedTool;
+    if (!offered?.endsWith(tool) || (toolResults > 0 && !forcedTool)) return undefined;
+    return { calls: [{ name: offered, args }] };
+  };
+}
