@@ -1,8 +1,6 @@
 import { join } from 'node:path';
 
-import { resolveInferenceMode } from '../agent/providers/inferenceRouting.ts';
 import type { MessageRouter } from '../bridge/router.ts';
-import type { Env } from '../shared/env.ts';
 import {
   INFERENCE_MODES,
   type InferenceMode,
@@ -24,18 +22,6 @@ export async function createDefaultInferenceModeSettings(
   return await createInferenceModeSettings(
     persistInFile(join(folder, 'kelvo-inference-mode.json'), FORM),
   );
-}
-
-/** The mode in force and, when that isn't the chosen one, what overrules it. */
-export function describeInferenceMode(env: Env, chosen: InferenceMode | null): string {
-  const active = resolveInferenceMode(env, chosen);
-  if (chosen === null) return `${active} — default, nothing persisted`;
-  if (chosen === active) return `${active} — persisted`;
-  const forced = env['KELVO_INFERENCE_MODE'];
-  const reason = isInferenceMode(forced)
-    ? `KELVO_INFERENCE_MODE=${forced} wins`
-    : 'local inference is OFF — set KELVO_ENABLE_LOCAL_INFERENCE=1 to honour it';
-  return `${active} — persisted '${chosen}' IGNORED: ${reason}`;
 }
 
 /** `checkLocalHealth` tells whether the local model server answers. */

@@ -18,7 +18,6 @@ import {
 import {
   checkLocalHealth,
   createDefaultInferenceModeSettings,
-  describeInferenceMode,
   registerInferenceModeIpc,
 } from './inferenceModeSettings.ts';
 import {
@@ -182,23 +181,6 @@ test('a project identity is trimmed, then cut, also when the file was edited by 
   expect(settings.get()).toBe(`${'a'.repeat(199)} `);
   await settings.set(' \u00a0 ');
   expect(settings.get()).toBe('');
-});
-
-test.each([
-  [{}, null, 'cloud — default, nothing persisted'],
-  [{ KELVO_ENABLE_LOCAL_INFERENCE: '1', KELVO_INFERENCE_MODE: 'on' }, 'local', 'local — persisted'],
-  [
-    { KELVO_INFERENCE_MODE: 'local' },
-    'cloud',
-    "local — persisted 'cloud' IGNORED: KELVO_INFERENCE_MODE=local wins",
-  ],
-  [
-    { KELVO_INFERENCE_MODE: 'on' },
-    'hybrid',
-    "cloud — persisted 'hybrid' IGNORED: local inference is OFF — set KELVO_ENABLE_LOCAL_INFERENCE=1 to honour it",
-  ],
-] as const)('the mode in force under %j with %s chosen', (env, chosen, text) => {
-  expect(describeInferenceMode(env, chosen)).toBe(text);
 });
 
 test('the local server is healthy only when its root says so in time', async () => {
