@@ -5,6 +5,8 @@ import { maskedError } from './failureText.ts';
 test('an error without a key stays the same object', () => {
   const error = new Error('socket hang up', { cause: new Error('ECONNRESET') });
   expect(maskedError(error, ['secret-key'])).toBe(error);
+  const refused = new Error('invalid x-api-key');
+  expect(maskedError(refused, ['x'])).toBe(refused);
 });
 
 test('a key is gone from message, stack and cause', () => {

@@ -18,9 +18,11 @@ export function failureText(failure: unknown): string {
  * as it is. Otherwise a plain one stands for it: its stack and its cause repeat the message. A
  * provider's normaliser goes first, since only message and cause are kept.
  */
-export function maskedError(failure: unknown, known: readonly (string | undefined)[] = []): Error {
+export function maskedError(failure: unknown, known: readonly string[] = []): Error {
   const text = failureText(failure);
-  const masked = maskSecrets(text, known);
+  // Masking a "key" of a few letters would take the words apart that tell what went wrong.
+  const keys = known.filter((key) => key.length >= 6);
+  const masked = maskSecrets(text, keys);
   if (!(failure instanceof Error)) return new Error(masked);
   const cause = failure.cause instanceof Error ? maskedError(failure.cause, known) : failure.cause;
   return masked === text && cause === failure.cause ? failure : new Error(masked, { cause });

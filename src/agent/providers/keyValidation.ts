@@ -1,6 +1,5 @@
-import type { Env } from '../../shared/env.ts';
+import { maskedError } from '../../shared/failureText.ts';
 import { classifyLlmError, type LlmErrorCode } from '../../shared/llmErrors.ts';
-import { maskSecrets } from '../../shared/maskSecrets.ts';
 import { isTransientNetworkError } from '../../shared/transientRetry.ts';
 import { createAnthropicComplete } from './anthropic/complete.ts';
 import type { LlmComplete } from './contracts.ts';
@@ -20,32 +19,35 @@ export type ValidationResult =
   | { ok: true }
   | { ok: false; errorClass: ValidationErrorClass; message: string };
 
-/** One tiny call with the key; what it answers doesn't matter. */
-export type PingFn = (apiKey: string, model: string) => Promise<unknown>;
-
 /** OpenAI's reasoning models refuse less. */
-const VALIDATION_PING_MAX_TOKENS = 16;
+const PING_MAX_TOKENS = 16;
 const PING_TIMEOUT_MS = 60_000;
 
-/** Tries a key on the most demanding model that a meeting needs: one that passes can run captures. */
+/**
+ * Tries a key with one tiny call to the gather's model, the most demanding one that a meeting needs:
+ * a key that passes can run captures. Pushed models aren't asked.
+ */
 export async function validateProviderKey(
   provider: KeyedProvider,
   apiKey: string,
 ): Promise<ValidationResult> {
-  return await validateProviderKeyWithPing(provider, apiKey, (key, model) =>
-    pingComplete(
-      provider,
-      key,
-      model,
-    )({
-      prompt: 'ping',
-      maxTokens: VALIDATION_PING_MAX_TOKENS,
-      temperature: 0,
-    }),
-  );
+  const model = resolveRoleModel('surfacingGather', process.env, provider);
+  const complete = completeFor(provider, apiKey, model);
+  try {
+    await complete({ prompt: 'ping', maxTokens: PING_MAX_TOKENS, temperature: 0 });
+    return { ok: true };
+  } catch (failure) {
+    const normalised = normaliseProviderError(provider, failure);
+    const { message } = maskedError(normalised, [apiKey]);
+    const errorClass = validationClass(classifyLlmError(normalised), failure);
+    console.warn(
+      `[validateProviderKey] ping failed provider=${provider} model=${model} class=${errorClass}: ${message}`,
+    );
+    return { ok: false, errorClass, message: humanMessage(errorClass, message, provider) };
+  }
 }
 
-function pingComplete(provider: KeyedProvider, apiKey: string, model: string): LlmComplete {
+function completeFor(provider: KeyedProvider, apiKey: string, model: string): LlmComplete {
   switch (provider) {
     case 'anthropic':
       return createAnthropicComplete(apiKey, model, undefined, PING_TIMEOUT_MS);
@@ -53,31 +55,6 @@ function pingComplete(provider: KeyedProvider, apiKey: string, model: string): L
       return createOpenAIComplete(apiKey, model, { timeoutMs: PING_TIMEOUT_MS });
     case 'google':
       return createGoogleComplete(apiKey, model);
-  }
-}
-
-/** The gather's model, from the environment or built in: pushed ones aren't asked. */
-export function validationModelFor(provider: KeyedProvider, env: Env = process.env): string {
-  return resolveRoleModel('surfacingGather', env, provider);
-}
-
-export async function validateProviderKeyWithPing(
-  provider: KeyedProvider,
-  apiKey: string,
-  ping: PingFn,
-): Promise<ValidationResult> {
-  const model = validationModelFor(provider);
-  try {
-    await ping(apiKey, model);
-    return { ok: true };
-  } catch (failure) {
-    const normalised = normaliseProviderError(provider, failure);
-    const message = maskSecrets(normalised.message, [apiKey]);
-    const errorClass = validationClass(classifyLlmError(normalised), failure);
-    console.warn(
-      `[validateProviderKey] ping failed provider=${provider} model=${model} class=${errorClass}: ${message}`,
-    );
-    return { ok: false, errorClass, message: humanMessage(errorClass, message, provider) };
   }
 }
 
