@@ -90,7 +90,7 @@ export function createLocalStore(db: MemoryDb, options: LocalStoreOptions = {}):
       userId,
       createdAt,
       tier,
-      payload: JSON.stringify(payload) ?? 'null',
+      payload: JSON.stringify(payload ?? null),
     });
     const seq = row?.seq ?? 0;
     return { id, recordType, userId, seq, createdAt, updatedAt: createdAt, tier, payload };

@@ -5,14 +5,22 @@ import { basename, join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 
 import { startWebStandin, type WebStandin } from '../../standins/web/server.ts';
+import type { TelemetryEvent } from '../shared/telemetry.ts';
 import { createMemoryManager, type MemoryManager } from './memoryManager.ts';
 
 let userDataDir: string;
 let token: string | undefined;
 let manager: MemoryManager;
+let events: TelemetryEvent[];
 const newManager = (webAppUrl = 'http://127.0.0.1:1') =>
-  createMemoryManager({ userDataDir, webAppUrl, getToken: () => token });
+  createMemoryManager({
+    userDataDir,
+    webAppUrl,
+    getToken: () => token,
+    telemetry: { emit: async (event) => void events.push(event) },
+  });
 beforeEach(() => {
+  events = [];
   userDataDir = mkdtempSync(join(tmpdir(), 'memory-manager-'));
   manager = newManager();
 });
@@ -125,5 +133,10 @@ describe('the sync of partitions', () => {
     const after = await manager.forUser(id);
     expect(await after.sync.drainAll()).toEqual({ pushed: 70, failed: false });
     expect(received(id)).toHaveLength(70);
+    expect(events).toEqual([
+      { kind: 'memory_sync', userId: id, pushed: 0, failed: true, batchSize: 50 },
+      { kind: 'memory_sync', userId: id, pushed: 50, failed: false, batchSize: 50 },
+      { kind: 'memory_sync', userId: id, pushed: 20, failed: false, batchSize: 20 },
+    ]);
   });
 });
