@@ -10,19 +10,14 @@ export interface ModelAsk {
   readonly userTexts: readonly string[];
   /** Audio that came along, in base64. */
   readonly audio: readonly string[];
-  /** Tools on offer. */
-  readonly tools: readonly AskedTool[];
+  /** Names of the tools on offer, short or full as the program sent them. */
+  readonly tools: readonly string[];
   /** The one tool that must be called now. */
   readonly forcedTool?: string | undefined;
   /** How many tool results the conversation holds already. */
   readonly toolResults: number;
   /** JSON Schema that the answer's text must follow. */
   readonly schema?: JsonSchema | undefined;
-}
-
-export interface AskedTool {
-  readonly name: string;
-  readonly schema: JsonSchema;
 }
 
 export type JsonSchema = Readonly<Record<string, unknown>>;

@@ -123,7 +123,7 @@ interface MessagesBody {
   model?: string;
   system?: string | Block[];
   messages?: { role: string; content: string | Block[] }[];
-  tools?: { name: string; input_schema?: JsonSchema }[];
+  tools?: { name: string }[];
   tool_choice?: { name?: string };
   output_config?: { format?: { schema?: JsonSchema } };
 }
@@ -139,7 +139,7 @@ export function readAnthropic({ path, json }: SeenRequest): ModelAsk | undefined
     system: textsOf(blocksOf(body.system ?? [])).join('\n'),
     userTexts: textsOf(sent),
     audio: [],
-    tools: (body.tools ?? []).map(({ name, input_schema: schema = {} }) => ({ name, schema })),
+    tools: (body.tools ?? []).map(({ name }) => name),
     forcedTool: body.tool_choice?.name,
     toolResults: sent.filter(({ type }) => type === 'tool_result').length,
     schema: body.output_config?.format?.schema,

@@ -107,7 +107,7 @@ interface GeminiPart {
 interface GeminiBody {
   contents?: { role?: string; parts?: GeminiPart[] }[];
   systemInstruction?: { parts?: GeminiPart[] };
-  tools?: { functionDeclarations?: { name: string; parameters?: JsonSchema }[] }[];
+  tools?: { functionDeclarations?: { name: string }[] }[];
   toolConfig?: { functionCallingConfig?: { allowedFunctionNames?: string[] } };
   generationConfig?: { responseJsonSchema?: JsonSchema; responseSchema?: JsonSchema };
 }
@@ -128,7 +128,7 @@ export function readGemini({ path, json }: SeenRequest): ModelAsk | undefined {
     ),
     tools: (body.tools ?? [])
       .flatMap(({ functionDeclarations }) => functionDeclarations ?? [])
-      .map(({ name, parameters }) => ({ name, schema: parameters ?? {} })),
+      .map(({ name }) => name),
     forcedTool: body.toolConfig?.functionCallingConfig?.allowedFunctionNames?.[0],
     toolResults: sent.filter(({ functionResponse }) => functionResponse).length,
     schema: body.generationConfig?.responseJsonSchema ?? body.generationConfig?.responseSchema,

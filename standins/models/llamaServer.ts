@@ -52,7 +52,7 @@ type Part = { type: string; text?: string; input_audio?: { data: string } };
 interface ChatBody {
   model?: string;
   messages?: { role: string; content?: string | Part[] }[];
-  tools?: { function: { name: string; parameters?: JsonSchema } }[];
+  tools?: { function: { name: string } }[];
   response_format?: { json_schema?: { schema?: JsonSchema } };
 }
 
@@ -73,10 +73,7 @@ export function readChatCompletion({ path, json }: SeenRequest): ModelAsk | unde
     system: textsOf(partsFrom('system')).join('\n'),
     userTexts: textsOf(sent),
     audio: sent.flatMap(({ input_audio: audio }) => (audio ? [audio.data] : [])),
-    tools: (body.tools ?? []).map(({ function: { name, parameters = {} } }) => ({
-      name,
-      schema: parameters,
-    })),
+    tools: (body.tools ?? []).map((tool) => tool.function.name),
     toolResults: partsFrom('tool').length,
     schema: body.response_format?.json_schema?.schema,
   };

@@ -159,7 +159,7 @@ interface ResponsesBody {
   model?: string;
   instructions?: string;
   input?: string | InputItem[];
-  tools?: { type: string; name?: string; parameters?: JsonSchema }[];
+  tools?: { type: string; name?: string }[];
   tool_choice?: { name?: string };
   text?: { format?: { schema?: JsonSchema } };
 }
@@ -179,8 +179,8 @@ export function readOpenAI({ path, json }: SeenRequest): ModelAsk | undefined {
           : content.flatMap(({ text }) => (text === undefined ? [] : [text])),
       ),
     audio: [],
-    tools: (body.tools ?? []).flatMap(({ type, name, parameters }) =>
-      type === 'function' && name ? [{ name, schema: parameters ?? {} }] : [],
+    tools: (body.tools ?? []).flatMap(({ type, name }) =>
+      type === 'function' && name ? [name] : [],
     ),
     forcedTool: body.tool_choice?.name,
     toolResults: items.filter((item) => 'type' in item && item.type === 'function_call_output')

@@ -11,16 +11,12 @@ const ask: ModelAsk = {
   tools: [],
   toolResults: 0,
 };
-const reply = { name: 'mcp__kelvo__emit_card_reply', schema: {} };
+const reply = 'mcp__kelvo__emit_card_reply';
 
 test.each([
-  ['delivers through the tool on offer', { tools: [reply] }, [reply.name]],
+  ['delivers through the tool on offer', { tools: [reply] }, [reply]],
   ['delivers once', { tools: [reply], toolResults: 1 }, undefined],
-  [
-    'delivers when made to',
-    { tools: [reply], toolResults: 1, forcedTool: reply.name },
-    [reply.name],
-  ],
+  ['delivers when made to', { tools: [reply], toolResults: 1, forcedTool: reply }, [reply]],
 ])('%s', (_name, more, calls) => {
   expect(answerTo({ ...ask, ...more }, []).calls?.map(({ name }) => name)).toEqual(calls);
 });

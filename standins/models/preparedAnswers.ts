@@ -44,7 +44,7 @@ export function answerTo(ask: ModelAsk, prepared: readonly PreparedAnswer[]): Mo
 /** Calls the tool once, whether it is on offer under its short name or its full one. */
 function deliverThrough(tool: string, args: Readonly<Record<string, unknown>>): PreparedAnswer {
   return ({ tools, forcedTool, toolResults }) => {
-    const offered = tools.find(({ name }) => name.endsWith(tool))?.name ?? forcedTool;
+    const offered = tools.find((name) => name.endsWith(tool)) ?? forcedTool;
     if (!offered?.endsWith(tool) || (toolResults > 0 && !forcedTool)) return undefined;
     return { calls: [{ name: offered, args }] };
   };

@@ -35,15 +35,17 @@ export type RunReport = ReturnType<typeof createRunReport>;
  */
 export function createRunReport(provider: ProviderId, request: ToolLoopRequest) {
   const runId = request.runId ?? newRunId();
-  const role = request.role || undefined;
+  const { role } = request;
   const startedAt = Date.now();
   const isDebug = (): boolean => envSwitch(process.env, 'KELVO_SURFACE_DEBUG');
   const trace = (line: string): void => console.log(`[live-surface] ${provider} ${line}`);
 
-  const emit = async (event: TelemetryEvent): Promise<void> => {
-    const present = Object.entries(event).filter(([, value]) => value !== undefined);
-    await request.telemetry?.emit(Object.fromEntries(present) as unknown as TelemetryEvent);
+  const emit = async ({ kind, ...fields }: TelemetryEvent): Promise<void> => {
+    const present = Object.entries(fields).filter(([, value]) => value !== undefined);
+    await request.telemetry?.emit({ kind, ...Object.fromEntries(present) });
   };
+  const emitEnd = (outcome: Record<string, unknown>): Promise<void> =>
+    emit({ kind: 'agent_run', runId, phase: 'end', provider, role, ...outcome });
 
   return {
     async emitStart(effectiveMaxTurns: number): Promise<void> {
@@ -109,12 +111,7 @@ export function createRunReport(provider: ProviderId, request: ToolLoopRequest) 
     },
 
     async emitSuccess({ model, numTurns, usage, ...outcome }: RunOutcome): Promise<void> {
-      await emit({
-        kind: 'agent_run',
-        runId,
-        phase: 'end',
-        provider,
-        role,
+      await emitEnd({
         ok: true,
         model,
         durationMs: Date.now() - startedAt,
@@ -137,18 +134,8 @@ export function createRunReport(provider: ProviderId, request: ToolLoopRequest) 
       );
     },
 
-    async emitFailure(errorCode: 'TIMEOUT' | 'API_ERROR'): Promise<void> {
-      const durationMs = Date.now() - startedAt;
-      await emit({
-        kind: 'agent_run',
-        runId,
-        phase: 'end',
-        provider,
-        role,
-        ok: false,
-        durationMs,
-        errorCode,
-      });
+    emitFailure(errorCode: 'TIMEOUT' | 'API_ERROR'): Promise<void> {
+      return emitEnd({ ok: false, durationMs: Date.now() - startedAt, errorCode });
     },
   };
 }
@@ -163,7 +150,7 @@ function stopReasonOf({
 }
 
 /** `key:value, …` with long values cut, for the console. */
-export function summarizeToolArgs(args: Readonly<Record<string, unknown>>): string {
+function summarizeToolArgs(args: Readonly<Record<string, unknown>>): string {
   return Object.entries(args)
     .map(([key, value]) => {
       const text = typeof value === 'string' ? value : (JSON.stringify(value) ?? '');
