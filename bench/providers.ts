@@ -31,26 +31,28 @@ export default async (report: Report): Promise<void> => {
   const call = geminiAnswer({ calls: [{ name: 'search', args: { query: 'x' } }] });
   const end = geminiAnswer({ text: 'Done.' });
 
-  const turns = async (): Promise<number> => {
-    server.reset();
-    server.script(...Array.from({ length: TURNS - 1 }, () => call), end);
-    return await timed(() => run(searchThatTakes(0), TURNS));
-  };
-  await turns();
-  const loopMs = await turns();
-  const sent = server.requests.map(({ json }) => json);
-  server.reset();
-  server.script(...sent.map(() => call));
   const bare = new GoogleGenAI({
     apiKey: 'key-of-the-bench',
     httpOptions: { baseUrl: server.url },
   });
-  const bareMs = await timed(async () => {
-    for (const { contents, tools } of sent) {
-      await bare.models.generateContent({ model: MODEL, contents, config: { tools } });
-    }
-  });
-  report('loop.overhead', Math.max(0, loopMs - bareMs) / TURNS, 'ms');
+  const loopMs: number[] = [];
+  const bareMs: number[] = [];
+  // In turn, so that both meet the same load and the same warm code.
+  for (let round = 0; round < 9; round += 1) {
+    server.reset();
+    server.script(...Array.from({ length: TURNS - 1 }, () => call), end);
+    loopMs.push(await timed(() => run(searchThatTakes(0), TURNS)));
+    const sent = server.requests.map(({ json }) => json);
+    server.script(...sent.map(() => call));
+    bareMs.push(
+      await timed(async () => {
+        for (const { contents, tools } of sent) {
+          await bare.models.generateContent({ model: MODEL, contents, config: { tools } });
+        }
+      }),
+    );
+  }
+  report('loop.overhead', (percentile(loopMs, 0.5) - percentile(bareMs, 0.5)) / TURNS, 'ms');
 
   server.script(
     geminiAnswer({ calls: Array.from({ length: 5 }, () => ({ name: 'search' })) }),
