@@ -1,0 +1,59 @@
+import type { ThinkingConfig } from '@google/genai';
+
+import { roleTunable } from '../../../config/tunables.ts';
+import { type Env, envText } from '../../../shared/env.ts';
+import { resolveGoogleCallTimeoutMs } from '../../../shared/networkTimeouts.ts';
+import type { OnUsage } from '../../providers/contracts.ts';
+import { createGoogleClient, type GoogleModelsClient } from '../../providers/google/client.ts';
+import { normaliseGoogleError } from '../../providers/google/errors.ts';
+import { buildThinkingConfig } from '../../providers/google/thinking.ts';
+import { normalizeGoogleUsage } from '../../providers/google/usage.ts';
+import type { GeminiGenerate } from '../types.ts';
+
+export type GeminiMultimodalClient = GoogleModelsClient;
+
+/** The Gemini API behind the port: one request for each call, no thinking unless asked for. */
+export function createGeminiGenerate(
+  googleApiKey: string,
+  model: string,
+  onUsage?: OnUsage,
+  thinkingBudget = 0,
+): GeminiGenerate {
+  const client = createGoogleClient({ apiKey: googleApiKey });
+  return createGeminiGenerateFromClient(client, model, onUsage, thinkingBudget);
+}
+
+export function createGeminiGenerateFromClient(
+  client: GeminiMultimodalClient,
+  model: string,
+  onUsage?: OnUsage,
+  thinkingBudget = 0,
+  env: Env = process.env,
+): GeminiGenerate {
+  return async ({ system, parts, jsonSchema }) => {
+    try {
+      const { text, usageMetadata } = await client.models.generateContent({
+        model,
+        contents: [{ role: 'user', parts }],
+        config: {
+          ...(system ? { systemInstruction: system } : {}),
+          responseMimeType: 'application/json',
+          responseJsonSchema: jsonSchema.schema,
+          temperature: 0,
+          thinkingConfig: buildThinkingConfig(model, thinkingBudget) as ThinkingConfig,
+          httpOptions: { timeout: callTimeoutMs(env) },
+        },
+      });
+      onUsage?.(normalizeGoogleUsage(usageMetadata));
+      return text;
+    } catch (failure) {
+      throw normaliseGoogleError(failure);
+    }
+  };
+}
+
+/** Read for each call: a signed configuration may change it during a meeting. */
+function callTimeoutMs(env: Env): number {
+  const isSet = envText(env, 'KELVO_GOOGLE_CALL_TIMEOUT_MS') !== undefined;
+  return (isSet ? undefined : roleTunable('asr', 'timeoutMs')) ?? resolveGoogleCallTimeoutMs(env);
+}

@@ -1,0 +1,22 @@
+/** The shortest part of a name that may stand for the whole of it. */
+const MIN_FRAGMENT = 4;
+
+/**
+ * Whether two labels name the same person. Generous on purpose: a wrong yes lets one wrong name
+ * through, a wrong no erases a right one.
+ */
+export function namesMatch(one: string, other: string): boolean {
+  const [a, b] = [normalizeName(one), normalizeName(other)];
+  if (a === '' || b === '') return false;
+  const [tokensOfA, tokensOfB] = [a.split(' '), b.split(' ')];
+  if (tokensOfA[0] === tokensOfB[0]) return true;
+  return tokensOfA.some((p) => tokensOfB.some((q) => isFragment(p, q) || isFragment(q, p)));
+}
+
+function normalizeName(name: string): string {
+  return name.trim().toLowerCase().replace(/\s+/g, ' ');
+}
+
+function isFragment(part: string, whole: string): boolean {
+  return part.length >= MIN_FRAGMENT && whole.includes(part);
+}
