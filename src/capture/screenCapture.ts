@@ -59,13 +59,15 @@ export function createScreenCapture(options: ScreenCaptureOptions): ScreenCaptur
   let screenCaptureActive = false;
   let captureWindowSourceId: string | undefined;
 
+  const mayReadScreen = () => screenCaptureActive || options.isCodingSessionRunning();
   const captureCurrentScreenFrame = async (): Promise<ScreenFrame | null> => {
     const frame = await reader.captureFrame(captureWindowSourceId);
-    if (frame) void frameStore.persist('gather', frame.base64).catch(() => undefined);
+    if (frame && mayReadScreen())
+      void frameStore.persist('gather', frame.base64).catch(() => undefined);
     return frame;
   };
   const frameGrabber = createFrameGrabber({
-    isCaptureActive: () => screenCaptureActive || options.isCodingSessionRunning(),
+    isCaptureActive: mayReadScreen,
     captureFrame: captureCurrentScreenFrame,
     hashFrame,
     maxFramesPerSession: perCaptureCeiling(env['KELVO_VISION_MAX_CALLS'], 40),
