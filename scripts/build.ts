@@ -32,6 +32,7 @@ export async function buildProgram(): Promise<void> {
       entryPoints: [join(root, 'src/bridge/pageScript.ts')],
       platform: 'browser',
       format: 'iife',
+      external: ['electron'],
       target: 'es2022',
       sourcemap: false,
     }),

@@ -1,7 +1,7 @@
 // Puts in place what the program needs to run here: its packages, and Chromium for its window.
 // Plain JavaScript without packages, because it runs before any are installed.
 import { spawnSync } from 'node:child_process';
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 
 process.chdir(join(import.meta.dirname, '..'));
@@ -9,16 +9,25 @@ installPackages();
 installChromium();
 
 function installPackages() {
-  const lock = readFileSync('package-lock.json', 'utf8');
-  const installedLock = 'node_modules/.installed-package-lock.json';
-  if (existsSync(installedLock) && readFileSync(installedLock, 'utf8') === lock) return;
+  if (packagesAreThere()) return;
   console.log('Installing the packages that Kelvo is built with…');
   const { status } = spawnSync('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error'], {
     stdio: 'inherit',
     shell: process.platform === 'win32',
   });
   if (status !== 0) fail('The packages could not be installed; npm says why above.');
-  writeFileSync(installedLock, lock);
+}
+
+/** Compares what npm noted of its last installation with what is asked for. */
+function packagesAreThere() {
+  const note = 'node_modules/.package-lock.json';
+  if (!existsSync(note)) return false;
+  const { packages: installed } = JSON.parse(readFileSync(note, 'utf8'));
+  const { packages: wanted } = JSON.parse(readFileSync('package-lock.json', 'utf8'));
+  return Object.entries(wanted).every(
+    ([path, { version, optional }]) =>
+      path === '' || optional || installed[path]?.version === version,
+  );
 }
 
 function installChromium() {

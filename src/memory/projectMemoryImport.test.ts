@@ -36,7 +36,7 @@ function importer(answer: () => Response) {
   const requests: [url: string, authorization: string | null][] = [];
   let drains = 0;
   const run = createProjectMemoryImporter({
-    forUser: () => ({ dir, store, sync: { drainAll: async () => ++drains } }),
+    forUser: async () => ({ dir, store, sync: { drainAll: async () => ++drains } }),
     webAppUrl: 'https://app.example/',
     getToken: () => 'token',
     fetchFn: async (url, init) => {

@@ -81,11 +81,11 @@ function appendMissing(
 
 export interface ProjectMemoryImporterOptions {
   /** Opens the user's partition. */
-  readonly forUser: (userId: string) => {
+  readonly forUser: (userId: string) => Promise<{
     readonly dir: string;
     readonly store: LocalStore;
     readonly sync: { drainAll(): Promise<unknown> };
-  };
+  }>;
   readonly webAppUrl: string;
   readonly getToken: () => string | null | undefined;
   readonly fetchFn?: FetchFn;
@@ -105,7 +105,7 @@ export function createProjectMemoryImporter(
   const running = new Map<string, Promise<ProjectMemoryImportReply>>();
 
   async function run(userId: string): Promise<ProjectMemoryImportReply> {
-    const { dir, store, sync } = options.forUser(userId);
+    const { dir, store, sync } = await options.forUser(userId);
     const marker = join(dir, MARKER_FILE);
     const { imported, skipped, reason } = await importProjectMemory({
       userId,

@@ -1,0 +1,49 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+
+import { asRecord, parseJson } from '../src/shared/input.ts';
+import { defaultUserDataFolder } from '../src/shell/userDataFolder.ts';
+import { startStandins } from '../standins/startStandins.ts';
+import { buildProgram, PROGRAM_FOLDER } from './build.ts';
+
+/** The web app's development address. */
+const PORT = 4002;
+
+const ownFolder = defaultUserDataFolder(process.env);
+// The file names the slots in the clear; their values are encrypted and nobody's business here.
+const keyFile = await readFile(join(ownFolder, 'kelvo-keys.json'), 'utf8').catch(() => '');
+
+const [standins] = await Promise.all([
+  startStandins({
+    port: PORT,
+    programEnv: process.env,
+    filledKeySlots: Object.keys(asRecord(parseJson(keyFile))),
+    recordsFile: join(ownFolder, 'standins', 'back-end.json'),
+  }),
+  buildProgram(),
+]);
+
+const { preparedVendors } = standins;
+console.log(`
+Kelvo is starting. Its web app and back end run on this machine: ${standins.web.url}
+${
+  preparedVendors.length > 0
+    ? `No key is set for ${preparedVendors.join(', ')}: prepared answers stand in. Add a key in the settings and start again.`
+    : 'Models answer with your own keys.'
+}
+To end it, close the window or press Ctrl+C.
+`);
+
+const program = spawn(process.execPath, [join(PROGRAM_FOLDER, 'main.js')], {
+  stdio: 'inherit',
+  env: { ...process.env, ...standins.env },
+});
+// The terminal sends these to the program as well; this process ends after it.
+for (const signal of ['SIGINT', 'SIGTERM'] as const) {
+  process.on(signal, () => program.kill(signal));
+}
+const [code] = (await once(program, 'exit')) as [number | null];
+await standins.close();
+process.exit(code ?? 0);

@@ -1,0 +1,42 @@
+import type { MessageRouter } from '../bridge/router.ts';
+import type { ScreenCapture } from '../capture/screenCapture.ts';
+import type { ConfigStore } from '../config/configStore.ts';
+import type { ProviderSettings } from '../secureStore/providerSettings.ts';
+import type { DesktopShell } from '../shell/types.ts';
+import type { AppRuntime, BuildFlavour } from '../trust/appRuntime.ts';
+import type { FirstRunDisclosure } from '../window/firstRunDisclosure.ts';
+import type { MainWindow } from '../window/mainWindow.ts';
+import type { Stops } from './stopOrder.ts';
+import type { TokenHolder } from './tokenHolder.ts';
+
+/** What exists before the shell is ready, for the steps after that. */
+export interface AppParts {
+  readonly shell: DesktopShell;
+  readonly flavour: BuildFlavour;
+  readonly runtime: AppRuntime;
+  /** The program's own folder: its main script and what lies beside it. */
+  readonly programFolder: string;
+  readonly userDataFolder: string;
+  /** Guarded: nothing registers on the shell's router by another way. */
+  readonly router: MessageRouter;
+  readonly token: TokenHolder;
+  readonly capture: ScreenCapture;
+  readonly mainWindow: MainWindow;
+  readonly stops: Stops;
+  readonly late: LateParts;
+}
+
+/**
+ * Components of the ready sequence that earlier ones have to reach. Each is asked for at the moment
+ * of its use, and is absent before its step and when its step failed.
+ */
+export interface LateParts {
+  providerSettings?: ProviderSettings | undefined;
+  disclosure?: FirstRunDisclosure | undefined;
+  /** The configuration that a capture keeps as it is. */
+  activeConfigStore?: ConfigStore | undefined;
+  /** What starts for a user whose capture starts. */
+  onUserCaptures?: (userId: string) => void;
+  /** Shows what the updater held back during a capture. */
+  onCaptureEnded?: () => void;
+}

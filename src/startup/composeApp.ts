@@ -1,0 +1,131 @@
+import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
+
+import { CODING_PAGE_PATH } from '../bridge/names.ts';
+import type { MessageRouter } from '../bridge/router.ts';
+import { registerAuthTokenChannel } from '../capture/authTokenChannel.ts';
+import { registerCaptureChannels } from '../capture/channels.ts';
+import { SAMPLE_SCREEN } from '../capture/sampleScreen.ts';
+import { frameStore } from '../capture/savedFrames.ts';
+import { createScreenCapture } from '../capture/screenCapture.ts';
+import { createScreenReader } from '../capture/screenReader.ts';
+import { applyConnectAttemptTimeout } from '../shared/networkTimeouts.ts';
+import type { DesktopShell } from '../shell/types.ts';
+import {
+  type BuildFlavour,
+  resolveAppRuntime,
+  resolveRemoteSecureOrigin,
+} from '../trust/appRuntime.ts';
+import { guardMessageRouter } from '../trust/senderGuard.ts';
+import { registerWindowControls } from '../window/channels.ts';
+import { showFirstRunDisclosure } from '../window/firstRunDisclosure.ts';
+import { createMainWindow, type MainWindow } from '../window/mainWindow.ts';
+import type { LateParts } from './appParts.ts';
+import { runReadySequence } from './readySequence.ts';
+import { createStops } from './stopOrder.ts';
+import { createTokenHolder } from './tokenHolder.ts';
+
+export interface ComposeOptions {
+  readonly shell: DesktopShell;
+  readonly flavour: BuildFlavour;
+  readonly programFolder: string;
+}
+
+/**
+ * Puts in place what has to exist before the shell is ready, in this order: nothing opens a
+ * connection before the first step, and nobody registers on the router before its guard.
+ */
+export function composeApp({ shell, flavour, programFolder }: ComposeOptions): MainWindow {
+  applyConnectAttemptTimeout();
+  const runtime = resolveAppRuntime(process.env, flavour);
+  const codingPageUrl = pathToFileURL(join(programFolder, CODING_PAGE_PATH)).href;
+  const router: MessageRouter = guardMessageRouter(shell.ipcMain, () => ({
+    appOrigin: runtime.appOrigin,
+    localPages: [{ url: codingPageUrl, channelPrefix: 'coding-agent-page:' }],
+  }));
+  const { isTestMode, webAppUrl } = runtime;
+  const secureOrigin = resolveRemoteSecureOrigin(runtime.webUrlOverride);
+  if (secureOrigin && !isTestMode) {
+    const { commandLine } = shell.app;
+    commandLine.appendSwitch('unsafely-treat-insecure-origin-as-secure', secureOrigin);
+    commandLine.appendSwitch('disable-features', 'IsolateOrigins,site-per-process');
+  }
+  if (!isTestMode) shell.initAudioLoopback();
+
+  const late: LateParts = {};
+  const openExternal = (url: string) => shell.openExternal(url);
+  const reader = isTestMode ? SAMPLE_SCREEN : createScreenReader(shell.screen);
+  const capture = createScreenCapture({
+    reader,
+    frameStore,
+    listeners: {
+      pinConfig: () => late.activeConfigStore?.pin(),
+      unpinConfig: () => late.activeConfigStore?.unpin(),
+      onUserCaptures: (userId) => late.onUserCaptures?.(userId),
+      onCaptureEnded: () => late.onCaptureEnded?.(),
+    },
+    isCodingSessionRunning: () => false,
+  });
+  registerCaptureChannels(router, {
+    capture,
+    reader,
+    mediaAccess: shell.mediaAccess,
+    openExternal,
+    isTestMode,
+  });
+  const token = createTokenHolder(process.env['KELVO_DESKTOP_TOKEN']);
+  registerAuthTokenChannel(router, token);
+  const mainWindow = createMainWindow({
+    shell,
+    runtime,
+    pageScriptPath: join(programFolder, 'pageScript.js'),
+    codingPageUrl,
+    onPageGone: () => capture.onPageGone(),
+    presentDisclosure(window) {
+      if (!late.disclosure) return;
+      void showFirstRunDisclosure(
+        late.disclosure,
+        (options) => shell.dialog.showMessageBox(window, options),
+        openExternal,
+        `${webAppUrl}/terms`,
+      );
+    },
+  });
+  registerWindowControls(router, mainWindow.current);
+
+  const stops = createStops();
+  let isComposed = false;
+  shell.app.on('before-quit', stops.run);
+  shell.app.on('window-all-closed', () => shell.app.quit());
+  // Until the ready sequence has opened the window itself, its channels are not all there.
+  shell.app.on('activate', () => {
+    if (isComposed && !mainWindow.current()) void mainWindow.open();
+  });
+  void shell.app
+    .whenReady()
+    .then(() =>
+      runReadySequence({
+        shell,
+        flavour,
+        runtime,
+        programFolder,
+        userDataFolder: shell.app.getPath('userData'),
+        router,
+        token,
+        capture,
+        mainWindow,
+        stops,
+        late,
+      }),
+    )
+    .then(
+      () => {
+        isComposed = true;
+      },
+      (error: unknown) => {
+        console.error('[KELVO Desktop] The program could not start:', error);
+        shell.app.quit();
+      },
+    );
+  return mainWindow;
+}

@@ -1,0 +1,34 @@
+import { createAppTelemetry } from '../agent/telemetry/eventLog.ts';
+import { registerMemoryIpc } from '../memory/channels.ts';
+import { createMemoryManager, type MemoryManager } from '../memory/memoryManager.ts';
+import { createProjectMemoryImporter } from '../memory/projectMemoryImport.ts';
+import type { AppParts } from './appParts.ts';
+import { guarded, needed } from './guardedStep.ts';
+
+/**
+ * Builds what lives on the engineer's memory or on the back end, in this order. Each step has its
+ * own guard: one that fails, or that lacks what an earlier one should have given, is left out alone.
+ */
+export async function startMemoryBlock(app: AppParts): Promise<void> {
+  const { shell, router, runtime, token, userDataFolder } = app;
+  const { webAppUrl, isDev } = runtime;
+  const { getToken } = token;
+
+  const telemetry = createAppTelemetry(shell.app);
+  const manager = await guarded('Failed to initialize memory manager', () =>
+    createMemoryManager({ userDataDir: userDataFolder, webAppUrl, getToken, telemetry }),
+  );
+  await guarded('Failed to register memory IPC', () => {
+    const memory: MemoryManager = needed(manager, 'memory manager');
+    registerMemoryIpc(router, {
+      manager: memory,
+      isDev,
+      migrateProjectMemory: createProjectMemoryImporter({
+        forUser: memory.forUser,
+        webAppUrl,
+        getToken,
+      }),
+    });
+    console.log('[KELVO Desktop] Memory manager ready (per-user; enrichment cutover live)');
+  });
+}

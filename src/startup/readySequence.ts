@@ -1,0 +1,66 @@
+import { resolveAsrWindowMs } from '../agent/asr/windowLength.ts';
+import { registerLlmStatusIpc } from '../agent/providers/channels.ts';
+import { createLlmStatusStore } from '../agent/providers/llmStatus.ts';
+import { printRecordingBanner } from '../capture/recordingBanner.ts';
+import { installPermissionPolicy } from '../trust/permissionPolicy.ts';
+import type { AppParts } from './appParts.ts';
+import { guarded } from './guardedStep.ts';
+import { startMemoryBlock } from './memoryBlock.ts';
+import { startConfigStore } from './steps/configStore.ts';
+import { startDisclosure } from './steps/disclosure.ts';
+import { startKeyStore } from './steps/keyStore.ts';
+import { startPairing } from './steps/pairing.ts';
+import {
+  startCostMode,
+  startGlossary,
+  startInferenceMode,
+  startProjectIdentity,
+  startProvider,
+  startScreenCaptureSetting,
+} from './steps/settings.ts';
+import { startUpdater } from './steps/updater.ts';
+
+/**
+ * Builds every component once, in this order, and opens the window last, so that the page finds all
+ * its channels. A step that fails leaves its component out and the others go on.
+ */
+export async function runReadySequence(app: AppParts): Promise<void> {
+  const { shell, runtime, router, mainWindow, late } = app;
+  installPermissionPolicy(shell.defaultSession(), () => runtime.appOrigin);
+  printRecordingBanner(app.flavour);
+
+  const statusStore = createLlmStatusStore();
+  registerLlmStatusIpc(router, statusStore);
+  const keyStore = await guarded('Failed to initialize secure key store', () =>
+    startKeyStore(app, { statusStore, getProviderSettings: () => late.providerSettings }),
+  );
+  const providerSettings = await guarded('Failed to initialize provider settings', () =>
+    startProvider(app),
+  );
+  late.providerSettings = providerSettings;
+  await guarded('Failed to initialize glossary settings', () => startGlossary(app));
+  if (keyStore && providerSettings) startPairing(app, { keyStore, providerSettings });
+  await guarded('Failed to initialize screen-capture settings', () =>
+    startScreenCaptureSetting(app),
+  );
+  await guarded('Failed to initialize project-identity settings', () => startProjectIdentity(app));
+  await guarded('Failed to initialize cost-mode settings', () => startCostMode(app));
+  await guarded('Failed to initialize inference-mode settings', () => startInferenceMode(app));
+  late.disclosure = await guarded('Failed to initialize first-run disclosure', () =>
+    startDisclosure(app),
+  );
+  router.handle('asr-config:get', () => ({ windowMs: resolveAsrWindowMs() }));
+  console.log(`[KELVO Desktop] ASR window: ${resolveAsrWindowMs()}ms`);
+  if (!runtime.isTestMode) {
+    late.activeConfigStore = await guarded('Failed to initialize config bundle store', () =>
+      startConfigStore(app),
+    );
+  }
+
+  if (!runtime.isTestMode) await startMemoryBlock(app);
+
+  void mainWindow.open();
+  if (!runtime.isTestMode) {
+    await guarded('Failed to initialize auto-update', () => startUpdater(app));
+  }
+}

@@ -1,0 +1,12 @@
+import { applyCorpusRecordingPolicy, resolveBuildFlavour } from '../capture/recordingSwitches.ts';
+import { openDesktopShell } from '../shell/openShell.ts';
+
+/** Starts the desktop app. `programFolder` holds the built script and the pages beside it. */
+export async function startApp(programFolder: string): Promise<void> {
+  const shell = await openDesktopShell();
+  const flavour = resolveBuildFlavour({ appIsPackaged: shell.app.isPackaged });
+  applyCorpusRecordingPolicy(process.env, flavour);
+  // Some components read a recording switch as they load: only now may they.
+  const { composeApp } = await import('./composeApp.ts');
+  composeApp({ shell, flavour, programFolder });
+}

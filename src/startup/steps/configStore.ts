@@ -1,0 +1,34 @@
+import { setPricingOverlay } from '../../agent/providers/pricing.ts';
+import { DEFAULT_BUNDLE } from '../../config/builtInBundle.ts';
+import {
+  type ConfigStore,
+  createDefaultConfigStore,
+  type EffectiveBundle,
+} from '../../config/configStore.ts';
+import { setTunablesOverlay } from '../../config/tunables.ts';
+import type { AppParts } from '../appParts.ts';
+
+export function startConfigStore({ shell, runtime, token, userDataFolder }: AppParts): ConfigStore {
+  const store = createDefaultConfigStore({
+    userDataDir: userDataFolder,
+    webAppUrl: runtime.webAppUrl,
+    getToken: token.getToken,
+    appVersion: shell.app.getVersion(),
+    onEffectiveChange: applyEffectiveConfig,
+    log: (line) => console.log(`[KELVO Desktop] ${line}`),
+  });
+  void store.refreshWithRetry().then(() => {
+    const { version } = store.get();
+    const source = version === DEFAULT_BUNDLE.version ? 'builtin' : 'cloud';
+    console.log(`[KELVO Desktop] config bundle: ${version} (${source})`);
+  });
+  token.addListener(() => void store.refreshWithRetry({ attempts: 3, delayMs: 1500 }));
+  store.start();
+  return store;
+}
+
+/** Prices and tunables are read in many places; models are asked of the store at each request. */
+export function applyEffectiveConfig(bundle: EffectiveBundle): void {
+  setPricingOverlay(bundle.pricing);
+  setTunablesOverlay(bundle.tunables);
+}

@@ -1,0 +1,47 @@
+import { registerValidateIpc } from '../../agent/providers/channels.ts';
+import type { LlmStatusStore } from '../../agent/providers/llmStatus.ts';
+import { providerForKeyService } from '../../agent/providers/providerIds.ts';
+import { registerKeysIpc } from '../../secureStore/keysChannels.ts';
+import { createDefaultKeyStore, type SecureKeyStore } from '../../secureStore/keyStore.ts';
+import type { ProviderSettings } from '../../secureStore/providerSettings.ts';
+import { seedFromEnv } from '../../secureStore/seedFromEnv.ts';
+import type { AppParts } from '../appParts.ts';
+import { guarded } from '../guardedStep.ts';
+
+const FAILURE = 'Failed to initialize secure key store';
+
+export async function startKeyStore(
+  { shell, router, runtime, userDataFolder }: AppParts,
+  options: {
+    statusStore: LlmStatusStore;
+    /** The provider settings are built later. */
+    getProviderSettings: () => ProviderSettings | undefined;
+  },
+): Promise<SecureKeyStore | undefined> {
+  const store = await guarded(FAILURE, () =>
+    createDefaultKeyStore(userDataFolder, shell.secretStorage),
+  );
+  // Once built, the store stays in use whatever fails after it.
+  if (store) {
+    await guarded(FAILURE, async () => {
+      registerKeysIpc(
+        router,
+        store,
+        (service) => {
+          const provider = providerForKeyService(service);
+          if (provider) options.statusStore.clear(provider);
+        },
+        options.getProviderSettings,
+      );
+      registerValidateIpc(router, store);
+      if (runtime.isDev) {
+        const seeded = await seedFromEnv(store, process.env);
+        if (seeded.length > 0) {
+          console.log('[KELVO Desktop] Key store seeded from env (dev):', seeded.join(', '));
+        }
+      }
+      console.log(`[KELVO Desktop] Secure key store ready (secure: ${store.isSecure()})`);
+    });
+  }
+  return store;
+}

@@ -1,0 +1,20 @@
+import type { SecureKeyStore } from '../../secureStore/keyStore.ts';
+import type { ProviderSettings } from '../../secureStore/providerSettings.ts';
+import { registerMobilePairingIpc } from '../../window/pairingChannels.ts';
+import { renderPairingQrSvg } from '../../window/pairingQrPage.ts';
+import { createPairingQrWindowController } from '../../window/pairingQrWindow.ts';
+import type { AppParts } from '../appParts.ts';
+
+export function startPairing(
+  { shell, router, runtime, mainWindow }: AppParts,
+  { keyStore, providerSettings }: { keyStore: SecureKeyStore; providerSettings: ProviderSettings },
+): void {
+  registerMobilePairingIpc(router, process.env, providerSettings, keyStore, {
+    relayUrl: runtime.relayUrl,
+    renderQrSvg: renderPairingQrSvg,
+    presenter: createPairingQrWindowController(
+      (options) => shell.createWindow(options),
+      mainWindow.current,
+    ),
+  });
+}

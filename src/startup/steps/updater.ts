@@ -1,0 +1,19 @@
+import {
+  createDefaultUpdateController,
+  updatesEnabled,
+} from '../../updater/defaultUpdateController.ts';
+import type { AppParts } from '../appParts.ts';
+
+export async function startUpdater(app: AppParts): Promise<void> {
+  const { shell, capture, mainWindow, runtime, stops, late } = app;
+  const controller = await createDefaultUpdateController({
+    shell,
+    getWindow: mainWindow.current,
+    isCaptureActive: capture.isActive,
+    webAppUrl: runtime.webAppUrl,
+  });
+  stops.set('updateChecks', controller.start());
+  late.onCaptureEnded = controller.onCaptureEnded;
+  const state = updatesEnabled(shell.app.isPackaged) ? 'armed' : 'inert (unpackaged)';
+  console.log(`[KELVO Desktop] Auto-update ${state}`);
+}

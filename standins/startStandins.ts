@@ -1,0 +1,77 @@
+import { type Env, envText } from '../src/shared/env.ts';
+import { type ModelStandins, startModelStandins } from './models/modelStandins.ts';
+import { startWebStandin, type WebStandin } from './web/server.ts';
+
+/** The vendors that stand in as long as they have no key, and how their clients are led to it. */
+const VENDORS = [
+  {
+    name: 'Google',
+    server: 'google',
+    keySlot: 'google',
+    keys: ['GOOGLE_API_KEY', 'GOOGLE_GENERATIVE_AI_API_KEY'],
+    address: 'GOOGLE_GEMINI_BASE_URL',
+    path: '',
+  },
+  {
+    name: 'OpenAI',
+    server: 'openai',
+    keySlot: 'openai',
+    keys: ['OPENAI_API_KEY'],
+    address: 'OPENAI_BASE_URL',
+    path: '/v1',
+  },
+  {
+    name: 'Anthropic',
+    server: 'anthropic',
+    keySlot: 'claude',
+    keys: ['ANTHROPIC_API_KEY'],
+    address: 'ANTHROPIC_BASE_URL',
+    path: '',
+  },
+] as const;
+
+export interface Standins {
+  readonly web: WebStandin;
+  readonly models: ModelStandins;
+  /** The vendors whose answers are prepared ones. */
+  readonly preparedVendors: readonly string[];
+  /** What the program's environment needs in addition, to talk to the stand-ins. */
+  readonly env: Env;
+  close(): Promise<void>;
+}
+
+/** Everything that the program talks to, on this machine. A vendor with a key stays the real one. */
+export async function startStandins(options: {
+  readonly port: number;
+  readonly programEnv: Env;
+  /** Slots of the program's key store that hold a key. */
+  readonly filledKeySlots?: readonly string[];
+  readonly recordsFile?: string;
+}): Promise<Standins> {
+  const { port, programEnv, filledKeySlots = [], recordsFile } = options;
+  const withoutKey = VENDORS.filter(
+    ({ keys, keySlot }) =>
+      !filledKeySlots.includes(keySlot) && !keys.some((name) => envText(programEnv, name)),
+  );
+  const preparedVendors = withoutKey.map((vendor) => vendor.name);
+  const models = await startModelStandins({ record: false });
+  const web = await startWebStandin({
+    port,
+    ...(recordsFile ? { recordsFile } : {}),
+    preparedVendors: () => preparedVendors,
+  });
+  const env: Record<string, string> = { KELVO_WEB_URL: web.url };
+  for (const { server, keys, address, path } of withoutKey) {
+    env[address] = `${models[server].url}${path}`;
+    for (const name of keys) env[name] = 'no-key-is-set';
+  }
+  return {
+    web,
+    models,
+    preparedVendors,
+    env,
+    async close() {
+      await Promise.all([web.close(), models.close()]);
+    },
+  };
+}
