@@ -10,6 +10,7 @@ import {
   type UnknownRecord,
 } from '../../src/shared/input.ts';
 import { type Account, SAMPLE_ACCOUNTS } from './accounts.ts';
+import { SAMPLE_CONFIG_BUNDLE } from './sampleConfigBundle.ts';
 import { SAMPLE_PROJECT_MEMORY } from './sampleProjectMemory.ts';
 
 export interface AppPolicy {
@@ -47,10 +48,8 @@ export interface BackEnd {
   /** Every request in order, by method and path. */
   readonly requests: readonly string[];
   policy: AppPolicy;
-  /** The configuration bundle, or none while the program's own is the newest. */
+  /** The configuration bundle that is served, or none while the program's own is the newest. */
   bundle: UnknownRecord | undefined;
-  /** Added to the bundle that is served. */
-  signedOverrides: readonly unknown[] | undefined;
   /** The project memory of each user as the web app holds it. */
   projectMemory: Map<string, unknown>;
   /** Records that this says true for aren't accepted. */
@@ -94,16 +93,17 @@ export async function createBackEnd(options: { recordsFile?: string } = {}): Pro
       .map((record) => ({ userId: account.id, record }))
       .filter((received) => file(received));
     if (options.recordsFile && fresh.length > 0) {
-      const lines = fresh.map((received) => `${JSON.stringify(received)}\n`).join('');
+      // The line break comes first, so that a line cut short by a crash spoils no other.
+      const lines = fresh.map((received) => `\n${JSON.stringify(received)}`).join('');
       await appendFile(options.recordsFile, lines, { mode: 0o600 });
     }
     return { status: 200, json: { acceptedIds: accepted.map((record) => record['id']) } };
   };
 
   const configBundle = (query: URLSearchParams): ApiReply => {
-    const { bundle, signedOverrides } = backEnd;
+    const { bundle } = backEnd;
     if (!bundle || bundle['version'] === query.get('since')) return { status: 304 };
-    return { status: 200, json: signedOverrides ? { ...bundle, signedOverrides } : bundle };
+    return { status: 200, json: bundle };
   };
 
   const telemetry = (body: unknown): ApiReply => {
@@ -126,8 +126,7 @@ export async function createBackEnd(options: { recordsFile?: string } = {}): Pro
     telemetryEvents,
     requests,
     policy: { minSupportedVersion: '0.0.0', downloadUrl: 'https://kelvo.example/download' },
-    bundle: undefined,
-    signedOverrides: undefined,
+    bundle: SAMPLE_CONFIG_BUNDLE,
     projectMemory: new Map(
       SAMPLE_ACCOUNTS.map((account) => [account.id, { sections: SAMPLE_PROJECT_MEMORY }]),
     ),

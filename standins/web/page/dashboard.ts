@@ -29,7 +29,7 @@ async function main(): Promise<void> {
   const { accounts } = await standinsInfo();
   const account = accounts.find((each) => each.id === localStorage.getItem(ACCOUNT_KEY));
   if (account) await signIn(bridge, account);
-  else showSignIn(accounts);
+  else showSignIn(bridge, accounts);
 }
 
 /** The page in an ordinary browser, where nothing is lent to it. */
@@ -45,7 +45,7 @@ function showOutside(): void {
   );
 }
 
-function showSignIn(accounts: readonly Account[]): void {
+function showSignIn(bridge: DesktopBridge, accounts: readonly Account[]): void {
   welcome(
     'Who is working today?',
     ...accounts.map((account) => {
@@ -58,7 +58,7 @@ function showSignIn(accounts: readonly Account[]): void {
       );
       button.addEventListener('click', () => {
         localStorage.setItem(ACCOUNT_KEY, account.id);
-        location.reload();
+        signIn(bridge, account).catch(showFailure);
       });
       return button;
     }),
@@ -96,7 +96,18 @@ async function signIn(bridge: DesktopBridge, account: Account): Promise<void> {
   });
 
   document.body.replaceChildren(
-    el('aside', {}, logo(), links, accountLine(bridge, account), windowLine(bridge)),
+    el(
+      'aside',
+      {},
+      el('div', { className: 'top' }, logo(), windowControls(bridge)),
+      links,
+      accountLine(bridge, account),
+      el(
+        'p',
+        { className: 'program', title: 'This page is connected to the program' },
+        `Kelvo ${bridge.appVersion} on ${bridge.platform}`,
+      ),
+    ),
     main,
   );
 
@@ -132,7 +143,7 @@ function accountLine(bridge: DesktopBridge, account: Account): HTMLElement {
   );
 }
 
-function windowLine(bridge: DesktopBridge): HTMLElement {
+function windowControls(bridge: DesktopBridge): HTMLElement {
   const control = (name: 'minimise' | 'maximise' | 'close', run: () => Promise<unknown>) => {
     const button = taskButton('', () => call<void>(run()), 'control');
     button.title = `${name.charAt(0).toUpperCase()}${name.slice(1)} the window`;
@@ -142,13 +153,7 @@ function windowLine(bridge: DesktopBridge): HTMLElement {
   };
   return el(
     'div',
-    { className: 'window-line' },
-    el(
-      'span',
-      { title: 'This page is connected to the program' },
-      el('i', { className: 'dot' }),
-      `Kelvo ${bridge.appVersion} · ${bridge.platform}`,
-    ),
+    {},
     control('minimise', () => bridge.minimizeWindow()),
     control('maximise', () => bridge.maximizeWindow()),
     control('close', () => bridge.closeWindow()),
@@ -165,6 +170,8 @@ const initials = (name: string): string =>
     .map((word) => word.charAt(0))
     .join('');
 
-main().catch((error: unknown) => {
+function showFailure(error: unknown): void {
   welcome('Something is wrong', el('p', { className: 'problem' }, reasonOf(error)));
-});
+}
+
+main().catch(showFailure);

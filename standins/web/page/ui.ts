@@ -89,13 +89,14 @@ export interface Card {
   refresh(): Promise<void>;
 }
 
-/** A titled part of a panel whose content the program gives. */
+/** A part of a panel whose content the program gives. An empty title or intro isn't shown. */
 export function card(title: string, intro: string, content: () => Promise<Child[]>): Card {
   const body = el('div', { className: 'card-body' });
   const element = el(
     'section',
     { className: 'card' },
-    el('header', {}, el('h2', {}, title), intro !== '' && el('p', { className: 'quiet' }, intro)),
+    (title !== '' || intro !== '') &&
+      el('header', {}, title !== '' && el('h2', {}, title), intro !== '' && quiet(intro)),
     body,
   );
   let latest = 0;

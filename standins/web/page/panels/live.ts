@@ -47,7 +47,7 @@ export const livePanel: Panel = {
 
     const showIdle = (): void => {
       root.classList.remove('recording');
-      button.replaceChildren(icon('play'), 'Start listening');
+      button.replaceChildren(icon('play'), 'Start');
       const [latest] = transcripts.list();
       status.replaceChildren(
         el(
@@ -178,9 +178,9 @@ export const livePanel: Panel = {
           'p',
           {},
           el('strong', {}, 'Prepared answers. '),
-          `No key is set, so a stand-in for ${info.preparedVendors.join(', ')} answers. ` +
-            'It knows the sample meeting only; add a key in Settings for your own.',
+          `A stand-in for ${info.preparedVendors.join(' and ')} knows the sample meeting only.`,
         ),
+        el('a', { href: '#settings' }, 'Set a key'),
       );
       if (info.sampleMeeting && info.preparedVendors.length > 0) sourceKind = 'sample';
       setup.replaceChildren(

@@ -32,7 +32,7 @@ export const meetingsPanel: Panel = {
     const { bridge, account } = context;
     const transcripts = openTranscripts(account.id);
 
-    const kept = card('Memory', '', async () => {
+    const kept = card('', '', async () => {
       const { total, unsynced } = await call<{ total: number; unsynced: number }>(
         bridge.memory.status(account.id),
       );

@@ -52,26 +52,18 @@ export const projectPanel: Panel = {
       },
     );
 
-    const bringIn = taskButton('Bring in from my account', async () => {
-      const { imported, skipped } = await call<{ imported: number; skipped: boolean }>(
-        bridge.memory.migrateProjectMemory(account.id),
-      );
-      toast(skipped ? 'That was done before.' : `${imported} facts came over.`);
-      await known.refresh();
-    });
-    root.append(
-      known.element,
-      el(
-        'section',
-        { className: 'card row' },
-        el(
-          'p',
-          { className: 'quiet' },
-          'Your account may know facts from before you had Kelvo here.',
-        ),
-        bringIn,
-      ),
+    const bringIn = taskButton(
+      'Bring in facts from my account',
+      async () => {
+        const { imported, skipped } = await call<{ imported: number; skipped: boolean }>(
+          bridge.memory.migrateProjectMemory(account.id),
+        );
+        toast(skipped ? 'That was done before.' : `${imported} facts came over.`);
+        await known.refresh();
+      },
+      'button small',
     );
+    root.append(known.element, el('p', {}, bringIn));
     return () => void known.refresh();
   },
 };

@@ -1,81 +1,90 @@
 import { call } from '../bridge.ts';
 import type { PanelContext } from '../panel.ts';
-import { type Card, card, choices, el, quiet, taskButton, toast } from '../ui.ts';
+import { type Card, card, el, quiet, runTask, taskButton, toast } from '../ui.ts';
 
-/** A provider's id, and the slot of the key store that holds its key. */
+/** `service` is the slot of the key store that holds the provider's key. */
 const PROVIDERS = [
-  { value: 'google', label: 'Google Gemini', service: 'google' },
-  { value: 'anthropic', label: 'Anthropic', service: 'claude' },
-  { value: 'openai', label: 'OpenAI', service: 'openai' },
+  { id: 'google', label: 'Google Gemini', service: 'google' },
+  { id: 'anthropic', label: 'Anthropic', service: 'claude' },
+  { id: 'openai', label: 'OpenAI', service: 'openai' },
 ] as const;
+type Provider = (typeof PROVIDERS)[number];
 
 const TROUBLE: Readonly<Record<string, string>> = {
-  CREDITS: 'has run out of credit',
-  AUTH: 'refuses your key',
+  CREDITS: 'The account has run out of credit.',
+  AUTH: 'The provider refuses this key.',
 };
 
 /** The engineer's own keys, and which of the providers answers. */
 export function modelKeysCard({ bridge }: PanelContext): Card {
   const keys = card(
     'Models',
-    'Kelvo works with your own key. It is kept on this computer and never shown again.',
+    'Kelvo works with your own key and the provider that you choose. A key never leaves this ' +
+      'computer except to its provider, and is never shown again.',
     async () => {
       const [{ services, secure }, { provider }, trouble] = await Promise.all([
         call<{ services: string[]; secure: boolean }>(bridge.keys.status()),
         call<{ provider: string | null }>(bridge.provider.get()),
-        call<Record<string, { errorCode: string }>>(bridge.llmStatus.get()).catch(() => ({})),
+        call<Record<string, { errorCode: string }>>(bridge.llmStatus.get()).catch(
+          (): Record<string, { errorCode: string }> => ({}),
+        ),
       ]);
       return [
-        ...PROVIDERS.flatMap(({ value, label }) => {
-          const code = (trouble as Record<string, { errorCode: string }>)[value]?.errorCode;
-          return code === undefined
-            ? []
-            : [el('p', { className: 'problem' }, `${label} ${TROUBLE[code] ?? code}.`)];
-        }),
-        choices(
-          'Who answers',
-          PROVIDERS,
-          PROVIDERS.find(({ value }) => value === (provider ?? 'google'))?.value,
-          async (value) => {
-            await call(bridge.provider.set(value));
-          },
+        el(
+          'fieldset',
+          { className: 'providers' },
+          el('legend', {}, 'Who answers'),
+          ...PROVIDERS.map((each) =>
+            el(
+              'div',
+              { className: 'provider' },
+              providerChoice(each, each.id === (provider ?? 'google')),
+              ...(services.includes(each.service) ? storedKey(each) : newKey(each)),
+              problemOf(trouble[each.id]?.errorCode),
+            ),
+          ),
         ),
-        ...PROVIDERS.map((each) => keyRow(each, services.includes(each.service))),
-        !secure && quiet('This computer’s own secret store is not available to Kelvo.'),
+        !secure &&
+          quiet(
+            'This computer offers no secret store, so the keys lie in a file only you can read.',
+          ),
       ];
     },
   );
 
-  const keyRow = (provider: (typeof PROVIDERS)[number], isSet: boolean): HTMLElement => {
-    const { label, service, value } = provider;
-    if (isSet) {
-      return el(
-        'div',
-        { className: 'key-row' },
-        el('span', { className: 'name' }, label),
-        el('span', { className: 'state good' }, 'Key is set'),
-        taskButton(
-          'Check',
-          async () => {
-            await call(bridge.keys.validate(value));
-            toast(`${label} accepts your key.`);
-          },
-          'button small',
-        ),
-        taskButton(
-          'Remove',
-          async () => {
-            await call(bridge.keys.delete(service));
-            await keys.refresh();
-          },
-          'button small plain',
-        ),
-      );
-    }
+  const providerChoice = ({ id, label }: Provider, checked: boolean): HTMLElement => {
+    const input = el('input', { type: 'radio', name: 'provider', checked });
+    input.addEventListener(
+      'change',
+      () => void runTask(input, () => call<void>(bridge.provider.set(id))),
+    );
+    return el('label', {}, input, label);
+  };
+
+  const storedKey = ({ id, label, service }: Provider): HTMLElement[] => [
+    el('span', { className: 'state' }, 'Key is set'),
+    taskButton(
+      'Check',
+      async () => {
+        await call(bridge.keys.validate(id));
+        toast(`${label} accepts your key.`);
+      },
+      'button small',
+    ),
+    taskButton(
+      'Remove',
+      async () => {
+        await call(bridge.keys.delete(service));
+        await keys.refresh();
+      },
+      'button small plain',
+    ),
+  ];
+
+  const newKey = ({ label, service }: Provider): HTMLElement[] => {
     const input = el('input', {
       type: 'password',
       autocomplete: 'off',
-      spellcheck: false,
       placeholder: 'Paste your key',
       ariaLabel: `${label} key`,
     });
@@ -83,7 +92,6 @@ export function modelKeysCard({ bridge }: PanelContext): Card {
       'Save',
       async () => {
         await call(bridge.keys.set(service, input.value.trim()));
-        input.value = '';
         await keys.refresh();
       },
       'button small',
@@ -91,13 +99,11 @@ export function modelKeysCard({ bridge }: PanelContext): Card {
     input.addEventListener('keydown', (event) => {
       if (event.key === 'Enter') save.click();
     });
-    return el(
-      'div',
-      { className: 'key-row' },
-      el('span', { className: 'name' }, label),
-      input,
-      save,
-    );
+    return [input, save];
   };
   return keys;
+}
+
+function problemOf(code: string | undefined): HTMLElement | false {
+  return code !== undefined && el('p', { className: 'problem' }, TROUBLE[code] ?? code);
 }

@@ -1,0 +1,85 @@
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+
+import { afterEach, expect, test } from 'vitest';
+
+import { httpRequest } from '../../src/shared/http.ts';
+import { SAMPLE_ACCOUNTS } from './accounts.ts';
+import { startWebStandin, type WebStandin } from './server.ts';
+
+const [mira, tomas] = SAMPLE_ACCOUNTS as [(typeof SAMPLE_ACCOUNTS)[0], (typeof SAMPLE_ACCOUNTS)[0]];
+
+const cleanUps: (() => Promise<unknown>)[] = [];
+afterEach(async () => {
+  for (const cleanUp of cleanUps.splice(0).toReversed()) await cleanUp();
+});
+
+async function start(recordsFile?: string): Promise<WebStandin> {
+  const standin = await startWebStandin({ port: 0, ...(recordsFile ? { recordsFile } : {}) });
+  cleanUps.push(standin.close);
+  return standin;
+}
+
+const ask = (standin: WebStandin, path: string, token?: string, json?: unknown) =>
+  httpRequest(fetch, {
+    url: standin.url + path,
+    method: json === undefined ? 'GET' : 'POST',
+    token,
+    json,
+    timeoutMs: 5000,
+  });
+
+test('only the app policy is told without a token', async () => {
+  const standin = await start();
+  expect(await ask(standin, '/api/desktop/app-policy')).toMatchObject({ status: 200 });
+  for (const route of ['config-bundle?since=x', 'project-memory', 'validate']) {
+    expect(await ask(standin, `/api/desktop/${route}`)).toMatchObject({ status: 401 });
+    expect(await ask(standin, `/api/desktop/${route}`, 'made up')).toMatchObject({ status: 401 });
+    expect(await ask(standin, `/api/desktop/${route}`, mira.token)).toMatchObject({ status: 200 });
+  }
+});
+
+test('a bundle is sent to those who lack it', async () => {
+  const standin = await start();
+  standin.backEnd.bundle = { version: 'cloud 2' };
+  const path = '/api/desktop/config-bundle?appVersion=1.0.0&since=';
+  expect(await ask(standin, `${path}old`, mira.token)).toMatchObject({
+    json: { version: 'cloud 2' },
+  });
+  expect(await ask(standin, `${path}cloud%202`, mira.token)).toMatchObject({ status: 304 });
+});
+
+test('records are filed once, under the user of the token, and outlive a restart', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'kelvo-web-'));
+  cleanUps.push(() => rm(folder, { recursive: true }));
+  const recordsFile = join(folder, 'records.ndjson');
+  const standin = await start(recordsFile);
+  standin.backEnd.refuses = (record) => record['id'] === 'refused';
+
+  const records = ['first', 'refused', 'second'].map((id) => ({ id, userId: tomas.id }));
+  for (let time = 0; time < 2; time++) {
+    const reply = await ask(standin, '/api/desktop/memory/sync', mira.token, { records });
+    expect(reply).toMatchObject({ json: { acceptedIds: ['first', 'second'] } });
+  }
+
+  for (const each of [standin, await start(recordsFile)]) {
+    expect(each.backEnd.recordsOf(mira.id).map((record) => record['id'])).toEqual([
+      'first',
+      'second',
+    ]);
+    expect(each.backEnd.recordsOf(tomas.id)).toEqual([]);
+  }
+});
+
+test('it can be down in both ways and come back', async () => {
+  const standin = await start();
+  const policy = () => ask(standin, '/api/desktop/app-policy');
+  standin.availability = 'unavailable';
+  expect(await policy()).toMatchObject({ status: 503 });
+  expect(await ask(standin, '/dashboard')).toMatchObject({ status: 200 });
+  standin.availability = 'unreachable';
+  expect(await policy()).toMatchObject({ status: 0, reason: 'network' });
+  standin.availability = 'up';
+  expect(await policy()).toMatchObject({ status: 200 });
+});
