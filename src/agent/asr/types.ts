@@ -28,6 +28,8 @@ export interface DecodedWav {
   readonly sampleRate: number;
   readonly channels: number;
   readonly bitsPerSample: number;
+  /** The samples to read: a view of `buf` wherever its bytes are aligned. */
+  readonly samples: Int16Array;
 }
 
 /** Who is speaking in a span of far-end audio, as a known voice says. */

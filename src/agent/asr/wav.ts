@@ -27,29 +27,29 @@ export function readWav(buf: Buffer): DecodedWav | null {
     if (tag === 'data') {
       const readable = format.bitsPerSample === 16 && format.channels > 0 && format.sampleRate > 0;
       const dataLen = Math.min(size, buf.length - body);
-      return readable ? { buf, dataOffset: body, dataLen, ...format } : null;
+      if (!readable) return null;
+      return { buf, dataOffset: body, dataLen, ...format, samples: samplesAt(buf, body, dataLen) };
     }
     position = body + size + (size % 2);
   }
   return null;
 }
 
-/** Whole sample frames that are there. */
-export function frameCount({ dataLen, channels }: DecodedWav): number {
-  return Math.floor(dataLen / (channels * 2));
-}
-
-export function wavSeconds(wav: DecodedWav): number {
-  return frameCount(wav) / wav.sampleRate;
-}
-
-/** All samples, interleaved; a view of the file's bytes wherever they are aligned. */
-export function wavSamples({ buf, dataOffset, dataLen }: DecodedWav): Int16Array {
+function samplesAt(buf: Buffer, dataOffset: number, dataLen: number): Int16Array {
   const start = buf.byteOffset + dataOffset;
   const length = dataLen >> 1;
   return start % 2 === 0
     ? new Int16Array(buf.buffer, start, length)
     : new Int16Array(buf.buffer.slice(start, start + length * 2));
+}
+
+/** Whole sample frames that are there. */
+export function frameCount({ samples, channels }: DecodedWav): number {
+  return Math.floor(samples.length / channels);
+}
+
+export function wavSeconds(wav: DecodedWav): number {
+  return frameCount(wav) / wav.sampleRate;
 }
 
 /** The channel that the engineer's is compared with. */
@@ -64,17 +64,20 @@ export function channelRms(
   startSeconds: number,
   endSeconds: number,
 ): number {
-  if (channel < 0 || channel >= wav.channels) return 0;
   const first = Math.max(0, Math.floor(startSeconds * wav.sampleRate));
   const end = Math.min(frameCount(wav), Math.ceil(endSeconds * wav.sampleRate));
-  if (end <= first) return 0;
-  const samples = wavSamples(wav);
-  let sum = 0;
-  for (let at = first * wav.channels + channel; at < end * wav.channels; at += wav.channels) {
-    const sample = samples[at] ?? 0;
-    sum += sample * sample;
-  }
-  return Math.sqrt(sum / (end - first));
+  return frameRms(wav, channel, first, end);
+}
+
+/** The same over the frames from `first` up to `end`, which the audio must hold. */
+export function frameRms(wav: DecodedWav, channel: number, first: number, end: number): number {
+  const sums = runningSums(wav)[channel];
+  if (!sums || end <= first) return 0;
+  const squaresBefore = (frame: number): number => {
+    const block = Math.floor(frame / BLOCK);
+    return (sums[block] ?? 0) + addSquares(wav, channel, block * BLOCK, frame);
+  };
+  return Math.sqrt((squaresBefore(end) - squaresBefore(first)) / (end - first));
 }
 
 /** Whether the engineer's channel is the louder one over the span. A tie is the engineer's. */
@@ -89,4 +92,39 @@ export function segmentIsSelf(
   const self = channelRms(wav, selfChannel, startSeconds, endSeconds);
   const far = channelRms(wav, farChannel(selfChannel), startSeconds, endSeconds);
   return self > 0 && self >= far * margin;
+}
+
+/** Frames between two running sums. */
+const BLOCK = 128;
+
+const summed = new WeakMap<DecodedWav, readonly Float64Array[]>();
+
+/**
+ * For each channel the sum of its squared samples before each block. A window's audio is read once;
+ * after that a span of any length costs a few additions. All are whole numbers: nothing is rounded.
+ */
+function runningSums(wav: DecodedWav): readonly Float64Array[] {
+  const known = summed.get(wav);
+  if (known) return known;
+  const blocks = Math.floor(frameCount(wav) / BLOCK);
+  const sums = Array.from({ length: wav.channels }, (_, channel) => {
+    const before = new Float64Array(blocks + 1);
+    for (let block = 0, sum = 0; block < blocks; block += 1) {
+      sum += addSquares(wav, channel, block * BLOCK, (block + 1) * BLOCK);
+      before[block + 1] = sum;
+    }
+    return before;
+  });
+  summed.set(wav, sums);
+  return sums;
+}
+
+function addSquares(wav: DecodedWav, channel: number, first: number, end: number): number {
+  const { samples, channels } = wav;
+  let sum = 0;
+  for (let at = first * channels + channel; at < end * channels; at += channels) {
+    const sample = samples[at] ?? 0;
+    sum += sample * sample;
+  }
+  return sum;
 }

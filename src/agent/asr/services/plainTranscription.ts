@@ -1,4 +1,5 @@
 import { asRecord, parseJson } from '../../../shared/input.ts';
+import { closedObject } from '../closedObject.ts';
 import { renderDomainTermsLine } from '../domainTerms.ts';
 import { readUtterances } from '../modelUtterances.ts';
 import type {
@@ -45,43 +46,30 @@ Return a diarised transcript that follows the JSON schema exactly. Label speaker
 
 export const ASR_TRANSCRIPT_JSON_SCHEMA: GeminiGenerateRequest['jsonSchema'] = {
   name: 'asr_transcript_result',
-  schema: {
-    type: 'object',
-    additionalProperties: false,
-    required: ['utterances'],
-    properties: {
-      utterances: {
-        type: 'array',
-        description: 'Diarized transcript utterances in chronological order.',
-        items: {
-          type: 'object',
-          additionalProperties: false,
-          required: ['speaker', 'text', 'isSelf', 'offsetMs'],
-          properties: {
-            speaker: {
-              type: 'string',
-              description:
-                'Speaker name as read from the video tile, or "Other-1"/"Other-2" etc. if unknown (never a personal name).',
-            },
-            text: {
-              type: 'string',
-              description: 'Verbatim transcribed text for this utterance.',
-            },
-            isSelf: {
-              type: 'boolean',
-              description:
-                "true when this utterance came from the RIGHT audio channel (the user's own microphone).",
-            },
-            offsetMs: {
-              type: 'number',
-              description:
-                'Start time of this utterance relative to the start of this audio window, in milliseconds.',
-            },
-          },
+  schema: closedObject({
+    utterances: {
+      type: 'array',
+      description: 'Diarized transcript utterances in chronological order.',
+      items: closedObject({
+        speaker: {
+          type: 'string',
+          description:
+            'Speaker name as read from the video tile, or "Other-1"/"Other-2" etc. if unknown (never a personal name).',
         },
-      },
+        text: { type: 'string', description: 'Verbatim transcribed text for this utterance.' },
+        isSelf: {
+          type: 'boolean',
+          description:
+            "true when this utterance came from the RIGHT audio channel (the user's own microphone).",
+        },
+        offsetMs: {
+          type: 'number',
+          description:
+            'Start time of this utterance relative to the start of this audio window, in milliseconds.',
+        },
+      }),
     },
-  },
+  }),
 };
 
 export function buildAsrSystemPrompt(): string {

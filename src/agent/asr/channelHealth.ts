@@ -1,0 +1,38 @@
+import type { ChannelHealth, DecodedWav } from './types.ts';
+import { channelRms, farChannel, wavSeconds } from './wav.ts';
+
+/** RMS in sample units up to which a channel is dead rather than quiet. */
+const SILENCE_FLOOR = 32;
+
+/** Two channels that differ by at most this share of the louder one are copies. */
+const DUAL_MONO_RATIO = 0.02;
+
+/**
+ * What the window's channels can tell at all. Without it a dead microphone looks like an engineer who
+ * said nothing.
+ */
+export function measureChannelHealth(wav: DecodedWav | null, selfChannel: number): ChannelHealth {
+  if (!wav) return { audioChannelHealth: 'undecodable' };
+  const seconds = wavSeconds(wav);
+  const rmsOf = (channel: number): number => channelRms(wav, channel, 0, seconds);
+  const loudest = Math.max(...Array.from({ length: wav.channels }, (_, channel) => rmsOf(channel)));
+  const layout = { audioChannels: wav.channels, selfChannelIndex: selfChannel };
+  if (wav.channels < 2) {
+    return { audioChannelHealth: loudest <= SILENCE_FLOOR ? 'silent' : 'mono', ...layout };
+  }
+
+  const selfChannelRms = toTenth(rmsOf(selfChannel));
+  const otherChannelRms = toTenth(rmsOf(farChannel(selfChannel)));
+  const peak = Math.max(selfChannelRms, otherChannelRms);
+  const isCopy = peak > 0 && Math.abs(selfChannelRms - otherChannelRms) / peak <= DUAL_MONO_RATIO;
+  return {
+    audioChannelHealth: loudest <= SILENCE_FLOOR ? 'silent' : isCopy ? 'dual_mono' : 'stereo',
+    ...layout,
+    selfChannelRms,
+    otherChannelRms,
+  };
+}
+
+function toTenth(value: number): number {
+  return Math.round(value * 10) / 10;
+}

@@ -1,0 +1,53 @@
+import type { DecodedWav, OnsetVerdict } from './types.ts';
+import { MIN_VOICED_FRAMES, samplesPerFrame, VOICED_FLOOR } from './voicedFrames.ts';
+import { farChannel, frameCount, frameRms } from './wav.ts';
+
+/** Speech that starts later in a span is hardly the line that the span stands for. */
+const SPAN_CAP_SECONDS = 15;
+
+/** The onset: so much voiced audio that no reply can have started in it. */
+const ONSET_FRAMES = 25;
+
+/** The least share of the voiced frames that one channel must win. */
+const PURITY_MIN = 0.85;
+
+/** Stricter than for a line's engineer flag, because this verdict can withhold a name. */
+const DEFAULT_MARGIN = 1.5;
+
+/**
+ * Who started a line, judged by its opening alone: a line's span also holds the reply to it. Unknown
+ * is never evidence.
+ */
+export function onsetSpeaker(
+  wav: DecodedWav | null,
+  selfChannel: number,
+  startSeconds: number,
+  endSeconds: number,
+  margin = DEFAULT_MARGIN,
+): OnsetVerdict {
+  if (!wav || wav.channels < 2 || selfChannel < 0 || selfChannel >= wav.channels) return 'unknown';
+  const { sampleRate } = wav;
+  const length = samplesPerFrame(wav);
+  if (length <= 0) return 'unknown';
+  const cappedEnd = Math.min(endSeconds, startSeconds + SPAN_CAP_SECONDS);
+  const end = Math.min(frameCount(wav), Math.floor(cappedEnd * sampleRate));
+
+  const self = { wins: 0, squares: 0 };
+  const far = { wins: 0, squares: 0 };
+  let voiced = 0;
+  let first = Math.max(0, Math.floor(startSeconds * sampleRate));
+  for (; first + length <= end && voiced < ONSET_FRAMES; first += length) {
+    const selfRms = frameRms(wav, selfChannel, first, first + length);
+    const farRms = frameRms(wav, farChannel(selfChannel), first, first + length);
+    if (Math.max(selfRms, farRms) < VOICED_FLOOR) continue;
+    voiced += 1;
+    (selfRms > farRms ? self : far).wins += 1;
+    self.squares += selfRms ** 2;
+    far.squares += farRms ** 2;
+  }
+  if (voiced < MIN_VOICED_FRAMES) return 'unknown';
+  if (Math.max(self.wins, far.wins) / voiced < PURITY_MIN) return 'unknown';
+  const [selfRms, farRms] = [Math.sqrt(self.squares / voiced), Math.sqrt(far.squares / voiced)];
+  if (selfRms >= margin * farRms) return 'self';
+  return farRms >= margin * selfRms ? 'other' : 'unknown';
+}

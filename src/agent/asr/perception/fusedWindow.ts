@@ -1,0 +1,134 @@
+import { isRecord, parseJson } from '../../../shared/input.ts';
+import {
+  hedgeAgainstVoicePrior,
+  isHedgeableName,
+  VOICEPRINT_ACCEPT_COS,
+} from '../../speaker/nameHedge.ts';
+import { identifyWindowVoices, type WindowVoices } from '../../speaker/windowVoices.ts';
+import { readUtterances } from '../modelUtterances.ts';
+import type {
+  AsrUtterance,
+  AsrWindowResult,
+  FusedDetect,
+  GeminiGenerate,
+  VoicePrior,
+  VoicePriorCounters,
+} from '../types.ts';
+import { suppressContradictedAttribution } from './contradictedNames.ts';
+import { EMPTY_DETECT, parseDetect } from './detectVerdict.ts';
+import { measureIsZarn } from './engineerLines.ts';
+import { buildFusedRequest, type FusedWindowInput } from './fusedRequest.ts';
+
+/** The channel layout of the page's recordings, for which the measurements were calibrated. */
+const CALIBRATED_SELF_CHANNEL = 1;
+const CALIBRATED_SELF_MARGIN = 1;
+
+/** People reach 29; what a model invents over silence starts at 288. */
+const MAX_CHARS_PER_VOICED_SECOND = 60;
+
+export interface FusedWindowDeps {
+  generate: GeminiGenerate;
+  /** In place of the built-in system text. */
+  systemPrompt?: string | undefined;
+  voicePrior?: VoicePrior | undefined;
+}
+
+export type FusedResult = Omit<AsrWindowResult, 'usage' | 'estimatedCostUsd'> & {
+  detect: FusedDetect;
+  tileNames: string[];
+};
+
+/**
+ * One model call for a window, then its answer held against the window's own audio: invented speech
+ * is dropped, names that a channel or a known voice contradicts are withheld. Everything after the
+ * model's reply runs in one go, so that two windows never mix. Fails only with the model call.
+ */
+export async function fusePerceptionWindow(
+  window: FusedWindowInput,
+  { generate, systemPrompt, voicePrior }: FusedWindowDeps,
+): Promise<FusedResult> {
+  const answer = parseJson((await generate(buildFusedRequest(window, systemPrompt))) ?? '');
+  if (!isRecord(answer)) return { utterances: [], tileNames: [], detect: EMPTY_DETECT };
+
+  const { windowStartMs, selfName, names = [] } = window;
+  const selfChannel = window.selfChannel ?? CALIBRATED_SELF_CHANNEL;
+  const tileNames = readTexts(answer['tileNames']);
+  const detect = parseDetect(answer['detect']);
+  const { utterances, health, onsets, voicedSeconds, wav } = measureIsZarn(
+    readUtterances(answer['utterances'], windowStartMs),
+    window.audioWavBase64,
+    windowStartMs,
+    selfChannel,
+    window.selfMargin ?? CALIBRATED_SELF_MARGIN,
+  );
+
+  const chars = utterances.reduce((sum, { text }) => sum + text.length, 0);
+  if (voicedSeconds !== null && isSpeechRateImplausible(chars, voicedSeconds)) {
+    const dropped = {
+      reason: 'silence_guard' as const,
+      chars,
+      voicedSeconds,
+      charsPerVoicedSecond: voicedSeconds > 0 ? chars / voicedSeconds : null,
+      utterances,
+      detect,
+    };
+    // A topic found in invented speech is invented too; the tiles were read off the screen.
+    return {
+      utterances: [],
+      tileNames,
+      detect: EMPTY_DETECT,
+      channelHealth: health,
+      ...(window.reportDropped ? { dropped } : {}),
+    };
+  }
+
+  const checked = suppressContradictedAttribution(utterances, selfName, health, onsets);
+  const voices = identifyWindowVoices(wav, checked, windowStartMs, selfChannel, voicePrior);
+  const hedged = hedgeAgainstVoicePrior(checked, voices.identities, selfName, names);
+  return {
+    utterances: hedged,
+    tileNames,
+    detect,
+    channelHealth: health,
+    onsets,
+    voicePrior: {
+      wired: voicePrior !== undefined,
+      rosterSize: names.length,
+      ...countVoices(voices, checked, hedged, selfName),
+    },
+  };
+}
+
+/** Whether so much text can't have been spoken in the time in which anybody was heard. */
+export function isSpeechRateImplausible(chars: number, voicedSeconds: number): boolean {
+  return chars / voicedSeconds > MAX_CHARS_PER_VOICED_SECOND;
+}
+
+function readTexts(value: unknown): string[] {
+  return Array.isArray(value) ? value.filter((item) => typeof item === 'string') : [];
+}
+
+/** What the voices did to the lines, without a name or a text. */
+function countVoices(
+  { identities, asked }: WindowVoices,
+  checked: readonly AsrUtterance[],
+  hedged: readonly AsrUtterance[],
+  selfName: string | undefined,
+): Omit<VoicePriorCounters, 'wired' | 'rosterSize'> {
+  const isAboveGate = identities.map(
+    (voice) => voice !== null && voice.cos >= VOICEPRINT_ACCEPT_COS,
+  );
+  const cosines = identities.flatMap((voice) => voice?.cos ?? []);
+  return {
+    utterances: checked.length,
+    asked,
+    opinions: cosines.length,
+    aboveGate: isAboveGate.filter(Boolean).length,
+    hedged: hedged.filter((line, index) => line !== checked[index]).length,
+    skippedNearEnd: checked.filter(
+      ({ isZarn, speaker }, index) =>
+        isAboveGate[index] && isZarn && isHedgeableName(speaker, selfName),
+    ).length,
+    topCos: cosines.length > 0 ? Math.max(...cosines) : null,
+  };
+}

@@ -1,0 +1,30 @@
+import { roleTunable } from '../../../config/tunables.ts';
+import { type Env, envNumber, envText } from '../../../shared/env.ts';
+
+const DEFAULT_ASR_MODEL = 'gemini-3-flash-preview';
+
+/** The page records the far end on channel 0 and the engineer's microphone on channel 1. */
+const DEFAULT_SELF_CHANNEL = 1;
+
+export function resolveAsrModel(env: Env): string {
+  return envText(env, 'KELVO_ASR_MODEL') ?? DEFAULT_ASR_MODEL;
+}
+
+/** The variable outranks the signed configuration, whatever it holds; 0 is no thinking. */
+export function resolveThinkingBudget(env: Env, explicit?: number): number {
+  if (explicit !== undefined) return explicit;
+  const name = 'KELVO_ASR_THINKING_BUDGET';
+  const isSet = envText(env, name) !== undefined;
+  return (isSet ? envNumber(env, name) : roleTunable('asr', 'thinkingBudget')) ?? 0;
+}
+
+export function resolveSelfChannel(env: Env, explicit?: number): number {
+  if (explicit !== undefined) return explicit;
+  const channel = Number.parseInt(env['KELVO_ASR_SELF_CHANNEL'] ?? '', 10);
+  return Number.isNaN(channel) ? DEFAULT_SELF_CHANNEL : channel;
+}
+
+/** Whether a window tells what was withheld because its audio can't have held it. */
+export function resolveReportDropped(env: Env, explicit?: boolean): boolean {
+  return explicit ?? ['1', 'true'].includes(env['KELVO_ASR_REPORT_DROPPED'] ?? '');
+}

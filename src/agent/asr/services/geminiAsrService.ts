@@ -1,0 +1,101 @@
+import type { Env } from '../../../shared/env.ts';
+import type { ToolLoopUsage } from '../../providers/contracts.ts';
+import { estimateCostUsd } from '../../providers/pricing.ts';
+import type { FusedPromptVersion } from '../perception/fusedPrompts.ts';
+import { fusePerceptionWindow } from '../perception/fusedWindow.ts';
+import type { AsrService, AsrWindowResult, GeminiGenerate, VoicePrior } from '../types.ts';
+import {
+  resolveAsrModel,
+  resolveReportDropped,
+  resolveSelfChannel,
+  resolveThinkingBudget,
+} from './asrSettings.ts';
+import {
+  createGeminiGenerate,
+  createGeminiGenerateFromClient,
+  type GeminiMultimodalClient,
+} from './geminiGenerate.ts';
+import { transcribeWindow } from './plainTranscription.ts';
+
+interface GeminiOptions {
+  googleApiKey?: string | undefined;
+  /** Else what `resolveModel` says. */
+  model?: string | undefined;
+  /** Else `KELVO_ASR_MODEL`. */
+  resolveModel?: ((env: Env) => string) | undefined;
+  env?: Env | undefined;
+  thinkingBudget?: number | undefined;
+  /** Used in place of a client made from the key. */
+  client?: GeminiMultimodalClient | undefined;
+  /** Used in place of the Gemini API. */
+  generate?: GeminiGenerate | undefined;
+  /** The usage to tell where an injected port tells none. */
+  presuppliedUsage?: ToolLoopUsage | undefined;
+}
+
+export interface GeminiAsrOptions extends GeminiOptions {
+  transcribe?: typeof transcribeWindow | undefined;
+}
+
+export interface FusedGeminiAsrOptions extends GeminiOptions {
+  selfChannel?: number | undefined;
+  selfMargin?: number | undefined;
+  reportDropped?: boolean | undefined;
+  promptVersion?: FusedPromptVersion | undefined;
+  voicePrior?: VoicePrior | undefined;
+}
+
+/** Transcript only; the model alone says which lines are the engineer's. */
+export function createGeminiAsrService(options: GeminiAsrOptions): AsrService {
+  const { transcribe = transcribeWindow } = options;
+  return geminiService(options, (window, generate) => transcribe(window, { generate }));
+}
+
+/** Transcript and detect verdict with one call, checked against the audio. */
+export function createFusedGeminiAsrService(options: FusedGeminiAsrOptions): AsrService {
+  const { env = process.env, selfMargin, promptVersion, voicePrior } = options;
+  const settings = {
+    selfChannel: resolveSelfChannel(env, options.selfChannel),
+    reportDropped: resolveReportDropped(env, options.reportDropped),
+    selfMargin,
+    promptVersion,
+  };
+  return geminiService(options, (window, generate) =>
+    fusePerceptionWindow({ ...window, ...settings }, { generate, voicePrior }),
+  );
+}
+
+function geminiService(
+  options: GeminiOptions,
+  run: (
+    window: Parameters<AsrService['transcribeWindow']>[0],
+    generate: GeminiGenerate,
+  ) => Promise<AsrWindowResult>,
+): AsrService {
+  const { env = process.env, googleApiKey = '', client } = options;
+  const model = options.model ?? (options.resolveModel ?? resolveAsrModel)(env);
+  const thinkingBudget = resolveThinkingBudget(env, options.thinkingBudget);
+  return {
+    modelLabel: model,
+    channels: 'stereo',
+    async transcribeWindow(window) {
+      // Windows may overlap: each has its own port and its own usage.
+      let usage = options.presuppliedUsage;
+      const onUsage = (told: ToolLoopUsage): void => {
+        usage = told;
+      };
+      const generate =
+        options.generate ??
+        (client
+          ? createGeminiGenerateFromClient(client, model, onUsage, thinkingBudget)
+          : createGeminiGenerate(googleApiKey, model, onUsage, thinkingBudget));
+      const result = await run(window, generate);
+      const estimatedCostUsd = usage && estimateCostUsd('google', model, usage);
+      return {
+        ...result,
+        ...(usage ? { usage } : {}),
+        ...(estimatedCostUsd === undefined ? {} : { estimatedCostUsd }),
+      };
+    },
+  };
+}

@@ -1,0 +1,39 @@
+import { type FetchFn, httpRequest } from '../../../shared/http.ts';
+import { asRecord, textField } from '../../../shared/input.ts';
+import { cutText } from '../../../shared/text.ts';
+
+/** The resident llama-server, without a path. */
+export const DEFAULT_LOCAL_SERVER_URL = 'http://127.0.0.1:8080';
+
+/**
+ * The server may be busy with a run of the chat. One that needs longer for a window never catches up
+ * with the meeting.
+ */
+const CALL_TIMEOUT_MS = 120_000;
+
+/** One chat completion; the reply's JSON. `label` says in failures whose call it was. */
+export async function postChat(
+  serverUrl: string,
+  body: unknown,
+  label: string,
+  fetchFn: FetchFn = fetch,
+): Promise<unknown> {
+  const reply = await httpRequest(fetchFn, {
+    url: `${serverUrl.replace(/\/+$/, '')}/v1/chat/completions`,
+    method: 'POST',
+    json: body,
+    timeoutMs: CALL_TIMEOUT_MS,
+  });
+  if ('reason' in reply) throw new Error(`${label}: ${reply.reason}: ${reply.error}`);
+  if (!reply.ok) throw new Error(`${label} ${reply.status}: ${cutText(reply.text, 300)}`);
+  return reply.json;
+}
+
+/** The answer's text. */
+export function readChatContent(response: unknown, label: string): string {
+  const { choices } = asRecord(response);
+  const first: unknown = Array.isArray(choices) ? choices[0] : undefined;
+  const content = textField(asRecord(first)['message'], 'content');
+  if (content === undefined) throw new Error(`${label}: response had no string message content`);
+  return content;
+}

@@ -1,0 +1,95 @@
+import { randomBytes } from 'node:crypto';
+import { rm, writeFile } from 'node:fs/promises';
+import { homedir, tmpdir } from 'node:os';
+import { join } from 'node:path';
+
+import type { Env } from '../../../shared/env.ts';
+import type { AsrService, AsrWindowInput } from '../types.ts';
+import { DEFAULT_LOCAL_SERVER_URL } from './llamaServer.ts';
+import {
+  makeDefaultTranscribeRaw,
+  makeServerTranscribeRaw,
+  type TranscribeRaw,
+} from './localTranscribeRaw.ts';
+import { parseMtmdOutput } from './mtmdOutput.ts';
+
+/** Differs from the fused service's, so that telemetry tells the two local ways apart. */
+const MODEL_LABEL = 'gemma-4-12b (llama.cpp mtmd)';
+
+/** The longest clip that the model's audio context takes. */
+const MAX_CLIP_MS = 30_000;
+
+const DEFAULT_MTMD_BIN = '/opt/homebrew/bin/llama-mtmd-cli';
+const DEFAULT_GGUF = '~/.cache/kelvo/models/gemma-4-12B-it-Q4_K_M.gguf';
+const DEFAULT_MMPROJ = '~/.cache/kelvo/models/mmproj-gemma-4-12B-it-f16.gguf';
+
+/** Each one else as the environment says, where even an empty value counts. */
+export interface LlamaAsrOptions {
+  env?: Env | undefined;
+  /** "server" unless told otherwise: the tool loads the whole model again for every window. */
+  backend?: 'server' | 'subprocess' | undefined;
+  serverUrl?: string | undefined;
+  /** The command-line tool. */
+  bin?: string | undefined;
+  ggufPath?: string | undefined;
+  mmprojPath?: string | undefined;
+  /** Used in place of both backends. */
+  transcribeRaw?: TranscribeRaw | undefined;
+}
+
+/** Transcript only, on this machine. */
+export function createLlamaAsrService(
+  options: LlamaAsrOptions = {},
+): AsrService & { readonly maxClipMs: number } {
+  const transcribeRaw = options.transcribeRaw ?? chosenBackend(options);
+  return {
+    modelLabel: MODEL_LABEL,
+    channels: 'mono',
+    maxClipMs: MAX_CLIP_MS,
+    async transcribeWindow(window) {
+      const raw = await withWindowFiles(window, (files) =>
+        transcribeRaw({ ...files, names: window.names }),
+      );
+      const utterances = parseMtmdOutput(raw, window.windowStartMs, window.names);
+      return { utterances, estimatedCostUsd: 0 };
+    },
+  };
+}
+
+function chosenBackend(options: LlamaAsrOptions): TranscribeRaw {
+  const { env = process.env } = options;
+  const {
+    backend = env['KELVO_ASR_BACKEND'],
+    serverUrl = env['KELVO_LLAMA_SERVER_URL'] ?? DEFAULT_LOCAL_SERVER_URL,
+    bin = env['KELVO_MTMD_BIN'] ?? DEFAULT_MTMD_BIN,
+    ggufPath = env['KELVO_LOCAL_GGUF'] ?? DEFAULT_GGUF,
+    mmprojPath = env['KELVO_LOCAL_MMPROJ'] ?? DEFAULT_MMPROJ,
+  } = options;
+  return backend === 'subprocess'
+    ? makeDefaultTranscribeRaw(bin, expandHome(ggufPath), expandHome(mmprojPath))
+    : makeServerTranscribeRaw(serverUrl);
+}
+
+function expandHome(path: string): string {
+  return path === '~' || path.startsWith('~/') ? join(homedir(), path.slice(1)) : path;
+}
+
+/** Everybody on the machine can look into the temporary folder: the files are new and the user's own. */
+async function withWindowFiles<T>(
+  { audioWavBase64, frameJpegBase64 }: AsrWindowInput,
+  use: (files: { wavPath: string; framePath?: string }) => Promise<T>,
+): Promise<T> {
+  const base = join(tmpdir(), `kelvo-asr-${randomBytes(8).toString('hex')}`);
+  const wavPath = `${base}.wav`;
+  const framePath = `${base}.jpg`;
+  const write = (path: string, base64: string): Promise<void> =>
+    writeFile(path, Buffer.from(base64, 'base64'), { flag: 'wx', mode: 0o600 });
+  try {
+    await write(wavPath, audioWavBase64);
+    if (!frameJpegBase64) return await use({ wavPath });
+    await write(framePath, frameJpegBase64);
+    return await use({ wavPath, framePath });
+  } finally {
+    await Promise.allSettled([wavPath, framePath].map((path) => rm(path, { force: true })));
+  }
+}

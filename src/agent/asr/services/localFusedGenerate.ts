@@ -1,0 +1,85 @@
+import type { Env } from '../../../shared/env.ts';
+import type { FetchFn } from '../../../shared/http.ts';
+import { asRecord } from '../../../shared/input.ts';
+import type { OnUsage, ToolLoopUsage } from '../../providers/contracts.ts';
+import { LOCAL_LOW_REASONING_KWARGS } from '../../providers/local/client.ts';
+import type { GeminiGenerate, GeminiGenerateRequest, GeneratePart } from '../types.ts';
+import { DEFAULT_LOCAL_SERVER_URL, postChat, readChatContent } from './llamaServer.ts';
+
+/** The server answers with the model that it was started with, whatever it is asked for. */
+const DEFAULT_LOCAL_MODEL = 'gemma';
+
+/** Room for the transcript and the verdict, after whatever the model thinks in spite of its settings. */
+const DEFAULT_LOCAL_FUSED_MAX_TOKENS = 2048;
+
+const LABEL = 'llama-server fused';
+
+export interface LocalFusedGenerateOptions {
+  env?: Env | undefined;
+  /** Else `KELVO_LLAMA_SERVER_URL`. */
+  serverUrl?: string | undefined;
+  /** Else `KELVO_LOCAL_MODEL`. */
+  model?: string | undefined;
+  maxTokens?: number | undefined;
+  fetchImpl?: FetchFn | undefined;
+  onUsage?: OnUsage | undefined;
+  /** Strength of the server's adapter 0 for these calls; unless given, as the server was started. */
+  loraScale?: number | undefined;
+}
+
+/** The local llama-server behind the port that the Gemini API has, with the very same request. */
+export function createLocalFusedGenerate(options: LocalFusedGenerateOptions = {}): GeminiGenerate {
+  const {
+    env = process.env,
+    serverUrl = env['KELVO_LLAMA_SERVER_URL'] ?? DEFAULT_LOCAL_SERVER_URL,
+    model = env['KELVO_LOCAL_MODEL'] ?? DEFAULT_LOCAL_MODEL,
+    maxTokens = DEFAULT_LOCAL_FUSED_MAX_TOKENS,
+    fetchImpl,
+    onUsage,
+    loraScale,
+  } = options;
+  return async (request) => {
+    const body = buildLocalChatBody(request, model, maxTokens, loraScale);
+    const response = await postChat(serverUrl, body, LABEL, fetchImpl);
+    onUsage?.(normalizeLocalUsage(asRecord(response)['usage']));
+    return readChatContent(response, LABEL);
+  };
+}
+
+export function buildLocalChatBody(
+  { system, parts, jsonSchema }: GeminiGenerateRequest,
+  model: string,
+  maxTokens: number,
+  loraScale?: number,
+): object {
+  const { name, schema } = jsonSchema;
+  return {
+    model,
+    messages: [
+      ...(system?.trim() ? [{ role: 'system', content: system }] : []),
+      { role: 'user', content: parts.map(chatPart) },
+    ],
+    temperature: 0,
+    max_tokens: maxTokens,
+    chat_template_kwargs: LOCAL_LOW_REASONING_KWARGS,
+    response_format: { type: 'json_schema', json_schema: { name, schema } },
+    ...(loraScale === undefined ? {} : { lora: [{ id: 0, scale: loraScale }] }),
+  };
+}
+
+function chatPart(part: GeneratePart): object {
+  if ('text' in part) return { type: 'text', text: part.text };
+  const { mimeType, data } = part.inlineData;
+  const [kind, subtype] = mimeType.split('/');
+  return kind === 'audio'
+    ? { type: 'input_audio', input_audio: { data, format: subtype === 'mpeg' ? 'mp3' : subtype } }
+    : { type: 'image_url', image_url: { url: `data:${mimeType};base64,${data}` } };
+}
+
+export function normalizeLocalUsage(usage: unknown): ToolLoopUsage {
+  const { prompt_tokens: input, completion_tokens: output } = asRecord(usage);
+  return {
+    inputTokens: typeof input === 'number' ? input : 0,
+    outputTokens: typeof output === 'number' ? output : 0,
+  };
+}

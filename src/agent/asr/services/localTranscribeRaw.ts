@@ -1,0 +1,109 @@
+import { execFile } from 'node:child_process';
+import { existsSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
+
+import { cutText } from '../../../shared/text.ts';
+import { postChat, readChatContent } from './llamaServer.ts';
+
+/** A window's files to the model's own words for them. */
+export type TranscribeRaw = (window: {
+  wavPath: string;
+  framePath?: string | undefined;
+  names?: readonly string[] | undefined;
+}) => Promise<string>;
+
+const SYS_PROMPT =
+  'Transcribe verbatim with speaker turns. Do not deliberate; output only the transcript.';
+const USER_PROMPT = 'Transcribe this meeting clip with speaker labels.';
+const ASR_MAX_TOKENS = 384;
+
+const LABEL = 'llama-server ASR';
+
+/** Through the resident llama-server, which must have been started with the model's projector. */
+export function makeServerTranscribeRaw(serverUrl: string): TranscribeRaw {
+  return async ({ wavPath, framePath }) => {
+    const [wav, frame] = await Promise.all([
+      readFile(wavPath, 'base64'),
+      framePath && readFile(framePath, 'base64'),
+    ]);
+    const body = {
+      model: 'gemma',
+      messages: [
+        { role: 'system', content: SYS_PROMPT },
+        {
+          role: 'user',
+          // The frame goes first: the names on its tiles label the voices that follow.
+          content: [
+            { type: 'text', text: USER_PROMPT },
+            ...(frame
+              ? [{ type: 'image_url', image_url: { url: `data:image/jpeg;base64,${frame}` } }]
+              : []),
+            { type: 'input_audio', input_audio: { data: wav, format: 'wav' } },
+          ],
+        },
+      ],
+      temperature: 0,
+      max_tokens: ASR_MAX_TOKENS,
+    };
+    return readChatContent(await postChat(serverUrl, body, LABEL), LABEL);
+  };
+}
+
+/** Through llama.cpp's multimodal command-line tool, started anew for each window. */
+export function makeDefaultTranscribeRaw(
+  bin: string,
+  ggufPath: string,
+  mmprojPath: string,
+): TranscribeRaw {
+  return async ({ wavPath, framePath }) => {
+    const needed = [
+      ['llama-mtmd-cli', bin, 'KELVO_MTMD_BIN to the llama.cpp mtmd executable'],
+      ['gemma GGUF', ggufPath, 'KELVO_LOCAL_GGUF to the model weights'],
+      ['gemma mmproj', mmprojPath, 'KELVO_LOCAL_MMPROJ to the multimodal projector'],
+    ] as const;
+    const missing = needed.find(([, path]) => !existsSync(path));
+    if (missing) throw new Error(`${missing[0]} not found at "${missing[1]}"; set ${missing[2]}.`);
+    // Without --jinja the model's chat template fails.
+    const flags = '--jinja -c 8192 -b 2048 -ub 2048 -ngl 99'.split(' ');
+    const media = ['--audio', wavPath, ...(framePath ? ['--image', framePath] : [])];
+    const prompt = ['-sys', SYS_PROMPT, '-p', USER_PROMPT, '-n', String(ASR_MAX_TOKENS)];
+    const model = ['-m', ggufPath, '--mmproj', mmprojPath];
+    return await spawnCapture(bin, [...model, ...flags, ...media, ...prompt]);
+  };
+}
+
+/**
+ * Two windows' time. Each run holds a whole model in memory: on a machine that is too slow they must
+ * not pile up.
+ */
+const RUN_TIMEOUT_MS = 60_000;
+
+/** Far more than a transcript and the tool's own log. */
+const MAX_OUTPUT_BYTES = 32 * 1024 * 1024;
+
+/** What a program prints, run without a shell. One that takes too long is killed. */
+export function spawnCapture(
+  bin: string,
+  args: readonly string[],
+  timeout = RUN_TIMEOUT_MS,
+): Promise<string> {
+  const options = { timeout, killSignal: 'SIGKILL', maxBuffer: MAX_OUTPUT_BYTES } as const;
+  return new Promise((resolve, reject) => {
+    execFile(bin, args, options, (failure, stdout, stderr) => {
+      if (!failure) {
+        resolve(stdout);
+        return;
+      }
+      const { code, signal, killed, message } = failure;
+      const ending = killed ? `${signal} after ${timeout / 1000} s` : (code ?? signal);
+      const hasRun = killed || typeof code !== 'string';
+      reject(
+        new Error(
+          hasRun
+            ? `${bin} exited ${ending}: ${cutText(stderr, 500)}`
+            : `${bin} failed to spawn: ${message}`,
+        ),
+      );
+    });
+  });
+}

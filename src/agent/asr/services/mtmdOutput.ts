@@ -1,0 +1,96 @@
+import type { AsrUtterance } from '../types.ts';
+
+const NEUTRAL_SPEAKER = 'Unknown';
+
+/** A time as the model writes it: 2m3s400ms. */
+const CLOCK = String.raw`(\d+)m(\d+)s(\d+)ms`;
+
+const TIMESTAMPED_TURN = new RegExp(
+  String.raw`\[\s*${CLOCK}\s*-\s*${CLOCK}\s*\](.*?)(?=\[\s*${CLOCK}|$)`,
+  'gs',
+);
+
+/** Where a transcript begins after deliberation that has no end mark. */
+const TRANSCRIPT_START = new RegExp(String.raw`\[\s*${CLOCK}|\bSpeaker\s+\d|\s-\s+[A-Z]`);
+
+const THOUGHT_END = '<channel|>';
+
+/**
+ * The lines of a free-text transcript. The model answers with timestamped turns, with a speaker
+ * before each line or with bare text, and sometimes thinks aloud first.
+ */
+export function parseMtmdOutput(
+  raw: string,
+  windowStartMs: number,
+  names: readonly string[] = [],
+): AsrUtterance[] {
+  const text = stripThought(raw).trim();
+  if (text === '') return [];
+  const timed = parseTimestamped(text, windowStartMs);
+  if (timed.length > 0) return timed;
+  const labelled = parseSpeakerLines(text, windowStartMs, names);
+  if (labelled.length > 0) return labelled;
+  return [makeUtterance(NEUTRAL_SPEAKER, text, windowStartMs)];
+}
+
+function stripThought(text: string): string {
+  const end = text.indexOf(THOUGHT_END);
+  if (end >= 0) return text.slice(end + THOUGHT_END.length);
+  if (!/^\s*(?:<\|channel>|thought\b)/i.test(text)) return text;
+  const start = text.search(TRANSCRIPT_START);
+  return start < 0 ? '' : text.slice(start);
+}
+
+function parseTimestamped(text: string, windowStartMs: number): AsrUtterance[] {
+  return [...text.matchAll(TIMESTAMPED_TURN)]
+    .map(([, minutes, seconds, ms, , , , said = '']) => {
+      const offset = Number(minutes) * 60_000 + Number(seconds) * 1000 + Number(ms);
+      return makeUtterance(NEUTRAL_SPEAKER, said.trim(), windowStartMs + offset);
+    })
+    .filter((utterance) => utterance.text !== '');
+}
+
+/** Several turns on one line, as a list that lost its line breaks. */
+const INLINE_BULLET = /\s-\s+(?=(?:Speaker\s+\d+|[A-Z][a-z]+)[^:]*:)/g;
+
+/** A label, perhaps a note in parentheses, a colon and what was said. */
+const SPEAKER_LINE = /^([^:(]+)(?:\([^)]*\)\s*)?:(.+)$/s;
+
+function parseSpeakerLines(
+  text: string,
+  windowStartMs: number,
+  names: readonly string[],
+): AsrUtterance[] {
+  return text
+    .replace(INLINE_BULLET, '\n')
+    .split(/[\r\n]+/)
+    .flatMap((line) => {
+      const [, label = '', quoted = ''] =
+        SPEAKER_LINE.exec(line.trim().replace(/^[-*\s]+/, '')) ?? [];
+      const said = quoted.trim().replace(/^["']/, '').replace(/["']$/, '').trim();
+      return said === ''
+        ? []
+        : [makeUtterance(rosterName(label.trim(), names), said, windowStartMs)];
+    });
+}
+
+/** The first of the names that the label is a part of, or that is a part of it; else the label. */
+function rosterName(label: string, names: readonly string[]): string {
+  const isPart = (part: string, whole: string): boolean => part !== ' ' && whole.includes(part);
+  const asked = wholeWords(label);
+  const known = names.find((name) => {
+    const words = wholeWords(name);
+    return isPart(words, asked) || isPart(asked, words);
+  });
+  return known ?? label;
+}
+
+/** The words between single blanks, so that no name is found inside another one's word. */
+function wholeWords(name: string): string {
+  const words = name.toLowerCase().match(/[\p{L}\p{M}\p{N}]+/gu) ?? [];
+  return [' ', ...words.map((word) => `${word} `)].join('');
+}
+
+function makeUtterance(speaker: string, text: string, tsMs: number): AsrUtterance {
+  return { speaker, text, isZarn: false, tsMs };
+}

@@ -1,0 +1,104 @@
+import type OpenAI from 'openai';
+
+import { maskedError } from '../../../shared/failureText.ts';
+import { asRecord, textField } from '../../../shared/input.ts';
+import { createOpenAIClient } from '../../providers/openai/client.ts';
+import { normaliseOpenAIError } from '../../providers/openai/errors.ts';
+import type { AsrUtterance, AsrWindowInput, DecodedWav } from '../types.ts';
+import { readWav, segmentIsSelf, wavSeconds } from '../wav.ts';
+
+/** One window's audio to the vendor's answer, with its usage record if it carries one. */
+export type TranscribePort = (
+  wav: Buffer<ArrayBuffer>,
+) => Promise<{ response: unknown; usage?: unknown }>;
+
+/** A stretch of one voice, in seconds from the window's start. */
+export interface DiarizedSegment {
+  /** The vendor's anonymous label, or empty. */
+  speaker: string;
+  text: string;
+  start: number;
+  end: number;
+}
+
+const CALL_TIMEOUT_MS = 60_000;
+
+export function createOpenAITranscribe(
+  apiKey: string,
+  model: string,
+  createClient: (options: {
+    apiKey: string;
+    timeoutMs: number;
+  }) => Promise<OpenAI> = createOpenAIClient,
+  buildFile: (wav: Buffer<ArrayBuffer>) => File = (wav) => new File([wav], 'window.wav'),
+): TranscribePort {
+  let client: Promise<OpenAI> | undefined;
+  return async (wav) => {
+    try {
+      client ??= createClient({ apiKey, timeoutMs: CALL_TIMEOUT_MS });
+      const request = { file: buildFile(wav), model };
+      const { audio } = await client;
+      const response: unknown = await audio.transcriptions.create(
+        model.includes('diarize')
+          ? { ...request, response_format: 'diarized_json', chunking_strategy: 'auto' }
+          : { ...request, response_format: 'json' },
+      );
+      const { usage } = asRecord(response);
+      return usage ? { response, usage } : { response };
+    } catch (failure) {
+      throw maskedError(normaliseOpenAIError(failure), [apiKey]);
+    }
+  };
+}
+
+/** The vendor tells voices apart but not whose they are: the engineer's lines are measured. */
+export async function transcribeOpenAIWindow(
+  { audioWavBase64, windowStartMs }: Pick<AsrWindowInput, 'audioWavBase64' | 'windowStartMs'>,
+  options: { transcribe: TranscribePort; selfChannel: number; margin: number },
+): Promise<{ utterances: AsrUtterance[]; durationSec: number; usage?: unknown }> {
+  const bytes = Buffer.from(audioWavBase64, 'base64');
+  if (bytes.length === 0) return { utterances: [], durationSec: 0 };
+  const wav = readWav(bytes);
+  const { response, usage } = await options.transcribe(bytes);
+  const segments = parseDiarizedSegments(response);
+  const { selfChannel, margin } = options;
+  return {
+    utterances: segmentsToUtterances(segments, windowStartMs, wav, selfChannel, margin),
+    durationSec: wav ? wavSeconds(wav) : 0,
+    ...(usage ? { usage } : {}),
+  };
+}
+
+export function parseDiarizedSegments(response: unknown): DiarizedSegment[] {
+  const { segments } = asRecord(response);
+  // A model that tells no voices apart gives one text for the whole window.
+  const spoken: unknown[] = Array.isArray(segments)
+    ? segments
+    : [{ text: textField(response, 'text') }];
+  return spoken
+    .map((segment) => {
+      const { start, end } = asRecord(segment);
+      return {
+        speaker: textField(segment, 'speaker')?.trim() ?? '',
+        text: textField(segment, 'text')?.trim() ?? '',
+        start: typeof start === 'number' ? start : 0,
+        end: typeof end === 'number' ? end : 0,
+      };
+    })
+    .filter(({ text }) => text !== '');
+}
+
+export function segmentsToUtterances(
+  segments: readonly DiarizedSegment[],
+  windowStartMs: number,
+  wav: DecodedWav | null,
+  selfChannel: number,
+  margin: number,
+): AsrUtterance[] {
+  return segments.map(({ speaker, text, start, end }) => ({
+    speaker: speaker || 'Speaker',
+    text,
+    isZarn: segmentIsSelf(wav, selfChannel, start, end, margin),
+    tsMs: windowStartMs + Math.round(start * 1000),
+  }));
+}

@@ -1,0 +1,72 @@
+import type { AsrUtterance, DecodedWav, VoiceIdentity, VoicePrior } from '../asr/types.ts';
+import { type AudioSpan, utteranceSpans } from '../asr/utteranceSpans.ts';
+import { MIN_VOICED_FRAMES, samplesPerFrame, VOICED_FLOOR } from '../asr/voicedFrames.ts';
+import { farChannel, frameCount, frameRms } from '../asr/wav.ts';
+import { MIN_PRIOR_SPAN_SECONDS } from './nameHedge.ts';
+
+export interface WindowVoices {
+  /** One for each utterance. */
+  identities: (VoiceIdentity | null)[];
+  /** How many spans were put to the voice prior. */
+  asked: number;
+}
+
+/**
+ * Who speaks in each line's stretch of the far end, as the meeting's known voices say. Runs in one go
+ * and never fails: without an opinion the labels stay as they are.
+ */
+export function identifyWindowVoices(
+  wav: DecodedWav | null,
+  utterances: readonly AsrUtterance[],
+  windowStartMs: number,
+  selfChannel: number,
+  prior: VoicePrior | null | undefined,
+): WindowVoices {
+  // A single channel mixes the engineer with the far end.
+  if (!prior || !wav || wav.channels < 2)
+    return { identities: utterances.map(() => null), asked: 0 };
+  const channel = farChannel(selfChannel);
+  let asked = 0;
+  const identities = utteranceSpans(wav, utterances, windowStartMs).map((span) => {
+    if (span.end - span.start < MIN_PRIOR_SPAN_SECONDS || !hasVoice(wav, channel, span))
+      return null;
+    asked += 1;
+    try {
+      return prior.identify(extractChannel(wav, channel, span.start, span.end), wav.sampleRate, {
+        startMs: windowStartMs + Math.round(span.start * 1000),
+        endMs: windowStartMs + Math.round(span.end * 1000),
+      });
+    } catch {
+      return null;
+    }
+  });
+  return { identities, asked };
+}
+
+/** The far end is silent while the engineer speaks. Such a span would become a voice of nobody. */
+function hasVoice(wav: DecodedWav, channel: number, { start, end }: AudioSpan): boolean {
+  const length = samplesPerFrame(wav);
+  const last = Math.floor(end * wav.sampleRate);
+  let voiced = 0;
+  for (let first = Math.floor(start * wav.sampleRate); first + length <= last; first += length) {
+    if (frameRms(wav, channel, first, first + length) >= VOICED_FLOOR) voiced += 1;
+    if (voiced === MIN_VOICED_FRAMES) return true;
+  }
+  return false;
+}
+
+/** One channel of a span, as numbers from -1 to 1. */
+export function extractChannel(
+  wav: DecodedWav,
+  channel: number,
+  startSeconds: number,
+  endSeconds: number,
+): Float32Array {
+  const first = Math.max(0, Math.floor(startSeconds * wav.sampleRate));
+  const last = Math.min(frameCount(wav), Math.floor(endSeconds * wav.sampleRate));
+  const cut = new Float32Array(Math.max(0, last - first));
+  for (let frame = 0; frame < cut.length; frame += 1) {
+    cut[frame] = (wav.samples[(first + frame) * wav.channels + channel] ?? 0) / 32_768;
+  }
+  return cut;
+}
