@@ -1,0 +1,62 @@
+import { createHash } from 'node:crypto';
+
+import type { Env } from '../../shared/env.ts';
+
+/** How often a window's screen frame, the largest part of the model call, is sent along. */
+export interface FrameCadenceConfig {
+  /** When off, every frame is sent. */
+  readonly enabled: boolean;
+  /** The first windows of a meeting always carry their frame: that is how its people get known. */
+  readonly frontLoadWindows: number;
+  /** After that, a changed frame waits until so many windows went without one. */
+  readonly refreshEveryWindows: number;
+}
+
+export const DEFAULT_FRAME_CADENCE: FrameCadenceConfig = {
+  enabled: false,
+  frontLoadWindows: 5,
+  refreshEveryWindows: 3,
+};
+
+/** What the decision needs to know of a meeting's earlier windows. */
+export interface FrameCadenceState {
+  readonly windowIndex: number;
+  readonly windowsSinceAttached: number;
+  readonly lastAttachedHash?: string | undefined;
+}
+
+export interface FrameDecision {
+  readonly attach: boolean;
+  readonly reason: 'no-frame' | 'disabled' | 'front-load' | 'dedup' | 'refresh' | 'cadence';
+}
+
+export function hashFrame(frameJpegBase64: string): string {
+  return createHash('sha1').update(frameJpegBase64).digest('hex');
+}
+
+export function decideFrameAttach(
+  state: FrameCadenceState,
+  hash: string | undefined,
+  config: FrameCadenceConfig,
+): FrameDecision {
+  if (!hash) return { attach: false, reason: 'no-frame' };
+  if (!config.enabled) return { attach: true, reason: 'disabled' };
+  if (state.windowIndex < config.frontLoadWindows) return { attach: true, reason: 'front-load' };
+  if (hash === state.lastAttachedHash) return { attach: false, reason: 'dedup' };
+  return state.windowsSinceAttached >= config.refreshEveryWindows
+    ? { attach: true, reason: 'refresh' }
+    : { attach: false, reason: 'cadence' };
+}
+
+export function resolveFrameCadenceConfig(env: Env = process.env): FrameCadenceConfig {
+  const { frontLoadWindows, refreshEveryWindows } = DEFAULT_FRAME_CADENCE;
+  const windows = (name: string, fallback: number, least: number): number => {
+    const asked = Number.parseInt(env[name] ?? '', 10);
+    return Number.isNaN(asked) ? fallback : Math.max(least, asked);
+  };
+  return {
+    enabled: ['1', 'on', 'true'].includes(env['KELVO_ASR_FRAME_CADENCE'] ?? ''),
+    frontLoadWindows: windows('KELVO_ASR_FRAME_FRONTLOAD', frontLoadWindows, 0),
+    refreshEveryWindows: windows('KELVO_ASR_FRAME_REFRESH', refreshEveryWindows, 1),
+  };
+}

@@ -1,0 +1,81 @@
+import { errorText } from '../../../shared/errors.ts';
+import { nameFromEmail, normalizeAttendeeName } from './calendarNames.ts';
+import { uniqueTexts } from '../uniqueTexts.ts';
+
+export interface CalendarEvent {
+  readonly id: string;
+  readonly title: string;
+  /** ISO 8601, as the end is. */
+  readonly startAt: string;
+  readonly endAt: string;
+  readonly isAllDay: boolean;
+}
+
+/** What is read of the engineer's calendar. */
+export interface CalendarReads {
+  listToday(): Promise<readonly CalendarEvent[]>;
+  attendeeNamesForEvent(eventId: string): Promise<readonly string[]>;
+  /** An address; the organiser isn't among the attendees. */
+  organizerEmailForEvent?(eventId: string): Promise<string>;
+}
+
+/** The event that is on; of several the one that began last. */
+export function selectActiveEvent<Event extends Omit<CalendarEvent, 'id' | 'title'>>(
+  events: readonly Event[],
+  nowMs: number,
+): Event | undefined {
+  return events
+    .filter(
+      ({ startAt, endAt, isAllDay }) =>
+        !isAllDay && Date.parse(startAt) <= nowMs && nowMs < Date.parse(endAt),
+    )
+    .toSorted((a, b) => Date.parse(b.startAt) - Date.parse(a.startAt))[0];
+}
+
+/**
+ * Who is invited to the meeting that is on. Never rejects. An unplanned call is a matter of course; a
+ * planned one without attendees means that the calendar can't be read.
+ */
+export async function resolveCurrentAttendeeNames(
+  calendar: CalendarReads,
+  nowMs: number,
+): Promise<string[]> {
+  let event: CalendarEvent | undefined;
+  try {
+    event = selectActiveEvent(await calendar.listToday(), nowMs);
+    if (!event) {
+      const time = new Date(nowMs).toISOString();
+      console.warn(
+        `[AttendeeSeed] no calendar event live at ${time} — roster seeding off for this capture (ad-hoc meeting?)`,
+      );
+      return [];
+    }
+    const attendees = await calendar.attendeeNamesForEvent(event.id);
+    const organizer = await organizerName(calendar, event.id);
+    // The organiser comes last: a name that a person chose beats one made from an address.
+    const names = uniqueTexts([...attendees, organizer].map(normalizeAttendeeName));
+    if (names.length === 0) {
+      console.error(
+        `[AttendeeSeed] event ${event.id} ("${event.title}") matched but yielded ZERO attendee names (${attendees.length} raw) — the Outlook attendee read is broken, roster seeding off`,
+      );
+    }
+    return names;
+  } catch (error) {
+    const which = event ? ` for event ${event.id}` : '';
+    console.error(
+      `[AttendeeSeed] calendar read FAILED${which} — roster seeding off: ${errorText(error)}`,
+    );
+    return [];
+  }
+}
+
+async function organizerName(calendar: CalendarReads, eventId: string): Promise<string> {
+  try {
+    return nameFromEmail(await calendar.organizerEmailForEvent?.(eventId));
+  } catch (error) {
+    console.warn(
+      `[AttendeeSeed] organiser read failed for ${eventId} — roster may be short one name: ${errorText(error)}`,
+    );
+    return '';
+  }
+}

@@ -1,0 +1,25 @@
+const MAX_NAME_CHARS = 60;
+const MAX_NAME_TOKENS = 5;
+
+const NAME_PARTICLES = new Set('van von de del della da di du la le bin ibn al ter ten'.split(' '));
+const NAME_TOKEN = /^\p{Lu}[\p{L}'’.-]*$/u;
+
+/** Marks of a ticket key, of a clause, and the end of a sentence. */
+const NO_NAME = /[0-9,;:()[\]{}"/\\]|[.!?]$/;
+
+/**
+ * Whether a text has the shape of a person's name. Every name passes this before a model sees it: a
+ * sentence that slipped into the list would come back as somebody's speech.
+ */
+export function isPersonName(text: string | undefined): boolean {
+  const name = text?.trim() ?? '';
+  if (name === '' || name.length > MAX_NAME_CHARS || NO_NAME.test(name)) return false;
+  const tokens = name.split(/\s+/);
+  return (
+    tokens.length <= MAX_NAME_TOKENS &&
+    tokens.every(
+      (token, index) =>
+        NAME_TOKEN.test(token) || (index > 0 && NAME_PARTICLES.has(token.toLowerCase())),
+    )
+  );
+}
