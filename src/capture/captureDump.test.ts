@@ -1,0 +1,56 @@
+import { mkdtemp, readdir, readFile, rm, stat } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+
+import { expect, onTestFinished, test } from 'vitest';
+
+import { buildDumpDetectNegative, buildDumpRow, createCaptureDump } from './captureDump.ts';
+
+const window = { windowStartMs: 1, audioWavBase64: 'UklG' };
+
+test('a row leaves out what the window had not', () => {
+  const bare = { ...window, names: [], alreadySurfacedTitles: [] };
+  const blank = { ...window, terms: [], priorTranscript: '', selfName: '' };
+  expect(buildDumpRow(blank, undefined, [])).toStrictEqual(bare);
+  const verdict = { detected: false, affectsUser: false, topic: ' Redis cache ' };
+  const detectNegative = buildDumpDetectNegative(verdict, { alreadySurfacedTitles: ['Redis'] });
+  expect(buildDumpRow(window, verdict, undefined, 'final', detectNegative)).toStrictEqual({
+    ...bare,
+    geminiDetect: verdict,
+    phase: 'final',
+    detectNegative: { reason: 'echo_or_already_surfaced', topicConsidered: 'Redis cache' },
+  });
+});
+
+test('rows of overlapping windows are whole lines of an owner-only file', async () => {
+  const root = await mkdtemp(join(tmpdir(), 'kelvo-dump-'));
+  onTestFinished(() => rm(root, { recursive: true }));
+  const dir = join(root, 'live-captures');
+  const dump = createCaptureDump(dir);
+  const starts = [1, 2, 3, 4];
+  await Promise.all(
+    starts.map((windowStartMs) => {
+      const audioWavBase64 = 'A'.repeat(1_000_000 / windowStartMs);
+      return dump.append('../m:1', buildDumpRow({ windowStartMs, audioWavBase64 }));
+    }),
+  );
+  expect(await readdir(dir)).toEqual(['___m_1.jsonl']);
+  const file = join(dir, '___m_1.jsonl');
+  const lines = (await readFile(file, 'utf8')).trimEnd().split('\n');
+  const rows = lines.map((line) => JSON.parse(line) as typeof window);
+  expect(rows.map(({ windowStartMs }) => windowStartMs)).toEqual(starts);
+  expect((await stat(file)).mode & 0o777).toBe(0o600);
+});
+
+test('a failed row is told to its own caller and holds up no other', async () => {
+  const written: string[] = [];
+  const dump = createCaptureDump('dir', async (file, line) => {
+    if (line.includes('"windowStartMs":1,')) throw new Error('disk full');
+    written.push(file);
+  });
+  const first = dump.append('m', buildDumpRow(window));
+  const second = dump.append('m', buildDumpRow({ ...window, windowStartMs: 2 }));
+  await expect(first).rejects.toThrow('disk full');
+  await second;
+  expect(written).toEqual([join('dir', 'm.jsonl')]);
+});
