@@ -1,0 +1,8 @@
+/** The words of a text alone, for telling whether two texts say the same. */
+export function comparableText(text: string): string {
+  return text
+    .toLowerCase()
+    .replace(/[^\p{L}\p{N}\s]/gu, ' ')
+    .replace(/\s+/g, ' ')
+    .trim();
+}
