@@ -1,0 +1,36 @@
+import type { AsrUtterance } from '../types.ts';
+import { distinctAnonymousLabels } from './anonymousLabels.ts';
+import { applyNameMap, parseNameMap } from './nameMap.ts';
+import { buildResolveNamesPrompt, RESOLVE_NAMES_SYSTEM } from './resolveNamesPrompt.ts';
+
+/** One call of a model that sees the frame; its answer's text. */
+export type NameResolveCompletion = (call: {
+  readonly system: string;
+  readonly userText: string;
+  readonly frameJpegBase64: string;
+}) => Promise<string>;
+
+/**
+ * Puts participants' names on the anonymous labels of one window, as far as its frame shows who
+ * speaks. Whatever fails, the utterances come back as they were.
+ */
+export async function resolveSpeakerNames(
+  input: {
+    readonly utterances: readonly AsrUtterance[];
+    readonly frameJpegBase64?: string | undefined;
+    readonly names?: readonly string[] | undefined;
+    readonly selfName?: string | undefined;
+  },
+  { complete }: { readonly complete: NameResolveCompletion },
+): Promise<readonly AsrUtterance[]> {
+  const { utterances, frameJpegBase64 } = input;
+  const labels = distinctAnonymousLabels(utterances);
+  if (!frameJpegBase64 || labels.length === 0) return utterances;
+  try {
+    const userText = buildResolveNamesPrompt(input);
+    const answer = await complete({ system: RESOLVE_NAMES_SYSTEM, userText, frameJpegBase64 });
+    return applyNameMap(utterances, parseNameMap(answer, labels));
+  } catch {
+    return utterances;
+  }
+}
