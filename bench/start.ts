@@ -7,18 +7,20 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
-import { buildProgram, PROGRAM_FOLDER } from '../scripts/build.ts';
+import { buildProgram } from '../scripts/build.ts';
 import { createChromiumShell } from '../src/shell/chromium/chromiumShell.ts';
 import { findChromium } from '../src/shell/chromium/findChromium.ts';
 import { composeApp } from '../src/startup/composeApp.ts';
 import { startWebStandin } from '../standins/web/server.ts';
 import { percentile, type Report } from './report.ts';
 
+/** Apart from the build that a person may be running. */
+const PROGRAM_FOLDER = join(import.meta.dirname, '../.kelvo/bench');
 const ROUNDS = 9;
 const REQUESTS = 500;
 
 export default async (report: Report): Promise<void> => {
-  await buildProgram();
+  await buildProgram(PROGRAM_FOLDER);
   const page = await servePage();
   const folder = await mkdtemp(join(tmpdir(), 'kelvo-bench-start-'));
   const env = { ...process.env, KELVO_WEB_URL: page.url, KELVO_HEADLESS: '1' };

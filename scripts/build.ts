@@ -8,33 +8,36 @@ const root = join(import.meta.dirname, '..');
 /** Where the built program lies; its main script is `main.js` in it. */
 export const PROGRAM_FOLDER = join(root, 'dist');
 
-/** Builds the program, and the script that its windows lend their pages the bridge with. */
-export async function buildProgram(): Promise<void> {
-  await rm(PROGRAM_FOLDER, { recursive: true, force: true });
-  const common = {
-    bundle: true,
-    outdir: PROGRAM_FOLDER,
-    sourcemap: true,
-    logLevel: 'warning',
-  } as const;
+/** Builds into a folder below the project, where the program finds its packages. */
+export async function buildProgram(folder: string = PROGRAM_FOLDER): Promise<void> {
+  await rm(folder, { recursive: true, force: true });
   await Promise.all([
+    buildPageScript(folder),
     build({
-      ...common,
       entryPoints: [join(root, 'src/main.ts')],
+      outdir: folder,
+      bundle: true,
       platform: 'node',
       format: 'esm',
       target: 'node20',
       splitting: true,
       packages: 'external',
-    }),
-    build({
-      ...common,
-      entryPoints: [join(root, 'src/bridge/pageScript.ts')],
-      platform: 'browser',
-      format: 'iife',
-      external: ['electron'],
-      target: 'es2022',
-      sourcemap: false,
+      sourcemap: true,
+      logLevel: 'warning',
     }),
   ]);
+}
+
+/** The script that the program's windows lend their pages the bridge with. */
+export async function buildPageScript(folder: string): Promise<void> {
+  await build({
+    entryPoints: [join(root, 'src/bridge/pageScript.ts')],
+    outdir: folder,
+    bundle: true,
+    platform: 'browser',
+    format: 'iife',
+    external: ['electron'],
+    target: 'es2022',
+    logLevel: 'warning',
+  });
 }

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import Database from 'better-sqlite3';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 
-import { buildProgram, PROGRAM_FOLDER } from '../../scripts/build.ts';
+import { buildPageScript } from '../../scripts/build.ts';
 import { startWebStandin, type WebStandin } from '../../standins/web/server.ts';
 import { createChromiumShell } from '../shell/chromium/chromiumShell.ts';
 import { composeApp } from './composeApp.ts';
@@ -13,27 +13,27 @@ import { composeApp } from './composeApp.ts';
 // The whole program, with its real window on the web app's page.
 
 let web: WebStandin;
-let userData: string;
+let folder: string;
 
 beforeAll(async () => {
   vi.spyOn(console, 'log').mockImplementation(() => undefined);
-  userData = await mkdtemp(join(tmpdir(), 'kelvo-program-'));
-  [web] = await Promise.all([startWebStandin({ port: 0 }), buildProgram()]);
+  folder = await mkdtemp(join(tmpdir(), 'kelvo-program-'));
+  [web] = await Promise.all([startWebStandin({ port: 0 }), buildPageScript(folder)]);
   process.env['KELVO_WEB_URL'] = web.url;
-  process.env['KELVO_USER_DATA'] = userData;
+  process.env['KELVO_USER_DATA'] = join(folder, 'data');
   process.env['KELVO_HEADLESS'] = '1';
 });
 
 afterAll(async () => {
   await web.close();
-  await rm(userData, { recursive: true, force: true, maxRetries: 5 });
+  await rm(folder, { recursive: true, force: true, maxRetries: 5 });
 });
 
 /** Starts the program; `ask` evaluates in the page, where the bridge is `kelvoDesktop`. */
 async function start() {
   const exit = vi.fn();
   const shell = createChromiumShell({ exit });
-  const mainWindow = composeApp({ shell, flavour: 'dev', programFolder: PROGRAM_FOLDER });
+  const mainWindow = composeApp({ shell, flavour: 'dev', programFolder: folder });
   const ask = (expression: string) =>
     mainWindow.current()?.webContents.executeJavaScript(`kelvoDesktop.${expression}`);
   await vi.waitFor(async () => expect(await ask('isDesktop')).toBe(true), { timeout: 20_000 });
@@ -76,8 +76,10 @@ test('what the page hands over is there after a restart, and has reached the bac
   await expect(second.ask('briefing.run("u", "r")')).rejects.toThrow(/briefing:run/);
   await second.quit();
 
-  const [partition] = await readdir(join(userData, 'memory'));
-  const db = new Database(join(userData, 'memory', partition!, 'store.db'), { readonly: true });
+  const [partition] = await readdir(join(folder, 'data', 'memory'));
+  const db = new Database(join(folder, 'data', 'memory', partition!, 'store.db'), {
+    readonly: true,
+  });
   expect(db.prepare('SELECT text FROM transcript_segments').all()).toEqual([
     { text: segment.text },
   ]);
