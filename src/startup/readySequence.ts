@@ -59,8 +59,11 @@ export async function runReadySequence(app: AppParts): Promise<void> {
 
   if (!runtime.isTestMode) await startMemoryBlock(app);
 
-  void mainWindow.open();
-  if (!runtime.isTestMode) {
-    await guarded('Failed to initialize auto-update', () => startUpdater(app));
-  }
+  // The updater follows the window's creation, not its load.
+  await Promise.all([
+    mainWindow.open(),
+    runtime.isTestMode
+      ? undefined
+      : guarded('Failed to initialize auto-update', () => startUpdater(app)),
+  ]);
 }
