@@ -52,7 +52,7 @@ test('a meeting reaches the program whole, each sample of both channels once and
   const standin = await startWebStandin({
     port: 0,
     sampleMeeting,
-    preparedVendors: () => ['Google Gemini'],
+    preparedVendors: () => ['Google'],
   });
   const page = await openDrivenPage(`${standin.url}/dashboard`, PROGRAM);
   try {

@@ -31,7 +31,6 @@ export async function loadPages(): Promise<Map<string, StaticFile>> {
       bundle: true,
       format: 'esm',
       target: 'chrome120',
-      sourcemap: 'inline',
       write: false,
       outdir: 'assets',
       logLevel: 'silent',

@@ -28,7 +28,7 @@ export interface LiveMeeting {
   /** Has a window written down; `show` is called with the outcome. */
   send(sent: SentWindow): void;
   /** Sends the windows again that found no answer. */
-  retry(): void;
+  retry(): Promise<void>;
   /** When no window is under way any more. */
   settled(): Promise<void>;
 }
@@ -57,7 +57,7 @@ export function createLiveMeeting(options: {
           userId: account.id,
           meetingId: meeting.id,
           audioWavBase64: wavBase64(samples),
-          windowStartMs: startMs,
+          windowStartMs: Math.round(startMs),
           selfName: account.name,
           ...(frame === undefined ? {} : { frameJpegBase64: frame, frameAgeMs: 0 }),
         }),
@@ -74,9 +74,10 @@ export function createLiveMeeting(options: {
     }
   };
 
-  const follow = (started: Promise<void>): void => {
+  const follow = (started: Promise<void>): Promise<void> => {
     const work = started.finally(() => underWay.delete(work));
     underWay.add(work);
+    return work;
   };
   const sendInTurn = async (windows: SentWindow[]): Promise<void> => {
     for (const sent of windows) await transcribe(sent);
@@ -84,10 +85,10 @@ export function createLiveMeeting(options: {
 
   return {
     meeting,
-    send: (sent) => follow(transcribe(sent)),
+    send: (sent) => void follow(transcribe(sent)),
     retry() {
       onWaiting(0, '');
-      follow(sendInTurn(waiting.splice(0)));
+      return follow(sendInTurn(waiting.splice(0)));
     },
     async settled() {
       while (underWay.size > 0) await Promise.all(underWay);

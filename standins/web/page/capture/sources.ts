@@ -52,7 +52,11 @@ async function shareWithSound(bridge: DesktopBridge): Promise<MediaStream> {
   await call(bridge.enableLoopbackAudio()).catch(ignoreAbsent);
   let shared: MediaStream;
   try {
-    shared = await navigator.mediaDevices.getDisplayMedia({ video: true, audio: true });
+    // A picture now and then is enough, and a meeting is long.
+    shared = await navigator.mediaDevices.getDisplayMedia({
+      video: { frameRate: { max: 2 } },
+      audio: true,
+    });
   } catch (error) {
     throw new Error(
       'Nothing was shared, so the others could not be heard. Start again to choose.',

@@ -1,27 +1,26 @@
 import { call } from '../bridge.ts';
 import { type Capture, startCapture } from '../capture/capture.ts';
-import {
-  type MeetingSource,
-  openRoom,
-  openSampleMeeting,
-  openSharedMeeting,
-} from '../capture/sources.ts';
 import { wavBase64 } from '../capture/wav.ts';
 import { createLiveMeeting, type LiveMeeting } from '../liveMeeting.ts';
 import type { Panel, PanelContext } from '../panel.ts';
+import { createSourceChooser } from '../sourceChooser.ts';
 import { summarise } from '../summaries.ts';
 import { openTranscripts } from '../transcripts.ts';
 import { createTranscriptView, showParts } from '../transcriptView.ts';
-import { choices, clockTime, dayAndTime, duration, el, icon, reasonOf, toast } from '../ui.ts';
-import { standinsInfo } from '../webApp.ts';
-
-type SourceKind = 'shared' | 'room' | 'sample';
+import { clockTime, dayAndTime, duration, el, icon, reasonOf, taskButton, toast } from '../ui.ts';
 
 /** How often the newest sound is asked whether somebody just put a question to the engineer. */
 const CALLOUT_EVERY_MS = 8000;
 const CALLOUT_SECONDS = 10;
 
 const DEFAULT_WINDOW_MS = 30_000;
+
+interface Running {
+  readonly capture: Capture;
+  readonly live: LiveMeeting;
+  /** Ends what goes on beside the capture. */
+  readonly end: AbortController;
+}
 
 export const livePanel: Panel = {
   id: 'live',
@@ -30,138 +29,148 @@ export const livePanel: Panel = {
   mount(root, context) {
     const { bridge, account } = context;
     const transcripts = openTranscripts(account.id);
+    const chooser = createSourceChooser(context);
     const view = createTranscriptView();
-
-    let sourceKind: SourceKind = 'shared';
-    const setup = el('div', { className: 'setup' });
-    const status = el('p', { className: 'live-status', role: 'status' });
-    const meters = { farEnd: meter('Meeting'), microphone: meter('You') };
-    const sound = el('div', { className: 'meters' }, meters.farEnd, meters.microphone);
+    const status = el('div', { className: 'live-status', role: 'status' });
+    const farEnd = meter('Meeting');
+    const microphone = meter('You');
     const button = el('button', { type: 'button', id: 'live-toggle', className: 'record' });
-    const waiting = el('div', { className: 'banner problem', hidden: true });
-    const prepared = el('div', { className: 'banner', hidden: true });
-    const hero = el('header', { className: 'hero' }, el('div', {}, status, sound, setup), button);
-    root.append(hero, prepared, waiting, view.element);
+    const waiting = el('div', { className: 'banner', hidden: true });
+    root.append(
+      el(
+        'header',
+        { className: 'hero' },
+        el(
+          'div',
+          {},
+          status,
+          el('div', { className: 'meters' }, farEnd, microphone),
+          chooser.element,
+        ),
+        button,
+      ),
+      waiting,
+      view.element,
+    );
 
-    let running: { capture: Capture; live: LiveMeeting; timers: number[] } | undefined;
+    let running: Running | undefined;
+
+    const say = (title: string, detail: string): void =>
+      status.replaceChildren(el('strong', {}, title), el('span', {}, detail));
 
     const showIdle = (): void => {
       root.classList.remove('recording');
       button.replaceChildren(icon('play'), 'Start');
       const [latest] = transcripts.list();
-      status.replaceChildren(
-        el(
-          'strong',
-          {},
-          latest ? 'Ready for the next meeting' : `Hello, ${firstName(account.name)}`,
-        ),
-        el(
-          'span',
-          {},
-          latest
-            ? `Below is the last one, from ${dayAndTime(latest.startedAt)}.`
-            : 'Kelvo writes down who says what, and notices what concerns you.',
-        ),
+      if (latest) {
+        say(
+          'Ready for the next meeting',
+          `Below is the last one, of ${dayAndTime(latest.startedAt)}.`,
+        );
+      } else {
+        say(
+          `Hello, ${account.name.split(' ')[0]}`,
+          'Kelvo writes down who says what, and notices what concerns you.',
+        );
+      }
+    };
+
+    const showWaiting = (live: LiveMeeting, windows: number, reason: string): void => {
+      waiting.hidden = windows === 0;
+      const parts = windows === 1 ? 'One part is' : `${windows} parts are`;
+      waiting.replaceChildren(
+        el('p', {}, el('strong', {}, `${parts} not written down yet. `), reason),
+        taskButton('Try again', live.retry, 'button small'),
       );
     };
 
-    const start = async (): Promise<void> => {
-      const source = await openSource(sourceKind, context);
-      const windowMs = await call<{ windowMs: number }>(bridge.asrConfig.get())
-        .then((reply) => reply.windowMs)
-        .catch(() => DEFAULT_WINDOW_MS);
-      const mayLook = await call<{ enabled: boolean }>(bridge.screenCapture.get())
-        .then((reply) => reply.enabled)
-        .catch(() => false);
-
+    const start = async (): Promise<Running> => {
+      const source = await chooser.open();
+      const [{ windowMs }, { enabled: mayLook }] = await Promise.all([
+        call<{ windowMs: number }>(bridge.asrConfig.get()).catch(() => ({
+          windowMs: DEFAULT_WINDOW_MS,
+        })),
+        call<{ enabled: boolean }>(bridge.screenCapture.get()).catch(() => ({ enabled: false })),
+      ]);
       view.clear();
       waiting.hidden = true;
       const live = createLiveMeeting({
         context,
         transcripts,
-        onWaiting(windows, reason) {
-          waiting.hidden = windows === 0;
-          const again = el('button', { type: 'button', className: 'button small' }, 'Try again');
-          again.addEventListener('click', () => live.retry());
-          const parts = windows === 1 ? 'One part' : `${windows} parts`;
-          waiting.replaceChildren(
-            el('p', {}, el('strong', {}, `${parts} not written down yet. `), reason),
-            again,
-          );
-        },
+        onWaiting: (windows, reason) => showWaiting(live, windows, reason),
       });
-      let leaving = false;
+      const end = new AbortController();
       const capture = await startCapture({
         source,
         windowMs,
         onWindow: (window) =>
           live.send({
             window,
-            frame: mayLook && !leaving ? source.frame() : Promise.resolve(undefined),
+            // No picture leaves after a stop.
+            frame: mayLook && !end.signal.aborted ? source.frame() : Promise.resolve(undefined),
             show: view.expect(window.startMs),
           }),
-        onLevels(farEnd, microphone) {
-          meters.farEnd.style.setProperty('--level', String(farEnd));
-          meters.microphone.style.setProperty('--level', String(microphone));
+        onLevels(far, near) {
+          farEnd.style.setProperty('--level', String(far));
+          microphone.style.setProperty('--level', String(near));
         },
       }).catch((error: unknown) => {
         source.stop();
         throw error;
       });
-      await call(bridge.screenCapture.setActive(true, account.id)).catch(reportQuietly);
       source.onEnded = () => {
-        if (sourceKind === 'sample') void toggle();
+        if (chooser.isSample()) void toggle();
         else toast('The meeting’s sound has ended. Your microphone is still heard.');
       };
-      // A page that goes away mid-meeting still hands over what it has gathered.
-      addEventListener('pagehide', () => {
-        leaving = true;
-        capture.cut();
-      });
+      await call(bridge.screenCapture.setActive(true, account.id, chooser.meetingWindow())).catch(
+        note,
+      );
 
-      const showTime = (): void =>
-        status.replaceChildren(
-          el('strong', {}, duration(Date.now() - live.meeting.startedAt)),
-          el('span', {}, `Listening since ${clockTime(live.meeting.startedAt)}`),
-        );
-      showTime();
+      repeat(end.signal, 1000, () =>
+        say(
+          duration(Date.now() - live.meeting.startedAt),
+          `Listening since ${clockTime(live.meeting.startedAt)}`,
+        ),
+      );
+      repeat(end.signal, CALLOUT_EVERY_MS, createCalloutProbe(context, capture, live));
+      // A page that goes away in the middle of a meeting still hands over what it has gathered.
+      const { signal } = end;
+      addEventListener(
+        'pagehide',
+        () => {
+          end.abort();
+          capture.cut();
+        },
+        { signal },
+      );
       root.classList.add('recording');
       button.replaceChildren(icon('stop'), 'Stop');
-      running = {
-        capture,
-        live,
-        timers: [
-          window.setInterval(showTime, 1000),
-          window.setInterval(createCalloutProbe(context, capture, live), CALLOUT_EVERY_MS),
-        ],
-      };
+      return { capture, live, end };
     };
 
-    const stop = async ({ capture, live, timers }: NonNullable<typeof running>): Promise<void> => {
-      running = undefined;
-      timers.forEach((timer) => clearInterval(timer));
-      status.replaceChildren(
-        el('strong', {}, 'Finishing'),
-        el('span', {}, 'The last words are being written down.'),
-      );
-      await call(bridge.screenCapture.setActive(false)).catch(reportQuietly);
+    const stop = async ({ capture, live, end }: Running): Promise<void> => {
+      end.abort();
+      say('Finishing', 'The last words are being written down.');
+      await call(bridge.screenCapture.setActive(false)).catch(note);
       await capture.stop();
       await live.settled();
       live.meeting.endedAt = Date.now();
       transcripts.save(live.meeting);
-      if (live.meeting.parts.some((part) => part.lines.length > 0)) {
-        summarise(context, live.meeting).then(
-          () => toast('The summary is ready under Meetings.'),
-          reportQuietly,
-        );
-      }
+      if (live.meeting.parts.every((part) => part.lines.length === 0)) return;
+      summarise(context, live.meeting).then(() => toast('The summary is under Meetings.'), note);
     };
 
     const toggle = async (): Promise<void> => {
       if (button.disabled) return;
       button.disabled = true;
       try {
-        await (running ? stop(running) : start());
+        if (running) {
+          const ending = running;
+          running = undefined;
+          await stop(ending);
+        } else {
+          running = await start();
+        }
       } catch (error) {
         toast(reasonOf(error), 'error');
       }
@@ -170,58 +179,14 @@ export const livePanel: Panel = {
     };
     button.addEventListener('click', () => void toggle());
 
-    const showSetup = async (): Promise<void> => {
-      const info = await standinsInfo();
-      prepared.hidden = info.preparedVendors.length === 0;
-      prepared.replaceChildren(
-        el(
-          'p',
-          {},
-          el('strong', {}, 'Prepared answers. '),
-          `A stand-in for ${info.preparedVendors.join(' and ')} knows the sample meeting only.`,
-        ),
-        el('a', { href: '#settings' }, 'Set a key'),
-      );
-      if (info.sampleMeeting && info.preparedVendors.length > 0) sourceKind = 'sample';
-      setup.replaceChildren(
-        choices<SourceKind>(
-          'What to listen to',
-          [
-            { value: 'shared', label: 'Online meeting', hint: 'microphone and shared sound' },
-            { value: 'room', label: 'In a room', hint: 'microphone only' },
-            ...(info.sampleMeeting
-              ? [{ value: 'sample' as const, label: 'Sample meeting', hint: 'a short recording' }]
-              : []),
-          ],
-          sourceKind,
-          async (value) => {
-            sourceKind = value;
-          },
-        ),
-      );
-    };
-
     const [latest] = transcripts.list();
     if (latest) showParts(view, latest.parts);
     showIdle();
     return () => {
-      if (!running) showSetup().catch(reportQuietly);
+      if (!running) chooser.refresh().catch(note);
     };
   },
 };
-
-async function openSource(kind: SourceKind, { bridge }: PanelContext): Promise<MeetingSource> {
-  if (kind === 'sample') return openSampleMeeting('/sample/meeting.wav');
-  if (kind === 'room') return openRoom();
-  const access = await call<string>(bridge.getScreenRecordingAccess()).catch(() => 'granted');
-  if (access !== 'granted') {
-    await call(bridge.openScreenRecordingSettings()).catch(reportQuietly);
-    throw new Error(
-      'Allow Kelvo to record the screen in the settings that opened, then restart it.',
-    );
-  }
-  return openSharedMeeting(bridge);
-}
 
 /** Closes the window early when somebody has just asked the engineer something. */
 function createCalloutProbe(
@@ -237,23 +202,31 @@ function createCalloutProbe(
     call<{ calledOut: boolean }>(
       bridge.liveAsr.calloutProbe(crypto.randomUUID(), wavBase64(recent), account.name, meeting.id),
     )
-      .then((reply) => {
-        if (reply.calledOut) capture.cut();
-      })
-      .catch(() => undefined)
+      .then(
+        (reply) => {
+          if (reply.calledOut) capture.cut();
+        },
+        // The window's own end brings the question, only later.
+        () => undefined,
+      )
       .finally(() => {
         asking = false;
       });
   };
 }
 
+/** Runs at once and then at every interval, until the signal. */
+function repeat(signal: AbortSignal, everyMs: number, run: () => void): void {
+  run();
+  const timer = setInterval(run, everyMs);
+  signal.addEventListener('abort', () => clearInterval(timer));
+}
+
 function meter(label: string): HTMLElement {
   return el('div', { className: 'meter' }, el('span', {}, label), el('i'));
 }
 
-const firstName = (name: string): string => name.split(' ')[0] ?? name;
-
 /** For what a meeting can do without. */
-function reportQuietly(error: unknown): void {
+function note(error: unknown): void {
   console.warn(reasonOf(error));
 }

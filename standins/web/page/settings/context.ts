@@ -1,6 +1,6 @@
 import { call } from '../bridge.ts';
 import type { PanelContext } from '../panel.ts';
-import { type Card, card, el, quiet, runTask, taskButton, toast } from '../ui.ts';
+import { type Card, card, el, runTask, taskButton, toast } from '../ui.ts';
 
 /** Words that a transcription should know how to spell. */
 export function glossaryCard({ bridge }: PanelContext): Card {
@@ -75,7 +75,6 @@ export function screenCaptureCard({ bridge }: PanelContext): Card {
     });
     return [
       el('label', { className: 'row' }, box, 'Kelvo may look at the shared screen in a meeting'),
-      quiet('Pictures are used for the moment’s answer only.'),
     ];
   });
 }

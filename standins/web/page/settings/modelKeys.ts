@@ -19,8 +19,7 @@ const TROUBLE: Readonly<Record<string, string>> = {
 export function modelKeysCard({ bridge }: PanelContext): Card {
   const keys = card(
     'Models',
-    'Kelvo works with your own key and the provider that you choose. A key never leaves this ' +
-      'computer except to its provider, and is never shown again.',
+    'Kelvo works with your own key and the provider that you choose. A stored key is never shown again.',
     async () => {
       const [{ services, secure }, { provider }, trouble] = await Promise.all([
         call<{ services: string[]; secure: boolean }>(bridge.keys.status()),

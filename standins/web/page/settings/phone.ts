@@ -1,14 +1,20 @@
-import { call } from '../bridge.ts';
+import { call, NotAvailable } from '../bridge.ts';
 import type { PanelContext } from '../panel.ts';
-import { type Card, card, el, taskButton } from '../ui.ts';
+import { type Card, card, el, quiet, reasonOf, taskButton } from '../ui.ts';
 import { newPairingCode } from '../webApp.ts';
 
 /** Pairing the companion app: the program shows the code in a window of its own. */
 export function phoneCard({ bridge, account }: PanelContext): Card {
   return card('Phone', 'Ask Kelvo from the companion app.', async () => {
-    const { provider } = await call<{ provider: string }>(bridge.mobilePairing.getInfo());
+    const info = await call<{ provider: string }>(bridge.mobilePairing.getInfo()).catch(
+      (error: unknown) => {
+        if (error instanceof NotAvailable) throw error;
+        return reasonOf(error);
+      },
+    );
+    if (typeof info === 'string') return [quiet(info)];
     return [
-      el('p', {}, `The code hands your ${provider} key to the phone that scans it.`),
+      el('p', {}, `The code hands your ${info.provider} key to the phone that scans it.`),
       el(
         'div',
         { className: 'row' },

@@ -1,0 +1,51 @@
+import { expect, test } from 'vitest';
+
+import { type AudioWindow, createWindowCutter } from './windowCutter.ts';
+
+const FRAMES_PER_MS = 16;
+
+function record(windowMs: number) {
+  const windows: AudioWindow[] = [];
+  const clock = { ms: 1_000_000 };
+  let next = 0;
+  const cutter = createWindowCutter({
+    windowMs,
+    onWindow: (window) => windows.push(window),
+    now: () => clock.ms,
+  });
+  return {
+    windows,
+    clock,
+    cutter,
+    /** Samples count up, so that a lost or doubled one shows. */
+    hear(ms: number) {
+      clock.ms += ms;
+      cutter.add(Int16Array.from({ length: ms * FRAMES_PER_MS * 2 }, () => next++));
+    },
+  };
+}
+
+test('blocks of any size and early cuts lose and double no sample', () => {
+  const { windows, cutter, hear } = record(10);
+  for (const ms of [3, 25, 1, 4]) hear(ms);
+  cutter.cut();
+  cutter.cut();
+  for (const ms of [9, 8]) hear(ms);
+  expect(Array.from(cutter.recent(0.002))).toHaveLength(2 * FRAMES_PER_MS * 2);
+  cutter.cut();
+
+  expect(windows.map((window) => window.samples.length / 2 / FRAMES_PER_MS)).toEqual([
+    10, 10, 10, 3, 10, 7,
+  ]);
+  expect(windows.map((window) => window.startMs - 1_000_000)).toEqual([0, 10, 20, 30, 33, 43]);
+  const all = windows.flatMap((window) => Array.from(window.samples));
+  expect(all).toEqual(all.map((_, index) => index));
+});
+
+test('after a sleep of the machine, windows start at the time that it is', () => {
+  const { windows, clock, hear } = record(10);
+  hear(10);
+  clock.ms += 60_000;
+  hear(10);
+  expect(windows.map((window) => window.startMs - 1_000_000)).toEqual([0, 60_010]);
+});
