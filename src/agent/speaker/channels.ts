@@ -1,0 +1,239 @@
+import type { MessageRouter } from '../../bridge/router.ts';
+import type { RequestChannel } from '../../bridge/table.ts';
+import type { MemoryDb } from '../../memory/database.ts';
+import { asRecord, textField, type UnknownRecord } from '../../shared/input.ts';
+import { isPersonName } from '../asr/roster/personName.ts';
+import type { MeetingVoices, VoiceCluster } from './meetingVoices.ts';
+import { nameCandidates } from './nameCandidates.ts';
+import { VOICEPRINT_ACCEPT_COS } from './nameHedge.ts';
+import { excerptsToWav } from './voicePlayback.ts';
+import { ENROLMENT_MIN_SECONDS } from './voiceprintEnrolment.ts';
+import { createVoiceprintStore, type VoiceprintStore } from './voiceprintStore.ts';
+
+export interface VoiceprintIpcDeps {
+  /** The connection to the user's memory file; null when it can't be opened. */
+  readonly dbFor: (userId: string) => Promise<MemoryDb | null>;
+  /** The voices that the meeting's live windows heard. */
+  readonly voicesFor: (userId: string, meetingId: string) => MeetingVoices | undefined;
+  /** Who was invited to the meeting. */
+  readonly attendeesFor?: NamesOfMeeting | undefined;
+  /** Whom the meeting's transcript names. */
+  readonly speakersHeardIn?: NamesOfMeeting | undefined;
+}
+
+type NamesOfMeeting = (userId: string, meetingId: string) => Promise<readonly string[]>;
+
+type VoiceprintChannel = Extract<RequestChannel, `voiceprint:${string}`>;
+
+/**
+ * The page's way to name voices after a meeting. Replies hold names, figures and sound, never a
+ * voiceprint: those stay in this program.
+ */
+export function registerVoiceprintIpc(router: MessageRouter, deps: VoiceprintIpcDeps): void {
+  /** Whatever is thrown, for a wrong request too, becomes the reply's error. */
+  function handle(
+    channel: VoiceprintChannel,
+    answer: (input: UnknownRecord) => object | Promise<object>,
+  ): void {
+    router.handle(channel, async (_event, input) => {
+      try {
+        return { ok: true, ...(await answer(asRecord(input))) };
+      } catch (error) {
+        const message = error instanceof Error ? error.message : '';
+        return { ok: false, error: message || `${channel.slice('voiceprint:'.length)} failed` };
+      }
+    });
+  }
+
+  async function storeOf(userId: string): Promise<VoiceprintStore> {
+    const db = await deps.dbFor(userId);
+    if (!db) throw new Error('voiceprint store unavailable');
+    return createVoiceprintStore(db);
+  }
+
+  function clusterOf({ userId, meetingId, clusterId }: AskedVoice): VoiceCluster {
+    const clusters = deps.voicesFor(userId, meetingId)?.list() ?? [];
+    const cluster = clusters.find(({ id }) => id === clusterId);
+    if (!cluster) throw new Error('unknown voice');
+    return cluster;
+  }
+
+  handle('voiceprint:voices', async (input) => {
+    const { userId, meetingId } = readMeeting(input);
+    const db = await deps.dbFor(userId);
+    const store = db && createVoiceprintStore(db);
+    const knownNames = store ? namesOnFile(store, userId) : [];
+    const [attendees, heard] = await Promise.all([
+      namesOrNone(deps.attendeesFor, userId, meetingId),
+      namesOrNone(deps.speakersHeardIn, userId, meetingId),
+    ]);
+    const names = { knownNames, candidates: nameCandidates(knownNames, attendees, heard) };
+    const voices = deps.voicesFor(userId, meetingId);
+    if (!voices) return { ...names, voices: [] };
+    return {
+      ...names,
+      minSeconds: ENROLMENT_MIN_SECONDS,
+      voices: voices.list().map((cluster) => describeVoice(cluster, store, userId)),
+    };
+  });
+
+  handle('voiceprint:sample', (input) => {
+    const { clips } = clusterOf(readVoice(input));
+    if (clips.length === 0) throw new Error('no audio retained for this voice');
+    return {
+      wavBase64: excerptsToWav(clips).toString('base64'),
+      seconds: round(
+        clips.reduce((total, { seconds }) => total + seconds, 0),
+        1,
+      ),
+      startMs: clips[0]?.startMs,
+      excerpts: clips.length,
+    };
+  });
+
+  handle('voiceprint:name', async (input) => {
+    const voice = readVoice(input);
+    const name = readName(input);
+    if (!isPersonName(name)) throw new Error("that does not look like a person's name");
+    const cluster = clusterOf(voice);
+    const store = await storeOf(voice.userId);
+    const verdict = store.proposeEnrolment({
+      userId: voice.userId,
+      name,
+      meetingId: voice.meetingId,
+      vec: cluster.centroid,
+      seconds: cluster.seconds,
+      partKey: partKeyFor(cluster),
+    });
+    return { verdict };
+  });
+
+  handle('voiceprint:unname', async (input) => {
+    const voice = readVoice(input);
+    const name = readName(input);
+    const partKey = partKeyFor(clusterOf(voice));
+    const store = await storeOf(voice.userId);
+    return { removed: store.forgetPart(voice.userId, name, voice.meetingId, partKey) };
+  });
+
+  handle('voiceprint:list', async (input) => {
+    const userId = readId(input, 'userId');
+    const store = await storeOf(userId);
+    return {
+      people: store.listPeople(userId).map(({ name, seconds, meetings, confirmedAt }) => ({
+        name,
+        seconds: Math.round(seconds),
+        meetings,
+        confirmedAt,
+      })),
+      pending: store.pendingConfirmations(userId).map((person) => ({
+        ...person,
+        seconds: Math.round(person.seconds),
+        agreement: round(person.agreement, 2),
+      })),
+    };
+  });
+
+  handle('voiceprint:resolve', async (input) => {
+    const userId = readId(input, 'userId');
+    const name = readName(input);
+    const decision = textField(input, 'decision') ?? '';
+    if (!['confirm', 'decline', 'forget'].includes(decision)) {
+      throw new Error('decision must be confirm, decline or forget');
+    }
+    const store = await storeOf(userId);
+    if (decision === 'confirm') return { verdict: store.confirmEnrolment(userId, name) };
+    if (decision === 'decline') store.rejectEnrolment(userId, name);
+    else store.forgetPerson(userId, name);
+    return {};
+  });
+
+  handle('voiceprint:forgetMeeting', async (input) => {
+    const { userId, meetingId } = readMeeting(input);
+    const store = await storeOf(userId);
+    return { forgotten: store.forgetMeeting(userId, meetingId) };
+  });
+}
+
+interface AskedMeeting {
+  readonly userId: string;
+  readonly meetingId: string;
+}
+
+interface AskedVoice extends AskedMeeting {
+  readonly clusterId: number;
+}
+
+function readId(input: UnknownRecord, field: keyof AskedMeeting): string {
+  const id = textField(input, field);
+  if (!id) throw new Error(`${field} required`);
+  return id;
+}
+
+function readMeeting(input: UnknownRecord): AskedMeeting {
+  return { userId: readId(input, 'userId'), meetingId: readId(input, 'meetingId') };
+}
+
+function readVoice(input: UnknownRecord): AskedVoice {
+  const meeting = readMeeting(input);
+  const clusterId = input['clusterId'];
+  if (typeof clusterId !== 'number') throw new Error('clusterId required');
+  return { ...meeting, clusterId };
+}
+
+function readName(input: UnknownRecord): string {
+  const name = textField(input, 'name')?.trim();
+  if (!name) throw new Error('name required');
+  return name;
+}
+
+/** A voice joins what is known of a person only under the very spelling on file. */
+function namesOnFile(store: VoiceprintStore, userId: string): string[] {
+  const names = [
+    ...store.proposedNames(userId),
+    ...store.listPeople(userId).map(({ name }) => name),
+    ...store.pendingConfirmations(userId).map(({ name }) => name),
+  ];
+  return [...new Set(names)].toSorted((a, b) => a.localeCompare(b));
+}
+
+async function namesOrNone(
+  names: NamesOfMeeting | undefined,
+  userId: string,
+  meetingId: string,
+): Promise<readonly string[]> {
+  try {
+    return (await names?.(userId, meetingId)) ?? [];
+  } catch {
+    return [];
+  }
+}
+
+function describeVoice(
+  cluster: VoiceCluster,
+  store: VoiceprintStore | null,
+  userId: string,
+): object {
+  const { id, seconds, samples, clips } = cluster;
+  const [longest] = samples.toSorted((a, b) => b.seconds - a.seconds);
+  const closest = store?.identify(userId, cluster.centroid);
+  const recognisedAs = closest && closest.cos >= VOICEPRINT_ACCEPT_COS ? closest.name : undefined;
+  return {
+    id,
+    seconds: round(seconds, 1),
+    turns: samples.length,
+    sample: longest ? { startMs: longest.startMs, endMs: longest.endMs } : null,
+    enrollable: seconds >= ENROLMENT_MIN_SECONDS && recognisedAs === undefined,
+    excerpts: clips.length,
+    ...(recognisedAs === undefined ? {} : { recognisedAs }),
+  };
+}
+
+/** Tells a meeting's voices apart for good: the first span of a voice never changes. */
+function partKeyFor({ id, samples }: VoiceCluster): string {
+  return String(samples[0]?.startMs ?? id);
+}
+
+function round(value: number, decimals: number): number {
+  return Number(value.toFixed(decimals));
+}

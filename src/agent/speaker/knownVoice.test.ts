@@ -1,0 +1,110 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+
+import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest';
+
+import { createTestRouter, type TestRouter } from '../../bridge/testRouter.ts';
+import { createMemoryManager, type MemoryManager } from '../../memory/memoryManager.ts';
+import { encodeWav } from '../../shared/encodeWav.ts';
+import { fusePerceptionWindow } from '../asr/perception/fusedWindow.ts';
+import { registerVoiceprintIpc } from './channels.ts';
+import { voiceprintDbFor } from './memoryAccess.ts';
+import { createSpeakerEmbedder } from './speakerEmbedder.ts';
+import { tone, writeSpeakerModel } from './testSpeakerModel.ts';
+import { createVoicePriorSessions, type VoicePriorSessions } from './voicePriorSessions.ts';
+
+const RATE = 16_000;
+const WINDOW_START_MS = 1_760_000_000_000;
+const WINDOW_SECONDS = 30;
+const DORA = 300;
+const MIKA = 2000;
+const userId = 'u';
+
+let folder: string;
+beforeAll(() => {
+  folder = mkdtempSync(join(tmpdir(), 'kelvo-voices-'));
+});
+afterAll(() => rmSync(folder, { recursive: true }));
+
+let manager: MemoryManager;
+let sessions: VoicePriorSessions;
+let router: TestRouter;
+
+/** The program as it starts on what is on disk. */
+function start(): void {
+  const webAppUrl = 'http://127.0.0.1:9';
+  manager = createMemoryManager({ userDataDir: folder, webAppUrl, getToken: () => undefined });
+  const dbFor = (id: string) => voiceprintDbFor(manager, id);
+  sessions = createVoicePriorSessions(dbFor, () =>
+    createSpeakerEmbedder(writeSpeakerModel(join(folder, 'model.onnx'))),
+  );
+  router = createTestRouter();
+  registerVoiceprintIpc(router, { dbFor, voicesFor: sessions.meetingVoicesFor });
+}
+beforeEach(() => {
+  vi.spyOn(console, 'log').mockImplementation(() => {});
+  start();
+});
+afterEach(() => {
+  manager.stopAll();
+  vi.restoreAllMocks();
+});
+
+/** One window in which the far end speaks with this voice, and the model's names for its lines. */
+async function listen(meetingId: string, voice: number, names: readonly string[]) {
+  const far = tone(voice, WINDOW_SECONDS, RATE);
+  const samples = new Int16Array(far.length * 2);
+  far.forEach((value, index) => (samples[index * 2] = value * 32_767));
+  const utterances = names.map((speaker, index) => ({
+    speaker,
+    text: 'Let us look at the release.',
+    isSelf: false,
+    offsetMs: (index * WINDOW_SECONDS * 1000) / names.length,
+  }));
+  const result = await fusePerceptionWindow(
+    {
+      audioWavBase64: encodeWav({ samples, sampleRate: RATE, channels: 2 }).toString('base64'),
+      windowStartMs: WINDOW_START_MS,
+    },
+    {
+      generate: async () => JSON.stringify({ utterances, detect: { detected: false } }),
+      voicePrior: await sessions.voicePriorFor(userId, meetingId),
+    },
+  );
+  return result.utterances.map(({ speaker, speakerRejected }) => [speaker, speakerRejected]);
+}
+
+it('a voice that was named in two meetings and confirmed withholds a wrong name in the next', async () => {
+  for (const [meetingId, verdict] of [
+    ['monday', 'pending_corroboration'],
+    ['tuesday', 'awaiting_confirm'],
+  ] as const) {
+    // Until the engineer confirmed the voice, the model has the last word.
+    expect(await listen(meetingId, DORA, ['Mika Vance'])).toEqual([['Mika Vance', undefined]]);
+    const naming = { userId, meetingId, clusterId: 0, name: 'Dora Quill' };
+    expect(await router.request('voiceprint:name', naming)).toEqual({ ok: true, verdict });
+    sessions.endVoicePriorSessionsForUser(userId);
+  }
+  const confirmation = { userId, name: 'Dora Quill', decision: 'confirm' };
+  expect(await router.request('voiceprint:resolve', confirmation)).toMatchObject({
+    verdict: 'enrolled',
+  });
+
+  manager.stopAll();
+  start();
+  expect(await listen('wednesday', DORA, ['Mika Vance', 'Dora', 'Other-1'])).toEqual([
+    ['', 'Mika Vance'],
+    ['Dora', undefined],
+    ['Other-1', undefined],
+  ]);
+  expect(await listen('wednesday', MIKA, ['Mika Vance'])).toEqual([['Mika Vance', undefined]]);
+  expect(
+    await router.request('voiceprint:voices', { userId, meetingId: 'wednesday' }),
+  ).toMatchObject({
+    voices: [
+      { id: 0, recognisedAs: 'Dora Quill' },
+      { id: 1, enrollable: true },
+    ],
+  });
+});

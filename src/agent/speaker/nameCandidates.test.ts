@@ -1,0 +1,45 @@
+import { expect, it } from 'vitest';
+
+import { nameCandidates } from './nameCandidates.ts';
+
+const offered = (known: string[], attendees: string[], heard: string[] = []) => {
+  const groups = nameCandidates(known, attendees, heard);
+  return {
+    known: groups.known.map(({ value, label }) => (value === label ? value : `${value}=${label}`)),
+    others: [...groups.attendees, ...groups.heard].map(({ value }) => value),
+  };
+};
+
+it.each([
+  ['Dora', 'Dora Quill'],
+  ['Dora Q', 'Dora Quill'],
+  ['Dora Quill', 'Dora Anne Quill'],
+  ['Bella', 'Annabella Quill'],
+])('"%s" on file and "%s" are one person', (short, long) => {
+  expect(offered([short], [long])).toEqual({ known: [`${short}=${long}`], others: [] });
+  expect(offered([long], [], [short])).toEqual({ known: [long], others: [] });
+});
+
+it.each([
+  ['Dora Quill', 'Dora Vanderberg'],
+  ['Rob Vance', 'Mika Vance'],
+])('"%s" on file and "%s" are two people', (known, other) => {
+  expect(offered([known], [other])).toEqual({ known: [known], others: [other] });
+});
+
+it('a short name on file goes to one of two colleagues, never to both', () => {
+  expect(offered(['Dora'], ['Dora Quill', 'Dora Vanderberg'])).toEqual({
+    known: ['Dora=Dora Quill'],
+    others: ['Dora Vanderberg'],
+  });
+});
+
+it('each new name is offered once, and nothing that is no name', () => {
+  const { attendees, heard } = nameCandidates(
+    [],
+    [' Mika Vance ', 'Other-1', '', 'the weekly sync', 'mika Vance'],
+    ['Other 2', 'MIKA VANCE', 'Rob Stone'],
+  );
+  expect(attendees).toEqual([{ value: 'Mika Vance', label: 'Mika Vance', continues: false }]);
+  expect(heard.map(({ value }) => value)).toEqual(['Rob Stone']);
+});

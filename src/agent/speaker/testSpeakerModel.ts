@@ -1,0 +1,133 @@
+import { writeFileSync } from 'node:fs';
+
+/**
+ * Speaker models for tests, in the extractor's own format. They stand in for the real one, which
+ * weighs a hundred megabytes: each voice is known by its strongest pitch alone, so that two tones far
+ * apart are two people.
+ */
+
+type Field = readonly [number: number, content: number | string | Uint8Array];
+
+/** What a graph is made of: the kind of step, what it reads, what it makes, how it is set. */
+export type Step = readonly [
+  kind: string,
+  inputs: readonly string[],
+  output: string,
+  attributes?: Readonly<Record<string, number | readonly number[]>>,
+];
+
+/** Numbers that a graph works with. */
+export interface Weights {
+  readonly shape: readonly number[];
+  readonly values: Float32Array;
+}
+
+/** How the model gets from `audio` to `heard`, which both have 64 bands for each 10 ms. */
+export interface Layers {
+  readonly steps: readonly Step[];
+  readonly weights: Readonly<Record<string, Weights>>;
+}
+
+const BANDS = 64;
+const FLOAT = 1;
+const INTEGER = 7;
+
+/** How the real model describes itself to the extractor. */
+const METADATA = {
+  framework: 'nemo',
+  language: 'English',
+  output_dim: '192',
+  feat_dim: String(BANDS),
+  sample_rate: '16000',
+  window_size_ms: '25',
+  window_stride_ms: '10',
+  feature_normalize_type: '',
+};
+
+const NO_LAYERS: Layers = { steps: [['Identity', ['audio'], 'heard']], weights: {} };
+
+/** Writes a model of a few hundred bytes, unless layers make it larger; gives its path. */
+export function writeSpeakerModel(
+  path: string,
+  metadata: Readonly<Record<string, string>> = {},
+  { steps, weights } = NO_LAYERS,
+): string {
+  const graph = message(
+    ...[
+      ...steps,
+      ['ReduceMean', ['heard'], 'mean', { axes: [2], keepdims: 0 }] as const,
+      ['Softmax', ['mean'], 'pitch', { axis: 1 }] as const,
+      // Three times 64 are the 192 numbers of a voice.
+      ['Concat', ['pitch', 'pitch', 'pitch'], 'voice', { axis: 1 }] as const,
+    ].map((step) => [1, node(step)] as const),
+    [2, 'speaker'],
+    ...Object.entries(weights).map(([name, { shape, values }]) => {
+      const bytes = new Uint8Array(values.buffer, values.byteOffset, values.byteLength);
+      const sizes = shape.map((size) => [1, size] as const);
+      return [5, message(...sizes, [2, FLOAT], [8, name], [9, bytes])] as const;
+    }),
+    [11, tensor('audio', FLOAT, ['batch', BANDS, 'time'])],
+    [11, tensor('length', INTEGER, ['batch'])],
+    // The extractor takes the second output; the real model's first one names the speakers it learnt.
+    [12, tensor('mean', FLOAT, ['batch', BANDS])],
+    [12, tensor('voice', FLOAT, ['batch', 3 * BANDS])],
+  );
+  const model = message(
+    [1, 8],
+    [7, graph],
+    [8, message([2, 13])],
+    ...Object.entries({ ...METADATA, ...metadata }).map(
+      ([key, value]) => [14, message([1, key], [2, value])] as const,
+    ),
+  );
+  writeFileSync(path, model);
+  return path;
+}
+
+/** A second of a voice is a second of this tone. */
+export function tone(hertz: number, seconds: number, sampleRate = 16_000): Float32Array {
+  return Float32Array.from(
+    { length: Math.round(seconds * sampleRate) },
+    (_, index) => 0.3 * Math.sin((2 * Math.PI * hertz * index) / sampleRate),
+  );
+}
+
+function node([kind, inputs, output, attributes = {}]: Step): Buffer {
+  return message(
+    ...inputs.map((input) => [1, input] as const),
+    [2, output],
+    [4, kind],
+    ...Object.entries(attributes).map(([name, value]) => [5, attribute(name, value)] as const),
+  );
+}
+
+function attribute(name: string, value: number | readonly number[]): Buffer {
+  return typeof value === 'number'
+    ? message([1, name], [3, value], [20, 2])
+    : message([1, name], ...value.map((item) => [8, item] as const), [20, 7]);
+}
+
+function tensor(name: string, type: number, shape: readonly (number | string)[]): Buffer {
+  const dimensions = shape.map(
+    (size) => [1, message([typeof size === 'number' ? 1 : 2, size])] as const,
+  );
+  return message([1, name], [2, message([1, message([1, type], [2, message(...dimensions)])])]);
+}
+
+/** A protocol-buffer message. */
+function message(...fields: readonly Field[]): Buffer {
+  return Buffer.concat(
+    fields.flatMap(([number, content]) => {
+      if (typeof content === 'number') return [varint(number * 8), varint(content)];
+      const bytes = Buffer.from(content as Uint8Array);
+      return [varint(number * 8 + 2), varint(bytes.length), bytes];
+    }),
+  );
+}
+
+function varint(value: number): Buffer {
+  const bytes: number[] = [];
+  let rest = value;
+  for (; rest >= 128; rest = Math.floor(rest / 128)) bytes.push((rest % 128) + 128);
+  return Buffer.from([...bytes, rest]);
+}

@@ -1,0 +1,34 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+
+import { type Env, envText } from '../../shared/env.ts';
+import { readOnnxMetadata } from './onnxMetadata.ts';
+
+const MODEL_FILE = join('models', 'nemo_en_titanet_large.onnx');
+
+/** What the extractor reads as whole numbers above zero. */
+const SIZES = ['output_dim', 'feat_dim', 'sample_rate', 'window_size_ms', 'window_stride_ms'];
+
+/** The user's own copy of the model, else the one that came with the program, else none. */
+export function resolveTitanetModelPath(
+  env: Env = process.env,
+  // Only the packaged program has such a folder.
+  resourcesFolder: string | undefined = process.resourcesPath,
+): string | null {
+  const candidates = [
+    envText(env, 'KELVO_TITANET_MODEL'),
+    resourcesFolder && join(resourcesFolder, MODEL_FILE),
+  ];
+  return candidates.find((path) => path && existsSync(path)) ?? null;
+}
+
+/** Fails for a file that the extractor would answer by ending the whole process. */
+export function assertTitanetModel(path: string): void {
+  const metadata = readOnnxMetadata(path);
+  const isUsable =
+    metadata.get('framework') === 'nemo' &&
+    metadata.get('language') &&
+    ['', 'per_feature'].includes(metadata.get('feature_normalize_type') ?? '') &&
+    SIZES.every((name) => /^[1-9]\d*$/.test(metadata.get(name) ?? ''));
+  if (!isUsable) throw new Error('the model file is not a NeMo speaker model');
+}

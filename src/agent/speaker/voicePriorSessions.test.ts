@@ -1,0 +1,59 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+
+import { type MemoryDb, openDatabase } from '../../memory/database.ts';
+import type { SpeakerEmbedder } from './speakerEmbedder.ts';
+import { createVoicePriorSessions } from './voicePriorSessions.ts';
+
+const embedder: SpeakerEmbedder = { embed: (pcm) => (pcm.length > 0 ? pcm.slice(0, 2) : null) };
+const speech = Float32Array.of(1, 0, 0, 0);
+
+let db: MemoryDb;
+beforeEach(() => {
+  db = openDatabase(':memory:');
+  vi.spyOn(console, 'log').mockImplementation(() => {});
+});
+afterEach(() => vi.restoreAllMocks());
+
+it('all windows of a meeting share its voices until the user records again', async () => {
+  const sessions = createVoicePriorSessions(
+    async () => db,
+    () => embedder,
+  );
+  const secondsIn = (userId: string, meetingId: string) =>
+    sessions.meetingVoicesFor(userId, meetingId)?.list()[0]?.seconds;
+  for (const userId of ['user-1', 'user-1', 'user-10']) {
+    const prior = await sessions.voicePriorFor(userId, 'm');
+    // Nobody is enrolled, and the voices are heard all the same.
+    expect(prior?.identify(speech, 2, { startMs: 5, endMs: 7 })).toBeNull();
+    expect(prior?.identify(new Float32Array(), 2)).toBeNull();
+  }
+  expect([secondsIn('user-1', 'm'), secondsIn('user-10', 'm')]).toEqual([4, 2]);
+  expect(secondsIn('user-1', 'other')).toBeUndefined();
+  sessions.endVoicePriorSessionsForUser('user-1');
+  expect([secondsIn('user-1', 'm'), secondsIn('user-10', 'm')]).toEqual([undefined, 2]);
+});
+
+it('a voice is heard even when the stored ones cannot be read', async () => {
+  const sessions = createVoicePriorSessions(
+    async () => db,
+    () => embedder,
+  );
+  const prior = await sessions.voicePriorFor('u', 'm');
+  db.exec('DROP TABLE voiceprint_person');
+  expect(() => prior?.identify(speech, 2)).toThrow('no such table');
+  expect(sessions.meetingVoicesFor('u', 'm')?.list()).toHaveLength(1);
+});
+
+it('the model is loaded for a user with a memory only, and tried once', async () => {
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const createEmbedder = vi.fn(() => null);
+  const sessions = createVoicePriorSessions(
+    async (userId) => (userId === 'u' ? db : null),
+    createEmbedder,
+  );
+  const priors = [await sessions.voicePriorFor('', 'm'), await sessions.voicePriorFor('v', 'm')];
+  expect(createEmbedder).not.toHaveBeenCalled();
+  priors.push(await sessions.voicePriorFor('u', 'm'), await sessions.voicePriorFor('u', 'm'));
+  expect(priors).toEqual([undefined, undefined, undefined, undefined]);
+  expect([createEmbedder.mock.calls.length, warn.mock.calls.length]).toEqual([1, 1]);
+});

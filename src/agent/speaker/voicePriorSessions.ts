@@ -1,0 +1,101 @@
+import type { MemoryDb } from '../../memory/database.ts';
+import type { VoicePrior } from '../asr/types.ts';
+import { createMeetingVoices, type MeetingVoices } from './meetingVoices.ts';
+import {
+  createSpeakerEmbedder,
+  EXTRACTOR_MODULE,
+  type SpeakerEmbedder,
+} from './speakerEmbedder.ts';
+import { createVoiceprintStore, type VoiceprintStore } from './voiceprintStore.ts';
+
+/** What a meeting's live windows share: who speaks, and the voices heard so far. */
+interface VoicePriorSession {
+  readonly prior: VoicePrior;
+  readonly meetingVoices: MeetingVoices;
+}
+
+/**
+ * The voices of all meetings since the program started. A meeting's voices stay until the user's next
+ * capture starts: they are named after the meeting.
+ */
+export interface VoicePriorSessions {
+  /**
+   * Who speaks in a live meeting; the same for all its windows. None without a database or without
+   * the model, which the first call loads. After a failure the next call tries again.
+   */
+  voicePriorFor(userId: string, meetingId: string): Promise<VoicePrior | undefined>;
+  /** The voices that a meeting's live windows heard, if it had any. Loads nothing. */
+  meetingVoicesFor(userId: string, meetingId: string): MeetingVoices | undefined;
+  endVoicePriorSessionsForUser(userId: string): void;
+}
+
+export function createVoicePriorSessions(
+  dbFor: (userId: string) => Promise<MemoryDb | null>,
+  createEmbedder: () => SpeakerEmbedder | null = createSpeakerEmbedder,
+): VoicePriorSessions {
+  const sessions = new Map<string, VoicePriorSession>();
+  let embedder: SpeakerEmbedder | null | undefined;
+
+  /** Tried once: neither the model nor its module turns up while the program runs. */
+  function sharedEmbedder(): SpeakerEmbedder | null {
+    if (embedder !== undefined) return embedder;
+    embedder = createEmbedder();
+    if (embedder) {
+      console.log(`[voiceprint] TitaNet embedder ready (${EXTRACTOR_MODULE})`);
+    } else {
+      console.warn(
+        '[voiceprint] no TitaNet embedder on this machine — the speaker prior is OFF (labels emit unchanged). Set KELVO_TITANET_MODEL to point at the model.',
+      );
+    }
+    return embedder;
+  }
+
+  return {
+    async voicePriorFor(userId, meetingId) {
+      const db = userId ? await dbFor(userId) : null;
+      const embed = db && sharedEmbedder();
+      if (!embed) return undefined;
+      const key = sessionKey(userId, meetingId);
+      let session = sessions.get(key);
+      if (!session) {
+        session = createVoicePriorSession(userId, embed, createVoiceprintStore(db));
+        sessions.set(key, session);
+      }
+      return session.prior;
+    },
+    meetingVoicesFor: (userId, meetingId) =>
+      sessions.get(sessionKey(userId, meetingId))?.meetingVoices,
+    endVoicePriorSessionsForUser(userId) {
+      for (const key of sessions.keys()) {
+        if (key.startsWith(sessionKey(userId, ''))) sessions.delete(key);
+      }
+    },
+  };
+}
+
+/** No user's id holds a NUL, so that one user's keys never begin like another's. */
+function sessionKey(userId: string, meetingId: string): string {
+  return `${userId}\0${meetingId}`;
+}
+
+function createVoicePriorSession(
+  userId: string,
+  embedder: SpeakerEmbedder,
+  store: Pick<VoiceprintStore, 'identify'>,
+): VoicePriorSession {
+  const meetingVoices = createMeetingVoices();
+  return {
+    meetingVoices,
+    prior: {
+      identify(samples, sampleRate, span) {
+        const vec = embedder.embed(samples, sampleRate);
+        if (!vec) return null;
+        const seconds = samples.length / (sampleRate || 1);
+        const { startMs, endMs } = span ?? { startMs: 0, endMs: Math.round(seconds * 1000) };
+        // First: a voice is worth a name even when the store fails.
+        meetingVoices.add({ vec, seconds, startMs, endMs }, { samples, sampleRate });
+        return store.identify(userId, vec);
+      },
+    },
+  };
+}

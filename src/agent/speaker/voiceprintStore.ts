@@ -1,0 +1,193 @@
+import { type MemoryDb, prepared } from '../../memory/database.ts';
+import type { VoiceIdentity } from '../asr/types.ts';
+import {
+  confirmEnrolment,
+  type EnrolmentRequest,
+  type EnrolmentVerdict,
+  proposeEnrolment,
+  rejectEnrolment,
+} from './voiceprintEnrolment.ts';
+import {
+  deleteEverythingOf,
+  fromBlob,
+  MEETING_TABLES,
+  type MeetingKey,
+  meetingsOf,
+  type MeetingTable,
+  mergedParts,
+  OF_MEETING,
+  rederivePerson,
+  toBlob,
+} from './voiceprintRows.ts';
+import { CREATE_SQL } from './voiceprintSchema.ts';
+import { dotProduct, toUnitLength } from './voiceVectors.ts';
+
+/** A confirmed person. */
+export interface EnrolledPerson {
+  readonly name: string;
+  readonly centroid: Float32Array;
+  readonly seconds: number;
+  readonly meetings: number;
+  readonly confirmedAt: string;
+}
+
+/** Somebody whom two meetings agree on and whom the engineer has yet to confirm. */
+export interface PendingPerson {
+  readonly name: string;
+  readonly seconds: number;
+  readonly meetings: number;
+  /** The least cosine between the voice and a meeting in which it was given this name. */
+  readonly agreement: number;
+  readonly proposedAt: string;
+}
+
+/**
+ * The voices that the engineer named, for good, in the memory file of their user. Keeps nothing of
+ * its own, so any number of them may work on one connection. An operation that fails changes nothing.
+ */
+export interface VoiceprintStore {
+  proposeEnrolment(request: EnrolmentRequest): EnrolmentVerdict;
+  confirmEnrolment(userId: string, name: string): EnrolmentVerdict;
+  rejectEnrolment(userId: string, name: string): void;
+  /** The closest confirmed person, however far; none while nobody is confirmed. */
+  identify(userId: string, vector: Float32Array): VoiceIdentity | null;
+  /** By name. */
+  listPeople(userId: string): EnrolledPerson[];
+  /** The oldest first. */
+  pendingConfirmations(userId: string): PendingPerson[];
+  /** Undoes every naming in the meeting; gives the names, sorted. */
+  forgetMeeting(userId: string, meetingId: string): string[];
+  /** Undoes one naming; false when there was none. */
+  forgetPart(userId: string, name: string, meetingId: string, partKey: string): boolean;
+  forgetPerson(userId: string, name: string): void;
+  /** The names that wait for another meeting or for confirmation, by name. */
+  proposedNames(userId: string): string[];
+  /** Seconds that the meeting holds for the name. */
+  meetingMass(userId: string, name: string, meetingId: string): number;
+  proposalCount(userId: string): number;
+  contributionCount(userId: string): number;
+}
+
+/** The tables are created where they are missing. */
+export function createVoiceprintStore(db: MemoryDb): VoiceprintStore {
+  db.exec(CREATE_SQL);
+  // A stop between two statements would leave a forgotten voice in the voiceprint for good.
+  const whole = <Result>(operation: () => Result): Result => db.transaction(operation)();
+  return {
+    proposeEnrolment: (request) => whole(() => proposeEnrolment(db, request)),
+    confirmEnrolment: (userId, name) => whole(() => confirmEnrolment(db, { userId, name })),
+    rejectEnrolment: (userId, name) => whole(() => rejectEnrolment(db, { userId, name })),
+    identify: (userId, vector) => identify(db, userId, vector),
+    listPeople: (userId) => listPeople(db, userId),
+    pendingConfirmations: (userId) => pendingConfirmations(db, userId),
+    forgetMeeting: (userId, meetingId) => whole(() => forgetMeeting(db, userId, meetingId)),
+    forgetPart: (userId, name, meetingId, partKey) =>
+      whole(() => forgetPart(db, { userId, name, meetingId }, partKey)),
+    forgetPerson: (userId, name) => whole(() => deleteEverythingOf(db, { userId, name })),
+    proposedNames: (userId) =>
+      prepared<[string], { name: string }>(
+        db,
+        'SELECT DISTINCT name FROM voiceprint_proposal WHERE user_id = ? ORDER BY name',
+      )
+        .all(userId)
+        .map(({ name }) => name),
+    meetingMass: (userId, name, meetingId) => meetingMass(db, { userId, name, meetingId }),
+    proposalCount: (userId) => countRows(db, 'voiceprint_proposal', userId),
+    contributionCount: (userId) => countRows(db, 'voiceprint_contribution', userId),
+  };
+}
+
+function identify(db: MemoryDb, userId: string, vector: Float32Array): VoiceIdentity | null {
+  const voice = toUnitLength(vector);
+  let closest: VoiceIdentity | null = null;
+  const people = prepared<[string], { name: string; centroid: Buffer }>(
+    db,
+    `SELECT name, centroid FROM voiceprint_person
+     WHERE user_id = ? AND confirmed_at IS NOT NULL`,
+  ).all(userId);
+  for (const { name, centroid } of people) {
+    const cos = dotProduct(voice, fromBlob(centroid));
+    if (!closest || cos > closest.cos) closest = { name, cos };
+  }
+  return closest;
+}
+
+function listPeople(db: MemoryDb, userId: string): EnrolledPerson[] {
+  return prepared<[string], Omit<EnrolledPerson, 'centroid'> & { centroid: Buffer }>(
+    db,
+    `SELECT name, centroid, seconds, meetings, confirmed_at AS confirmedAt FROM voiceprint_person
+     WHERE user_id = ? AND confirmed_at IS NOT NULL ORDER BY name`,
+  )
+    .all(userId)
+    .map((row) => ({ ...row, centroid: fromBlob(row.centroid) }));
+}
+
+function pendingConfirmations(db: MemoryDb, userId: string): PendingPerson[] {
+  return prepared<[string], Omit<PendingPerson, 'agreement'> & { centroid: Buffer }>(
+    db,
+    `SELECT name, centroid, seconds, meetings, updated_at AS proposedAt FROM voiceprint_person
+     WHERE user_id = ? AND confirmed_at IS NULL ORDER BY updated_at`,
+  )
+    .all(userId)
+    .map(({ centroid, ...row }) => {
+      const voice = fromBlob(centroid);
+      const cosines = meetingsOf(db, 'voiceprint_proposal', { userId, name: row.name }).map(
+        ({ vec }) => dotProduct(voice, vec),
+      );
+      return { ...row, agreement: cosines.length > 0 ? Math.min(...cosines) : 0 };
+    });
+}
+
+function forgetMeeting(db: MemoryDb, userId: string, meetingId: string): string[] {
+  // Each table: a meeting that nothing else speaks for yet has no contribution.
+  const names = ['voiceprint_part', ...MEETING_TABLES].flatMap((table) =>
+    prepared<[string, string], { name: string }>(
+      db,
+      `DELETE FROM ${table} WHERE user_id = ? AND meeting_id = ? RETURNING name`,
+    )
+      .all(userId, meetingId)
+      .map(({ name }) => name),
+  );
+  const touched = [...new Set(names)].toSorted();
+  for (const name of touched) rederivePerson(db, { userId, name });
+  return touched;
+}
+
+function forgetPart(db: MemoryDb, meeting: MeetingKey, partKey: string): boolean {
+  const { changes } = prepared(
+    db,
+    `DELETE FROM voiceprint_part ${OF_MEETING} AND part_key = @partKey`,
+  ).run({ ...meeting, partKey });
+  if (changes === 0) return false;
+
+  const rest = mergedParts(db, meeting);
+  for (const table of MEETING_TABLES) {
+    if (rest) {
+      prepared(db, `UPDATE ${table} SET vec = @vec, seconds = @seconds ${OF_MEETING}`).run({
+        ...meeting,
+        vec: toBlob(rest.vec),
+        seconds: rest.seconds,
+      });
+    } else {
+      prepared(db, `DELETE FROM ${table} ${OF_MEETING}`).run(meeting);
+    }
+  }
+  rederivePerson(db, meeting);
+  return true;
+}
+
+function meetingMass(db: MemoryDb, meeting: MeetingKey): number {
+  const held = MEETING_TABLES.map((table) => `SELECT seconds FROM ${table} ${OF_MEETING}`);
+  const row = prepared<[MeetingKey], { seconds: number }>(db, held.join(' UNION ALL ')).get(
+    meeting,
+  );
+  return row?.seconds ?? 0;
+}
+
+function countRows(db: MemoryDb, table: MeetingTable, userId: string): number {
+  const row = prepared<[string], { count: number }>(
+    db,
+    `SELECT count(*) AS count FROM ${table} WHERE user_id = ?`,
+  ).get(userId);
+  return row?.count ?? 0;
+}
