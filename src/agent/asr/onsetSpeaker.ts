@@ -45,9 +45,12 @@ export function onsetSpeaker(
     self.squares += selfRms ** 2;
     far.squares += farRms ** 2;
   }
-  if (voiced < MIN_VOICED_FRAMES) return 'unknown';
-  if (Math.max(self.wins, far.wins) / voiced < PURITY_MIN) return 'unknown';
-  const [selfRms, farRms] = [Math.sqrt(self.squares / voiced), Math.sqrt(far.squares / voiced)];
-  if (selfRms >= margin * farRms) return 'self';
-  return farRms >= margin * selfRms ? 'other' : 'unknown';
+  // The winner must be the louder one too: one bump of the microphone outweighs many quiet frames.
+  const [winner, loser] = self.wins > far.wins ? [self, far] : [far, self];
+  const isClear =
+    voiced >= MIN_VOICED_FRAMES &&
+    winner.wins / voiced >= PURITY_MIN &&
+    Math.sqrt(winner.squares) >= margin * Math.sqrt(loser.squares);
+  if (!isClear) return 'unknown';
+  return winner === self ? 'self' : 'other';
 }

@@ -1,5 +1,5 @@
 import type { DecodedWav } from './types.ts';
-import { frameCount } from './wav.ts';
+import { frameCount, frameRms } from './wav.ts';
 
 const FRAME_SECONDS = 0.1;
 
@@ -20,20 +20,29 @@ export function voicedSecondsOf(wav: DecodedWav | null): number {
   if (!wav || length === 0) return 0;
   let voiced = 0;
   for (let first = 0; first + length <= frameCount(wav); first += length) {
-    if (loudestRms(wav, first, first + length) >= VOICED_FLOOR) voiced += 1;
+    if (isVoiced(wav, first, first + length)) voiced += 1;
   }
   return voiced * FRAME_SECONDS;
 }
 
-/** The RMS of whichever channel is the louder one at each instant. */
+/**
+ * By whichever channel is the louder one at each instant. That lies between the loudest channel and
+ * all of them together, so hardly any frame's samples need to be read again.
+ */
+function isVoiced(wav: DecodedWav, first: number, end: number): boolean {
+  const levels = Array.from({ length: wav.channels }, (_, at) => frameRms(wav, at, first, end));
+  if (Math.max(...levels) >= VOICED_FLOOR) return true;
+  return Math.hypot(...levels) >= VOICED_FLOOR && loudestRms(wav, first, end) >= VOICED_FLOOR;
+}
+
 function loudestRms({ samples, channels }: DecodedWav, first: number, end: number): number {
   let sum = 0;
-  for (let frame = first * channels; frame < end * channels; frame += channels) {
+  for (let at = first * channels; at < end * channels;) {
     let loudest = 0;
-    for (let at = frame; at < frame + channels; at += 1) {
-      loudest = Math.max(loudest, (samples[at] ?? 0) ** 2);
+    for (const next = at + channels; at < next; at += 1) {
+      loudest = Math.max(loudest, Math.abs(samples[at] ?? 0));
     }
-    sum += loudest;
+    sum += loudest * loudest;
   }
   return Math.sqrt(sum / (end - first));
 }

@@ -26,16 +26,13 @@ const CALL_TIMEOUT_MS = 60_000;
 export function createOpenAITranscribe(
   apiKey: string,
   model: string,
-  createClient: (options: {
-    apiKey: string;
-    timeoutMs: number;
-  }) => Promise<OpenAI> = createOpenAIClient,
+  createClient: typeof createOpenAIClient = createOpenAIClient,
   buildFile: (wav: Buffer<ArrayBuffer>) => File = (wav) => new File([wav], 'window.wav'),
 ): TranscribePort {
   let client: Promise<OpenAI> | undefined;
   return async (wav) => {
     try {
-      client ??= createClient({ apiKey, timeoutMs: CALL_TIMEOUT_MS });
+      client ??= createClient({ apiKey, timeoutMs: CALL_TIMEOUT_MS, fetch });
       const request = { file: buildFile(wav), model };
       const { audio } = await client;
       const response: unknown = await audio.transcriptions.create(

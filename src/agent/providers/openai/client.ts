@@ -1,5 +1,6 @@
 import type OpenAI from 'openai';
 
+import type { FetchFn } from '../../../shared/http.ts';
 import { loadPatientFetch } from '../patientFetch.ts';
 
 const DEFAULT_TIMEOUT_MS = 600_000;
@@ -10,6 +11,8 @@ export async function createOpenAIClient(options: {
   /** The vendor's own address unless given. */
   baseURL?: string | undefined;
   timeoutMs?: number | undefined;
+  /** Unless given, one that waits as long as the time-out says, but can't upload files. */
+  fetch?: FetchFn | undefined;
 }): Promise<OpenAI> {
   const { default: Client } = await import('openai');
   return new Client({
@@ -17,6 +20,6 @@ export async function createOpenAIClient(options: {
     baseURL: options.baseURL,
     timeout: options.timeoutMs ?? DEFAULT_TIMEOUT_MS,
     maxRetries: 0,
-    fetch: await loadPatientFetch(),
+    fetch: options.fetch ?? (await loadPatientFetch()),
   });
 }

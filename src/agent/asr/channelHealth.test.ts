@@ -1,0 +1,35 @@
+import { expect, test } from 'vitest';
+
+import { measureChannelHealth } from './channelHealth.ts';
+import { recordingOf } from './testAudio.ts';
+import { decodeWav } from './wav.ts';
+
+const healthOf = (levels: number[], selfChannel = 1) =>
+  measureChannelHealth(decodeWav(recordingOf([10, ...levels])), selfChannel);
+
+test.each([
+  [[0, 0], 'silent'],
+  [[32, 5], 'silent'],
+  [[33, 5], 'stereo'],
+  [[1000, 0], 'stereo'],
+  [[1000, 980], 'dual_mono'],
+  [[1000, 975], 'stereo'],
+  // Neither of the compared channels holds the sound.
+  [[0, 0, 0, 1000], 'stereo'],
+])('channels at %j are %s', (levels, audioChannelHealth) => {
+  expect(healthOf(levels)).toEqual({
+    audioChannelHealth,
+    audioChannels: levels.length,
+    selfChannelIndex: 1,
+    selfChannelRms: levels[1],
+    otherChannelRms: levels[0],
+  });
+});
+
+test('what one channel, a missing one and no recording say', () => {
+  const layout = { audioChannels: 1, selfChannelIndex: 1 };
+  expect(healthOf([1000])).toEqual({ audioChannelHealth: 'mono', ...layout });
+  expect(healthOf([10])).toEqual({ audioChannelHealth: 'silent', ...layout });
+  expect(healthOf([900, 50], 2)).toMatchObject({ selfChannelRms: 0, otherChannelRms: 900 });
+  expect(measureChannelHealth(null, 1)).toEqual({ audioChannelHealth: 'undecodable' });
+});

@@ -1,0 +1,18 @@
+import { encodeWav } from '../../shared/encodeWav.ts';
+
+const SAMPLE_RATE = 1000;
+
+/** The loudness of each channel, far end first, for so many tenths of a second. */
+export type Stretch = readonly [tenths: number, ...levels: number[]];
+
+/** A small recording for tests, in base64. A channel's RMS is exactly the level that is asked for. */
+export function recordingOf(...stretches: readonly Stretch[]): string {
+  const samples = stretches.flatMap(([tenths, ...levels]) =>
+    Array.from({ length: (tenths * SAMPLE_RATE) / 10 }, (_, frame) =>
+      levels.map((level) => (frame % 2 === 0 ? level : -level)),
+    ).flat(),
+  );
+  const channels = (stretches[0]?.length ?? 2) - 1;
+  const wav = encodeWav({ samples: Int16Array.from(samples), sampleRate: SAMPLE_RATE, channels });
+  return wav.toString('base64');
+}

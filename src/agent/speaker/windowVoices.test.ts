@@ -1,0 +1,54 @@
+import { expect, test } from 'vitest';
+
+import { recordingOf, type Stretch } from '../asr/testAudio.ts';
+import { decodeWav } from '../asr/wav.ts';
+import { identifyWindowVoices } from './windowVoices.ts';
+
+const START = 1_000_000;
+
+/** What the prior was asked for lines at these offsets: the span and the loudness of its audio. */
+function spansAsked(stretches: Stretch[], offsets: number[], selfChannel = 1) {
+  const spans: number[][] = [];
+  const wav = decodeWav(recordingOf(...stretches));
+  const lines = offsets.map((offset) => ({
+    speaker: 'Dora',
+    text: 'x',
+    isZarn: false,
+    tsMs: START + offset,
+  }));
+  const voices = identifyWindowVoices(wav, lines, START, selfChannel, {
+    identify(samples, sampleRate, span = { startMs: 0, endMs: 0 }) {
+      const level = Math.round((samples[0] ?? 0) * 32_768);
+      spans.push([span.startMs - START, span.endMs - START, level]);
+      expect(samples).toHaveLength(((span.endMs - span.startMs) * sampleRate) / 1000);
+      if (spans.length === 2) throw new Error('no');
+      return { name: 'Mika', cos: 0.5 };
+    },
+  });
+  expect(voices.asked).toBe(spans.length);
+  expect(voices.identities).toHaveLength(offsets.length);
+  return { spans, known: voices.identities.map((identity) => identity !== null) };
+}
+
+test("each line's stretch of the far end is asked about, and a failure costs one opinion", () => {
+  expect(spansAsked([[300, 1000, 7]], [-50, 300, 5000, 8000])).toEqual({
+    spans: [
+      [300, 5000, 1000],
+      [5000, 8000, 1000],
+      [8000, 30_000, 1000],
+    ],
+    known: [false, true, false, true],
+  });
+  expect(spansAsked([[20, 7, 1000]], [0], 0).spans).toEqual([[0, 2000, 1000]]);
+});
+
+test('nobody is asked about silence, lines out of order or a single channel', () => {
+  const turns: Stretch[] = [
+    [20, 1000, 0],
+    [20, 0, 1000],
+    [20, 1000, 0],
+  ];
+  expect(spansAsked(turns, [0, 2000, 4000]).spans.map(([start]) => start)).toEqual([0, 4000]);
+  expect(spansAsked([[60, 1000, 0]], [3000, 1000, 9000]).spans).toEqual([[1000, 6000, 1000]]);
+  expect(spansAsked([[60, 1000]], [0]).spans).toEqual([]);
+});
