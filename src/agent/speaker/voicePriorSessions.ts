@@ -21,7 +21,8 @@ interface VoicePriorSession {
 export interface VoicePriorSessions {
   /**
    * Who speaks in a live meeting; the same for all its windows. None without a database or without
-   * the model, which the first call loads. After a failure the next call tries again.
+   * the model, which the first call loads. Rejects when the voiceprints' tables can't be made; the
+   * next call tries again.
    */
   voicePriorFor(userId: string, meetingId: string): Promise<VoicePrior | undefined>;
   /** The voices that a meeting's live windows heard, if it had any. Loads nothing. */

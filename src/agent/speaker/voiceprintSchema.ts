@@ -1,3 +1,13 @@
+/** What one meeting holds for one name. */
+const MEETING_COLUMNS = `
+    user_id TEXT NOT NULL,
+    name TEXT NOT NULL,
+    meeting_id TEXT NOT NULL,
+    vec BLOB NOT NULL,
+    seconds REAL NOT NULL,
+    created_at TEXT NOT NULL,
+    PRIMARY KEY (user_id, name, meeting_id)`;
+
 /**
  * The voiceprints' own tables in a user's memory file. The script only adds what is missing: what
  * stands in one of these tables is never altered. Every vector has length 1.
@@ -16,28 +26,12 @@ export const CREATE_SQL = `
   );
 
   -- The meetings that a confirmed person's voiceprint is made of.
-  CREATE TABLE IF NOT EXISTS voiceprint_contribution (
-    user_id TEXT NOT NULL,
-    name TEXT NOT NULL,
-    meeting_id TEXT NOT NULL,
-    vec BLOB NOT NULL,
-    seconds REAL NOT NULL,
-    created_at TEXT NOT NULL,
-    PRIMARY KEY (user_id, name, meeting_id)
-  );
+  CREATE TABLE IF NOT EXISTS voiceprint_contribution (${MEETING_COLUMNS});
   CREATE INDEX IF NOT EXISTS idx_vp_contrib_meeting
     ON voiceprint_contribution (user_id, meeting_id);
 
   -- The meetings that speak for a name that isn't confirmed.
-  CREATE TABLE IF NOT EXISTS voiceprint_proposal (
-    user_id TEXT NOT NULL,
-    name TEXT NOT NULL,
-    meeting_id TEXT NOT NULL,
-    vec BLOB NOT NULL,
-    seconds REAL NOT NULL,
-    created_at TEXT NOT NULL,
-    PRIMARY KEY (user_id, name, meeting_id)
-  );
+  CREATE TABLE IF NOT EXISTS voiceprint_proposal (${MEETING_COLUMNS});
 
   -- The voices that were named in a meeting: what its contribution or proposal is made of.
   CREATE TABLE IF NOT EXISTS voiceprint_part (

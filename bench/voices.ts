@@ -1,0 +1,110 @@
+import { fork } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+
+import { readWav } from '../src/agent/asr/wav.ts';
+import { createSpeakerEmbedder } from '../src/agent/speaker/speakerEmbedder.ts';
+import { tone } from '../src/agent/speaker/testSpeakerModel.ts';
+import { createVoicePriorSessions } from '../src/agent/speaker/voicePriorSessions.ts';
+import { createVoiceprintStore } from '../src/agent/speaker/voiceprintStore.ts';
+import { identifyWindowVoices } from '../src/agent/speaker/windowVoices.ts';
+import { type MemoryDb, openDatabase } from '../src/memory/database.ts';
+import { encodeWav } from '../src/shared/encodeWav.ts';
+import { percentile, type Report } from './report.ts';
+import { writeRealSizeModel } from './voices/realSizeModel.ts';
+
+const WINDOWS = 10;
+const WINDOW_SECONDS = 30;
+const LINE_SECONDS = 5;
+const PEOPLE = 500;
+
+/** What it costs a live meeting to know its voices, with a model of the real one's size. */
+export default async function benchVoices(report: Report): Promise<void> {
+  const folder = await mkdtemp(join(tmpdir(), 'kelvo-voices-'));
+  const db = openDatabase(join(folder, 'store.db'));
+  try {
+    const modelPath = writeRealSizeModel(join(folder, 'model.onnx'));
+    enrolPeople(db);
+    await benchWindows(report, modelPath, db);
+    benchIdentify(report, db);
+    report('extractor.memory', (await embedderBytes(modelPath)) / 2 ** 20, 'MB');
+  } finally {
+    db.close();
+    await rm(folder, { recursive: true });
+  }
+}
+
+/** Somebody at the far end speaks all the time. The ratio is to the model's own work. */
+async function benchWindows(report: Report, modelPath: string, db: MemoryDb): Promise<void> {
+  let modelMs = 0;
+  const sessions = createVoicePriorSessions(
+    async () => db,
+    () => {
+      const embedder = createSpeakerEmbedder(modelPath);
+      if (!embedder) return null;
+      return {
+        embed(pcm, sampleRate) {
+          const { result, ms } = timed(() => embedder.embed(pcm, sampleRate));
+          modelMs += ms;
+          return result;
+        },
+      };
+    },
+  );
+  const start = performance.now();
+  const prior = await sessions.voicePriorFor('u', 'm');
+  report('extractor.load', performance.now() - start, 'ms');
+
+  const samples = new Int16Array(2 * 16_000 * WINDOW_SECONDS);
+  tone(300, WINDOW_SECONDS).forEach((value, at) => (samples[at * 2] = value * 32_767));
+  const wav = readWav(encodeWav({ samples, sampleRate: 16_000, channels: 2 }));
+  const lines = Array.from({ length: WINDOW_SECONDS / LINE_SECONDS }, (_, line) => ({
+    speaker: 'Dora',
+    text: '',
+    isZarn: false,
+    tsMs: line * LINE_SECONDS * 1000,
+  }));
+  const times = Array.from({ length: WINDOWS }, () => {
+    const { result, ms } = timed(() => identifyWindowVoices(wav, lines, 0, 1, prior));
+    if (result.identities.includes(null)) throw new Error('a line was not compared');
+    return ms;
+  });
+  report('voices.block', Math.max(...times), 'ms');
+  report('voices.ratio', times.reduce((sum, ms) => sum + ms, 0) / modelMs);
+}
+
+function benchIdentify(report: Report, db: MemoryDb): void {
+  const store = createVoiceprintStore(db);
+  const times = Array.from({ length: 200 }, () => timed(() => store.identify('u', voice())).ms);
+  report(`identify.${PEOPLE}`, percentile(times, 0.95), 'ms');
+}
+
+function enrolPeople(db: MemoryDb): void {
+  const store = createVoiceprintStore(db);
+  db.transaction(() => {
+    for (let person = 0; person < PEOPLE; person += 1) {
+      const named = { userId: 'u', name: `Person ${person}`, vec: voice(), seconds: 30 };
+      for (const meetingId of ['a', 'b']) store.proposeEnrolment({ ...named, meetingId });
+      store.confirmEnrolment('u', named.name);
+    }
+  })();
+}
+
+function voice(): Float32Array {
+  return Float32Array.from({ length: 192 }, () => Math.random() - 0.5);
+}
+
+/** In a process of its own, which has grown by nothing else. */
+async function embedderBytes(modelPath: string): Promise<number> {
+  const script = join(import.meta.dirname, 'voices', 'embedderMemory.ts');
+  const [bytes] = (await once(fork(script, [modelPath]), 'message')) as [number];
+  return bytes;
+}
+
+function timed<Result>(work: () => Result): { result: Result; ms: number } {
+  const start = performance.now();
+  const result = work();
+  return { result, ms: performance.now() - start };
+}
