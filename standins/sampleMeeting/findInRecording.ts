@@ -1,0 +1,31 @@
+import type { DecodedWav } from '../../src/agent/asr/types.ts';
+import { frameCount, frameRms } from '../../src/agent/asr/wav.ts';
+import { VOICED_FLOOR } from '../../src/agent/asr/voicedFrames.ts';
+import { SAMPLE_STEP } from './recording.ts';
+
+/** No two stretches of speech are the same for so many frames. */
+const BLOCK_FRAMES = 512;
+
+/** Seconds from the recording's start to the window's; none when the window holds anything else. */
+export function findInRecording(recording: DecodedWav, window: DecodedWav): number | undefined {
+  const { channels, sampleRate } = recording;
+  if (window.channels !== channels || window.sampleRate !== sampleRate) return undefined;
+  // Hardly anything but silence can be told from itself: the loudest stretch is looked for.
+  let loudest = { level: 0, first: 0 };
+  for (let first = 0; first + BLOCK_FRAMES <= frameCount(window); first += BLOCK_FRAMES) {
+    const [far, near] = [0, 1].map((side) => frameRms(window, side, first, first + BLOCK_FRAMES));
+    const level = Math.max(far ?? 0, near ?? 0);
+    if (level > loudest.level) loudest = { level, first };
+  }
+  if (loudest.level < VOICED_FLOOR) return undefined;
+  const { first } = loudest;
+  const block = window.samples
+    .slice(first * channels, (first + BLOCK_FRAMES) * channels)
+    .map((sample) => Math.round(sample / SAMPLE_STEP) * SAMPLE_STEP);
+  const at = bytesOf(recording.samples).indexOf(bytesOf(block));
+  return at < 0 ? undefined : (at / channels / block.BYTES_PER_ELEMENT - first) / sampleRate;
+}
+
+function bytesOf({ buffer, byteOffset, byteLength }: Int16Array): Buffer {
+  return Buffer.from(buffer, byteOffset, byteLength);
+}

@@ -1,0 +1,55 @@
+/** Speaks the script into `meeting.wav.gz`. Run it with tsx; it needs Debian's flite and sox. */
+import { execFile } from 'node:child_process';
+import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { promisify } from 'node:util';
+import { gzipSync } from 'node:zlib';
+
+import { readWav } from '../../src/agent/asr/wav.ts';
+import { encodeWav } from '../../src/shared/encodeWav.ts';
+import { CHANNELS, SAMPLE_RATE } from '../web/page/capture/format.ts';
+import { RECORDING_FILE, SAMPLE_STEP } from './recording.ts';
+import { MEETING_SECONDS, SCRIPT, type ScriptLine } from './script.ts';
+
+const VOICES: Readonly<Record<string, string>> = {
+  'Henrik Dahl': 'rms',
+  'Callum Reid': 'awb',
+  'Mira Solberg': 'slt',
+};
+
+const run = promisify(execFile);
+
+/** The line as its speaker says it, as long as the script has it. */
+async function speak({ speaker, text, from, to }: ScriptLine, folder: string): Promise<Int16Array> {
+  const [spoken, trimmed, fitted] = ['a', 'b', 'c'].map((name) => join(folder, `${name}.wav`)) as [
+    string,
+    string,
+    string,
+  ];
+  await run('flite', ['-voice', VOICES[speaker] ?? '', '-t', text.replaceAll('’', "'"), spoken]);
+  const silence = ['silence', '1', '0.01', '0.5%', 'reverse'];
+  await run('sox', [spoken, trimmed, 'highpass', '60', 'gain', '-n', '-4', ...silence, ...silence]);
+  const { stdout: seconds } = await run('soxi', ['-D', trimmed]);
+  const tempo = String(Number(seconds) / (to - from));
+  await run('sox', ['-D', trimmed, '-r', String(SAMPLE_RATE), fitted, 'tempo', '-s', tempo]);
+  const wav = readWav(await readFile(fitted));
+  if (!wav) throw new Error(`No voice for "${text}"`);
+  return wav.samples;
+}
+
+const samples = new Int16Array(MEETING_SECONDS * SAMPLE_RATE * CHANNELS);
+const folder = await mkdtemp(join(tmpdir(), 'kelvo-voices-'));
+try {
+  for (const line of SCRIPT) {
+    const start = Math.round(line.from * SAMPLE_RATE) * CHANNELS + line.channel;
+    const voice = await speak(line, folder);
+    voice.forEach((sample, frame) => {
+      samples[start + frame * CHANNELS] = Math.round(sample / SAMPLE_STEP) * SAMPLE_STEP;
+    });
+  }
+} finally {
+  await rm(folder, { recursive: true });
+}
+const wav = encodeWav({ samples, sampleRate: SAMPLE_RATE, channels: CHANNELS });
+await writeFile(RECORDING_FILE, gzipSync(wav, { level: 9 }));

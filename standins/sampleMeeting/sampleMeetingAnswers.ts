@@ -1,0 +1,101 @@
+import { decodeWav, readWav, wavSeconds } from '../../src/agent/asr/wav.ts';
+import type { ModelAsk, PreparedAnswer } from '../models/answers.ts';
+import { findInRecording } from './findInRecording.ts';
+import { QUESTION, QUESTION_LINE, SCRIPT, type ScriptLine, TOPIC_LINE } from './script.ts';
+
+/** A line of the script as far as it was heard. */
+interface HeardLine {
+  readonly line: ScriptLine;
+  readonly text: string;
+  readonly offsetMs: number;
+}
+
+const NOTHING_DETECTED = {
+  detected: false,
+  topic: '',
+  type: 'context',
+  triggerPhrase: '',
+  materiality: 'low',
+  affectsUser: false,
+  directedQuestion: '',
+};
+
+const TOPIC = {
+  detected: true,
+  topic: 'Longer retry delay or idempotency keys for orders',
+  type: 'comparison',
+  triggerPhrase: TOPIC_LINE.text,
+  materiality: 'high',
+  affectsUser: true,
+  directedQuestion: '',
+};
+
+const ASKED = {
+  detected: true,
+  topic: 'Idempotency key in the retry worker’s new database',
+  type: 'investigation',
+  triggerPhrase: QUESTION,
+  materiality: 'high',
+  affectsUser: true,
+  directedQuestion: QUESTION,
+};
+
+/** Each field that the program asks a model for when it sends a meeting's sound. */
+const FIELDS: Readonly<Record<string, (heard: readonly HeardLine[], ask: ModelAsk) => unknown>> = {
+  utterances: (heard, ask) =>
+    heard.map(({ line, text, offsetMs }) => {
+      const isSelf = line.channel === 1;
+      return { speaker: (isSelf && engineerIn(ask)) || line.speaker, text, isSelf, offsetMs };
+    }),
+  tileNames: () => [],
+  detect: (heard) => {
+    if (isHeardOut(QUESTION_LINE, heard)) return ASKED;
+    return isHeardOut(TOPIC_LINE, heard) ? TOPIC : NOTHING_DETECTED;
+  },
+  calledOut: (heard) => isHeardOut(QUESTION_LINE, heard),
+  question: (heard) => (isHeardOut(QUESTION_LINE, heard) ? QUESTION : ''),
+};
+
+/**
+ * What a model would make of any window of the sample meeting. Other speech isn't understood: its
+ * windows come back empty.
+ */
+export function sampleMeetingAnswers(wav: Buffer): PreparedAnswer {
+  const recording = readWav(wav);
+  if (!recording) throw new Error('The sample meeting is no WAV file.');
+  return (ask) => {
+    const [audio] = ask.audio;
+    const asked = Object.keys(ask.schema?.['properties'] ?? {});
+    if (audio === undefined || !asked.every((field) => field in FIELDS)) return undefined;
+    const window = decodeWav(audio);
+    const start = window ? findInRecording(recording, window) : undefined;
+    const heard =
+      window && start !== undefined ? linesBetween(start, start + wavSeconds(window)) : [];
+    const answer = asked.map((field) => [field, FIELDS[field]?.(heard, ask)]);
+    return { text: JSON.stringify(Object.fromEntries(answer)) };
+  };
+}
+
+/** A word belongs to the window that holds its middle: each is heard exactly once. */
+function linesBetween(start: number, end: number): HeardLine[] {
+  return SCRIPT.flatMap((line) => {
+    const { from, to, text } = line;
+    let chars = 0;
+    const words = text.split(' ').filter((word) => {
+      const middle = from + ((to - from) * (chars + word.length / 2)) / text.length;
+      chars += word.length + 1;
+      return start <= middle && middle < end;
+    });
+    const offsetMs = Math.round(Math.max(0, from - start) * 1000);
+    return words.length > 0 ? [{ line, text: words.join(' '), offsetMs }] : [];
+  });
+}
+
+function isHeardOut(line: ScriptLine, heard: readonly HeardLine[]): boolean {
+  return heard.some((part) => part.line === line && line.text.endsWith(part.text));
+}
+
+/** The engineer as the program calls them: whoever signed in has the microphone. */
+function engineerIn({ userTexts }: ModelAsk): string | undefined {
+  return /The engineer this copilot serves is "([^"]+)"/.exec(userTexts.join('\n'))?.[1];
+}
