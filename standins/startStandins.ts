@@ -1,5 +1,7 @@
 import { type Env, envText } from '../src/shared/env.ts';
 import { type ModelStandins, startModelStandins } from './models/modelStandins.ts';
+import { readRecording } from './sampleMeeting/recording.ts';
+import { sampleMeetingAnswers } from './sampleMeeting/sampleMeetingAnswers.ts';
 import { startWebStandin, type WebStandin } from './web/server.ts';
 
 /** The vendors that stand in as long as they have no key, and how their clients are led to it. */
@@ -54,10 +56,13 @@ export async function startStandins(options: {
       !filledKeySlots.includes(keySlot) && !keys.some((name) => envText(programEnv, name)),
   );
   const preparedVendors = withoutKey.map((vendor) => vendor.name);
-  const models = await startModelStandins({ record: false });
+  const sampleMeeting = await readRecording();
+  const prepared = [sampleMeetingAnswers(sampleMeeting)];
+  const models = await startModelStandins({ record: false, prepared });
   const web = await startWebStandin({
     port,
     ...(recordsFile ? { recordsFile } : {}),
+    sampleMeeting,
     preparedVendors: () => preparedVendors,
   });
   const env: Record<string, string> = { KELVO_WEB_URL: web.url };

@@ -1,7 +1,3 @@
-import { mkdtemp, rm, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-
 import { expect, test } from 'vitest';
 
 import { wavBase64 } from './page/capture/wav.ts';
@@ -46,12 +42,9 @@ test('a meeting reaches the program whole, each sample of both channels once and
   const samples = Int16Array.from({ length: 2 * 16_000 }, (_, index) =>
     index % 2 === 0 ? 1 + ((index * 7919) % 30_011) : -1 - ((index * 6007) % 29_989),
   );
-  const folder = await mkdtemp(join(tmpdir(), 'kelvo-page-'));
-  const sampleMeeting = join(folder, 'meeting.wav');
-  await writeFile(sampleMeeting, wavBase64(samples), 'base64');
   const standin = await startWebStandin({
     port: 0,
-    sampleMeeting,
+    sampleMeeting: Buffer.from(wavBase64(samples), 'base64'),
     preparedVendors: () => ['Google'],
   });
   const page = await openDrivenPage(`${standin.url}/dashboard`, PROGRAM);
@@ -101,6 +94,5 @@ test('a meeting reaches the program whole, each sample of both channels once and
   } finally {
     await page.close();
     await standin.close();
-    await rm(folder, { recursive: true });
   }
 });

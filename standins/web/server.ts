@@ -1,4 +1,3 @@
-import { readFile } from 'node:fs/promises';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 
@@ -13,7 +12,7 @@ export interface WebStandinOptions {
   /** Keeps what the back end received over a restart. */
   recordsFile?: string;
   /** A two-channel WAV that the page can play as a meeting: the far end, then the engineer. */
-  sampleMeeting?: string;
+  sampleMeeting?: Uint8Array;
   /** The model vendors whose answers are prepared ones just now, by the names people know. */
   preparedVendors?: () => readonly string[];
 }
@@ -47,12 +46,11 @@ const MAX_BODY_BYTES = 16 * 1024 * 1024;
 /** The web app that the program's window shows, and the back end that the program talks to. */
 export async function startWebStandin(options: WebStandinOptions): Promise<WebStandin> {
   const { sampleMeeting, preparedVendors = () => [] } = options;
-  const [backEnd, pages, recording] = await Promise.all([
+  const [backEnd, pages] = await Promise.all([
     createBackEnd(options.recordsFile ? { recordsFile: options.recordsFile } : {}),
     loadPages(),
-    sampleMeeting === undefined ? undefined : readFile(sampleMeeting),
   ]);
-  if (recording) pages.set('/sample/meeting.wav', { type: 'audio/wav', body: recording });
+  if (sampleMeeting) pages.set('/sample/meeting.wav', { type: 'audio/wav', body: sampleMeeting });
 
   const server = createServer((request, response) => {
     if (standin.availability === 'unreachable') {
@@ -75,7 +73,7 @@ export async function startWebStandin(options: WebStandinOptions): Promise<WebSt
       const info: StandinsInfo = {
         accounts: backEnd.accounts,
         preparedVendors: preparedVendors(),
-        sampleMeeting: recording !== undefined,
+        sampleMeeting: sampleMeeting !== undefined,
       };
       sendJson(response, 200, info);
       return;
