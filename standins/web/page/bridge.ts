@@ -48,7 +48,9 @@ export async function call<Reply>(request: Promise<unknown>): Promise<Reply> {
     });
   }
   if (isRecord(reply) && reply['ok'] === false) {
-    throw new Error(textField(reply, 'error') ?? 'Kelvo could not do that.');
+    // Some reasons name the operation where a person would look for the program.
+    const reason = textField(reply, 'error')?.replace(/^[a-z-]+:[a-z-]+(?= )/, 'Kelvo');
+    throw new Error(reason ?? 'Kelvo could not do that.');
   }
   return reply as Reply;
 }

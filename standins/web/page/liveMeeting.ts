@@ -20,12 +20,13 @@ interface WindowReply {
 interface SentWindow {
   readonly window: AudioWindow;
   readonly frame: Promise<string | undefined>;
+  /** Given none as long as there is no text. */
   readonly show: (part: Part | undefined) => void;
 }
 
 export interface LiveMeeting {
   readonly meeting: Meeting;
-  /** Has a window written down; `show` is called with the outcome. */
+  /** Has a window written down. */
   send(sent: SentWindow): void;
   /** Sends the windows again that found no answer. */
   retry(): Promise<void>;
@@ -68,8 +69,9 @@ export function createLiveMeeting(options: {
       transcripts.save(meeting);
       sent.show(part);
     } catch (error) {
+      sent.show(undefined);
       waiting.push(sent);
-      if (waiting.length > MAX_WAITING) waiting.shift()?.show(undefined);
+      if (waiting.length > MAX_WAITING) waiting.shift();
       onWaiting(waiting.length, reasonOf(error));
     }
   };

@@ -38,6 +38,7 @@ export interface Transcripts {
   /** Newest first. */
   list(): Meeting[];
   get(id: string): Meeting | undefined;
+  /** A meeting without a word isn't kept. */
   save(meeting: Meeting): void;
 }
 
@@ -63,6 +64,7 @@ export function openTranscripts(userId: string, storage: Storage = localStorage)
     list,
     get,
     save(meeting) {
+      if (meeting.parts.every((part) => part.lines.length === 0)) return;
       const text = JSON.stringify(meeting);
       if (storage.getItem(prefix + meeting.id) === null && list().length >= MAX_MEETINGS) {
         forgetOldest();

@@ -52,7 +52,7 @@ export const meetingsPanel: Panel = {
       const entries = [
         ...transcripts
           .list()
-          .filter((meeting) => !summarised.has(meeting.id) && meeting.parts.length > 0)
+          .filter((meeting) => !summarised.has(meeting.id))
           .map((meeting) => withoutSummary(meeting)),
         ...rows.map((row) => withSummary(row)),
       ];
