@@ -9,6 +9,7 @@ import { normaliseGoogleError } from '../../providers/google/errors.ts';
 import { buildThinkingConfig } from '../../providers/google/thinking.ts';
 import { normalizeGoogleUsage } from '../../providers/google/usage.ts';
 import type { GeminiGenerate } from '../types.ts';
+import { fetchLargeBody } from './fetchLargeBody.ts';
 
 export type GeminiMultimodalClient = GoogleModelsClient;
 
@@ -41,7 +42,7 @@ export function createGeminiGenerateFromClient(
           responseJsonSchema: jsonSchema.schema,
           temperature: 0,
           thinkingConfig: buildThinkingConfig(model, thinkingBudget) as ThinkingConfig,
-          httpOptions: { timeout: callTimeoutMs(env) },
+          httpOptions: { timeout: callTimeoutMs(env), fetch: fetchLargeBody },
         },
       });
       onUsage?.(normalizeGoogleUsage(usageMetadata));
