@@ -13,18 +13,18 @@ import { type Account, SAMPLE_ACCOUNTS } from './accounts.ts';
 import { SAMPLE_CONFIG_BUNDLE } from './sampleConfigBundle.ts';
 import { SAMPLE_PROJECT_MEMORY } from './sampleProjectMemory.ts';
 
-export interface AppPolicy {
+interface AppPolicy {
   minSupportedVersion: string;
   downloadUrl: string;
 }
 
 /** A record as the program sent it, under the user of the token that came with it. */
-export interface ReceivedRecord {
+interface ReceivedRecord {
   readonly userId: string;
   readonly record: UnknownRecord;
 }
 
-export interface ApiRequest {
+interface ApiRequest {
   readonly method: string;
   readonly path: string;
   readonly query: URLSearchParams;
@@ -33,7 +33,7 @@ export interface ApiRequest {
   readonly body: unknown;
 }
 
-export interface ApiReply {
+interface ApiReply {
   readonly status: number;
   readonly json?: unknown;
 }
