@@ -4,6 +4,7 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
 import { asRecord, parseJson } from '../src/shared/input.ts';
+import { hasDisplay } from '../src/shell/chromium/chromiumShell.ts';
 import { defaultUserDataFolder } from '../src/shell/userDataFolder.ts';
 import { startStandins } from '../standins/startStandins.ts';
 import { buildProgram, PROGRAM_FOLDER } from './build.ts';
@@ -15,12 +16,14 @@ const ownFolder = defaultUserDataFolder(process.env);
 // The file names the slots in the clear; their values are encrypted and nobody's business here.
 const keyFile = await readFile(join(ownFolder, 'kelvo-keys.json'), 'utf8').catch(() => '');
 
+const canSee = hasDisplay(process.env);
 const [standins] = await Promise.all([
   startStandins({
     port: PORT,
     programEnv: process.env,
     filledKeySlots: Object.keys(asRecord(parseJson(keyFile))),
     recordsFile: join(ownFolder, 'standins', 'back-end.json'),
+    ...(canSee ? {} : { onTranscript: console.log }),
   }),
   buildProgram(),
 ]);
@@ -33,7 +36,11 @@ ${
     ? `No key is set for ${preparedVendors.join(', ')}: prepared answers stand in. Add a key in the settings and start again.`
     : 'Models answer with your own keys.'
 }
-To end it, close the window or press Ctrl+C.
+${
+  canSee
+    ? 'To end it, close the window or press Ctrl+C.'
+    : 'There is no display: the sample meeting plays by itself, and what is written down appears here.\nTo end it, press Ctrl+C.'
+}
 `);
 
 const program = spawn(process.execPath, [join(PROGRAM_FOLDER, 'main.js')], {

@@ -49,8 +49,10 @@ export async function startStandins(options: {
   /** Slots of the program's key store that hold a key. */
   readonly filledKeySlots?: readonly string[];
   readonly recordsFile?: string;
+  /** Told what is written down of the sample meeting, which then plays by itself. */
+  readonly onTranscript?: (text: string) => void;
 }): Promise<Standins> {
-  const { port, programEnv, filledKeySlots = [], recordsFile } = options;
+  const { port, programEnv, filledKeySlots = [], recordsFile, onTranscript } = options;
   const withoutKey = VENDORS.filter(
     ({ keys, keySlot }) =>
       !filledKeySlots.includes(keySlot) && !keys.some((name) => envText(programEnv, name)),
@@ -62,6 +64,7 @@ export async function startStandins(options: {
   const web = await startWebStandin({
     port,
     ...(recordsFile ? { recordsFile } : {}),
+    ...(onTranscript ? { onTranscript } : {}),
     sampleMeeting,
     preparedVendors: () => preparedVendors,
   });

@@ -15,6 +15,8 @@ export interface WebStandinOptions {
   sampleMeeting?: Uint8Array;
   /** The model vendors whose answers are prepared ones just now, by the names people know. */
   preparedVendors?: () => readonly string[];
+  /** With it nobody needs to be at the window: the page plays the sample and says here what it heard. */
+  onTranscript?: (text: string) => void;
 }
 
 /** What the page asks about the world around the program. */
@@ -22,6 +24,8 @@ export interface StandinsInfo {
   readonly accounts: readonly Account[];
   readonly preparedVendors: readonly string[];
   readonly sampleMeeting: boolean;
+  /** Nobody is at the window: the page plays the sample meeting by itself. */
+  readonly isUnattended: boolean;
 }
 
 /** How the back end behaves towards the program. */
@@ -45,7 +49,7 @@ const MAX_BODY_BYTES = 16 * 1024 * 1024;
 
 /** The web app that the program's window shows, and the back end that the program talks to. */
 export async function startWebStandin(options: WebStandinOptions): Promise<WebStandin> {
-  const { sampleMeeting, preparedVendors = () => [] } = options;
+  const { sampleMeeting, preparedVendors = () => [], onTranscript } = options;
   const [backEnd, pages] = await Promise.all([
     createBackEnd(options.recordsFile ? { recordsFile: options.recordsFile } : {}),
     loadPages(),
@@ -74,6 +78,7 @@ export async function startWebStandin(options: WebStandinOptions): Promise<WebSt
         accounts: backEnd.accounts,
         preparedVendors: preparedVendors(),
         sampleMeeting: sampleMeeting !== undefined,
+        isUnattended: onTranscript !== undefined,
       };
       sendJson(response, 200, info);
       return;
@@ -85,6 +90,11 @@ export async function startWebStandin(options: WebStandinOptions): Promise<WebSt
     const text = await readBody(request);
     if (text === undefined) {
       sendJson(response, 413, { error: 'Too large' });
+      return;
+    }
+    if (pathname === '/api/standins/transcript') {
+      onTranscript?.(text);
+      response.writeHead(204).end();
       return;
     }
     const reply = await backEnd.answer({

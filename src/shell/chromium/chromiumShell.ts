@@ -155,6 +155,6 @@ function refuseWindow({ protocol, sessionId, target }: BrowserPage): void {
     .catch(() => undefined);
 }
 
-function hasDisplay(env: Env): boolean {
+export function hasDisplay(env: Env): boolean {
   return process.platform !== 'linux' || Boolean(env.DISPLAY ?? env.WAYLAND_DISPLAY);
 }

@@ -1,6 +1,6 @@
 import type { Account } from '../accounts.ts';
 import { call, type DesktopBridge, findBridge } from './bridge.ts';
-import type { Panel } from './panel.ts';
+import type { Panel, PanelContext } from './panel.ts';
 import { livePanel } from './panels/live.ts';
 import { meetingsPanel } from './panels/meetings.ts';
 import { projectPanel } from './panels/project.ts';
@@ -26,9 +26,11 @@ async function main(): Promise<void> {
     showOutside();
     return;
   }
-  const { accounts } = await standinsInfo();
-  const account = accounts.find((each) => each.id === localStorage.getItem(ACCOUNT_KEY));
-  if (account) await signIn(bridge, account);
+  const { accounts, isUnattended } = await standinsInfo();
+  const account =
+    accounts.find((each) => each.id === localStorage.getItem(ACCOUNT_KEY)) ??
+    (isUnattended ? accounts[0] : undefined);
+  if (account) await signIn({ bridge, account, isUnattended });
   else showSignIn(bridge, accounts);
 }
 
@@ -58,7 +60,7 @@ function showSignIn(bridge: DesktopBridge, accounts: readonly Account[]): void {
       );
       button.addEventListener('click', () => {
         localStorage.setItem(ACCOUNT_KEY, account.id);
-        signIn(bridge, account).catch(showFailure);
+        signIn({ bridge, account, isUnattended: false }).catch(showFailure);
       });
       return button;
     }),
@@ -78,7 +80,8 @@ function welcome(title: string, ...children: Node[]): void {
   );
 }
 
-async function signIn(bridge: DesktopBridge, account: Account): Promise<void> {
+async function signIn(context: PanelContext): Promise<void> {
+  const { bridge, account } = context;
   // The program keeps the token in memory only, so each load hands it over.
   await call(bridge.setAuthToken(account.token)).catch((error: unknown) =>
     toast(reasonOf(error), 'error'),
@@ -89,7 +92,7 @@ async function signIn(bridge: DesktopBridge, account: Account): Promise<void> {
   const places = PANELS.map((panel) => {
     const root = el('div', { className: `panel ${panel.id}`, hidden: true });
     const link = el('a', { href: `#${panel.id}` }, icon(panel.icon), el('span', {}, panel.label));
-    const shown = panel.mount(root, { bridge, account });
+    const shown = panel.mount(root, context);
     main.append(root);
     links.append(link);
     return { id: panel.id, root, link, shown };

@@ -7,6 +7,8 @@ export interface PanelContext {
   readonly bridge: DesktopBridge;
   /** Who is signed in; another account means a fresh page. */
   readonly account: Account;
+  /** There is no display: the sample meeting plays by itself. */
+  readonly isUnattended: boolean;
 }
 
 /** One place of the dashboard. */

@@ -67,7 +67,7 @@ export function createSourceChooser({ bridge }: PanelContext): SourceChooser {
       // Speech goes to Google unless the engineer has chosen OpenAI.
       const listener = provider === 'openai' ? 'OpenAI' : 'Google';
       prepared.hidden = !info.preparedVendors.includes(listener);
-      if (!prepared.hidden && info.sampleMeeting) kind = 'sample';
+      if (info.sampleMeeting && (!prepared.hidden || info.isUnattended)) kind = 'sample';
       kinds.replaceChildren(
         choices<Kind>(
           'What to listen to',

@@ -7,6 +7,10 @@ export async function standinsInfo(): Promise<StandinsInfo> {
   return (await reply.json()) as StandinsInfo;
 }
 
+export async function tellTerminal(text: string): Promise<void> {
+  await fetch('/api/standins/transcript', { method: 'POST', body: text });
+}
+
 /** A fresh one-time code under which the engineer's phone can be paired. */
 export async function newPairingCode(account: Account): Promise<string> {
   const reply = await fetch('/api/web/pairing-code', {

@@ -8,6 +8,7 @@ import { summarise } from '../summaries.ts';
 import { openTranscripts } from '../transcripts.ts';
 import { createTranscriptView, showParts } from '../transcriptView.ts';
 import { clockTime, dayAndTime, duration, el, icon, reasonOf, taskButton, toast } from '../ui.ts';
+import { toldTranscripts } from '../unattended.ts';
 
 /** How often the newest sound is asked whether somebody just put a question to the engineer. */
 const CALLOUT_EVERY_MS = 8000;
@@ -28,7 +29,8 @@ export const livePanel: Panel = {
   icon: 'live',
   mount(root, context) {
     const { bridge, account } = context;
-    const transcripts = openTranscripts(account.id);
+    const ownTranscripts = openTranscripts(account.id);
+    const transcripts = context.isUnattended ? toldTranscripts(ownTranscripts) : ownTranscripts;
     const chooser = createSourceChooser(context);
     const view = createTranscriptView();
     const status = el('div', { className: 'live-status', role: 'status' });
@@ -182,6 +184,7 @@ export const livePanel: Panel = {
     const [latest] = transcripts.list();
     if (latest) showParts(view, latest.parts);
     showIdle();
+    if (context.isUnattended) chooser.refresh().then(toggle).catch(note);
     return () => {
       if (!running) chooser.refresh().catch(note);
     };
