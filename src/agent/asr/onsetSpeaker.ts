@@ -1,5 +1,5 @@
 import type { DecodedWav, OnsetVerdict } from './types.ts';
-import { MIN_VOICED_FRAMES, samplesPerFrame, VOICED_FLOOR } from './voicedFrames.ts';
+import { MIN_VOICED_FRAMES, VOICED_FLOOR, wholeTenths } from './voicedFrames.ts';
 import { farChannel, frameCount, frameRms } from './wav.ts';
 
 /** Speech that starts later in a span is hardly the line that the span stands for. */
@@ -27,23 +27,22 @@ export function onsetSpeaker(
 ): OnsetVerdict {
   if (!wav || wav.channels < 2 || selfChannel < 0 || selfChannel >= wav.channels) return 'unknown';
   const { sampleRate } = wav;
-  const length = samplesPerFrame(wav);
-  if (length <= 0) return 'unknown';
   const cappedEnd = Math.min(endSeconds, startSeconds + SPAN_CAP_SECONDS);
-  const end = Math.min(frameCount(wav), Math.floor(cappedEnd * sampleRate));
+  const spanStart = Math.max(0, Math.floor(startSeconds * sampleRate));
+  const spanEnd = Math.min(frameCount(wav), Math.floor(cappedEnd * sampleRate));
 
   const self = { wins: 0, squares: 0 };
   const far = { wins: 0, squares: 0 };
   let voiced = 0;
-  let first = Math.max(0, Math.floor(startSeconds * sampleRate));
-  for (; first + length <= end && voiced < ONSET_FRAMES; first += length) {
-    const selfRms = frameRms(wav, selfChannel, first, first + length);
-    const farRms = frameRms(wav, farChannel(selfChannel), first, first + length);
+  for (const [first, end] of wholeTenths(wav, spanStart, spanEnd)) {
+    const selfRms = frameRms(wav, selfChannel, first, end);
+    const farRms = frameRms(wav, farChannel(selfChannel), first, end);
     if (Math.max(selfRms, farRms) < VOICED_FLOOR) continue;
     voiced += 1;
     (selfRms > farRms ? self : far).wins += 1;
     self.squares += selfRms ** 2;
     far.squares += farRms ** 2;
+    if (voiced === ONSET_FRAMES) break;
   }
   // The winner must be the louder one too: one bump of the microphone outweighs many quiet frames.
   const [winner, loser] = self.wins > far.wins ? [self, far] : [far, self];

@@ -9,20 +9,25 @@ export const VOICED_FLOOR = 250;
 /** Fewer voiced frames are no evidence of who spoke. */
 export const MIN_VOICED_FRAMES = 3;
 
-/** Samples of one channel in 100 ms. */
-export function samplesPerFrame({ sampleRate }: DecodedWav): number {
-  return Math.floor(sampleRate * FRAME_SECONDS);
+/** The whole tenths of a second from one sample frame up to another, each as its first and its end. */
+export function wholeTenths(
+  { sampleRate }: DecodedWav,
+  first: number,
+  end: number,
+): [first: number, end: number][] {
+  const length = Math.floor(sampleRate * FRAME_SECONDS);
+  const count = length > 0 && end > first ? Math.floor((end - first) / length) : 0;
+  return Array.from({ length: count }, (_, index) => {
+    const start = first + index * length;
+    return [start, start + length];
+  });
 }
 
 /** Seconds of the window in which anybody can be heard, on whichever channel. */
 export function voicedSecondsOf(wav: DecodedWav | null): number {
-  const length = wav ? samplesPerFrame(wav) : 0;
-  if (!wav || length === 0) return 0;
-  let voiced = 0;
-  for (let first = 0; first + length <= frameCount(wav); first += length) {
-    if (isVoiced(wav, first, first + length)) voiced += 1;
-  }
-  return voiced * FRAME_SECONDS;
+  if (!wav) return 0;
+  const tenths = wholeTenths(wav, 0, frameCount(wav));
+  return tenths.filter(([first, end]) => isVoiced(wav, first, end)).length * FRAME_SECONDS;
 }
 
 /**

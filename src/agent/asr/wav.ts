@@ -7,10 +7,11 @@ export function decodeWav(audioWavBase64: string | undefined): DecodedWav | null
   return audioWavBase64 ? readWav(Buffer.from(audioWavBase64, 'base64')) : null;
 }
 
+/** The same for a file's bytes. */
 export function readWav(buf: Buffer): DecodedWav | null {
   const tagAt = (position: number): string => buf.toString('latin1', position, position + 4);
-  if (buf.length < CANONICAL_HEADER_BYTES || tagAt(0) !== 'RIFF' || tagAt(8) !== 'WAVE')
-    return null;
+  if (buf.length < CANONICAL_HEADER_BYTES) return null;
+  if (tagAt(0) !== 'RIFF' || tagAt(8) !== 'WAVE') return null;
 
   let format = { channels: 0, sampleRate: 0, bitsPerSample: 0 };
   for (let position = 12; position + 8 <= buf.length;) {
@@ -25,9 +26,8 @@ export function readWav(buf: Buffer): DecodedWav | null {
       };
     }
     if (tag === 'data') {
-      const readable = format.bitsPerSample === 16 && format.channels > 0 && format.sampleRate > 0;
+      if (format.bitsPerSample !== 16 || !format.channels || !format.sampleRate) return null;
       const dataLen = Math.min(size, buf.length - body);
-      if (!readable) return null;
       return { buf, dataOffset: body, dataLen, ...format, samples: samplesAt(buf, body, dataLen) };
     }
     position = body + size + (size % 2);
@@ -35,6 +35,7 @@ export function readWav(buf: Buffer): DecodedWav | null {
   return null;
 }
 
+/** Reading the samples through the buffer's own methods takes ten times as long. */
 function samplesAt(buf: Buffer, dataOffset: number, dataLen: number): Int16Array {
   const start = buf.byteOffset + dataOffset;
   const length = dataLen >> 1;

@@ -1,6 +1,6 @@
 import type { AsrUtterance, DecodedWav, VoiceIdentity, VoicePrior } from '../asr/types.ts';
 import { type AudioSpan, utteranceSpans } from '../asr/utteranceSpans.ts';
-import { MIN_VOICED_FRAMES, samplesPerFrame, VOICED_FLOOR } from '../asr/voicedFrames.ts';
+import { MIN_VOICED_FRAMES, VOICED_FLOOR, wholeTenths } from '../asr/voicedFrames.ts';
 import { farChannel, frameCount, frameRms } from '../asr/wav.ts';
 import { MIN_PRIOR_SPAN_SECONDS } from './nameHedge.ts';
 
@@ -23,13 +23,13 @@ export function identifyWindowVoices(
   prior: VoicePrior | null | undefined,
 ): WindowVoices {
   // A single channel mixes the engineer with the far end.
-  if (!prior || !wav || wav.channels < 2)
-    return { identities: utterances.map(() => null), asked: 0 };
+  const canTell = wav !== null && wav.channels > 1;
+  if (!prior || !canTell) return { identities: utterances.map(() => null), asked: 0 };
   const channel = farChannel(selfChannel);
   let asked = 0;
   const identities = utteranceSpans(wav, utterances, windowStartMs).map((span) => {
-    if (span.end - span.start < MIN_PRIOR_SPAN_SECONDS || !hasVoice(wav, channel, span))
-      return null;
+    if (span.end - span.start < MIN_PRIOR_SPAN_SECONDS) return null;
+    if (!hasVoice(wav, channel, span)) return null;
     asked += 1;
     try {
       return prior.identify(extractChannel(wav, channel, span.start, span.end), wav.sampleRate, {
@@ -45,14 +45,11 @@ export function identifyWindowVoices(
 
 /** The far end is silent while the engineer speaks. Such a span would become a voice of nobody. */
 function hasVoice(wav: DecodedWav, channel: number, { start, end }: AudioSpan): boolean {
-  const length = samplesPerFrame(wav);
-  const last = Math.floor(end * wav.sampleRate);
-  let voiced = 0;
-  for (let first = Math.floor(start * wav.sampleRate); first + length <= last; first += length) {
-    if (frameRms(wav, channel, first, first + length) >= VOICED_FLOOR) voiced += 1;
-    if (voiced === MIN_VOICED_FRAMES) return true;
-  }
-  return false;
+  const toFrame = (seconds: number): number => Math.floor(seconds * wav.sampleRate);
+  const voiced = wholeTenths(wav, toFrame(start), toFrame(end)).filter(
+    ([from, to]) => frameRms(wav, channel, from, to) >= VOICED_FLOOR,
+  );
+  return voiced.length >= MIN_VOICED_FRAMES;
 }
 
 /** One channel of a span, as numbers from -1 to 1. */

@@ -34,11 +34,9 @@ export function measureIsZarn(
     return { utterances: [...utterances], health, onsets, voicedSeconds: null, wav };
   }
   const spans = utteranceSpans(wav, utterances, windowStartMs);
+  const isZarn = spans.map(({ start, end }) => segmentIsSelf(wav, selfChannel, start, end, margin));
   return {
-    utterances: utterances.map((utterance, index) => {
-      const { start = 0, end = 0 } = spans[index] ?? {};
-      return { ...utterance, isZarn: segmentIsSelf(wav, selfChannel, start, end, margin) };
-    }),
+    utterances: utterances.map((line, index) => ({ ...line, isZarn: isZarn[index] === true })),
     health,
     onsets: spans.map(({ start, end }) => onsetSpeaker(wav, selfChannel, start, end)),
     voicedSeconds: voicedSecondsOf(wav),
