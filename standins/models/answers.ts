@@ -10,6 +10,8 @@ export interface ModelAsk {
   readonly userTexts: readonly string[];
   /** Audio that came along, in base64. */
   readonly audio: readonly string[];
+  /** A picture came along. */
+  readonly hasPicture?: boolean;
   /** Names of the tools on offer, short or full as the program sent them. */
   readonly tools: readonly string[];
   /** The one tool that must be called now. */

@@ -44,10 +44,10 @@ const ASKED = {
 const FIELDS: Readonly<Record<string, (heard: readonly HeardLine[], ask: ModelAsk) => unknown>> = {
   utterances: (heard, ask) =>
     heard.map(({ line, text, offsetMs }) => {
-      const isSelf = line.channel === 1;
-      return { speaker: (isSelf && engineerIn(ask)) || line.speaker, text, isSelf, offsetMs };
+      return { speaker: nameOf(line, ask), text, isSelf: line.channel === 1, offsetMs };
     }),
-  tileNames: () => [],
+  tileNames: (heard, ask) =>
+    ask.hasPicture && heard.length > 0 ? [...new Set(SCRIPT.map((line) => nameOf(line, ask)))] : [],
   detect: (heard) => {
     if (isHeardOut(QUESTION_LINE, heard)) return ASKED;
     return isHeardOut(TOPIC_LINE, heard) ? TOPIC : NOTHING_DETECTED;
@@ -95,7 +95,9 @@ function isHeardOut(line: ScriptLine, heard: readonly HeardLine[]): boolean {
   return heard.some((part) => part.line === line && line.text.endsWith(part.text));
 }
 
-/** The engineer as the program calls them: whoever signed in has the microphone. */
-function engineerIn({ userTexts }: ModelAsk): string | undefined {
-  return /The engineer this copilot serves is "([^"]+)"/.exec(userTexts.join('\n'))?.[1];
+/** Whoever signed in has the microphone: the program tells their name. */
+function nameOf({ speaker, channel }: ScriptLine, { userTexts }: ModelAsk): string {
+  if (channel === 0) return speaker;
+  const told = /The engineer this copilot serves is "([^"]+)"/.exec(userTexts.join('\n'));
+  return told?.[1] ?? speaker;
 }

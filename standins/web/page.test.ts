@@ -96,3 +96,27 @@ test('a meeting reaches the program whole, each sample of both channels once and
     await standin.close();
   }
 });
+
+test('without anybody at the window the sample meeting plays, and its transcript is told', async () => {
+  const told: string[] = [];
+  let hasEnded = (): void => undefined;
+  const ended = new Promise<void>((resolve) => (hasEnded = resolve));
+  const standin = await startWebStandin({
+    port: 0,
+    sampleMeeting: Buffer.from(wavBase64(new Int16Array(16_000).fill(900)), 'base64'),
+    onTranscript(text) {
+      told.push(text);
+      if (text.includes('ended')) hasEnded();
+    },
+  });
+  const page = await openDrivenPage(`${standin.url}/dashboard`, PROGRAM);
+  try {
+    await ended;
+    const parts = await page.evaluate<SentWindow[]>('sent');
+    expect(told).toHaveLength(parts.length + 1);
+    expect(told[0]).toMatch(/ {2}Priya: Part 1$/);
+  } finally {
+    await page.close();
+    await standin.close();
+  }
+});

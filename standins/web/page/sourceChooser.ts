@@ -23,7 +23,7 @@ export interface SourceChooser {
 }
 
 /** Where the next meeting's sound comes from. */
-export function createSourceChooser({ bridge }: PanelContext): SourceChooser {
+export function createSourceChooser({ bridge, account }: PanelContext): SourceChooser {
   let kind: Kind = 'shared';
   const kinds = el('div');
   const windows = el('select', { ariaLabel: 'What Kelvo may look at' });
@@ -88,7 +88,7 @@ export function createSourceChooser({ bridge }: PanelContext): SourceChooser {
       await showWindows();
     },
     async open() {
-      if (kind === 'sample') return openSampleMeeting('/sample/meeting.wav');
+      if (kind === 'sample') return openSampleMeeting('/sample/meeting.wav', account.name);
       if (kind === 'room') return openRoom();
       const access = await call<string>(bridge.getScreenRecordingAccess()).catch(() => 'granted');
       if (access === 'granted') return openSharedMeeting(bridge);

@@ -1,4 +1,5 @@
 import { call, type DesktopBridge, NotAvailable } from '../bridge.ts';
+import { drawSampleGallery } from './sampleGallery.ts';
 import { toBase64 } from './wav.ts';
 
 /** Where a meeting's sound comes from. */
@@ -106,17 +107,22 @@ function pictureOf(shared: MediaStream | undefined): () => Promise<string | unde
       Math.round(video.videoHeight * scale),
     );
     canvas.getContext('2d')?.drawImage(video, 0, 0, canvas.width, canvas.height);
-    const picture = await canvas.convertToBlob({ type: 'image/jpeg', quality: 0.85 });
-    return toBase64(new Uint8Array(await picture.arrayBuffer()));
+    return jpegOf(canvas);
   };
 }
 
+async function jpegOf(canvas: OffscreenCanvas): Promise<string> {
+  const picture = await canvas.convertToBlob({ type: 'image/jpeg', quality: 0.85 });
+  return toBase64(new Uint8Array(await picture.arrayBuffer()));
+}
+
 /** A recorded meeting of two channels, heard as it plays. */
-export async function openSampleMeeting(url: string): Promise<MeetingSource> {
+export async function openSampleMeeting(url: string, engineerName: string): Promise<MeetingSource> {
   const reply = await fetch(url);
   if (!reply.ok) throw new Error('The sample meeting isn’t there.');
   const file = await reply.arrayBuffer();
   let player: AudioBufferSourceNode | undefined;
+  let secondsPlayed = (): number => 0;
   const source: MeetingSource = {
     connect(context, mixer) {
       void context.decodeAudioData(file).then((recording) => {
@@ -128,9 +134,11 @@ export async function openSampleMeeting(url: string): Promise<MeetingSource> {
         player.connect(context.destination);
         player.addEventListener('ended', () => source.onEnded?.());
         player.start();
+        const startedAt = context.currentTime;
+        secondsPlayed = () => context.currentTime - startedAt;
       });
     },
-    frame: () => Promise.resolve(undefined),
+    frame: () => jpegOf(drawSampleGallery(secondsPlayed(), engineerName)),
     stop: () => player?.stop(),
   };
   return source;

@@ -1,0 +1,41 @@
+import { SCRIPT } from '../../../sampleMeeting/script.ts';
+
+const WIDTH = 1280;
+const HEIGHT = 480;
+const MARGIN = 24;
+
+/**
+ * What the sample meeting's video call would show after so many seconds: a tile with the name of each
+ * person, and a frame around whoever speaks.
+ */
+export function drawSampleGallery(seconds: number, engineerName: string): OffscreenCanvas {
+  const canvas = new OffscreenCanvas(WIDTH, HEIGHT);
+  const pen = canvas.getContext('2d');
+  if (!pen) return canvas;
+  pen.fillStyle = '#111827';
+  pen.fillRect(0, 0, WIDTH, HEIGHT);
+  pen.textAlign = 'center';
+
+  const active = SCRIPT.findLast(({ from }) => from <= seconds)?.speaker;
+  const speakers = new Map(SCRIPT.map(({ speaker, channel }) => [speaker, channel]));
+  const width = (WIDTH - MARGIN) / speakers.size - MARGIN;
+  for (const [index, [speaker, channel]] of [...speakers].entries()) {
+    const left = MARGIN + index * (width + MARGIN);
+    const middle = left + width / 2;
+    pen.fillStyle = '#374151';
+    pen.fillRect(left, MARGIN, width, HEIGHT - 2 * MARGIN);
+    if (speaker === active) {
+      pen.strokeStyle = '#facc15';
+      pen.lineWidth = 10;
+      pen.strokeRect(left, MARGIN, width, HEIGHT - 2 * MARGIN);
+    }
+    pen.fillStyle = '#9ca3af';
+    pen.beginPath();
+    pen.arc(middle, HEIGHT / 2 - 30, 80, 0, 2 * Math.PI);
+    pen.fill();
+    pen.fillStyle = '#ffffff';
+    pen.font = '30px sans-serif';
+    pen.fillText(channel === 1 ? engineerName : speaker, middle, HEIGHT - 2 * MARGIN - 20);
+  }
+  return canvas;
+}
