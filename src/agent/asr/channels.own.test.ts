@@ -1,0 +1,276 @@
+import { mkdtemp, readFile, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
+
+import { geminiAnswer, geminiFailures } from '../../../standins/models/gemini.ts';
+import { type ModelStandins, startModelStandins } from '../../../standins/models/modelStandins.ts';
+import { DROP } from '../../../standins/models/scriptedServer.ts';
+import { windowSound } from '../../../standins/windowSound.ts';
+import { createTestRouter, type TestRouter } from '../../bridge/testRouter.ts';
+import { createFrameStore } from '../../capture/savedFrames.ts';
+import { createMemoryManager, type MemoryManager } from '../../memory/memoryManager.ts';
+import type { TelemetryEvent } from '../../shared/telemetry.ts';
+import { createDetectFrameCache } from '../../screenVision/detectFrameCache.ts';
+import { registerLiveAsrIpc } from './channels.ts';
+import type { LiveAsrDeps } from './liveAsrDeps.ts';
+import { createCaptureDump } from '../../capture/captureDump.ts';
+
+const START = Date.UTC(2026, 5, 2, 10);
+const FRAME = Buffer.from([0xff, 0xd8, 0xff, 0xd9]).toString('base64');
+const SOUND = windowSound(9, [
+  { side: 'far end', from: 0, to: 4 },
+  { side: 'engineer', from: 4, to: 7 },
+]);
+const REQUEST = {
+  requestId: 'window-1',
+  userId: 'user',
+  meetingId: 'meeting',
+  audioWavBase64: SOUND,
+  frameJpegBase64: FRAME,
+  frameAgeMs: 0,
+  names: ['Ana Ruiz', 'v2'],
+  windowStartMs: START,
+  selfName: ' Sam Holt ',
+  alreadySurfacedTitles: ['Rollback plan'],
+};
+const QUESTION = 'Sam, can we ship on Friday?';
+const ANSWER = {
+  tileNames: ['Ana Ruiz', 'Sam Holt'],
+  utterances: [
+    { speaker: 'Ana Ruiz', text: QUESTION, isSelf: false, offsetMs: 0 },
+    { speaker: 'Ana Ruiz', text: 'Yes, once the tests pass.', isSelf: false, offsetMs: 4000 },
+  ],
+  detect: { detected: false, topic: '', directedQuestion: QUESTION },
+};
+
+let models: ModelStandins;
+let folder: string;
+let memory: MemoryManager;
+let router: TestRouter;
+let events: TelemetryEvent[];
+
+beforeAll(async () => {
+  models = await startModelStandins();
+  vi.stubEnv('GOOGLE_GEMINI_BASE_URL', models.google.url);
+  vi.stubEnv('OPENAI_BASE_URL', `${models.openai.url}/v1`);
+});
+afterAll(() => models.close());
+
+const VENDORS = ['google', 'openai', 'local'] as const;
+
+beforeEach(async () => {
+  for (const vendor of VENDORS) models[vendor].reset();
+  folder = await mkdtemp(join(tmpdir(), 'kelvo-live-asr-'));
+  memory = createMemoryManager({
+    userDataDir: folder,
+    webAppUrl: 'http://127.0.0.1:1',
+    getToken: () => undefined,
+  });
+  events = [];
+  router = register();
+});
+afterEach(async () => {
+  memory.stopAll();
+  vi.restoreAllMocks();
+  await rm(folder, { recursive: true, force: true });
+});
+
+function register(more: Partial<LiveAsrDeps> = {}): TestRouter {
+  const made = createTestRouter();
+  registerLiveAsrIpc(made, {
+    telemetry: { emit: async (event) => void events.push(event) },
+    emitCaptureSession: () => undefined,
+    keyStore: { get: (service) => (service === 'google' ? 'key-of-the-test' : null) },
+    getMemory: () => memory,
+    detectFrameCache: createDetectFrameCache(),
+    frameStore: createFrameStore({ root: join(folder, 'frames'), enabled: false }),
+    captureDump: createCaptureDump(join(folder, 'dump')),
+    env: { KELVO_CAPTURE_DUMP: '0' },
+    ...more,
+  });
+  return made;
+}
+
+const says = (answer: object) => geminiAnswer({ text: JSON.stringify(answer) });
+const sentText = (index: number): string =>
+  models.google.requests[index]?.json.contents[0].parts.at(-1).text;
+const linesOf = async (file: string): Promise<Record<string, unknown>[]> =>
+  (await readFile(join(folder, file), 'utf8'))
+    .trimEnd()
+    .split('\n')
+    .map((line) => JSON.parse(line) as Record<string, unknown>);
+
+describe('a window of the live capture', () => {
+  it('comes back as named lines with a verdict and stands in the transcript', async () => {
+    models.google.script(says(ANSWER));
+    expect(await router.request('live-asr:window', REQUEST)).toEqual({
+      ok: true,
+      utterances: [
+        { speaker: 'Ana Ruiz', text: QUESTION, isZarn: false, tsMs: START },
+        {
+          speaker: '',
+          speakerRejected: 'Ana Ruiz',
+          text: 'Yes, once the tests pass.',
+          isZarn: true,
+          tsMs: START + 4000,
+        },
+      ],
+      detect: {
+        detected: true,
+        topic: QUESTION,
+        triggerPhrase: QUESTION,
+        directedQuestion: QUESTION,
+        materiality: 'high',
+        affectsUser: true,
+        windowStartMs: START,
+      },
+    });
+    const { transcripts } = await memory.forUser('user');
+    expect(await transcripts.getFinalSegments('meeting')).toMatchObject([
+      { text: QUESTION, speaker: 'Ana Ruiz', channel: null },
+      { text: 'Yes, once the tests pass.', speaker: '', channel: 'right' },
+    ]);
+  });
+
+  it('knows what the meeting held before, and leaves its records behind', async () => {
+    const detectFrameCache = createDetectFrameCache();
+    const voicePrior = { identify: () => null };
+    router = register({
+      env: {},
+      detectFrameCache,
+      frameStore: createFrameStore({ root: join(folder, 'frames'), enabled: true }),
+      glossarySettings: { get: () => ['Tern'] },
+      voicePriorFor: () => Promise.resolve(voicePrior),
+    });
+    models.google.script(says(ANSWER), says({ utterances: [], detect: { topic: 'Rollback' } }));
+    await router.request('live-asr:window', REQUEST);
+    const next = { ...REQUEST, requestId: 'window-2', windowStartMs: START + 9000 };
+    await router.request('live-asr:window', { ...next, frameJpegBase64: undefined });
+
+    expect(sentText(0)).not.toContain('Earlier in this meeting');
+    expect(sentText(1)).toContain(`Ana Ruiz: ${QUESTION}\nOther: Yes, once the tests pass.`);
+    expect(sentText(1)).toContain(`- Rollback plan\n- ${QUESTION}`);
+    expect(sentText(1)).toContain('Tern');
+    expect(detectFrameCache.get(START)?.base64).toBe(FRAME);
+    expect(events).toMatchObject([
+      { kind: 'live_asr_window', meetingId: 'meeting', runId: 'window-1', fused: true },
+      { kind: 'live_asr_window', runId: 'window-2', frameCadenceReason: 'no-frame' },
+      { kind: 'detect_negative', runId: 'window-2', reason: 'echo_or_already_surfaced' },
+    ]);
+    expect(JSON.stringify(events)).not.toMatch(/Ana|Friday|Rollback/);
+    await vi.waitFor(async () => {
+      const rows = await linesOf('dump/meeting.jsonl');
+      expect(
+        rows.toSorted((a, b) => Number(a.windowStartMs) - Number(b.windowStartMs)),
+      ).toMatchObject([
+        { windowStartMs: START, phase: 'raw', frameJpegBase64: FRAME, audioWavBase64: SOUND },
+        { windowStartMs: START, phase: 'final', geminiDetect: { detected: true } },
+        { phase: 'raw', terms: ['Tern'], selfName: 'Sam Holt' },
+        { phase: 'final', detectNegative: { topicConsidered: 'Rollback' } },
+      ]);
+      expect(await linesOf('frames/meeting/index.jsonl')).toMatchObject([{ tsMs: START }]);
+    });
+  });
+
+  it('keeps the lines of an answer whose times no date can hold', async () => {
+    const answer = `{"utterances": [{"text": "One", "offsetMs": 1e400},
+      {"text": "Two", "offsetMs": 1e300}, {"text": "Three", "offsetMs": 2000}]}`;
+    models.google.script(geminiAnswer({ text: answer }));
+    const reply = await router.request('live-asr:window', REQUEST);
+    expect(reply).toMatchObject({
+      utterances: [{ tsMs: START }, { tsMs: START }, { text: 'Three', tsMs: START + 2000 }],
+    });
+    const { transcripts } = await memory.forUser('user');
+    expect(await transcripts.getFinalSegments('meeting')).toHaveLength(3);
+  });
+
+  it('goes on without a transcript and says so once, until it works again', async () => {
+    const log = vi.spyOn(console, 'error').mockImplementation(() => undefined);
+    const { invalidKey } = geminiFailures;
+    models.google.script(invalidKey(), invalidKey(), DROP, says(ANSWER), invalidKey());
+    const replies = [];
+    for (let n = 0; n < 5; n += 1) replies.push(await router.request('live-asr:window', REQUEST));
+    const empty = { ok: true, utterances: [] };
+    expect(replies).toEqual([empty, empty, empty, expect.objectContaining({ ok: true }), empty]);
+    const outage = '[live-asr] windows stay without a transcript:';
+    expect(log.mock.calls).toEqual([[`${outage} AUTH`], [`${outage} NETWORK`], [`${outage} AUTH`]]);
+  });
+
+  it('is answered whatever the memory, the calendar and the known voices do', async () => {
+    const log = vi.spyOn(console, 'error').mockImplementation(() => undefined);
+    const fail = (): never => {
+      throw new Error('closed');
+    };
+    router = register({
+      getMemory: () => ({ forUser: fail }),
+      attendeeSeeder: fail,
+      voicePriorFor: fail,
+      getCorpusRecorder: () => ({
+        pushTranscript: fail,
+        noteFrameSupply: () => undefined,
+        noteTileNames: () => undefined,
+      }),
+      env: {},
+      captureDump: { append: fail },
+      frameStore: { setMeeting: () => undefined, persist: () => Promise.reject(new Error('full')) },
+    });
+    models.google.script(says(ANSWER), says(ANSWER));
+    for (const requestId of ['1', '2']) {
+      const reply = await router.request('live-asr:window', { ...REQUEST, requestId });
+      expect(reply).toMatchObject({ ok: true, utterances: [{ text: QUESTION }, {}] });
+    }
+    await new Promise(setImmediate);
+    expect(log.mock.calls.flat()).toEqual([
+      '[KELVO Desktop] capture-dump append FAILED (corpus may be incomplete): closed',
+      "[live-asr] transcript lines aren't stored: ERROR",
+    ]);
+  });
+
+  const ERRORS = {
+    google: 'live-asr:window needs a Gemini (Google) API key.',
+    openai: 'live-asr:window needs an OpenAI API key.',
+  };
+  const LOCAL = { KELVO_ENABLE_LOCAL_INFERENCE: '1' };
+  it.each([
+    ['google fused', 'google', 'cloud', ['google'], {}],
+    ['google fused', 'google', 'hybrid', ['google'], {}],
+    ['google fused', 'google', 'cloud', [], { GOOGLE_API_KEY: 'key' }],
+    ['google plain', 'google', 'cloud', ['google'], { KELVO_FUSED_PERCEPTION: '0' }],
+    ['google plain', 'anthropic', 'cloud', ['google'], {}],
+    ['openai plain', 'openai', 'cloud', ['openai'], {}],
+    ['google fused', 'openai', 'cloud', ['openai', 'google'], { KELVO_FUSED_PERCEPTION: '1' }],
+    ['local fused', 'google', 'hybrid', [], LOCAL],
+    ['local plain', 'openai', 'local', [], { ...LOCAL, KELVO_FUSED_PERCEPTION: '0' }],
+    [ERRORS.google, 'anthropic', 'cloud', ['openai'], { GOOGLE_API_KEY: '' }],
+    [ERRORS.openai, 'openai', 'cloud', ['google'], { KELVO_FUSED_PERCEPTION: '1' }],
+  ] as const)('goes to %s for %s in mode %s with keys %j and %j', async (...route) => {
+    const [expected, provider, mode, keys, env] = route;
+    const held: readonly string[] = keys;
+    const stamped: unknown[] = [];
+    router = register({
+      keyStore: { get: (service) => (held.includes(service) ? 'key' : null) },
+      providerSettings: { get: () => provider },
+      inferenceModeSettings: { get: () => mode },
+      emitCaptureSession: (meetingId) => stamped.push(meetingId),
+      env: { ...env, KELVO_CAPTURE_DUMP: '0', KELVO_LLAMA_SERVER_URL: models.local.url },
+    });
+    const reply = await router.request('live-asr:window', REQUEST);
+    const asked = VENDORS.flatMap((vendor) =>
+      models[vendor].requests.map(
+        ({ body }) => `${vendor} ${body.includes('directedQuestion') ? 'fused' : 'plain'}`,
+      ),
+    );
+    if (expected.endsWith('.')) {
+      expect([reply, asked, stamped]).toEqual([{ ok: false, error: expected }, [], []]);
+      expect(events).toMatchObject([
+        { runId: 'window-1', meetingId: 'meeting', ok: false, errorCode: 'NO_KEY', durationMs: 0 },
+      ]);
+    } else {
+      expect([asked, stamped]).toEqual([[expected], ['meeting']]);
+      expect(reply).toMatchObject({ ok: true });
+      expect('detect' in (reply as object)).toBe(expected.endsWith('fused'));
+    }
+  });
+});

@@ -1,0 +1,26 @@
+import type { MessageRouter } from '../../bridge/router.ts';
+import { createAsrKeys } from './apiKeys.ts';
+import { createCalloutProbe } from './calloutProbe.ts';
+import { createFusedCaptureSession } from './context/fusedCaptureSession.ts';
+import { resolveFrameCadenceConfig } from './frameCadence.ts';
+import type { LiveAsrDeps } from './liveAsrDeps.ts';
+import { createWindowHandler } from './window/answerWindow.ts';
+import { createFusedPath } from './window/fusedPath.ts';
+import { createPlainPath } from './window/plainPath.ts';
+import { createWindowRecords } from './window/windowRecords.ts';
+
+/** Serves a capture's windows and the probes between them. */
+export function registerLiveAsrIpc(router: MessageRouter, deps: LiveAsrDeps): void {
+  const { env = process.env, telemetry } = deps;
+  const keys = createAsrKeys(deps.keyStore, env);
+  const records = createWindowRecords(deps);
+  const session = createFusedCaptureSession({ frameCadence: resolveFrameCadenceConfig(env), env });
+  const answerWindow = createWindowHandler(deps, keys, {
+    fused: createFusedPath(deps, session, records),
+    plain: createPlainPath(records),
+  });
+  const answerProbe = createCalloutProbe({ resolveGoogleKey: keys.google, telemetry, env });
+
+  router.handle('live-asr:window', (_event, request) => answerWindow(request));
+  router.handle('live-asr:callout-probe', (_event, request) => answerProbe(request));
+}

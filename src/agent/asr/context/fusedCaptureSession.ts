@@ -1,0 +1,154 @@
+import { type Env, envSwitch } from '../../../shared/env.ts';
+import {
+  DEFAULT_FRAME_CADENCE,
+  decideFrameAttach,
+  type FrameCadenceConfig,
+  type FrameDecision,
+  hashFrame,
+} from '../frameCadence.ts';
+import { accumulateTileNames, tileRosterSeedEnabled } from '../roster/tileNames.ts';
+import type { AsrUtterance, FusedDetect } from '../types.ts';
+import { dropEchoedUtterances } from './echoGuard.ts';
+import { renderPriorTranscriptTail } from './priorTranscript.ts';
+import { accumulateSpeakerVocab, EMPTY_SPEAKER_VOCAB, type SpeakerVocab } from './speakerVocab.ts';
+
+/** What earlier windows of a meeting tell the next one. */
+export interface WindowContext {
+  readonly names: string[];
+  readonly priorTranscript?: string;
+  readonly alreadySurfacedTitles: string[];
+}
+
+/**
+ * The rolling memory of one meeting at a time. Windows may overlap: each reads its context when it
+ * arrives and is committed when its model call ends.
+ */
+export interface FusedCaptureSession {
+  /** A window of another meeting starts the memory afresh. */
+  windowContext(
+    meetingKey: string,
+    windowStartMs: number,
+    baseNames?: readonly string[],
+    rendererTitles?: readonly string[],
+  ): WindowContext;
+  /** Whether the window's frame rides the model call. Ask once for each window. */
+  frameDecision(meetingKey: string, frameJpegBase64: string | undefined): FrameDecision;
+  /** Every name read off the meeting's video tiles so far. */
+  tileNamesSeen(meetingKey: string): string[];
+  /**
+   * Takes in what became of a window; ignored once another meeting has begun. `echoDropped` tells how
+   * many lines only repeated earlier ones.
+   */
+  commitWindow(
+    meetingKey: string,
+    utterances: readonly AsrUtterance[],
+    detect?: FusedDetect,
+    tileNames?: readonly string[],
+  ): { echoDropped: number };
+}
+
+export interface FusedCaptureSessionOptions {
+  /** How far back a window's context reaches. */
+  readonly priorWindowMs?: number;
+  readonly maxTailUtterances?: number;
+  readonly maxTopics?: number;
+  readonly frameCadence?: FrameCadenceConfig;
+  readonly env?: Env;
+}
+
+interface MeetingState {
+  readonly meetingKey: string | undefined;
+  vocab: SpeakerVocab;
+  tileRoster: string[];
+  utterances: AsrUtterance[];
+  /** A card takes longer than a window: without these its topic would be found again and again. */
+  detectedTopics: string[];
+  windowIndex: number;
+  windowsSinceAttached: number;
+  lastAttachedHash: string | undefined;
+}
+
+export function createFusedCaptureSession(
+  options: FusedCaptureSessionOptions = {},
+): FusedCaptureSession {
+  const {
+    priorWindowMs = 120_000,
+    maxTailUtterances = 400,
+    maxTopics = 60,
+    frameCadence = DEFAULT_FRAME_CADENCE,
+    env = process.env,
+  } = options;
+  let state = newState(undefined);
+  const enter = (meetingKey: string): MeetingState => {
+    if (state.meetingKey !== meetingKey) state = newState(meetingKey);
+    return state;
+  };
+
+  return {
+    windowContext(meetingKey, windowStartMs, baseNames = [], rendererTitles = []) {
+      const { tileRoster, vocab, utterances, detectedTopics } = enter(meetingKey);
+      const tileNames = tileRosterSeedEnabled(env) ? tileRoster : [];
+      const tail = utterances.filter(
+        ({ tsMs }) => tsMs >= windowStartMs - priorWindowMs && tsMs < windowStartMs,
+      );
+      const priorTranscript = renderPriorTranscriptTail(tail);
+      return {
+        names: withNew(withNew(baseNames, tileNames), vocab.names),
+        ...(priorTranscript ? { priorTranscript } : {}),
+        alreadySurfacedTitles: withNew(rendererTitles, detectedTopics),
+      };
+    },
+
+    frameDecision(meetingKey, frameJpegBase64) {
+      const current = enter(meetingKey);
+      const hash = frameJpegBase64 ? hashFrame(frameJpegBase64) : undefined;
+      const decision = decideFrameAttach(current, hash, frameCadence);
+      current.windowIndex += 1;
+      if (decision.attach) current.lastAttachedHash = hash;
+      current.windowsSinceAttached = decision.attach ? 0 : current.windowsSinceAttached + 1;
+      return decision;
+    },
+
+    tileNamesSeen: (meetingKey) => (state.meetingKey === meetingKey ? [...state.tileRoster] : []),
+
+    commitWindow(meetingKey, heard, detect, tileNames = []) {
+      if (state.meetingKey !== meetingKey) return { echoDropped: 0 };
+      state.tileRoster = accumulateTileNames(state.tileRoster, tileNames);
+
+      const firstMs = heard.length > 0 ? Math.min(...heard.map(({ tsMs }) => tsMs)) : 0;
+      const shown = state.utterances.filter(({ tsMs }) => tsMs >= firstMs - priorWindowMs);
+      const kept = dropEchoedUtterances(heard, shown);
+      const echoDropped = heard.length - kept.length;
+      if (echoDropped > 0 && envSwitch(env, 'KELVO_SURFACE_DEBUG')) {
+        console.log(
+          `[live-asr] contamination guard: dropped ${echoDropped}/${heard.length} echoed utterance(s) from the rolling tail`,
+        );
+      }
+      state.utterances = [...state.utterances, ...kept].slice(-maxTailUtterances);
+      state.vocab = accumulateSpeakerVocab(state.vocab, heard);
+      if (detect?.detected && detect.topic) {
+        state.detectedTopics = [...state.detectedTopics, detect.topic].slice(-maxTopics);
+      }
+      return { echoDropped };
+    },
+  };
+}
+
+function newState(meetingKey: string | undefined): MeetingState {
+  return {
+    meetingKey,
+    vocab: EMPTY_SPEAKER_VOCAB,
+    tileRoster: [],
+    utterances: [],
+    detectedTopics: [],
+    windowIndex: 0,
+    windowsSinceAttached: 0,
+    lastAttachedHash: undefined,
+  };
+}
+
+/** The list as it is, then those of the others that it doesn't hold in any letter case. */
+function withNew(list: readonly string[], others: readonly string[]): string[] {
+  const known = new Set(list.map((entry) => entry.toLowerCase()));
+  return [...list, ...others.filter((entry) => !known.has(entry.toLowerCase()))];
+}

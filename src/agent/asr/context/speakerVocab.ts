@@ -1,0 +1,62 @@
+import { isPersonName } from '../roster/personName.ts';
+import type { AsrUtterance } from '../types.ts';
+
+/** The speaker names that the model itself has established in a meeting. */
+export interface SpeakerVocab {
+  /** In the order and the spelling in which they were admitted. */
+  readonly names: readonly string[];
+  /** How many windows held the name, by its lower-case form. */
+  readonly windowsSeen: ReadonlyMap<string, number>;
+}
+
+export const EMPTY_SPEAKER_VOCAB: SpeakerVocab = { names: [], windowsSeen: new Map() };
+
+const MAX_NAMES = 12;
+
+/** A name that one window alone heard may be invented: offered again, it would be built upon. */
+const DEFAULT_MIN_PROMOTION_WINDOWS = 2;
+
+/** What the model calls a voice that it can't name. */
+const PLACEHOLDER = /^other-\d+$/i;
+
+/** The vocabulary after one more window. */
+export function accumulateSpeakerVocab(
+  vocab: SpeakerVocab,
+  windowUtterances: readonly Pick<AsrUtterance, 'speaker'>[],
+  options: { max?: number; minWindows?: number } = {},
+): SpeakerVocab {
+  const { max = MAX_NAMES, minWindows = DEFAULT_MIN_PROMOTION_WINDOWS } = options;
+  const names = [...vocab.names];
+  const windowsSeen = new Map(vocab.windowsSeen);
+  const admitted = new Set(names.map((name) => name.toLowerCase()));
+  for (const [key, name] of namesIn(windowUtterances)) {
+    const windows = (windowsSeen.get(key) ?? 0) + 1;
+    windowsSeen.set(key, windows);
+    if (admitted.has(key) || windows < minWindows) continue;
+    if (names.length >= max) break;
+    names.push(name);
+  }
+  return { names: names.slice(0, max), windowsSeen };
+}
+
+/** The known names and those of the utterances, for callers that have no windows to count. */
+export function accumulateSpeakerNames(
+  existing: readonly string[],
+  utterances: readonly Pick<AsrUtterance, 'speaker'>[],
+  max = MAX_NAMES,
+): string[] {
+  const known = new Set(existing.map((name) => name.toLowerCase()));
+  const added = [...namesIn(utterances)].flatMap(([key, name]) => (known.has(key) ? [] : [name]));
+  return [...existing, ...added].slice(0, max);
+}
+
+/** Each usable speaker label by its lower-case form, in its first spelling. */
+function namesIn(utterances: readonly Pick<AsrUtterance, 'speaker'>[]): Map<string, string> {
+  const names = new Map<string, string>();
+  for (const { speaker } of utterances) {
+    const name = speaker.trim();
+    const key = name.toLowerCase();
+    if (!PLACEHOLDER.test(name) && isPersonName(name) && !names.has(key)) names.set(key, name);
+  }
+  return names;
+}

@@ -1,0 +1,111 @@
+import {
+  resolveInferenceMode,
+  type PerceptionPlan,
+  resolvePerceptionPlan,
+} from '../../providers/inferenceRouting.ts';
+import { resolveProviderId } from '../../providers/providerSelection.ts';
+import { withContext } from '../../telemetry/eventLog.ts';
+import type { TelemetryEvent } from '../../../shared/telemetry.ts';
+import type { AsrKeys } from '../apiKeys.ts';
+import type { LiveAsrDeps } from '../liveAsrDeps.ts';
+import { createOutageLog } from './outageLog.ts';
+import { createTranscriptTee } from './transcriptTee.ts';
+import { namesForWindow } from './windowNames.ts';
+import type { WindowPath } from './windowPath.ts';
+import {
+  type LiveAsrWindowReply,
+  type LiveAsrWindowRequest,
+  readWindowRequest,
+} from './windowRequest.ts';
+
+/** How one window is perceived, and with which keys. */
+interface Route {
+  readonly plan: PerceptionPlan;
+  readonly googleApiKey: string;
+  /** Only when OpenAI transcribes. */
+  readonly openaiApiKey: string | undefined;
+}
+
+/**
+ * Answers the windows of a capture. Whatever fails behind a window, the page gets an answer to go on
+ * with; it is refused only for want of a key.
+ */
+export function createWindowHandler(
+  deps: LiveAsrDeps,
+  keys: AsrKeys,
+  paths: { readonly fused: WindowPath; readonly plain: WindowPath },
+): (request: unknown) => Promise<LiveAsrWindowReply> {
+  const modelOutages = createOutageLog('windows stay without a transcript');
+  const storeOutages = createOutageLog("transcript lines aren't stored");
+
+  return async (input) => {
+    const request = readWindowRequest(input);
+    const { requestId: runId, userId, meetingId } = request;
+    const route = resolveRoute(deps, keys);
+    const missing = missingKey(route);
+    if (missing) {
+      void deps.telemetry.emit(refusalEvent(request));
+      return { ok: false, error: missing };
+    }
+
+    const { plan, googleApiKey, openaiApiKey } = route;
+    const telemetry = withContext(deps.telemetry, { meetingId });
+    deps.emitCaptureSession(meetingId, { userId });
+    const appendTranscript = createTranscriptTee({
+      userId,
+      meetingId,
+      selfName: request.selfName ?? deps.getSelfName?.() ?? '',
+      recorder: deps.getCorpusRecorder?.(),
+      memory: deps.getMemory?.(),
+      outages: storeOutages,
+    });
+    return await paths[plan.fused ? 'fused' : 'plain']({
+      request,
+      captureMeetingId: meetingId ?? 'unknown',
+      names: await namesForWindow(meetingId, request.names, deps.attendeeSeeder),
+      isLocal: plan.local,
+      googleApiKey,
+      openaiApiKey,
+      run: {
+        googleApiKey,
+        env: deps.env,
+        appendTranscript,
+        telemetry,
+        runId,
+        outages: modelOutages,
+      },
+    });
+  };
+}
+
+function resolveRoute(deps: LiveAsrDeps, keys: AsrKeys): Route {
+  const { providerSettings, inferenceModeSettings, env = process.env } = deps;
+  const activeProvider = resolveProviderId(env, providerSettings?.get());
+  const mode = resolveInferenceMode(env, inferenceModeSettings?.get() ?? null);
+  const plan = resolvePerceptionPlan(env, { mode, activeProvider });
+  const isOpenAI = !plan.local && activeProvider === 'openai';
+  return {
+    plan,
+    googleApiKey: keys.google(),
+    openaiApiKey: isOpenAI ? keys.openai() : undefined,
+  };
+}
+
+function missingKey({ plan, googleApiKey, openaiApiKey }: Route): string | undefined {
+  if (plan.requiresGoogleKey && !googleApiKey) {
+    return 'live-asr:window needs a Gemini (Google) API key.';
+  }
+  return openaiApiKey === '' ? 'live-asr:window needs an OpenAI API key.' : undefined;
+}
+
+function refusalEvent({ requestId, meetingId }: LiveAsrWindowRequest): TelemetryEvent {
+  return {
+    kind: 'live_asr_window',
+    runId: requestId,
+    meetingId,
+    ok: false,
+    utteranceCount: 0,
+    durationMs: 0,
+    errorCode: 'NO_KEY',
+  };
+}

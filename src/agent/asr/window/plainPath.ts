@@ -1,0 +1,38 @@
+import { createLlamaAsrService } from '../services/localAsrService.ts';
+import { createOpenAIAsrService } from '../services/openaiAsrService.ts';
+import type { AsrService } from '../types.ts';
+import { runAsrWindow } from './runAsrWindow.ts';
+import type { AcceptedWindow, WindowPath } from './windowPath.ts';
+import type { WindowRecords } from './windowRecords.ts';
+
+/** A transcript and nothing else; the window knows nothing of those before it. */
+export function createPlainPath(records: WindowRecords): WindowPath {
+  return async (window) => {
+    const { request, captureMeetingId, names } = window;
+    const { audioWavBase64, frameJpegBase64, windowStartMs } = request;
+    const { alreadySurfacedTitles, selfName } = request;
+    const input = { audioWavBase64, frameJpegBase64, names, windowStartMs };
+    const keepOutcome = records.keepInput(captureMeetingId, {
+      ...input,
+      alreadySurfacedTitles,
+      selfName,
+    });
+    records.keepFrame(captureMeetingId, input);
+    const { utterances } = await runAsrWindow(input, {
+      ...window.run,
+      asrService: serviceFor(window),
+    });
+    keepOutcome({ utterances });
+    return { ok: true, utterances };
+  };
+}
+
+/** None for Gemini, which the orchestrator takes by itself. */
+function serviceFor({
+  isLocal,
+  openaiApiKey,
+  run: { env },
+}: AcceptedWindow): AsrService | undefined {
+  if (isLocal) return createLlamaAsrService({ env });
+  return openaiApiKey ? createOpenAIAsrService({ env, openaiApiKey }) : undefined;
+}

@@ -1,0 +1,141 @@
+import type { TranscriptSegment } from '../../../memory/transcriptStore.ts';
+import type { Env } from '../../../shared/env.ts';
+import type { TelemetryEvent, TelemetrySink } from '../../../shared/telemetry.ts';
+import { resolvePerceptionPlan } from '../../providers/inferenceRouting.ts';
+import { createGeminiAsrService, type GeminiAsrOptions } from '../services/geminiAsrService.ts';
+import { createLlamaAsrService } from '../services/localAsrService.ts';
+import type {
+  AsrService,
+  AsrUtterance,
+  AsrWindowInput,
+  AsrWindowResult,
+  OnsetVerdict,
+} from '../types.ts';
+import { modelOutageCode, type OutageLog } from './outageLog.ts';
+import { buildWindowEvent } from './windowEvent.ts';
+
+/** An utterance on its way into the transcript. */
+export interface HeardSegment extends TranscriptSegment {
+  readonly speaker: string;
+  readonly speakerRejected?: string;
+  /** Only on a line that the engineer said. */
+  readonly channel?: 'right';
+  readonly onset?: OnsetVerdict;
+}
+
+export interface RunAsrWindowDeps {
+  /** Else the service of the environment: the local one or plain Gemini, made from what follows. */
+  readonly asrService?: AsrService | undefined;
+  readonly googleApiKey?: GeminiAsrOptions['googleApiKey'];
+  readonly model?: GeminiAsrOptions['model'];
+  readonly resolveModel?: GeminiAsrOptions['resolveModel'];
+  readonly generate?: GeminiAsrOptions['generate'];
+  readonly transcribe?: GeminiAsrOptions['transcribe'];
+  readonly usage?: GeminiAsrOptions['presuppliedUsage'];
+
+  readonly env?: Env | undefined;
+  /** Called for each utterance in order, and never waited for. It doesn't throw. */
+  readonly appendTranscript?: ((segment: HeardSegment) => void) | undefined;
+  /** Epoch milliseconds. */
+  readonly now?: (() => number) | undefined;
+  readonly telemetry?: TelemetrySink | undefined;
+  readonly runId?: string | undefined;
+  /** Told how the model call went. */
+  readonly outages?: OutageLog | undefined;
+}
+
+/** What became of a window; only an empty list when its model call failed. */
+export type WindowOutcome = Pick<
+  AsrWindowResult,
+  'utterances' | 'detect' | 'tileNames' | 'voicePrior'
+>;
+
+/** One window through one speech service. Never rejects because the service failed. */
+export async function runAsrWindow(
+  window: AsrWindowInput & { readonly frameCadenceReason?: string | undefined },
+  deps: RunAsrWindowDeps,
+): Promise<WindowOutcome> {
+  const { now = Date.now, appendTranscript, telemetry, runId, outages } = deps;
+  const service = deps.asrService ?? serviceOfEnvironment(deps);
+  const startedAt = now();
+
+  let result: AsrWindowResult | undefined;
+  try {
+    const { frameCadenceReason: _, ...input } = window;
+    result = await service.transcribeWindow(input);
+    outages?.worked();
+  } catch (failure) {
+    outages?.failed(modelOutageCode(failure));
+  }
+  emit(telemetry, () =>
+    buildWindowEvent({
+      window,
+      runId,
+      model: service.modelLabel,
+      durationMs: now() - startedAt,
+      result,
+    }),
+  );
+  if (!result) return { utterances: [] };
+
+  const { detect, tileNames, voicePrior, onsets } = result;
+  const utterances = withUsableTimes(result.utterances, window, startedAt);
+  if (appendTranscript) {
+    for (const [index, utterance] of utterances.entries()) {
+      appendTranscript(segmentOf(utterance, onsets?.[index]));
+    }
+  }
+  return {
+    utterances,
+    ...(detect ? { detect } : {}),
+    ...(tileNames?.length ? { tileNames } : {}),
+    ...(voicePrior ? { voicePrior } : {}),
+  };
+}
+
+function serviceOfEnvironment(deps: RunAsrWindowDeps): AsrService {
+  const { env = process.env, usage, ...gemini } = deps;
+  const plan = resolvePerceptionPlan(env, { mode: 'cloud', activeProvider: 'google' });
+  return plan.local
+    ? createLlamaAsrService({ env })
+    : createGeminiAsrService({ ...gemini, env, presuppliedUsage: usage });
+}
+
+/**
+ * A model can put a line at a time that no date holds. Such a line counts from the start of its
+ * window, so that neither it nor the others are lost.
+ */
+function withUsableTimes(
+  utterances: readonly AsrUtterance[],
+  { windowStartMs }: AsrWindowInput,
+  nowMs: number,
+): AsrUtterance[] {
+  const startMs = isTime(windowStartMs) ? windowStartMs : nowMs;
+  return utterances.map((utterance) =>
+    isTime(utterance.tsMs) ? utterance : { ...utterance, tsMs: startMs },
+  );
+}
+
+function isTime(ms: number): boolean {
+  return !Number.isNaN(new Date(ms).getTime());
+}
+
+/** Callers may bring sinks of their own, which may fail. */
+function emit(telemetry: TelemetrySink | undefined, build: () => TelemetryEvent): void {
+  if (!telemetry) return;
+  const emitted = async (): Promise<void> => telemetry.emit(build());
+  emitted().catch(() => undefined);
+}
+
+function segmentOf(utterance: AsrUtterance, onset: OnsetVerdict | undefined): HeardSegment {
+  const { text, speaker, speakerRejected, isZarn, tsMs } = utterance;
+  return {
+    text,
+    speaker,
+    ...(speakerRejected ? { speakerRejected } : {}),
+    ...(isZarn ? { channel: 'right' } : {}),
+    ...(onset ? { onset } : {}),
+    timestamp: new Date(tsMs).toISOString(),
+    isFinal: true,
+  };
+}

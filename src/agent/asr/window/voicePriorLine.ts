@@ -1,0 +1,18 @@
+import type { VoicePriorCounters } from '../types.ts';
+
+/** One window's voice counts for the log, with a hint where they look like a fault. */
+export function voicePriorLine(counters: VoicePriorCounters): string {
+  const { wired, utterances, asked, opinions, aboveGate, hedged } = counters;
+  const { skippedNearEnd, rosterSize, topCos } = counters;
+  const line =
+    `[voiceprint] window prior=${wired ? 'ON' : 'OFF'} utts=${utterances} asked=${asked} ` +
+    `opinions=${opinions} overGate=${aboveGate} hedged=${hedged} skippedNearEnd=${skippedNearEnd} ` +
+    `roster=${rosterSize} topCos=${topCos?.toFixed(3) ?? '-'}`;
+  if (!wired) return line;
+  if (asked > 0 && opinions === 0) {
+    return `${line}  (COLD START — embedding fine, nobody enrolled yet)`;
+  }
+  return asked === 0 && utterances > 0
+    ? `${line}  ⚠ asked=0 with utterances present — mono audio, undecodable WAV, or every span < 0.4s`
+    : line;
+}

@@ -1,0 +1,57 @@
+import type { TelemetryEvent } from '../../../shared/telemetry.ts';
+import { countTileLabels } from '../roster/tileNames.ts';
+import type { AsrWindowInput, AsrWindowResult } from '../types.ts';
+import { decodeJpegMeta, decodeWavMeta } from './mediaHeaders.ts';
+
+export interface WindowRun {
+  readonly window: AsrWindowInput & { readonly frameCadenceReason?: string | undefined };
+  readonly runId?: string | undefined;
+  readonly model: string;
+  readonly durationMs: number;
+  /** None when the model call failed. */
+  readonly result?: AsrWindowResult | undefined;
+}
+
+/** One window in figures. Fields without a value are left out of the event file. */
+export function buildWindowEvent({
+  window,
+  runId,
+  model,
+  durationMs,
+  result,
+}: WindowRun): TelemetryEvent {
+  const frame = window.frameJpegBase64 ? Buffer.from(window.frameJpegBase64, 'base64') : undefined;
+  const { detect, usage, tileNames } = result ?? {};
+  const found = detect?.detected ? detect : undefined;
+  return {
+    kind: 'live_asr_window',
+    runId: runId || undefined,
+    ok: result !== undefined,
+    utteranceCount: result?.utterances.length ?? 0,
+    durationMs,
+    frameBytes: frame?.length,
+    ...(frame && decodeJpegMeta(frame)),
+    frameCadenceReason: window.frameCadenceReason || undefined,
+    ...(frame && tileLabelCounts(tileNames)),
+    frameAgeMs: frame && window.frameAgeMs,
+    ...decodeWavMeta(window.audioWavBase64),
+    ...result?.channelHealth,
+    model,
+    inputTokens: usage?.inputTokens,
+    outputTokens: usage?.outputTokens,
+    cachedTokens: usage?.cacheReadInputTokens || undefined,
+    reasoningTokens: usage?.reasoningTokens || undefined,
+    audioInputTokens: usage?.audioInputTokens || undefined,
+    estimatedCostUsd: result?.estimatedCostUsd,
+    fused: detect && true,
+    topicDetected: detect?.detected,
+    detectAffectsUser: found?.affectsUser,
+    detectMateriality: found?.materiality,
+    errorCode: result ? undefined : 'ASR_ERROR',
+  };
+}
+
+function tileLabelCounts(tileNames: readonly string[] | undefined): object {
+  const { labels, usable } = countTileLabels(tileNames);
+  return { visionTileLabels: labels, visionTileLabelsUsable: usable };
+}

@@ -1,0 +1,40 @@
+import type { LiveAsrDeps } from '../liveAsrDeps.ts';
+import { isPersonName } from '../roster/personName.ts';
+import { resolveAsrNames } from '../roster/resolveAsrNames.ts';
+
+/**
+ * How long a window waits for the calendar, which can take half a minute to fail. The read goes on,
+ * and the next window finds its names.
+ */
+const CALENDAR_WAIT_MS = 2000;
+
+/** The attendees by the calendar, then whom the page knows besides. */
+export async function namesForWindow(
+  meetingId: string | undefined,
+  pageNames: readonly string[],
+  attendeeSeeder: LiveAsrDeps['attendeeSeeder'],
+  waitMs = CALENDAR_WAIT_MS,
+): Promise<string[]> {
+  const attendees =
+    meetingId && attendeeSeeder
+      ? await resolveAsrNames({
+          attendeeNames: () => noLaterThan(waitMs, attendeeSeeder(meetingId, Date.now())),
+        })
+      : [];
+  const known = new Set(attendees.map((name) => name.toLowerCase()));
+  const others = pageNames.filter((name) => isPersonName(name) && !known.has(name.toLowerCase()));
+  return [...attendees, ...others];
+}
+
+/** The names, or none when they take longer. */
+async function noLaterThan(ms: number, names: Promise<string[]>): Promise<string[]> {
+  let timer: NodeJS.Timeout | undefined;
+  const none = new Promise<string[]>((resolve) => {
+    timer = setTimeout(resolve, ms, []);
+  });
+  try {
+    return await Promise.race([names, none]);
+  } finally {
+    clearTimeout(timer);
+  }
+}

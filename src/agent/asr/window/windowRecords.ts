@@ -1,0 +1,63 @@
+import {
+  buildDumpRow,
+  type CaptureDump,
+  type DumpDetectNegative,
+} from '../../../capture/captureDump.ts';
+import { captureDumpEnabled } from '../../../capture/recordingSwitches.ts';
+import { errorText } from '../../../shared/errors.ts';
+import type { LiveAsrDeps } from '../liveAsrDeps.ts';
+import type { AsrUtterance, AsrWindowInput, FusedDetect } from '../types.ts';
+
+export interface KeptOutcome {
+  readonly utterances: readonly AsrUtterance[];
+  readonly detect?: FusedDetect | undefined;
+  readonly detectNegative?: DumpDetectNegative | undefined;
+}
+
+/**
+ * What a development build keeps of live windows. Nothing here is waited for, and no failure reaches
+ * the window.
+ */
+export interface WindowRecords {
+  /** Called before the model: a window whose call never returns is on record all the same. */
+  keepInput(captureMeetingId: string, window: AsrWindowInput): (outcome: KeptOutcome) => void;
+  keepFrame(
+    captureMeetingId: string,
+    window: Pick<AsrWindowInput, 'frameJpegBase64' | 'windowStartMs'>,
+  ): void;
+}
+
+export function createWindowRecords({
+  captureDump,
+  frameStore,
+  env,
+}: Pick<LiveAsrDeps, 'captureDump' | 'frameStore' | 'env'>): WindowRecords {
+  let isFailureTold = false;
+  const append = async (...row: Parameters<CaptureDump['append']>): Promise<void> => {
+    try {
+      await captureDump.append(...row);
+    } catch (error) {
+      if (isFailureTold) return;
+      isFailureTold = true;
+      console.error(
+        `[KELVO Desktop] capture-dump append FAILED (corpus may be incomplete): ${errorText(error)}`,
+      );
+    }
+  };
+
+  return {
+    keepInput(captureMeetingId, window) {
+      if (!captureDumpEnabled(env)) return () => undefined;
+      void append(captureMeetingId, buildDumpRow(window, undefined, undefined, 'raw'));
+      return ({ detect, utterances, detectNegative }) => {
+        const row = buildDumpRow(window, detect, utterances, 'final', detectNegative);
+        // Writing down minutes of sound again takes its time: the page gets its answer first.
+        setImmediate(() => void append(captureMeetingId, row));
+      };
+    },
+    keepFrame(captureMeetingId, { frameJpegBase64, windowStartMs }) {
+      frameStore.setMeeting(captureMeetingId);
+      frameStore.persist('detect', frameJpegBase64, windowStartMs).catch(() => undefined);
+    },
+  };
+}

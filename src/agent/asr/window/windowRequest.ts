@@ -1,0 +1,50 @@
+import { asRecord, textField } from '../../../shared/input.ts';
+import type { AsrUtterance, FusedDetect } from '../types.ts';
+
+/** One window of a capture as the page sends it, read field by field. */
+export interface LiveAsrWindowRequest {
+  /** Names the window in telemetry. */
+  readonly requestId?: string | undefined;
+  readonly userId?: string | undefined;
+  readonly meetingId?: string | undefined;
+  readonly audioWavBase64: string;
+  readonly frameJpegBase64?: string | undefined;
+  readonly frameAgeMs?: number | undefined;
+  /** People whom the page knows to be in the meeting. */
+  readonly names: readonly string[];
+  /** Epoch milliseconds of the first sample. */
+  readonly windowStartMs: number;
+  /** The engineer's name as the page knows it. */
+  readonly selfName?: string | undefined;
+  /** Titles of the cards that the page shows already. */
+  readonly alreadySurfacedTitles: readonly string[];
+}
+
+export type LiveAsrWindowReply =
+  | {
+      readonly ok: true;
+      readonly utterances: readonly AsrUtterance[];
+      /** Only from the fused path; the page hands it back with the run that it starts. */
+      readonly detect?: FusedDetect & { readonly windowStartMs: number };
+    }
+  | { readonly ok: false; readonly error: string };
+
+export function readWindowRequest(input: unknown): LiveAsrWindowRequest {
+  const { frameAgeMs, windowStartMs, names, alreadySurfacedTitles } = asRecord(input);
+  return {
+    requestId: textField(input, 'requestId'),
+    userId: textField(input, 'userId') || undefined,
+    meetingId: textField(input, 'meetingId') || undefined,
+    audioWavBase64: textField(input, 'audioWavBase64') ?? '',
+    frameJpegBase64: textField(input, 'frameJpegBase64') || undefined,
+    frameAgeMs: typeof frameAgeMs === 'number' ? frameAgeMs : undefined,
+    names: textsOf(names),
+    windowStartMs: typeof windowStartMs === 'number' ? windowStartMs : Date.now(),
+    selfName: textField(input, 'selfName')?.trim() || undefined,
+    alreadySurfacedTitles: textsOf(alreadySurfacedTitles),
+  };
+}
+
+function textsOf(value: unknown): string[] {
+  return Array.isArray(value) ? value.filter((item) => typeof item === 'string') : [];
+}
