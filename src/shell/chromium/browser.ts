@@ -48,8 +48,9 @@ const SWITCHES = [
 ];
 
 /** What a window shows until its first load: the program's own dark background. */
-const blankPage = (window: number) =>
-  `data:text/html,<title>Kelvo</title><body bgcolor=%230f172a>#${window}`;
+const BLANK_PAGE = 'data:text/html,<title>Kelvo</title><body bgcolor=%230f172a>';
+const blankPage = (window: number) => `${BLANK_PAGE}#${window}`;
+export const isBlankPage = (url: string): boolean => url === BLANK_PAGE;
 
 export function launchBrowser(options: BrowserOptions): Browser {
   const { program, profile, isHeadless } = options;

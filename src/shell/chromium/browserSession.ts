@@ -3,22 +3,19 @@ import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
-import type { Session } from 'electron';
-
 import type { ShellSession } from '../types.ts';
 import { type Browser, type BrowserOptions, type BrowserPage, launchBrowser } from './browser.ts';
-
-type RequestHandler = Parameters<Session['setPermissionRequestHandler']>[0];
-type CheckHandler = Parameters<Session['setPermissionCheckHandler']>[0];
+import { createPermissions } from './permissions.ts';
 
 /** Windows that share cookies, storage and permissions: one browser over a profile of its own. */
 export class BrowserSession implements ShellSession {
+  readonly permissions = createPermissions();
+  readonly setPermissionRequestHandler = this.permissions.setPermissionRequestHandler;
+  readonly setPermissionCheckHandler = this.permissions.setPermissionCheckHandler;
   readonly #options: Omit<BrowserOptions, 'profile'>;
   /** Absent for a session that leaves nothing behind. */
   readonly #folder: string | undefined;
   #browser: Browser | undefined;
-  #requestHandler: RequestHandler = null;
-  #checkHandler: CheckHandler = null;
 
   constructor(options: Omit<BrowserOptions, 'profile'>, folder: string | undefined) {
     this.#options = options;
@@ -51,14 +48,6 @@ export class BrowserSession implements ShellSession {
   async stop(): Promise<void> {
     this.#browser?.close();
     await this.#browser?.ended;
-  }
-
-  setPermissionRequestHandler(handler: RequestHandler): void {
-    this.#requestHandler = handler;
-  }
-
-  setPermissionCheckHandler(handler: CheckHandler): void {
-    this.#checkHandler = handler;
   }
 
   /** Closes what is open in the session and deletes everything that it has stored. */

@@ -38,6 +38,8 @@ export function createChromiumShell(options: ChromiumShellOptions = {}): Desktop
   const router = new Router();
   const windows = new Map<string, Window>();
   const sessions = new Map<string, BrowserSession>();
+  /** Pages whose captures of a screen or tab carry its sound. */
+  const pagesWithSystemAudio = new WeakSet<object>();
   let browserSwitches = switches;
 
   const app = new App({
@@ -68,13 +70,17 @@ export function createChromiumShell(options: ChromiumShellOptions = {}): Desktop
 
   function createWindow(windowOptions: BrowserWindowConstructorOptions): Window {
     const { partition = '' } = windowOptions.webPreferences ?? {};
-    const window = trackWindow(windowOptions);
+    const window = makeWindow(windowOptions);
     sessionOf(partition).openWindow((page) => adopt(window, page));
     return window;
   }
 
-  function trackWindow(windowOptions: BrowserWindowConstructorOptions): Window {
-    const { preload, additionalArguments = [] } = windowOptions.webPreferences ?? {};
+  function makeWindow(windowOptions: BrowserWindowConstructorOptions): Window {
+    const {
+      preload,
+      additionalArguments = [],
+      partition = '',
+    } = windowOptions.webPreferences ?? {};
     const facts = {
       argv: [process.execPath, ...additionalArguments],
       env: bridgeEnv(env),
@@ -85,7 +91,13 @@ export function createChromiumShell(options: ChromiumShellOptions = {}): Desktop
     const scripts = preload
       ? pageScripts(randomUUID(), facts, readFileSync(preload, 'utf8'))
       : undefined;
-    return new Window(new Page(router, scripts), windowOptions);
+    const page = new Page({
+      router,
+      permissions: sessionOf(partition).permissions,
+      scripts,
+      wantsSystemAudio: (asking) => pagesWithSystemAudio.has(asking),
+    });
+    return new Window(page, windowOptions);
   }
 
   function adopt(window: Window, page: BrowserPage): void {
@@ -104,7 +116,7 @@ export function createChromiumShell(options: ChromiumShellOptions = {}): Desktop
       refuseWindow(page);
       return;
     }
-    const child = trackWindow({ webPreferences: opener.options.webPreferences ?? {} });
+    const child = makeWindow({ webPreferences: opener.options.webPreferences ?? {} });
     opener.webContents.emit('did-create-window', child);
     adopt(child, page);
   }
@@ -138,8 +150,12 @@ export function createChromiumShell(options: ChromiumShellOptions = {}): Desktop
     mediaAccess: { getStatus: () => 'granted', askForMicrophone: async () => true },
     onResume: (listener) => watchResume(listener),
     initAudioLoopback() {
-      router.handle('enable-loopback-audio', () => undefined);
-      router.handle('disable-loopback-audio', () => undefined);
+      router.handle('enable-loopback-audio', ({ sender }) => {
+        pagesWithSystemAudio.add(sender);
+      });
+      router.handle('disable-loopback-audio', ({ sender }) => {
+        pagesWithSystemAudio.delete(sender);
+      });
     },
     updater: async () => createNoUpdater(),
   };

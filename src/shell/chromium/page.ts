@@ -6,11 +6,22 @@ import type {
   ShellPage,
   ShellStartedNavigation,
 } from '../types.ts';
+import { isBlankPage } from './browser.ts';
 import { createPageCalls, type PageCalls } from './pageCalls.ts';
-import { BRIDGE_WORLD, type PageScripts, TO_PROGRAM } from './pageScripts.ts';
+import { BRIDGE_GLOBALS, BRIDGE_WORLD, type PageScripts } from './pageScripts.ts';
+import type { Permissions } from './permissions.ts';
 import type { ProtocolEvent, ProtocolSession } from './protocol.ts';
 import type { ProtocolEvents } from './protocolTypes.ts';
 import type { Router } from './router.ts';
+
+export interface PageOptions {
+  readonly router: Router;
+  readonly permissions: Permissions;
+  /** Run in each document before its own; a page without them gets no bridge. */
+  readonly scripts: PageScripts | undefined;
+  /** Whether the page's captures of a screen or tab are to carry its sound. */
+  readonly wantsSystemAudio: (page: ShellPage) => boolean;
+}
 
 type OpenHandler = Parameters<ShellPage['setWindowOpenHandler']>[0];
 
@@ -20,8 +31,8 @@ interface Load {
   readonly done: Promise<void>;
   succeed(): void;
   fail(error: Error): void;
-  /** Whether the page has left its former document for the new one. */
-  isShown: boolean;
+  /** The browser's name for the new document, once it has begun on it. */
+  loaderId?: string;
 }
 
 const CONSOLE_LEVELS: Readonly<Record<string, ShellConsoleMessage['level']>> = {
@@ -40,24 +51,25 @@ export class Page extends EventEmitter implements ShellPage {
   readonly ready: Promise<ProtocolSession>;
   #setReady!: (session: ProtocolSession) => void;
   #setNeverReady!: (reason: Error) => void;
-  readonly #router: Router;
-  readonly #scripts: PageScripts | undefined;
+  readonly #options: PageOptions;
+  #browser: ProtocolSession | undefined;
   #session: ProtocolSession | undefined;
   #calls: PageCalls | undefined;
   #topFrame = '';
   #url = '';
+  #loaderId: string | undefined;
+  #isLoaded = false;
   #load: Load | undefined;
   #isDestroyed = false;
   /** Where the page's latest new window is to lead. */
   #openingUrl = '';
   #openHandler: OpenHandler = () => ({ action: 'allow' });
 
-  constructor(router: Router, scripts: PageScripts | undefined) {
+  constructor(options: PageOptions) {
     super();
     lastPageId += 1;
     this.id = lastPageId;
-    this.#router = router;
-    this.#scripts = scripts;
+    this.#options = options;
     this.ready = new Promise((resolve, reject) => {
       this.#setReady = resolve;
       this.#setNeverReady = reject;
@@ -66,19 +78,36 @@ export class Page extends EventEmitter implements ShellPage {
   }
 
   /** Takes over a page of the browser's that has loaded nothing yet. */
-  attach(session: ProtocolSession, topFrame: string): void {
+  attach(browser: ProtocolSession, session: ProtocolSession, topFrame: string): void {
+    const { router, permissions, scripts, wantsSystemAudio } = this.#options;
+    this.#browser = browser;
     this.#session = session;
     this.#topFrame = topFrame;
-    this.#calls = createPageCalls(session, topFrame, this, this.#router);
+    this.#calls = createPageCalls(session, topFrame, {
+      page: this,
+      router,
+      mayOpenWindow: (url) => this.mayOpenWindow(url),
+      askForCapture: async ({ url, parent }, permission, mediaTypes) => ({
+        isGranted: await permissions.askForCapture(
+          this,
+          { url, isMainFrame: parent === null },
+          permission,
+          mediaTypes,
+        ),
+        withSystemAudio: wantsSystemAudio(this),
+      }),
+    });
     session.post('Page.enable', {});
     session.post('Runtime.enable', {});
     session.post('Fetch.enable', { patterns: [{ resourceType: 'Document' }] });
-    if (this.#scripts) {
-      const { pageWorld, bridgeWorld } = this.#scripts;
-      session.post('Runtime.addBinding', { name: TO_PROGRAM, executionContextName: BRIDGE_WORLD });
-      session.post('Page.addScriptToEvaluateOnNewDocument', { source: pageWorld });
+    if (scripts) {
+      session.post('Runtime.addBinding', {
+        name: BRIDGE_GLOBALS.toProgram,
+        executionContextName: BRIDGE_WORLD,
+      });
+      session.post('Page.addScriptToEvaluateOnNewDocument', { source: scripts.pageWorld });
       session.post('Page.addScriptToEvaluateOnNewDocument', {
-        source: bridgeWorld,
+        source: scripts.bridgeWorld,
         worldName: BRIDGE_WORLD,
       });
     }
@@ -103,12 +132,16 @@ export class Page extends EventEmitter implements ShellPage {
           this.#startNavigation({ url: this.#url, isMainFrame: true, isSameDocument: true });
         }
         break;
+      case 'Page.frameScheduledNavigation':
+        if (event.params.frameId === this.#topFrame) this.#judgeOtherLink(event.params.url);
+        break;
       case 'Page.windowOpen':
         this.#openingUrl = event.params.url;
         break;
       case 'Page.loadEventFired':
-        if (this.#load?.isShown) this.#load.succeed();
-        this.emit('did-finish-load');
+        this.#isLoaded = true;
+        this.#checkLoad();
+        if (this.#url) this.emit('did-finish-load');
         break;
       case 'Inspector.targetCrashed':
         this.emit('render-process-gone');
@@ -143,9 +176,9 @@ export class Page extends EventEmitter implements ShellPage {
     this.#openHandler = handler;
   }
 
-  /** Whether the page may open the window that it has just asked for. */
-  mayOpenWindow(): boolean {
-    return this.#openHandler({ url: this.#openingUrl }).action === 'allow';
+  /** Whether the page may open a window there; by default, the one that it has just asked for. */
+  mayOpenWindow(url = this.#openingUrl): boolean {
+    return this.#openHandler({ url }).action === 'allow';
   }
 
   send(channel: string, ...args: unknown[]): void {
@@ -168,6 +201,10 @@ export class Page extends EventEmitter implements ShellPage {
         if (errorText) load.fail(loadError(errorText.replace('net::', ''), url));
         // Only the fragment changed: the document stays.
         else if (loaderId === undefined) load.succeed();
+        else {
+          load.loaderId = loaderId;
+          this.#checkLoad();
+        }
       })
       .catch(load.fail);
     try {
@@ -211,8 +248,27 @@ export class Page extends EventEmitter implements ShellPage {
       this.#session?.post('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
       return;
     }
+    if (isMainFrame && this.#browser) this.#options.permissions.prepare(this.#browser, url);
     this.#session?.post('Fetch.continueRequest', { requestId });
     if (!isRedirect) this.#startNavigation({ url, isMainFrame, isSameDocument: false });
+  }
+
+  #checkLoad(): void {
+    const load = this.#load;
+    if (load && this.#isLoaded && load.loaderId === this.#loaderId) load.succeed();
+  }
+
+  /**
+   * Links that never become a request, such as mail links. None of them leads anywhere by itself:
+   * the bridge's world or the browser has stopped it already.
+   */
+  #judgeOtherLink(url: string): void {
+    const { protocol } = new URL(url);
+    const isRequested =
+      ['http:', 'https:', 'about:', 'blob:', 'javascript:'].includes(protocol) ||
+      (protocol === 'file:' && this.#url.startsWith('file:'));
+    if (isRequested) return;
+    this.emit('will-navigate', { url, isMainFrame: true, preventDefault: () => undefined });
   }
 
   #startNavigation(navigation: ShellStartedNavigation): void {
@@ -220,12 +276,19 @@ export class Page extends EventEmitter implements ShellPage {
   }
 
   #showDocument(frame: ProtocolEvents['Page.frameNavigated']['frame']): void {
+    const load = this.#load;
+    // A page that sends itself on before it has loaded is done when the next one has.
+    if (load?.loaderId !== undefined && load.loaderId === this.#loaderId) {
+      load.loaderId = frame.loaderId;
+    }
+    this.#loaderId = frame.loaderId;
+    this.#isLoaded = false;
+    if (isBlankPage(frame.url)) return;
     if (frame.unreachableUrl !== undefined) {
       this.#url = frame.unreachableUrl;
       return;
     }
     this.#url = frame.url + (frame.urlFragment ?? '');
-    if (this.#load) this.#load.isShown = true;
     this.emit('did-navigate');
   }
 }
@@ -238,7 +301,7 @@ function createLoad(url: string): Load {
     fail = reject;
   });
   done.catch(() => undefined);
-  return { url, done, succeed, fail, isShown: false };
+  return { url, done, succeed, fail };
 }
 
 function loadError(code: string, url: string): Error {

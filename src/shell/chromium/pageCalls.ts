@@ -1,16 +1,30 @@
 import type { IpcMainEvent, IpcMainInvokeEvent } from 'electron';
 
 import type { ShellPage } from '../types.ts';
-import { createFrameTable } from './frames.ts';
-import {
-  BRIDGE_WORLD,
-  FROM_PROGRAM,
-  type PageMessage,
-  type ProgramMessage,
-} from './pageScripts.ts';
+import { type CallerFrame, createFrameTable } from './frames.ts';
+import type {
+  CaptureAnswer,
+  CapturePermission,
+  MediaType,
+  PageMessage,
+  ProgramMessage,
+} from './pageMessages.ts';
+import { BRIDGE_GLOBALS, BRIDGE_WORLD } from './pageScripts.ts';
 import type { ProtocolEvent, ProtocolSession } from './protocol.ts';
 import type { Router } from './router.ts';
 import { createWireCodec } from './wireCodec.ts';
+
+/** What answers a page's calls. */
+export interface PageOwner {
+  readonly page: ShellPage;
+  readonly router: Router;
+  askForCapture(
+    frame: CallerFrame,
+    permission: CapturePermission,
+    mediaTypes: readonly MediaType[],
+  ): Promise<CaptureAnswer>;
+  mayOpenWindow(url: string): boolean;
+}
 
 /** Carries a page's calls to the router, with the caller's true identity, and answers back. */
 export interface PageCalls {
@@ -19,19 +33,22 @@ export interface PageCalls {
   push(channel: string, args: unknown[]): void;
 }
 
+type Caller = NonNullable<ReturnType<ReturnType<typeof createFrameTable>['callerOf']>>;
+
 const codec = createWireCodec();
 
 export function createPageCalls(
   session: ProtocolSession,
   topFrame: string,
-  sender: ShellPage,
-  router: Router,
+  { page, router, askForCapture, mayOpenWindow }: PageOwner,
 ): PageCalls {
   const frames = createFrameTable(topFrame);
+  /** Settles when the latest message has arrived whole; none overtakes another. */
+  let arrived: Promise<void> | undefined;
 
   function tell(world: string, message: ProgramMessage): void {
     session.post('Runtime.callFunctionOn', {
-      functionDeclaration: `(text) => ${FROM_PROGRAM}(text)`,
+      functionDeclaration: `(text) => ${BRIDGE_GLOBALS.fromProgram}(text)`,
       uniqueContextId: world,
       arguments: [{ value: codec.encode(message) }],
     });
@@ -39,19 +56,78 @@ export function createPageCalls(
 
   function receive(text: string, contextId: number): void {
     const caller = frames.callerOf(contextId);
-    const event = { sender, senderFrame: caller?.frame ?? null };
-    const message = codec.decode(text) as PageMessage;
-    if (message[0] === 'send') {
-      router.message(event as unknown as IpcMainEvent, message[1], message[2]);
+    // A document that has gone is nobody to answer, and nobody to trust.
+    if (!caller) return;
+    const isParcel = /^\d+$/.test(text);
+    if (!isParcel && !arrived) {
+      handle(caller, text);
       return;
     }
-    const [, id, channel, args] = message;
-    const answer = (reply: ProgramMessage) => caller && tell(caller.world, reply);
-    router
-      .request(event as unknown as IpcMainInvokeEvent, channel, args)
-      // Encoding fails for a reply that can't travel, and the page must hear of that too.
-      .then((value) => answer(['reply', id, value]))
-      .catch((error: Error) => answer(['failure', id, error.message]));
+    const whole = isParcel ? fetchParcel(caller.world, Number(text)) : text;
+    const turn = (arrived ?? Promise.resolve())
+      .then(async () => handle(caller, await whole))
+      .catch((error: Error) => console.warn('[shell] A message of the page was lost:', error))
+      .finally(() => {
+        if (arrived === turn) arrived = undefined;
+      });
+    arrived = turn;
+  }
+
+  async function fetchParcel(world: string, id: number): Promise<string> {
+    const { result } = await session.send('Runtime.callFunctionOn', {
+      functionDeclaration: `(id) => ${BRIDGE_GLOBALS.takeParcel}(id)`,
+      uniqueContextId: world,
+      arguments: [{ value: id }],
+    });
+    const { uuid } = await session.send('IO.resolveBlob', { objectId: result.objectId! });
+    const parts: Buffer[] = [];
+    for (;;) {
+      const part = await session.send('IO.read', { handle: `blob:${uuid}`, size: 32_000_000 });
+      parts.push(Buffer.from(part.data, part.base64Encoded ? 'base64' : 'utf8'));
+      if (part.eof) break;
+    }
+    session.post('Runtime.releaseObject', { objectId: result.objectId! });
+    return Buffer.concat(parts).toString('utf8');
+  }
+
+  function handle({ world, frame }: Caller, text: string): void {
+    const message = codec.decode(text) as PageMessage;
+    const event = { sender: page, senderFrame: frame };
+    switch (message[0]) {
+      case 'send':
+        router.message(event as unknown as IpcMainEvent, message[1], message[2]);
+        break;
+      case 'open':
+        if (mayOpenWindow(message[1])) openWindow(world, message[1]);
+        break;
+      case 'invoke': {
+        const [, id, channel, args] = message;
+        reply(world, id, router.request(event as unknown as IpcMainInvokeEvent, channel, args));
+        break;
+      }
+      case 'capture': {
+        const [, id, permission, mediaTypes] = message;
+        reply(world, id, askForCapture(frame, permission, mediaTypes));
+        break;
+      }
+    }
+  }
+
+  /** Opens it as the page would have, had it not asked. */
+  function openWindow(world: string, url: string): void {
+    session.post('Runtime.callFunctionOn', {
+      functionDeclaration: `(url) => void open(url, '_blank', 'popup,noopener')`,
+      uniqueContextId: world,
+      arguments: [{ value: url }],
+      userGesture: true,
+    });
+  }
+
+  function reply(world: string, id: number, result: Promise<unknown>): void {
+    result
+      // Encoding fails for a value that can't travel, and the page must hear of that too.
+      .then((value) => tell(world, ['reply', id, value]))
+      .catch((error: Error) => tell(world, ['failure', id, error.message]));
   }
 
   return {

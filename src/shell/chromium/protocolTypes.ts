@@ -18,8 +18,8 @@ export interface WindowBounds {
 interface RemoteValue {
   readonly type: string;
   readonly value?: unknown;
-  readonly unserializableValue?: string;
   readonly description?: string;
+  readonly objectId?: string;
 }
 
 interface Evaluation {
@@ -73,8 +73,15 @@ export interface ProtocolCommands {
       functionDeclaration: string;
       uniqueContextId: string;
       arguments: { value: unknown }[];
+      userGesture?: boolean;
     },
     Evaluation,
+  ];
+  'Runtime.releaseObject': [{ objectId: string }, Nothing];
+  'IO.resolveBlob': [{ objectId: string }, { uuid: string }];
+  'IO.read': [
+    { handle: string; size: number },
+    { data: string; base64Encoded?: boolean; eof: boolean },
   ];
   'Page.enable': [Nothing, Nothing];
   'Page.bringToFront': [Nothing, Nothing];
@@ -114,6 +121,7 @@ export interface ProtocolEvents {
     frame: {
       id: string;
       parentId?: string;
+      loaderId: string;
       url: string;
       /** With its "#". */
       urlFragment?: string;

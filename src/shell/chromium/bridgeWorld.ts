@@ -1,0 +1,114 @@
+import type { BridgeHost } from '../bridgeHost.ts';
+import type { PageMessage, PageServices, ProgramMessage } from './pageMessages.ts';
+import type { PageWorld } from './pageWorld.ts';
+import type { createWireCodec } from './wireCodec.ts';
+import type { createWorldLink } from './worldLink.ts';
+
+/** What the host tells the bridge script of the program. */
+export type HostFacts = Pick<BridgeHost, 'argv' | 'env' | 'execPath' | 'platform' | 'isPackaged'>;
+
+/** Names of what the bridge's world shares with the program and the bridge script. */
+export interface BridgeGlobals {
+  readonly host: string;
+  /** Carries a message to the program. */
+  readonly toProgram: string;
+  /** Takes a message of the program. */
+  readonly fromProgram: string;
+  /** Hands over a message that was too long to be carried. */
+  readonly takeParcel: string;
+}
+
+/**
+ * Makes the host of the bridge script. It runs in the bridge's world, beside that script, and is
+ * sent there as text: it uses nothing outside itself.
+ */
+export function setUpBridgeWorld(
+  linkWorlds: typeof createWorldLink,
+  names: { readonly own: string; readonly other: string },
+  createCodec: typeof createWireCodec,
+  facts: HostFacts,
+  globals: BridgeGlobals,
+): void {
+  /** Text above this is fetched by the program: carrying it would hold up the page's scripts. */
+  const PARCEL_LENGTH = 200_000;
+  const world = globalThis as unknown as Record<string, unknown>;
+  const codec = createCodec();
+  const carry = world[globals.toProgram] as (text: string) => void;
+  const parcels = new Map<number, Blob>();
+  const requests = new Map<
+    number,
+    { resolve: (value: never) => void; reject: (error: Error) => void }
+  >();
+  const listeners = new Map<string, Set<(...args: unknown[]) => void>>();
+  let lastId = 0;
+
+  function tell(message: PageMessage): void {
+    const text = codec.encode(message);
+    if (text.length < PARCEL_LENGTH) {
+      carry(text);
+      return;
+    }
+    lastId += 1;
+    parcels.set(lastId, new Blob([text]));
+    carry(String(lastId));
+  }
+
+  function request<Reply>(message: (id: number) => PageMessage): Promise<Reply> {
+    return new Promise((resolve, reject) => {
+      lastId += 1;
+      const id = lastId;
+      tell(message(id));
+      requests.set(id, { resolve, reject });
+    });
+  }
+
+  world[globals.takeParcel] = (id: number) => {
+    const parcel = parcels.get(id);
+    parcels.delete(id);
+    return parcel;
+  };
+  world[globals.fromProgram] = (text: string) => {
+    const message = codec.decode(text) as ProgramMessage;
+    if (message[0] === 'push') {
+      for (const listener of listeners.get(message[1]) ?? []) listener(...message[2]);
+      return;
+    }
+    const waiting = requests.get(message[1]);
+    requests.delete(message[1]);
+    if (message[0] === 'reply') waiting?.resolve(message[2] as never);
+    else waiting?.reject(new Error(message[2]));
+  };
+
+  const link = linkWorlds(names, () => undefined);
+  const inPage = (task: keyof PageWorld, ...args: unknown[]) => void link.call(task, ...args);
+  const services: PageServices = {
+    askForCapture: (permission, mediaTypes) =>
+      request((id) => ['capture', id, permission, mediaTypes]),
+    openWindow: (url) => tell(['open', url]),
+  };
+  inPage('install', services);
+  // Frames inside the page get no bridge.
+  if (window !== top) return;
+
+  // The browser would hand a mail link or another program's to the system by itself.
+  navigation.addEventListener('navigate', (event) => {
+    const { protocol } = new URL(event.destination.url);
+    if (!['http:', 'https:', 'file:', 'about:', 'blob:'].includes(protocol)) event.preventDefault();
+  });
+
+  const host: BridgeHost = {
+    ...facts,
+    pageUrl: location.href,
+    lend: (name, object) => inPage('publish', name, object),
+    invoke: (channel, ...args) => request((id) => ['invoke', id, channel, args]),
+    send: (channel, ...args) => tell(['send', channel, args]),
+    on(channel, listener) {
+      // A listener added twice is called twice, and each end takes away its own.
+      const own = (...args: unknown[]) => listener(...args);
+      const all = listeners.get(channel) ?? new Set();
+      listeners.set(channel, all.add(own));
+      return () => void all.delete(own);
+    },
+  };
+  world[globals.host] = host;
+}

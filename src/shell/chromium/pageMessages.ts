@@ -1,0 +1,28 @@
+/** What a page says to the program. */
+export type PageMessage =
+  | readonly ['invoke', id: number, channel: string, args: unknown[]]
+  | readonly ['send', channel: string, args: unknown[]]
+  | readonly ['capture', id: number, permission: CapturePermission, mediaTypes: MediaType[]]
+  | readonly ['open', url: string];
+
+/** What the program says to a page. */
+export type ProgramMessage =
+  | readonly ['reply', id: number, value: unknown]
+  | readonly ['failure', id: number, error: string]
+  | readonly ['push', channel: string, args: unknown[]];
+
+export type CapturePermission = 'media' | 'display-capture';
+export type MediaType = 'audio' | 'video';
+
+export interface CaptureAnswer {
+  readonly isGranted: boolean;
+  /** Whether a capture of a screen or tab is to carry its sound. */
+  readonly withSystemAudio: boolean;
+}
+
+/** What the bridge's world does for the page's own, unseen by the page's scripts. */
+export interface PageServices {
+  askForCapture(permission: CapturePermission, mediaTypes: MediaType[]): Promise<CaptureAnswer>;
+  /** Opens a new window where the program allows one. */
+  openWindow(url: string): void;
+}
