@@ -4,7 +4,7 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
 import { asRecord, parseJson } from '../src/shared/input.ts';
-import { hasDisplay } from '../src/shell/chromium/chromiumShell.ts';
+import { isHeadless } from '../src/shell/isHeadless.ts';
 import { defaultUserDataFolder } from '../src/shell/userDataFolder.ts';
 import { startStandins } from '../standins/startStandins.ts';
 import { buildProgram, PROGRAM_FOLDER } from './build.ts';
@@ -16,14 +16,14 @@ const ownFolder = defaultUserDataFolder(process.env);
 // The file names the slots in the clear; their values are encrypted and nobody's business here.
 const keyFile = await readFile(join(ownFolder, 'kelvo-keys.json'), 'utf8').catch(() => '');
 
-const canSee = hasDisplay(process.env);
+const isUnattended = isHeadless(process.env);
 const [standins] = await Promise.all([
   startStandins({
     port: PORT,
     programEnv: process.env,
     filledKeySlots: Object.keys(asRecord(parseJson(keyFile))),
     recordsFile: join(ownFolder, 'standins', 'back-end.json'),
-    ...(canSee ? {} : { onTranscript: console.log }),
+    ...(isUnattended ? { onTranscript: console.log } : {}),
   }),
   buildProgram(),
 ]);
@@ -37,9 +37,9 @@ ${
     : 'Models answer with your own keys.'
 }
 ${
-  canSee
-    ? 'To end it, close the window or press Ctrl+C.'
-    : 'There is no display: the sample meeting plays by itself, and what is written down appears here.\nTo end it, press Ctrl+C.'
+  isUnattended
+    ? 'There is no display: the sample meeting plays by itself, and what is written down appears here.\nTo end it, press Ctrl+C.'
+    : 'To end it, close the window or press Ctrl+C.'
 }
 `);
 

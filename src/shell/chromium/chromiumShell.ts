@@ -4,8 +4,9 @@ import { join } from 'node:path';
 
 import type { BrowserWindowConstructorOptions } from 'electron';
 
-import { type Env, envSwitch } from '../../shared/env.ts';
+import type { Env } from '../../shared/env.ts';
 import { bridgeEnv } from '../bridgeHost.ts';
+import { isHeadless } from '../isHeadless.ts';
 import type { DesktopShell } from '../types.ts';
 import { App } from './app.ts';
 import type { BrowserPage } from './browser.ts';
@@ -32,8 +33,8 @@ export interface ChromiumShellOptions {
 export function createChromiumShell(options: ChromiumShellOptions = {}): DesktopShell {
   const { env = process.env, switches = [], exit = () => process.exit() } = options;
   const program = findChromium(env);
-  const isHeadless = envSwitch(env, 'KELVO_HEADLESS') || !hasDisplay(env);
-  if (isHeadless) console.log('[shell] No display: the window runs without being shown.');
+  const isHidden = isHeadless(env);
+  if (isHidden) console.log('[shell] No display: the window runs without being shown.');
 
   const router = new Router();
   const windows = new Map<string, Window>();
@@ -60,7 +61,7 @@ export function createChromiumShell(options: ChromiumShellOptions = {}): Desktop
       const isKept = partition === '' || partition.startsWith('persist:');
       const name = partition === '' ? 'browser' : join('partitions', encodeURIComponent(partition));
       session = new BrowserSession(
-        { program, isHeadless, switches: browserSwitches, onPopup },
+        { program, isHeadless: isHidden, switches: browserSwitches, onPopup },
         isKept ? join(app.getPath('userData'), name) : undefined,
       );
       sessions.set(partition, session);
@@ -169,8 +170,4 @@ function refuseWindow({ protocol, sessionId, target }: BrowserPage): void {
     .send('Runtime.runIfWaitingForDebugger', {})
     .finally(() => protocol.post('Target.closeTarget', { targetId: target.targetId }))
     .catch(() => undefined);
-}
-
-export function hasDisplay(env: Env): boolean {
-  return process.platform !== 'linux' || Boolean(env.DISPLAY ?? env.WAYLAND_DISPLAY);
 }
