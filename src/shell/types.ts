@@ -106,8 +106,11 @@ export interface ShellPage {
   getURL(): string;
   isDestroyed(): boolean;
   send(channel: string, ...args: unknown[]): void;
-  /** The expression's value in the page's own world. */
-  executeJavaScript(code: string): Promise<unknown>;
+  /**
+   * The expression's value in the page's own world. What a page may do only at a click, such as
+   * opening a window, needs `userGesture`.
+   */
+  executeJavaScript(code: string, userGesture?: boolean): Promise<unknown>;
   openDevTools(): void;
   setWindowOpenHandler(
     handler: (details: { readonly url: string }) => { action: 'allow' | 'deny' },

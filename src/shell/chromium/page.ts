@@ -11,7 +11,7 @@ import { createPageCalls, type PageCalls } from './pageCalls.ts';
 import { BRIDGE_GLOBALS, BRIDGE_WORLD, type PageScripts } from './pageScripts.ts';
 import type { Permissions } from './permissions.ts';
 import type { ProtocolEvent, ProtocolSession } from './protocol.ts';
-import type { ProtocolEvents } from './protocolTypes.ts';
+import type { ProtocolEvents, TargetInfo } from './protocolTypes.ts';
 import type { Router } from './router.ts';
 
 export interface PageOptions {
@@ -57,6 +57,12 @@ export class Page extends EventEmitter implements ShellPage {
   #calls: PageCalls | undefined;
   #topFrame = '';
   #url = '';
+  /**
+   * Whether the page that opened this one can reach into it. Its first document then takes over the
+   * globals of the blank one before it, and no script runs ahead of its own.
+   */
+  #isBorrowed = false;
+  #isFillingIn = false;
   #loaderId: string | undefined;
   #isLoaded = false;
   #load: Load | undefined;
@@ -78,11 +84,13 @@ export class Page extends EventEmitter implements ShellPage {
   }
 
   /** Takes over a page of the browser's that has loaded nothing yet. */
-  attach(browser: ProtocolSession, session: ProtocolSession, topFrame: string): void {
+  attach(browser: ProtocolSession, session: ProtocolSession, target: TargetInfo): void {
     const { router, permissions, scripts, wantsSystemAudio } = this.#options;
+    const topFrame = target.targetId;
     this.#browser = browser;
     this.#session = session;
     this.#topFrame = topFrame;
+    this.#isBorrowed = target.canAccessOpener;
     this.#calls = createPageCalls(session, topFrame, {
       page: this,
       router,
@@ -214,13 +222,14 @@ export class Page extends EventEmitter implements ShellPage {
     }
   }
 
-  async executeJavaScript(code: string): Promise<unknown> {
+  async executeJavaScript(code: string, userGesture = false): Promise<unknown> {
     const session = await this.ready;
     await this.#load?.done.catch(() => undefined);
     const { result, exceptionDetails } = await session.send('Runtime.evaluate', {
       expression: code,
       awaitPromise: true,
       returnByValue: true,
+      userGesture,
     });
     if (exceptionDetails) {
       throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
@@ -231,8 +240,15 @@ export class Page extends EventEmitter implements ShellPage {
   /** Every document is asked for here before anything leaves the machine. */
   #judgeRequest(request: ProtocolEvents['Fetch.requestPaused']): void {
     const { requestId, redirectedRequestId, frameId } = request;
-    const { url } = request.request;
+    const { url, method } = request.request;
     const isMainFrame = frameId === this.#topFrame;
+    if (isMainFrame && this.#isBorrowed && method === 'GET') {
+      // An empty document takes the globals, and the real one is loaded after it.
+      this.#isBorrowed = false;
+      this.#isFillingIn = true;
+      this.#session?.post('Fetch.fulfillRequest', { requestId, responseCode: 200 });
+      return;
+    }
     const isRedirect = redirectedRequestId !== undefined;
     const isOwnLoad = this.#load !== undefined && !isRedirect && isSameAddress(url, this.#load.url);
     let isPrevented = false;
@@ -284,6 +300,11 @@ export class Page extends EventEmitter implements ShellPage {
     this.#loaderId = frame.loaderId;
     this.#isLoaded = false;
     if (isBlankPage(frame.url)) return;
+    if (this.#isFillingIn) {
+      this.#isFillingIn = false;
+      this.load(frame.url + (frame.urlFragment ?? '')).catch(() => undefined);
+      return;
+    }
     if (frame.unreachableUrl !== undefined) {
       this.#url = frame.unreachableUrl;
       return;

@@ -5,6 +5,7 @@ export interface TargetInfo {
   readonly type: string;
   readonly url: string;
   readonly openerId?: string;
+  readonly canAccessOpener: boolean;
 }
 
 export interface WindowBounds {
@@ -93,6 +94,7 @@ export interface ProtocolCommands {
   'Page.navigate': [{ url: string }, { loaderId?: string; errorText?: string }];
   'Fetch.enable': [{ patterns: { resourceType: 'Document' }[] }, Nothing];
   'Fetch.continueRequest': [{ requestId: string }, Nothing];
+  'Fetch.fulfillRequest': [{ requestId: string; responseCode: number }, Nothing];
   'Fetch.failRequest': [{ requestId: string; errorReason: 'Aborted' }, Nothing];
 }
 
@@ -137,7 +139,7 @@ export interface ProtocolEvents {
   'Page.loadEventFired': Nothing;
   'Fetch.requestPaused': {
     requestId: string;
-    request: { url: string };
+    request: { url: string; method: string };
     frameId: string;
     redirectedRequestId?: string;
   };

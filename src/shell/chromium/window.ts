@@ -32,7 +32,7 @@ export class Window extends EventEmitter implements ShellWindow {
   attach({ protocol, sessionId, target }: BrowserPage): void {
     const session = protocol.session(sessionId, (event) => this.#receive(event));
     this.#session = session;
-    this.webContents.attach(protocol, session, target.targetId);
+    this.webContents.attach(protocol, session, target);
     if (this.#isClosing) {
       this.close();
       return;

@@ -1,0 +1,209 @@
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+
+import { installPermissionPolicy } from '../../trust/permissionPolicy.ts';
+import { guardMessageRouter } from '../../trust/senderGuard.ts';
+import type { ShellWindow } from '../types.ts';
+import { openTestShell, type TestShell } from './testShell.ts';
+
+let desk: TestShell;
+let window: ShellWindow;
+
+beforeAll(async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => undefined);
+  desk = await openTestShell(['--use-fake-device-for-media-stream']);
+  guardMessageRouter(desk.shell.ipcMain, () => ({ appOrigin: desk.site }));
+  installPermissionPolicy(desk.shell.defaultSession(), () => desk.site);
+  desk.shell.ipcMain.handle('echo', (_event, ...args: unknown[]) => args);
+  window = await desk.open('/');
+});
+
+afterAll(() => desk.close());
+
+/** Runs in the page as if the user had clicked there. */
+const inPage = (code: string, shown = window) => shown.webContents.executeJavaScript(code, true);
+/** What a promise in the page comes to, as text. */
+const outcome = (code: string, shown = window) =>
+  inPage(`(${code}).then(() => 'done', (error) => error.message)`, shown);
+
+test('lends the bridge before the page starts, and nothing behind it', async () => {
+  expect(await inPage('bridgeAtStart')).toBe('object');
+  expect(await inPage('bridge.argv.includes("--test-argument")')).toBe(true);
+  expect(await inPage('bridge.nested.twice(21)()')).toBe(42);
+  await inPage('bridge.send = null; bridge.nested.twice = null; delete window.bridge; 0');
+  expect(await inPage('typeof bridge.send + typeof bridge.nested.twice')).toBe('functionfunction');
+  expect(await inPage('typeof kelvoBridgeHost + typeof kelvoToProgram')).toBe('undefinedundefined');
+});
+
+test('carries binary data, dates and long texts there and back', async () => {
+  const result = await inPage(`(async () => {
+    const sound = new Float32Array(600_000).map((_, index) => Math.sin(index));
+    const text = 'Grüße 🎧 '.repeat(100_000);
+    const sent = { sound, text, at: new Date(5), none: undefined, bytes: new Uint8Array([7]).buffer };
+    const [got, last] = await bridge.invoke('echo', sent, undefined);
+    return {
+      sound: got.sound instanceof Float32Array && got.sound.every((value, at) => value === sound[at]),
+      text: got.text === text,
+      at: got.at.getTime(),
+      bytes: new Uint8Array(got.bytes)[0],
+      hasNone: 'none' in got,
+      last: last === undefined,
+    };
+  })()`);
+  expect(result).toEqual({ sound: true, text: true, at: 5, bytes: 7, hasNone: true, last: true });
+});
+
+test('keeps messages in order, however long each is', async () => {
+  const lengths: number[] = [];
+  const all = new Promise<void>((resolve) => {
+    desk.shell.ipcMain.on('part', (_event, part: string) => {
+      if (lengths.push(part.length) === 4) resolve();
+    });
+  });
+  await inPage('[900_000, 1, 300_000, 2].map((n) => bridge.send("part", "x".repeat(n))).length');
+  await all;
+  expect(lengths).toEqual([900_000, 1, 300_000, 2]);
+});
+
+test('pushes to the page until it has unsubscribed', async () => {
+  await inPage(`window.got = [];
+    window.stop = bridge.on('news', (...news) => got.push(news));
+    bridge.on('news', (...news) => got.push(news.length)); 0`);
+  window.webContents.send('news', { id: 1 }, 'more');
+  await inPage('stop()');
+  window.webContents.send('news', { id: 2 });
+  expect(await inPage('got')).toEqual([[{ id: 1 }, 'more'], 2, 1]);
+});
+
+test('fails a request without a handler, or whose handler fails, in the manner of Electron', async () => {
+  desk.shell.ipcMain.handle('broken', () => Promise.reject(new Error('no disk')));
+  expect(await outcome('bridge.invoke("nobody")')).toBe(
+    "Error invoking remote method 'nobody': Error: No handler registered for 'nobody'",
+  );
+  expect(await outcome('bridge.invoke("broken")')).toBe(
+    "Error invoking remote method 'broken': Error: no disk",
+  );
+});
+
+test('the sender guard knows a page by its true origin', async () => {
+  const refused =
+    "Error invoking remote method 'echo': Error: IPC 'echo' refused: untrusted sender";
+  const sandboxed = await desk.open('/sandboxed');
+  expect(await outcome('bridge.invoke("echo")', sandboxed)).toBe(refused);
+  await sandboxed.loadURL(`${desk.otherSite}/`);
+  expect(await outcome('bridge.invoke("echo")', sandboxed)).toBe(refused);
+  await sandboxed.loadURL(`${desk.site}/`);
+  expect(await outcome('bridge.invoke("echo")', sandboxed)).toBe('done');
+  sandboxed.close();
+
+  // Frames inside the page get no bridge, whatever they show.
+  const frames = await inPage(`Promise.all(['srcdoc="<p>"', 'src="/"'].map((shows) =>
+    new Promise((resolve) => {
+      const holder = document.createElement('div');
+      holder.innerHTML = '<iframe ' + shows + '></iframe>';
+      holder.firstChild.onload = () => resolve(typeof holder.firstChild.contentWindow.bridge);
+      document.body.append(holder);
+    })))`);
+  expect(frames).toEqual(['undefined', 'undefined']);
+});
+
+/** Everything that the page's guards were asked, as "event address"; `stop` cancels what it names. */
+function watchNavigation(shown: ShellWindow, stop: string): string[] {
+  const seen: string[] = [];
+  for (const event of ['will-navigate', 'will-redirect'] as const) {
+    shown.webContents.on(event, (navigation) => {
+      seen.push(`${event} ${navigation.url.replace(desk.site, '')}`);
+      if (navigation.url.includes(stop)) navigation.preventDefault();
+    });
+  }
+  return seen;
+}
+
+test('stops a navigation and a redirect before anything leaves', async () => {
+  const shown = await desk.open('/');
+  const seen = watchNavigation(shown, 'elsewhere');
+  desk.takeRequests();
+  await inPage(`location.href = '${desk.otherSite}/elsewhere'; 0`, shown);
+  await vi.waitFor(() => expect(seen).toHaveLength(1));
+  await inPage(`location.href = '/leaving'; 0`, shown);
+  await vi.waitFor(() => expect(seen).toHaveLength(3));
+  for (const link of ['mailto:a@b.example', 'file:///etc/hosts', 'data:text/html,x', 'odd:thing']) {
+    await inPage(
+      `{ const a = document.createElement('a'); a.href = '${link}'; a.click(); }`,
+      shown,
+    );
+  }
+  await vi.waitFor(() => expect(seen).toHaveLength(7));
+  expect(seen).toEqual([
+    `will-navigate ${desk.otherSite}/elsewhere`,
+    'will-navigate /leaving',
+    `will-redirect ${desk.otherSite}/elsewhere`,
+    'will-navigate mailto:a@b.example',
+    'will-navigate file:///etc/hosts',
+    'will-navigate data:text/html,x',
+    'will-navigate odd:thing',
+  ]);
+  expect(desk.takeRequests()).toEqual(['/leaving']);
+  expect(shown.webContents.getURL()).toBe(`${desk.site}/`);
+
+  await inPage(`location.href = '/next'; 0`, shown);
+  await vi.waitFor(() => expect(shown.webContents.getURL()).toBe(`${desk.site}/next`));
+  shown.close();
+});
+
+test("the program's own load passes no guard, and says why it fails", async () => {
+  const shown = await desk.open('/');
+  const seen = watchNavigation(shown, '/');
+  await shown.loadURL(`${desk.site}/next`);
+  await expect(shown.loadURL('http://127.0.0.1:9/')).rejects.toThrow('ERR_');
+  await shown.loadURL('data:text/html,<h1>Offline</h1>');
+  expect(seen).toEqual([]);
+  expect(await inPage('document.body.textContent', shown)).toBe('Offline');
+  shown.close();
+});
+
+test('a page opens the windows that it may, with the bridge, and no others', async () => {
+  const asked: string[] = [];
+  const children: ShellWindow[] = [];
+  window.webContents.setWindowOpenHandler(({ url }) => {
+    asked.push(url);
+    return { action: url.startsWith(desk.site) && !url.includes('denied') ? 'allow' : 'deny' };
+  });
+  window.webContents.on('did-create-window', (child) => children.push(child));
+  desk.takeRequests();
+
+  await inPage(`open('/child'); 0`);
+  await vi.waitFor(() => expect(children[0]?.webContents.getURL()).toBe(`${desk.site}/child`));
+  expect(await inPage('bridgeAtStart', children[0])).toBe('object');
+  expect(await inPage('bridge.argv.includes("--test-argument")', children[0])).toBe(true);
+
+  // The browser itself would open these two; it must neither ask for them nor freeze the page.
+  await inPage(`open('/denied'); 0`);
+  await inPage(`open('${desk.otherSite}/outside'); 0`);
+  await inPage(`{ const a = document.createElement('a'); a.target = '_blank';
+    a.href = 'mailto:a@b.example'; document.body.append(a); a.click(); }`);
+  await vi.waitFor(() => expect(asked).toHaveLength(4));
+  expect(await inPage('1 + 1')).toBe(2);
+  expect(asked.slice(1)).toEqual([
+    `${desk.site}/denied`,
+    `${desk.otherSite}/outside`,
+    'mailto:a@b.example',
+  ]);
+  expect(children).toHaveLength(1);
+  expect(desk.takeRequests()).toEqual(['/child']);
+  children[0]!.close();
+});
+
+test('captures are granted to the app alone, and carry what they record', async () => {
+  const record = `navigator.mediaDevices.getUserMedia({ audio: true })`;
+  expect(await outcome(record)).toBe('done');
+  expect(
+    await inPage(`navigator.permissions.query({ name: 'notifications' }).then((p) => p.state)`),
+  ).toBe('denied');
+  const stranger = await desk.open('/');
+  await stranger.loadURL(`${desk.otherSite}/`);
+  expect(await outcome(record, stranger)).toBe('Permission denied');
+  expect(await outcome('navigator.mediaDevices.getDisplayMedia()', stranger)).toBe(
+    'Permission denied',
+  );
+  stranger.close();
+});
