@@ -1,0 +1,63 @@
+import {
+  app,
+  BrowserWindow,
+  desktopCapturer,
+  dialog,
+  ipcMain,
+  powerMonitor,
+  safeStorage,
+  screen,
+  session,
+  shell,
+  systemPreferences,
+} from 'electron';
+import { initMain } from 'electron-audio-loopback';
+
+import type { DesktopShell, ShellUpdater } from '../types.ts';
+
+/** Electron as it is. Nothing else may load this file: it fails outside Electron. */
+export function createElectronShell(): DesktopShell {
+  return {
+    app,
+    ipcMain,
+    defaultSession: () => session.defaultSession,
+    sessionOf: (partition) => session.fromPartition(partition),
+    createWindow: (options) => new BrowserWindow(options),
+    dialog: {
+      showMessageBox: (window, options) =>
+        window instanceof BrowserWindow
+          ? dialog.showMessageBox(window, options)
+          : dialog.showMessageBox(options),
+      showOpenDialog: (window, options) =>
+        window instanceof BrowserWindow
+          ? dialog.showOpenDialog(window, options)
+          : dialog.showOpenDialog(options),
+      showErrorBox: (title, content) => dialog.showErrorBox(title, content),
+    },
+    openExternal: (url) => shell.openExternal(url),
+    secretStorage: safeStorage,
+    screen: {
+      getSources: (options) => desktopCapturer.getSources(options),
+      getAllDisplays: () => screen.getAllDisplays(),
+      getPrimaryDisplay: () => screen.getPrimaryDisplay(),
+    },
+    mediaAccess: {
+      getStatus: (medium) => systemPreferences.getMediaAccessStatus(medium),
+      askForMicrophone: () => systemPreferences.askForMediaAccess('microphone'),
+    },
+    onResume: (listener) => void powerMonitor.on('resume', listener),
+    initAudioLoopback: () => initMain(),
+    updater: openUpdater,
+  };
+}
+
+async function openUpdater(): Promise<ShellUpdater> {
+  const { autoUpdater } = (await import('electron-updater')).default;
+  return Object.assign(autoUpdater, {
+    onDownloaded: (listener) => void autoUpdater.on('update-downloaded', listener),
+    onError: (listener) => void autoUpdater.on('error', listener),
+    setLog(log) {
+      autoUpdater.logger = { info: log, warn: log, error: log, debug: () => undefined };
+    },
+  } satisfies Partial<ShellUpdater>);
+}
