@@ -2,7 +2,13 @@ import type { ModelAsk, PreparedAnswer } from './answers.ts';
 import { anthropicAnswer, anthropicStream, readAnthropic } from './anthropic.ts';
 import { geminiAnswer, readGemini } from './gemini.ts';
 import { llamaAnswer, llamaHealthy, readChatCompletion } from './llamaServer.ts';
-import { openaiAnswer, openaiTranscript, readOpenAI } from './openai.ts';
+import {
+  openaiAnswer,
+  openaiTranscript,
+  readOpenAI,
+  readTranscription,
+  segmentsIn,
+} from './openai.ts';
 import { answerTo } from './preparedAnswers.ts';
 import {
   type HttpReply,
@@ -52,7 +58,8 @@ export async function startModelStandins({
       return said && geminiAnswer(said);
     }),
     start((request) => {
-      if (request.path.endsWith('/audio/transcriptions')) return openaiTranscript([]);
+      const heard = answer(readTranscription(request));
+      if (heard) return openaiTranscript(segmentsIn(heard));
       const said = answer(readOpenAI(request));
       return said && openaiAnswer(said);
     }),

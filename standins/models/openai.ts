@@ -92,6 +92,25 @@ export function openaiTranscript(segments: readonly SpokenSegment[]): HttpReply 
   };
 }
 
+/** A transcription as a question like any other: what are the segments of this sound? */
+export function readTranscription({ path, body }: SeenRequest): ModelAsk | undefined {
+  if (!path.endsWith('/audio/transcriptions')) return undefined;
+  const wav = body.subarray(Math.max(0, body.indexOf('RIFF')));
+  return {
+    model: '',
+    system: '',
+    userTexts: [],
+    audio: [wav.toString('base64')],
+    tools: [],
+    toolResults: 0,
+    schema: { type: 'object', properties: { segments: { type: 'array' } } },
+  };
+}
+
+export function segmentsIn({ text = '{}' }: ModelAnswer): readonly SpokenSegment[] {
+  return (JSON.parse(text) as { segments?: SpokenSegment[] }).segments ?? [];
+}
+
 function failure(status: number, type: string, code: string | null, text: string): HttpReply {
   return { status, body: { error: { message: text, type, param: null, code } } };
 }

@@ -11,6 +11,8 @@ import {
 } from '../../src/agent/asr/services/plainTranscription.ts';
 import type { AsrUtterance, GeminiGenerateRequest } from '../../src/agent/asr/types.ts';
 import { readWav } from '../../src/agent/asr/wav.ts';
+import { createOpenAIAsrService } from '../../src/agent/asr/services/openaiAsrService.ts';
+import { createOpenAIClient } from '../../src/agent/providers/openai/client.ts';
 import { createGoogleClient } from '../../src/agent/providers/google/client.ts';
 import { encodeWav } from '../../src/shared/encodeWav.ts';
 import { startModelStandins } from '../models/modelStandins.ts';
@@ -96,13 +98,28 @@ test.each([
   },
 );
 
-test('a plain window and the listening for questions understand the meeting too', async () => {
+test('every other service understands the meeting too', async () => {
   const plain = await transcribeWindow(
     { audioWavBase64: cut(13.3, 15.5), windowStartMs: 0 },
     { generate },
   );
   expect(plain.utterances).toEqual([
     { speaker: 'Henrik Dahl', text: 'Was any customer charged twice?', isZarn: false, tsMs: 100 },
+  ]);
+  const service = createOpenAIAsrService({
+    openaiApiKey: 'key-of-the-test',
+    createClient: (options) =>
+      createOpenAIClient({ ...options, baseURL: `${models.openai.url}/v1` }),
+    env: {},
+  });
+  const unnamed = await service.transcribeWindow({
+    audioWavBase64: cut(47, 57),
+    windowStartMs: 0,
+  });
+  expect(unnamed.utterances.map(({ speaker, isZarn }) => [speaker, isZarn])).toEqual([
+    ['A', false],
+    ['B', true],
+    ['C', false],
   ]);
   const listen = (from: number, to: number) =>
     probeCallout({ audioWavBase64: cut(from, to) }, generate);

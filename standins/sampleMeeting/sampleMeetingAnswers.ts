@@ -8,6 +8,7 @@ interface HeardLine {
   readonly line: ScriptLine;
   readonly text: string;
   readonly offsetMs: number;
+  readonly endMs: number;
 }
 
 const NOTHING_DETECTED = {
@@ -46,6 +47,14 @@ const FIELDS: Readonly<Record<string, (heard: readonly HeardLine[], ask: ModelAs
     heard.map(({ line, text, offsetMs }) => {
       return { speaker: nameOf(line, ask), text, isSelf: line.channel === 1, offsetMs };
     }),
+  segments(heard) {
+    // Such a model tells voices apart, but knows nobody's name.
+    const voices = [...new Set(heard.map(({ line }) => line.speaker))];
+    return heard.map(({ line, text, offsetMs, endMs }) => {
+      const speaker = 'ABC'.charAt(voices.indexOf(line.speaker));
+      return { start: offsetMs / 1000, end: endMs / 1000, speaker, text };
+    });
+  },
   tileNames: (heard, ask) =>
     ask.hasPicture && heard.length > 0 ? [...new Set(SCRIPT.map((line) => nameOf(line, ask)))] : [],
   detect: (heard) => {
@@ -87,7 +96,8 @@ function linesBetween(start: number, end: number): HeardLine[] {
       return start <= middle && middle < end;
     });
     const offsetMs = Math.round(Math.max(0, from - start) * 1000);
-    return words.length > 0 ? [{ line, text: words.join(' '), offsetMs }] : [];
+    const endMs = Math.round((Math.min(to, end) - start) * 1000);
+    return words.length > 0 ? [{ line, text: words.join(' '), offsetMs, endMs }] : [];
   });
 }
 
