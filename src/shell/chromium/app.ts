@@ -10,7 +10,7 @@ import { defaultUserDataFolder } from '../userDataFolder.ts';
 export interface AppOptions {
   readonly env: Env;
   /** Called once, with the switches that were added for the browser meanwhile. */
-  readonly onReady: (switches: readonly string[]) => void;
+  readonly onReady: (switches: readonly string[]) => Promise<void>;
   /** Closes all windows and waits for their browsers to end. */
   readonly closeWindows: () => Promise<void>;
   readonly exit: () => void;

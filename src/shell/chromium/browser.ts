@@ -28,9 +28,12 @@ export interface Browser {
   /** Opens a window of its own, without tabs or an address bar. */
   openWindow(adopt: (page: BrowserPage) => void): void;
   close(): void;
-  /** Settles when the browser has ended, with a text when it never came up. */
-  readonly ended: Promise<string | undefined>;
+  /** Settles when the browser has ended. */
+  readonly ended: Promise<void>;
 }
+
+/** A browser that takes longer to close is stuck. */
+const CLOSE_MS = 3_000;
 
 const SWITCHES = [
   '--no-first-run',
@@ -72,9 +75,17 @@ export function launchBrowser(options: BrowserOptions): Browser {
     ],
     { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] },
   );
-  const ended = new Promise<string | undefined>((resolve) => {
-    child.once('error', (error) => resolve(error.message));
-    child.once('exit', (code) => resolve(hasAnswered ? undefined : `exit code ${code}`));
+  const ended = new Promise<void>((resolve) => {
+    const end = (reason: string) => {
+      if (!hasAnswered) {
+        console.error(`[shell] Chromium ended before it showed a window (${reason}).`);
+        console.error('[shell] Is Kelvo running already, with the same data folder?');
+        process.exitCode = 1;
+      }
+      resolve();
+    };
+    child.once('error', (error) => end(error.message));
+    child.once('exit', (code, signal) => end(`exit ${code ?? signal}`));
   });
   let hasAnswered = false;
   let windows = 0;
@@ -127,8 +138,11 @@ export function launchBrowser(options: BrowserOptions): Browser {
       const url = blankPage(windows);
       if (isHeadless) protocol.post('Target.createTarget', { url, newWindow: true });
       // The running browser takes the window over from this second start, which ends at once.
-      else spawn(program, [`--app=${url}`, ...switches], { stdio: 'ignore' });
+      else spawn(program, [`--app=${url}`, ...switches], { stdio: 'ignore' }).on('error', () => 0);
     },
-    close: () => protocol.post('Browser.close', {}),
+    close() {
+      protocol.post('Browser.close', {});
+      setTimeout(() => child.kill('SIGKILL'), CLOSE_MS).unref();
+    },
   };
 }

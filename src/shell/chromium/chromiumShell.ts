@@ -11,12 +11,14 @@ import type { DesktopShell } from '../types.ts';
 import { App } from './app.ts';
 import type { BrowserPage } from './browser.ts';
 import { BrowserSession } from './browserSession.ts';
+import { createDialogs } from './dialogs.ts';
 import { findChromium } from './findChromium.ts';
 import { createNoUpdater } from './noUpdater.ts';
 import { openLink } from './openLink.ts';
 import { Page } from './page.ts';
 import { pageScripts } from './pageScripts.ts';
 import { Router } from './router.ts';
+import { createScreen } from './screen.ts';
 import { createSecretStorage } from './secretStorage.ts';
 import { watchResume } from './watchResume.ts';
 import { Window } from './window.ts';
@@ -37,21 +39,23 @@ export function createChromiumShell(options: ChromiumShellOptions = {}): Desktop
   if (isHidden) console.log('[shell] No display: the window runs without being shown.');
 
   const router = new Router();
-  const windows = new Map<string, Window>();
+  const windows = new Set<Window>();
   const sessions = new Map<string, BrowserSession>();
   /** Pages whose captures of a screen or tab carry its sound. */
   const pagesWithSystemAudio = new WeakSet<object>();
-  let browserSwitches = switches;
+  const screen = createScreen(() => Array.from(windows, (window) => window.webContents));
 
   const app = new App({
     env,
     exit,
-    onReady(added) {
+    async onReady(added) {
       if (added.length === 0) return;
-      browserSwitches = [...switches, ...added];
+      // Rare, and only known now: the browser starts anew with them.
+      await sessionOf('').stop();
+      void sessionOf('').start(added);
     },
     async closeWindows() {
-      await Promise.all([...sessions.values()].map((session) => session.stop()));
+      await Promise.all(Array.from(sessions.values(), (session) => session.stop()));
     },
   });
 
@@ -60,19 +64,18 @@ export function createChromiumShell(options: ChromiumShellOptions = {}): Desktop
     if (!session) {
       const isKept = partition === '' || partition.startsWith('persist:');
       const name = partition === '' ? 'browser' : join('partitions', encodeURIComponent(partition));
-      session = new BrowserSession(
-        { program, isHeadless: isHidden, switches: browserSwitches, onPopup },
-        isKept ? join(app.getPath('userData'), name) : undefined,
-      );
+      const folder = isKept ? join(app.getPath('userData'), name) : undefined;
+      session = new BrowserSession({ program, isHeadless: isHidden, switches, onPopup, folder });
       sessions.set(partition, session);
     }
     return session;
   }
 
   function createWindow(windowOptions: BrowserWindowConstructorOptions): Window {
-    const { partition = '' } = windowOptions.webPreferences ?? {};
     const window = makeWindow(windowOptions);
-    sessionOf(partition).openWindow((page) => adopt(window, page));
+    track(window);
+    open(window);
+    void window.webContents.ready.then(screen.learnDisplays).catch(() => undefined);
     return window;
   }
 
@@ -101,52 +104,58 @@ export function createChromiumShell(options: ChromiumShellOptions = {}): Desktop
     return new Window(page, windowOptions);
   }
 
-  function adopt(window: Window, page: BrowserPage): void {
-    const { targetId } = page.target;
-    windows.set(targetId, window);
+  /** Has the browser of the window's session open it. */
+  function open(window: Window): void {
+    const { partition = '' } = window.options.webPreferences ?? {};
+    void sessionOf(partition)
+      .start()
+      .then((browser) => {
+        browser.openWindow((page) => window.attach(page));
+        return browser.ended;
+      })
+      .then(() => window.markClosed());
+  }
+
+  /** The program lives as long as one of these is open. */
+  function track(window: Window): void {
+    windows.add(window);
     window.on('closed', () => {
-      windows.delete(targetId);
+      windows.delete(window);
       if (windows.size === 0) app.onLastWindowClosed();
     });
-    window.attach(page);
   }
 
   function onPopup(page: BrowserPage): void {
-    const opener = windows.get(page.target.openerId ?? '');
+    const opener = Array.from(windows).find(({ targetId }) => targetId === page.target.openerId);
     if (!opener?.webContents.mayOpenWindow()) {
       refuseWindow(page);
       return;
     }
     const child = makeWindow({ webPreferences: opener.options.webPreferences ?? {} });
+    track(child);
     opener.webContents.emit('did-create-window', child);
-    adopt(child, page);
+    child.attach(page);
   }
 
-  sessionOf('').start();
+  void sessionOf('').start();
   return {
     app,
     ipcMain: router,
     defaultSession: () => sessionOf(''),
     sessionOf,
     createWindow,
-    dialog: {
-      showMessageBox: async (_window, { cancelId, defaultId }) => ({
-        response: cancelId ?? defaultId ?? 0,
-      }),
-      showErrorBox: (title, content) => console.error(`${title}: ${content}`),
-      showOpenDialog: async () => ({ canceled: true, filePaths: [] }),
-    },
+    dialog: createDialogs(
+      isHidden
+        ? undefined
+        : (dialogOptions) => {
+            const window = makeWindow(dialogOptions);
+            open(window);
+            return window;
+          },
+    ),
     openExternal: openLink,
     secretStorage: createSecretStorage(() => join(app.getPath('userData'), 'secret.key')),
-    screen: {
-      getSources: async () => [],
-      getAllDisplays: () => [],
-      getPrimaryDisplay: () => ({
-        size: { width: 1920, height: 1080 },
-        scaleFactor: 1,
-        workArea: { x: 0, y: 0, width: 1920, height: 1080 },
-      }),
-    },
+    screen,
     // The browser asks the user itself when a page wants to hear or see something.
     mediaAccess: { getStatus: () => 'granted', askForMicrophone: async () => true },
     onResume: (listener) => watchResume(listener),

@@ -4,6 +4,7 @@ export interface TargetInfo {
   readonly targetId: string;
   readonly type: string;
   readonly url: string;
+  readonly title: string;
   readonly openerId?: string;
   readonly canAccessOpener: boolean;
 }
@@ -14,6 +15,24 @@ export interface WindowBounds {
   width?: number;
   height?: number;
   windowState?: 'normal' | 'minimized' | 'maximized' | 'fullscreen';
+}
+
+interface Viewport {
+  readonly pageX: number;
+  readonly pageY: number;
+  readonly clientWidth: number;
+  readonly clientHeight: number;
+}
+
+interface ScreenInfo {
+  readonly width: number;
+  readonly height: number;
+  readonly availLeft: number;
+  readonly availTop: number;
+  readonly availWidth: number;
+  readonly availHeight: number;
+  readonly devicePixelRatio: number;
+  readonly isPrimary: boolean;
 }
 
 interface RemoteValue {
@@ -52,6 +71,7 @@ export interface ProtocolCommands {
     },
     Nothing,
   ];
+  'Target.getTargetInfo': [Nothing, { targetInfo: TargetInfo }];
   'Target.createTarget': [
     { url: string; newWindow?: boolean; width?: number; height?: number },
     { targetId: string },
@@ -85,6 +105,20 @@ export interface ProtocolCommands {
     { data: string; base64Encoded?: boolean; eof: boolean },
   ];
   'Page.enable': [Nothing, Nothing];
+  'Page.getLayoutMetrics': [
+    Nothing,
+    /** In the page's own units, and in pixels. */
+    { cssVisualViewport: Viewport; visualViewport: Viewport },
+  ];
+  'Page.captureScreenshot': [
+    {
+      format: 'jpeg';
+      quality: number;
+      clip: { x: number; y: number; width: number; height: number; scale: number };
+    },
+    { data: string },
+  ];
+  'Emulation.getScreenInfos': [Nothing, { screenInfos: ScreenInfo[] }];
   'Page.bringToFront': [Nothing, Nothing];
   'Page.close': [Nothing, Nothing];
   'Page.addScriptToEvaluateOnNewDocument': [

@@ -12,6 +12,8 @@ import type { WindowBounds } from './protocolTypes.ts';
 export class Window extends EventEmitter implements ShellWindow {
   readonly webContents: Page;
   readonly options: BrowserWindowConstructorOptions;
+  /** The browser's name for the page, once there is one. */
+  targetId: string | undefined;
   #session: ProtocolSession | undefined;
   /** Names the window where its bounds are concerned. */
   #windowId: Promise<number> | undefined;
@@ -32,6 +34,7 @@ export class Window extends EventEmitter implements ShellWindow {
   attach({ protocol, sessionId, target }: BrowserPage): void {
     const session = protocol.session(sessionId, (event) => this.#receive(event));
     this.#session = session;
+    this.targetId = target.targetId;
     this.webContents.attach(protocol, session, target);
     if (this.#isClosing) {
       this.close();
@@ -68,7 +71,7 @@ export class Window extends EventEmitter implements ShellWindow {
 
   destroy(): void {
     this.close();
-    this.#setClosed();
+    this.markClosed();
   }
 
   isDestroyed(): boolean {
@@ -102,12 +105,13 @@ export class Window extends EventEmitter implements ShellWindow {
   }
 
   #receive(event: ProtocolEvent): void {
-    if (event.method === 'Target.detachedFromTarget') this.#setClosed();
+    if (event.method === 'Target.detachedFromTarget') this.markClosed();
     else this.webContents.receive(event);
     if (event.method === 'Page.frameResized') this.#readBounds();
   }
 
-  #setClosed(): void {
+  /** The browser has closed the window, or has ended without ever opening it. */
+  markClosed(): void {
     if (this.isDestroyed()) return;
     this.webContents.detach();
     this.emit('closed');

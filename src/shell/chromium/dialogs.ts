@@ -1,0 +1,119 @@
+import { readdir } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import { resolve } from 'node:path';
+
+import type {
+  BrowserWindowConstructorOptions,
+  MessageBoxOptions,
+  OpenDialogOptions,
+} from 'electron';
+
+import type { ShellDialog, ShellWindow } from '../types.ts';
+import { type FolderAnswer, folderPageUrl, messagePageUrl } from './dialogPages.ts';
+
+const WIDTH = 480;
+const HEIGHT = 240;
+
+/**
+ * Dialogs in small windows of their own, where no page of the program can draw or answer them.
+ * Without a display each gets the answer of a user who closes it, and the log says so.
+ */
+export function createDialogs(
+  openWindow: ((options: BrowserWindowConstructorOptions) => ShellWindow) | undefined,
+): ShellDialog {
+  /** What `ask` comes to in a window on that address; none when the user closes it. */
+  async function inWindow<Answer>(
+    parent: ShellWindow | undefined,
+    url: string,
+    ask: (run: (code: string) => Promise<unknown>) => Promise<Answer>,
+  ): Promise<Answer | undefined> {
+    if (!openWindow) return undefined;
+    const window = openWindow({ width: WIDTH, height: HEIGHT, ...(parent && over(parent)) });
+    try {
+      await window.loadURL(url);
+      return await ask((code) => window.webContents.executeJavaScript(code));
+    } catch (error) {
+      if (window.isDestroyed()) return undefined;
+      throw error;
+    } finally {
+      window.destroy();
+    }
+  }
+
+  const dialogs: ShellDialog = {
+    async showMessageBox(parent, options) {
+      const cancelId = cancelIdOf(options);
+      if (!openWindow) {
+        console.log(`[shell] Nobody can see the dialog "${options.message}": it counts as closed.`);
+      }
+      const chosen = await inWindow(parent, messagePageUrl(options, cancelId), (run) =>
+        run('answer'),
+      );
+      return { response: typeof chosen === 'number' ? chosen : cancelId };
+    },
+    showErrorBox(title, content) {
+      console.error(`${title}: ${content}`);
+      dialogs.showMessageBox(undefined, { message: title, detail: content }).catch(() => undefined);
+    },
+    async showOpenDialog(parent, options) {
+      const folder = await inWindow(parent, openPageUrl(options), (run) =>
+        chooseFolder(options.defaultPath ?? homedir(), run),
+      );
+      return { canceled: folder === undefined, filePaths: folder === undefined ? [] : [folder] };
+    },
+  };
+  return dialogs;
+}
+
+/** Electron's rule for what closing a dialog answers. */
+function cancelIdOf({ cancelId, buttons = [] }: MessageBoxOptions): number {
+  return (
+    cancelId ??
+    Math.max(
+      0,
+      buttons.findIndex((label) => /^(cancel|no)$/i.test(label)),
+    )
+  );
+}
+
+function openPageUrl({ title, message, buttonLabel }: OpenDialogOptions): string {
+  return folderPageUrl(title ?? 'Choose a folder', message ?? '', buttonLabel ?? 'Choose');
+}
+
+/** Shows one folder after the other until the user has settled on one, or gives up. */
+async function chooseFolder(
+  start: string,
+  run: (code: string) => Promise<unknown>,
+): Promise<string | undefined> {
+  let folder = resolve(start);
+  for (;;) {
+    const names = await foldersIn(folder);
+    const answer = (await run(
+      `show(${JSON.stringify(folder)}, ${JSON.stringify(names)})`,
+    )) as FolderAnswer;
+    if (answer === 'cancel') return undefined;
+    if (answer === 'choose') return folder;
+    const next = resolve(folder, answer.go);
+    // A folder that can't be read isn't gone to: the user sees the one before again.
+    if (
+      await readdir(next).then(
+        () => true,
+        () => false,
+      )
+    )
+      folder = next;
+  }
+}
+
+async function foldersIn(folder: string): Promise<string[]> {
+  const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
+  return entries
+    .filter((entry) => !entry.name.startsWith('.') && !entry.isFile())
+    .map((entry) => entry.name)
+    .toSorted((one, other) => one.localeCompare(other));
+}
+
+function over(parent: ShellWindow): { x: number; y: number } {
+  const { x, y, width, height } = parent.getBounds();
+  return { x: Math.round(x + (width - WIDTH) / 2), y: Math.round(y + (height - HEIGHT) / 2) };
+}

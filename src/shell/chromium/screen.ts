@@ -1,0 +1,109 @@
+import type { ShellCaptureSource, ShellDisplay, ShellImage, ShellScreen } from '../types.ts';
+import type { Page } from './page.ts';
+import type { ProtocolSession } from './protocol.ts';
+
+/** Larger pictures than this would be scaled down again by whoever asked for them. */
+const LONGEST_EDGE = 2048;
+const JPEG_QUALITY = 92;
+
+/** Before the browser has told of any: a common one. */
+const UNKNOWN_DISPLAY: ShellDisplay = {
+  size: { width: 1920, height: 1080 },
+  scaleFactor: 1,
+  workArea: { x: 0, y: 0, width: 1920, height: 1080 },
+};
+
+type Box = Parameters<ShellScreen['getSources']>[0]['thumbnailSize'];
+
+export interface Screen extends ShellScreen {
+  /** Asks the browser what it is shown on. */
+  learnDisplays(session: ProtocolSession): Promise<void>;
+}
+
+/**
+ * Sees the program's own windows and nothing else of the screen: the first of them stands in for
+ * it, and says so.
+ */
+export function createScreen(pages: () => readonly Page[]): Screen {
+  let displays: readonly [ShellDisplay, ...ShellDisplay[]] = [UNKNOWN_DISPLAY];
+
+  return {
+    getAllDisplays: () => [...displays],
+    getPrimaryDisplay: () => displays[0],
+    async learnDisplays(session) {
+      const { screenInfos } = await session.send('Emulation.getScreenInfos', {});
+      const [first, ...others] = screenInfos
+        .toSorted((one, other) => Number(other.isPrimary) - Number(one.isPrimary))
+        .map((info): ShellDisplay => ({
+          size: { width: info.width, height: info.height },
+          scaleFactor: info.devicePixelRatio,
+          workArea: {
+            x: info.availLeft,
+            y: info.availTop,
+            width: info.availWidth,
+            height: info.availHeight,
+          },
+        }));
+      if (first) displays = [first, ...others];
+    },
+    async getSources({ types, thumbnailSize }) {
+      const shown = pages();
+      const wanted = types.includes('window') ? shown : shown.slice(0, 1);
+      const windows = await Promise.all(wanted.map((page) => drawWindow(page, thumbnailSize)));
+      const screens = windows.slice(0, 1).map((window) => ({
+        ...window,
+        id: 'screen:0:0',
+        name: 'Screen (only Kelvo itself can be seen)',
+      }));
+      return [
+        ...(types.includes('screen') ? screens : []),
+        ...(types.includes('window') ? windows : []),
+      ];
+    },
+  };
+}
+
+async function drawWindow(page: Page, box: Box): Promise<ShellCaptureSource> {
+  const session = await page.ready;
+  const [{ targetInfo }, { cssVisualViewport: view, visualViewport: pixels }] = await Promise.all([
+    session.send('Target.getTargetInfo', {}),
+    session.send('Page.getLayoutMetrics', {}),
+  ]);
+  const { clientWidth: width, clientHeight: height } = pixels;
+  const scale = Math.min(
+    1,
+    box.width / width,
+    box.height / height,
+    LONGEST_EDGE / Math.max(width, height),
+  );
+  const { data } = await session.send('Page.captureScreenshot', {
+    format: 'jpeg',
+    quality: JPEG_QUALITY,
+    clip: {
+      x: view.pageX,
+      y: view.pageY,
+      width: view.clientWidth,
+      height: view.clientHeight,
+      scale,
+    },
+  });
+  const size = { width: Math.round(width * scale), height: Math.round(height * scale) };
+  return {
+    id: `window:${page.id}:0`,
+    name: targetInfo.title,
+    thumbnail: createImage(Buffer.from(data, 'base64'), size),
+  };
+}
+
+/** A picture that is drawn at the size and in the quality that it is used in. */
+function createImage(jpeg: Buffer, size: { width: number; height: number }): ShellImage {
+  return {
+    isEmpty: () => jpeg.length === 0,
+    getSize: () => size,
+    toJPEG: () => jpeg,
+    toDataURL: () => `data:image/jpeg;base64,${jpeg.toString('base64')}`,
+    resize() {
+      throw new Error('Ask for the picture at the size that it is to have');
+    },
+  };
+}
