@@ -1,6 +1,7 @@
 import type { MessageRouter } from '../bridge/router.ts';
 import type { ScreenCapture } from '../capture/screenCapture.ts';
 import type { ConfigStore } from '../config/configStore.ts';
+import type { MemoryManager } from '../memory/memoryManager.ts';
 import type { ProviderSettings } from '../secureStore/providerSettings.ts';
 import type { DesktopShell } from '../shell/types.ts';
 import type { AppRuntime, BuildFlavour } from '../trust/appRuntime.ts';
@@ -35,6 +36,7 @@ export interface LateParts {
   disclosure?: FirstRunDisclosure | undefined;
   /** The configuration that a capture keeps as it is. */
   activeConfigStore?: ConfigStore | undefined;
+  memory?: MemoryManager | undefined;
   /** What starts for a user whose capture starts. */
   onUserCaptures?: (userId: string) => void;
   /** Shows what the updater held back during a capture. */

@@ -1,6 +1,9 @@
+import { registerVoiceprintIpc } from '../agent/speaker/channels.ts';
+import { speakersHeardIn, voiceprintDbFor } from '../agent/speaker/memoryAccess.ts';
+import type { VoicePriorSessions } from '../agent/speaker/voicePriorSessions.ts';
 import { createAppTelemetry } from '../agent/telemetry/eventLog.ts';
 import { registerMemoryIpc } from '../memory/channels.ts';
-import { createMemoryManager, type MemoryManager } from '../memory/memoryManager.ts';
+import { createMemoryManager } from '../memory/memoryManager.ts';
 import { createProjectMemoryImporter } from '../memory/projectMemoryImport.ts';
 import type { AppParts } from './appParts.ts';
 import { guarded, needed } from './guardedStep.ts';
@@ -9,8 +12,11 @@ import { guarded, needed } from './guardedStep.ts';
  * Builds what lives on the engineer's memory or on the back end, in this order. Each step has its
  * own guard: one that fails, or that lacks what an earlier one should have given, is left out alone.
  */
-export async function startMemoryBlock(app: AppParts): Promise<void> {
-  const { shell, router, runtime, token, userDataFolder } = app;
+export async function startMemoryBlock(
+  app: AppParts,
+  voices: VoicePriorSessions | undefined,
+): Promise<void> {
+  const { shell, router, runtime, token, userDataFolder, late } = app;
   const { webAppUrl, isDev } = runtime;
   const { getToken } = token;
 
@@ -18,8 +24,9 @@ export async function startMemoryBlock(app: AppParts): Promise<void> {
   const manager = await guarded('Failed to initialize memory manager', () =>
     createMemoryManager({ userDataDir: userDataFolder, webAppUrl, getToken, telemetry }),
   );
+  late.memory = manager;
   await guarded('Failed to register memory IPC', () => {
-    const memory: MemoryManager = needed(manager, 'memory manager');
+    const memory = needed(manager, 'memory manager');
     registerMemoryIpc(router, {
       manager: memory,
       isDev,
@@ -30,5 +37,14 @@ export async function startMemoryBlock(app: AppParts): Promise<void> {
       }),
     });
     console.log('[KELVO Desktop] Memory manager ready (per-user; enrichment cutover live)');
+  });
+  await guarded('Failed to register voiceprint IPC', () => {
+    const memory = needed(manager, 'memory manager');
+    registerVoiceprintIpc(router, {
+      dbFor: (userId) => voiceprintDbFor(memory, userId),
+      voicesFor: needed(voices, 'live transcription').meetingVoicesFor,
+      speakersHeardIn: (userId, meetingId) => speakersHeardIn(memory, userId, meetingId),
+    });
+    console.log('[KELVO Desktop] Voiceprint IPC registered (on-device speaker enrolment)');
   });
 }

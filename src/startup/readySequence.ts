@@ -1,5 +1,6 @@
 import { resolveAsrWindowMs } from '../agent/asr/windowLength.ts';
 import { registerLlmStatusIpc } from '../agent/providers/channels.ts';
+import { createEffectiveProviderSettings } from '../agent/providers/inferenceRouting.ts';
 import { createLlmStatusStore } from '../agent/providers/llmStatus.ts';
 import { printRecordingBanner } from '../capture/recordingBanner.ts';
 import { installPermissionPolicy } from '../trust/permissionPolicy.ts';
@@ -9,6 +10,7 @@ import { startMemoryBlock } from './memoryBlock.ts';
 import { startConfigStore } from './steps/configStore.ts';
 import { startDisclosure } from './steps/disclosure.ts';
 import { startKeyStore } from './steps/keyStore.ts';
+import { startLiveTranscription } from './steps/liveTranscription.ts';
 import { startPairing } from './steps/pairing.ts';
 import {
   startCostMode,
@@ -38,14 +40,20 @@ export async function runReadySequence(app: AppParts): Promise<void> {
     startProvider(app),
   );
   late.providerSettings = providerSettings;
-  await guarded('Failed to initialize glossary settings', () => startGlossary(app));
+  const glossarySettings = await guarded('Failed to initialize glossary settings', () =>
+    startGlossary(app),
+  );
   if (keyStore && providerSettings) startPairing(app, { keyStore, providerSettings });
   await guarded('Failed to initialize screen-capture settings', () =>
     startScreenCaptureSetting(app),
   );
   await guarded('Failed to initialize project-identity settings', () => startProjectIdentity(app));
-  await guarded('Failed to initialize cost-mode settings', () => startCostMode(app));
-  await guarded('Failed to initialize inference-mode settings', () => startInferenceMode(app));
+  const costModeSettings = await guarded('Failed to initialize cost-mode settings', () =>
+    startCostMode(app),
+  );
+  const inferenceModeSettings = await guarded('Failed to initialize inference-mode settings', () =>
+    startInferenceMode(app),
+  );
   late.disclosure = await guarded('Failed to initialize first-run disclosure', () =>
     startDisclosure(app),
   );
@@ -57,7 +65,19 @@ export async function runReadySequence(app: AppParts): Promise<void> {
     );
   }
 
-  if (!runtime.isTestMode) await startMemoryBlock(app);
+  const voices = await guarded('Failed to register live ASR IPC', () =>
+    startLiveTranscription(app, {
+      keyStore,
+      glossarySettings,
+      costModeSettings,
+      inferenceModeSettings,
+      providerSettings: createEffectiveProviderSettings({
+        providerSettings,
+        inferenceModeSettings,
+      }),
+    }),
+  );
+  if (!runtime.isTestMode) await startMemoryBlock(app, voices);
 
   // The updater follows the window's creation, not its load.
   await Promise.all([
