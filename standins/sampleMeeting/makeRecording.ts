@@ -22,11 +22,9 @@ const run = promisify(execFile);
 
 /** The line as its speaker says it, as long as the script has it. */
 async function speak({ speaker, text, from, to }: ScriptLine, folder: string): Promise<Int16Array> {
-  const [spoken, trimmed, fitted] = ['a', 'b', 'c'].map((name) => join(folder, `${name}.wav`)) as [
-    string,
-    string,
-    string,
-  ];
+  const spoken = join(folder, 'spoken.wav');
+  const trimmed = join(folder, 'trimmed.wav');
+  const fitted = join(folder, 'fitted.wav');
   await run('flite', ['-voice', VOICES[speaker] ?? '', '-t', text.replaceAll('’', "'"), spoken]);
   const silence = ['silence', '1', '0.01', '0.5%', 'reverse'];
   await run('sox', [spoken, trimmed, 'highpass', '60', 'gain', '-n', '-4', ...silence, ...silence]);

@@ -72,14 +72,17 @@ const FIELDS: Readonly<Record<string, (heard: readonly HeardLine[], ask: ModelAs
 export function sampleMeetingAnswers(wav: Buffer): PreparedAnswer {
   const recording = readWav(wav);
   if (!recording) throw new Error('The sample meeting is no WAV file.');
+  const hear = (audio: string): HeardLine[] => {
+    const window = decodeWav(audio);
+    const start = window ? findInRecording(recording, window) : undefined;
+    return window && start !== undefined ? linesBetween(start, start + wavSeconds(window)) : [];
+  };
   return (ask) => {
     const [audio] = ask.audio;
     const asked = Object.keys(ask.schema?.['properties'] ?? {});
-    if (audio === undefined || !asked.every((field) => field in FIELDS)) return undefined;
-    const window = decodeWav(audio);
-    const start = window ? findInRecording(recording, window) : undefined;
-    const heard =
-      window && start !== undefined ? linesBetween(start, start + wavSeconds(window)) : [];
+    const isKnown = asked.length > 0 && asked.every((field) => field in FIELDS);
+    if (audio === undefined || !isKnown) return undefined;
+    const heard = hear(audio);
     const answer = asked.map((field) => [field, FIELDS[field]?.(heard, ask)]);
     return { text: JSON.stringify(Object.fromEntries(answer)) };
   };
