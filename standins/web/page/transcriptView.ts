@@ -20,33 +20,38 @@ export function createTranscriptView(): TranscriptView {
     return String(colours.get(speaker));
   };
 
-  const turn = (lines: readonly Line[]): HTMLElement => {
-    const [first] = lines;
-    const bubble = el('div', { className: 'turn' });
-    if (!first) return bubble;
-    bubble.classList.toggle('mine', first.mine);
-    if (!first.mine && first.speaker !== '') bubble.dataset['colour'] = colourOf(first.speaker);
-    const name = first.mine ? 'You' : first.speaker || 'Someone';
+  const turnOf = ({ speaker, text, mine, atMs, withheld }: Line): HTMLElement => {
+    const name = mine ? 'You' : speaker || 'Someone';
     const who = el(
       'p',
       { className: 'who' },
       el('strong', {}, name),
-      el('time', {}, clockTime(first.atMs)),
-    );
-    if (first.withheld !== undefined) {
-      who.append(
+      el('time', {}, clockTime(atMs)),
+      withheld !== undefined &&
         el(
           'span',
           {
             className: 'mark',
-            title: `The transcription said “${first.withheld}”, but the sound contradicts it.`,
+            title: `The transcription said “${withheld}”, but the sound contradicts it.`,
           },
           'name withheld',
         ),
-      );
+    );
+    const turn = el('div', { className: 'turn' }, who, el('p', {}, text));
+    turn.classList.toggle('mine', mine);
+    turn.dataset['who'] = `${name} ${withheld ?? ''}`;
+    if (!mine && speaker !== '') turn.dataset['colour'] = colourOf(speaker);
+    return turn;
+  };
+
+  /** Names a speaker once for all that follows without a break, over the ends of parts too. */
+  const joinTurns = (): void => {
+    let before: string | undefined;
+    for (const each of element.querySelectorAll<HTMLElement>('.turn, .notice')) {
+      const { who } = each.dataset;
+      each.classList.toggle('continued', who !== undefined && who === before);
+      before = who;
     }
-    bubble.append(who, ...lines.map((line) => el('p', {}, line.text)));
-    return bubble;
   };
 
   return {
@@ -61,9 +66,10 @@ export function createTranscriptView(): TranscriptView {
         const follow = isAtEnd(element);
         place.classList.remove('waiting');
         place.replaceChildren(
-          ...turnsOf(part?.lines ?? []).map(turn),
+          ...(part?.lines ?? []).map(turnOf),
           ...(part?.notice ? [noticeOf(part.notice)] : []),
         );
+        joinTurns();
         if (follow) element.scrollTop = element.scrollHeight;
       };
     },
@@ -78,22 +84,6 @@ export function createTranscriptView(): TranscriptView {
 export function showParts(view: TranscriptView, parts: readonly Part[]): void {
   view.clear();
   for (const part of parts) view.expect(part.startMs)(part);
-}
-
-/** Lines that one person said in a row. */
-function turnsOf(lines: readonly Line[]): Line[][] {
-  const turns: Line[][] = [];
-  for (const line of lines) {
-    const last = turns.at(-1);
-    const [before] = last ?? [];
-    const same =
-      before?.mine === line.mine &&
-      before.speaker === line.speaker &&
-      before.withheld === line.withheld;
-    if (last && same) last.push(line);
-    else turns.push([line]);
-  }
-  return turns;
 }
 
 function noticeOf(notice: Notice): HTMLElement {

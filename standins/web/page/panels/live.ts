@@ -102,14 +102,18 @@ export const livePanel: Panel = {
         onWaiting: (windows, reason) => showWaiting(live, windows, reason),
       });
       const end = new AbortController();
+      let isLeaving = false;
       const capture = await startCapture({
         source,
         windowMs,
         onWindow: (window) =>
           live.send({
             window,
-            // No picture leaves after a stop.
-            frame: mayLook && !end.signal.aborted ? source.frame() : Promise.resolve(undefined),
+            // No picture leaves after a stop, and a page that goes away can't wait for one.
+            frame:
+              mayLook && !isLeaving && !end.signal.aborted
+                ? source.frame()
+                : Promise.resolve(undefined),
             show: view.expect(window.startMs),
           }),
         onLevels(far, near) {
@@ -136,14 +140,14 @@ export const livePanel: Panel = {
       );
       repeat(end.signal, CALLOUT_EVERY_MS, createCalloutProbe(context, capture, live));
       // A page that goes away in the middle of a meeting still hands over what it has gathered.
-      const { signal } = end;
       addEventListener(
-        'pagehide',
+        'beforeunload',
         () => {
-          end.abort();
+          isLeaving = true;
           capture.cut();
+          isLeaving = false;
         },
-        { signal },
+        { signal: end.signal },
       );
       root.classList.add('recording');
       button.replaceChildren(icon('stop'), 'Stop');
