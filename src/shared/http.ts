@@ -1,6 +1,7 @@
 import { clampTimerMs } from './env.ts';
 import { errorText } from './errors.ts';
 import { parseJson } from './input.ts';
+import { maskSecrets } from './maskSecrets.ts';
 
 export type FetchFn = typeof globalThis.fetch;
 
@@ -41,10 +42,10 @@ export async function httpRequest(fetchFn: FetchFn, request: HttpRequest): Promi
   const signal = request.signal
     ? AbortSignal.any([timeout.signal, request.signal])
     : timeout.signal;
-  const headers = new Headers(request.headers);
-  if (request.token) headers.set('authorization', `Bearer ${request.token}`);
-  if (request.json !== undefined) headers.set('content-type', 'application/json');
   try {
+    const headers = new Headers(request.headers);
+    if (request.token) headers.set('authorization', `Bearer ${request.token}`);
+    if (request.json !== undefined) headers.set('content-type', 'application/json');
     const reply = await fetchFn(request.url, {
       method: request.method ?? 'GET',
       headers,
@@ -65,7 +66,7 @@ export async function httpRequest(fetchFn: FetchFn, request: HttpRequest): Promi
       : request.signal?.aborted
         ? 'aborted'
         : 'network';
-    return { ok: false, status: 0, reason, error: errorText(error) };
+    return { ok: false, status: 0, reason, error: maskSecrets(errorText(error), [request.token]) };
   } finally {
     clearTimeout(timer);
   }
