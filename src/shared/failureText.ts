@@ -5,12 +5,20 @@ import { maskSecrets } from './maskSecrets.ts';
  * or thrown on goes through `errorText` or `maskedError`.
  */
 export function failureText(failure: unknown): string {
-  if (failure instanceof Error) return failure.message;
   try {
-    return String(failure);
+    return withoutWebPage(failure instanceof Error ? failure.message : String(failure));
   } catch {
     return '';
   }
+}
+
+/**
+ * A proxy or a firewall answers with a page of its own, and clients take it into their message whole.
+ * Its "unauthorized" or "billing" must not read as the provider's.
+ */
+function withoutWebPage(text: string): string {
+  const start = text.search(/<(?:!doctype html|html)\b/i);
+  return start < 0 ? text : `${text.slice(0, start)}(a web page instead of an answer)`;
 }
 
 /**
@@ -25,5 +33,6 @@ export function maskedError(failure: unknown, known: readonly string[] = []): Er
   const masked = maskSecrets(text, keys);
   if (!(failure instanceof Error)) return new Error(masked);
   const cause = failure.cause instanceof Error ? maskedError(failure.cause, known) : failure.cause;
-  return masked === text && cause === failure.cause ? failure : new Error(masked, { cause });
+  const isAsItWas = masked === failure.message && cause === failure.cause;
+  return isAsItWas ? failure : new Error(masked, { cause });
 }

@@ -18,6 +18,7 @@ test.each([
   ['TIMEOUT', 'Gather timed out after 180000ms (hard deadline)'],
   ['TIMEOUT', 'This operation was aborted'],
   ['ERROR', 'Network timeout'],
+  ['ERROR', '403 <!DOCTYPE html><p>Unauthorized by Example Firewall</p> Billing: 555'],
   ['ERROR', ''],
 ])('%s: %s', (code, message) => {
   expect(classifyLlmError(new Error(message))).toBe(code);

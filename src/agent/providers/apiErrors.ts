@@ -21,8 +21,7 @@ export function normaliseApiError(
   failure: unknown,
   classWords: (status: number, code: unknown) => string,
 ): Error {
-  if (!isApiError(failure)) {
-    return failure instanceof Error ? failure : new Error(failureText(failure));
-  }
-  return new Error(classWords(Number(failure.status ?? 0), failure.code) + failure.message);
+  const text = failureText(failure);
+  if (!isApiError(failure)) return failure instanceof Error ? failure : new Error(text);
+  return new Error(classWords(Number(failure.status ?? 0), failure.code) + text);
 }

@@ -87,7 +87,7 @@ test.each([
   ['an overloaded model', geminiFailures.overloaded(), 'OVERLOADED', /^529 overloaded: The model/],
   ['a server failure', geminiFailures.internal(), 'ERROR', /^500 server error: An internal/],
   ['a refused prompt', geminiBlocked('SAFETY'), 'ERROR', /SAFETY/],
-  ["a proxy's page", { status: 502, body: '<html>bad gateway' }, 'ERROR', /^502 .*bad gateway/],
+  ["a proxy's page", { status: 502, body: '<html>Unauthorized' }, 'ERROR', /^502 .*a web page/],
 ])('%s fails once, with its class and own words', async (_name, reply, code, message) => {
   server.script(reply);
   const failure: unknown = await createGoogleCompleteFromClient(
