@@ -60,6 +60,11 @@ test('a call with everything, and one with only a prompt', async () => {
   ]);
 });
 
+test('an answer without any output is an empty text', async () => {
+  server.script({ status: 200, body: {} });
+  expect(await (await complete())({ prompt: 'hi' })).toBe('');
+});
+
 test('a model that refuses a temperature is asked once more without', async () => {
   server.script(openaiFailures.temperature());
   expect(await (await complete())({ prompt: 'hi' })).toBe('fine');
@@ -85,7 +90,8 @@ test.each([
   ['OVERLOADED', openaiFailures.overloaded()],
   ['OVERLOADED', openaiFailures.internal()],
   ['RATE_LIMIT', openaiFailures.rateLimited()],
-  ['RATE_LIMIT', paymentAdvice()],
+  ['RATE_LIMIT', paymentAdvice('Rate limit reached. Try again in 20s. ')],
+  ['RATE_LIMIT', paymentAdvice('')],
   ['RATE_LIMIT', openaiFailedResponse('rate_limit_exceeded', 'Rate limit reached')],
 ])('one request for a failure of class %s', async (code, reply) => {
   server.script(reply);
@@ -95,11 +101,11 @@ test.each([
 });
 
 /** A rate limit's text goes on like this for accounts without a payment method. */
-function paymentAdvice() {
+function paymentAdvice(limit: string) {
   const reply = openaiFailures.rateLimited();
-  const { error } = reply.body as { error: { message: string } };
-  const advice = ' You can increase your rate limit by adding a payment method to your account.';
-  return { ...reply, body: { error: { ...error, message: error.message + advice } } };
+  const { error } = reply.body as { error: object };
+  const message = `${limit}You can increase your limit by adding a payment method to your account.`;
+  return { ...reply, body: { error: { ...error, message } } };
 }
 
 test.each([

@@ -107,17 +107,12 @@ function textOf(response: Responses.Response): string {
     const { message, code } = response.error ?? {};
     throw Object.assign(new Error(message || 'The response failed.'), { code });
   }
-  const refusal = extractRefusal(response);
+  const blocks = (response.output ?? []).flatMap((item) =>
+    item.type === 'message' ? (item.content ?? []) : [],
+  );
+  const refusal = blocks.find((block) => block.type === 'refusal')?.refusal;
   if (refusal !== undefined) {
     throw new Error(`OpenAI refused the request (structured-output refusal): ${refusal}`);
   }
-  return response.output_text;
-}
-
-function extractRefusal(response: Responses.Response): string | undefined {
-  for (const item of response.output ?? []) {
-    if (item.type !== 'message') continue;
-    for (const block of item.content ?? []) if (block.type === 'refusal') return block.refusal;
-  }
-  return undefined;
+  return blocks.map((block) => (block.type === 'output_text' ? block.text : '')).join('');
 }

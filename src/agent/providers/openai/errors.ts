@@ -12,8 +12,8 @@ export function normaliseOpenAIError(failure: unknown): Error {
  * credit, it would stop automatic runs until the engineer acts.
  */
 function withoutPaymentHint(message: string): string {
-  const hint = message.search(/billing|payment/i);
-  return hint < 0 ? message : message.slice(0, message.lastIndexOf('. ', hint) + 1);
+  const sentences = message.split(/(?<=[.:] )/);
+  return sentences.filter((sentence) => !/billing|payment/i.test(sentence)).join('');
 }
 
 function classWords(status: number, code: unknown): string {
