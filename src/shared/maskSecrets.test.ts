@@ -5,6 +5,12 @@ import { maskSecrets } from './maskSecrets.ts';
 test.each([
   ['a key by its shape', 'bad key sk-ant-abcdefgh12345678!', [], 'bad key ***!'],
   ['a bearer token', 'header "Bearer abc.def-ghi" refused', [], 'header "Bearer ***" refused'],
+  [
+    'a header that was refused for its line break',
+    '"first\nsecond" is an invalid header value.',
+    [],
+    '"***" is an invalid header value.',
+  ],
   ['a key in an address', 'GET /v1?key=hidden1&x=2 failed', [], 'GET /v1?key=***&x=2 failed'],
   [
     'a known key quoted with its line break',

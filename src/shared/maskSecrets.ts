@@ -1,12 +1,17 @@
-/** Shapes of vendors' keys and of bearer tokens, wherever they stand in a text. */
+/**
+ * Shapes of vendors' keys and of bearer tokens, wherever they stand in a text. Each must stay linear:
+ * what a server answers with can be long.
+ */
 const SECRET_SHAPES: readonly RegExp[] = [
   /\bsk-[A-Za-z0-9_-]{8,}/g,
   /\bAIza[A-Za-z0-9_-]{10,}/g,
   /\bxox[a-z]-[A-Za-z0-9-]{8,}/g,
   /\bfigd_[A-Za-z0-9_-]{8,}/g,
   /\bATATT[A-Za-z0-9_=-]{8,}/g,
-  /\beyJ[A-Za-z0-9_-]{8,}\.[A-Za-z0-9_-]+\.[A-Za-z0-9_-]*/g,
-  /(?<=\bBearer\s+)[^\s"',;]{6,}/gi,
+  /\beyJ[A-Za-z0-9_.-]{16,}/g,
+  /(?<=\bBearer\s{1,9})[^\s"',;]{6,}/gi,
+  // The runtime quotes a value with a line break in it whole.
+  /(?<=")[^"]+(?=" is an invalid header value)/g,
   /(?<=[?&](?:key|token|api_key|access_token)=)[^&\s"']+/gi,
 ];
 
