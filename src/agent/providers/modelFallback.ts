@@ -2,7 +2,7 @@
  * A model id from signed configuration or from the environment may be one that the provider doesn't
  * know. The run then goes on, once, with the model that is built in for its role.
  */
-import { runTracesOn } from '../../shared/runTraces.ts';
+import { runTracesOn } from './runTraces.ts';
 import type { TelemetrySink } from '../../shared/telemetry.ts';
 import type { ProviderId } from './providerIds.ts';
 import { isModelNotFoundError } from './providerErrors.ts';

@@ -1,6 +1,6 @@
 import { envSwitch } from '../../../shared/env.ts';
 import { errorText } from '../../../shared/errors.ts';
-import { runTracesOn } from '../../../shared/runTraces.ts';
+import { runTracesOn } from '../runTraces.ts';
 import type { TelemetryEvent } from '../../../shared/telemetry.ts';
 import { cutText } from '../../../shared/text.ts';
 import { newRunId } from '../../telemetry/runId.ts';
