@@ -20,7 +20,7 @@ export type ValidationResult =
   | { ok: false; errorClass: ValidationErrorClass; message: string };
 
 /** OpenAI's reasoning models refuse less. */
-const PING_MAX_TOKENS = 16;
+const VALIDATION_PING_MAX_TOKENS = 16;
 const PING_TIMEOUT_MS = 60_000;
 
 /**
@@ -34,7 +34,7 @@ export async function validateProviderKey(
   const model = resolveRoleModel('surfacingGather', process.env, provider);
   const complete = completeFor(provider, apiKey, model);
   try {
-    await complete({ prompt: 'ping', maxTokens: PING_MAX_TOKENS, temperature: 0 });
+    await complete({ prompt: 'ping', maxTokens: VALIDATION_PING_MAX_TOKENS, temperature: 0 });
     return { ok: true };
   } catch (failure) {
     const normalised = normaliseProviderError(provider, failure);
