@@ -18,6 +18,9 @@ const VOICES: Readonly<Record<string, string>> = {
   'Mira Solberg': 'slt',
 };
 
+const TRIM = 'silence 1 0.01 0.5% reverse';
+const LEVELLED_AND_TRIMMED = `highpass 60 gain -n -4 ${TRIM} ${TRIM}`.split(' ');
+
 const run = promisify(execFile);
 
 /** The line as its speaker says it, as long as the script has it. */
@@ -26,8 +29,8 @@ async function speak({ speaker, text, from, to }: ScriptLine, folder: string): P
   const trimmed = join(folder, 'trimmed.wav');
   const fitted = join(folder, 'fitted.wav');
   await run('flite', ['-voice', VOICES[speaker] ?? '', '-t', text.replaceAll('’', "'"), spoken]);
-  const silence = ['silence', '1', '0.01', '0.5%', 'reverse'];
-  await run('sox', [spoken, trimmed, 'highpass', '60', 'gain', '-n', '-4', ...silence, ...silence]);
+  // Without dithering (-D) the same script always gives the same file.
+  await run('sox', ['-D', spoken, trimmed, ...LEVELLED_AND_TRIMMED]);
   const { stdout: seconds } = await run('soxi', ['-D', trimmed]);
   const tempo = String(Number(seconds) / (to - from));
   await run('sox', ['-D', trimmed, '-r', String(SAMPLE_RATE), fitted, 'tempo', '-s', tempo]);
