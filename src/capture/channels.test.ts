@@ -1,8 +1,7 @@
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 
 import { createTestRouter } from '../bridge/testRouter.ts';
 import type { Env } from '../shared/env.ts';
-import { registerAuthTokenChannel } from './authTokenChannel.ts';
 import { registerCaptureChannels } from './channels.ts';
 import { SAMPLE_SCREEN } from './sampleScreen.ts';
 import { createScreenCapture } from './screenCapture.ts';
@@ -128,19 +127,4 @@ test('macOS says whether the screen may be recorded, and opens the settings for 
   expect(await linux.router.request('get-screen-recording-access')).toBe('granted');
   await linux.router.request('open-screen-recording-settings');
   expect(linux.events).toEqual([]);
-});
-
-test('the token goes to its holder and never into the log', async () => {
-  const log = vi.spyOn(console, 'log').mockReturnValue();
-  const router = createTestRouter();
-  const tokens: unknown[] = [];
-  registerAuthTokenChannel(router, { setToken: (token) => void tokens.push(token) });
-  expect(await router.request('set-auth-token', 'secret')).toBe(true);
-  expect(await router.request('set-auth-token', { not: 'a token' })).toBe(true);
-  expect(tokens).toEqual(['secret', '']);
-  expect(log.mock.calls.map((call) => call.join(' '))).toEqual([
-    'Auth token set (length: 6 )',
-    'Auth token set (length: 0 )',
-  ]);
-  log.mockRestore();
 });

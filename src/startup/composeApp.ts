@@ -3,7 +3,6 @@ import { pathToFileURL } from 'node:url';
 
 import { CODING_PAGE_PATH } from '../bridge/names.ts';
 import type { MessageRouter } from '../bridge/router.ts';
-import { registerAuthTokenChannel } from '../capture/authTokenChannel.ts';
 import { registerCaptureChannels } from '../capture/channels.ts';
 import { SAMPLE_SCREEN } from '../capture/sampleScreen.ts';
 import { frameStore } from '../capture/savedFrames.ts';
@@ -21,6 +20,7 @@ import { registerWindowControls } from '../window/channels.ts';
 import { showFirstRunDisclosure } from '../window/firstRunDisclosure.ts';
 import { createMainWindow, type MainWindow } from '../window/mainWindow.ts';
 import type { LateParts } from './appParts.ts';
+import { registerAuthTokenChannel } from './authTokenChannel.ts';
 import { runReadySequence } from './readySequence.ts';
 import { createStops } from './stopOrder.ts';
 import { createTokenHolder } from './tokenHolder.ts';
