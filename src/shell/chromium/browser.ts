@@ -32,6 +32,7 @@ export interface Browser {
   readonly ended: Promise<void>;
 }
 
+const isRoot = process.getuid?.() === 0;
 /** A browser that takes longer to close is stuck. */
 const CLOSE_MS = 3_000;
 
@@ -46,8 +47,9 @@ const SWITCHES = [
   '--password-store=basic',
   '--autoplay-policy=no-user-gesture-required',
   '--window-size=1200,800',
-  // As root, and only then, Chromium won't start with its sandbox.
-  ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+  // As root, and only then, Chromium won't start with its sandbox. The second keeps its warning out
+  // of the window: the program's log has one.
+  ...(isRoot ? ['--no-sandbox', '--test-type'] : []),
 ];
 
 /** What a window shows until its first load: the program's own dark background. */
@@ -57,6 +59,7 @@ export const isBlankPage = (url: string): boolean => url === BLANK_PAGE;
 
 export function launchBrowser(options: BrowserOptions): Browser {
   const { program, profile, isHeadless } = options;
+  if (isRoot) console.warn('[shell] Run as root, Chromium has no sandbox around its pages.');
   const switches = [
     `--user-data-dir=${profile}`,
     ...(isHeadless ? ['--headless'] : []),

@@ -18,7 +18,7 @@ const STYLE = `
   li:hover { background: #8883; }`;
 
 /** The window takes the height of what it says. */
-const FIT = 'resizeTo(outerWidth, document.body.scrollHeight + outerHeight - innerHeight);';
+const FIT = 'resizeTo(outerWidth, document.body.offsetHeight + outerHeight - innerHeight);';
 
 function pageUrl(title: string, body: string, script: string): string {
   const html = `<!doctype html><meta charset="utf-8"><title>${escape(title)}</title>

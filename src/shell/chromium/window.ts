@@ -50,6 +50,7 @@ export class Window extends EventEmitter implements ShellWindow {
       ...(width !== undefined && { width }),
       ...(height !== undefined && { height }),
     });
+    this.#readBounds();
   }
 
   loadURL(url: string): Promise<void> {
