@@ -1,37 +1,21 @@
 import { ACCESS_CLAIM_RULE } from '../chat/accessClaimRule.ts';
+import type { CardDiagram, CardSection, StoredCardPayload } from './cardPayload.ts';
 import { type ProjectIdentity, renderProjectIdentityBlock } from './projectIdentityBlock.ts';
 
 /** Short name of the tool through which a card chat run delivers its reply. */
 export const EMIT_CARD_REPLY_TOOL = 'emit_card_reply';
 
-export interface CardSection {
-  readonly heading?: string | undefined;
-  readonly items?: readonly string[] | undefined;
-}
-
-export interface CardDiagram {
-  readonly label?: string | undefined;
-  readonly content: string;
-}
-
 /** A card as the page holds it; fields that no prompt shows are left out here. */
-export interface CardChatCard {
-  readonly id: string;
-  readonly type: 'context' | 'comparison' | 'investigation';
-  readonly title: string;
-  readonly sections: readonly CardSection[];
-  readonly diagrams?: readonly CardDiagram[] | undefined;
-  readonly sideBySideDiagrams?: { left: CardDiagram; right: CardDiagram } | undefined;
-  /** The question that the card answered, when it was asked for. */
-  readonly requestedQuery?: string | undefined;
-  readonly triggerTranscript?: string | undefined;
-}
+export type CardChatCard = Pick<
+  StoredCardPayload,
+  'id' | 'type' | 'title' | 'sections' | 'diagrams' | 'sideBySideDiagrams' | 'requestedQuery'
+> & { triggerTranscript?: string };
 
 export interface CardChatTurn {
   readonly role: 'user' | 'assistant';
   readonly content: string;
-  readonly sections?: readonly CardSection[] | undefined;
-  readonly diagrams?: readonly CardDiagram[] | undefined;
+  readonly sections?: readonly CardSection[];
+  readonly diagrams?: readonly CardDiagram[];
 }
 
 /** What the user prompt of one card chat turn is made of. */
@@ -124,7 +108,8 @@ function serializeTurns(turns: readonly CardChatTurn[], userName: string | undef
   ];
 }
 
-function sectionLines(sections: readonly CardSection[] = []): string[] {
+/** The page may hold a section without its items. */
+function sectionLines(sections: readonly Partial<CardSection>[] = []): string[] {
   return sections.flatMap(({ heading, items = [] }) => [
     ...(heading ? [`${heading}:`] : []),
     ...items.map((item) => `- ${item}`),
