@@ -25,10 +25,12 @@ export interface HttpReply {
 
 /** Takes the request and never answers. */
 export const HANG = 'hang';
+/** Begins a good answer and never ends it. */
+export const STALL = 'stall';
 /** Takes the request and breaks the connection. */
 export const DROP = 'drop';
 
-export type Reply = HttpReply | typeof HANG | typeof DROP;
+export type Reply = HttpReply | typeof HANG | typeof STALL | typeof DROP;
 
 export type Responder = (request: SeenRequest) => Reply | Promise<Reply>;
 
@@ -107,6 +109,10 @@ export async function startScriptedServer({
 
 function send(outgoing: ServerResponse, reply: Reply): void {
   if (reply === HANG) return;
+  if (reply === STALL) {
+    outgoing.writeHead(200, { 'content-type': 'application/json' }).write('{');
+    return;
+  }
   if (reply === DROP) {
     outgoing.destroy();
     return;

@@ -15,11 +15,16 @@ export async function createOpenAIClient(options: {
   fetch?: FetchFn | undefined;
 }): Promise<OpenAI> {
   const { default: Client } = await import('openai');
+  const fetch = options.fetch ?? (await loadPatientFetch());
   return new Client({
     apiKey: options.apiKey,
     baseURL: options.baseURL,
     timeout: options.timeoutMs ?? DEFAULT_TIMEOUT_MS,
     maxRetries: 0,
-    fetch: options.fetch ?? (await loadPatientFetch()),
+    async fetch(url, init) {
+      const response = await fetch(url, init);
+      // The client's time-out ends here: a body that it read later could hang for minutes.
+      return new Response(await response.arrayBuffer(), response);
+    },
   });
 }

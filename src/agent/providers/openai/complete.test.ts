@@ -9,6 +9,7 @@ import {
 import {
   DROP,
   type ScriptedServer,
+  STALL,
   startScriptedServer,
 } from '../../../../standins/models/scriptedServer.ts';
 import { classifyLlmError } from '../../../shared/llmErrors.ts';
@@ -25,7 +26,8 @@ afterAll(() => server.close());
 beforeEach(() => server.reset());
 
 async function complete(options?: OpenAICompleteOptions): Promise<LlmComplete> {
-  const client = await createOpenAIClient({ apiKey: 'k', baseURL: `${server.url}/v1` });
+  const baseURL = `${server.url}/v1`;
+  const client = await createOpenAIClient({ apiKey: 'k', baseURL, timeoutMs: options?.timeoutMs });
   return createOpenAICompleteFromClient(client, 'gpt-5.6-luna', options);
 }
 
@@ -124,4 +126,10 @@ test('a broken connection can be told from every other failure', async () => {
   const failure = await (await complete())({ prompt: 'hi' }).catch((error: unknown) => error);
   expect(isTransientNetworkError(failure)).toBe(true);
   expect(server.requests).toHaveLength(1);
+});
+
+test('the time-out holds until the whole answer is there', async () => {
+  server.script(STALL);
+  const impatient = await complete({ timeoutMs: 60 });
+  await expect(impatient({ prompt: 'hi' })).rejects.toThrow(/timeout|timed out/);
 });
