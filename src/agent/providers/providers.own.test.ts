@@ -14,6 +14,7 @@ import { PROVIDER_IDS } from './providerIds.ts';
 
 let standins: ModelStandins;
 const warn = vi.spyOn(console, 'warn').mockImplementation(() => undefined);
+const debug = vi.spyOn(console, 'debug').mockImplementation(() => undefined);
 
 beforeAll(async () => {
   standins = await startModelStandins({ prepared: [({ model }) => ({ text: `I am ${model}` })] });
@@ -21,17 +22,20 @@ beforeAll(async () => {
   vi.stubEnv('OPENAI_BASE_URL', `${standins.openai.url}/v1`);
   vi.stubEnv('ANTHROPIC_BASE_URL', standins.anthropic.url);
   vi.stubEnv('KELVO_LOCAL_BASE_URL', `${standins.local.url}/v1`);
+  vi.stubEnv('OPENAI_LOG', 'debug');
+  vi.stubEnv('ANTHROPIC_LOG', 'debug');
 });
 afterAll(() => standins.close());
 beforeEach(() => {
   for (const provider of PROVIDER_IDS) standins[provider].reset();
-  warn.mockClear();
+  vi.clearAllMocks();
 });
 
-test.each(PROVIDER_IDS)('a completion on %s', async (provider) => {
+test.each(PROVIDER_IDS)('a completion on %s, of which nothing is printed', async (provider) => {
   const complete = createComplete(provider, { apiKey: 'some-key', model: 'm' });
   expect(await complete({ prompt: 'Who are you?' })).toBe('I am m');
   expect(standins[provider].requests).toHaveLength(1);
+  expect(debug).not.toHaveBeenCalled();
 });
 
 test('a missing key is the provider’s own failure', () => {

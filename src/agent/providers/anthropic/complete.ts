@@ -28,7 +28,14 @@ export function createAnthropicComplete(
   return lazyComplete(apiKey, async () => {
     const { default: Client } = await import('@anthropic-ai/sdk');
     const fetch = await loadPatientFetch();
-    const client = new Client({ apiKey, timeout: timeoutMs, maxRetries: 0, fetch });
+    const client = new Client({
+      apiKey,
+      timeout: timeoutMs,
+      maxRetries: 0,
+      fetch,
+      // Else a variable of the environment could have it print what is said in a meeting.
+      logLevel: 'warn',
+    });
     return createCompleteFromClient(client, model, onUsage);
   });
 }

@@ -21,6 +21,8 @@ export async function createOpenAIClient(options: {
     baseURL: options.baseURL,
     timeout: options.timeoutMs ?? DEFAULT_TIMEOUT_MS,
     maxRetries: 0,
+    // Else a variable of the environment could have it print what is said in a meeting.
+    logLevel: 'warn',
     async fetch(url, init) {
       const response = await fetch(url, init);
       // The client's time-out ends here: a body that it read later could hang for minutes.
