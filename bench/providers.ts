@@ -6,6 +6,7 @@ import { createGoogleClient } from '../src/agent/providers/google/client.ts';
 import { runGoogleToolLoop } from '../src/agent/providers/google/toolLoop.ts';
 import type { KelvoTool } from '../src/agent/tools/toolTypes.ts';
 import { classifyLlmError } from '../src/shared/llmErrors.ts';
+import { maskSecrets } from '../src/shared/maskSecrets.ts';
 import { geminiAnswer, geminiFailures } from '../standins/models/gemini.ts';
 import { DROP, type Reply, startScriptedServer } from '../standins/models/scriptedServer.ts';
 import { percentile, type Report } from './report.ts';
@@ -75,10 +76,11 @@ export default async (report: Report): Promise<void> => {
   }
   console.error = silent;
 
+  // Texts that make a careless pattern start over at every character.
   const longFailure = new Error('insufficient model not rate '.repeat(36_000));
-  const samples: number[] = [];
-  for (let n = 0; n < 9; n += 1) samples.push(await timed(() => classifyLlmError(longFailure)));
-  report('classify.1mb', percentile(samples, 0.5), 'ms');
+  report('classify.1mb', await median(() => classifyLlmError(longFailure)), 'ms');
+  const manySecrets = `${'-eyJabcdefgh'.repeat(40_000)} Bearer${' '.repeat(500_000)}`;
+  report('mask.1mb', await median(() => maskSecrets(manySecrets)), 'ms');
   await server.close();
 };
 
@@ -93,6 +95,12 @@ function searchThatTakes(ms: number): KelvoTool {
       return { content: [{ type: 'text', text: 'found' }] };
     },
   };
+}
+
+async function median(work: () => unknown): Promise<number> {
+  const samples: number[] = [];
+  for (let n = 0; n < 9; n += 1) samples.push(await timed(work));
+  return percentile(samples, 0.5);
 }
 
 async function timed(work: () => unknown): Promise<number> {
