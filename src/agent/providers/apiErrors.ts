@@ -10,7 +10,7 @@ export type ApiError = Error & { readonly status?: unknown; readonly code?: unkn
 export function isApiError(failure: unknown): failure is ApiError {
   if (!(failure instanceof Error)) return false;
   const { status, code } = failure as ApiError;
-  return (status ?? code ?? undefined) !== undefined;
+  return (status ?? code) != null;
 }
 
 /**
