@@ -1,4 +1,5 @@
 import { type Env, envText } from '../src/shared/env.ts';
+import { RUN_MODE_VARIABLE } from '../src/trust/runMode.ts';
 import { type ModelStandins, startModelStandins } from './models/modelStandins.ts';
 import { readRecording } from './sampleMeeting/recording.ts';
 import { sampleMeetingAnswers } from './sampleMeeting/sampleMeetingAnswers.ts';
@@ -68,10 +69,13 @@ export async function startStandins(options: {
     sampleMeeting,
     preparedVendors: () => preparedVendors,
   });
+  // A development run copies these into its key store, where a placeholder would pass for a key.
+  const isKept = (name: string) =>
+    programEnv[RUN_MODE_VARIABLE] === 'development' && name !== 'GOOGLE_API_KEY';
   const env: Record<string, string> = { KELVO_WEB_URL: web.url };
   for (const { server, keys, address, path } of withoutKey) {
     env[address] = `${models[server].url}${path}`;
-    for (const name of keys) env[name] = 'no-key-is-set';
+    for (const name of keys) if (!isKept(name)) env[name] = 'no-key-is-set';
   }
   return {
     web,
