@@ -62,7 +62,8 @@ export function launchBrowser(options: BrowserOptions): Browser {
   if (isRoot) console.warn('[shell] Run as root, Chromium has no sandbox around its pages.');
   const switches = [
     `--user-data-dir=${profile}`,
-    ...(isHeadless ? ['--headless'] : []),
+    // Without a display nobody could choose what a page captures: it may have itself.
+    ...(isHeadless ? ['--headless', '--auto-accept-this-tab-capture'] : []),
     ...SWITCHES,
     ...options.switches,
   ];

@@ -1,3 +1,6 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 
 import { installPermissionPolicy } from '../../trust/permissionPolicy.ts';
@@ -10,7 +13,10 @@ let window: ShellWindow;
 
 beforeAll(async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => undefined);
-  desk = await openTestShell(['--use-fake-device-for-media-stream']);
+  desk = await openTestShell(({ folder }) => [
+    '--use-fake-device-for-media-stream',
+    `--use-file-for-fake-audio-capture=${writeStereoSound(folder)}`,
+  ]);
   guardMessageRouter(desk.shell.ipcMain, () => ({ appOrigin: desk.site }));
   installPermissionPolicy(desk.shell.defaultSession(), () => desk.site);
   desk.shell.ipcMain.handle('echo', (_event, ...args: unknown[]) => args);
@@ -193,7 +199,72 @@ test('a page opens the windows that it may, with the bridge, and no others', asy
   children[0]!.close();
 });
 
-test('captures are granted to the app alone, and carry what they record', async () => {
+/** A second of sound that is loud on the left and soft on the right. */
+function writeStereoSound(folder: string): string {
+  const RATE = 48_000;
+  const data = Buffer.alloc(RATE * 4);
+  for (let at = 0; at < RATE; at += 1) {
+    const wave = Math.sin((at * 2 * Math.PI * 440) / RATE);
+    data.writeInt16LE(Math.round(wave * 16_000), at * 4);
+    data.writeInt16LE(Math.round(wave * 1_600), at * 4 + 2);
+  }
+  const header = Buffer.alloc(44);
+  header.write('RIFF');
+  header.writeUInt32LE(36 + data.length, 4);
+  header.write('WAVEfmt ', 8);
+  [16, RATE, RATE * 4].forEach((value, index) => header.writeUInt32LE(value, [16, 24, 28][index]!));
+  [1, 2, 4, 16].forEach((value, index) => header.writeUInt16LE(value, [20, 22, 32, 34][index]!));
+  header.write('data', 36);
+  header.writeUInt32LE(data.length, 40);
+  const path = join(folder, 'stereo.wav');
+  writeFileSync(path, Buffer.concat([header, data]));
+  return path;
+}
+
+test('records two channels', async () => {
+  const levels = await inPage(`(async () => {
+    const plain = { echoCancellation: false, noiseSuppression: false, autoGainControl: false };
+    const stream = await navigator.mediaDevices.getUserMedia({ audio: { channelCount: 2, ...plain } });
+    const context = new AudioContext();
+    const splitter = context.createChannelSplitter(2);
+    context.createMediaStreamSource(stream).connect(splitter);
+    const meters = [0, 1].map((channel) => {
+      const meter = context.createAnalyser();
+      splitter.connect(meter, channel);
+      return meter;
+    });
+    const levels = [0, 0];
+    while (levels[0] < 0.2 || levels[1] < 0.02) {
+      await new Promise((resolve) => setTimeout(resolve, 20));
+      meters.forEach((meter, channel) => {
+        const wave = new Float32Array(meter.fftSize);
+        meter.getFloatTimeDomainData(wave);
+        levels[channel] = Math.max(levels[channel], ...wave);
+      });
+    }
+    stream.getTracks().forEach((track) => track.stop());
+    return levels;
+  })()`);
+  const [left, right] = levels as [number, number];
+  expect(left / right).toBeGreaterThan(5);
+});
+
+test('a capture of the screen carries its sound once that is switched on', async () => {
+  desk.shell.initAudioLoopback();
+  const tracks = `navigator.mediaDevices.getDisplayMedia({ video: true })
+    .then((stream) => stream.getTracks().map((track) => (track.stop(), track.kind)).sort())`;
+  expect(await inPage(tracks)).toEqual(['video']);
+  await inPage('bridge.invoke("enable-loopback-audio")');
+  expect(await inPage(tracks)).toEqual(['audio', 'video']);
+  await inPage('bridge.invoke("disable-loopback-audio")');
+  // Pages written for Electron name the source in this way.
+  const desktop = `{ mandatory: { chromeMediaSource: 'desktop', chromeMediaSourceId: 'screen:0:0' } }`;
+  expect(
+    await outcome(`navigator.mediaDevices.getUserMedia({ audio: false, video: ${desktop} })`),
+  ).toBe('done');
+});
+
+test('captures are granted to the app alone', async () => {
   const record = `navigator.mediaDevices.getUserMedia({ audio: true })`;
   expect(await outcome(record)).toBe('done');
   expect(

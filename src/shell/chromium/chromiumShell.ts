@@ -100,6 +100,7 @@ export function createChromiumShell(options: ChromiumShellOptions = {}): Desktop
       permissions: sessionOf(partition).permissions,
       scripts,
       wantsSystemAudio: (asking) => pagesWithSystemAudio.has(asking),
+      isHeadless: isHidden,
     });
     return new Window(page, windowOptions);
   }

@@ -21,6 +21,7 @@ export interface PageOptions {
   readonly scripts: PageScripts | undefined;
   /** Whether the page's captures of a screen or tab are to carry its sound. */
   readonly wantsSystemAudio: (page: ShellPage) => boolean;
+  readonly isHeadless: boolean;
 }
 
 type OpenHandler = Parameters<ShellPage['setWindowOpenHandler']>[0];
@@ -85,7 +86,7 @@ export class Page extends EventEmitter implements ShellPage {
 
   /** Takes over a page of the browser's that has loaded nothing yet. */
   attach(browser: ProtocolSession, session: ProtocolSession, target: TargetInfo): void {
-    const { router, permissions, scripts, wantsSystemAudio } = this.#options;
+    const { router, permissions, scripts, wantsSystemAudio, isHeadless } = this.#options;
     const topFrame = target.targetId;
     this.#browser = browser;
     this.#session = session;
@@ -103,6 +104,7 @@ export class Page extends EventEmitter implements ShellPage {
           mediaTypes,
         ),
         withSystemAudio: wantsSystemAudio(this),
+        isAttended: !isHeadless,
       }),
     });
     session.post('Page.enable', {});

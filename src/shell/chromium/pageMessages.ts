@@ -18,6 +18,8 @@ export interface CaptureAnswer {
   readonly isGranted: boolean;
   /** Whether a capture of a screen or tab is to carry its sound. */
   readonly withSystemAudio: boolean;
+  /** Whether anybody could choose what is captured; otherwise the page gets itself. */
+  readonly isAttended: boolean;
 }
 
 /** What the bridge's world does for the page's own, unseen by the page's scripts. */

@@ -63,9 +63,12 @@ export function guardCapture(services: PageServices): void {
   }
 
   async function captureDisplay(devices: MediaDevices, options: DisplayMediaStreamOptions) {
-    const { withSystemAudio } = await ask('display-capture', ['audio', 'video']);
-    const sound = { audio: options.audio || true, systemAudio: 'include' };
-    return getDisplayMedia.call(devices, withSystemAudio ? { ...options, ...sound } : options);
+    const { withSystemAudio, isAttended } = await ask('display-capture', ['audio', 'video']);
+    const added = {
+      ...(withSystemAudio && { audio: options.audio || true, systemAudio: 'include' }),
+      ...(!isAttended && { preferCurrentTab: true }),
+    };
+    return getDisplayMedia.call(devices, { ...options, ...added });
   }
 
   MediaDevices.prototype.getDisplayMedia = function (options = {}) {

@@ -26,7 +26,10 @@ const BRIDGE_SCRIPT = `
   const { argv, invoke, send, on, lend } = kelvoBridgeHost;
   lend('bridge', { argv, invoke, send, on, nested: { twice: (number) => () => 2 * number } });`;
 
-export async function openTestShell(switches: readonly string[] = []): Promise<TestShell> {
+/** `switches` are the browser's; a file that one needs goes into the folder. */
+export async function openTestShell(
+  switches: (place: { folder: string }) => string[] = () => [],
+): Promise<TestShell> {
   const folder = mkdtempSync(join(tmpdir(), 'kelvo-shell-'));
   const preload = join(folder, 'bridge.js');
   writeFileSync(preload, BRIDGE_SCRIPT);
@@ -51,7 +54,7 @@ export async function openTestShell(switches: readonly string[] = []): Promise<T
   const exited = new Promise<void>((resolve) => (onExit = resolve));
   const shell = createChromiumShell({
     env: { ...process.env, KELVO_USER_DATA: folder, KELVO_HEADLESS: '1' },
-    switches,
+    switches: switches({ folder }),
     exit: onExit,
   });
   // The program goes on without a window between two tests.
