@@ -17,9 +17,10 @@ export function failureText(failure: unknown): string {
  * Its "unauthorized" or "billing" must not read as the provider's.
  */
 function withoutWebPage(text: string): string {
-  const start = text.search(/<(?:!doctype html|html)\b/i);
-  return start < 0 ? text : `${text.slice(0, start)}(a web page instead of an answer)`;
+  return text.replace(/<(?:!doctype html|html)\b[^]*/i, PAGE);
 }
+
+const PAGE = '(a web page came instead of an answer: a VPN or proxy may be in the way)';
 
 /**
  * The failure as an error that quotes no key, `known` ones included. An error without any comes back
