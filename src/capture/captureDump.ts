@@ -7,6 +7,7 @@ import {
   type DetectNegativeReason,
 } from '../agent/asr/detectNegatives.ts';
 import type { AsrUtterance, AsrWindowInput, FusedDetect } from '../agent/asr/types.ts';
+import { toJson } from '../shared/longTexts.ts';
 
 /** One window as the model saw it, with what came back: a replay needs nothing else. */
 export interface CaptureDumpRow {
@@ -44,14 +45,14 @@ export interface CaptureDump {
 
 export function createCaptureDump(
   dir: string,
-  writeLine: (file: string, line: string) => Promise<void> = appendPrivately,
+  writeLine: (file: string, line: string | Buffer) => Promise<void> = appendPrivately,
 ): CaptureDump {
   let latest = Promise.resolve();
   return {
     dir,
     append(meetingId, row) {
       const file = join(dir, `${meetingId.replace(/[^A-Za-z0-9_-]/g, '_')}.jsonl`);
-      const line = `${JSON.stringify(row)}\n`;
+      const line = toJson(row, '\n');
       const written = latest.then(() => writeLine(file, line));
       latest = written.catch(() => undefined);
       return written;
@@ -59,7 +60,7 @@ export function createCaptureDump(
   };
 }
 
-async function appendPrivately(file: string, line: string): Promise<void> {
+async function appendPrivately(file: string, line: string | Buffer): Promise<void> {
   await mkdir(dirname(file), { recursive: true });
   await appendFile(file, line, { mode: 0o600 });
 }

@@ -1,6 +1,7 @@
 import { clampTimerMs } from './env.ts';
 import { errorText } from './errors.ts';
 import { parseJson } from './input.ts';
+import { toJson } from './longTexts.ts';
 import { maskSecrets } from './maskSecrets.ts';
 
 export type FetchFn = typeof globalThis.fetch;
@@ -50,7 +51,7 @@ export async function httpRequest(fetchFn: FetchFn, request: HttpRequest): Promi
       method: request.method ?? 'GET',
       headers,
       signal,
-      ...(request.json === undefined ? {} : { body: JSON.stringify(request.json) }),
+      ...(request.json === undefined ? {} : { body: toJson(request.json) }),
     });
     const text = await reply.text();
     return {

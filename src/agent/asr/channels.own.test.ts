@@ -7,7 +7,6 @@ import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } 
 import { geminiAnswer, geminiFailures } from '../../../standins/models/gemini.ts';
 import { type ModelStandins, startModelStandins } from '../../../standins/models/modelStandins.ts';
 import { DROP } from '../../../standins/models/scriptedServer.ts';
-import { windowSound } from '../../../standins/windowSound.ts';
 import { createTestRouter, type TestRouter } from '../../bridge/testRouter.ts';
 import { createFrameStore } from '../../capture/savedFrames.ts';
 import { createMemoryManager, type MemoryManager } from '../../memory/memoryManager.ts';
@@ -15,14 +14,13 @@ import type { TelemetryEvent } from '../../shared/telemetry.ts';
 import { createDetectFrameCache } from '../../screenVision/detectFrameCache.ts';
 import { registerLiveAsrIpc } from './channels.ts';
 import type { LiveAsrDeps } from './liveAsrDeps.ts';
+import { recordingOf } from './testAudio.ts';
 import { createCaptureDump } from '../../capture/captureDump.ts';
 
 const START = Date.UTC(2026, 5, 2, 10);
 const FRAME = Buffer.from([0xff, 0xd8, 0xff, 0xd9]).toString('base64');
-const SOUND = windowSound(9, [
-  { side: 'far end', from: 0, to: 4 },
-  { side: 'engineer', from: 4, to: 7 },
-]);
+/** The far end for four seconds, the engineer for three. */
+const SOUND = recordingOf([40, 1000, 0], [30, 0, 1000], [20, 0, 0]);
 const REQUEST = {
   requestId: 'window-1',
   userId: 'user',

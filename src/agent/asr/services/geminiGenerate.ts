@@ -2,14 +2,14 @@ import type { ThinkingConfig } from '@google/genai';
 
 import { roleTunable } from '../../../config/tunables.ts';
 import { type Env, envText } from '../../../shared/env.ts';
+import { createLongTexts, type LongTexts } from '../../../shared/longTexts.ts';
 import { resolveGoogleCallTimeoutMs } from '../../../shared/networkTimeouts.ts';
 import type { OnUsage } from '../../providers/contracts.ts';
 import { createGoogleClient, type GoogleModelsClient } from '../../providers/google/client.ts';
 import { normaliseGoogleError } from '../../providers/google/errors.ts';
 import { buildThinkingConfig } from '../../providers/google/thinking.ts';
 import { normalizeGoogleUsage } from '../../providers/google/usage.ts';
-import type { GeminiGenerate } from '../types.ts';
-import { fetchLargeBody } from './fetchLargeBody.ts';
+import type { GeminiGenerate, GeneratePart } from '../types.ts';
 
 export type GeminiMultimodalClient = GoogleModelsClient;
 
@@ -32,17 +32,18 @@ export function createGeminiGenerateFromClient(
   env: Env = process.env,
 ): GeminiGenerate {
   return async ({ system, parts, jsonSchema }) => {
+    const long = createLongTexts();
     try {
       const { text, usageMetadata } = await client.models.generateContent({
         model,
-        contents: [{ role: 'user', parts }],
+        contents: [{ role: 'user', parts: parts.map((part) => withShortData(part, long)) }],
         config: {
           ...(system ? { systemInstruction: system } : {}),
           responseMimeType: 'application/json',
           responseJsonSchema: jsonSchema.schema,
           temperature: 0,
           thinkingConfig: buildThinkingConfig(model, thinkingBudget) as ThinkingConfig,
-          httpOptions: { timeout: callTimeoutMs(env), fetch: fetchLargeBody },
+          httpOptions: { timeout: callTimeoutMs(env), fetch: long.fetch },
         },
       });
       onUsage?.(normalizeGoogleUsage(usageMetadata));
@@ -51,6 +52,12 @@ export function createGeminiGenerateFromClient(
       throw normaliseGoogleError(failure);
     }
   };
+}
+
+function withShortData(part: GeneratePart, long: LongTexts): GeneratePart {
+  if ('text' in part) return part;
+  const { mimeType, data } = part.inlineData;
+  return { inlineData: { mimeType, data: long.shorten(data) } };
 }
 
 /** Read for each call: a signed configuration may change it during a meeting. */

@@ -1,7 +1,6 @@
 import { type FetchFn, httpRequest } from '../../../shared/http.ts';
 import { asRecord, textField } from '../../../shared/input.ts';
 import { cutText } from '../../../shared/text.ts';
-import { fetchLargeBody } from './fetchLargeBody.ts';
 
 /** The resident llama-server, without a path. */
 export const DEFAULT_LOCAL_SERVER_URL = 'http://127.0.0.1:8080';
@@ -17,7 +16,7 @@ export async function postChat(
   serverUrl: string,
   body: unknown,
   label: string,
-  fetchFn: FetchFn = fetchLargeBody,
+  fetchFn: FetchFn = fetch,
 ): Promise<unknown> {
   const reply = await httpRequest(fetchFn, {
     url: `${serverUrl.replace(/\/+$/, '')}/v1/chat/completions`,
