@@ -66,8 +66,8 @@ async function fill(): Promise<string> {
   return path;
 }
 
-/** The same partition in every run. */
-function seededRandom(): () => number {
+/** The same numbers in every run. */
+export function seededRandom(): () => number {
   let state = 1;
   return () => {
     state = (state * 48_271) % 2_147_483_647;

@@ -1,0 +1,98 @@
+import { describe, expect, it } from 'vitest';
+
+import { type MemoryDb, openDatabase } from './database.ts';
+import { rebuildMeetingDocs, searchMeetingDocs, searchSegments } from './search.ts';
+import { createTranscriptStore } from './transcriptStore.ts';
+
+async function transcriptOf(...texts: (string | { interim: string })[]): Promise<MemoryDb> {
+  const db = openDatabase(':memory:');
+  const segments = texts.map((text) => ({
+    text: typeof text === 'string' ? text : text.interim,
+    speaker: 'Ana',
+    timestamp: '2026-06-02T10:00:00.000Z',
+    isFinal: typeof text === 'string',
+  }));
+  await createTranscriptStore(db).append('m', segments);
+  return db;
+}
+const found = (db: MemoryDb, query: string, limit?: number) =>
+  searchSegments(db, query, { limit }).map(({ text }) => text);
+
+describe('searchSegments', () => {
+  it('ranks what holds every word, by its stem, before what holds some', async () => {
+    const every = `The releases were ${'long and quite boringly '.repeat(8)} postponed`;
+    const db = await transcriptOf(
+      'release release',
+      'nothing of it',
+      { interim: 'postponed release' },
+      every,
+      'a release',
+    );
+    expect(found(db, 'RELEASE, postponing!')).toEqual([every, 'release release', 'a release']);
+    expect(found(db, 'release')).toHaveLength(3);
+    expect(found(db, 'release postponed', 1)).toEqual([every]);
+    expect(found(db, 'release', 0)).toEqual([]);
+    expect(searchSegments(db, 'nothing')).toEqual([
+      {
+        ord: 2,
+        meetingId: 'm',
+        speaker: 'Ana',
+        text: 'nothing of it',
+        timestamp: '2026-06-02T10:00:00.000Z',
+        snippet: 'nothing of it',
+      },
+    ]);
+    const [{ snippet } = { snippet: '' }] = searchSegments(db, 'postponed');
+    expect(snippet).toMatch(/^….* postponed$/);
+  });
+
+  it('takes whatever is typed as words', async () => {
+    const db = await transcriptOf('say not or near', 'the co-op’s text: café');
+    for (const query of ['NOT', '"near', 'or*', 'NEAR(say', '-say', '^say', 'text:say']) {
+      expect(found(db, query)[0], query).toBe('say not or near');
+    }
+    expect(found(db, "co-op's")).toHaveLength(1);
+    expect(found(db, 'CAFÉ')).toHaveLength(1);
+    expect(found(db, ' -"*():^ ')).toEqual([]);
+    const twelve = 'a b c d e f g h i j k l';
+    expect([found(db, `${twelve} say`), found(db, `say ${twelve}`)]).toMatchObject([[], [{}]]);
+  });
+
+  it('goes on behind interim utterances that rank higher', async () => {
+    const interim = Array.from({ length: 30 }, () => ({ interim: 'budget' }));
+    const db = await transcriptOf(...interim, 'the budget of next year', 'a budget');
+    expect(found(db, 'budget', 2)).toEqual(['a budget', 'the budget of next year']);
+  });
+
+  it('finds what the rarer words say where the others are everywhere', async () => {
+    const common = Array.from({ length: 41_000 }, (_, index) =>
+      index % 2 ? 'we talk' : 'we plan',
+    );
+    const db = await transcriptOf('kafka', ...common, 'we know kafka', 'a plan for kafka');
+    const aboutKafka = ['a plan for kafka', 'kafka', 'we know kafka'];
+    for (const query of ['we kafka lag', 'talk plan kafka']) {
+      expect(found(db, query).toSorted(), query).toEqual(aboutKafka);
+    }
+    expect(found(db, 'we')).toHaveLength(200);
+  });
+});
+
+describe('searchMeetingDocs', () => {
+  it('gives each meeting once and only from the last documents', () => {
+    const db = openDatabase(':memory:');
+    rebuildMeetingDocs(db, [{ meetingId: 'gone', doc: 'release' }]);
+    rebuildMeetingDocs(db, [
+      { meetingId: 'release', doc: 'budget' },
+      { meetingId: 'a', doc: 'the release and much else about the year' },
+      { meetingId: 'b', doc: 'releases' },
+      { meetingId: 'a', doc: 'release, budget' },
+    ]);
+    expect(searchMeetingDocs(db, 'release budget')).toEqual([
+      { meetingId: 'a', snippet: 'release, budget' },
+      { meetingId: 'release', snippet: 'budget' },
+      { meetingId: 'b', snippet: 'releases' },
+    ]);
+    rebuildMeetingDocs(db, []);
+    expect(searchMeetingDocs(db, 'release')).toEqual([]);
+  });
+});

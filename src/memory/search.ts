@@ -1,0 +1,228 @@
+import { type MemoryDb, prepared } from './database.ts';
+
+/** One final utterance that a search found. */
+export interface SegmentSearchHit {
+  /** The segment's place in the order of insertion; unique. */
+  readonly ord: number;
+  readonly meetingId: string;
+  readonly speaker: string | null;
+  readonly text: string;
+  readonly timestamp: string;
+  /** The text around the words found, with "…" where it was cut. */
+  readonly snippet: string;
+}
+
+export interface MeetingDocHit {
+  readonly meetingId: string;
+  readonly snippet: string;
+}
+
+/** What can be searched of one meeting beside its transcript. */
+export interface MeetingDoc {
+  readonly meetingId: string;
+  readonly doc: string;
+}
+
+export interface SearchOptions {
+  /** 200 unless given: callers filter the hits before they show some. */
+  readonly limit?: number | undefined;
+}
+
+const DEFAULT_LIMIT = 200;
+const MAX_QUERY_TOKENS = 12;
+
+/**
+ * A live meeting waits while a search ranks, about a millisecond for every two thousand rows. As long
+ * as the words of a query are in no more rows than this together, every match is ranked.
+ */
+const MAX_RANKED_ROWS = 20_000;
+/** A word that is in more rows than this says next to nothing. */
+const MAX_TERM_ROWS = 40_000;
+/** The index reads each row of each word, though it ranks only some of them. */
+const MAX_READ_ROWS = 100_000;
+
+/**
+ * Final utterances that hold every word of the query, best first, then those that hold some. Words
+ * match by their stem.
+ */
+export function searchSegments(
+  db: MemoryDb,
+  query: string,
+  { limit = DEFAULT_LIMIT }: SearchOptions = {},
+): SegmentSearchHit[] {
+  return search(db, 'seg_fts', query, limit, rankSegments);
+}
+
+/** Meetings by their documents, in the same order. */
+export function searchMeetingDocs(
+  db: MemoryDb,
+  query: string,
+  { limit = DEFAULT_LIMIT }: SearchOptions = {},
+): MeetingDocHit[] {
+  return search(db, 'doc_fts', query, limit, rankDocs);
+}
+
+/** Makes the given documents the only ones. Callers do so before each search, so few are new. */
+export function rebuildMeetingDocs(db: MemoryDb, docs: readonly MeetingDoc[]): void {
+  const keyOf = ({ meetingId, doc }: MeetingDoc) => `${meetingId}\n${doc}`;
+  const missing = new Map(docs.map((doc) => [keyOf(doc), doc]));
+  db.transaction(() => {
+    const stored = prepared<[], MeetingDoc & { id: number }>(
+      db,
+      'SELECT rowid AS id, meeting_id AS meetingId, doc FROM doc_fts',
+    ).all();
+    for (const row of stored) {
+      if (!missing.delete(keyOf(row))) {
+        prepared(db, 'DELETE FROM doc_fts WHERE rowid = ?').run(row.id);
+      }
+    }
+    for (const { meetingId, doc } of missing.values()) {
+      prepared(db, 'INSERT INTO doc_fts (meeting_id, doc) VALUES (?, ?)').run(meetingId, doc);
+    }
+  })();
+}
+
+type Index = 'seg_fts' | 'doc_fts';
+
+/** A word of the query as the index takes it, and how many rows hold it. */
+interface Term {
+  readonly text: string;
+  readonly rows: number;
+}
+
+interface Ranked<Hit> {
+  /** What is found once only. */
+  readonly key: unknown;
+  /** The lower, the better. */
+  readonly score: number;
+  readonly hit: Hit;
+}
+
+/** Ranks the rows after the given one that match, the best first. */
+type Rank<Hit> = (db: MemoryDb, match: string, afterRow: number, limit: number) => Ranked<Hit>[];
+
+function search<Hit>(
+  db: MemoryDb,
+  index: Index,
+  query: string,
+  limit: number,
+  rank: Rank<Hit>,
+): Hit[] {
+  const words = (query.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? []).slice(0, MAX_QUERY_TOKENS);
+  if (words.length === 0 || limit <= 0) return [];
+  const terms = words
+    // In quotes, nothing that was typed is an operator.
+    .map((word) => ({ text: `"${word}"`, rows: countRows(db, index, `"${word}"`) }))
+    .toSorted((a, b) => a.rows - b.rows);
+  const afterRow = startOfNewest(db, index, terms[0]!);
+  const ranked = (match: string) => rank(db, match, afterRow, limit);
+
+  const hits = new Map<unknown, Hit>();
+  const add = ({ key, hit }: Ranked<Hit>) => hits.has(key) || hits.set(key, hit);
+  ranked(terms.map(({ text }) => text).join(' ')).forEach(add);
+  if (terms.length > 1 && hits.size < limit) {
+    const some = matchesOfSome(terms).flatMap(ranked);
+    some.toSorted((a, b) => a.score - b.score).forEach(add);
+  }
+  return [...hits.values()].slice(0, limit);
+}
+
+/**
+ * What finds the rows with any of the terms, which come with the rarest first. Where those are too
+ * many to rank, it finds the ones that are likely to rank high: with a rarer term and a commoner
+ * one, or with one of the rarest.
+ */
+function matchesOfSome(terms: readonly Term[]): string[] {
+  const counted = terms.filter(({ rows }, place) => place === 0 || rows <= MAX_TERM_ROWS);
+  const telling = rarestWithin(counted, MAX_READ_ROWS);
+  if (rarestWithin(telling, MAX_RANKED_ROWS).length === telling.length) return [anyOf(telling)];
+  const half = Math.ceil(telling.length / 2);
+  return [
+    `(${anyOf(telling.slice(0, half))}) AND (${anyOf(telling.slice(half))})`,
+    anyOf(rarestWithin(telling, MAX_RANKED_ROWS / 4)),
+  ];
+}
+
+/** The first of the terms, and more of them as long as all are in so many rows at most. */
+function rarestWithin(terms: readonly Term[], maxRows: number): Term[] {
+  let rows = 0;
+  return terms.filter((term, place) => {
+    rows += term.rows;
+    return place === 0 || rows <= maxRows;
+  });
+}
+
+function anyOf(terms: readonly Term[]): string {
+  return terms.map(({ text }) => text).join(' OR ');
+}
+
+/** Counts of common words. They only steer what is ranked, so they may fall behind. */
+const knownCounts = new WeakMap<MemoryDb, Map<string, number>>();
+const COMMON_FROM_ROWS = 1_000;
+
+/** How many rows hold the term; it stops counting where a term says next to nothing. */
+function countRows(db: MemoryDb, index: Index, term: string): number {
+  let known = knownCounts.get(db);
+  if (!known) knownCounts.set(db, (known = new Map()));
+  const key = `${index} ${term}`;
+  let rows = known.get(key);
+  if (rows === undefined) {
+    rows =
+      prepared<[string, number], { rows: number }>(
+        db,
+        `SELECT count(*) AS rows FROM (SELECT 1 FROM ${index} WHERE ${index} MATCH ? LIMIT ?)`,
+      ).get(term, MAX_TERM_ROWS + 1)?.rows ?? 0;
+    if (rows >= COMMON_FROM_ROWS) known.set(key, rows);
+  }
+  return rows;
+}
+
+/** The row after which the newest are ranked alone, because even the rarest term is everywhere. */
+function startOfNewest(db: MemoryDb, index: Index, { text, rows }: Term): number {
+  if (rows <= MAX_TERM_ROWS) return 0;
+  const row = prepared<[string, number], { start: number }>(
+    db,
+    `SELECT rowid AS start FROM ${index} WHERE ${index} MATCH ?
+     ORDER BY rowid DESC LIMIT 1 OFFSET ?`,
+  ).get(text, MAX_TERM_ROWS);
+  return row?.start ?? 0;
+}
+
+const rankSegments: Rank<SegmentSearchHit> = (db, match, afterRow, limit) => {
+  // Looking up each match would cost as much as ranking it: interim ones are sorted out afterwards.
+  const statement = prepared<
+    [string, number, number],
+    SegmentSearchHit & { isFinal: number; score: number }
+  >(
+    db,
+    `SELECT ord, meeting_id AS meetingId, speaker, text, timestamp, snippet,
+            is_final AS isFinal, score
+     FROM (SELECT rowid AS hit, bm25(seg_fts) AS score,
+                  snippet(seg_fts, 0, '', '', '…', 24) AS snippet
+           FROM seg_fts WHERE seg_fts MATCH ? AND rowid > ? ORDER BY score LIMIT ?)
+     CROSS JOIN transcript_segments ON ord = hit
+     ORDER BY score`,
+  );
+  for (let taken = limit; ; taken *= 4) {
+    const rows = statement.all(match, afterRow, taken);
+    const final = rows.filter(({ isFinal }) => isFinal === 1);
+    if (final.length >= limit || rows.length < taken) {
+      return final
+        .slice(0, limit)
+        .map(({ isFinal: _, score, ...hit }) => ({ key: hit.ord, score, hit }));
+    }
+  }
+};
+
+const rankDocs: Rank<MeetingDocHit> = (db, match, afterRow, limit) =>
+  // Cutting a long document costs far more than ranking it: only what is returned is cut.
+  prepared<[object], MeetingDocHit & { score: number }>(
+    db,
+    `SELECT meeting_id AS meetingId, snippet(doc_fts, 1, '', '', '…', 24) AS snippet, score
+     FROM (SELECT rowid AS hit, bm25(doc_fts) AS score FROM doc_fts
+           WHERE doc_fts MATCH @match AND rowid > @afterRow ORDER BY score LIMIT @limit)
+     CROSS JOIN doc_fts ON doc_fts.rowid = hit
+     WHERE doc_fts MATCH @match ORDER BY score`,
+  )
+    .all({ match, afterRow, limit })
+    .map(({ score, ...hit }) => ({ key: hit.meetingId, score, hit }));
