@@ -67,6 +67,9 @@ beforeEach(async () => {
     getToken: () => undefined,
   });
   events = [];
+  for (const level of ['log', 'warn'] as const) {
+    vi.spyOn(console, level).mockImplementation(() => undefined);
+  }
   router = register();
 });
 afterEach(async () => {
@@ -270,5 +273,36 @@ describe('a window of the live capture', () => {
       expect(reply).toMatchObject({ ok: true });
       expect('detect' in (reply as object)).toBe(expected.endsWith('fused'));
     }
+  });
+});
+
+describe('the probe for a question to the engineer', () => {
+  const PROBE = { requestId: 'p', audioWavBase64: SOUND, selfName: 'Sam', meetingId: 'meeting' };
+  const unheard = { ok: false, calledOut: false };
+
+  it('asks Gemini in every mode, and answers as if nobody had called when it fails', async () => {
+    router = register({ inferenceModeSettings: { get: () => 'local' }, env: {} });
+    models.google.script(says({ calledOut: true, question: QUESTION }), DROP);
+    expect(await router.request('live-asr:callout-probe', PROBE)).toEqual({
+      ok: true,
+      calledOut: true,
+      question: QUESTION,
+    });
+    expect(models.google.requests[0]?.path).toContain('gemini-3.1-flash-lite');
+    const noId = { ...PROBE, requestId: '' };
+    expect(await router.request('live-asr:callout-probe', noId)).toEqual(unheard);
+    expect(await router.request('live-asr:callout-probe', { audioWavBase64: 7 })).toEqual(unheard);
+    expect(events).toMatchObject([
+      { kind: 'callout_probe', runId: 'p', meetingId: 'meeting', ok: true, inputTokens: 0 },
+      { runId: 'callout', ok: false, calledOut: false, audioDurationMs: 9000 },
+      { ok: false, audioDurationMs: undefined },
+    ]);
+    expect(JSON.stringify(events)).not.toContain('Friday');
+  });
+
+  it('needs a key', async () => {
+    router = register({ keyStore: { get: () => null } });
+    expect(await router.request('live-asr:callout-probe', PROBE)).toEqual(unheard);
+    expect(models.google.requests).toEqual([]);
   });
 });

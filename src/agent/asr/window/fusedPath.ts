@@ -5,10 +5,10 @@ import { domainTermsFromDiscovery, mergeDomainTerms } from '../domainTerms.ts';
 import type { LiveAsrDeps } from '../liveAsrDeps.ts';
 import { createFusedGeminiAsrService } from '../services/geminiAsrService.ts';
 import { createFusedLocalAsrService } from '../services/localFusedAsrService.ts';
-import type { AsrWindowInput, VoicePrior } from '../types.ts';
+import type { AsrService, AsrWindowInput, VoicePrior } from '../types.ts';
 import { runAsrWindow } from './runAsrWindow.ts';
 import { voicePriorLine } from './voicePriorLine.ts';
-import type { WindowPath } from './windowPath.ts';
+import type { AcceptedWindow, WindowPath } from './windowPath.ts';
 import type { WindowRecords } from './windowRecords.ts';
 
 /** Transcript and detect verdict from one call, which is told what the meeting's earlier windows held. */
@@ -31,83 +31,73 @@ export function createFusedPath(
   };
 
   return async (window) => {
-    const { request, captureMeetingId, googleApiKey, run } = window;
-    const { env } = run;
-    const { audioWavBase64, frameJpegBase64, frameAgeMs, windowStartMs, selfName } = request;
-    const context = session.windowContext(
-      captureMeetingId,
-      windowStartMs,
-      window.names,
-      request.alreadySurfacedTitles,
-    );
-    const terms = mergeDomainTerms(
-      deps.glossarySettings?.get() ?? [],
-      domainTermsFromDiscovery(deps.peekDiscovery?.()),
-    );
-    const input: AsrWindowInput = {
-      audioWavBase64,
-      frameJpegBase64,
-      windowStartMs,
-      selfName,
-      terms,
-      ...context,
-    };
+    const { request, captureMeetingId, run } = window;
+    const { frameJpegBase64, frameAgeMs, windowStartMs } = request;
+    const input = inputOf(window, deps, session);
     const keepOutcome = records.keepInput(captureMeetingId, input);
     const { attach, reason } = session.frameDecision(captureMeetingId, frameJpegBase64);
     noteFrameSupply(frameJpegBase64 !== undefined);
+    const frame = attach ? { frameJpegBase64, frameAgeMs } : { frameJpegBase64: undefined };
 
-    const voicePrior = await voicePriorOf(deps, request.userId, captureMeetingId);
-    const {
-      utterances,
-      detect,
-      tileNames,
-      voicePrior: counters,
-    } = await runAsrWindow(
-      {
-        ...input,
-        frameJpegBase64: attach ? frameJpegBase64 : undefined,
-        frameAgeMs: attach ? frameAgeMs : undefined,
-        frameCadenceReason: reason,
-      },
-      {
-        ...run,
-        asrService: window.isLocal
-          ? createFusedLocalAsrService({ env, voicePrior })
-          : createFusedGeminiAsrService({ env, googleApiKey, voicePrior }),
-      },
+    const asrService = await serviceFor(window, deps);
+    const { utterances, detect, tileNames, voicePrior } = await runAsrWindow(
+      { ...input, ...frame, frameCadenceReason: reason },
+      { ...run, asrService },
     );
+    if (voicePrior) console.log(voicePriorLine(voicePrior));
 
-    if (counters) console.log(voicePriorLine(counters));
     const { echoDropped } = session.commitWindow(captureMeetingId, utterances, detect, tileNames);
-    if (tileNames)
+    if (tileNames) {
       deps.getCorpusRecorder?.()?.noteTileNames(session.tileNamesSeen(captureMeetingId));
+    }
     records.keepFrame(captureMeetingId, request);
     deps.detectFrameCache.record(windowStartMs, frameJpegBase64);
 
-    const dedup = {
-      alreadySurfacedTitles: context.alreadySurfacedTitles,
-      echoSuppressed: echoDropped > 0,
-    };
-    const missed = detect?.detected === false ? detect : undefined;
-    if (missed) void run.telemetry?.emit(buildDetectNegativeEvent(missed, dedup, run.runId));
-    keepOutcome({
-      utterances,
-      detect,
-      detectNegative: missed && buildDumpDetectNegative(missed, dedup),
-    });
+    const { alreadySurfacedTitles } = input;
+    const dedup = { alreadySurfacedTitles, echoSuppressed: echoDropped > 0 };
+    const negative = detect?.detected === false ? detect : undefined;
+    if (negative) void run.telemetry?.emit(buildDetectNegativeEvent(negative, dedup, run.runId));
+    const detectNegative = negative && buildDumpDetectNegative(negative, dedup);
+    keepOutcome({ utterances, detect, detectNegative });
     return { ok: true, utterances, ...(detect ? { detect: { ...detect, windowStartMs } } : {}) };
   };
 }
 
-/** Whoever speaks is named without known voices too: no failure here may cost the transcript. */
+/** The window with all that its meeting and the engineer's settings add to it. */
+function inputOf(
+  { request, captureMeetingId, names }: AcceptedWindow,
+  { glossarySettings, peekDiscovery }: LiveAsrDeps,
+  session: FusedCaptureSession,
+): AsrWindowInput {
+  const { audioWavBase64, frameJpegBase64, windowStartMs, selfName } = request;
+  const titles = request.alreadySurfacedTitles;
+  const discovered = domainTermsFromDiscovery(peekDiscovery?.());
+  return {
+    audioWavBase64,
+    frameJpegBase64,
+    windowStartMs,
+    selfName,
+    terms: mergeDomainTerms(glossarySettings?.get() ?? [], discovered),
+    ...session.windowContext(captureMeetingId, windowStartMs, names, titles),
+  };
+}
+
+async function serviceFor(window: AcceptedWindow, deps: LiveAsrDeps): Promise<AsrService> {
+  const { isLocal, googleApiKey, run } = window;
+  const { env } = run;
+  const voicePrior = await voicePriorOf(window, deps);
+  return isLocal
+    ? createFusedLocalAsrService({ env, voicePrior })
+    : createFusedGeminiAsrService({ env, googleApiKey, voicePrior });
+}
+
+/** A window does without known voices rather than fail for them. */
 async function voicePriorOf(
+  { request, captureMeetingId }: AcceptedWindow,
   { voicePriorFor }: LiveAsrDeps,
-  userId: string | undefined,
-  captureMeetingId: string,
 ): Promise<VoicePrior | undefined> {
-  if (!voicePriorFor || !userId) return undefined;
   try {
-    return await voicePriorFor(userId, captureMeetingId);
+    return request.userId ? await voicePriorFor?.(request.userId, captureMeetingId) : undefined;
   } catch {
     return undefined;
   }

@@ -1,0 +1,101 @@
+import { expect, test } from 'vitest';
+
+import type { AsrUtterance } from '../types.ts';
+import { createFusedCaptureSession } from './fusedCaptureSession.ts';
+
+const SECOND = 1000;
+const said = (speaker: string, text: string, second: number): AsrUtterance => ({
+  speaker,
+  text,
+  isZarn: false,
+  tsMs: second * SECOND,
+});
+
+test('a window hears of the two minutes before it, and of what was detected', () => {
+  const session = createFusedCaptureSession({ env: {} });
+  expect(session.windowContext('m', 0, ['Ana Ruiz'], ['Card'])).toStrictEqual({
+    names: ['Ana Ruiz'],
+    alreadySurfacedTitles: ['Card'],
+  });
+  const lines = [
+    said('Ana Ruiz', 'Too old', 0),
+    said('', 'Just in time', 1),
+    said('Bo Li', 'Now', 121),
+  ];
+  const verdict = { detected: true, affectsUser: false };
+  session.commitWindow('m', lines, { ...verdict, topic: 'Rollback' });
+  session.commitWindow('m', [said('Bo Li', 'Now', 122)], { ...verdict, topic: 'card' });
+  session.commitWindow('m', [], { detected: false, affectsUser: false, topic: 'Not convincing' });
+  expect(session.windowContext('m', 121 * SECOND, ['Ana Ruiz'], ['Card'])).toEqual({
+    names: ['Ana Ruiz', 'Bo Li'],
+    priorTranscript: 'Other: Just in time',
+    alreadySurfacedTitles: ['Card', 'Rollback'],
+  });
+  expect(session.windowContext('m', 121 * SECOND, ['BO LI']).names).toEqual(['BO LI']);
+});
+
+test('another meeting starts afresh, and what comes late for the old one changes nothing', () => {
+  const session = createFusedCaptureSession({ env: {} });
+  session.windowContext('old', 0);
+  const lines = [said('Ana Ruiz', 'We should ship on Friday', 1)];
+  session.commitWindow('old', lines, undefined, ['Ana Ruiz']);
+  expect(session.tileNamesSeen('old')).toEqual(['Ana Ruiz']);
+  session.windowContext('new', 2 * SECOND);
+  expect(session.commitWindow('old', lines)).toEqual({ echoDropped: 0 });
+  expect(session.tileNamesSeen('old')).toEqual([]);
+  expect(session.windowContext('new', 2 * SECOND)).not.toHaveProperty('priorTranscript');
+});
+
+test("what a model reads aloud from its context doesn't come back to it", () => {
+  const session = createFusedCaptureSession({ env: {} });
+  session.windowContext('m', 0);
+  session.commitWindow('m', [
+    said('Ana', "Let's ship it on Friday!", 1),
+    said('Bo', 'Yeah, right.', 2),
+  ]);
+  const echoes = [said('Bo', "let's ship it  on friday", 31), said('Ana', 'Yeah, right.', 32)];
+  expect(session.commitWindow('m', echoes)).toEqual({ echoDropped: 1 });
+  expect(session.windowContext('m', 60 * SECOND).priorTranscript).toBe(
+    "Ana: Let's ship it on Friday!\nBo: Yeah, right.\nAna: Yeah, right.",
+  );
+  const later = [said('Bo', "Let's ship it on Friday", 200)];
+  expect(session.commitWindow('m', later)).toEqual({ echoDropped: 0 });
+});
+
+test('each window counts for the frame cadence, which belongs to the meeting', () => {
+  const frameCadence = { enabled: true, frontLoadWindows: 1, refreshEveryWindows: 2 };
+  const session = createFusedCaptureSession({ frameCadence, env: {} });
+  const reasons = ['A', 'A', undefined, 'B', 'C'].map(
+    (frame) => session.frameDecision('m', frame).reason,
+  );
+  expect(reasons).toEqual(['front-load', 'dedup', 'no-frame', 'refresh', 'cadence']);
+  expect(session.frameDecision('next', 'C').reason).toBe('front-load');
+});
+
+test('tile names are gathered, but reach the model only when asked for', () => {
+  for (const [value, names] of [
+    ['true', []],
+    ['1', ['Ana Ruiz']],
+  ] as const) {
+    const session = createFusedCaptureSession({ env: { KELVO_TILE_ROSTER_SEED: value } });
+    session.windowContext('m', 0);
+    session.commitWindow('m', [], undefined, ['Ana Ruiz', 'Bo L…']);
+    expect(session.windowContext('m', 0).names).toEqual(names);
+  }
+});
+
+test('a long meeting keeps only the last lines and topics', () => {
+  const session = createFusedCaptureSession({ maxTailUtterances: 2, maxTopics: 1, env: {} });
+  session.windowContext('m', 0);
+  for (const [index, text] of ['One', 'Two', 'Three'].entries()) {
+    session.commitWindow('m', [said('', text, index)], {
+      detected: true,
+      affectsUser: false,
+      topic: text,
+    });
+  }
+  expect(session.windowContext('m', 10 * SECOND)).toMatchObject({
+    priorTranscript: 'Other: Two\nOther: Three',
+    alreadySurfacedTitles: ['Three'],
+  });
+});

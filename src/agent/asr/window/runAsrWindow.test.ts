@@ -1,0 +1,132 @@
+import { expect, test } from 'vitest';
+
+import type { TelemetryEvent } from '../../../shared/telemetry.ts';
+import { recordingOf } from '../testAudio.ts';
+import type { AsrService, AsrWindowInput, AsrWindowResult } from '../types.ts';
+import { type HeardSegment, runAsrWindow } from './runAsrWindow.ts';
+
+const START = Date.UTC(2026, 5, 2, 10);
+const WINDOW = {
+  audioWavBase64: recordingOf([10, 1, 1]),
+  windowStartMs: START,
+  frameAgeMs: 0,
+  frameCadenceReason: 'disabled',
+};
+const FRAME = Buffer.from('ffd8ffc0000b08043807800101220000', 'hex').toString('base64');
+const SOUND = { audioBytes: 4000, audioDurationMs: 1000 };
+
+/** What the window's event says, without its empty fields, and which lines were handed on. */
+async function run(window: AsrWindowInput, answer: () => AsrWindowResult) {
+  const events: TelemetryEvent[] = [];
+  const segments: HeardSegment[] = [];
+  const asrService: AsrService = {
+    modelLabel: 'model',
+    channels: 'stereo',
+    transcribeWindow: async (input) => {
+      expect(input).not.toHaveProperty('frameCadenceReason');
+      return answer();
+    },
+  };
+  const outcome = await runAsrWindow(window, {
+    asrService,
+    telemetry: {
+      emit(event) {
+        events.push(JSON.parse(JSON.stringify(event)) as TelemetryEvent);
+        throw new Error('disk full');
+      },
+    },
+    appendTranscript: (segment) => segments.push(segment),
+    now: () => START,
+    runId: 'run',
+  });
+  return { outcome, events, segments };
+}
+
+test('a window with a frame is reported in figures and handed on line by line', async () => {
+  const line = {
+    text: 'Yes',
+    isZarn: true,
+    speaker: '',
+    speakerRejected: 'Ana',
+    tsMs: START + 500,
+  };
+  const detect = {
+    detected: true,
+    affectsUser: false,
+    topic: 'Rollback',
+    materiality: 'low',
+  } as const;
+  const result: AsrWindowResult = {
+    utterances: [line],
+    usage: { inputTokens: 7, outputTokens: 0, cacheReadInputTokens: 0, audioInputTokens: 5 },
+    estimatedCostUsd: 0,
+    detect,
+    tileNames: [],
+    channelHealth: { audioChannelHealth: 'mono', audioChannels: 1 },
+    onsets: ['self'],
+  };
+  const { outcome, events, segments } = await run(
+    { ...WINDOW, frameJpegBase64: FRAME },
+    () => result,
+  );
+  expect(outcome).toStrictEqual({ utterances: [line], detect });
+  expect(segments).toStrictEqual([
+    {
+      text: 'Yes',
+      speaker: '',
+      speakerRejected: 'Ana',
+      channel: 'right',
+      onset: 'self',
+      timestamp: '2026-06-02T10:00:00.500Z',
+      isFinal: true,
+    },
+  ]);
+  expect(events).toStrictEqual([
+    {
+      kind: 'live_asr_window',
+      runId: 'run',
+      ok: true,
+      utteranceCount: 1,
+      durationMs: 0,
+      frameBytes: 16,
+      frameWidth: 1920,
+      frameHeight: 1080,
+      frameCadenceReason: 'disabled',
+      visionTileLabels: 0,
+      visionTileLabelsUsable: 0,
+      frameAgeMs: 0,
+      ...SOUND,
+      audioChannelHealth: 'mono',
+      audioChannels: 1,
+      model: 'model',
+      inputTokens: 7,
+      outputTokens: 0,
+      audioInputTokens: 5,
+      estimatedCostUsd: 0,
+      fused: true,
+      topicDetected: true,
+      detectAffectsUser: false,
+      detectMateriality: 'low',
+    },
+  ]);
+});
+
+test('a failed call leaves an empty window and an event that says so', async () => {
+  const { outcome, events, segments } = await run(WINDOW, () => {
+    throw new Error('refused');
+  });
+  expect([outcome, segments]).toStrictEqual([{ utterances: [] }, []]);
+  expect(events).toStrictEqual([
+    {
+      kind: 'live_asr_window',
+      runId: 'run',
+      ok: false,
+      utteranceCount: 0,
+      durationMs: 0,
+      frameCadenceReason: 'disabled',
+      ...SOUND,
+      model: 'model',
+      errorCode: 'ASR_ERROR',
+    },
+  ]);
+});

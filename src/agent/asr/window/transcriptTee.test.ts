@@ -1,0 +1,41 @@
+import { expect, test, vi } from 'vitest';
+
+import { createOutageLog } from './outageLog.ts';
+import type { HeardSegment } from './runAsrWindow.ts';
+import { createTranscriptTee } from './transcriptTee.ts';
+
+test.each<[string, 0 | 1, Partial<HeardSegment>]>([
+  ['name', 1, { speaker: ' Sam ', onset: 'other' }],
+  ['name', 0, { speaker: 'Ana Ruiz', onset: 'self', channel: 'right' }],
+  ['onset', 1, { onset: 'self', speakerRejected: 'Ana Ruiz' }],
+  ['onset', 0, { onset: 'other', channel: 'right' }],
+  ['dominance', 1, { onset: 'unknown', channel: 'right' }],
+  ['default', 0, { onset: 'unknown' }],
+])('a recorded line is told apart by %s: %i', (channelEvidence, channel, evidence) => {
+  const pushTranscript = vi.fn();
+  const forUser = vi.fn();
+  const tee = createTranscriptTee({
+    meetingId: 'meeting',
+    selfName: 'Sam Holt',
+    recorder: { pushTranscript },
+    memory: { forUser },
+    outages: createOutageLog(''),
+  });
+  const line = { text: 'Yes', speaker: '', timestamp: '2026-06-02T10:00:00.500Z', isFinal: true };
+  tee({ ...line, ...evidence });
+  const { speaker, speakerRejected } = evidence;
+  expect(pushTranscript.mock.calls).toStrictEqual([
+    [
+      {
+        text: 'Yes',
+        channel,
+        channelEvidence,
+        ...(speaker ? { speakerName: speaker.trim() } : {}),
+        ...(speakerRejected ? { speakerRejected } : {}),
+        isFinal: true,
+        absTsMs: Date.UTC(2026, 5, 2, 10) + 500,
+      },
+    ],
+  ]);
+  expect(forUser).not.toHaveBeenCalled();
+});
