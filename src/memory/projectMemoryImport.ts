@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
+import { backEndUrl } from '../shared/backEndUrl.ts';
 import { type FetchFn, httpRequest } from '../shared/http.ts';
 import { asRecord, isRecord } from '../shared/input.ts';
 import type { LocalStore } from './localStore.ts';
@@ -130,7 +131,7 @@ export function createProjectMemoryImporter(
 
 async function fetchProjectMemory(options: ProjectMemoryImporterOptions): Promise<unknown> {
   const reply = await httpRequest(options.fetchFn ?? fetch, {
-    url: `${options.webAppUrl.replace(/\/$/, '')}/api/desktop/project-memory`,
+    url: backEndUrl(options.webAppUrl, '/api/desktop/project-memory'),
     token: options.getToken() ?? undefined,
     timeoutMs: FETCH_TIMEOUT_MS,
   });
