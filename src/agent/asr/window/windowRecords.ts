@@ -19,7 +19,10 @@ export interface KeptOutcome {
  * the window.
  */
 export interface WindowRecords {
-  /** Called before the model: a window whose call never returns is on record all the same. */
+  /**
+   * Called before the model, so that a window whose call never returns is on record all the same.
+   * Gives what takes the outcome.
+   */
   keepInput(captureMeetingId: string, window: AsrWindowInput): (outcome: KeptOutcome) => void;
   keepFrame(
     captureMeetingId: string,

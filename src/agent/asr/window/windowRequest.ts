@@ -39,7 +39,7 @@ export function readWindowRequest(input: unknown): LiveAsrWindowRequest {
     frameJpegBase64: textField(input, 'frameJpegBase64') || undefined,
     frameAgeMs: typeof frameAgeMs === 'number' ? frameAgeMs : undefined,
     names: textsOf(names),
-    windowStartMs: typeof windowStartMs === 'number' ? windowStartMs : Date.now(),
+    windowStartMs: Number.isFinite(windowStartMs) ? (windowStartMs as number) : Date.now(),
     selfName: textField(input, 'selfName')?.trim() || undefined,
     alreadySurfacedTitles: textsOf(alreadySurfacedTitles),
   };
