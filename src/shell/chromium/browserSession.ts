@@ -5,6 +5,7 @@ import { join } from 'node:path';
 
 import type { ShellSession } from '../types.ts';
 import { type Browser, type BrowserOptions, launchBrowser } from './browser.ts';
+import { refusePasswords } from './browserPreferences.ts';
 import { createPermissions } from './permissions.ts';
 
 export interface BrowserSessionOptions extends Omit<BrowserOptions, 'profile'> {
@@ -56,6 +57,7 @@ export class BrowserSession implements ShellSession {
     const { folder, switches, ...options } = this.#options;
     const profile = folder ?? mkdtempSync(join(tmpdir(), 'kelvo-window-'));
     mkdirSync(profile, { recursive: true, mode: 0o700 });
+    refusePasswords(profile);
     const browser = launchBrowser({
       ...options,
       profile,
