@@ -137,8 +137,11 @@ const collectGarbage = runInNewContext('gc') as () => void;
 
 /** What stays once everything under way is done with. */
 async function memoryInUse(): Promise<number> {
-  await sleep(2000);
-  collectGarbage();
+  // Bytes outside the heap go only after the objects that held them.
+  for (let round = 0; round < 4; round += 1) {
+    await sleep(500);
+    collectGarbage();
+  }
   const { heapUsed, external } = process.memoryUsage();
   return heapUsed + external;
 }

@@ -161,6 +161,12 @@ describe('a window of the live capture', () => {
       { kind: 'detect_negative', runId: 'window-2', reason: 'echo_or_already_surfaced' },
     ]);
     expect(JSON.stringify(events)).not.toMatch(/Ana|Friday|Rollback/);
+    expect(vi.mocked(console.log).mock.calls[0]).toEqual([
+      '[voiceprint] window prior=ON utts=2 asked=1 opinions=0 overGate=0 hedged=0 skippedNearEnd=0 roster=1 topCos=-  (COLD START — embedding fine, nobody enrolled yet)',
+    ]);
+    expect(vi.mocked(console.warn).mock.calls).toEqual([
+      [expect.stringContaining('went to the model with NO frame (1/2 frameless')],
+    ]);
     await vi.waitFor(async () => {
       const rows = await linesOf('dump/meeting.jsonl');
       expect(
