@@ -1,10 +1,14 @@
 import type { MessageBoxOptions } from 'electron';
 
+import { escapeHtml } from '../../shared/html.ts';
+
 /** The pages of the program's own dialogs. Each puts what the user answers in a promise. */
+
+export const DIALOG_WIDTH = 480;
 
 const STYLE = `
   :root { color-scheme: light dark; font: 14px/1.5 system-ui, sans-serif; }
-  body { margin: 0; padding: 20px 24px; box-sizing: border-box; }
+  body { margin: 0; padding: 20px 24px; box-sizing: border-box; width: ${DIALOG_WIDTH}px; }
   h1 { font-size: 16px; margin: 0 0 8px; }
   p { margin: 0 0 12px; white-space: pre-line; overflow-wrap: anywhere; }
   footer { display: flex; justify-content: flex-end; gap: 8px; margin-top: 20px; }
@@ -17,17 +21,16 @@ const STYLE = `
   li { padding: 4px 12px; cursor: pointer; }
   li:hover { background: #8883; }`;
 
-/** The window takes the height of what it says. */
-const FIT = 'resizeTo(outerWidth, document.body.offsetHeight + outerHeight - innerHeight);';
+/** The window takes the height of what it says, also when it gets its first size after the page. */
+const FIT = `(onresize = () => resizeTo(
+  ${DIALOG_WIDTH} + outerWidth - innerWidth,
+  document.body.offsetHeight + outerHeight - innerHeight,
+))();`;
 
 function pageUrl(title: string, body: string, script: string): string {
-  const html = `<!doctype html><meta charset="utf-8"><title>${escape(title)}</title>
+  const html = `<!doctype html><meta charset="utf-8"><title>${escapeHtml(title)}</title>
 <style>${STYLE}</style>${body}<script>${script}</script>`;
   return `data:text/html;charset=utf-8,${encodeURIComponent(html)}`;
-}
-
-function escape(text: string): string {
-  return text.replace(/[&<>"']/g, (character) => `&#${character.charCodeAt(0)};`);
 }
 
 /** `answer` comes to the index of the button chosen. */
@@ -36,12 +39,12 @@ export function messagePageUrl(options: MessageBoxOptions, cancelId: number): st
   const labels = buttons.length > 0 ? buttons : ['OK'];
   const buttonsHtml = labels.map((label, index) =>
     index === defaultId
-      ? `<button class="main" autofocus>${escape(label)}</button>`
-      : `<button>${escape(label)}</button>`,
+      ? `<button class="main" autofocus>${escapeHtml(label)}</button>`
+      : `<button>${escapeHtml(label)}</button>`,
   );
   return pageUrl(
     title || message,
-    `<h1>${escape(message)}</h1><p>${escape(detail)}</p><footer>${buttonsHtml.join('')}</footer>`,
+    `<h1>${escapeHtml(message)}</h1><p>${escapeHtml(detail)}</p><footer>${buttonsHtml.join('')}</footer>`,
     `var answer = new Promise((resolve) => {
       document.querySelectorAll('button').forEach((button, index) => {
         button.onclick = () => resolve(index);
@@ -59,8 +62,8 @@ export type FolderAnswer = { readonly go: string } | 'choose' | 'cancel';
 export function folderPageUrl(title: string, message: string, button: string): string {
   return pageUrl(
     title,
-    `<p>${escape(message)}</p><input aria-label="Folder" spellcheck="false"><ul></ul>
-    <footer><button>Cancel</button><button class="main">${escape(button)}</button></footer>`,
+    `<p>${escapeHtml(message)}</p><input aria-label="Folder" spellcheck="false"><ul></ul>
+    <footer><button>Cancel</button><button class="main">${escapeHtml(button)}</button></footer>`,
     `const [input, list] = document.querySelectorAll('input, ul');
     const [cancel, choose] = document.querySelectorAll('button');
     function show(folder, names) {

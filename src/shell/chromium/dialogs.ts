@@ -9,9 +9,8 @@ import type {
 } from 'electron';
 
 import type { ShellDialog, ShellWindow } from '../types.ts';
-import { type FolderAnswer, folderPageUrl, messagePageUrl } from './dialogPages.ts';
+import { DIALOG_WIDTH, type FolderAnswer, folderPageUrl, messagePageUrl } from './dialogPages.ts';
 
-const WIDTH = 480;
 const HEIGHT = 240;
 
 /**
@@ -28,7 +27,7 @@ export function createDialogs(
     ask: (run: (code: string) => Promise<unknown>) => Promise<Answer>,
   ): Promise<Answer | undefined> {
     if (!openWindow) return undefined;
-    const window = openWindow({ width: WIDTH, height: HEIGHT, ...(parent && over(parent)) });
+    const window = openWindow({ width: DIALOG_WIDTH, height: HEIGHT, ...(parent && over(parent)) });
     try {
       await window.loadURL(url);
       return await ask((code) => window.webContents.executeJavaScript(code));
@@ -115,5 +114,8 @@ async function foldersIn(folder: string): Promise<string[]> {
 
 function over(parent: ShellWindow): { x: number; y: number } {
   const { x, y, width, height } = parent.getBounds();
-  return { x: Math.round(x + (width - WIDTH) / 2), y: Math.round(y + (height - HEIGHT) / 2) };
+  return {
+    x: Math.round(x + (width - DIALOG_WIDTH) / 2),
+    y: Math.round(y + (height - HEIGHT) / 2),
+  };
 }
