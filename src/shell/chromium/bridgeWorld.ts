@@ -90,12 +90,6 @@ export function setUpBridgeWorld(
   // Frames inside the page get no bridge.
   if (window !== top) return;
 
-  // The browser would hand a mail link or another program's to the system by itself.
-  navigation.addEventListener('navigate', (event) => {
-    const { protocol } = new URL(event.destination.url);
-    if (!['http:', 'https:', 'file:', 'about:', 'blob:'].includes(protocol)) event.preventDefault();
-  });
-
   const host: BridgeHost = {
     ...facts,
     pageUrl: location.href,

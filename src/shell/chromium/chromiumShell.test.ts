@@ -156,6 +156,18 @@ test('stops a navigation and a redirect before anything leaves', async () => {
   shown.close();
 });
 
+test('a page without a bridge or scripts reports its links and goes nowhere', async () => {
+  const shown = desk.shell.createWindow({ webPreferences: { javascript: false } });
+  const seen = watchNavigation(shown, '');
+  const link =
+    '<a href="kelvo-update://restart" id="link">Restart</a><script>document.title = 1</script>';
+  await shown.loadURL(`data:text/html,${encodeURIComponent(link)}`);
+  expect(await inPage('document.title', shown)).toBe('');
+  await inPage('link.click(); 0', shown);
+  await vi.waitFor(() => expect(seen).toEqual(['will-navigate kelvo-update://restart']));
+  shown.close();
+});
+
 test("the program's own load passes no guard, and says why it fails", async () => {
   const shown = await desk.open('/');
   const seen = watchNavigation(shown, '/');

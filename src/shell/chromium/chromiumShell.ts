@@ -84,6 +84,7 @@ export function createChromiumShell(options: ChromiumShellOptions = {}): Desktop
       preload,
       additionalArguments = [],
       partition = '',
+      javascript = true,
     } = windowOptions.webPreferences ?? {};
     const facts = {
       argv: [process.execPath, ...additionalArguments],
@@ -99,6 +100,7 @@ export function createChromiumShell(options: ChromiumShellOptions = {}): Desktop
       router,
       permissions: sessionOf(partition).permissions,
       scripts,
+      runsScripts: javascript,
       wantsSystemAudio: (asking) => pagesWithSystemAudio.has(asking),
       isHeadless: isHidden,
     });

@@ -8,7 +8,7 @@ import type {
 } from '../types.ts';
 import { isBlankPage } from './browser.ts';
 import { createPageCalls, type PageCalls } from './pageCalls.ts';
-import { BRIDGE_GLOBALS, BRIDGE_WORLD, type PageScripts } from './pageScripts.ts';
+import { BRIDGE_GLOBALS, BRIDGE_WORLD, LINK_GUARD, type PageScripts } from './pageScripts.ts';
 import type { Permissions } from './permissions.ts';
 import type { ProtocolEvent, ProtocolSession } from './protocol.ts';
 import type { ProtocolEvents, TargetInfo } from './protocolTypes.ts';
@@ -19,6 +19,8 @@ export interface PageOptions {
   readonly permissions: Permissions;
   /** Run in each document before its own; a page without them gets no bridge. */
   readonly scripts: PageScripts | undefined;
+  /** Whether the page may run scripts of its own. */
+  readonly runsScripts: boolean;
   /** Whether the page's captures of a screen or tab are to carry its sound. */
   readonly wantsSystemAudio: (page: ShellPage) => boolean;
   readonly isHeadless: boolean;
@@ -86,7 +88,8 @@ export class Page extends EventEmitter implements ShellPage {
 
   /** Takes over a page of the browser's that has loaded nothing yet. */
   attach(browser: ProtocolSession, session: ProtocolSession, target: TargetInfo): void {
-    const { router, permissions, scripts, wantsSystemAudio, isHeadless } = this.#options;
+    const { router, permissions, scripts, runsScripts, wantsSystemAudio, isHeadless } =
+      this.#options;
     const topFrame = target.targetId;
     this.#browser = browser;
     this.#session = session;
@@ -110,6 +113,11 @@ export class Page extends EventEmitter implements ShellPage {
     session.post('Page.enable', {});
     session.post('Runtime.enable', {});
     session.post('Fetch.enable', { patterns: [{ resourceType: 'Document' }] });
+    session.post('Page.addScriptToEvaluateOnNewDocument', {
+      source: LINK_GUARD,
+      worldName: BRIDGE_WORLD,
+    });
+    if (!runsScripts) session.post('Emulation.setScriptExecutionDisabled', { value: true });
     if (scripts) {
       session.post('Runtime.addBinding', {
         name: BRIDGE_GLOBALS.toProgram,

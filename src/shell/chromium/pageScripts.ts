@@ -48,6 +48,17 @@ ${bridgeScript}
   };
 }
 
+/**
+ * Runs in every page: by itself, the browser hands a mail link or another program's to the system.
+ */
+export const LINK_GUARD = callAsText(() => {
+  if (window !== top) return;
+  navigation.addEventListener('navigate', (event) => {
+    const { protocol } = new URL(event.destination.url);
+    if (!['http:', 'https:', 'file:', 'about:', 'blob:'].includes(protocol)) event.preventDefault();
+  });
+});
+
 /** A call with the text of every function in it; anything else travels as JSON. */
 function callAsText<Args extends unknown[]>(call: (...args: Args) => void, ...args: Args): string {
   const texts = args.map((arg) => (typeof arg === 'function' ? String(arg) : JSON.stringify(arg)));

@@ -118,6 +118,7 @@ export interface ProtocolCommands {
     },
     { data: string },
   ];
+  'Emulation.setScriptExecutionDisabled': [{ value: boolean }, Nothing];
   'Emulation.getScreenInfos': [Nothing, { screenInfos: ScreenInfo[] }];
   'Page.bringToFront': [Nothing, Nothing];
   'Page.close': [Nothing, Nothing];
