@@ -2,6 +2,7 @@ import { join } from 'node:path';
 
 import type { MessageBoxOptions } from 'electron';
 
+import { errorText } from '../shared/errors.ts';
 import { textField } from '../shared/input.ts';
 import { createSettingsFile } from '../shared/settingsFile.ts';
 
@@ -42,7 +43,7 @@ export async function createFirstRunDisclosure(
       try {
         await persistence.save(DISCLOSURE_VERSION);
       } catch (error) {
-        console.warn('[KELVO Desktop] Could not persist first-run disclosure:', error);
+        console.warn('[KELVO Desktop] Could not persist first-run disclosure:', errorText(error));
       }
     },
   };
@@ -88,7 +89,7 @@ export async function showFirstRunDisclosure(
     });
     answer = response;
   } catch (error) {
-    console.warn('[KELVO Desktop] First-run disclosure could not be shown:', error);
+    console.warn('[KELVO Desktop] First-run disclosure could not be shown:', errorText(error));
     return;
   }
   await disclosure.markShown();
@@ -96,6 +97,6 @@ export async function showFirstRunDisclosure(
   try {
     await openExternal(termsUrl);
   } catch (error) {
-    console.warn('[KELVO Desktop] Could not open the terms:', error);
+    console.warn('[KELVO Desktop] Could not open the terms:', errorText(error));
   }
 }

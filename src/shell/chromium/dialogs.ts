@@ -15,7 +15,7 @@ const HEIGHT = 240;
 
 /**
  * Dialogs in small windows of their own, where no page of the program can draw or answer them.
- * Without a display each gets the answer of a user who closes it, and the log says so.
+ * Without a display a message fails, and no folder is chosen.
  */
 export function createDialogs(
   openWindow: ((options: BrowserWindowConstructorOptions) => ShellWindow) | undefined,
@@ -42,9 +42,8 @@ export function createDialogs(
   const dialogs: ShellDialog = {
     async showMessageBox(parent, options) {
       const cancelId = cancelIdOf(options);
-      if (!openWindow) {
-        console.log(`[shell] Nobody can see the dialog "${options.message}": it counts as closed.`);
-      }
+      // An answer would pass for the user's: what has to be told once would never be told.
+      if (!openWindow) throw new Error(`Nobody can see the dialog "${options.message}"`);
       const chosen = await inWindow(parent, messagePageUrl(options, cancelId), (run) =>
         run('answer'),
       );
