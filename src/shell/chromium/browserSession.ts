@@ -1,16 +1,14 @@
-import { mkdirSync, mkdtempSync } from 'node:fs';
+import { mkdirSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 
 import type { ShellSession } from '../types.ts';
 import { type Browser, type BrowserOptions, launchBrowser } from './browser.ts';
 import { refusePasswords } from './browserPreferences.ts';
 import { createPermissions } from './permissions.ts';
 
-export interface BrowserSessionOptions extends Omit<BrowserOptions, 'profile'> {
-  /** Where the session is kept; absent for one that leaves nothing behind. */
-  readonly folder: string | undefined;
+export interface BrowserSessionOptions extends BrowserOptions {
+  /** Whether anything that its pages store outlives the session's last window. */
+  readonly isKept: boolean;
 }
 
 /** Windows that share cookies, storage and permissions: one browser over a profile of its own. */
@@ -29,11 +27,7 @@ export class BrowserSession implements ShellSession {
 
   /** The session's browser, started when it isn't running. */
   start(addedSwitches: readonly string[] = []): Promise<Browser> {
-    this.#browser ??= this.#ended.then(() => {
-      const browser = this.#launch(addedSwitches);
-      this.#ended = browser.ended.then(() => (this.#browser = undefined));
-      return browser;
-    });
+    this.#browser ??= this.#ended.then(() => this.#launch(addedSwitches));
     return this.#browser;
   }
 
@@ -46,25 +40,33 @@ export class BrowserSession implements ShellSession {
   /** Closes what is open in the session and deletes everything that it has stored. */
   async clearStorageData(): Promise<void> {
     await this.stop();
-    if (this.#options.folder) await rm(this.#options.folder, { recursive: true, force: true });
+    await this.#deleteProfile();
   }
 
   clearCache(): Promise<void> {
     return this.clearStorageData();
   }
 
-  #launch(addedSwitches: readonly string[]): Browser {
-    const { folder, switches, ...options } = this.#options;
-    const profile = folder ?? mkdtempSync(join(tmpdir(), 'kelvo-window-'));
+  async #launch(addedSwitches: readonly string[]): Promise<Browser> {
+    const { isKept, profile, switches } = this.#options;
+    // A program that was killed has left its last one behind.
+    if (!isKept) await this.#deleteProfile();
     mkdirSync(profile, { recursive: true, mode: 0o700 });
     refusePasswords(profile);
     const browser = launchBrowser({
-      ...options,
-      profile,
+      ...this.#options,
       // Without the last one, addresses would be written to the profile's history.
-      switches: [...switches, ...addedSwitches, ...(folder ? [] : ['--incognito'])],
+      switches: [...switches, ...addedSwitches, ...(isKept ? [] : ['--incognito'])],
     });
-    if (!folder) void browser.ended.then(() => rm(profile, { recursive: true, force: true }));
+    this.#ended = browser.ended.then(async () => {
+      this.#browser = undefined;
+      if (!isKept) await this.#deleteProfile();
+    });
     return browser;
+  }
+
+  #deleteProfile(): Promise<void> {
+    // The browser's helpers may still be writing as they end.
+    return rm(this.#options.profile, { recursive: true, force: true, maxRetries: 5 });
   }
 }

@@ -62,10 +62,17 @@ export function createChromiumShell(options: ChromiumShellOptions = {}): Desktop
   function sessionOf(partition: string): BrowserSession {
     let session = sessions.get(partition);
     if (!session) {
-      const isKept = partition === '' || partition.startsWith('persist:');
-      const name = partition === '' ? 'browser' : join('partitions', encodeURIComponent(partition));
-      const folder = isKept ? join(app.getPath('userData'), name) : undefined;
-      session = new BrowserSession({ program, isHeadless: isHidden, switches, onPopup, folder });
+      const isMain = partition === '';
+      const name = isMain ? 'browser' : join('partitions', encodeURIComponent(partition));
+      session = new BrowserSession({
+        program,
+        profile: join(app.getPath('userData'), name),
+        isHeadless: isHidden,
+        isKept: isMain || partition.startsWith('persist:'),
+        outlivesWindows: isMain,
+        switches,
+        onPopup,
+      });
       sessions.set(partition, session);
     }
     return session;

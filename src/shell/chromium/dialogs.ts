@@ -3,6 +3,7 @@ import { homedir } from 'node:os';
 import { resolve } from 'node:path';
 
 import type {
+  BrowserWindow,
   BrowserWindowConstructorOptions,
   MessageBoxOptions,
   OpenDialogOptions,
@@ -27,7 +28,11 @@ export function createDialogs(
     ask: (run: (code: string) => Promise<unknown>) => Promise<Answer>,
   ): Promise<Answer | undefined> {
     if (!openWindow) return undefined;
-    const window = openWindow({ width: DIALOG_WIDTH, height: HEIGHT, ...(parent && over(parent)) });
+    const window = openWindow({
+      width: DIALOG_WIDTH,
+      height: HEIGHT,
+      ...(parent && { parent: parent as BrowserWindow }),
+    });
     try {
       await window.loadURL(url);
       return await ask((code) => window.webContents.executeJavaScript(code));
@@ -109,12 +114,4 @@ async function foldersIn(folder: string): Promise<string[]> {
     .filter((entry) => !entry.name.startsWith('.') && !entry.isFile())
     .map((entry) => entry.name)
     .toSorted((one, other) => one.localeCompare(other));
-}
-
-function over(parent: ShellWindow): { x: number; y: number } {
-  const { x, y, width, height } = parent.getBounds();
-  return {
-    x: Math.round(x + (width - DIALOG_WIDTH) / 2),
-    y: Math.round(y + (height - HEIGHT) / 2),
-  };
 }

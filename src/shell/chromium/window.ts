@@ -18,6 +18,8 @@ export class Window extends EventEmitter implements ShellWindow {
   /** Names the window where its bounds are concerned. */
   #windowId: Promise<number> | undefined;
   #bounds: Rectangle;
+  /** What the program says of them; the rest is left to the page that opens it, or the system. */
+  readonly #wanted: Partial<Rectangle>;
   #isMaximized = false;
   #isClosing = false;
 
@@ -25,8 +27,14 @@ export class Window extends EventEmitter implements ShellWindow {
     super();
     this.webContents = page;
     this.options = options;
-    const { x = 0, y = 0, width = 800, height = 600 } = options;
-    this.#bounds = { x, y, width, height };
+    const { parent, width = 800, height = 600 } = options;
+    this.#wanted = {
+      ...(parent && centreOver(parent.getBounds(), width, height)),
+      ...definedBounds(options),
+    };
+    this.#bounds = { x: 0, y: 0, width, height, ...this.#wanted };
+    // A child doesn't outlive the window that it belongs to.
+    parent?.once('closed', () => this.close());
     page.once('did-finish-load', () => this.emit('ready-to-show'));
   }
 
@@ -43,12 +51,11 @@ export class Window extends EventEmitter implements ShellWindow {
     this.#windowId = session
       .send('Browser.getWindowForTarget', {})
       .then(({ windowId }) => windowId);
-    const { x: left, y: top, width, height } = this.options;
+    const { x: left, y: top, ...size } = this.#wanted;
     this.#setBounds({
+      ...size,
       ...(left !== undefined && { left }),
       ...(top !== undefined && { top }),
-      ...(width !== undefined && { width }),
-      ...(height !== undefined && { height }),
     });
     this.#readBounds();
   }
@@ -140,4 +147,18 @@ export class Window extends EventEmitter implements ShellWindow {
     if (!session) return;
     this.#windowId?.then((windowId) => act(session, windowId)).catch(() => undefined);
   }
+}
+
+function definedBounds(options: BrowserWindowConstructorOptions): Partial<Rectangle> {
+  const names = ['x', 'y', 'width', 'height'] as const;
+  return Object.fromEntries(
+    names.flatMap((name) => (options[name] === undefined ? [] : [[name, options[name]]])),
+  );
+}
+
+function centreOver(parent: Rectangle, width: number, height: number): { x: number; y: number } {
+  return {
+    x: Math.round(parent.x + (parent.width - width) / 2),
+    y: Math.round(parent.y + (parent.height - height) / 2),
+  };
 }
