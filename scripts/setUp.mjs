@@ -4,18 +4,37 @@ import { spawnSync } from 'node:child_process';
 import { existsSync, readFileSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 
+checkNode();
 process.chdir(join(import.meta.dirname, '..'));
 installPackages();
 installChromium();
 
+function checkNode() {
+  const [major, minor] = process.versions.node.split('.').map(Number);
+  if (major < 20 || (major === 20 && minor < 19)) {
+    fail(`Kelvo needs Node 20.19 or later; this is ${process.versions.node}.`);
+  }
+}
+
 function installPackages() {
   if (packagesAreThere()) return;
   console.log('Installing the packages that Kelvo is built with…');
+  if (npmCi()) return;
+  // Where its built file can't be had, the database is compiled here.
+  const canCompile = ['make', 'g++', 'python3'].every(isOnPath);
+  if (!canCompile && aptInstall('build-essential', 'python3') && npmCi()) return;
+  const advice = canCompile
+    ? ''
+    : ' It may lack a compiler: on Debian, build-essential and python3.';
+  fail(`The packages could not be installed; npm says why above.${advice}`);
+}
+
+function npmCi() {
   const { status } = spawnSync('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error'], {
     stdio: 'inherit',
     shell: process.platform === 'win32',
   });
-  if (status !== 0) fail('The packages could not be installed; npm says why above.');
+  return status === 0;
 }
 
 /** Compares what npm noted of its last installation with what is asked for. */
@@ -31,19 +50,22 @@ function packagesAreThere() {
 }
 
 function installChromium() {
-  const names = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable'];
-  const isThere =
-    process.env.KELVO_CHROMIUM || names.some(isOnPath) || existsSync('node_modules/electron/dist');
-  if (isThere || process.platform !== 'linux') return;
-  const asRoot = process.getuid?.() === 0 ? [] : ['sudo', '-n'];
-  if (isOnPath('apt-get') && (asRoot.length === 0 || runs([...asRoot, 'true']))) {
-    console.log("Installing Chromium, which shows Kelvo's window…");
-    const apt = [...asRoot, 'env', 'DEBIAN_FRONTEND=noninteractive', 'apt-get', '-q', '-y'];
-    if (runs([...apt, 'update']) && runs([...apt, 'install', 'chromium'])) return;
-  }
+  const names = ['chromium', 'chromium-browser', 'google-chrome-stable', 'google-chrome'];
+  if (process.platform !== 'linux' || process.env.KELVO_CHROMIUM || names.some(isOnPath)) return;
+  if (aptInstall('chromium')) return;
   fail(
     'Kelvo shows its window in Chromium: install the package "chromium" (on Debian: sudo apt-get install chromium), or name a Chromium in KELVO_CHROMIUM.',
   );
+}
+
+/** Installs them where that takes no password; says whether they are there now. */
+function aptInstall(...packages) {
+  const sudo = process.getuid?.() === 0 ? [] : ['sudo', '-n'];
+  const mayInstall = sudo.length === 0 || spawnSync('sudo', ['-n', 'true']).status === 0;
+  if (!isOnPath('apt-get') || !mayInstall) return false;
+  console.log(`Installing ${packages.join(' and ')}…`);
+  const apt = [...sudo, 'env', 'DEBIAN_FRONTEND=noninteractive', 'apt-get', '-q', '-y'];
+  return runs([...apt, 'update']) && runs([...apt, 'install', ...packages]);
 }
 
 function isOnPath(program) {
@@ -53,7 +75,7 @@ function isOnPath(program) {
 /** Shows what the command printed only when it failed. */
 function runs([command, ...args]) {
   const { status, stdout, stderr } = spawnSync(command, args, { encoding: 'utf8' });
-  if (status !== 0 && args.length > 2) console.error(stdout + stderr);
+  if (status !== 0) console.error(stdout + stderr);
   return status === 0;
 }
 

@@ -8,6 +8,7 @@ import { isHeadless } from '../src/shell/isHeadless.ts';
 import { defaultUserDataFolder } from '../src/shell/userDataFolder.ts';
 import { startStandins } from '../standins/startStandins.ts';
 import { buildProgram, PROGRAM_FOLDER } from './build.ts';
+import { findElectron } from './findElectron.ts';
 
 /** The web app's development address. */
 const PORT = 4002;
@@ -17,16 +18,19 @@ const ownFolder = defaultUserDataFolder(process.env);
 const keyFile = await readFile(join(ownFolder, 'kelvo-keys.json'), 'utf8').catch(() => '');
 
 const isUnattended = isHeadless(process.env);
-const [standins] = await Promise.all([
-  startStandins({
-    port: PORT,
-    programEnv: process.env,
-    filledKeySlots: Object.keys(asRecord(parseJson(keyFile))),
-    recordsFile: join(ownFolder, 'standins', 'back-end.json'),
-    ...(isUnattended ? { onTranscript: console.log } : {}),
-  }),
-  buildProgram(),
-]);
+const standins = await startStandins({
+  port: PORT,
+  programEnv: process.env,
+  filledKeySlots: Object.keys(asRecord(parseJson(keyFile))),
+  recordsFile: join(ownFolder, 'standins', 'back-end.json'),
+  ...(isUnattended ? { onTranscript: console.log } : {}),
+}).catch((error: NodeJS.ErrnoException) => {
+  if (error.code !== 'EADDRINUSE') throw error;
+  console.error(`Port ${PORT} is taken: Kelvo may be running already.`);
+  process.exit(1);
+});
+// Only now: a program that runs already reads the files of its build.
+await buildProgram();
 
 const { preparedVendors } = standins;
 console.log(`
@@ -38,15 +42,18 @@ ${
 }
 ${
   isUnattended
-    ? 'There is no display: the sample meeting plays by itself, and what is written down appears here.\nTo end it, press Ctrl+C.'
+    ? "Its window isn't shown: the sample meeting plays by itself, and what is written down appears here.\nTo end it, press Ctrl+C."
     : 'To end it, close the window or press Ctrl+C.'
 }
 `);
 
-const program = spawn(process.execPath, [join(PROGRAM_FOLDER, 'main.js')], {
-  stdio: 'inherit',
-  env: { ...process.env, ...standins.env },
-});
+const electron = isUnattended ? undefined : findElectron();
+const program = spawn(
+  electron ?? process.execPath,
+  // Electron takes the name and the version from the package.
+  [electron ? join(PROGRAM_FOLDER, '..') : join(PROGRAM_FOLDER, 'main.js')],
+  { stdio: 'inherit', env: { ...process.env, ...standins.env } },
+);
 // The terminal sends these to the program as well; this process ends after it.
 for (const signal of ['SIGINT', 'SIGTERM'] as const) {
   process.on(signal, () => program.kill(signal));
