@@ -3,6 +3,7 @@ import type { ScreenCapture } from '../capture/screenCapture.ts';
 import type { ConfigStore } from '../config/configStore.ts';
 import type { MemoryManager } from '../memory/memoryManager.ts';
 import type { ProviderSettings } from '../secureStore/providerSettings.ts';
+import type { TelemetrySink } from '../shared/telemetry.ts';
 import type { DesktopShell } from '../shell/types.ts';
 import type { AppRuntime, BuildFlavour } from '../trust/appRuntime.ts';
 import type { FirstRunDisclosure } from '../window/firstRunDisclosure.ts';
@@ -21,6 +22,7 @@ export interface AppParts {
   /** Guarded: nothing registers on the shell's router by another way. */
   readonly router: MessageRouter;
   readonly token: TokenHolder;
+  readonly telemetry: TelemetrySink;
   readonly capture: ScreenCapture;
   readonly mainWindow: MainWindow;
   readonly stops: Stops;

@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 
+import { createAppTelemetry } from '../agent/telemetry/eventLog.ts';
 import { CODING_PAGE_PATH } from '../bridge/names.ts';
 import type { MessageRouter } from '../bridge/router.ts';
 import { registerCaptureChannels } from '../capture/channels.ts';
@@ -112,6 +113,7 @@ export function composeApp({ shell, flavour, programFolder }: ComposeOptions): M
         userDataFolder: shell.app.getPath('userData'),
         router,
         token,
+        telemetry: createAppTelemetry(shell.app),
         capture,
         mainWindow,
         stops,
@@ -124,6 +126,7 @@ export function composeApp({ shell, flavour, programFolder }: ComposeOptions): M
       },
       (error: unknown) => {
         console.error('[KELVO Desktop] The program could not start:', error);
+        process.exitCode = 1;
         shell.app.quit();
       },
     );

@@ -1,7 +1,6 @@
 import { registerVoiceprintIpc } from '../agent/speaker/channels.ts';
 import { speakersHeardIn, voiceprintDbFor } from '../agent/speaker/memoryAccess.ts';
 import type { VoicePriorSessions } from '../agent/speaker/voicePriorSessions.ts';
-import { createAppTelemetry } from '../agent/telemetry/eventLog.ts';
 import { registerMemoryIpc } from '../memory/channels.ts';
 import { createMemoryManager } from '../memory/memoryManager.ts';
 import { createProjectMemoryImporter } from '../memory/projectMemoryImport.ts';
@@ -16,11 +15,10 @@ export async function startMemoryBlock(
   app: AppParts,
   voices: VoicePriorSessions | undefined,
 ): Promise<void> {
-  const { shell, router, runtime, token, userDataFolder, late } = app;
+  const { router, runtime, token, telemetry, userDataFolder, late } = app;
   const { webAppUrl, isDev } = runtime;
   const { getToken } = token;
 
-  const telemetry = createAppTelemetry(shell.app);
   const manager = await guarded('Failed to initialize memory manager', () =>
     createMemoryManager({ userDataDir: userDataFolder, webAppUrl, getToken, telemetry }),
   );

@@ -33,9 +33,10 @@ export async function runReadySequence(app: AppParts): Promise<void> {
 
   const statusStore = createLlmStatusStore();
   registerLlmStatusIpc(router, statusStore);
-  const keyStore = await guarded('Failed to initialize secure key store', () =>
-    startKeyStore(app, { statusStore, getProviderSettings: () => late.providerSettings }),
-  );
+  const keyStore = await startKeyStore(app, {
+    statusStore,
+    getProviderSettings: () => late.providerSettings,
+  });
   const providerSettings = await guarded('Failed to initialize provider settings', () =>
     startProvider(app),
   );

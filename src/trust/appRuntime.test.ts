@@ -23,7 +23,7 @@ test.each([
   [{}, { webAppUrl: PROD_WEB_URL, relayUrl: PROD_WEB_URL, isDev: false }],
   [{ [RUN_MODE_VARIABLE]: 'development' }, { webAppUrl: DEV_WEB_URL, relayUrl: DEV_WEB_URL }],
   [
-    { KELVO_WEB_URL: 'http://10.0.0.5:4002/app', KELVO_RELAY_URL: 'http://relay.example' },
+    { KELVO_WEB_URL: 'http://10.0.0.5:4002/app/', KELVO_RELAY_URL: 'http://relay.example/' },
     {
       webAppUrl: 'http://10.0.0.5:4002/app',
       appOrigin: 'http://10.0.0.5:4002',

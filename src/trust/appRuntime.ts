@@ -47,7 +47,7 @@ export function resolveAppRuntime(env: Env, flavour: BuildFlavour): AppRuntime {
       relayUrl: PROD_WEB_URL,
     };
   }
-  const webUrlOverride = envText(env, 'KELVO_WEB_URL');
+  const webUrlOverride = envAddress(env, 'KELVO_WEB_URL');
   const isDev = env[RUN_MODE_VARIABLE] === 'development';
   const devWebUrl = webUrlOverride ?? DEV_WEB_URL;
   const prodWebUrl = webUrlOverride ?? PROD_WEB_URL;
@@ -61,8 +61,13 @@ export function resolveAppRuntime(env: Env, flavour: BuildFlavour): AppRuntime {
     prodWebUrl,
     webAppUrl,
     appOrigin: originOf(webAppUrl) ?? webAppUrl,
-    relayUrl: envText(env, 'KELVO_RELAY_URL') ?? webAppUrl,
+    relayUrl: envAddress(env, 'KELVO_RELAY_URL') ?? webAppUrl,
   };
+}
+
+/** Paths are put right behind these addresses, so a slash at their end would be one too many. */
+function envAddress(env: Env, name: string): string | undefined {
+  return envText(env, name)?.replace(/\/$/, '');
 }
 
 const LOOPBACK_HOSTS = ['localhost', '127.0.0.1', '[::1]'];

@@ -1,7 +1,8 @@
 import { probeCorpusBridge } from '../capture/corpusBridgeProbe.ts';
 import { bakeoffRecordEnabled } from '../capture/recordingSwitches.ts';
+import { errorText } from '../shared/errors.ts';
 import type { DesktopShell, ShellWindow } from '../shell/types.ts';
-import { appOriginArg } from '../trust/appOrigin.ts';
+import { appOriginArg, isTrustedAppUrl } from '../trust/appOrigin.ts';
 import { APP_ENTRY_PATH, type AppRuntime } from '../trust/appRuntime.ts';
 import { requestAudioPermissions } from './audioPermissions.ts';
 import { forwardConsole } from './consoleForwarding.ts';
@@ -59,6 +60,8 @@ export function createMainWindow(options: MainWindowOptions): MainWindow {
       openExternal: (url) => shell.openExternal(url),
     });
     page.on('did-finish-load', () => {
+      // The offline page is lent nothing, and that is no disagreement.
+      if (!isTrustedAppUrl(page.getURL(), runtime.appOrigin)) return;
       void probeCorpusBridge(page, { expected: bakeoffRecordEnabled() });
     });
     for (const event of ['did-navigate', 'render-process-gone', 'destroyed'] as const) {
@@ -74,12 +77,12 @@ export function createMainWindow(options: MainWindowOptions): MainWindow {
       await window.loadURL(entryUrl);
     } catch (error) {
       if (window.isDestroyed()) return;
-      console.error('Failed to load web app:', error);
+      console.error('Failed to load web app:', errorText(error));
       window.loadURL(offlinePageUrl(runtime.webAppUrl, entryUrl)).catch(() => undefined);
       return;
     }
     requestAudioPermissions(shell, runtime).catch((error: unknown) => {
-      console.warn('[KELVO Desktop] Could not ask for audio permissions:', error);
+      console.warn('[KELVO Desktop] Could not ask for audio permissions:', errorText(error));
     });
     if (runtime.isDev) page.openDevTools();
   }

@@ -10,6 +10,7 @@ import { guarded } from '../guardedStep.ts';
 
 const FAILURE = 'Failed to initialize secure key store';
 
+/** Has its guards inside: once built, the store stays in use whatever fails after it. */
 export async function startKeyStore(
   { shell, router, runtime, userDataFolder }: AppParts,
   options: {
@@ -21,27 +22,25 @@ export async function startKeyStore(
   const store = await guarded(FAILURE, () =>
     createDefaultKeyStore(userDataFolder, shell.secretStorage),
   );
-  // Once built, the store stays in use whatever fails after it.
-  if (store) {
-    await guarded(FAILURE, async () => {
-      registerKeysIpc(
-        router,
-        store,
-        (service) => {
-          const provider = providerForKeyService(service);
-          if (provider) options.statusStore.clear(provider);
-        },
-        options.getProviderSettings,
-      );
-      registerValidateIpc(router, store);
-      if (runtime.isDev) {
-        const seeded = await seedFromEnv(store, process.env);
-        if (seeded.length > 0) {
-          console.log('[KELVO Desktop] Key store seeded from env (dev):', seeded.join(', '));
-        }
+  if (!store) return undefined;
+  await guarded(FAILURE, async () => {
+    registerKeysIpc(
+      router,
+      store,
+      (service) => {
+        const provider = providerForKeyService(service);
+        if (provider) options.statusStore.clear(provider);
+      },
+      options.getProviderSettings,
+    );
+    registerValidateIpc(router, store);
+    if (runtime.isDev) {
+      const seeded = await seedFromEnv(store, process.env);
+      if (seeded.length > 0) {
+        console.log('[KELVO Desktop] Key store seeded from env (dev):', seeded.join(', '));
       }
-      console.log(`[KELVO Desktop] Secure key store ready (secure: ${store.isSecure()})`);
-    });
-  }
+    }
+    console.log(`[KELVO Desktop] Secure key store ready (secure: ${store.isSecure()})`);
+  });
   return store;
 }

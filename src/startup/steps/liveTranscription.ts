@@ -9,7 +9,6 @@ import {
   type VoicePriorSessions,
 } from '../../agent/speaker/voicePriorSessions.ts';
 import { createCaptureSessionStamper } from '../../agent/telemetry/captureSession.ts';
-import { createAppTelemetry } from '../../agent/telemetry/eventLog.ts';
 import { createCaptureDump } from '../../capture/captureDump.ts';
 import { liveCapturesDir } from '../../capture/corpusRoot.ts';
 import { frameStore } from '../../capture/savedFrames.ts';
@@ -25,10 +24,9 @@ type Settings = Omit<CaptureStampSources, 'getConfigStore' | 'env'> & {
 
 /** Serves a capture's windows. Gives the voices of the meetings, which are named afterwards. */
 export function startLiveTranscription(
-  { shell, router, late }: AppParts,
+  { router, telemetry, late }: AppParts,
   settings: Settings,
 ): VoicePriorSessions {
-  const telemetry = createAppTelemetry(shell.app);
   const voices = createVoicePriorSessions(async (userId) =>
     late.memory ? await voiceprintDbFor(late.memory, userId) : null,
   );
