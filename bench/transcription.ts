@@ -16,7 +16,7 @@ import { createCaptureDump } from '../src/capture/captureDump.ts';
 import { createFrameStore } from '../src/capture/savedFrames.ts';
 import { createMemoryManager } from '../src/memory/memoryManager.ts';
 import { createDetectFrameCache } from '../src/screenVision/detectFrameCache.ts';
-import { readWav } from '../src/agent/asr/wav.ts';
+import { readWav } from '../src/agent/asr/audio/wav.ts';
 import { encodeWav } from '../src/shared/encodeWav.ts';
 import { readRecording } from '../standins/sampleMeeting/recording.ts';
 import { percentile, type Report } from './report.ts';

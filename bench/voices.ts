@@ -4,7 +4,7 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
-import { readWav } from '../src/agent/asr/wav.ts';
+import { readWav } from '../src/agent/asr/audio/wav.ts';
 import { createSpeakerEmbedder } from '../src/agent/speaker/speakerEmbedder.ts';
 import { tone } from '../src/agent/speaker/testSpeakerModel.ts';
 import { createVoicePriorSessions } from '../src/agent/speaker/voicePriorSessions.ts';

@@ -5,7 +5,7 @@ import {
   classifyDetectNegative,
   type DetectDedup,
   type DetectNegativeReason,
-} from '../agent/asr/detectNegatives.ts';
+} from '../agent/asr/perception/detectNegatives.ts';
 import type { AsrUtterance, AsrWindowInput, FusedDetect } from '../agent/asr/types.ts';
 import { toJson } from '../shared/longTexts.ts';
 

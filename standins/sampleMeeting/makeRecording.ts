@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { gzipSync } from 'node:zlib';
 
-import { readWav } from '../../src/agent/asr/wav.ts';
+import { readWav } from '../../src/agent/asr/audio/wav.ts';
 import { encodeWav } from '../../src/shared/encodeWav.ts';
 import { CHANNELS, SAMPLE_RATE } from '../web/page/capture/format.ts';
 import { RECORDING_FILE, SAMPLE_STEP } from './recording.ts';

@@ -10,7 +10,7 @@ import {
   transcribeWindow,
 } from '../../src/agent/asr/services/plainTranscription.ts';
 import type { AsrUtterance, GeminiGenerateRequest } from '../../src/agent/asr/types.ts';
-import { readWav } from '../../src/agent/asr/wav.ts';
+import { readWav } from '../../src/agent/asr/audio/wav.ts';
 import { createOpenAIAsrService } from '../../src/agent/asr/services/openaiAsrService.ts';
 import { createOpenAIClient } from '../../src/agent/providers/openai/client.ts';
 import { createGoogleClient } from '../../src/agent/providers/google/client.ts';

@@ -1,4 +1,4 @@
-import { decodeWav, readWav, wavSeconds } from '../../src/agent/asr/wav.ts';
+import { decodeWav, readWav, wavSeconds } from '../../src/agent/asr/audio/wav.ts';
 import type { ModelAsk, PreparedAnswer } from '../models/answers.ts';
 import { findInRecording } from './findInRecording.ts';
 import { QUESTION, QUESTION_LINE, SCRIPT, type ScriptLine, TOPIC_LINE } from './script.ts';

@@ -14,7 +14,7 @@ import type { TelemetryEvent } from '../../shared/telemetry.ts';
 import { createDetectFrameCache } from '../../screenVision/detectFrameCache.ts';
 import { registerLiveAsrIpc } from './channels.ts';
 import type { LiveAsrDeps } from './liveAsrDeps.ts';
-import { recordingOf } from './testAudio.ts';
+import { recordingOf } from './audio/testAudio.ts';
 import { createCaptureDump } from '../../capture/captureDump.ts';
 
 const START = Date.UTC(2026, 5, 2, 10);

@@ -5,7 +5,7 @@ import {
   type FrameCadenceConfig,
   type FrameDecision,
   hashFrame,
-} from '../frameCadence.ts';
+} from './frameCadence.ts';
 import { accumulateTileNames, tileRosterSeedEnabled } from '../roster/tileNames.ts';
 import type { AsrUtterance, FusedDetect } from '../types.ts';
 import { dropEchoedUtterances } from './echoGuard.ts';

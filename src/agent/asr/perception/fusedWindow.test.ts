@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 
-import { recordingOf, type Stretch } from '../testAudio.ts';
+import { recordingOf, type Stretch } from '../audio/testAudio.ts';
 import type { VoicePrior } from '../types.ts';
 import type { FusedWindowInput } from './fusedRequest.ts';
 import { fusePerceptionWindow } from './fusedWindow.ts';

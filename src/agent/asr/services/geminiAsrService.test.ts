@@ -5,7 +5,7 @@ import { startScriptedServer } from '../../../../standins/models/scriptedServer.
 import { setTunablesOverlay } from '../../../config/tunables.ts';
 import { classifyLlmError } from '../../../shared/llmErrors.ts';
 import { createGoogleClient } from '../../providers/google/client.ts';
-import { recordingOf } from '../testAudio.ts';
+import { recordingOf } from '../audio/testAudio.ts';
 import {
   createFusedGeminiAsrService,
   createGeminiAsrService,

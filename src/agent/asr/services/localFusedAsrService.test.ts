@@ -7,7 +7,7 @@ import {
   startScriptedServer,
 } from '../../../../standins/models/scriptedServer.ts';
 import type { ToolLoopUsage } from '../../providers/contracts.ts';
-import { recordingOf } from '../testAudio.ts';
+import { recordingOf } from '../audio/testAudio.ts';
 import { createFusedLocalAsrService } from './localFusedAsrService.ts';
 import { createLocalFusedGenerate } from './localFusedGenerate.ts';
 

@@ -4,7 +4,7 @@ import { openaiFailures, openaiTranscript } from '../../../../standins/models/op
 import { startScriptedServer } from '../../../../standins/models/scriptedServer.ts';
 import { classifyLlmError } from '../../../shared/llmErrors.ts';
 import { createOpenAIClient } from '../../providers/openai/client.ts';
-import { recordingOf } from '../testAudio.ts';
+import { recordingOf } from '../audio/testAudio.ts';
 import { createOpenAIAsrService, type OpenAIAsrOptions } from './openaiAsrService.ts';
 
 const server = await startScriptedServer();

@@ -5,7 +5,7 @@ import { asRecord, textField } from '../../../shared/input.ts';
 import { createOpenAIClient } from '../../providers/openai/client.ts';
 import { normaliseOpenAIError } from '../../providers/openai/errors.ts';
 import type { AsrUtterance, AsrWindowInput, DecodedWav } from '../types.ts';
-import { readWav, segmentIsSelf, wavSeconds } from '../wav.ts';
+import { readWav, segmentIsSelf, wavSeconds } from '../audio/wav.ts';
 
 /** One window's audio to the vendor's answer, with its usage record if it carries one. */
 export type TranscribePort = (

@@ -1,6 +1,6 @@
 import { buildDumpDetectNegative } from '../../../capture/captureDump.ts';
 import type { FusedCaptureSession } from '../context/fusedCaptureSession.ts';
-import { buildDetectNegativeEvent } from '../detectNegatives.ts';
+import { buildDetectNegativeEvent } from '../perception/detectNegatives.ts';
 import { domainTermsFromDiscovery, mergeDomainTerms } from '../domainTerms.ts';
 import type { LiveAsrDeps } from '../liveAsrDeps.ts';
 import { createFusedGeminiAsrService } from '../services/geminiAsrService.ts';

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 
-import { recordingOf } from '../testAudio.ts';
+import { recordingOf } from '../audio/testAudio.ts';
 import { decodeJpegMeta, decodeWavMeta } from './mediaHeaders.ts';
 
 const START = 'ffd8';

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 
 import type { TelemetryEvent } from '../../../shared/telemetry.ts';
-import { recordingOf } from '../testAudio.ts';
+import { recordingOf } from '../audio/testAudio.ts';
 import type { AsrService, AsrWindowInput, AsrWindowResult } from '../types.ts';
 import { type HeardSegment, runAsrWindow } from './runAsrWindow.ts';
 

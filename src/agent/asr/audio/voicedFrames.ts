@@ -1,4 +1,4 @@
-import type { DecodedWav } from './types.ts';
+import type { DecodedWav } from '../types.ts';
 import { frameCount, frameRms } from './wav.ts';
 
 const FRAME_SECONDS = 0.1;

@@ -1,4 +1,4 @@
-import type { DecodedWav } from './types.ts';
+import type { DecodedWav } from '../types.ts';
 
 const CANONICAL_HEADER_BYTES = 44;
 

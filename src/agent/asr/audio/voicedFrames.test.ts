@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 
-import { encodeWav } from '../../shared/encodeWav.ts';
+import { encodeWav } from '../../../shared/encodeWav.ts';
 import { recordingOf } from './testAudio.ts';
 import { voicedSecondsOf } from './voicedFrames.ts';
 import { decodeWav, readWav } from './wav.ts';

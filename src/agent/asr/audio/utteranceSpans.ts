@@ -1,4 +1,4 @@
-import type { AsrUtterance, DecodedWav } from './types.ts';
+import type { AsrUtterance, DecodedWav } from '../types.ts';
 import { wavSeconds } from './wav.ts';
 
 /** A stretch of a window's audio, in seconds from its start. */

@@ -1,4 +1,4 @@
-import type { DecodedWav, OnsetVerdict } from './types.ts';
+import type { DecodedWav, OnsetVerdict } from '../types.ts';
 import { MIN_VOICED_FRAMES, VOICED_FLOOR, wholeTenths } from './voicedFrames.ts';
 import { farChannel, frameCount, frameRms } from './wav.ts';
 

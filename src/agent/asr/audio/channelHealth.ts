@@ -1,4 +1,4 @@
-import type { ChannelHealth, DecodedWav } from './types.ts';
+import type { ChannelHealth, DecodedWav } from '../types.ts';
 import { channelRms, farChannel, wavSeconds } from './wav.ts';
 
 /** RMS in sample units up to which a channel is dead rather than quiet. */

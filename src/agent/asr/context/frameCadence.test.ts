@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 
-import { createFusedCaptureSession } from './context/fusedCaptureSession.ts';
+import { createFusedCaptureSession } from './fusedCaptureSession.ts';
 import { DEFAULT_FRAME_CADENCE, resolveFrameCadenceConfig } from './frameCadence.ts';
 
 /** One letter for each window's frame, "-" for a window without one. */

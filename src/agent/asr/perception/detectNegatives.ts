@@ -1,6 +1,6 @@
-import type { TelemetryEvent } from '../../shared/telemetry.ts';
-import { comparableText } from './comparableText.ts';
-import type { FusedDetect } from './types.ts';
+import type { TelemetryEvent } from '../../../shared/telemetry.ts';
+import { comparableText } from '../comparableText.ts';
+import type { FusedDetect } from '../types.ts';
 
 /**
  * Why a window surfaced nothing: no topic came up, one came up that had been dealt with before, or a

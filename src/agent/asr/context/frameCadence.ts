@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 
-import type { Env } from '../../shared/env.ts';
+import type { Env } from '../../../shared/env.ts';
 
 /** How often a window's screen frame, the largest part of the model call, is sent along. */
 export interface FrameCadenceConfig {

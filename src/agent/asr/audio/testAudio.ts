@@ -1,4 +1,4 @@
-import { encodeWav } from '../../shared/encodeWav.ts';
+import { encodeWav } from '../../../shared/encodeWav.ts';
 
 const SAMPLE_RATE = 1000;
 
