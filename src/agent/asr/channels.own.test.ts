@@ -216,8 +216,8 @@ describe('a window of the live capture', () => {
       voicePriorFor: fail,
       getCorpusRecorder: () => ({
         pushTranscript: fail,
-        noteFrameSupply: () => undefined,
-        noteTileNames: () => undefined,
+        noteFrameSupply: fail,
+        noteTileNames: fail,
       }),
       env: {},
       captureDump: { append: fail },

@@ -2,7 +2,7 @@ import { buildDumpDetectNegative } from '../../../capture/captureDump.ts';
 import type { FusedCaptureSession } from '../context/fusedCaptureSession.ts';
 import { buildDetectNegativeEvent } from '../perception/detectNegatives.ts';
 import { domainTermsFromDiscovery, mergeDomainTerms } from '../domainTerms.ts';
-import type { LiveAsrDeps } from '../liveAsrDeps.ts';
+import type { CorpusRecorderPort, LiveAsrDeps } from '../liveAsrDeps.ts';
 import { createFusedGeminiAsrService } from '../services/geminiAsrService.ts';
 import { createFusedLocalAsrService } from '../services/localFusedAsrService.ts';
 import type { AsrService, AsrWindowInput, VoicePrior } from '../types.ts';
@@ -20,8 +20,18 @@ export function createFusedPath(
   let windows = 0;
   let framelessWindows = 0;
 
+  /** A window doesn't depend on a recording. */
+  const tellRecorder = (tell: (recorder: CorpusRecorderPort) => void): void => {
+    try {
+      const recorder = deps.getCorpusRecorder?.();
+      if (recorder) tell(recorder);
+    } catch {
+      // The recording lacks a count.
+    }
+  };
+
   const noteFrameSupply = (hasFrame: boolean): void => {
-    deps.getCorpusRecorder?.()?.noteFrameSupply(hasFrame);
+    tellRecorder((recorder) => recorder.noteFrameSupply(hasFrame));
     windows += 1;
     if (hasFrame) return;
     framelessWindows += 1;
@@ -48,7 +58,8 @@ export function createFusedPath(
 
     const { echoDropped } = session.commitWindow(captureMeetingId, utterances, detect, tileNames);
     if (tileNames) {
-      deps.getCorpusRecorder?.()?.noteTileNames(session.tileNamesSeen(captureMeetingId));
+      const names = session.tileNamesSeen(captureMeetingId);
+      tellRecorder((recorder) => recorder.noteTileNames(names));
     }
     records.keepFrame(captureMeetingId, request);
     deps.detectFrameCache.record(windowStartMs, frameJpegBase64);

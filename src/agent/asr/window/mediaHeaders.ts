@@ -46,7 +46,7 @@ export function decodeJpegMeta(jpeg: Buffer): JpegMeta | undefined {
     const length = jpeg.readUInt16BE(at);
     if (length < 2) return undefined;
     if (isStartOfFrame(marker)) {
-      if (at + 7 > jpeg.length) return undefined;
+      if (at + 7 >= jpeg.length) return undefined;
       const [frameHeight, frameWidth] = [jpeg.readUInt16BE(at + 3), jpeg.readUInt16BE(at + 5)];
       return frameWidth > 0 && frameHeight > 0 ? { frameWidth, frameHeight } : undefined;
     }
