@@ -9,8 +9,6 @@ export interface BrowserOptions {
   /** Folder of the browser's own files. */
   readonly profile: string;
   readonly isHeadless: boolean;
-  /** Whether it goes on without a window, so that the next one needn't wait for a new start. */
-  readonly outlivesWindows: boolean;
   /** Further command-line switches. */
   readonly switches: readonly string[];
   /** Called for a window that a page of the browser opens. */
@@ -74,7 +72,8 @@ export function launchBrowser(options: BrowserOptions): Browser {
     program,
     [
       '--remote-debugging-pipe',
-      ...(options.outlivesWindows ? ['--keep-alive-for-test'] : []),
+      // Or it would end with its last window, and the next one would wait for a new start.
+      '--keep-alive-for-test',
       `--app=${blankPage(1)}`,
       ...switches,
     ],

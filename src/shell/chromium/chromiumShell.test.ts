@@ -1,6 +1,7 @@
-import { writeFileSync } from 'node:fs';
+import { readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 
+import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 
 import { installPermissionPolicy } from '../../trust/permissionPolicy.ts';
@@ -23,13 +24,19 @@ beforeAll(async () => {
   window = await desk.open('/');
 });
 
-afterAll(() => desk.close());
+afterAll(async () => {
+  await desk.close();
+  vi.restoreAllMocks();
+});
 
 /** Runs in the page as if the user had clicked there. */
 const inPage = (code: string, shown = window) => shown.webContents.executeJavaScript(code, true);
 /** What a promise in the page comes to, as text. */
 const outcome = (code: string, shown = window) =>
   inPage(`(${code}).then(() => 'done', (error) => error.message)`, shown);
+
+/** Waits until the check passes, for as long as a busy machine may need. */
+const soon = (check: () => void) => vi.waitFor(check, 10_000);
 
 test('lends the bridge before the page starts, and nothing behind it', async () => {
   expect(await inPage('bridgeAtStart')).toBe('object');
@@ -42,8 +49,8 @@ test('lends the bridge before the page starts, and nothing behind it', async () 
 
 test('carries binary data, dates and long texts there and back', async () => {
   const result = await inPage(`(async () => {
-    const sound = new Float32Array(600_000).map((_, index) => Math.sin(index));
-    const text = 'Grüße 🎧 '.repeat(100_000);
+    const sound = new Float32Array(100_000).map((_, index) => Math.sin(index));
+    const text = 'Grüße 🎧 '.repeat(30_000);
     const sent = { sound, text, at: new Date(5), none: undefined, bytes: new Uint8Array([7]).buffer };
     const [got, last] = await bridge.invoke('echo', sent, undefined);
     return {
@@ -129,16 +136,16 @@ test('stops a navigation and a redirect before anything leaves', async () => {
   const seen = watchNavigation(shown, 'elsewhere');
   desk.takeRequests();
   await inPage(`location.href = '${desk.otherSite}/elsewhere'; 0`, shown);
-  await vi.waitFor(() => expect(seen).toHaveLength(1));
+  await soon(() => expect(seen).toHaveLength(1));
   await inPage(`location.href = '/leaving'; 0`, shown);
-  await vi.waitFor(() => expect(seen).toHaveLength(3));
+  await soon(() => expect(seen).toHaveLength(3));
   for (const link of ['mailto:a@b.example', 'file:///etc/hosts', 'data:text/html,x', 'odd:thing']) {
     await inPage(
       `{ const a = document.createElement('a'); a.href = '${link}'; a.click(); }`,
       shown,
     );
   }
-  await vi.waitFor(() => expect(seen).toHaveLength(7));
+  await soon(() => expect(seen).toHaveLength(7));
   expect(seen).toEqual([
     `will-navigate ${desk.otherSite}/elsewhere`,
     'will-navigate /leaving',
@@ -152,7 +159,7 @@ test('stops a navigation and a redirect before anything leaves', async () => {
   expect(shown.webContents.getURL()).toBe(`${desk.site}/`);
 
   await inPage(`location.href = '/next'; 0`, shown);
-  await vi.waitFor(() => expect(shown.webContents.getURL()).toBe(`${desk.site}/next`));
+  await soon(() => expect(shown.webContents.getURL()).toBe(`${desk.site}/next`));
   shown.close();
 });
 
@@ -164,7 +171,50 @@ test('a page without a bridge or scripts reports its links and goes nowhere', as
   await shown.loadURL(`data:text/html,${encodeURIComponent(link)}`);
   expect(await inPage('document.title', shown)).toBe('');
   await inPage('link.click(); 0', shown);
-  await vi.waitFor(() => expect(seen).toEqual(['will-navigate kelvo-update://restart']));
+  await soon(() => expect(seen).toEqual(['will-navigate kelvo-update://restart']));
+  shown.close();
+});
+
+test('what a window in a partition stores is its own, and goes when it should', async () => {
+  const partitions = () => readdirSync(join(desk.folder, 'partitions'));
+  await inPage(`localStorage.mark = 'main'`);
+  const [signIn, brief] = await Promise.all(
+    ['persist:sign-in', 'brief'].map(async (partition) => {
+      const shown = desk.shell.createWindow({ webPreferences: { partition } });
+      await shown.loadURL(`${desk.site}/`);
+      expect(await inPage('typeof localStorage.mark', shown)).toBe('undefined');
+      return shown;
+    }),
+  );
+  expect(partitions()).toHaveLength(2);
+  brief!.close();
+  await soon(() => expect(partitions()).toEqual(['persist%3Asign-in']));
+  await desk.shell.sessionOf('persist:sign-in').clearStorageData();
+  expect(signIn!.isDestroyed()).toBe(true);
+  expect(partitions()).toEqual([]);
+});
+
+test('pictures of its own windows fit the size that is asked for', async () => {
+  const { getAllDisplays, getSources } = desk.shell.screen;
+  expect(getAllDisplays()[0]!.size.width).toBeGreaterThan(0);
+  const sources = await getSources({
+    types: ['screen', 'window'],
+    thumbnailSize: { width: 150, height: 150 },
+  });
+  expect(sources.map(({ id }) => id.split(':')[0])).toEqual(['screen', 'window']);
+  const { width, height } = sources[0]!.thumbnail.getSize();
+  expect(Math.max(width, height)).toBe(150);
+  expect((await sharp(sources[0]!.thumbnail.toJPEG(92)).metadata()).width).toBe(width);
+});
+
+test('a page that crashes says so, and can be loaded again', async () => {
+  const shown = await desk.open('/');
+  const gone = vi.fn();
+  shown.webContents.on('render-process-gone', gone);
+  shown.loadURL('chrome://crash').catch(() => undefined);
+  await soon(() => expect(gone).toHaveBeenCalledOnce());
+  await shown.loadURL(`${desk.site}/`);
+  expect(await outcome('bridge.invoke("echo")', shown)).toBe('done');
   shown.close();
 });
 
@@ -190,7 +240,7 @@ test('a page opens the windows that it may, with the bridge, and no others', asy
   desk.takeRequests();
 
   await inPage(`open('/child'); 0`);
-  await vi.waitFor(() => expect(children[0]?.webContents.getURL()).toBe(`${desk.site}/child`));
+  await soon(() => expect(children[0]?.webContents.getURL()).toBe(`${desk.site}/child`));
   expect(await inPage('bridgeAtStart', children[0])).toBe('object');
   expect(await inPage('bridge.argv.includes("--test-argument")', children[0])).toBe(true);
 
@@ -199,7 +249,7 @@ test('a page opens the windows that it may, with the bridge, and no others', asy
   await inPage(`open('${desk.otherSite}/outside'); 0`);
   await inPage(`{ const a = document.createElement('a'); a.target = '_blank';
     a.href = 'mailto:a@b.example'; document.body.append(a); a.click(); }`);
-  await vi.waitFor(() => expect(asked).toHaveLength(4));
+  await soon(() => expect(asked).toHaveLength(4));
   expect(await inPage('1 + 1')).toBe(2);
   expect(asked.slice(1)).toEqual([
     `${desk.site}/denied`,

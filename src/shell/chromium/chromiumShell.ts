@@ -69,7 +69,6 @@ export function createChromiumShell(options: ChromiumShellOptions = {}): Desktop
         profile: join(app.getPath('userData'), name),
         isHeadless: isHidden,
         isKept: isMain || partition.startsWith('persist:'),
-        outlivesWindows: isMain,
         switches,
         onPopup,
       });
@@ -116,8 +115,7 @@ export function createChromiumShell(options: ChromiumShellOptions = {}): Desktop
 
   /** Has the browser of the window's session open it. */
   function open(window: Window): void {
-    const { partition = '' } = window.options.webPreferences ?? {};
-    void sessionOf(partition)
+    void sessionOf(partitionOf(window))
       .start()
       .then((browser) => {
         browser.openWindow((page) => window.attach(page));
@@ -131,6 +129,10 @@ export function createChromiumShell(options: ChromiumShellOptions = {}): Desktop
     windows.add(window);
     window.on('closed', () => {
       windows.delete(window);
+      const partition = partitionOf(window);
+      if (partition && !Array.from(windows, partitionOf).includes(partition)) {
+        void sessionOf(partition).stop();
+      }
       if (windows.size === 0) app.onLastWindowClosed();
     });
   }
@@ -179,6 +181,11 @@ export function createChromiumShell(options: ChromiumShellOptions = {}): Desktop
     },
     updater: async () => createNoUpdater(),
   };
+}
+
+/** Empty for the session of every window that names none. */
+function partitionOf(window: Window): string {
+  return window.options.webPreferences?.partition ?? '';
 }
 
 /** Closing a window that hasn't begun would freeze its opener, so it begins and loads nothing. */

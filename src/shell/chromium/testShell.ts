@@ -14,6 +14,8 @@ export interface TestShell {
   /** The site's address, and another one of the same site that makes it a second origin. */
   readonly site: string;
   readonly otherSite: string;
+  /** The program's data. */
+  readonly folder: string;
   /** Paths that the site has been asked for since the last call. */
   takeRequests(): string[];
   /** A window with the test's bridge script, showing that path of the site. */
@@ -64,6 +66,7 @@ export async function openTestShell(
     shell,
     site,
     otherSite,
+    folder,
     takeRequests() {
       const taken = requests;
       requests = [];

@@ -138,6 +138,14 @@ export class Window extends EventEmitter implements ShellWindow {
       const { left = 0, top = 0, width = 0, height = 0, windowState } = bounds;
       this.#bounds = { x: left, y: top, width, height };
       this.#isMaximized = windowState === 'maximized';
+      // The browser knows no smallest size, so a window that has become smaller grows back.
+      const { minWidth = 0, minHeight = 0 } = this.options;
+      if (windowState === 'normal' && (width < minWidth || height < minHeight)) {
+        this.#setBounds({
+          width: Math.max(width, minWidth),
+          height: Math.max(height, minHeight),
+        });
+      }
     });
   }
 

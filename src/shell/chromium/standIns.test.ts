@@ -1,0 +1,52 @@
+import { mkdtempSync, statSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+
+import { expect, test, vi } from 'vitest';
+
+import { findChromium } from './findChromium.ts';
+import { openLink } from './openLink.ts';
+import { createSecretStorage } from './secretStorage.ts';
+import { watchResume } from './watchResume.ts';
+
+test('secrets are kept by a key file of their owner, and it says that no system store is', () => {
+  const path = join(mkdtempSync(join(tmpdir(), 'kelvo-secret-')), 'data', 'secret.key');
+  const encrypted = createSecretStorage(() => path).encryptString('sk-💡');
+  expect(encrypted.includes('sk-')).toBe(false);
+  expect(statSync(path).mode & 0o777).toBe(0o600);
+
+  const later = createSecretStorage(() => path);
+  expect(later.isEncryptionAvailable()).toBe(false);
+  expect(later.decryptString(encrypted)).toBe('sk-💡');
+  encrypted[encrypted.length - 1]! ^= 1;
+  expect(() => later.decryptString(encrypted)).toThrow();
+
+  // Writing a new key over a damaged one would lose every secret for good.
+  writeFileSync(path, 'half');
+  expect(() => createSecretStorage(() => path).encryptString('x')).toThrow('is damaged');
+});
+
+test('a machine that slept is noticed once, a busy one never', () => {
+  vi.useFakeTimers();
+  const woken = vi.fn();
+  watchResume(woken);
+  vi.advanceTimersByTime(60_000);
+  vi.setSystemTime(Date.now() + 20_000);
+  vi.advanceTimersByTime(10_000);
+  expect(woken).not.toHaveBeenCalled();
+  vi.setSystemTime(Date.now() + 3_600_000);
+  vi.advanceTimersByTime(10_000);
+  expect(woken).toHaveBeenCalledOnce();
+  vi.useRealTimers();
+});
+
+test('no link but one to the web or to a mail program is handed to the system', async () => {
+  for (const url of ['file:///etc/hosts', 'javascript:alert(1)', '--help', '']) {
+    await expect(openLink(url)).rejects.toThrow('Only web and mail links');
+  }
+});
+
+test('a missing browser is told in one clear line', () => {
+  expect(() => findChromium({ PATH: '/nowhere' })).toThrow('Kelvo needs Chromium: install it');
+  expect(() => findChromium({ KELVO_CHROMIUM: '/nowhere/chromium' })).toThrow('KELVO_CHROMIUM');
+});
