@@ -28,7 +28,10 @@ export function interactionsDir(env: Env = process.env): string {
   return envText(env, 'KELVO_INTERACTIONS_DIR') ?? join(kelvoCorpusRoot(env), 'interactions');
 }
 
-export function logCorpusRoot(print: (line: string) => void = console.log): void {
-  const { root, source } = resolveCorpusRoot();
+export function logCorpusRoot(
+  print: (line: string) => void = console.log,
+  env: Env = process.env,
+): void {
+  const { root, source } = resolveCorpusRoot(env);
   print(`[KELVO Desktop] corpus root → ${root} (${source})`);
 }

@@ -30,5 +30,5 @@ export function printRecordingBanner(flavour: BuildFlavour, env: Env = process.e
       '[KELVO Desktop] ⛔ PACKAGED build with corpus recording ON — corpusRecordingPolicy did not apply.',
     );
   }
-  logCorpusRoot();
+  logCorpusRoot(console.log, env);
 }

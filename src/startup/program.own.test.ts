@@ -3,10 +3,11 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
 import Database from 'better-sqlite3';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 
 import { buildPageScript } from '../../scripts/build.ts';
 import { startWebStandin, type WebStandin } from '../../standins/web/server.ts';
+import type { RequestChannel } from '../bridge/table.ts';
 import { createChromiumShell } from '../shell/chromium/chromiumShell.ts';
 import { composeApp } from './composeApp.ts';
 
@@ -16,7 +17,6 @@ let web: WebStandin;
 let folder: string;
 
 beforeAll(async () => {
-  vi.spyOn(console, 'log').mockImplementation(() => undefined);
   folder = await mkdtemp(join(tmpdir(), 'kelvo-program-'));
   [web] = await Promise.all([startWebStandin({ port: 0 }), buildPageScript(folder)]);
   process.env['KELVO_WEB_URL'] = web.url;
@@ -29,27 +29,62 @@ afterAll(async () => {
   await rm(folder, { recursive: true, force: true, maxRetries: 5 });
 });
 
-/** Starts the program; `ask` evaluates in the page, where the bridge is `kelvoDesktop`. */
-async function start() {
+/** What the program writes into its log, and what it writes there as an error. */
+const log: string[] = [];
+const errors: string[] = [];
+beforeEach(() => {
+  const noteIn =
+    (lines: string[]) =>
+    (...words: unknown[]) =>
+      void lines.push(words.join(' '));
+  vi.spyOn(console, 'log').mockImplementation(noteIn(log));
+  vi.spyOn(console, 'warn').mockReturnValue();
+  vi.spyOn(console, 'error').mockImplementation(noteIn(errors));
+});
+afterEach(() => {
+  vi.restoreAllMocks();
+  log.length = 0;
+  errors.length = 0;
+});
+
+/** Starts the program; the channels named are taken already, so that their steps fail. */
+async function start(takenChannels: readonly RequestChannel[] = []) {
   const exit = vi.fn();
   const shell = createChromiumShell({ exit });
+  for (const channel of takenChannels) shell.ipcMain.handle(channel, () => undefined);
   const mainWindow = composeApp({ shell, flavour: 'dev', programFolder: folder });
-  const ask = (expression: string) =>
-    mainWindow.current()?.webContents.executeJavaScript(`kelvoDesktop.${expression}`);
-  await vi.waitFor(async () => expect(await ask('isDesktop')).toBe(true), { timeout: 20_000 });
+  const evaluate = async (code: string) =>
+    await mainWindow.current()?.webContents.executeJavaScript(code, true);
   return {
-    ask,
-    async quit() {
-      shell.app.quit();
+    window: mainWindow.current,
+    evaluate,
+    /** Calls the bridge that the page was lent. */
+    ask: (expression: string) => evaluate(`kelvoDesktop.${expression}`),
+    async untilTrue(condition: string) {
+      const isTrue = async () => expect(await evaluate(condition)).toBe(true);
+      await vi.waitFor(isTrue, { timeout: 15_000 });
+    },
+    async untilEnded() {
       await vi.waitFor(() => expect(exit).toHaveBeenCalled(), { timeout: 10_000 });
     },
+    async quit() {
+      shell.app.quit();
+      await this.untilEnded();
+    },
   };
+}
+
+/** Starts the program and waits until the web app is up in its window. */
+async function startOnline(takenChannels?: readonly RequestChannel[]) {
+  const program = await start(takenChannels);
+  await program.untilTrue('globalThis.kelvoDesktop?.isDesktop');
+  return program;
 }
 
 test('what the page hands over is there after a restart, and has reached the back end', async () => {
   const [account] = web.backEnd.accounts;
   const userId = account!.id;
-  const first = await start();
+  const first = await startOnline();
   await first.ask(`setAuthToken('${account!.token}')`);
   expect(await first.ask(`keys.set('google', 'a-secret-of-some-length')`)).toMatchObject({
     ok: true,
@@ -68,7 +103,7 @@ test('what the page hands over is there after a restart, and has reached the bac
   const sent = web.backEnd.recordsOf(userId).length;
   await first.quit();
 
-  const second = await start();
+  const second = await startOnline();
   expect(await second.ask('keys.status()')).toMatchObject({ services: ['google'] });
   expect(await second.ask('provider.get()')).toEqual({ provider: 'google' });
   expect(await second.ask('glossary.get()')).toMatchObject({ terms: ['Kubernetes', 'TitaNet'] });
@@ -84,4 +119,75 @@ test('what the page hands over is there after a restart, and has reached the bac
     { text: segment.text },
   ]);
   db.close();
+});
+
+test('a step that fails leaves out its own component alone, and says so', async () => {
+  const program = await startOnline([
+    'keys:status',
+    'provider:get',
+    'glossary:get',
+    'screen-capture:get',
+    'project-identity:get',
+    'cost-mode:get',
+    'inference-mode:get',
+    'live-asr:window',
+    'memory:status',
+  ]);
+  expect(errors.map((line) => line.split(': ')[0])).toEqual([
+    '[KELVO Desktop] Failed to initialize secure key store',
+    '[KELVO Desktop] Failed to initialize provider settings',
+    '[KELVO Desktop] Failed to initialize glossary settings',
+    '[KELVO Desktop] Failed to initialize screen-capture settings',
+    '[KELVO Desktop] Failed to initialize project-identity settings',
+    '[KELVO Desktop] Failed to initialize cost-mode settings',
+    '[KELVO Desktop] Failed to initialize inference-mode settings',
+    '[KELVO Desktop] Failed to register live ASR IPC',
+    '[KELVO Desktop] Failed to register memory IPC',
+    '[KELVO Desktop] Failed to register voiceprint IPC',
+  ]);
+  await expect(program.ask('mobilePairing.getInfo()')).rejects.toThrow(/No handler/);
+  expect(await program.ask('asrConfig.get()')).toEqual({ windowMs: 30_000 });
+  expect(log).toContain('[KELVO Desktop] Auto-update inert (unpackaged)');
+  await program.quit();
+});
+
+test('test mode leaves out what needs the network or the screen', async () => {
+  process.env['KELVO_RUN_MODE'] = 'test';
+  const program = await startOnline();
+  delete process.env['KELVO_RUN_MODE'];
+  expect(await program.ask('costMode.get()')).toMatchObject({ mode: expect.any(String) });
+  expect(await program.ask('captureScreenshot()')).toBeTruthy();
+  expect(await program.ask('enableLoopbackAudio()')).toBeUndefined();
+  await expect(program.ask('memory.status("u")')).rejects.toThrow(/No handler/);
+  expect(log.join('\n')).not.toMatch(/Memory manager|Auto-update/);
+  await program.quit();
+});
+
+test('started offline, the window gets the web app by Retry, and closing it ends the program', async () => {
+  web.availability = 'unreachable';
+  const program = await start();
+  const isOffline = `document.body?.innerText.includes('Cannot Connect to KELVO')`;
+  await program.untilTrue(isOffline);
+  expect(await program.evaluate('document.body.innerText')).toContain(web.url);
+  expect(await program.evaluate('typeof kelvoDesktop')).toBe('undefined');
+
+  const retry = () => program.evaluate(`document.querySelector('[role=button]').click()`);
+  await retry();
+  await vi.waitFor(() => expect(errors).toHaveLength(2));
+  await program.untilTrue(isOffline);
+
+  web.availability = 'up';
+  await retry();
+  await program.untilTrue('globalThis.kelvoDesktop?.isDesktop');
+  expect(program.window()?.webContents.getURL()).toBe(`${web.url}/dashboard`);
+  // That the offline page was lent nothing is no fault, and isn't told as one.
+  const failure = expect.stringMatching(/^Failed to load web app: /);
+  expect(errors).toEqual([failure, failure]);
+
+  await program.ask('maximizeWindow()');
+  expect(program.window()?.isMaximized()).toBe(true);
+  await program.ask('maximizeWindow()');
+  expect(program.window()?.isMaximized()).toBe(false);
+  await program.evaluate('void kelvoDesktop.closeWindow()');
+  await program.untilEnded();
 });

@@ -71,8 +71,18 @@ export function createMainWindow(options: MainWindowOptions): MainWindow {
       forwardConsole(page);
       console.log('[KELVO Desktop] Renderer console forwarding enabled');
     }
+    page.on('will-navigate', (navigation) => {
+      // The offline page's Retry: as a load of the program's own it may fail once more.
+      if (!page.getURL().startsWith('data:')) return;
+      navigation.preventDefault();
+      void loadWebApp(window);
+    });
     if (!runtime.isTestMode) options.presentDisclosure(window);
+    await loadWebApp(window);
+  }
 
+  /** Loads the entry page, or the offline page in its place. */
+  async function loadWebApp(window: ShellWindow): Promise<void> {
     try {
       await window.loadURL(entryUrl);
     } catch (error) {
@@ -84,7 +94,7 @@ export function createMainWindow(options: MainWindowOptions): MainWindow {
     requestAudioPermissions(shell, runtime).catch((error: unknown) => {
       console.warn('[KELVO Desktop] Could not ask for audio permissions:', errorText(error));
     });
-    if (runtime.isDev) page.openDevTools();
+    if (runtime.isDev) window.webContents.openDevTools();
   }
 
   return { current: () => current, open };
