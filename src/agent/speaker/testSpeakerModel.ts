@@ -2,8 +2,8 @@ import { writeFileSync } from 'node:fs';
 
 /**
  * Speaker models for tests, in the extractor's own format. They stand in for the real one, which
- * weighs a hundred megabytes: each voice is known by its strongest pitch alone, so that two tones far
- * apart are two people.
+ * weighs a hundred megabytes: each voice is known by the pitches that stand out in it. That tells two
+ * tones apart, and the speakers of the sample meeting.
  */
 
 type Field = readonly [number: number, content: number | string | Uint8Array];
@@ -44,21 +44,18 @@ const METADATA = {
   feature_normalize_type: '',
 };
 
-const NO_LAYERS: Layers = { steps: [['Identity', ['audio'], 'heard']], weights: {} };
-
-/** Writes a model of a few hundred bytes, unless layers make it larger; gives its path. */
+/** Writes a model of some kilobytes, unless layers make it larger; gives its path. */
 export function writeSpeakerModel(
   path: string,
   metadata: Readonly<Record<string, string>> = {},
-  { steps, weights } = NO_LAYERS,
+  { steps, weights } = outstandingPitches(),
 ): string {
   const graph = message(
     ...[
       ...steps,
       ['ReduceMean', ['heard'], 'mean', { axes: [2], keepdims: 0 }] as const,
-      ['Softmax', ['mean'], 'pitch', { axis: 1 }] as const,
       // Three times 64 are the 192 numbers of a voice.
-      ['Concat', ['pitch', 'pitch', 'pitch'], 'voice', { axis: 1 }] as const,
+      ['Concat', ['mean', 'mean', 'mean'], 'voice', { axis: 1 }] as const,
     ].map((step) => [1, node(step)] as const),
     [2, 'speaker'],
     ...Object.entries(weights).map(([name, { shape, values }]) => {
@@ -82,6 +79,28 @@ export function writeSpeakerModel(
   );
   writeFileSync(path, model);
   return path;
+}
+
+/** How far each band of the whole span stands out from those two above and below, if it does. */
+function outstandingPitches(): Layers {
+  const contrast = new Float32Array(BANDS * BANDS);
+  for (let band = 0; band < BANDS; band += 1) {
+    contrast[band * BANDS + band] = 2;
+    for (const beside of [Math.max(0, band - 2), Math.min(BANDS - 1, band + 2)]) {
+      contrast[band * BANDS + beside] = (contrast[band * BANDS + beside] ?? 0) - 1;
+    }
+  }
+  return {
+    steps: [
+      ['ReduceMean', ['audio'], 'loudness', { axes: [2], keepdims: 1 }],
+      ['Conv', ['loudness', 'contrast', 'threshold'], 'contrasts'],
+      ['Relu', ['contrasts'], 'heard'],
+    ],
+    weights: {
+      contrast: { shape: [BANDS, BANDS, 1], values: contrast },
+      threshold: { shape: [BANDS], values: new Float32Array(BANDS).fill(-1) },
+    },
+  };
 }
 
 /** A second of a voice is a second of this tone. */

@@ -7,13 +7,17 @@ import { identifyWindowVoices } from './windowVoices.ts';
 const START = 1_000_000;
 
 /** What the prior was asked for lines at these offsets: the span and the loudness of its audio. */
-function spansAsked(stretches: Stretch[], offsets: number[], selfChannel = 1) {
+function spansAsked(
+  stretches: Stretch[],
+  offsets: number[],
+  { selfChannel = 1, isZarn = false } = {},
+) {
   const spans: number[][] = [];
   const wav = decodeWav(recordingOf(...stretches));
   const lines = offsets.map((offset) => ({
     speaker: 'Dora',
     text: 'x',
-    isZarn: false,
+    isZarn,
     tsMs: START + offset,
   }));
   const voices = identifyWindowVoices(wav, lines, START, selfChannel, {
@@ -39,7 +43,7 @@ test("each line's stretch of the far end is asked about, and a failure costs one
     ],
     known: [false, true, false, true],
   });
-  expect(spansAsked([[20, 7, 1000]], [0], 0).spans).toEqual([[0, 2000, 1000]]);
+  expect(spansAsked([[20, 7, 1000]], [0], { selfChannel: 0 }).spans).toEqual([[0, 2000, 1000]]);
 });
 
 test('nobody is asked about silence, lines out of order or a single channel', () => {
@@ -51,4 +55,17 @@ test('nobody is asked about silence, lines out of order or a single channel', ()
   expect(spansAsked(turns, [0, 2000, 4000]).spans.map(([start]) => start)).toEqual([0, 4000]);
   expect(spansAsked([[60, 1000, 0]], [3000, 1000, 9000]).spans).toEqual([[1000, 6000, 1000]]);
   expect(spansAsked([[60, 1000]], [0]).spans).toEqual([]);
+});
+
+test('a word of assent while the engineer speaks is no voice, somebody who talks along is one', () => {
+  const turns: Stretch[] = [
+    [30, 0, 1000],
+    [5, 1000, 2000],
+    [15, 0, 1000],
+    [20, 1000, 2000],
+    [20, 0, 1000],
+  ];
+  const spans = (isZarn: boolean) => spansAsked(turns, [0, 5000], { isZarn }).spans;
+  expect(spans(true)).toEqual([[5000, 9000, 1000]]);
+  expect(spans(false)).toHaveLength(2);
 });

@@ -27,9 +27,9 @@ export function identifyWindowVoices(
   if (!prior || !canTell) return { identities: utterances.map(() => null), asked: 0 };
   const channel = farChannel(selfChannel);
   let asked = 0;
-  const identities = utteranceSpans(wav, utterances, windowStartMs).map((span) => {
+  const identities = utteranceSpans(wav, utterances, windowStartMs).map((span, index) => {
     if (span.end - span.start < MIN_PRIOR_SPAN_SECONDS) return null;
-    if (!hasVoice(wav, channel, span)) return null;
+    if (!hasVoice(wav, channel, span, utterances[index]?.isZarn)) return null;
     asked += 1;
     try {
       return prior.identify(extractChannel(wav, channel, span.start, span.end), wav.sampleRate, {
@@ -43,13 +43,20 @@ export function identifyWindowVoices(
   return { identities, asked };
 }
 
-/** The far end is silent while the engineer speaks. Such a span would become a voice of nobody. */
-function hasVoice(wav: DecodedWav, channel: number, { start, end }: AudioSpan): boolean {
+/**
+ * While the engineer speaks, the far end is silent but for a word of assent. Such a span would become
+ * a voice of nobody; only somebody who talks through half of it is heard.
+ */
+function hasVoice(
+  wav: DecodedWav,
+  channel: number,
+  { start, end }: AudioSpan,
+  isEngineers = false,
+): boolean {
   const toFrame = (seconds: number): number => Math.floor(seconds * wav.sampleRate);
-  const voiced = wholeTenths(wav, toFrame(start), toFrame(end)).filter(
-    ([from, to]) => frameRms(wav, channel, from, to) >= VOICED_FLOOR,
-  );
-  return voiced.length >= MIN_VOICED_FRAMES;
+  const tenths = wholeTenths(wav, toFrame(start), toFrame(end));
+  const voiced = tenths.filter(([from, to]) => frameRms(wav, channel, from, to) >= VOICED_FLOOR);
+  return voiced.length >= Math.max(MIN_VOICED_FRAMES, isEngineers ? tenths.length / 2 : 0);
 }
 
 /** One channel of a span, as numbers from -1 to 1. */
