@@ -66,8 +66,7 @@ export class App extends EventEmitter implements ShellApp {
   }
 
   whenReady(): Promise<void> {
-    // In a later turn of the event loop, so that switches added by then still count.
-    this.#ready ??= Promise.resolve().then(() => this.#options.onReady(this.#switches));
+    this.#ready ??= this.#options.onReady(this.#switches);
     return this.#ready;
   }
 

@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
 import type { Readable, Writable } from 'node:stream';
 
 import { connectProtocol, type Protocol, type ProtocolEvent } from './protocol.ts';
@@ -11,8 +12,8 @@ export interface BrowserOptions {
   readonly isHeadless: boolean;
   /** Further command-line switches. */
   readonly switches: readonly string[];
-  /** Called for a window that a page of the browser opens. */
-  readonly onPopup: (page: BrowserPage) => void;
+  /** Called for a window that the program hasn't asked for: a page or the user has opened it. */
+  readonly onUnasked: (page: BrowserPage) => void;
 }
 
 /** A page of the browser, as new as it gets. */
@@ -32,7 +33,9 @@ export interface Browser {
   readonly ended: Promise<void>;
 }
 
-const isRoot = process.getuid?.() === 0;
+export const isRoot = process.getuid?.() === 0;
+/** How Chromium says that another one has its profile, when it can't hand its window over. */
+const PROFILE_IN_USE = 21;
 /** A browser that takes longer to close is stuck. */
 const CLOSE_MS = 3_000;
 
@@ -54,12 +57,13 @@ const SWITCHES = [
 
 /** What a window shows until its first load: the program's own dark background. */
 const BLANK_PAGE = 'data:text/html,<title>Kelvo</title><body bgcolor=%230f172a>';
-const blankPage = (window: number) => `${BLANK_PAGE}#${window}`;
 export const isBlankPage = (url: string): boolean => url === BLANK_PAGE;
 
 export function launchBrowser(options: BrowserOptions): Browser {
   const { program, profile, isHeadless } = options;
-  if (isRoot) console.warn('[shell] Run as root, Chromium has no sandbox around its pages.');
+  // A second program on the same profile would have its window opened here.
+  const mark = randomUUID();
+  const blankPage = (window: number) => `${BLANK_PAGE}#${mark}-${window}`;
   const switches = [
     `--user-data-dir=${profile}`,
     // Without a display nobody could choose what a page captures: it may have itself.
@@ -77,25 +81,35 @@ export function launchBrowser(options: BrowserOptions): Browser {
       `--app=${blankPage(1)}`,
       ...switches,
     ],
-    { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] },
+    { stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'] },
   );
+  let lastWords = '';
+  (child.stdio[2] as Readable).on('data', (words) => {
+    lastWords = (lastWords + String(words)).slice(-1_000);
+  });
   const ended = new Promise<void>((resolve) => {
     const end = (reason: string) => {
       if (!hasAnswered) {
-        console.error(`[shell] Chromium ended before it showed a window (${reason}).`);
-        console.error('[shell] Is Kelvo running already, with the same data folder?');
+        console.error(`[shell] Chromium ended before it showed a window: ${reason}`);
         process.exitCode = 1;
       }
       resolve();
     };
     child.once('error', (error) => end(error.message));
-    child.once('exit', (code, signal) => end(`exit ${code ?? signal}`));
+    child.once('exit', (code) =>
+      end(
+        code === 0 || code === PROFILE_IN_USE
+          ? 'Kelvo is running already, with the same data folder.'
+          : lastWords,
+      ),
+    );
   });
   let hasAnswered = false;
   let windows = 0;
-  /** Windows asked for and pages come up, by number, whichever is there first. */
+  /** Windows that have been asked for and aren't there yet, by their first address. */
   const wanted = new Map<string, (page: BrowserPage) => void>();
-  const waiting = new Map<string, BrowserPage>();
+  /** The window that came with the browser, until it is asked for. */
+  let firstPage: BrowserPage | undefined;
 
   const protocol = connectProtocol(child.stdio[3] as Writable, child.stdio[4] as Readable, receive);
   protocol
@@ -114,15 +128,12 @@ export function launchBrowser(options: BrowserOptions): Browser {
     if (event.method !== 'Target.attachedToTarget') return;
     const { sessionId, targetInfo: target } = event.params;
     const page = { protocol, sessionId, target };
-    const window = target.url.startsWith('data:') ? target.url.split('#')[1] : undefined;
-    if (window === undefined || target.openerId !== undefined) {
-      options.onPopup(page);
-      return;
-    }
-    const adopt = wanted.get(window);
-    wanted.delete(window);
+    const { url } = target;
+    const adopt = wanted.get(url);
     if (adopt) adopt(page);
-    else waiting.set(window, page);
+    else if (url === blankPage(1) && windows === 0) firstPage = page;
+    else options.onUnasked(page);
+    wanted.delete(url);
   }
 
   return {
@@ -130,16 +141,13 @@ export function launchBrowser(options: BrowserOptions): Browser {
     ended,
     openWindow(adopt) {
       windows += 1;
-      const window = String(windows);
-      const page = waiting.get(window);
-      waiting.delete(window);
-      if (page) {
-        adopt(page);
+      if (windows === 1 && firstPage) {
+        adopt(firstPage);
         return;
       }
-      wanted.set(window, adopt);
-      if (windows === 1) return;
       const url = blankPage(windows);
+      wanted.set(url, adopt);
+      if (windows === 1) return;
       if (isHeadless) protocol.post('Target.createTarget', { url, newWindow: true });
       // The running browser takes the window over from this second start, which ends at once.
       else spawn(program, [`--app=${url}`, ...switches], { stdio: 'ignore' }).on('error', () => 0);

@@ -60,7 +60,7 @@ export class BrowserSession implements ShellSession {
     });
     this.#ended = browser.ended.then(async () => {
       this.#browser = undefined;
-      if (!isKept) await this.#deleteProfile();
+      if (!isKept) await this.#deleteProfile().catch(() => undefined);
     });
     return browser;
   }

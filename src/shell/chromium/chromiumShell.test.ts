@@ -232,11 +232,15 @@ test("the program's own load passes no guard, and says why it fails", async () =
 test('a page opens the windows that it may, with the bridge, and no others', async () => {
   const asked: string[] = [];
   const children: ShellWindow[] = [];
+  const seenByChildren: string[][] = [];
   window.webContents.setWindowOpenHandler(({ url }) => {
     asked.push(url);
     return { action: url.startsWith(desk.site) && !url.includes('denied') ? 'allow' : 'deny' };
   });
-  window.webContents.on('did-create-window', (child) => children.push(child));
+  window.webContents.on('did-create-window', (child) => {
+    children.push(child);
+    seenByChildren.push(watchNavigation(child, 'elsewhere'));
+  });
   desk.takeRequests();
 
   await inPage(`open('/child'); 0`);
@@ -257,8 +261,14 @@ test('a page opens the windows that it may, with the bridge, and no others', asy
     'mailto:a@b.example',
   ]);
   expect(children).toHaveLength(1);
-  expect(desk.takeRequests()).toEqual(['/child']);
-  children[0]!.close();
+
+  // What a page may open doesn't let it through to somewhere else.
+  await inPage(`open('/child').location = '${desk.otherSite}/elsewhere'; 0`);
+  await soon(() =>
+    expect(seenByChildren[1]).toEqual([`will-navigate ${desk.otherSite}/elsewhere`]),
+  );
+  expect(desk.takeRequests()).not.toContain('/elsewhere');
+  children.forEach((child) => child.close());
 });
 
 /** A second of sound that is loud on the left and soft on the right. */

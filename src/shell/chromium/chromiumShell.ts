@@ -9,7 +9,7 @@ import { bridgeEnv } from '../bridgeHost.ts';
 import { isHeadless } from '../isHeadless.ts';
 import type { DesktopShell } from '../types.ts';
 import { App } from './app.ts';
-import type { BrowserPage } from './browser.ts';
+import { type BrowserPage, isRoot } from './browser.ts';
 import { BrowserSession } from './browserSession.ts';
 import { createDialogs } from './dialogs.ts';
 import { findChromium } from './findChromium.ts';
@@ -37,6 +37,7 @@ export function createChromiumShell(options: ChromiumShellOptions = {}): Desktop
   const program = findChromium(env);
   const isHidden = isHeadless(env);
   if (isHidden) console.log('[shell] No display: the window runs without being shown.');
+  if (isRoot) console.warn('[shell] Run as root, Chromium has no sandbox around its pages.');
 
   const router = new Router();
   const windows = new Set<Window>();
@@ -70,7 +71,7 @@ export function createChromiumShell(options: ChromiumShellOptions = {}): Desktop
         isHeadless: isHidden,
         isKept: isMain || partition.startsWith('persist:'),
         switches,
-        onPopup,
+        onUnasked: adoptPopup,
       });
       sessions.set(partition, session);
     }
@@ -137,7 +138,7 @@ export function createChromiumShell(options: ChromiumShellOptions = {}): Desktop
     });
   }
 
-  function onPopup(page: BrowserPage): void {
+  function adoptPopup(page: BrowserPage): void {
     const opener = Array.from(windows).find(({ targetId }) => targetId === page.target.openerId);
     if (!opener?.webContents.mayOpenWindow()) {
       refuseWindow(page);

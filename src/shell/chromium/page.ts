@@ -147,7 +147,7 @@ export class Page extends EventEmitter implements ShellPage {
       case 'Page.navigatedWithinDocument':
         if (event.params.frameId === this.#topFrame) {
           this.#url = event.params.url;
-          this.#startNavigation({ url: this.#url, isMainFrame: true, isSameDocument: true });
+          this.#startNavigation(this.#url, { isSameDocument: true });
         }
         break;
       case 'Page.frameScheduledNavigation':
@@ -160,6 +160,13 @@ export class Page extends EventEmitter implements ShellPage {
         this.#isLoaded = true;
         this.#checkLoad();
         if (this.#url) this.emit('did-finish-load');
+        break;
+      case 'Page.javascriptDialogOpening':
+        // Nobody could answer, and the page would stand still.
+        if (this.#options.isHeadless) {
+          const accept = event.params.type === 'beforeunload';
+          this.#session?.post('Page.handleJavaScriptDialog', { accept });
+        }
         break;
       case 'Inspector.targetCrashed':
         this.emit('render-process-gone');
@@ -252,13 +259,6 @@ export class Page extends EventEmitter implements ShellPage {
     const { requestId, redirectedRequestId, frameId } = request;
     const { url, method } = request.request;
     const isMainFrame = frameId === this.#topFrame;
-    if (isMainFrame && this.#isBorrowed && method === 'GET') {
-      // An empty document takes the globals, and the real one is loaded after it.
-      this.#isBorrowed = false;
-      this.#isFillingIn = true;
-      this.#session?.post('Fetch.fulfillRequest', { requestId, responseCode: 200 });
-      return;
-    }
     const isRedirect = redirectedRequestId !== undefined;
     const isOwnLoad = this.#load !== undefined && !isRedirect && isSameAddress(url, this.#load.url);
     let isPrevented = false;
@@ -274,9 +274,16 @@ export class Page extends EventEmitter implements ShellPage {
       this.#session?.post('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
       return;
     }
+    if (isMainFrame && this.#isBorrowed && method === 'GET') {
+      // An empty document takes the globals, and the real one is loaded after it.
+      this.#isBorrowed = false;
+      this.#isFillingIn = true;
+      this.#session?.post('Fetch.fulfillRequest', { requestId, responseCode: 200 });
+      return;
+    }
     if (isMainFrame && this.#browser) this.#options.permissions.prepare(this.#browser, url);
     this.#session?.post('Fetch.continueRequest', { requestId });
-    if (!isRedirect) this.#startNavigation({ url, isMainFrame, isSameDocument: false });
+    if (!isRedirect) this.#startNavigation(url, { isMainFrame });
   }
 
   #checkLoad(): void {
@@ -289,16 +296,14 @@ export class Page extends EventEmitter implements ShellPage {
    * the bridge's world or the browser has stopped it already.
    */
   #judgeOtherLink(url: string): void {
-    const { protocol } = new URL(url);
-    const isRequested =
-      ['http:', 'https:', 'about:', 'blob:', 'javascript:'].includes(protocol) ||
-      (protocol === 'file:' && this.#url.startsWith('file:'));
-    if (isRequested) return;
+    const isFromFile = this.#url.startsWith('file:');
+    if (url.startsWith('file:') ? isFromFile : isRequested(url)) return;
+    if (/^(about|blob|javascript):/i.test(url)) return;
     this.emit('will-navigate', { url, isMainFrame: true, preventDefault: () => undefined });
   }
 
-  #startNavigation(navigation: ShellStartedNavigation): void {
-    this.emit('did-start-navigation', navigation);
+  #startNavigation(url: string, details: Omit<ShellStartedNavigation, 'url'> = {}): void {
+    this.emit('did-start-navigation', { url, ...details } satisfies ShellStartedNavigation);
   }
 
   #showDocument(frame: ProtocolEvents['Page.frameNavigated']['frame']): void {
@@ -320,6 +325,8 @@ export class Page extends EventEmitter implements ShellPage {
       return;
     }
     this.#url = frame.url + (frame.urlFragment ?? '');
+    // Pages that are part of their own address never pass as a request.
+    if (!isRequested(this.#url)) this.#startNavigation(this.#url);
     this.emit('did-navigate');
   }
 }
@@ -337,6 +344,10 @@ function createLoad(url: string): Load {
 
 function loadError(code: string, url: string): Error {
   return Object.assign(new Error(`${code} loading '${url}'`), { code });
+}
+
+function isRequested(url: string): boolean {
+  return /^(https?|file):/i.test(url);
 }
 
 function isSameAddress(one: string, other: string): boolean {

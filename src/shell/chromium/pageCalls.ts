@@ -1,5 +1,6 @@
 import type { IpcMainEvent, IpcMainInvokeEvent } from 'electron';
 
+import { errorText } from '../../shared/errors.ts';
 import type { ShellPage } from '../types.ts';
 import { type CallerFrame, createFrameTable } from './frames.ts';
 import type {
@@ -60,13 +61,13 @@ export function createPageCalls(
     if (!caller) return;
     const isParcel = /^\d+$/.test(text);
     if (!isParcel && !arrived) {
-      handle(caller, text);
+      deliver(caller, text);
       return;
     }
     const whole = isParcel ? fetchParcel(caller.world, Number(text)) : text;
     const turn = (arrived ?? Promise.resolve())
-      .then(async () => handle(caller, await whole))
-      .catch((error: Error) => console.warn('[shell] A message of the page was lost:', error))
+      .then(async () => deliver(caller, await whole))
+      .catch(reportLoss)
       .finally(() => {
         if (arrived === turn) arrived = undefined;
       });
@@ -88,6 +89,15 @@ export function createPageCalls(
     }
     session.post('Runtime.releaseObject', { objectId: result.objectId! });
     return Buffer.concat(parts).toString('utf8');
+  }
+
+  /** A listener that fails must not take the program down with it. */
+  function deliver(caller: Caller, text: string): void {
+    try {
+      handle(caller, text);
+    } catch (error) {
+      reportLoss(error);
+    }
   }
 
   function handle({ world, frame }: Caller, text: string): void {
@@ -143,4 +153,8 @@ export function createPageCalls(
       if (world) tell(world, ['push', channel, args]);
     },
   };
+}
+
+function reportLoss(error: unknown): void {
+  console.error('[shell] A message of the page was lost:', errorText(error));
 }

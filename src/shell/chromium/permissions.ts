@@ -38,18 +38,13 @@ const BROWSER_NAMES = {
 export function createPermissions(): Permissions {
   let request: RequestHandler = null;
   let check: CheckHandler = null;
-  const preparedOrigins = new Set<string>();
 
   return {
     setPermissionRequestHandler: (handler) => (request = handler),
-    setPermissionCheckHandler(handler) {
-      check = handler;
-      preparedOrigins.clear();
-    },
+    setPermissionCheckHandler: (handler) => (check = handler),
     prepare(browser, url) {
       const { origin } = new URL(url);
-      if (!check || origin === 'null' || preparedOrigins.has(origin)) return;
-      preparedOrigins.add(origin);
+      if (!check || origin === 'null') return;
       for (const [permission, names] of Object.entries(BROWSER_NAMES)) {
         const isGranted = check(null, permission as keyof typeof BROWSER_NAMES, origin, {
           isMainFrame: true,

@@ -120,6 +120,7 @@ export interface ProtocolCommands {
   ];
   'Emulation.setScriptExecutionDisabled': [{ value: boolean }, Nothing];
   'Emulation.getScreenInfos': [Nothing, { screenInfos: ScreenInfo[] }];
+  'Page.handleJavaScriptDialog': [{ accept: boolean }, Nothing];
   'Page.bringToFront': [Nothing, Nothing];
   'Page.close': [Nothing, Nothing];
   'Page.addScriptToEvaluateOnNewDocument': [
@@ -170,6 +171,7 @@ export interface ProtocolEvents {
   'Page.frameDetached': { frameId: string };
   'Page.frameScheduledNavigation': { frameId: string; url: string };
   'Page.frameResized': Nothing;
+  'Page.javascriptDialogOpening': { type: string };
   'Page.windowOpen': { url: string };
   'Page.loadEventFired': Nothing;
   'Fetch.requestPaused': {
