@@ -1,40 +1,69 @@
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+
 import { expect, test } from 'vitest';
 
+import { buildPageScript } from '../../scripts/build.ts';
+import { createChromiumShell } from '../../src/shell/chromium/chromiumShell.ts';
+import { appOriginArg } from '../../src/trust/appOrigin.ts';
 import { wavBase64 } from './page/capture/wav.ts';
-import { openDrivenPage } from './pageDriver.ts';
-import { startWebStandin } from './server.ts';
-
-/** A program that has windows of a quarter second and takes notes of what the page sends. */
-const PROGRAM = `
-  const absent = () => Promise.reject(new Error("No handler registered for 'it'"));
-  const group = (members) => new Proxy(members, { get: (_, name) => members[name] ?? absent });
-  globalThis.sent = [];
-  globalThis.active = [];
-  globalThis.kelvoDesktop = new Proxy(
-    {
-      isDesktop: true,
-      platform: 'linux',
-      appVersion: '1.0.0',
-      asrConfig: group({ get: async () => ({ windowMs: 250 }) }),
-      screenCapture: group({
-        setActive: async (active, userId) => { active ? globalThis.active.push(userId) : globalThis.active.pop(); },
-      }),
-      liveAsr: group({
-        window: async (_, payload) => {
-          sent.push(payload);
-          const line = { speaker: 'Priya', text: 'Part ' + sent.length, isZarn: false, tsMs: payload.windowStartMs };
-          return { ok: true, utterances: [line] };
-        },
-      }),
-    },
-    { get: (lent, name) => lent[name] ?? group(absent) },
-  );
-`;
+import { startWebStandin, type WebStandin } from './server.ts';
 
 interface SentWindow {
   audioWavBase64: string;
   windowStartMs: number;
   userId: string;
+}
+
+/** The page over a program that has windows of a quarter second and keeps what it is sent. */
+async function openPage(standin: WebStandin) {
+  const folder = await mkdtemp(join(tmpdir(), 'kelvo-page-'));
+  await buildPageScript(folder);
+  let onExit = (): void => undefined;
+  const exited = new Promise<void>((resolve) => (onExit = resolve));
+  const shell = createChromiumShell({
+    env: { ...process.env, KELVO_USER_DATA: folder, KELVO_HEADLESS: '1' },
+    exit: onExit,
+  });
+  const sent: SentWindow[] = [];
+  const active: string[] = [];
+  shell.ipcMain.handle('asr-config:get', () => ({ windowMs: 250 }));
+  shell.ipcMain.handle('screen-capture:active', (_event, capture) => {
+    if (capture.active) active.push(capture.userId);
+    else active.pop();
+  });
+  shell.ipcMain.handle('live-asr:window', (_event, window: SentWindow) => {
+    sent.push(window);
+    const text = `Part ${sent.length}`;
+    const line = { speaker: 'Priya', text, isZarn: false, tsMs: window.windowStartMs };
+    return { ok: true, utterances: [line] };
+  });
+  const window = shell.createWindow({
+    webPreferences: {
+      preload: join(folder, 'pageScript.js'),
+      additionalArguments: [appOriginArg(standin.url)],
+    },
+  });
+  const load = () => window.loadURL(`${standin.url}/dashboard`);
+  await load();
+  const evaluate = (code: string) => window.webContents.executeJavaScript(code, true);
+  return {
+    sent,
+    active,
+    load,
+    evaluate,
+    until: (condition: string) =>
+      evaluate(`new Promise((done) => {
+        const look = () => (${condition}) ? done() : setTimeout(look, 20);
+        look();
+      })`),
+    async close() {
+      shell.app.quit();
+      await exited;
+      await rm(folder, { recursive: true, force: true, maxRetries: 5 });
+    },
+  };
 }
 
 test('a meeting reaches the program whole, each sample of both channels once and in order', async () => {
@@ -47,25 +76,18 @@ test('a meeting reaches the program whole, each sample of both channels once and
     sampleMeeting: Buffer.from(wavBase64(samples), 'base64'),
     preparedVendors: () => ['Google'],
   });
-  const page = await openDrivenPage(`${standin.url}/dashboard`, PROGRAM);
+  const page = await openPage(standin);
   try {
-    const until = (condition: string): Promise<unknown> =>
-      page.evaluate(`new Promise((done) => {
-        const look = () => (${condition}) ? done() : setTimeout(look, 20);
-        look();
-      })`);
+    const { sent, active, until } = page;
     await until(`document.querySelector('.person')`);
     await page.evaluate(`document.querySelector('.person').click()`);
     await until(`document.querySelector('.live input[value=sample]')?.checked`);
     await page.evaluate(`document.querySelector('#live-toggle').click()`);
     await until(`document.querySelector('.recording')`);
-    expect(await page.evaluate('active')).toEqual(['mira-solberg']);
+    expect(active).toEqual(['mira-solberg']);
     await until(`!document.querySelector('.recording')`);
 
-    const windows = await page.evaluate<SentWindow[]>('sent');
-    const sound = windows.map((window) =>
-      Buffer.from(window.audioWavBase64, 'base64').subarray(44),
-    );
+    const sound = sent.map((window) => Buffer.from(window.audioWavBase64, 'base64').subarray(44));
     const heard = new Int16Array(Uint8Array.from(Buffer.concat(sound)).buffer);
     const start = heard.findIndex((sample) => sample !== 0);
     expect(start % 2).toBe(0);
@@ -78,19 +100,19 @@ test('a meeting reaches the program whole, each sample of both channels once and
     expect(heard.subarray(start + samples.length).every((sample) => sample === 0)).toBe(true);
     // Every window but the last is full, and each begins where the one before it ended.
     expect(new Set(sound.slice(0, -1).map((part) => part.length))).toEqual(new Set([16_000]));
-    const gaps = windows
+    const gaps = sent
       .slice(1)
-      .map((window, index) => window.windowStartMs - windows[index]!.windowStartMs);
+      .map((window, index) => window.windowStartMs - sent[index]!.windowStartMs);
     expect(new Set(gaps.map(Math.round))).toEqual(new Set([250]));
-    expect(windows[0]).toMatchObject({ userId: 'mira-solberg' });
+    expect(sent[0]).toMatchObject({ userId: 'mira-solberg' });
 
-    expect(await page.evaluate('active')).toEqual([]);
+    expect(active).toEqual([]);
     const text = `document.querySelector('.live .transcript').innerText`;
-    expect(await page.evaluate(text)).toContain(`Part ${windows.length}`);
+    expect(await page.evaluate(text)).toContain(`Part ${sent.length}`);
 
-    await page.session.send('Page.navigate', { url: `${standin.url}/dashboard` });
+    await page.load();
     await until(`document.querySelector('.live .transcript')`);
-    expect(await page.evaluate(text)).toContain(`Part ${windows.length}`);
+    expect(await page.evaluate(text)).toContain(`Part ${sent.length}`);
   } finally {
     await page.close();
     await standin.close();
@@ -109,11 +131,10 @@ test('without anybody at the window the sample meeting plays, and its transcript
       if (text.includes('ended')) hasEnded();
     },
   });
-  const page = await openDrivenPage(`${standin.url}/dashboard`, PROGRAM);
+  const page = await openPage(standin);
   try {
     await ended;
-    const parts = await page.evaluate<SentWindow[]>('sent');
-    expect(told).toHaveLength(parts.length + 1);
+    expect(told).toHaveLength(page.sent.length + 1);
     expect(told[0]).toMatch(/ {2}Priya: Part 1$/);
   } finally {
     await page.close();
