@@ -56,7 +56,7 @@ export const voicesPanel: Panel = {
         if (reply.voices.length === 0) {
           return [
             quiet(
-              'No voices to name. They are kept from the end of a meeting until the next one starts or Kelvo closes.',
+              'No voices to name. They are kept until the next meeting starts or Kelvo closes, and need the speaker model (KELVO_TITANET_MODEL in the README).',
             ),
           ];
         }
@@ -118,6 +118,8 @@ export const voicesPanel: Panel = {
             'button small plain',
           ),
         );
+      } else if (voice.enrollable && Object.values(reply.candidates).flat().length === 0) {
+        item.append(el('span', {}, `${facts} · no names were heard to choose from`));
       } else if (voice.enrollable) {
         item.append(nameChooser(meetingId, voice, reply, key), el('span', {}, facts));
       } else {
