@@ -1,12 +1,9 @@
 import { EventEmitter } from 'node:events';
 
-import type {
-  ShellConsoleMessage,
-  ShellNavigation,
-  ShellPage,
-  ShellStartedNavigation,
-} from '../types.ts';
+import type { ShellNavigation, ShellPage, ShellStartedNavigation } from '../types.ts';
 import { isBlankPage } from './browser.ts';
+import { consoleMessage } from './consoleMessage.ts';
+import { createOwnLoads } from './ownLoads.ts';
 import { createPageCalls, type PageCalls } from './pageCalls.ts';
 import { BRIDGE_GLOBALS, BRIDGE_WORLD, LINK_GUARD, type PageScripts } from './pageScripts.ts';
 import type { Permissions } from './permissions.ts';
@@ -27,23 +24,6 @@ export interface PageOptions {
 }
 
 type OpenHandler = Parameters<ShellPage['setWindowOpenHandler']>[0];
-
-/** A load that the program itself asked for. */
-interface Load {
-  readonly url: string;
-  readonly done: Promise<void>;
-  succeed(): void;
-  fail(error: Error): void;
-  /** The browser's name for the new document, once it has begun on it. */
-  loaderId?: string;
-}
-
-const CONSOLE_LEVELS: Readonly<Record<string, ShellConsoleMessage['level']>> = {
-  debug: 'debug',
-  warning: 'warning',
-  error: 'error',
-  assert: 'error',
-};
 
 let lastPageId = 0;
 
@@ -66,9 +46,8 @@ export class Page extends EventEmitter implements ShellPage {
    */
   #isBorrowed = false;
   #isFillingIn = false;
-  #loaderId: string | undefined;
-  #isLoaded = false;
-  #load: Load | undefined;
+  /** They pass no guard. */
+  readonly #loads = createOwnLoads();
   #isDestroyed = false;
   /** Where the page's latest new window is to lead. */
   #openingUrl = '';
@@ -157,8 +136,7 @@ export class Page extends EventEmitter implements ShellPage {
         this.#openingUrl = event.params.url;
         break;
       case 'Page.loadEventFired':
-        this.#isLoaded = true;
-        this.#checkLoad();
+        this.#loads.onLoaded();
         if (this.#url) this.emit('did-finish-load');
         break;
       case 'Page.javascriptDialogOpening':
@@ -185,7 +163,7 @@ export class Page extends EventEmitter implements ShellPage {
     this.#isDestroyed = true;
     const closed = new Error('The window has closed');
     this.#setNeverReady(closed);
-    this.#load?.fail(closed);
+    this.#loads.fail(closed);
     this.emit('destroyed');
   }
 
@@ -215,33 +193,13 @@ export class Page extends EventEmitter implements ShellPage {
   }
 
   /** Done when the page has loaded; rejects when it can't be, or another load takes its place. */
-  async load(url: string): Promise<void> {
-    this.#load?.fail(loadError('ERR_ABORTED', this.#load.url));
-    const load = createLoad(url);
-    this.#load = load;
-    this.ready
-      .then(async (session) => {
-        if (this.#load !== load) return;
-        const { loaderId, errorText } = await session.send('Page.navigate', { url });
-        if (errorText) load.fail(loadError(errorText.replace('net::', ''), url));
-        // Only the fragment changed: the document stays.
-        else if (loaderId === undefined) load.succeed();
-        else {
-          load.loaderId = loaderId;
-          this.#checkLoad();
-        }
-      })
-      .catch(load.fail);
-    try {
-      await load.done;
-    } finally {
-      if (this.#load === load) this.#load = undefined;
-    }
+  load(url: string): Promise<void> {
+    return this.#loads.start(url, this.ready);
   }
 
   async executeJavaScript(code: string, userGesture = false): Promise<unknown> {
     const session = await this.ready;
-    await this.#load?.done.catch(() => undefined);
+    await this.#loads.finished();
     const { result, exceptionDetails } = await session.send('Runtime.evaluate', {
       expression: code,
       awaitPromise: true,
@@ -260,9 +218,8 @@ export class Page extends EventEmitter implements ShellPage {
     const { url, method } = request.request;
     const isMainFrame = frameId === this.#topFrame;
     const isRedirect = redirectedRequestId !== undefined;
-    const isOwnLoad = this.#load !== undefined && !isRedirect && isSameAddress(url, this.#load.url);
     let isPrevented = false;
-    if (isRedirect || (isMainFrame && !isOwnLoad)) {
+    if (isRedirect || (isMainFrame && !this.#loads.includes(url))) {
       const navigation: ShellNavigation = {
         url,
         isMainFrame,
@@ -286,11 +243,6 @@ export class Page extends EventEmitter implements ShellPage {
     if (!isRedirect) this.#startNavigation(url, { isMainFrame });
   }
 
-  #checkLoad(): void {
-    const load = this.#load;
-    if (load && this.#isLoaded && load.loaderId === this.#loaderId) load.succeed();
-  }
-
   /**
    * Links that never become a request, such as mail links. None of them leads anywhere by itself:
    * the bridge's world or the browser has stopped it already.
@@ -307,13 +259,7 @@ export class Page extends EventEmitter implements ShellPage {
   }
 
   #showDocument(frame: ProtocolEvents['Page.frameNavigated']['frame']): void {
-    const load = this.#load;
-    // A page that sends itself on before it has loaded is done when the next one has.
-    if (load?.loaderId !== undefined && load.loaderId === this.#loaderId) {
-      load.loaderId = frame.loaderId;
-    }
-    this.#loaderId = frame.loaderId;
-    this.#isLoaded = false;
+    this.#loads.onDocument(frame.loaderId);
     if (isBlankPage(frame.url)) return;
     if (this.#isFillingIn) {
       this.#isFillingIn = false;
@@ -331,40 +277,6 @@ export class Page extends EventEmitter implements ShellPage {
   }
 }
 
-function createLoad(url: string): Load {
-  let succeed!: () => void;
-  let fail!: (error: Error) => void;
-  const done = new Promise<void>((resolve, reject) => {
-    succeed = resolve;
-    fail = reject;
-  });
-  done.catch(() => undefined);
-  return { url, done, succeed, fail };
-}
-
-function loadError(code: string, url: string): Error {
-  return Object.assign(new Error(`${code} loading '${url}'`), { code });
-}
-
 function isRequested(url: string): boolean {
   return /^(https?|file):/i.test(url);
-}
-
-function isSameAddress(one: string, other: string): boolean {
-  const bare = (url: string) => new URL(url).href.replace(/#.*$/s, '');
-  return URL.canParse(other) && bare(one) === bare(other);
-}
-
-function consoleMessage(call: ProtocolEvents['Runtime.consoleAPICalled']): ShellConsoleMessage {
-  const place = call.stackTrace?.callFrames[0];
-  return {
-    level: CONSOLE_LEVELS[call.type] ?? 'info',
-    message: call.args
-      .map(({ value, description = '' }) =>
-        typeof value === 'string' ? value : description || JSON.stringify(value),
-      )
-      .join(' '),
-    lineNumber: (place?.lineNumber ?? -1) + 1,
-    sourceId: place?.url ?? '',
-  };
 }

@@ -2,8 +2,6 @@ import { EventEmitter } from 'node:events';
 
 import type { IpcMainEvent, IpcMainInvokeEvent } from 'electron';
 
-import type { ShellRouter } from '../types.ts';
-
 type Handler = (event: IpcMainInvokeEvent, ...args: unknown[]) => unknown;
 
 /** Routes what pages ask to the program's handlers, in the manner of Electron's `ipcMain`. */
@@ -45,6 +43,3 @@ export class Router extends EventEmitter {
     if (this.listenerCount(channel) > 0) this.emit(channel, event, ...args);
   }
 }
-
-// The type check proves here that whatever runs on Electron's router runs on this one.
-export const asShellRouter = (router: Router): ShellRouter => router;
