@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 
@@ -100,9 +99,7 @@ export function createChromiumShell(options: ChromiumShellOptions = {}): Desktop
       platform: process.platform,
       isPackaged: false,
     };
-    const scripts = preload
-      ? pageScripts(randomUUID(), facts, readFileSync(preload, 'utf8'))
-      : undefined;
+    const scripts = preload ? pageScripts(facts, readFileSync(preload, 'utf8')) : undefined;
     const page = new Page({
       router,
       permissions: sessionOf(partition).permissions,

@@ -1,3 +1,5 @@
+import { randomUUID } from 'node:crypto';
+
 import { BRIDGE_HOST_GLOBAL } from '../findBridgeHost.ts';
 import { type BridgeGlobals, type HostFacts, setUpBridgeWorld } from './bridgeWorld.ts';
 import { guardCapture, routeNewWindows, setUpPageWorld } from './pageWorld.ts';
@@ -22,10 +24,11 @@ export interface PageScripts {
   readonly bridgeWorld: string;
 }
 
-/** `secret` names the events that link the two worlds; no script of a page may know it. */
-export function pageScripts(secret: string, facts: HostFacts, bridgeScript: string): PageScripts {
-  const page = `${secret}-page`;
-  const bridge = `${secret}-bridge`;
+export function pageScripts(facts: HostFacts, bridgeScript: string): PageScripts {
+  // Names of the events that link the two worlds. A script of the page that is called back can read
+  // the first one off its event; the second, which leads to the bridge, it can't know.
+  const page = randomUUID();
+  const bridge = randomUUID();
   return {
     pageWorld: callAsText(
       setUpPageWorld,

@@ -88,6 +88,8 @@ export function createWorldLink(
       for (const next of path) {
         holder = holder[name] as Record<string, unknown>;
         name = next;
+        // A place that the value doesn't have itself would be its prototype's.
+        if (!Object.hasOwn(holder, name)) return;
       }
       holder[name] = value;
     };
