@@ -2,7 +2,7 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
-import { expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test } from 'vitest';
 
 import { buildPageScript } from '../../scripts/build.ts';
 import { createChromiumShell } from '../../src/shell/chromium/chromiumShell.ts';
@@ -16,10 +16,15 @@ interface SentWindow {
   userId: string;
 }
 
-/** The page over a program that has windows of a quarter second and keeps what it is sent. */
-async function openPage(standin: WebStandin) {
-  const folder = await mkdtemp(join(tmpdir(), 'kelvo-page-'));
+let folder: string;
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'kelvo-page-'));
   await buildPageScript(folder);
+});
+afterEach(() => rm(folder, { recursive: true, force: true, maxRetries: 5 }));
+
+/** The page over a program that has windows of a quarter second and keeps what it is sent. */
+async function openPage(standin: WebStandin, { windowMs = 250, isAway = false } = {}) {
   let onExit = (): void => undefined;
   const exited = new Promise<void>((resolve) => (onExit = resolve));
   const shell = createChromiumShell({
@@ -28,12 +33,15 @@ async function openPage(standin: WebStandin) {
   });
   const sent: SentWindow[] = [];
   const active: string[] = [];
-  shell.ipcMain.handle('asr-config:get', () => ({ windowMs: 250 }));
+  shell.ipcMain.handle('asr-config:get', () => ({ windowMs }));
+  shell.ipcMain.handle('provider:get', () => ({ provider: null }));
   shell.ipcMain.handle('screen-capture:active', (_event, capture) => {
     if (capture.active) active.push(capture.userId);
     else active.pop();
   });
+  const model = { isAway };
   shell.ipcMain.handle('live-asr:window', (_event, window: SentWindow) => {
+    if (model.isAway) return { ok: true, utterances: [] };
     sent.push(window);
     const text = `Part ${sent.length}`;
     const line = { speaker: 'Priya', text, isZarn: false, tsMs: window.windowStartMs };
@@ -48,20 +56,29 @@ async function openPage(standin: WebStandin) {
   const load = () => window.loadURL(`${standin.url}/dashboard`);
   await load();
   const evaluate = (code: string) => window.webContents.executeJavaScript(code, true);
+  const until = (condition: string) =>
+    evaluate(`new Promise((done) => {
+      const look = () => (${condition}) ? done() : setTimeout(look, 20);
+      look();
+    })`);
   return {
     sent,
     active,
+    model,
     load,
     evaluate,
-    until: (condition: string) =>
-      evaluate(`new Promise((done) => {
-        const look = () => (${condition}) ? done() : setTimeout(look, 20);
-        look();
-      })`),
+    until,
+    /** Signs in and plays the sample. */
+    async startMeeting() {
+      await until(`document.querySelector('.person')`);
+      await evaluate(`document.querySelector('.person').click()`);
+      await until(`document.querySelector('.live input[value=sample]')?.checked`);
+      await evaluate(`document.querySelector('#live-toggle').click()`);
+      await until(`document.querySelector('.recording')`);
+    },
     async close() {
       shell.app.quit();
       await exited;
-      await rm(folder, { recursive: true, force: true, maxRetries: 5 });
     },
   };
 }
@@ -79,13 +96,9 @@ test('a meeting reaches the program whole, each sample of both channels once and
   const page = await openPage(standin);
   try {
     const { sent, active, until } = page;
-    await until(`document.querySelector('.person')`);
-    await page.evaluate(`document.querySelector('.person').click()`);
-    await until(`document.querySelector('.live input[value=sample]')?.checked`);
-    await page.evaluate(`document.querySelector('#live-toggle').click()`);
-    await until(`document.querySelector('.recording')`);
+    await page.startMeeting();
     expect(active).toEqual(['mira-solberg']);
-    await until(`!document.querySelector('.recording')`);
+    await until(`document.querySelector('.live-status').textContent.startsWith('Ready')`);
 
     const sound = sent.map((window) => Buffer.from(window.audioWavBase64, 'base64').subarray(44));
     const heard = new Int16Array(Uint8Array.from(Buffer.concat(sound)).buffer);
@@ -113,6 +126,37 @@ test('a meeting reaches the program whole, each sample of both channels once and
     await page.load();
     await until(`document.querySelector('.live .transcript')`);
     expect(await page.evaluate(text)).toContain(`Part ${sent.length}`);
+  } finally {
+    await page.close();
+    await standin.close();
+  }
+});
+
+test('what was heard waits for the next start of the program, and for a model that is away', async () => {
+  const standin = await startWebStandin({
+    port: 0,
+    sampleMeeting: Buffer.from(wavBase64(new Int16Array(20 * 16_000).fill(900)), 'base64'),
+    preparedVendors: () => ['Google'],
+  });
+  const closed = await openPage(standin, { windowMs: 60_000 });
+  try {
+    await closed.startMeeting();
+    await closed.until(`document.querySelector('.live-status').textContent.startsWith('0:02')`);
+  } finally {
+    await closed.close();
+  }
+  expect(closed.sent).toEqual([]);
+
+  const page = await openPage(standin, { isAway: true });
+  try {
+    const banner = `document.querySelector('.banner:not([hidden])')`;
+    await page.until(`${banner}?.textContent.includes('One part is not written down yet')`);
+    page.model.isAway = false;
+    await page.evaluate(`${banner}.querySelector('button').click()`);
+    await page.until(`!${banner}`);
+    expect(page.sent).toHaveLength(1);
+    const sound = Buffer.from(page.sent[0]!.audioWavBase64, 'base64').subarray(44);
+    expect(sound.length / 64_000).toBeGreaterThan(1.5);
   } finally {
     await page.close();
     await standin.close();

@@ -5,8 +5,10 @@ const COLOURS = 8;
 
 export interface TranscriptView {
   readonly element: HTMLElement;
-  /** Holds the place of a part whose text is still to come; the function it gives fills it. */
-  expect(startMs: number): (part: Part | undefined) => void;
+  /** Holds the place of a part whose text is still to come. */
+  expect(startMs: number): void;
+  /** Fills the place of the part that starts then; with nothing as long as there is no text. */
+  show(startMs: number, part: Part | undefined): void;
   clear(): void;
 }
 
@@ -54,25 +56,43 @@ export function createTranscriptView(): TranscriptView {
     }
   };
 
+  /** The part's place between its neighbours. */
+  const placeOf = (startMs: number): HTMLElement => {
+    const places = [...element.querySelectorAll<HTMLElement>('.part')];
+    const startOf = (place: HTMLElement): number => Number(place.dataset['start']);
+    const known = places.find((place) => startOf(place) === startMs);
+    if (known) return known;
+    const place = el('div', { className: 'part' });
+    place.dataset['start'] = String(startMs);
+    element.insertBefore(place, places.find((other) => startOf(other) > startMs) ?? null);
+    return place;
+  };
+
+  /** Whoever reads the end goes on reading the end. */
+  const follow = (change: () => void): void => {
+    const isAtEnd = element.scrollHeight - element.scrollTop - element.clientHeight < 80;
+    change();
+    if (isAtEnd) element.scrollTop = element.scrollHeight;
+  };
+
   return {
     element,
-    expect(startMs) {
-      const place = el('div', { className: 'part waiting' });
-      place.append(el('span', {}, `Writing down what was said from ${clockTime(startMs)}`));
-      const followed = isAtEnd(element);
-      element.append(place);
-      if (followed) element.scrollTop = element.scrollHeight;
-      return (part) => {
-        const follow = isAtEnd(element);
+    expect: (startMs) =>
+      follow(() => {
+        const place = placeOf(startMs);
+        place.classList.add('waiting');
+        place.append(el('span', {}, `Writing down what was said from ${clockTime(startMs)}`));
+      }),
+    show: (startMs, part) =>
+      follow(() => {
+        const place = placeOf(startMs);
         place.classList.remove('waiting');
         place.replaceChildren(
           ...(part?.lines ?? []).map(turnOf),
           ...(part?.notice ? [noticeOf(part.notice)] : []),
         );
         joinTurns();
-        if (follow) element.scrollTop = element.scrollHeight;
-      };
-    },
+      }),
     clear: () => {
       colours.clear();
       element.replaceChildren();
@@ -83,7 +103,7 @@ export function createTranscriptView(): TranscriptView {
 /** The whole transcript of a meeting that is over. */
 export function showParts(view: TranscriptView, parts: readonly Part[]): void {
   view.clear();
-  for (const part of parts) view.expect(part.startMs)(part);
+  for (const part of parts) view.show(part.startMs, part);
 }
 
 function noticeOf(notice: Notice): HTMLElement {
@@ -94,8 +114,4 @@ function noticeOf(notice: Notice): HTMLElement {
     icon(asked ? 'ask' : 'spark'),
     el('span', {}, asked ? 'You were asked: ' : 'Noticed: ', el('strong', {}, notice.text)),
   );
-}
-
-function isAtEnd(element: HTMLElement): boolean {
-  return element.scrollHeight - element.scrollTop - element.clientHeight < 80;
 }

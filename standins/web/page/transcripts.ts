@@ -31,6 +31,11 @@ export interface Meeting {
   readonly parts: Part[];
 }
 
+/** Nothing was said, or nothing of it is written down yet. */
+export function isWordless({ parts }: Meeting): boolean {
+  return parts.every(({ lines }) => lines.length === 0);
+}
+
 const MAX_MEETINGS = 30;
 
 /** This page's own copies of the latest transcripts: the program lends no operation that reads one. */
@@ -64,7 +69,7 @@ export function openTranscripts(userId: string, storage: Storage = localStorage)
     list,
     get,
     save(meeting) {
-      if (meeting.parts.every((part) => part.lines.length === 0)) return;
+      if (isWordless(meeting)) return;
       const text = JSON.stringify(meeting);
       if (storage.getItem(prefix + meeting.id) === null && list().length >= MAX_MEETINGS) {
         forgetOldest();

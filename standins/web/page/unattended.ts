@@ -1,4 +1,4 @@
-import type { Part, Transcripts } from './transcripts.ts';
+import { isWordless, type Part, type Transcripts } from './transcripts.ts';
 import { clockTime } from './ui.ts';
 import { tellTerminal } from './webApp.ts';
 
@@ -11,6 +11,11 @@ export function toldTranscripts(transcripts: Transcripts): Transcripts {
   };
   return {
     ...transcripts,
+    get(id) {
+      const meeting = transcripts.get(id);
+      meeting?.parts.forEach((part) => told.add(part));
+      return meeting;
+    },
     save(meeting) {
       transcripts.save(meeting);
       for (const part of meeting.parts) {
@@ -18,9 +23,10 @@ export function toldTranscripts(transcripts: Transcripts): Transcripts {
         told.add(part);
       }
       if (meeting.endedAt === undefined) return;
-      const isEmpty = meeting.parts.every(({ lines }) => lines.length === 0);
       tell(
-        isEmpty ? 'The meeting has ended, and nothing was written down.' : 'The meeting has ended.',
+        isWordless(meeting)
+          ? 'The meeting has ended, and nothing was written down.'
+          : 'The meeting has ended.',
       );
     },
   };

@@ -10,6 +10,8 @@ export interface Capture extends Pick<WindowCutter, 'cut' | 'recent'> {
 export interface CaptureOptions {
   readonly source: MeetingSource;
   readonly windowMs: number;
+  /** Told of each piece at once, with the start of the window that it will be a part of. */
+  readonly onPiece: (piece: AudioWindow) => void;
   readonly onWindow: (window: AudioWindow) => void;
   /** How loud each channel is just now, from 0 to 1. */
   readonly onLevels: (farEnd: number, microphone: number) => void;
@@ -17,7 +19,7 @@ export interface CaptureOptions {
 
 /** Records both channels of a meeting until it is stopped. */
 export async function startCapture(options: CaptureOptions): Promise<Capture> {
-  const { source, windowMs, onWindow, onLevels } = options;
+  const { source, windowMs, onPiece, onWindow, onLevels } = options;
   const context = new AudioContext({ sampleRate: SAMPLE_RATE });
   try {
     await context.audioWorklet.addModule('/assets/recorderWorklet.js');
@@ -35,16 +37,19 @@ export async function startCapture(options: CaptureOptions): Promise<Capture> {
   // Only what leads to the destination is run; the recorder's own output is silence.
   mixer.connect(recorder).connect(context.destination);
 
-  const cutter = createWindowCutter({ windowMs, onWindow });
+  const cutter = createWindowCutter({ windowMs, onPiece, onWindow });
   const drained = new Promise<void>((resolve) => {
-    recorder.port.addEventListener('message', ({ data }: MessageEvent<Int16Array | null>) => {
-      if (data === null) {
-        resolve();
-        return;
-      }
-      cutter.add(data);
-      onLevels(loudness(data, 0), loudness(data, 1));
-    });
+    recorder.port.addEventListener(
+      'message',
+      ({ data }: MessageEvent<Int16Array<ArrayBuffer> | null>) => {
+        if (data === null) {
+          resolve();
+          return;
+        }
+        cutter.add(data);
+        onLevels(loudness(data, 0), loudness(data, 1));
+      },
+    );
   });
   recorder.port.start();
   source.connect(context, mixer);

@@ -8,8 +8,12 @@ export interface MeetingSource {
   connect(context: AudioContext, mixer: ChannelMergerNode): void;
   /** The shared picture as JPEG in base64, or none. */
   frame(): Promise<string | undefined>;
-  /** Called once when the meeting's sound has ended by itself. */
+  /** Called when the meeting's sound has ended by itself. */
   onEnded?: () => void;
+  /** Lets the engineer share the meeting again after that. */
+  shareAgain?(): Promise<void>;
+  /** Called when the microphone has gone, and when another one takes its place. */
+  onMicrophone?: (isHeard: boolean) => void;
   stop(): void;
 }
 
@@ -17,20 +21,86 @@ export interface MeetingSource {
 const MAX_FRAME_EDGE = 2048;
 
 /** The microphone, and the sound of the tab or screen that the engineer chooses to share. */
-export async function openSharedMeeting(bridge: DesktopBridge): Promise<MeetingSource> {
-  const microphone = await openMicrophone();
-  try {
-    const shared = await shareWithSound(bridge);
-    return sourceOf(microphone, shared);
-  } catch (error) {
-    microphone.getTracks().forEach((track) => track.stop());
-    throw error;
-  }
+export function openSharedMeeting(bridge: DesktopBridge): Promise<MeetingSource> {
+  return openLive(() => shareWithSound(bridge));
 }
 
 /** The microphone alone, for a meeting in a room. */
-export async function openRoom(): Promise<MeetingSource> {
-  return sourceOf(await openMicrophone(), undefined);
+export function openRoom(): Promise<MeetingSource> {
+  return openLive();
+}
+
+/** Inputs of the mixer. */
+const FAR_END = 0;
+const MICROPHONE = 1;
+
+/** Hears the microphone and whatever `share` gives. Both can end before the meeting does. */
+async function openLive(share?: () => Promise<MediaStream>): Promise<MeetingSource> {
+  const streams: MediaStream[] = [];
+  let picture = pictureOf(undefined);
+  let isStopped = false;
+  /** Nothing is heard before the source is connected. */
+  let hear = (_input: number): void => undefined;
+  const release = (stream: MediaStream | undefined): void =>
+    stream?.getTracks().forEach((track) => track.stop());
+  const replace = (input: number, stream: MediaStream): void => {
+    release(streams[input]);
+    streams[input] = stream;
+    if (isStopped) release(stream);
+    else hear(input);
+  };
+
+  const replaceMicrophone = async (): Promise<void> => {
+    if (isStopped) return;
+    const isHeard = await openMicrophone().then(
+      (stream) => {
+        replace(MICROPHONE, stream);
+        return true;
+      },
+      () => false,
+    );
+    if (!isHeard) {
+      const again = (): void => void replaceMicrophone();
+      navigator.mediaDevices.addEventListener('devicechange', again, { once: true });
+    }
+    source.onMicrophone?.(isHeard);
+  };
+
+  const source: MeetingSource = {
+    connect(context, mixer) {
+      hear = (input) => {
+        const [track] = streams[input]?.getAudioTracks() ?? [];
+        if (!track) return;
+        context.createMediaStreamSource(new MediaStream([track])).connect(mixer, 0, input);
+        track.addEventListener('ended', () => {
+          if (input === FAR_END) source.onEnded?.();
+          else void replaceMicrophone();
+        });
+      };
+      hear(FAR_END);
+      hear(MICROPHONE);
+    },
+    frame: () => picture(),
+    stop() {
+      isStopped = true;
+      streams.forEach(release);
+    },
+  };
+
+  replace(MICROPHONE, await openMicrophone());
+  if (!share) return source;
+  source.shareAgain = async () => {
+    const shared = await share();
+    replace(FAR_END, shared);
+    picture = pictureOf(shared);
+  };
+  try {
+    await source.shareAgain();
+  } catch (error) {
+    source.stop();
+    throw error;
+  }
+  return source;
 }
 
 async function openMicrophone(): Promise<MediaStream> {
@@ -71,24 +141,6 @@ async function shareWithSound(bridge: DesktopBridge): Promise<MediaStream> {
   if (shared.getAudioTracks().length > 0) return shared;
   shared.getTracks().forEach((track) => track.stop());
   throw new Error('The share came without sound. Start again and switch its sound on.');
-}
-
-function sourceOf(microphone: MediaStream, shared: MediaStream | undefined): MeetingSource {
-  const source: MeetingSource = {
-    connect(context, mixer) {
-      context.createMediaStreamSource(microphone).connect(mixer, 0, 1);
-      const [sound] = shared?.getAudioTracks() ?? [];
-      if (!sound) return;
-      context.createMediaStreamSource(new MediaStream([sound])).connect(mixer, 0, 0);
-      sound.addEventListener('ended', () => source.onEnded?.());
-    },
-    frame: pictureOf(shared),
-    stop() {
-      for (const stream of [microphone, shared])
-        stream?.getTracks().forEach((track) => track.stop());
-    },
-  };
-  return source;
 }
 
 function pictureOf(shared: MediaStream | undefined): () => Promise<string | undefined> {

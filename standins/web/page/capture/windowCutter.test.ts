@@ -6,15 +6,18 @@ const FRAMES_PER_MS = 16;
 
 function record(windowMs: number) {
   const windows: AudioWindow[] = [];
+  const pieces: AudioWindow[] = [];
   const clock = { ms: 1_000_000 };
   let next = 0;
   const cutter = createWindowCutter({
     windowMs,
     onWindow: (window) => windows.push(window),
+    onPiece: (piece) => pieces.push(piece),
     now: () => clock.ms,
   });
   return {
     windows,
+    pieces,
     clock,
     cutter,
     /** Samples count up, so that a lost or doubled one shows. */
@@ -26,7 +29,7 @@ function record(windowMs: number) {
 }
 
 test('blocks of any size and early cuts lose and double no sample', () => {
-  const { windows, cutter, hear } = record(10);
+  const { windows, pieces, cutter, hear } = record(10);
   for (const ms of [3, 25, 1, 4]) hear(ms);
   cutter.cut();
   cutter.cut();
@@ -40,6 +43,10 @@ test('blocks of any size and early cuts lose and double no sample', () => {
   expect(windows.map((window) => window.startMs - 1_000_000)).toEqual([0, 10, 20, 30, 33, 43]);
   const all = windows.flatMap((window) => Array.from(window.samples));
   expect(all).toEqual(all.map((_, index) => index));
+  for (const { startMs, samples } of windows) {
+    const ofWindow = pieces.filter((piece) => piece.startMs === startMs);
+    expect(ofWindow.flatMap((piece) => Array.from(piece.samples))).toEqual(Array.from(samples));
+  }
 });
 
 test('after a sleep of the machine, windows start at the time that it is', () => {

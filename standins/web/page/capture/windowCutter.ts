@@ -9,7 +9,7 @@ export interface AudioWindow {
 
 export interface WindowCutter {
   /** Takes what was recorded up to now. */
-  add(samples: Int16Array): void;
+  add(samples: Int16Array<ArrayBuffer>): void;
   /** Hands on what has gathered, before the window is full. */
   cut(): void;
   /** The newest part of the window that is gathering, at most this long. */
@@ -25,9 +25,11 @@ const msOf = (samples: number): number => (samples / CHANNELS / SAMPLE_RATE) * 1
 export function createWindowCutter(options: {
   windowMs: number;
   onWindow: (window: AudioWindow) => void;
+  /** Told of each piece at once, with the start of the window that it will be a part of. */
+  onPiece?: (piece: AudioWindow) => void;
   now?: () => number;
 }): WindowCutter {
-  const { windowMs, onWindow, now = Date.now } = options;
+  const { windowMs, onWindow, onPiece, now = Date.now } = options;
   const length = Math.max(1, Math.round((windowMs / 1000) * SAMPLE_RATE)) * CHANNELS;
   const gathered = new Int16Array(length);
   let filled = 0;
@@ -44,7 +46,7 @@ export function createWindowCutter(options: {
   return {
     add(samples) {
       for (let taken = 0; taken < samples.length;) {
-        if (filled === 0) {
+        if (filled === 0 || startMs === undefined) {
           const measured = now() - msOf(samples.length - taken);
           if (startMs === undefined || Math.abs(measured - startMs) > MAX_DRIFT_MS) {
             startMs = measured;
@@ -52,6 +54,7 @@ export function createWindowCutter(options: {
         }
         const part = samples.subarray(taken, taken + length - filled);
         gathered.set(part, filled);
+        onPiece?.({ samples: part, startMs });
         filled += part.length;
         taken += part.length;
         if (filled === length) cut();

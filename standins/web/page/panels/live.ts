@@ -1,11 +1,13 @@
 import { call } from '../bridge.ts';
 import { type Capture, startCapture } from '../capture/capture.ts';
+import { openUnwrittenWindows } from '../capture/unwrittenWindows.ts';
 import { wavBase64 } from '../capture/wav.ts';
-import { createLiveMeeting, type LiveMeeting } from '../liveMeeting.ts';
 import type { Panel, PanelContext } from '../panel.ts';
+import { createScribe } from '../scribe.ts';
 import { createSourceChooser } from '../sourceChooser.ts';
+import { createSourceWatch } from '../sourceWatch.ts';
 import { summarise } from '../summaries.ts';
-import { openTranscripts } from '../transcripts.ts';
+import { isWordless, type Meeting, openTranscripts } from '../transcripts.ts';
 import { createTranscriptView, showParts } from '../transcriptView.ts';
 import { clockTime, dayAndTime, duration, el, icon, reasonOf, taskButton, toast } from '../ui.ts';
 import { toldTranscripts } from '../unattended.ts';
@@ -18,7 +20,9 @@ const DEFAULT_WINDOW_MS = 30_000;
 
 interface Running {
   readonly capture: Capture;
-  readonly live: LiveMeeting;
+  readonly meeting: Meeting;
+  /** Each window that is written down, or waits for another try. */
+  readonly writing: readonly Promise<void>[];
   /** Ends what goes on beside the capture. */
   readonly end: AbortController;
 }
@@ -31,12 +35,14 @@ export const livePanel: Panel = {
     const { bridge, account } = context;
     const ownTranscripts = openTranscripts(account.id);
     const transcripts = context.isUnattended ? toldTranscripts(ownTranscripts) : ownTranscripts;
+    const unwritten = openUnwrittenWindows(account.id);
     const chooser = createSourceChooser(context);
     const view = createTranscriptView();
     const status = el('div', { className: 'live-status', role: 'status' });
     const farEnd = meter('Meeting');
     const microphone = meter('You');
     const button = el('button', { type: 'button', id: 'live-toggle', className: 'record' });
+    const sourceWatch = createSourceWatch();
     const waiting = el('div', { className: 'banner', hidden: true });
     root.append(
       el(
@@ -51,20 +57,28 @@ export const livePanel: Panel = {
         ),
         button,
       ),
+      sourceWatch.element,
       waiting,
       view.element,
     );
 
     let running: Running | undefined;
+    /** Whose transcript is in view. */
+    let shown: string | undefined;
 
     const say = (title: string, detail: string): void =>
       status.replaceChildren(el('strong', {}, title), el('span', {}, detail));
 
+    const showButton = (isRecording: boolean): void => {
+      root.classList.toggle('recording', isRecording);
+      button.replaceChildren(icon(isRecording ? 'stop' : 'play'), isRecording ? 'Stop' : 'Start');
+    };
+
     const showIdle = (): void => {
-      root.classList.remove('recording');
-      button.replaceChildren(icon('play'), 'Start');
       const [latest] = transcripts.list();
       if (latest) {
+        if (latest.id !== shown) showParts(view, latest.parts);
+        shown = latest.id;
         say(
           'Ready for the next meeting',
           `Below is the last one, of ${dayAndTime(latest.startedAt)}.`,
@@ -77,13 +91,34 @@ export const livePanel: Panel = {
       }
     };
 
-    const showWaiting = (live: LiveMeeting, windows: number, reason: string): void => {
-      waiting.hidden = windows === 0;
-      const parts = windows === 1 ? 'One part is' : `${windows} parts are`;
-      waiting.replaceChildren(
-        el('p', {}, el('strong', {}, `${parts} not written down yet. `), reason),
-        taskButton('Try again', live.retry, 'button small'),
-      );
+    const scribe = createScribe({
+      context,
+      transcripts,
+      unwritten,
+      onTried(meeting, startMs, part) {
+        if (meeting.id === shown) view.show(startMs, part);
+        if (part && meeting.endedAt !== undefined) summariseWhole(meeting);
+      },
+      onWaiting(windows, reason) {
+        waiting.hidden = windows === 0;
+        const parts = windows === 1 ? 'One part is' : `${windows} parts are`;
+        waiting.replaceChildren(
+          el('p', {}, el('strong', {}, `${parts} not written down yet. `), reason),
+          taskButton('Try again', writeRest, 'button small'),
+          taskButton('Leave out', scribe.dropRest, 'button small plain'),
+        );
+      },
+    });
+
+    /** A meeting that goes on isn't kept from its own windows by those of others. */
+    const writeRest = async (): Promise<void> => {
+      await scribe.writeRest((meeting) => !running || meeting === running.meeting);
+      if (!running) showIdle();
+    };
+
+    const summariseWhole = (meeting: Meeting): void => {
+      if (isWordless(meeting) || !scribe.isWhole(meeting)) return;
+      summarise(context, meeting).then(() => toast('The summary is under Meetings.'), note);
     };
 
     const start = async (): Promise<Running> => {
@@ -94,28 +129,22 @@ export const livePanel: Panel = {
         })),
         call<{ enabled: boolean }>(bridge.screenCapture.get()).catch(() => ({ enabled: false })),
       ]);
-      view.clear();
-      waiting.hidden = true;
-      const live = createLiveMeeting({
-        context,
-        transcripts,
-        onWaiting: (windows, reason) => showWaiting(live, windows, reason),
-      });
+      const meeting: Meeting = { id: crypto.randomUUID(), startedAt: Date.now(), parts: [] };
+      const writing: Promise<void>[] = [];
       const end = new AbortController();
-      let isLeaving = false;
+      view.clear();
+      shown = meeting.id;
       const capture = await startCapture({
         source,
         windowMs,
-        onWindow: (window) =>
-          live.send({
-            window,
-            // No picture leaves after a stop, and a page that goes away can't wait for one.
-            frame:
-              mayLook && !isLeaving && !end.signal.aborted
-                ? source.frame()
-                : Promise.resolve(undefined),
-            show: view.expect(window.startMs),
-          }),
+        onPiece: ({ startMs, samples }) => unwritten.add(meeting.id, startMs, samples),
+        onWindow(window) {
+          view.expect(window.startMs);
+          // No picture leaves after a stop.
+          const frame =
+            mayLook && !end.signal.aborted ? source.frame() : Promise.resolve(undefined);
+          writing.push(scribe.write(meeting, window, frame));
+        },
         onLevels(far, near) {
           farEnd.style.setProperty('--level', String(far));
           microphone.style.setProperty('--level', String(near));
@@ -124,46 +153,36 @@ export const livePanel: Panel = {
         source.stop();
         throw error;
       });
-      source.onEnded = () => {
-        if (chooser.isSample()) void toggle();
-        else toast('The meeting’s sound has ended. Your microphone is still heard.');
-      };
+      sourceWatch.watch(source, end.signal, () => void toggle());
       await call(bridge.screenCapture.setActive(true, account.id, chooser.meetingWindow())).catch(
         note,
       );
 
       repeat(end.signal, 1000, () =>
         say(
-          duration(Date.now() - live.meeting.startedAt),
-          `Listening since ${clockTime(live.meeting.startedAt)}`,
+          duration(Date.now() - meeting.startedAt),
+          `Listening since ${clockTime(meeting.startedAt)}`,
         ),
       );
-      repeat(end.signal, CALLOUT_EVERY_MS, createCalloutProbe(context, capture, live));
-      // A page that goes away in the middle of a meeting still hands over what it has gathered.
-      addEventListener(
-        'beforeunload',
-        () => {
-          isLeaving = true;
-          capture.cut();
-          isLeaving = false;
-        },
-        { signal: end.signal },
-      );
-      root.classList.add('recording');
-      button.replaceChildren(icon('stop'), 'Stop');
-      return { capture, live, end };
+      repeat(end.signal, CALLOUT_EVERY_MS, createCalloutProbe(context, capture, meeting));
+      return { capture, meeting, writing, end };
     };
 
-    const stop = async ({ capture, live, end }: Running): Promise<void> => {
+    const stop = async ({ capture, meeting, writing, end }: Running): Promise<void> => {
       end.abort();
       say('Finishing', 'The last words are being written down.');
       await call(bridge.screenCapture.setActive(false)).catch(note);
       await capture.stop();
-      await live.settled();
-      live.meeting.endedAt = Date.now();
-      transcripts.save(live.meeting);
-      if (live.meeting.parts.every((part) => part.lines.length === 0)) return;
-      summarise(context, live.meeting).then(() => toast('The summary is under Meetings.'), note);
+      finish(meeting, writing).catch(note);
+    };
+
+    /** Another meeting can begin meanwhile. */
+    const finish = async (meeting: Meeting, writing: readonly Promise<void>[]): Promise<void> => {
+      await Promise.all(writing);
+      meeting.endedAt = Date.now();
+      transcripts.save(meeting);
+      summariseWhole(meeting);
+      if (!running) await writeRest();
     };
 
     const toggle = async (): Promise<void> => {
@@ -180,14 +199,14 @@ export const livePanel: Panel = {
       } catch (error) {
         toast(reasonOf(error), 'error');
       }
+      showButton(running !== undefined);
       button.disabled = false;
-      if (!running) showIdle();
     };
     button.addEventListener('click', () => void toggle());
 
-    const [latest] = transcripts.list();
-    if (latest) showParts(view, latest.parts);
+    showButton(false);
     showIdle();
+    writeRest().catch(note);
     if (context.isUnattended) chooser.refresh().then(toggle).catch(note);
     return () => {
       if (!running) chooser.refresh().catch(note);
@@ -199,7 +218,7 @@ export const livePanel: Panel = {
 function createCalloutProbe(
   { bridge, account }: PanelContext,
   capture: Capture,
-  { meeting }: LiveMeeting,
+  meeting: Meeting,
 ): () => void {
   let asking = false;
   return () => {

@@ -1,0 +1,116 @@
+import type { AudioWindow } from './windowCutter.ts';
+
+/** A window as it waits for its text: the sound, and the picture that came with it. */
+export interface UnwrittenWindow extends AudioWindow {
+  readonly frame?: string | undefined;
+}
+
+/**
+ * What was heard and has no text yet. It is on the disk from its first moment on, so that neither a
+ * window closed in the middle of a meeting nor a missing key costs a word.
+ */
+export interface UnwrittenWindows {
+  /** Adds the next sound, or the picture, to the window that begins then. */
+  add(meetingId: string, startMs: number, piece: Int16Array<ArrayBuffer> | string): void;
+  read(meetingId: string, startMs: number): Promise<UnwrittenWindow>;
+  /** Removes the window once `write` has succeeded. */
+  finish<Text>(meetingId: string, startMs: number, write: () => Promise<Text>): Promise<Text>;
+  /** Where the windows begin, in order, by their meeting. */
+  list(): Promise<Map<string, number[]>>;
+  remove(meetingId: string, startMs: number): Promise<void>;
+}
+
+const PIECES = 'pieces';
+
+export function openUnwrittenWindows(userId: string): UnwrittenWindows {
+  const database = openDatabase(`kelvo.unwritten.${userId}`);
+  const pieces = async (mode: IDBTransactionMode): Promise<IDBObjectStore> =>
+    (await database).transaction(PIECES, mode).objectStore(PIECES);
+  const remove = async (window: IDBValidKey[]): Promise<void> => {
+    await resultOf((await pieces('readwrite')).delete(allOf(window)));
+  };
+
+  // After a reload the program goes on with what it was given: it must not get that twice.
+  const underWay = `kelvo.underWay.${userId}.`;
+  for (const key of Object.keys(sessionStorage).filter((each) => each.startsWith(underWay))) {
+    remove(JSON.parse(key.slice(underWay.length)) as IDBValidKey[]).catch(ignore);
+    sessionStorage.removeItem(key);
+  }
+
+  let added = 0;
+  return {
+    add(meetingId, startMs, piece) {
+      const key = [meetingId, startMs, added++];
+      pieces('readwrite')
+        .then((store) => resultOf(store.add(piece, key)))
+        .catch(ignore);
+    },
+    async read(meetingId, startMs) {
+      const range = allOf([meetingId, startMs]);
+      const found = (await resultOf((await pieces('readonly')).getAll(range))) as Piece[];
+      return {
+        startMs,
+        samples: joined(found.filter((piece) => typeof piece !== 'string')),
+        frame: found.find((piece) => typeof piece === 'string'),
+      };
+    },
+    async finish(meetingId, startMs, write) {
+      const mark = underWay + JSON.stringify([meetingId, startMs]);
+      sessionStorage.setItem(mark, '');
+      try {
+        const text = await write();
+        await remove([meetingId, startMs]).catch(ignore);
+        return text;
+      } finally {
+        sessionStorage.removeItem(mark);
+      }
+    },
+    async list() {
+      const keys = (await resultOf((await pieces('readonly')).getAllKeys())) as PieceKey[];
+      const meetings = new Map<string, number[]>();
+      for (const [meetingId, startMs] of keys) {
+        const starts = meetings.get(meetingId) ?? [];
+        if (starts.at(-1) !== startMs) starts.push(startMs);
+        meetings.set(meetingId, starts);
+      }
+      return meetings;
+    },
+    remove: (meetingId, startMs) => remove([meetingId, startMs]),
+  };
+}
+
+type Piece = Int16Array<ArrayBuffer> | string;
+
+/** The meeting, the window's start, and the pieces' order. */
+type PieceKey = [meetingId: string, startMs: number, order: number];
+
+/** Every key that begins so: an array comes after each number. */
+function allOf(beginning: IDBValidKey[]): IDBKeyRange {
+  return IDBKeyRange.bound(beginning, [...beginning, []]);
+}
+
+function openDatabase(name: string): Promise<IDBDatabase> {
+  const request = indexedDB.open(name, 1);
+  request.addEventListener('upgradeneeded', () => request.result.createObjectStore(PIECES));
+  return resultOf(request);
+}
+
+function resultOf<Result>(request: IDBRequest<Result>): Promise<Result> {
+  return new Promise((resolve, reject) => {
+    request.addEventListener('success', () => resolve(request.result));
+    request.addEventListener('error', () => reject(request.error ?? new Error('No database')));
+  });
+}
+
+function joined(parts: readonly Int16Array[]): Int16Array<ArrayBuffer> {
+  const all = new Int16Array(parts.reduce((length, part) => length + part.length, 0));
+  let filled = 0;
+  for (const part of parts) {
+    all.set(part, filled);
+    filled += part.length;
+  }
+  return all;
+}
+
+/** Without a disk to write to, a meeting goes on as long as its window is open. */
+function ignore(): void {}
