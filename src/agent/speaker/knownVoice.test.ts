@@ -4,15 +4,19 @@ import { join } from 'node:path';
 
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest';
 
+import { readRecording } from '../../../standins/sampleMeeting/recording.ts';
+import { SCRIPT } from '../../../standins/sampleMeeting/script.ts';
 import { createTestRouter, type TestRouter } from '../../bridge/testRouter.ts';
 import { createMemoryManager, type MemoryManager } from '../../memory/memoryManager.ts';
 import { encodeWav } from '../../shared/encodeWav.ts';
+import { readWav } from '../asr/audio/wav.ts';
 import { fusePerceptionWindow } from '../asr/perception/fusedWindow.ts';
 import { registerVoiceprintIpc } from './channels.ts';
 import { voiceprintDbFor } from './memoryAccess.ts';
 import { createSpeakerEmbedder } from './speakerEmbedder.ts';
 import { tone, writeSpeakerModel } from './testSpeakerModel.ts';
 import { createVoicePriorSessions, type VoicePriorSessions } from './voicePriorSessions.ts';
+import { identifyWindowVoices } from './windowVoices.ts';
 
 const RATE = 16_000;
 const WINDOW_START_MS = 1_760_000_000_000;
@@ -107,4 +111,17 @@ it('a voice that was named in two meetings and confirmed withholds a wrong name 
       { id: 1, enrollable: true },
     ],
   });
+});
+
+it('real speech makes one voice of each person at the far end, and none of the engineer', async () => {
+  const lines = SCRIPT.map(({ speaker, text, channel, from }) => {
+    return { speaker, text, isZarn: channel === 1, tsMs: from * 1000 };
+  });
+  const prior = await sessions.voicePriorFor(userId, 'sample');
+  identifyWindowVoices(readWav(await readRecording()), lines, 0, 1, prior);
+  const voices = sessions.meetingVoicesFor(userId, 'sample')?.list() ?? [];
+  const speakers = voices.map(({ samples }) => [
+    ...new Set(samples.map(({ startMs }) => lines.find(({ tsMs }) => tsMs === startMs)?.speaker)),
+  ]);
+  expect(speakers).toEqual([['Henrik Dahl'], ['Callum Reid']]);
 });
