@@ -61,6 +61,10 @@ async function openPage(standin: WebStandin, { windowMs = 250, isAway = false } 
       const look = () => (${condition}) ? done() : setTimeout(look, 20);
       look();
     })`);
+  const signIn = async () => {
+    await until(`document.querySelector('.person')`);
+    await evaluate(`document.querySelector('.person').click()`);
+  };
   return {
     sent,
     active,
@@ -68,10 +72,10 @@ async function openPage(standin: WebStandin, { windowMs = 250, isAway = false } 
     load,
     evaluate,
     until,
+    signIn,
     /** Signs in and plays the sample. */
     async startMeeting() {
-      await until(`document.querySelector('.person')`);
-      await evaluate(`document.querySelector('.person').click()`);
+      await signIn();
       await until(`document.querySelector('.live input[value=sample]')?.checked`);
       await evaluate(`document.querySelector('#live-toggle').click()`);
       await until(`document.querySelector('.recording')`);
@@ -157,6 +161,51 @@ test('what was heard waits for the next start of the program, and for a model th
     expect(page.sent).toHaveLength(1);
     const sound = Buffer.from(page.sent[0]!.audioWavBase64, 'base64').subarray(44);
     expect(sound.length / 64_000).toBeGreaterThan(1.5);
+  } finally {
+    await page.close();
+    await standin.close();
+  }
+});
+
+test('a microphone that goes gives way to the next one, and an ended share can be shared again', async () => {
+  const standin = await startWebStandin({ port: 0 });
+  const page = await openPage(standin);
+  try {
+    await page.signIn();
+    await page.until(`document.querySelector('.live input[value=shared]')?.checked`);
+    await page.evaluate(`(() => {
+      globalThis.heard = [];
+      const hear = async () => {
+        const context = new AudioContext();
+        const sound = new MediaStreamAudioDestinationNode(context);
+        const tone = new OscillatorNode(context);
+        tone.connect(sound);
+        tone.start();
+        heard.push(sound.stream);
+        return sound.stream;
+      };
+      navigator.mediaDevices.getUserMedia = hear;
+      navigator.mediaDevices.getDisplayMedia = hear;
+      globalThis.lose = (stream) => {
+        const [track] = stream.getTracks();
+        track.stop();
+        track.dispatchEvent(new Event('ended'));
+      };
+      document.querySelector('#live-toggle').click();
+    })()`);
+    const levels = `[...document.querySelectorAll('.meter')].map((meter) =>
+      Number(meter.style.getPropertyValue('--level')) > 0).join()`;
+    await page.until(`${levels} === 'true,true'`);
+
+    const [microphone, share] = ['heard[0]', 'heard[1]'];
+    await page.evaluate(`lose(${microphone})`);
+    await page.until(`heard.length === 3 && ${levels} === 'true,true'`);
+    await page.evaluate(`lose(${share})`);
+    await page.until(`${levels} === 'false,true'`);
+    await page.evaluate(`document.querySelector('.banner:not([hidden]) button').click()`);
+    await page.until(
+      `${levels} === 'true,true' && !document.querySelector('.banner:not([hidden])')`,
+    );
   } finally {
     await page.close();
     await standin.close();
