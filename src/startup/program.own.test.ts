@@ -171,7 +171,13 @@ test('started offline, the window gets the web app by Retry, and closing it ends
   expect(await program.evaluate('document.body.innerText')).toContain(web.url);
   expect(await program.evaluate('typeof kelvoDesktop')).toBe('undefined');
 
-  const retry = () => program.evaluate(`document.querySelector('[role=button]').click()`);
+  // Twice, as people do.
+  const retry = () =>
+    program.evaluate(`{
+      const button = document.querySelector('[role=button]');
+      button.click();
+      setTimeout(() => button.click(), 30);
+    }`);
   await retry();
   await vi.waitFor(() => expect(errors).toHaveLength(2));
   await program.untilTrue(isOffline);

@@ -8,7 +8,7 @@ export function offlinePageUrl(webAppUrl: string, entryUrl: string): string {
   const html = `<!doctype html>
 <html lang="en">
 <meta charset="utf-8">
-<meta http-equiv="Content-Security-Policy" content="default-src 'none'; style-src 'unsafe-inline'">
+<meta http-equiv="Content-Security-Policy" content="default-src 'none'; style-src 'unsafe-inline'; script-src 'unsafe-inline'">
 <title>KELVO</title>
 <style>
   body { margin: 0; min-height: 100vh; display: grid; place-content: center; gap: 1rem;
@@ -23,6 +23,14 @@ export function offlinePageUrl(webAppUrl: string, entryUrl: string): string {
 <h1>Cannot Connect to KELVO</h1>
 <p>Make sure the web app is running at ${escapeHtml(webAppUrl)}</p>
 <a role="button" href="${escapeHtml(entryUrl)}">Retry</a>
+<script>
+  // Once: another click would break off the attempt.
+  const retry = document.querySelector('a');
+  retry.onclick = () => setTimeout(() => {
+    retry.removeAttribute('href');
+    retry.textContent = 'Connecting…';
+  });
+</script>
 </html>`;
   return `data:text/html;charset=utf-8,${encodeURIComponent(html)}`;
 }
