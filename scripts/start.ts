@@ -6,12 +6,12 @@ import { join } from 'node:path';
 import { asRecord, parseJson } from '../src/shared/input.ts';
 import { isHeadless } from '../src/shell/isHeadless.ts';
 import { defaultUserDataFolder } from '../src/shell/userDataFolder.ts';
+import { DEV_WEB_URL } from '../src/trust/appRuntime.ts';
 import { startStandins } from '../standins/startStandins.ts';
 import { buildProgram, PROGRAM_FOLDER } from './build.ts';
 import { findElectron } from './findElectron.ts';
 
-/** The web app's development address. */
-const PORT = 4002;
+const PORT = Number(new URL(DEV_WEB_URL).port);
 
 const ownFolder = defaultUserDataFolder(process.env);
 // The file names the slots in the clear; their values are encrypted and nobody's business here.

@@ -70,12 +70,12 @@ export async function startStandins(options: {
     preparedVendors: () => preparedVendors,
   });
   // A development run copies these into its key store, where a placeholder would pass for a key.
-  const isKept = (name: string) =>
+  const isCopied = (name: string) =>
     programEnv[RUN_MODE_VARIABLE] === 'development' && name !== 'GOOGLE_API_KEY';
   const env: Record<string, string> = { KELVO_WEB_URL: web.url };
   for (const { server, keys, address, path } of withoutKey) {
     env[address] = `${models[server].url}${path}`;
-    for (const name of keys) if (!isKept(name)) env[name] = 'no-key-is-set';
+    for (const name of keys) if (!isCopied(name)) env[name] = 'no-key-is-set';
   }
   return {
     web,
