@@ -8,13 +8,11 @@ const LABELS: Readonly<Record<string, { label: string; colour: number }>> = {
 };
 
 /** Copies what the page writes to its console into the program's log (development only). */
-export function forwardConsole(page: ShellPage, print: (line: string) => void = console.log): void {
-  page.on('console-message', (message: ShellConsoleMessage) => print(consoleLine(message)));
-}
-
-export function consoleLine(message: ShellConsoleMessage): string {
-  const { label, colour } = LABELS[message.level] ?? { label: 'LOG', colour: 37 };
-  const file = message.sourceId.replace(/\?.*$/s, '').split('/').at(-1) || 'unknown';
-  const coloured = (text: string) => `\u001b[${colour}m${text}\u001b[0m`;
-  return `${coloured(`[Renderer ${label}]`)} ${message.message} ${coloured(`(${file}:${message.lineNumber})`)}`;
+export function forwardConsole(page: ShellPage): void {
+  page.on('console-message', ({ level, message, sourceId, lineNumber }: ShellConsoleMessage) => {
+    const { label, colour } = LABELS[level] ?? { label: 'LOG', colour: 37 };
+    const file = sourceId.replace(/\?.*$/s, '').split('/').at(-1) || 'unknown';
+    const coloured = (text: string) => `\u001b[${colour}m${text}\u001b[0m`;
+    console.log(coloured(`[Renderer ${label}]`), message, coloured(`(${file}:${lineNumber})`));
+  });
 }
