@@ -2,7 +2,8 @@ import { defineConfig } from 'vitest/config';
 
 const tests = ['src/**/*.test.ts', 'standins/**/*.test.ts', 'scripts/**/*.test.ts'];
 const ownModuleTests = ['**/*.own.test.ts'];
-const common = { environment: 'node', testTimeout: 20_000, hookTimeout: 30_000 } as const;
+// A test that starts Chromium takes a second or two, and many times that on a busy machine.
+const common = { environment: 'node', testTimeout: 60_000, hookTimeout: 60_000 } as const;
 
 export default defineConfig({
   test: {
