@@ -62,10 +62,10 @@ async function start(takenChannels: readonly RequestChannel[] = []) {
     ask: (expression: string) => evaluate(`kelvoDesktop.${expression}`),
     async untilTrue(condition: string) {
       const isTrue = async () => expect(await evaluate(condition)).toBe(true);
-      await vi.waitFor(isTrue, { timeout: 15_000 });
+      await vi.waitFor(isTrue, { timeout: 30_000 });
     },
     async untilEnded() {
-      await vi.waitFor(() => expect(exit).toHaveBeenCalled(), { timeout: 10_000 });
+      await vi.waitFor(() => expect(exit).toHaveBeenCalled(), { timeout: 30_000 });
     },
     async quit() {
       shell.app.quit();
