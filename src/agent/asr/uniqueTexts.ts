@@ -7,3 +7,9 @@ export function uniqueTexts(texts: readonly string[]): string[] {
   }
   return [...first.values()];
 }
+
+/** The list as it is, then those of the others that it doesn't hold in any letter case. */
+export function withNewTexts(list: readonly string[], others: readonly string[]): string[] {
+  const known = new Set(list.map((entry) => entry.toLowerCase()));
+  return [...list, ...others.filter((entry) => !known.has(entry.toLowerCase()))];
+}

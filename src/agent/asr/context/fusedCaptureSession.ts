@@ -8,6 +8,7 @@ import {
 } from './frameCadence.ts';
 import { accumulateTileNames, tileRosterSeedEnabled } from '../roster/tileNames.ts';
 import type { AsrUtterance, FusedDetect } from '../types.ts';
+import { withNewTexts } from '../uniqueTexts.ts';
 import { dropEchoedUtterances } from './echoGuard.ts';
 import { renderPriorTranscriptTail } from './priorTranscript.ts';
 import { accumulateSpeakerVocab, EMPTY_SPEAKER_VOCAB, type SpeakerVocab } from './speakerVocab.ts';
@@ -93,9 +94,9 @@ export function createFusedCaptureSession(
       );
       const priorTranscript = renderPriorTranscriptTail(tail);
       return {
-        names: withNew(withNew(baseNames, tileNames), vocab.names),
+        names: withNewTexts(withNewTexts(baseNames, tileNames), vocab.names),
         ...(priorTranscript ? { priorTranscript } : {}),
-        alreadySurfacedTitles: withNew(rendererTitles, detectedTopics),
+        alreadySurfacedTitles: withNewTexts(rendererTitles, detectedTopics),
       };
     },
 
@@ -145,10 +146,4 @@ function newState(meetingKey: string | undefined): MeetingState {
     windowsSinceAttached: 0,
     lastAttachedHash: undefined,
   };
-}
-
-/** The list as it is, then those of the others that it doesn't hold in any letter case. */
-function withNew(list: readonly string[], others: readonly string[]): string[] {
-  const known = new Set(list.map((entry) => entry.toLowerCase()));
-  return [...list, ...others.filter((entry) => !known.has(entry.toLowerCase()))];
 }

@@ -1,5 +1,6 @@
 import { isPersonName } from '../roster/personName.ts';
 import type { AsrUtterance } from '../types.ts';
+import { withNewTexts } from '../uniqueTexts.ts';
 
 /** The speaker names that the model itself has established in a meeting. */
 export interface SpeakerVocab {
@@ -45,9 +46,7 @@ export function accumulateSpeakerNames(
   utterances: readonly Pick<AsrUtterance, 'speaker'>[],
   max = MAX_NAMES,
 ): string[] {
-  const known = new Set(existing.map((name) => name.toLowerCase()));
-  const added = [...namesIn(utterances)].flatMap(([key, name]) => (known.has(key) ? [] : [name]));
-  return [...existing, ...added].slice(0, max);
+  return withNewTexts(existing, [...namesIn(utterances).values()]).slice(0, max);
 }
 
 /** Each usable speaker label by its lower-case form, in its first spelling. */

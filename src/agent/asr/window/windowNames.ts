@@ -1,6 +1,7 @@
 import type { LiveAsrDeps } from '../liveAsrDeps.ts';
 import { isPersonName } from '../roster/personName.ts';
 import { resolveAsrNames } from '../roster/resolveAsrNames.ts';
+import { withNewTexts } from '../uniqueTexts.ts';
 
 /**
  * How long a window waits for the calendar, which can take half a minute to fail. The read goes on,
@@ -21,9 +22,7 @@ export async function namesForWindow(
           attendeeNames: () => noLaterThan(waitMs, attendeeSeeder(meetingId, Date.now())),
         })
       : [];
-  const known = new Set(attendees.map((name) => name.toLowerCase()));
-  const others = pageNames.filter((name) => isPersonName(name) && !known.has(name.toLowerCase()));
-  return [...attendees, ...others];
+  return withNewTexts(attendees, pageNames.filter(isPersonName));
 }
 
 /** The names, or none when they take longer. */
