@@ -19,6 +19,11 @@ export function textField(value: unknown, name: string): string | undefined {
   return typeof field === 'string' ? field : undefined;
 }
 
+/** The texts of a list; anything but a list reads as an empty one. */
+export function textsOf(value: unknown): string[] {
+  return Array.isArray(value) ? value.filter((item) => typeof item === 'string') : [];
+}
+
 /** JSON as unknown input, or none when the text is not JSON. */
 export function parseJson(text: string): unknown {
   try {

@@ -1,4 +1,4 @@
-import { isRecord, parseJson } from '../../../shared/input.ts';
+import { isRecord, parseJson, textsOf } from '../../../shared/input.ts';
 import {
   hedgeAgainstVoicePrior,
   isHedgeableName,
@@ -52,7 +52,7 @@ export async function fusePerceptionWindow(
 
   const { windowStartMs, selfName, names = [] } = window;
   const selfChannel = window.selfChannel ?? CALIBRATED_SELF_CHANNEL;
-  const tileNames = readTexts(answer['tileNames']);
+  const tileNames = textsOf(answer['tileNames']);
   const detect = parseDetect(answer['detect']);
   const { utterances, health, onsets, voicedSeconds, wav } = measureIsZarn(
     readUtterances(answer['utterances'], windowStartMs),
@@ -102,10 +102,6 @@ export async function fusePerceptionWindow(
 /** Whether so much text can't have been spoken in the time in which anybody was heard. */
 export function isSpeechRateImplausible(chars: number, voicedSeconds: number): boolean {
   return chars / voicedSeconds > MAX_CHARS_PER_VOICED_SECOND;
-}
-
-function readTexts(value: unknown): string[] {
-  return Array.isArray(value) ? value.filter((item) => typeof item === 'string') : [];
 }
 
 /** What the voices did to the lines, without a name or a text. */

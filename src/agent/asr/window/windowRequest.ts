@@ -1,4 +1,4 @@
-import { asRecord, textField } from '../../../shared/input.ts';
+import { asRecord, textField, textsOf } from '../../../shared/input.ts';
 import type { AsrUtterance, FusedDetect } from '../types.ts';
 
 /** One window of a capture as the page sends it, read field by field. */
@@ -43,8 +43,4 @@ export function readWindowRequest(input: unknown): LiveAsrWindowRequest {
     selfName: textField(input, 'selfName')?.trim() || undefined,
     alreadySurfacedTitles: textsOf(alreadySurfacedTitles),
   };
-}
-
-function textsOf(value: unknown): string[] {
-  return Array.isArray(value) ? value.filter((item) => typeof item === 'string') : [];
 }
