@@ -119,6 +119,25 @@ describe('the sync of partitions', () => {
     expect([received(mira), received(tomas)]).toEqual([[mira, mira], [tomas]]);
   });
 
+  it('takes no token that is another\u2019s for a user whose own has yet to come', async () => {
+    const [mira, tomas] = web.backEnd.accounts.map(({ id }) => id) as [string, string];
+    const [miraToken, tomasToken] = web.backEnd.accounts.map((account) => account.token);
+    // At launch the page may name its user first.
+    const first = await manager.forUser(mira);
+    token = miraToken;
+    expect(first.getToken()).toBe(miraToken);
+
+    // So it may after a switch, while it still holds the earlier user's token.
+    const second = await manager.forUser(tomas);
+    second.store.append(note(tomas));
+    await second.sync.drainAll();
+    expect([first.getToken(), second.getToken()]).toEqual([undefined, undefined]);
+    token = tomasToken;
+    await second.sync.drainAll();
+    expect([received(mira), received(tomas)]).toEqual([[], [tomas]]);
+    expect(first.getToken()).toBeUndefined();
+  });
+
   it('takes up after a restart what the back end missed', async () => {
     const { id, token: own } = web.backEnd.accounts[0]!;
     token = own;

@@ -7,8 +7,8 @@ import { createLocalStore, type LocalStore } from './localStore.ts';
 import { partitionFolder } from './partitionFolder.ts';
 import { assertValidUserId } from './partitionGuard.ts';
 import { createSyncClient, type SyncClient } from './syncClient.ts';
-import { createSyncToken } from './syncToken.ts';
 import { createFetchTransport } from './syncTransport.ts';
+import { createTokenOwner } from './tokenOwner.ts';
 import { createTranscriptStore, type TranscriptStore } from './transcriptStore.ts';
 
 /** One user's open partition: a folder with a database, and what works on it. */
@@ -19,6 +19,8 @@ export interface UserMemory {
   readonly store: LocalStore;
   readonly transcripts: TranscriptStore;
   readonly sync: SyncClient;
+  /** The back end's token as long as it is this user's: no other may fetch or send for them. */
+  readonly getToken: () => string | undefined;
   /** Stops the repeated sync. */
   readonly stopSync: () => void;
 }
@@ -44,35 +46,39 @@ export interface MemoryManagerOptions {
 }
 
 export function createMemoryManager(options: MemoryManagerOptions): MemoryManager {
-  const { userDataDir, webAppUrl, getToken, telemetry, now = Date.now } = options;
+  const { userDataDir, webAppUrl, telemetry, now = Date.now } = options;
   const syncUrl = backEndUrl(webAppUrl, '/api/desktop/memory/sync');
-  const syncToken = createSyncToken(getToken);
+  const tokenOwner = createTokenOwner(options.getToken);
   const partitions = new Map<string, UserMemory>();
 
   function open(userId: string): UserMemory {
     const dir = partitionFolder(join(userDataDir, 'memory'), userId);
     const db = openDatabase(join(dir, 'store.db'));
     const store = createLocalStore(db, { now });
+    const getToken = () => tokenOwner.tokenFor(userId);
     const sync = createSyncClient({
       store,
-      transport: createFetchTransport({ syncUrl, getToken: () => syncToken.tokenFor(userId) }),
+      transport: createFetchTransport({ syncUrl, getToken }),
       onTrace: (trace) => void telemetry?.emit({ kind: 'memory_sync', userId, ...trace }),
     });
     const transcripts = createTranscriptStore(db);
-    return { userId, dir, db, store, transcripts, sync, stopSync: sync.start() };
+    return { userId, dir, db, store, transcripts, sync, getToken, stopSync: sync.start() };
   }
 
   async function partitionOf(userId: string): Promise<UserMemory> {
     let partition = partitions.get(userId);
-    // A failed opening is not kept: the next call tries again.
-    if (!partition) partitions.set(userId, (partition = open(userId)));
+    if (!partition) {
+      // A failed opening is not kept: the next call tries again.
+      partition = open(userId);
+      partitions.set(userId, partition);
+    }
     return partition;
   }
 
   return {
     forUser(userId) {
       assertValidUserId(userId);
-      syncToken.userNamed(userId);
+      tokenOwner.userNamed(userId);
       return partitionOf(userId);
     },
     stopAll() {

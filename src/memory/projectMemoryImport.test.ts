@@ -36,9 +36,13 @@ function importer(answer: () => Response) {
   const requests: [url: string, authorization: string | null][] = [];
   let drains = 0;
   const run = createProjectMemoryImporter({
-    forUser: async () => ({ dir, store, sync: { drainAll: async () => ++drains } }),
+    forUser: async () => ({
+      dir,
+      store,
+      sync: { drainAll: async () => ++drains },
+      getToken: () => 'token',
+    }),
     webAppUrl: 'https://app.example/',
-    getToken: () => 'token',
     fetchFn: async (url, init) => {
       const request = new Request(url, init);
       requests.push([request.url, request.headers.get('authorization')]);

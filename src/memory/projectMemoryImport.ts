@@ -86,9 +86,9 @@ export interface ProjectMemoryImporterOptions {
     readonly dir: string;
     readonly store: LocalStore;
     readonly sync: { drainAll(): Promise<unknown> };
+    readonly getToken: () => string | undefined;
   }>;
   readonly webAppUrl: string;
-  readonly getToken: () => string | null | undefined;
   readonly fetchFn?: FetchFn;
 }
 
@@ -106,12 +106,12 @@ export function createProjectMemoryImporter(
   const running = new Map<string, Promise<ProjectMemoryImportReply>>();
 
   async function run(userId: string): Promise<ProjectMemoryImportReply> {
-    const { dir, store, sync } = await options.forUser(userId);
+    const { dir, store, sync, getToken } = await options.forUser(userId);
     const marker = join(dir, MARKER_FILE);
     const { imported, skipped, reason } = await importProjectMemory({
       userId,
       store,
-      fetchCloud: () => fetchProjectMemory(options),
+      fetchCloud: () => fetchProjectMemory(options, getToken()),
       alreadyMigrated: () => existsSync(marker),
       markMigrated: () => writeFile(marker, JSON.stringify({ at: Date.now() })),
     });
@@ -129,10 +129,13 @@ export function createProjectMemoryImporter(
   };
 }
 
-async function fetchProjectMemory(options: ProjectMemoryImporterOptions): Promise<unknown> {
-  const reply = await httpRequest(options.fetchFn ?? fetch, {
-    url: backEndUrl(options.webAppUrl, '/api/desktop/project-memory'),
-    token: options.getToken() ?? undefined,
+async function fetchProjectMemory(
+  { webAppUrl, fetchFn = fetch }: ProjectMemoryImporterOptions,
+  token: string | undefined,
+): Promise<unknown> {
+  const reply = await httpRequest(fetchFn, {
+    url: backEndUrl(webAppUrl, '/api/desktop/project-memory'),
+    token,
     timeoutMs: FETCH_TIMEOUT_MS,
   });
   if (!reply.ok || reply.json === undefined) throw new Error('no project memory from the back end');

@@ -28,11 +28,7 @@ export async function startMemoryBlock(
     registerMemoryIpc(router, {
       manager: memory,
       isDev,
-      migrateProjectMemory: createProjectMemoryImporter({
-        forUser: memory.forUser,
-        webAppUrl,
-        getToken,
-      }),
+      migrateProjectMemory: createProjectMemoryImporter({ forUser: memory.forUser, webAppUrl }),
     });
     console.log('[KELVO Desktop] Memory manager ready (per-user; enrichment cutover live)');
   });
