@@ -80,24 +80,24 @@ export function createScribe(options: {
     return provider !== 'openai' && provider !== 'anthropic';
   };
 
+  /** Whether there was an answer. */
   const write = async (meeting: Meeting, window: UnwrittenWindow): Promise<boolean> => {
     const { startMs } = window;
+    let part: Part | undefined;
     try {
-      const part = await unwritten.finish(meeting.id, startMs, async () => {
+      part = await unwritten.finish(meeting.id, startMs, async () => {
         const written = partOf(startMs, await ask(meeting.id, window));
         meeting.parts.push(written);
         meeting.parts.sort((a, b) => a.startMs - b.startMs);
         transcripts.save(meeting);
         return written;
       });
-      onTried(meeting, startMs, part);
-      return true;
     } catch (error) {
       waiting.push({ meeting, startMs });
-      onTried(meeting, startMs, undefined);
       onWaiting(waiting.length, reasonOf(error));
-      return false;
     }
+    onTried(meeting, startMs, part);
+    return part !== undefined;
   };
 
   return {
