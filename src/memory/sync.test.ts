@@ -109,6 +109,52 @@ describe('the sync of records', () => {
   });
 });
 
+describe('a batch that the back end refuses as a whole', () => {
+  let sent: number[][];
+  beforeEach(() => {
+    sent = [];
+  });
+
+  /** One unacceptable record is enough for it. */
+  const strictClient = (isAcceptable: (n: number) => boolean) =>
+    createSyncClient({
+      store,
+      transport: createFetchTransport({
+        syncUrl: 'http://back.end',
+        getToken: () => 'token',
+        fetch: async (_url, init) => {
+          const { records } = JSON.parse(init?.body as string) as {
+            records: { id: string; payload: { n: number } }[];
+          };
+          const numbers = records.map(({ payload }) => payload.n);
+          if (!numbers.every(isAcceptable)) return new Response('{}', { status: 400 });
+          sent.push(numbers);
+          return Response.json({ acceptedIds: records.map(({ id }) => id) });
+        },
+      }),
+      onTrace: (trace) => traces.push(trace),
+    });
+  const unsent = () => store.getUnsynced().map(({ payload }) => (payload as { n: number }).n);
+
+  it('is sent in parts, in order, without the record that is at fault', async () => {
+    append(120);
+    expect(await strictClient((n) => n !== 30).drainAll()).toEqual({ pushed: 119, failed: true });
+    expect(sent.flat()).toEqual(Array.from({ length: 120 }, (_, n) => n).filter((n) => n !== 30));
+    expect(unsent()).toEqual([30]);
+    await strictClient(() => true).drainAll();
+    expect(unsent()).toEqual([]);
+  });
+
+  it('costs few requests and holds up newer records only for a while', async () => {
+    append(62);
+    const client = strictClient((n) => n >= 60);
+    for (let drain = 0; drain < 6; drain += 1) await client.drainAll();
+    expect(sent.flat()).toEqual([60, 61]);
+    expect(unsent()).toHaveLength(60);
+    expect(traces.length).toBeLessThan(130);
+  });
+});
+
 it.each([
   ['not JSON', 'hello', { pushed: 0, failed: true }],
   ['null', 'null', { pushed: 0, failed: true }],

@@ -1,11 +1,11 @@
 import { clampTimerMs } from '../shared/env.ts';
-import type { LocalStore } from './localStore.ts';
-import type { SyncTransport } from './syncTransport.ts';
+import type { LocalStore, MemoryRecord } from './localStore.ts';
+import type { SyncTransport, SyncVerdict } from './syncTransport.ts';
 
 export interface SyncResult {
   /** Records that the back end accepted. */
   readonly pushed: number;
-  /** The sync did not get to its end. */
+  /** Something went wrong on the way. What is left is sent another time. */
   readonly failed: boolean;
 }
 
@@ -33,31 +33,36 @@ export interface SyncClientOptions {
   readonly onTrace?: (trace: SyncTrace) => void;
 }
 
+/** What a pass sends. */
+interface Span {
+  readonly afterSeq: number;
+  readonly limit: number;
+}
+
 interface Pass extends SyncResult {
-  /** The last record that the back end judged: the next pass steps past what it refused. */
-  readonly judgedSeq?: number | undefined;
+  /** None when the drain ends here. */
+  readonly next?: Span | undefined;
 }
 
 const BATCH_SIZE = 50;
 const INTERVAL_MS = 30_000;
+/** So that a back end that refuses everything isn't asked about each record at each drain. */
+const MAX_FRUITLESS_PASSES = 20;
 
 export function createSyncClient(options: SyncClientOptions): SyncClient {
-  const { store, transport, batchSize: limit = BATCH_SIZE, onTrace } = options;
+  const { store, transport, batchSize: maxLimit = BATCH_SIZE, onTrace } = options;
   let draining = false;
+  /** Where fruitless passes ended the last drain. Refused records block nothing that comes after. */
+  let resumeAfterSeq = 0;
 
-  async function pass(afterSeq: number): Promise<Pass> {
+  async function pass(span: Span): Promise<Pass> {
     let batchSize = 0;
     let result: Pass;
     try {
-      const batch = store.getUnsynced({ limit, afterSeq });
-      const last = batch.at(-1);
-      if (!last) return { pushed: 0, failed: false };
+      const batch = store.getUnsynced(span);
       batchSize = batch.length;
-      const acceptedIds = await transport.push(batch);
-      const accepted = new Set(acceptedIds);
-      const ids = batch.map(({ id }) => id).filter((id) => accepted.has(id));
-      store.markSynced(ids);
-      result = { pushed: ids.length, failed: false, judgedSeq: acceptedIds && last.seq };
+      if (batchSize === 0) return { pushed: 0, failed: false };
+      result = settle(batch, await transport.push(batch), span);
     } catch {
       result = { pushed: 0, failed: true };
     }
@@ -65,19 +70,40 @@ export function createSyncClient(options: SyncClientOptions): SyncClient {
     return result;
   }
 
+  function settle(batch: readonly MemoryRecord[], verdict: SyncVerdict, span: Span): Pass {
+    const { afterSeq, limit } = span;
+    const lastSeq = batch.at(-1)?.seq ?? afterSeq;
+    if (verdict === 'refused') {
+      // One record is enough for that: smaller batches find it, and the drain steps past it.
+      const next =
+        batch.length === 1
+          ? { afterSeq: lastSeq, limit }
+          : { afterSeq, limit: Math.ceil(batch.length / 2) };
+      return { pushed: 0, failed: true, next };
+    }
+    const accepted = new Set(verdict);
+    const ids = batch.map(({ id }) => id).filter((id) => accepted.has(id));
+    store.markSynced(ids);
+    const next = verdict && { afterSeq: lastSeq, limit: Math.min(limit * 2, maxLimit) };
+    return { pushed: ids.length, failed: false, next };
+  }
+
   async function drainAll(): Promise<SyncResult> {
     if (draining) return { pushed: 0, failed: false };
     draining = true;
     try {
       let pushed = 0;
-      let afterSeq: number | undefined = 0;
       let failed = false;
-      while (afterSeq !== undefined) {
-        const result = await pass(afterSeq);
+      let fruitless = 0;
+      let span: Span | undefined = { afterSeq: resumeAfterSeq, limit: maxLimit };
+      while (span && fruitless < MAX_FRUITLESS_PASSES) {
+        const result = await pass(span);
         pushed += result.pushed;
-        failed = result.failed;
-        afterSeq = result.judgedSeq;
+        failed ||= result.failed;
+        if (result.pushed === 0) fruitless += 1;
+        span = result.next;
       }
+      resumeAfterSeq = span?.afterSeq ?? 0;
       return { pushed, failed };
     } finally {
       draining = false;
@@ -86,7 +112,7 @@ export function createSyncClient(options: SyncClientOptions): SyncClient {
 
   return {
     async drainOnce() {
-      const { pushed, failed } = await pass(0);
+      const { pushed, failed } = await pass({ afterSeq: 0, limit: maxLimit });
       return { pushed, failed };
     },
     drainAll,

@@ -2,12 +2,15 @@ import { type FetchFn, httpRequest } from '../shared/http.ts';
 import { isRecord } from '../shared/input.ts';
 import type { MemoryRecord } from './localStore.ts';
 
+/**
+ * The ids of the records that the back end stored, "refused" when it turned the whole batch down, or
+ * none when it did not judge them.
+ */
+export type SyncVerdict = readonly unknown[] | 'refused' | undefined;
+
 export interface SyncTransport {
-  /**
-   * Sends the records and gives the ids that the back end stored, or none when it did not judge
-   * them. Raises when the request fails.
-   */
-  push(records: readonly MemoryRecord[]): Promise<readonly unknown[] | undefined>;
+  /** Raises when the request fails. */
+  push(records: readonly MemoryRecord[]): Promise<SyncVerdict>;
 }
 
 export interface FetchTransportOptions {
@@ -18,6 +21,8 @@ export interface FetchTransportOptions {
 }
 
 const TIMEOUT_MS = 60_000;
+/** What is wrong is what was sent. Any other failure passes, with time or with another token. */
+const REFUSALS: readonly number[] = [400, 413, 422];
 
 export function createFetchTransport(options: FetchTransportOptions): SyncTransport {
   const { syncUrl, getToken, fetch = globalThis.fetch } = options;
@@ -32,6 +37,7 @@ export function createFetchTransport(options: FetchTransportOptions): SyncTransp
         json: { records },
         timeoutMs: TIMEOUT_MS,
       });
+      if (REFUSALS.includes(reply.status)) return 'refused';
       if (!reply.ok) {
         throw new Error(`memory sync failed: ${'reason' in reply ? reply.reason : reply.status}`);
       }
