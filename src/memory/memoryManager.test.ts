@@ -1,6 +1,6 @@
-import { mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, mkdtempSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { basename, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 
@@ -55,6 +55,13 @@ describe('the partition of a user', () => {
     expect(partition.userId).toBe(userId);
     expect(folders()).toEqual([folder]);
     expect(await manager.forUser(userId)).toBe(partition);
+  });
+
+  it('is closed to other people, and what was there before stays as it is', async () => {
+    const mode = (folder: string) => statSync(folder).mode & 0o777;
+    chmodSync(userDataDir, 0o755);
+    const { dir } = await manager.forUser('u');
+    expect([userDataDir, dirname(dir), dir].map(mode)).toEqual([0o755, 0o700, 0o700]);
   });
 
   it('is shared with nobody whose id maps to the same name, after a restart too', async () => {

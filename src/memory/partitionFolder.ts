@@ -25,7 +25,8 @@ function ownerOf(folder: string, userId: string): string {
     ? textField(parseJson(readFileSync(note, 'utf8')), 'userId')
     : undefined;
   if (owner !== undefined) return owner;
-  mkdirSync(folder, { recursive: true });
+  // It holds transcripts: what is made here, missing parents too, is the owner's alone.
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
   writeFileSync(note, JSON.stringify({ userId }));
   return userId;
 }

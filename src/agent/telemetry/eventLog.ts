@@ -26,7 +26,7 @@ export function createTelemetry(
       try {
         const line = `${JSON.stringify({ ts: now(), ...envelope, ...event })}\n`;
         if (!folderExists) {
-          await mkdir(folder, { recursive: true });
+          await mkdir(folder, { recursive: true, mode: 0o700 });
           folderExists = true;
         }
         await appendFile(filePath, line);
