@@ -1,5 +1,5 @@
 import type { UnknownRecord } from '../shared/input.ts';
-import { type MemoryDb, prepared } from './database.ts';
+import { inTransaction, type MemoryDb, prepared } from './database.ts';
 
 /**
  * Cards, their details and the conversations held on them, for good. A card is handed back as it
@@ -141,11 +141,11 @@ function insertTurns(
      FROM card_threads WHERE user_id = @userId AND card_id = @cardId`,
   );
   const createdAt = now();
-  db.transaction(() => {
+  inTransaction(db, () => {
     for (const { role, content } of turns) {
       insert.run({ userId, cardId, role, content: JSON.stringify(content), createdAt });
     }
-  })();
+  });
 }
 
 function parseCard({ payload, detail }: CardRow): Pick<StoredCard, 'card' | 'detail'> {

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import Database from 'better-sqlite3';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 
-import { type MemoryDb, openDatabase } from './database.ts';
+import { inTransaction, type MemoryDb, openDatabase } from './database.ts';
 import { migrate } from './migrations.ts';
 
 let folder: string;
@@ -76,6 +76,21 @@ describe('openDatabase', () => {
   ])('raises for %s', (_, target) => {
     expect(() => openDatabase(target())).toThrow();
   });
+});
+
+it('lets no other process write between a read and the write that rests on it', () => {
+  const db = openDatabase(path);
+  const other = openDatabase(path);
+  other.pragma('busy_timeout = 0');
+  inTransaction(db, () => {
+    expect(found(db, 'hello')).toBe(0);
+    expect(() => insertSegment(other, 'hello')).toThrow('locked');
+    insertSegment(db, 'hello');
+  });
+  insertSegment(other, 'hello');
+  expect(found(db, 'hello')).toBe(2);
+  db.close();
+  other.close();
 });
 
 describe('migrate', () => {

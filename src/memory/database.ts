@@ -38,6 +38,14 @@ function indexOlderSegments(db: MemoryDb): void {
   }
 }
 
+/**
+ * Runs what takes more than one statement: all of it holds, or none. It locks the file first, since a
+ * second process may have it open and write between a read and the write that rests on it.
+ */
+export function inTransaction<Result>(db: MemoryDb, work: () => Result): Result {
+  return db.transaction(work).immediate();
+}
+
 const statements = new WeakMap<MemoryDb, Map<string, Database.Statement<never[]>>>();
 
 /**

@@ -1,6 +1,6 @@
 import { SqliteError } from 'better-sqlite3';
 
-import { type MemoryDb, prepared } from './database.ts';
+import { inTransaction, type MemoryDb, prepared } from './database.ts';
 
 /** One entry of the record log. It never changes: a later version is a new record. */
 export interface MemoryRecord {
@@ -127,9 +127,9 @@ export function createLocalStore(db: MemoryDb, options: LocalStoreOptions = {}):
     },
     markSynced(ids) {
       const mark = prepared<[string]>(db, 'UPDATE memory_records SET synced = 1 WHERE id = ?');
-      db.transaction(() => {
+      inTransaction(db, () => {
         for (const id of ids) mark.run(id);
-      })();
+      });
     },
     count() {
       const row = prepared<[], { total: number; unsynced: number }>(

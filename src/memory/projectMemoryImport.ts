@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { backEndUrl } from '../shared/backEndUrl.ts';
 import { type FetchFn, httpRequest } from '../shared/http.ts';
 import { asRecord, isRecord } from '../shared/input.ts';
+import { inTransaction } from './database.ts';
 import type { LocalStore } from './localStore.ts';
 import {
   isProjectMemorySection,
@@ -68,7 +69,7 @@ function appendMissing(
   { store, userId }: ProjectMemoryImportPorts,
   payloads: readonly object[],
 ): number {
-  return store.db.transaction(() => {
+  return inTransaction(store.db, () => {
     const known = new Set(
       store.readAll(PROJECT_MEMORY_RECORD_TYPE).map(({ payload }) => JSON.stringify(payload)),
     );
@@ -77,7 +78,7 @@ function appendMissing(
       store.append({ recordType: PROJECT_MEMORY_RECORD_TYPE, userId, payload });
     }
     return missing.length;
-  })();
+  });
 }
 
 export interface ProjectMemoryImporterOptions {

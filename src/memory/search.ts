@@ -1,4 +1,4 @@
-import { type MemoryDb, prepared } from './database.ts';
+import { inTransaction, type MemoryDb, prepared } from './database.ts';
 
 /** One final utterance that a search found. */
 export interface SegmentSearchHit {
@@ -66,7 +66,7 @@ export function searchMeetingDocs(
 export function rebuildMeetingDocs(db: MemoryDb, docs: readonly MeetingDoc[]): void {
   const keyOf = ({ meetingId, doc }: MeetingDoc) => `${meetingId}\n${doc}`;
   const missing = new Map(docs.map((doc) => [keyOf(doc), doc]));
-  db.transaction(() => {
+  inTransaction(db, () => {
     const stored = prepared<[], MeetingDoc & { id: number }>(
       db,
       'SELECT rowid AS id, meeting_id AS meetingId, doc FROM doc_fts',
@@ -79,7 +79,7 @@ export function rebuildMeetingDocs(db: MemoryDb, docs: readonly MeetingDoc[]): v
     for (const { meetingId, doc } of missing.values()) {
       prepared(db, 'INSERT INTO doc_fts (meeting_id, doc) VALUES (?, ?)').run(meetingId, doc);
     }
-  })();
+  });
 }
 
 type Index = 'seg_fts' | 'doc_fts';

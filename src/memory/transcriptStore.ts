@@ -1,5 +1,5 @@
 import { isRecord, type UnknownRecord } from '../shared/input.ts';
-import { type MemoryDb, prepared } from './database.ts';
+import { inTransaction, type MemoryDb, prepared } from './database.ts';
 
 /** One utterance of a meeting. */
 export interface TranscriptSegment {
@@ -59,7 +59,7 @@ export function createTranscriptStore(db: MemoryDb): TranscriptStore {
            (meeting_id, text, speaker, channel, timestamp, is_final, confidence)
          VALUES (?, ?, ?, ?, ?, ?, ?)`,
       );
-      db.transaction(() => {
+      inTransaction(db, () => {
         for (const segment of segments.filter(isStorable)) {
           const { text, speaker, channel, timestamp, isFinal, confidence } = segment;
           insert.run(
@@ -72,7 +72,7 @@ export function createTranscriptStore(db: MemoryDb): TranscriptStore {
             typeof confidence === 'number' ? confidence : null,
           );
         }
-      })();
+      });
     },
     getFinalSegments,
     async getFinalText(meetingId) {
