@@ -1,5 +1,5 @@
 import { call } from './bridge.ts';
-import type { UnwrittenWindow, UnwrittenWindows } from './capture/unwrittenWindows.ts';
+import type { UnwrittenWindows } from './capture/unwrittenWindows.ts';
 import { wavBase64 } from './capture/wav.ts';
 import type { AudioWindow } from './capture/windowCutter.ts';
 import type { PanelContext } from './panel.ts';
@@ -33,6 +33,13 @@ export interface Scribe {
   isWhole(meeting: Meeting): boolean;
 }
 
+interface WaitingWindow {
+  readonly meeting: Meeting;
+  readonly startMs: number;
+  /** The picture that came with it. */
+  readonly frame?: string | undefined;
+}
+
 export function createScribe(options: {
   context: PanelContext;
   transcripts: Transcripts;
@@ -44,7 +51,7 @@ export function createScribe(options: {
 }): Scribe {
   const { context, transcripts, unwritten, onTried, onWaiting } = options;
   const { bridge, account } = context;
-  let waiting: { readonly meeting: Meeting; readonly startMs: number }[] = [];
+  let waiting: WaitingWindow[] = [];
 
   const loaded = unwritten.list().then((meetings) => {
     for (const [id, starts] of meetings) {
@@ -55,8 +62,11 @@ export function createScribe(options: {
     }
   });
 
-  const ask = async (meetingId: string, window: UnwrittenWindow): Promise<WindowReply> => {
-    const { samples, startMs, frame } = window;
+  const ask = async (
+    meetingId: string,
+    { samples, startMs }: AudioWindow,
+    frame: string | undefined,
+  ): Promise<WindowReply> => {
     const reply = await call<WindowReply>(
       bridge.liveAsr.window(crypto.randomUUID(), {
         userId: account.id,
@@ -81,19 +91,23 @@ export function createScribe(options: {
   };
 
   /** Whether there was an answer. */
-  const write = async (meeting: Meeting, window: UnwrittenWindow): Promise<boolean> => {
+  const write = async (
+    meeting: Meeting,
+    window: AudioWindow,
+    frame: string | undefined,
+  ): Promise<boolean> => {
     const { startMs } = window;
     let part: Part | undefined;
     try {
       part = await unwritten.finish(meeting.id, startMs, async () => {
-        const written = partOf(startMs, await ask(meeting.id, window));
+        const written = partOf(startMs, await ask(meeting.id, window, frame));
         meeting.parts.push(written);
         meeting.parts.sort((a, b) => a.startMs - b.startMs);
         transcripts.save(meeting);
         return written;
       });
     } catch (error) {
-      waiting.push({ meeting, startMs });
+      waiting.push({ meeting, startMs, frame });
       onWaiting(waiting.length, reasonOf(error));
     }
     onTried(meeting, startMs, part);
@@ -102,9 +116,7 @@ export function createScribe(options: {
 
   return {
     async write(meeting, window, picture) {
-      const frame = await picture.catch(() => undefined);
-      if (frame !== undefined) unwritten.add(meeting.id, window.startMs, frame);
-      await write(meeting, { ...window, frame });
+      await write(meeting, window, await picture.catch(() => undefined));
     },
     async writeRest(mayGoOn = () => true) {
       await loaded;
@@ -112,8 +124,10 @@ export function createScribe(options: {
         const next = waiting.find(({ meeting }) => mayGoOn(meeting));
         if (!next) return;
         waiting = waiting.filter((each) => each !== next);
-        const window = await unwritten.read(next.meeting.id, next.startMs);
-        if (!(await write(next.meeting, window))) return;
+        const { meeting, startMs } = next;
+        // No picture leaves after the meeting.
+        const frame = meeting.endedAt === undefined ? next.frame : undefined;
+        if (!(await write(meeting, await unwritten.read(meeting.id, startMs), frame))) return;
         onWaiting(waiting.length, '');
       }
     },

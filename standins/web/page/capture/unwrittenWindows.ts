@@ -1,18 +1,13 @@
 import type { AudioWindow } from './windowCutter.ts';
 
-/** A window as it waits for its text: the sound, and the picture that came with it. */
-export interface UnwrittenWindow extends AudioWindow {
-  readonly frame?: string | undefined;
-}
-
 /**
- * What was heard and has no text yet. It is on the disk from its first moment on, so that neither a
+ * Sound that has no text yet. It is on the disk from its first moment on, so that neither a
  * window closed in the middle of a meeting nor a missing key costs a word.
  */
 export interface UnwrittenWindows {
-  /** Adds the next sound, or the picture, to the window that begins then. */
-  add(meetingId: string, startMs: number, piece: Int16Array<ArrayBuffer> | string): void;
-  read(meetingId: string, startMs: number): Promise<UnwrittenWindow>;
+  /** Takes the next piece of the window that begins at its `startMs`. */
+  add(meetingId: string, piece: AudioWindow): void;
+  read(meetingId: string, startMs: number): Promise<AudioWindow>;
   /** Removes the window once `write` has succeeded. */
   finish<Text>(meetingId: string, startMs: number, write: () => Promise<Text>): Promise<Text>;
   /** Where the windows begin, in order, by their meeting. */
@@ -39,20 +34,15 @@ export function openUnwrittenWindows(userId: string): UnwrittenWindows {
 
   let added = 0;
   return {
-    add(meetingId, startMs, piece) {
+    add(meetingId, { startMs, samples }) {
       const key = [meetingId, startMs, added++];
       pieces('readwrite')
-        .then((store) => resultOf(store.add(piece, key)))
+        .then((store) => resultOf(store.add(samples, key)))
         .catch(ignore);
     },
     async read(meetingId, startMs) {
-      const range = allOf([meetingId, startMs]);
-      const found = (await resultOf((await pieces('readonly')).getAll(range))) as Piece[];
-      return {
-        startMs,
-        samples: joined(found.filter((piece) => typeof piece !== 'string')),
-        frame: found.find((piece) => typeof piece === 'string'),
-      };
+      const parts = await resultOf((await pieces('readonly')).getAll(allOf([meetingId, startMs])));
+      return { startMs, samples: joined(parts as Int16Array[]) };
     },
     async finish(meetingId, startMs, write) {
       const mark = underWay + JSON.stringify([meetingId, startMs]);
@@ -78,8 +68,6 @@ export function openUnwrittenWindows(userId: string): UnwrittenWindows {
     remove: (meetingId, startMs) => remove([meetingId, startMs]),
   };
 }
-
-type Piece = Int16Array<ArrayBuffer> | string;
 
 /** The meeting, the window's start, and the pieces' order. */
 type PieceKey = [meetingId: string, startMs: number, order: number];

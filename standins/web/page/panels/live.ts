@@ -137,7 +137,7 @@ export const livePanel: Panel = {
       const capture = await startCapture({
         source,
         windowMs,
-        onPiece: ({ startMs, samples }) => unwritten.add(meeting.id, startMs, samples),
+        onPiece: (piece) => unwritten.add(meeting.id, piece),
         onWindow(window) {
           view.expect(window.startMs);
           // No picture leaves after a stop.
