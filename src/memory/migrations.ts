@@ -1,6 +1,6 @@
 import type { Database } from 'better-sqlite3';
 
-/** Changes objects of a file that may hold rows. Runs once for each file, inside a transaction. */
+/** Changes objects of a file that may hold rows. Runs once for each file. */
 export type Migration = (db: Database) => void;
 
 /**
@@ -9,14 +9,13 @@ export type Migration = (db: Database) => void;
  */
 export const MIGRATIONS: readonly Migration[] = [];
 
-/** Runs what the file has not had yet. Its `user_version` is the number of the last one. */
+/** Runs what the file has not had yet, all or none. Its `user_version` is the number of the last one. */
 export function migrate(db: Database, migrations: readonly Migration[] = MIGRATIONS): void {
-  const done = db.pragma('user_version', { simple: true }) as number;
-  for (const [index, migration] of migrations.entries()) {
-    if (index < done) continue;
-    db.transaction(() => {
-      migration(db);
-      db.pragma(`user_version = ${index + 1}`);
-    })();
-  }
+  const done = () => db.pragma('user_version', { simple: true }) as number;
+  if (done() >= migrations.length) return;
+  db.transaction(() => {
+    // Asked again behind the lock: another process may have opened the file at the same time.
+    for (const migration of migrations.slice(done())) migration(db);
+    db.pragma(`user_version = ${migrations.length}`);
+  }).immediate();
 }
