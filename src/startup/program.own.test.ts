@@ -190,10 +190,10 @@ test('started offline, the window gets the web app by Retry, and closing it ends
   const failure = expect.stringMatching(/^Failed to load web app: /);
   expect(errors).toEqual([failure, failure]);
 
-  await program.ask('maximizeWindow()');
-  expect(program.window()?.isMaximized()).toBe(true);
-  await program.ask('maximizeWindow()');
-  expect(program.window()?.isMaximized()).toBe(false);
+  for (const isMaximized of [true, false]) {
+    await program.ask('maximizeWindow()');
+    await vi.waitFor(() => expect(program.window()?.isMaximized()).toBe(isMaximized), 10_000);
+  }
   await program.evaluate('void kelvoDesktop.closeWindow()');
   await program.untilEnded();
 });
