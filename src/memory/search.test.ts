@@ -77,6 +77,14 @@ describe('searchSegments', () => {
   });
 });
 
+it('finds what was said word for word, however common the words are', async () => {
+  const many = (count: number, text: string) => Array<string>(count).fill(text);
+  const others = [...many(7200, 'when'), ...many(7000, 'a release'), ...many(6900, 'a date')];
+  const said = 'So the release date moves to the end of the month, as far as anybody knows';
+  const db = await transcriptOf(...others, said, 'a date');
+  expect(found(db, 'when release date')[0]).toBe(said);
+});
+
 describe('searchMeetingDocs', () => {
   it('gives each meeting once and only from the last documents', () => {
     const db = openDatabase(':memory:');

@@ -84,7 +84,7 @@ export function rebuildMeetingDocs(db: MemoryDb, docs: readonly MeetingDoc[]): v
 
 type Index = 'seg_fts' | 'doc_fts';
 
-/** A word of the query as the index takes it, and how many rows hold it. */
+/** What the index looks for, and how many rows hold it at most. */
 interface Term {
   readonly text: string;
   readonly rows: number;
@@ -110,11 +110,12 @@ function search<Hit>(
 ): Hit[] {
   const words = (query.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? []).slice(0, MAX_QUERY_TOKENS);
   if (words.length === 0 || limit <= 0) return [];
-  const terms = words
-    // In quotes, nothing that was typed is an operator.
-    .map((word) => ({ text: `"${word}"`, rows: countRows(db, index, `"${word}"`) }))
-    .toSorted((a, b) => a.rows - b.rows);
-  const afterRow = startOfNewest(db, index, terms[0]!);
+  // In quotes, nothing that was typed is an operator.
+  const terms = words.map((word) => ({
+    text: `"${word}"`,
+    rows: countRows(db, index, `"${word}"`),
+  }));
+  const afterRow = startOfNewest(db, index, byRarity(terms)[0]!);
   const ranked = (match: string) => rank(db, match, afterRow, limit);
 
   const hits = new Map<unknown, Hit>();
@@ -128,19 +129,36 @@ function search<Hit>(
 }
 
 /**
- * What finds the rows with any of the terms, which come with the rarest first. Where those are too
- * many to rank, it finds the ones that are likely to rank high: with a rarer term and a commoner
- * one, or with one of the rarest.
+ * What finds the rows with any of the terms, which come in the order of the query. Where those are too
+ * many to rank, it finds the ones that are likely to rank high: with two terms side by side, with a
+ * rarer one and a commoner one, or with one of the rarest.
  */
 function matchesOfSome(terms: readonly Term[]): string[] {
-  const counted = terms.filter(({ rows }, place) => place === 0 || rows <= MAX_TERM_ROWS);
+  const counted = byRarity(terms).filter(({ rows }, place) => place === 0 || rows <= MAX_TERM_ROWS);
   const telling = rarestWithin(counted, MAX_READ_ROWS);
-  if (rarestWithin(telling, MAX_RANKED_ROWS).length === telling.length) return [anyOf(telling)];
+  if (rarestWithin(telling, MAX_RANKED_ROWS).length === telling.length) {
+    const all = anyOf(telling);
+    return telling.length === terms.length ? [all] : [all, twoSideBySide(terms)];
+  }
   const half = Math.ceil(telling.length / 2);
   return [
+    twoSideBySide(terms),
     `(${anyOf(telling.slice(0, half))}) AND (${anyOf(telling.slice(half))})`,
     anyOf(rarestWithin(telling, MAX_RANKED_ROWS / 4)),
   ];
+}
+
+/** However common its words are, what was said in just these words is found. */
+function twoSideBySide(terms: readonly Term[]): string {
+  const pairs = terms.slice(1).map((term, place) => {
+    const before = terms[place]!;
+    return { text: `${before.text} + ${term.text}`, rows: Math.min(before.rows, term.rows) };
+  });
+  return anyOf(rarestWithin(byRarity(pairs), MAX_RANKED_ROWS));
+}
+
+function byRarity(terms: readonly Term[]): Term[] {
+  return terms.toSorted((a, b) => a.rows - b.rows);
 }
 
 /** The first of the terms, and more of them as long as all are in so many rows at most. */
