@@ -39,7 +39,7 @@ const MAX_RANKED_ROWS = 20_000;
 /** A word that is in more rows than this says next to nothing. */
 const MAX_TERM_ROWS = 40_000;
 /** The index reads each row of each word, though it ranks only some of them. */
-const MAX_READ_ROWS = 100_000;
+const MAX_READ_ROWS = 80_000;
 
 /**
  * Final utterances that hold every word of the query, best first, then those that hold some. Words
