@@ -28,8 +28,8 @@ export interface UserMemory {
 export interface MemoryManager {
   /**
    * The user's partition, opened at the first call and kept. It becomes the only one that is synced,
-   * so call it for the user whom the page works for. Throws at once, before there is a promise, for
-   * an id that no user can have.
+   * so call it for the user whom the page works for, never because a token arrived: that may be the
+   * next account's. Throws at once, before there is a promise, for an id that no user can have.
    */
   forUser(userId: string): Promise<UserMemory>;
   /** Stops every repeated sync and forgets the partitions; their databases stay open. */

@@ -22,6 +22,7 @@ const TAG_BYTES = 16;
 /** Part of every sealed key: changing it makes all of them unreadable. */
 const KEY_LABEL = 'kelvo.record.dek';
 
+/** For copies that others may keep but not read. The sync does without: the back end reads records. */
 export function encryptRecord(record: MemoryRecord, keys: KeyProvider): RecordEnvelope {
   const { payload, ...head } = record;
   const recordKey = randomBytes(32);
