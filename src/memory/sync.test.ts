@@ -101,7 +101,7 @@ describe('the sync of records', () => {
     append(1);
     const stop = newClient().start(20);
     expect(requests()).toBe(0);
-    await vi.waitFor(() => expect(received()).toHaveLength(1));
+    await vi.waitFor(() => expect(store.count().unsynced).toBe(0));
     stop();
     append(1);
     await new Promise((resolve) => setTimeout(resolve, 60));
