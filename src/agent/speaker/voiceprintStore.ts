@@ -1,4 +1,4 @@
-import { type MemoryDb, prepared } from '../../memory/database.ts';
+import { inTransaction, type MemoryDb, prepared } from '../../memory/database.ts';
 import type { VoiceIdentity } from '../asr/types.ts';
 import {
   confirmEnrolment,
@@ -72,7 +72,7 @@ export interface VoiceprintStore {
 export function createVoiceprintStore(db: MemoryDb): VoiceprintStore {
   db.exec(CREATE_SQL);
   // A stop between two statements would leave a forgotten voice in the voiceprint for good.
-  const whole = <Result>(operation: () => Result): Result => db.transaction(operation)();
+  const whole = <Result>(operation: () => Result): Result => inTransaction(db, operation);
   return {
     proposeEnrolment: (request) => whole(() => proposeEnrolment(db, request)),
     confirmEnrolment: (userId, name) => whole(() => confirmEnrolment(db, { userId, name })),
