@@ -63,6 +63,7 @@ export function createFrameTable(topFrame: string): FrameTable {
           worlds.delete(event.params.executionContextId);
           break;
         case 'Runtime.executionContextsCleared':
+        case 'Inspector.targetCrashed':
           worlds.clear();
           break;
       }

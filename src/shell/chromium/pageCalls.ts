@@ -64,13 +64,18 @@ export function createPageCalls(
       deliver(caller, text);
       return;
     }
-    const whole = isParcel ? fetchParcel(caller.world, Number(text)) : text;
-    const turn = (arrived ?? Promise.resolve())
-      .then(async () => deliver(caller, await whole))
-      .catch(reportLoss)
-      .finally(() => {
-        if (arrived === turn) arrived = undefined;
-      });
+    // Each may fail before its turn comes, so each deals with that itself.
+    const whole = isParcel
+      ? fetchParcel(caller.world, Number(text)).catch(async (error: unknown) => {
+          // What a document hasn't handed over goes with it.
+          if (await isStillThere(caller.world, contextId)) reportLoss(error);
+          return undefined;
+        })
+      : Promise.resolve(text);
+    const turn = Promise.all([whole, arrived]).then(([message]) => {
+      if (message !== undefined) deliver(caller, message);
+      if (arrived === turn) arrived = undefined;
+    });
     arrived = turn;
   }
 
@@ -89,6 +94,12 @@ export function createPageCalls(
     }
     session.post('Runtime.releaseObject', { objectId: result.objectId! });
     return Buffer.concat(parts).toString('utf8');
+  }
+
+  async function isStillThere(world: string, contextId: number): Promise<boolean> {
+    // A command may fail before the browser tells that the document has gone, the next one not.
+    await session.send('Runtime.evaluate', { expression: '0' }).catch(() => undefined);
+    return frames.callerOf(contextId)?.world === world && !page.isDestroyed();
   }
 
   /** A listener that fails must not take the program down with it. */
