@@ -29,8 +29,10 @@ export function createOwnLoads(): OwnLoads {
   let shown: string | undefined;
   let isLoaded = false;
 
+  /** Whether the page shows what was asked for: at first neither has a name, which is no match. */
+  const isShown = () => current?.loaderId !== undefined && current.loaderId === shown;
   const check = () => {
-    if (current && isLoaded && current.loaderId === shown) current.succeed();
+    if (isLoaded && isShown()) current?.succeed();
   };
 
   async function begin(load: Load, session: ProtocolSession): Promise<void> {
@@ -65,9 +67,7 @@ export function createOwnLoads(): OwnLoads {
     },
     onDocument(loaderId) {
       // A page that sends itself on before it has loaded is done when the next one has.
-      if (current?.loaderId !== undefined && current.loaderId === shown) {
-        current.loaderId = loaderId;
-      }
+      if (current && isShown()) current.loaderId = loaderId;
       shown = loaderId;
       isLoaded = false;
     },

@@ -122,7 +122,6 @@ export interface ProtocolCommands {
   'Emulation.getScreenInfos': [Nothing, { screenInfos: ScreenInfo[] }];
   'Page.handleJavaScriptDialog': [{ accept: boolean }, Nothing];
   'Page.bringToFront': [Nothing, Nothing];
-  'Page.close': [Nothing, Nothing];
   'Page.addScriptToEvaluateOnNewDocument': [
     { source: string; worldName?: string },
     { identifier: string },
@@ -155,6 +154,7 @@ export interface ProtocolEvents {
     args: RemoteValue[];
     stackTrace?: { callFrames: { url: string; lineNumber: number }[] };
   };
+  'Page.frameStartedNavigating': { frameId: string; url: string; navigationType: string };
   'Page.frameNavigated': {
     frame: {
       id: string;

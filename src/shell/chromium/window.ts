@@ -8,12 +8,16 @@ import type { Page } from './page.ts';
 import type { ProtocolEvent, ProtocolSession } from './protocol.ts';
 import type { WindowBounds } from './protocolTypes.ts';
 
+const CLOSE_AGAIN_MS = 250;
+
 /** A window of Chromium's around one of the program's pages. */
 export class Window extends EventEmitter implements ShellWindow {
   readonly webContents: Page;
   readonly options: BrowserWindowConstructorOptions;
   /** The browser's name for the page, once there is one. */
   targetId: string | undefined;
+  /** None before the browser has opened the window, and once it has closed it. */
+  #browser: ProtocolSession | undefined;
   #session: ProtocolSession | undefined;
   /** Names the window where its bounds are concerned. */
   #windowId: Promise<number> | undefined;
@@ -41,6 +45,7 @@ export class Window extends EventEmitter implements ShellWindow {
   /** Takes over what the browser has opened for it. */
   attach({ protocol, sessionId, target }: BrowserPage): void {
     const session = protocol.session(sessionId, (event) => this.#receive(event));
+    this.#browser = protocol;
     this.#session = session;
     this.targetId = target.targetId;
     this.webContents.attach(protocol, session, target);
@@ -74,7 +79,10 @@ export class Window extends EventEmitter implements ShellWindow {
 
   close(): void {
     this.#isClosing = true;
-    this.#session?.post('Page.close', {});
+    if (!this.#browser || !this.targetId) return;
+    this.#browser.post('Target.closeTarget', { targetId: this.targetId });
+    // The browser loses it while the page changes.
+    setTimeout(() => this.close(), CLOSE_AGAIN_MS).unref();
   }
 
   destroy(): void {
@@ -113,8 +121,12 @@ export class Window extends EventEmitter implements ShellWindow {
   }
 
   #receive(event: ProtocolEvent): void {
-    if (event.method === 'Target.detachedFromTarget') this.markClosed();
-    else this.webContents.receive(event);
+    if (event.method === 'Target.detachedFromTarget') {
+      this.#browser = undefined;
+      this.markClosed();
+      return;
+    }
+    this.webContents.receive(event);
     if (event.method === 'Page.frameResized') this.#readBounds();
   }
 
