@@ -1,5 +1,6 @@
 import { spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
+import { join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 
 import { connectProtocol, type Protocol, type ProtocolEvent } from './protocol.ts';
@@ -39,10 +40,20 @@ const PROFILE_IN_USE = 21;
 /** A browser that takes longer to close is stuck. */
 const CLOSE_MS = 3_000;
 
+const HEADLESS_SWITCHES = [
+  '--headless',
+  // Without a display nobody could choose what a page captures: it may have itself.
+  '--auto-accept-this-tab-capture',
+  // Further windows have an address bar here, and its suggestions take longer than their pages.
+  '--disable-features=WebUIOmniboxPopup,WebUIOmniboxAimPopup',
+];
+
 const SWITCHES = [
   '--no-first-run',
   '--no-default-browser-check',
   '--disable-background-networking',
+  // A page that is gone back to would find the program's side of its meeting ended.
+  '--disable-back-forward-cache',
   '--disable-component-update',
   '--disable-default-apps',
   '--disable-sync',
@@ -57,7 +68,7 @@ const SWITCHES = [
 
 /** What a window shows until its first load: the program's own dark background. */
 const BLANK_PAGE = 'data:text/html,<title>Kelvo</title><body bgcolor=%230f172a>';
-export const isBlankPage = (url: string): boolean => url === BLANK_PAGE;
+export const isBlankPage = (url: string): boolean => url.split('#', 1)[0] === BLANK_PAGE;
 
 export function launchBrowser(options: BrowserOptions): Browser {
   const { program, profile, isHeadless } = options;
@@ -66,8 +77,7 @@ export function launchBrowser(options: BrowserOptions): Browser {
   const blankPage = (window: number) => `${BLANK_PAGE}#${mark}-${window}`;
   const switches = [
     `--user-data-dir=${profile}`,
-    // Without a display nobody could choose what a page captures: it may have itself.
-    ...(isHeadless ? ['--headless', '--auto-accept-this-tab-capture'] : []),
+    ...(isHeadless ? HEADLESS_SWITCHES : []),
     ...SWITCHES,
     ...options.switches,
   ];
@@ -87,24 +97,31 @@ export function launchBrowser(options: BrowserOptions): Browser {
   (child.stdio[2] as Readable).on('data', (words) => {
     lastWords = (lastWords + String(words)).slice(-1_000);
   });
-  const ended = new Promise<void>((resolve) => {
-    const end = (reason: string) => {
-      if (!hasAnswered) {
-        console.error(`[shell] Chromium ended before it showed a window: ${reason}`);
-        process.exitCode = 1;
-      }
-      resolve();
-    };
-    child.once('error', (error) => end(error.message));
-    child.once('exit', (code) =>
-      end(
-        code === 0 || code === PROFILE_IN_USE
-          ? 'Kelvo is running already, with the same data folder.'
-          : lastWords,
-      ),
-    );
-  });
   let hasAnswered = false;
+  let isClosing = false;
+  const fail = (what: string) => {
+    console.error(`[shell] Chromium ${what}`);
+    process.exitCode = 1;
+  };
+  const ended = new Promise<void>((resolve) => {
+    child.once('error', (error) => {
+      fail(`can't be started: ${error.message}`);
+      resolve();
+    });
+    child.once('exit', (code, signal) => {
+      if (!hasAnswered) fail(`ended before it showed a window: ${whyNotShown(code)}`);
+      else if (code !== 0 && !isClosing)
+        fail(`ended in the middle of its work (${signal ?? code})`);
+      resolve();
+    });
+  });
+  function whyNotShown(code: number | null): string {
+    const isRunning = 'Kelvo is running already, with the same data folder.';
+    if (code === 0) return isRunning;
+    if (code !== PROFILE_IN_USE) return lastWords;
+    // A lock that was left on a machine of another name is never taken over.
+    return `${isRunning} If it isn't, delete ${join(profile, 'SingletonLock')}`;
+  }
   let windows = 0;
   /** Windows that have been asked for and aren't there yet, by their first address. */
   const wanted = new Map<string, (page: BrowserPage) => void>();
@@ -153,6 +170,7 @@ export function launchBrowser(options: BrowserOptions): Browser {
       else spawn(program, [`--app=${url}`, ...switches], { stdio: 'ignore' }).on('error', () => 0);
     },
     close() {
+      isClosing = true;
       protocol.post('Browser.close', {});
       setTimeout(() => child.kill('SIGKILL'), CLOSE_MS).unref();
     },

@@ -4,19 +4,24 @@ import { join } from 'node:path';
 
 import { expect, test } from 'vitest';
 
-import { refusePasswords } from './browserPreferences.ts';
+import { settlePreferences } from './browserPreferences.ts';
 
-test('a new profile keeps no passwords, and one in use changes in nothing else', async () => {
+test('a new profile gets them, and one in use changes in nothing else', async () => {
   const profile = await mkdtemp(join(tmpdir(), 'kelvo-profile-'));
   const path = join(profile, 'Default', 'Preferences');
   const preferences = async () => JSON.parse(await readFile(path, 'utf8')) as unknown;
-  refusePasswords(profile);
-  expect(await preferences()).toEqual({ credentials_enable_service: false });
+  settlePreferences(profile);
+  const settled = { credentials_enable_service: false, net: { network_prediction_options: 2 } };
+  expect(await preferences()).toEqual(settled);
 
-  await writeFile(path, '{"browser":{"window":1},"credentials_enable_service":true}');
-  refusePasswords(profile);
+  await writeFile(
+    path,
+    '{"browser":{"window":1},"credentials_enable_service":true,"net":{"other":3}}',
+  );
+  settlePreferences(profile);
   expect(await preferences()).toEqual({
     browser: { window: 1 },
-    credentials_enable_service: false,
+    ...settled,
+    net: { other: 3, ...settled.net },
   });
 });

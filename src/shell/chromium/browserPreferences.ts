@@ -3,17 +3,23 @@ import { dirname, join } from 'node:path';
 
 import { asRecord, parseJson } from '../../shared/input.ts';
 
-/**
- * Keeps the browser from offering to save what is typed as a password: on the program's pages those
- * are the engineer's keys, and they belong in the key store alone. To be called before the browser
- * starts over the profile.
- */
-export function refusePasswords(profile: string): void {
+/** What the browser would otherwise do by itself, by the names of its preferences. */
+const PREFERENCES = {
+  // Passwords typed on the program's pages are the engineer's keys: they belong in the key store.
+  credentials_enable_service: false,
+  // A page that was fetched ahead would be shown without passing the program's guards (2: never).
+  net: { network_prediction_options: 2 },
+};
+
+/** To be called before the browser starts over the profile. */
+export function settlePreferences(profile: string): void {
   const path = join(profile, 'Default', 'Preferences');
-  const preferences = asRecord(parseJson(readIfThere(path)));
-  if (preferences['credentials_enable_service'] === false) return;
+  const stored = asRecord(parseJson(readIfThere(path)));
+  const { net, ...others } = PREFERENCES;
+  const settled = { ...stored, ...others, net: { ...asRecord(stored['net']), ...net } };
+  if (JSON.stringify(settled) === JSON.stringify(stored)) return;
   mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
-  writeFileSync(path, JSON.stringify({ ...preferences, credentials_enable_service: false }));
+  writeFileSync(path, JSON.stringify(settled));
 }
 
 function readIfThere(path: string): string {

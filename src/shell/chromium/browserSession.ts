@@ -3,7 +3,7 @@ import { rm } from 'node:fs/promises';
 
 import type { ShellSession } from '../types.ts';
 import { type Browser, type BrowserOptions, launchBrowser } from './browser.ts';
-import { refusePasswords } from './browserPreferences.ts';
+import { settlePreferences } from './browserPreferences.ts';
 import { createPermissions } from './permissions.ts';
 
 export interface BrowserSessionOptions extends BrowserOptions {
@@ -52,7 +52,7 @@ export class BrowserSession implements ShellSession {
     // A program that was killed has left its last one behind.
     if (!isKept) await this.#deleteProfile();
     mkdirSync(profile, { recursive: true, mode: 0o700 });
-    refusePasswords(profile);
+    settlePreferences(profile);
     const browser = launchBrowser({
       ...this.#options,
       // Without the last one, addresses would be written to the profile's history.

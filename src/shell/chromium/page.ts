@@ -117,6 +117,9 @@ export class Page extends EventEmitter implements ShellPage {
   receive(event: ProtocolEvent): void {
     this.#calls?.follow(event);
     switch (event.method) {
+      case 'Page.frameStartedNavigating':
+        this.#startNavigation(event.params);
+        break;
       case 'Fetch.requestPaused':
         this.#judgeRequest(event.params);
         break;
@@ -126,7 +129,7 @@ export class Page extends EventEmitter implements ShellPage {
       case 'Page.navigatedWithinDocument':
         if (event.params.frameId === this.#topFrame) {
           this.#url = event.params.url;
-          this.#startNavigation(this.#url, { isSameDocument: true });
+          this.#announce({ url: this.#url, isMainFrame: true, isSameDocument: true });
         }
         break;
       case 'Page.frameScheduledNavigation':
@@ -194,7 +197,11 @@ export class Page extends EventEmitter implements ShellPage {
 
   /** Done when the page has loaded; rejects when it can't be, or another load takes its place. */
   load(url: string): Promise<void> {
-    return this.#loads.start(url, this.ready);
+    const prepared = this.ready.then((session) => {
+      this.#prepare(url);
+      return session;
+    });
+    return this.#loads.start(url, prepared);
   }
 
   async executeJavaScript(code: string, userGesture = false): Promise<unknown> {
@@ -212,14 +219,34 @@ export class Page extends EventEmitter implements ShellPage {
     return result.value;
   }
 
-  /** Every document is asked for here before anything leaves the machine. */
+  /** Tells the browser what the page on that address may use, before it gets there. */
+  #prepare(url: string): void {
+    if (this.#browser) this.#options.permissions.prepare(this.#browser, url);
+  }
+
+  #startNavigation(navigation: ProtocolEvents['Page.frameStartedNavigating']): void {
+    const { url, frameId, navigationType } = navigation;
+    // Moves within a document are told once they are made.
+    if (isBlankPage(url) || /sameDocument/i.test(navigationType)) return;
+    this.#announce({ url, isMainFrame: frameId === this.#topFrame, isSameDocument: false });
+  }
+
+  #announce(navigation: ShellStartedNavigation): void {
+    this.emit('did-start-navigation', navigation);
+  }
+
+  /**
+   * Documents are asked for here before anything leaves the machine. One that a service worker
+   * answers for never is: its site has been shown before.
+   */
   #judgeRequest(request: ProtocolEvents['Fetch.requestPaused']): void {
     const { requestId, redirectedRequestId, frameId } = request;
     const { url, method } = request.request;
     const isMainFrame = frameId === this.#topFrame;
     const isRedirect = redirectedRequestId !== undefined;
+    const isOwnLoad = isMainFrame && !isRedirect && this.#loads.includes(url);
     let isPrevented = false;
-    if (isRedirect || (isMainFrame && !this.#loads.includes(url))) {
+    if (isRedirect || (isMainFrame && !isOwnLoad)) {
       const navigation: ShellNavigation = {
         url,
         isMainFrame,
@@ -238,9 +265,8 @@ export class Page extends EventEmitter implements ShellPage {
       this.#session?.post('Fetch.fulfillRequest', { requestId, responseCode: 200 });
       return;
     }
-    if (isMainFrame && this.#browser) this.#options.permissions.prepare(this.#browser, url);
+    if (isMainFrame && !isOwnLoad) this.#prepare(url);
     this.#session?.post('Fetch.continueRequest', { requestId });
-    if (!isRedirect) this.#startNavigation(url, { isMainFrame });
   }
 
   /**
@@ -249,13 +275,9 @@ export class Page extends EventEmitter implements ShellPage {
    */
   #judgeOtherLink(url: string): void {
     const isFromFile = this.#url.startsWith('file:');
-    if (url.startsWith('file:') ? isFromFile : isRequested(url)) return;
+    if (url.startsWith('file:') ? isFromFile : /^https?:/i.test(url)) return;
     if (/^(about|blob|javascript):/i.test(url)) return;
     this.emit('will-navigate', { url, isMainFrame: true, preventDefault: () => undefined });
-  }
-
-  #startNavigation(url: string, details: Omit<ShellStartedNavigation, 'url'> = {}): void {
-    this.emit('did-start-navigation', { url, ...details } satisfies ShellStartedNavigation);
   }
 
   #showDocument(frame: ProtocolEvents['Page.frameNavigated']['frame']): void {
@@ -271,12 +293,6 @@ export class Page extends EventEmitter implements ShellPage {
       return;
     }
     this.#url = frame.url + (frame.urlFragment ?? '');
-    // Pages that are part of their own address never pass as a request.
-    if (!isRequested(this.#url)) this.#startNavigation(this.#url);
     this.emit('did-navigate');
   }
-}
-
-function isRequested(url: string): boolean {
-  return /^(https?|file):/i.test(url);
 }

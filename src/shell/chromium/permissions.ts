@@ -43,7 +43,7 @@ export function createPermissions(): Permissions {
     setPermissionRequestHandler: (handler) => (request = handler),
     setPermissionCheckHandler: (handler) => (check = handler),
     prepare(browser, url) {
-      const { origin } = new URL(url);
+      const origin = URL.canParse(url) ? new URL(url).origin : 'null';
       if (!check || origin === 'null') return;
       for (const [permission, names] of Object.entries(BROWSER_NAMES)) {
         const isGranted = check(null, permission as keyof typeof BROWSER_NAMES, origin, {
