@@ -65,6 +65,7 @@ export const LINK_GUARD = callAsText(() => {
 /** A call with the text of every function in it; anything else travels as JSON. */
 function callAsText<Args extends unknown[]>(call: (...args: Args) => void, ...args: Args): string {
   const texts = args.map((arg) => (typeof arg === 'function' ? String(arg) : JSON.stringify(arg)));
-  // Some development runners wrap inner functions in a helper that names them.
-  return `(() => { const __name = (named) => named; (${String(call)})(${texts.join(', ')}); })();`;
+  // Strict, or a page could get at these functions from whatever they call of its own. Some
+  // development runners wrap inner functions in a helper that names them.
+  return `(() => { 'use strict'; const __name = (named) => named; (${String(call)})(${texts.join(', ')}); })();`;
 }
