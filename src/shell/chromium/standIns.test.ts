@@ -1,6 +1,6 @@
-import { mkdtempSync, statSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readdirSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 
 import { expect, test, vi } from 'vitest';
 
@@ -14,6 +14,7 @@ test('secrets are kept by a key file of their owner, and it says that no system 
   const encrypted = createSecretStorage(() => path).encryptString('sk-💡');
   expect(encrypted.includes('sk-')).toBe(false);
   expect(statSync(path).mode & 0o777).toBe(0o600);
+  expect(readdirSync(dirname(path))).toEqual(['secret.key']);
 
   const later = createSecretStorage(() => path);
   expect(later.isEncryptionAvailable()).toBe(false);
