@@ -10,6 +10,7 @@ import {
   session,
   shell,
   systemPreferences,
+  type WebPreferences,
 } from 'electron';
 import { initMain } from 'electron-audio-loopback';
 
@@ -22,7 +23,11 @@ export function createElectronShell(): DesktopShell {
     ipcMain,
     defaultSession: () => session.defaultSession,
     sessionOf: (partition) => session.fromPartition(partition),
-    createWindow: (options) => new BrowserWindow(options),
+    createWindow(options) {
+      const window = new BrowserWindow(options);
+      handDownSettings(window, options.webPreferences);
+      return window;
+    },
     dialog: {
       showMessageBox: (window, options) =>
         window instanceof BrowserWindow
@@ -49,6 +54,25 @@ export function createElectronShell(): DesktopShell {
     initAudioLoopback: () => initMain(),
     updater: openUpdater,
   };
+}
+
+/**
+ * Gives the windows that a page opens its own settings, its bridge script and arguments among them:
+ * by itself Electron hands down only what restricts a page.
+ */
+function handDownSettings(
+  { webContents }: BrowserWindow,
+  webPreferences: WebPreferences = {},
+): void {
+  const setHandler = webContents.setWindowOpenHandler.bind(webContents);
+  webContents.setWindowOpenHandler = (handler) =>
+    setHandler((details) => {
+      const { action } = handler(details);
+      return action === 'allow'
+        ? { action, overrideBrowserWindowOptions: { webPreferences } }
+        : { action };
+    });
+  webContents.on('did-create-window', (child) => handDownSettings(child, webPreferences));
 }
 
 async function openUpdater(): Promise<ShellUpdater> {
