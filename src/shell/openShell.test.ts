@@ -4,10 +4,7 @@ import { mkdtempSync, readlinkSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
-import { afterAll, expect, onTestFinished, test, vi } from 'vitest';
-
-const folder = mkdtempSync(join(tmpdir(), 'kelvo-life-'));
-afterAll(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }));
+import { expect, test, vi } from 'vitest';
 
 /** A program of its own that shows a window and would run for ever. */
 const PROGRAM = `
@@ -19,35 +16,45 @@ const PROGRAM = `
   setInterval(() => undefined, 1000);
   console.log('shown');`;
 
-test.each([
-  ['SIGKILL', 'shown\n'],
-  ['SIGTERM', 'shown\nquits\n'],
-] as const)('the browser ends with a program that gets %s', async (signal, said) => {
-  const program = spawn(
-    process.execPath,
-    ['--import', 'tsx', '--input-type=module', '--eval', PROGRAM],
-    {
-      env: { ...process.env, KELVO_USER_DATA: folder, KELVO_HEADLESS: '1' },
-      stdio: ['ignore', 'pipe', 'inherit'],
-    },
-  );
-  let output = '';
-  program.stdout.on('data', (chunk) => (output += String(chunk)));
-  onTestFinished(() => void program.kill('SIGKILL'));
-  await vi.waitFor(() => expect(output).toContain('shown\n'), 15_000);
-  // The browser notes its process in its profile.
-  const browser = Number(
-    readlinkSync(join(folder, 'browser', 'SingletonLock'))
-      .split('-')
-      .pop(),
-  );
-  expect(isRunning(browser)).toBe(true);
+test.concurrent.each([
+  ['the browser ends with a program that is killed', 'program', 'SIGKILL', 'shown\n'],
+  ['the browser ends with a program that is told to end', 'program', 'SIGTERM', 'shown\nquits\n'],
+  ['a program whose browser is killed ends in order', 'browser', 'SIGKILL', 'shown\nquits\n'],
+] as const)(
+  '%s',
+  async (_name, target, signal, said) => {
+    const folder = mkdtempSync(join(tmpdir(), 'kelvo-life-'));
+    const program = spawn(
+      process.execPath,
+      ['--import', 'tsx', '--input-type=module', '--eval', PROGRAM],
+      {
+        env: { ...process.env, KELVO_USER_DATA: folder, KELVO_HEADLESS: '1' },
+        stdio: ['ignore', 'pipe', 'inherit'],
+      },
+    );
+    try {
+      let output = '';
+      program.stdout.on('data', (chunk) => (output += String(chunk)));
+      await vi.waitFor(() => expect(output).toContain('shown\n'), 30_000);
+      // The browser notes its process in its profile.
+      const browser = Number(
+        readlinkSync(join(folder, 'browser', 'SingletonLock'))
+          .split('-')
+          .pop(),
+      );
+      expect(isRunning(browser)).toBe(true);
 
-  program.kill(signal);
-  await once(program, 'close');
-  await vi.waitFor(() => expect(isRunning(browser)).toBe(false), 5_000);
-  expect(output.replace(/^\[shell\].*\n/gm, '')).toBe(said);
-});
+      process.kill(target === 'browser' ? browser : program.pid!, signal);
+      await once(program, 'close');
+      await vi.waitFor(() => expect(isRunning(browser)).toBe(false), 5_000);
+      expect(output.replace(/^\[shell\].*\n/gm, '')).toBe(said);
+    } finally {
+      program.kill('SIGKILL');
+      rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+    }
+  },
+  40_000,
+);
 
 function isRunning(pid: number): boolean {
   try {

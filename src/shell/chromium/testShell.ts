@@ -5,10 +5,14 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
+import { vi } from 'vitest';
+
+import { installPermissionPolicy } from '../../trust/permissionPolicy.ts';
+import { guardMessageRouter } from '../../trust/senderGuard.ts';
 import type { DesktopShell, ShellWindow } from '../types.ts';
 import { createChromiumShell } from './chromiumShell.ts';
 
-/** A headless shell and a small web site, for the tests of one file. */
+/** A headless shell that trusts one small web site, for the tests of one file. */
 export interface TestShell {
   readonly shell: DesktopShell;
   /** The site's address, and another one of the same site that makes it a second origin. */
@@ -61,6 +65,9 @@ export async function openTestShell(
   });
   // The program goes on without a window between two tests.
   shell.app.on('window-all-closed', () => undefined);
+  guardMessageRouter(shell.ipcMain, () => ({ appOrigin: site }));
+  installPermissionPolicy(shell.defaultSession(), () => site);
+  shell.ipcMain.handle('echo', (_event, ...args: unknown[]) => args);
 
   return {
     shell,
@@ -87,3 +94,17 @@ export async function openTestShell(
     },
   };
 }
+
+/** Runs scripts in the page of that window, or of another one that is named. */
+export function scriptsIn(window: () => ShellWindow) {
+  /** What the code comes to, run as if the user had clicked there. */
+  const inPage = (code: string, shown = window()) =>
+    shown.webContents.executeJavaScript(code, true);
+  /** What a promise comes to, as text. */
+  const outcome = (code: string, shown = window()) =>
+    inPage(`(${code}).then(() => 'done', (error) => error.message)`, shown);
+  return { inPage, outcome };
+}
+
+/** Waits until the check passes, for as long as a busy machine may need. */
+export const soon = (check: () => unknown): Promise<unknown> => vi.waitFor(check, 10_000);
