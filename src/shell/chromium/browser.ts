@@ -37,8 +37,8 @@ export interface Browser {
 export const isRoot = process.getuid?.() === 0;
 /** How Chromium says that another one has its profile, when it can't hand its window over. */
 const PROFILE_IN_USE = 21;
-/** A browser that takes longer to close is stuck. */
-const CLOSE_MS = 3_000;
+/** A browser that takes longer to close is stuck; one that is killed loses what pages stored last. */
+const CLOSE_MS = 10_000;
 
 const HEADLESS_SWITCHES = [
   '--headless',
@@ -109,19 +109,14 @@ export function launchBrowser(options: BrowserOptions): Browser {
       resolve();
     });
     child.once('exit', (code, signal) => {
-      if (!hasAnswered) fail(`ended before it showed a window: ${whyNotShown(code)}`);
-      else if (code !== 0 && !isClosing)
+      if (!hasAnswered) {
+        fail(`ended before it showed a window: ${whyInUse(code, profile) ?? lastWords}`);
+      } else if (code !== 0 && !isClosing) {
         fail(`ended in the middle of its work (${signal ?? code})`);
+      }
       resolve();
     });
   });
-  function whyNotShown(code: number | null): string {
-    const isRunning = 'Kelvo is running already, with the same data folder.';
-    if (code === 0) return isRunning;
-    if (code !== PROFILE_IN_USE) return lastWords;
-    // A lock that was left on a machine of another name is never taken over.
-    return `${isRunning} If it isn't, delete ${join(profile, 'SingletonLock')}`;
-  }
   let windows = 0;
   /** Windows that have been asked for and aren't there yet, by their first address. */
   const wanted = new Map<string, (page: BrowserPage) => void>();
@@ -175,4 +170,14 @@ export function launchBrowser(options: BrowserOptions): Browser {
       setTimeout(() => child.kill('SIGKILL'), CLOSE_MS).unref();
     },
   };
+}
+
+/** What to tell of a browser that ended at once because another one has its profile. */
+function whyInUse(code: number | null, profile: string): string | undefined {
+  const reason = 'Kelvo is running already, with the same data folder.';
+  if (code === 0) return reason;
+  // A lock that was left under another name of the machine is never taken over.
+  return code === PROFILE_IN_USE
+    ? `${reason} If it isn't, delete ${join(profile, 'SingletonLock')}`
+    : undefined;
 }

@@ -117,9 +117,13 @@ export class Page extends EventEmitter implements ShellPage {
   receive(event: ProtocolEvent): void {
     this.#calls?.follow(event);
     switch (event.method) {
-      case 'Page.frameStartedNavigating':
-        this.#startNavigation(event.params);
+      case 'Page.frameStartedNavigating': {
+        const { url, frameId, navigationType } = event.params;
+        // Moves within a document are told once they are made.
+        if (isBlankPage(url) || /sameDocument/i.test(navigationType)) break;
+        this.#startNavigation({ url, isMainFrame: frameId === this.#topFrame });
         break;
+      }
       case 'Fetch.requestPaused':
         this.#judgeRequest(event.params);
         break;
@@ -129,7 +133,7 @@ export class Page extends EventEmitter implements ShellPage {
       case 'Page.navigatedWithinDocument':
         if (event.params.frameId === this.#topFrame) {
           this.#url = event.params.url;
-          this.#announce({ url: this.#url, isMainFrame: true, isSameDocument: true });
+          this.#startNavigation({ url: this.#url, isSameDocument: true });
         }
         break;
       case 'Page.frameScheduledNavigation':
@@ -224,20 +228,13 @@ export class Page extends EventEmitter implements ShellPage {
     if (this.#browser) this.#options.permissions.prepare(this.#browser, url);
   }
 
-  #startNavigation(navigation: ProtocolEvents['Page.frameStartedNavigating']): void {
-    const { url, frameId, navigationType } = navigation;
-    // Moves within a document are told once they are made.
-    if (isBlankPage(url) || /sameDocument/i.test(navigationType)) return;
-    this.#announce({ url, isMainFrame: frameId === this.#topFrame, isSameDocument: false });
-  }
-
-  #announce(navigation: ShellStartedNavigation): void {
+  #startNavigation(navigation: ShellStartedNavigation): void {
     this.emit('did-start-navigation', navigation);
   }
 
   /**
-   * Documents are asked for here before anything leaves the machine. One that a service worker
-   * answers for never is: its site has been shown before.
+   * Documents are asked for here before anything leaves the machine, save those of a site that has
+   * been shown before and answers by a service worker.
    */
   #judgeRequest(request: ProtocolEvents['Fetch.requestPaused']): void {
     const { requestId, redirectedRequestId, frameId } = request;

@@ -72,10 +72,7 @@ export interface ProtocolCommands {
     Nothing,
   ];
   'Target.getTargetInfo': [Nothing, { targetInfo: TargetInfo }];
-  'Target.createTarget': [
-    { url: string; newWindow?: boolean; width?: number; height?: number },
-    { targetId: string },
-  ];
+  'Target.createTarget': [{ url: string; newWindow: boolean }, { targetId: string }];
   'Target.closeTarget': [{ targetId: string }, Nothing];
   'Runtime.enable': [Nothing, Nothing];
   'Runtime.runIfWaitingForDebugger': [Nothing, Nothing];
@@ -168,7 +165,6 @@ export interface ProtocolEvents {
     };
   };
   'Page.navigatedWithinDocument': { frameId: string; url: string };
-  'Page.frameDetached': { frameId: string };
   'Page.frameScheduledNavigation': { frameId: string; url: string };
   'Page.frameResized': Nothing;
   'Page.javascriptDialogOpening': { type: string };
