@@ -68,13 +68,15 @@ const SWITCHES = [
 
 /** What a window shows until its first load: the program's own dark background. */
 const BLANK_PAGE = 'data:text/html,<title>Kelvo</title><body bgcolor=%230f172a>';
-export const isBlankPage = (url: string): boolean => url.split('#', 1)[0] === BLANK_PAGE;
+/** Tells the windows that this program asks for from those of a second one on the same profile. */
+const MARK = randomUUID();
+export const isBlankPage = (url: string): boolean => url.includes(`#${MARK}-`);
 
 export function launchBrowser(options: BrowserOptions): Browser {
   const { program, profile, isHeadless } = options;
-  // A second program on the same profile would have its window opened here.
-  const mark = randomUUID();
-  const blankPage = (window: number) => `${BLANK_PAGE}#${mark}-${window}`;
+  // An empty page leaves its process to the next one, but no browser can be started with it.
+  const blankPage = (window: number) =>
+    `${isHeadless && window > 1 ? 'about:blank' : BLANK_PAGE}#${MARK}-${window}`;
   const switches = [
     `--user-data-dir=${profile}`,
     ...(isHeadless ? HEADLESS_SWITCHES : []),

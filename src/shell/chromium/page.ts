@@ -278,18 +278,15 @@ export class Page extends EventEmitter implements ShellPage {
   }
 
   #showDocument(frame: ProtocolEvents['Page.frameNavigated']['frame']): void {
+    const url = frame.url + (frame.urlFragment ?? '');
     this.#loads.onDocument(frame.loaderId);
-    if (isBlankPage(frame.url)) return;
+    if (isBlankPage(url)) return;
     if (this.#isFillingIn) {
       this.#isFillingIn = false;
-      this.load(frame.url + (frame.urlFragment ?? '')).catch(() => undefined);
+      this.load(url).catch(() => undefined);
       return;
     }
-    if (frame.unreachableUrl !== undefined) {
-      this.#url = frame.unreachableUrl;
-      return;
-    }
-    this.#url = frame.url + (frame.urlFragment ?? '');
-    this.emit('did-navigate');
+    this.#url = frame.unreachableUrl ?? url;
+    if (frame.unreachableUrl === undefined) this.emit('did-navigate');
   }
 }
