@@ -1,5 +1,4 @@
-import { mkdtemp, readFile, stat, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { readFile, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
 import { expect, test, vi } from 'vitest';
@@ -10,6 +9,7 @@ import { registerKeysIpc } from './keysChannels.ts';
 import { createDefaultKeyStore } from './keyStore.ts';
 import { createDefaultProviderSettings } from './providerSettings.ts';
 import { seedFromEnv } from './seedFromEnv.ts';
+import { newTestFolder } from '../shared/testFolder.ts';
 
 /** Seals for one user; what another one sealed doesn't open. */
 function secretsOf(user: string, available = true): ShellSecretStorage {
@@ -27,13 +27,12 @@ function secretsOf(user: string, available = true): ShellSecretStorage {
   };
 }
 
-const newFolder = () => mkdtemp(join(tmpdir(), 'kelvo-keys-'));
 const keyFile = (folder: string) => join(folder, 'kelvo-keys.json');
 const members = async (folder: string) =>
   Object.keys(JSON.parse(await readFile(keyFile(folder), 'utf8')) as object);
 
 test('keys survive a restart in their order, and the file never shows one', async () => {
-  const folder = await newFolder();
+  const folder = newTestFolder();
   const store = await createDefaultKeyStore(folder, secretsOf('ann'));
   await Promise.all([
     store.set('slack', 'xoxb-first'),
@@ -53,7 +52,7 @@ test('keys survive a restart in their order, and the file never shows one', asyn
 });
 
 test('keys that cannot be opened now read as empty and outlive every write', async () => {
-  const folder = await newFolder();
+  const folder = newTestFolder();
   const anns = await createDefaultKeyStore(folder, secretsOf('ann'));
   await anns.set('claude', 'sk-ann');
   await anns.set('brave', 'brave-ann');
@@ -77,7 +76,7 @@ test.each([
   ['a list', '[1]'],
   ['no JSON', '{"claude": "half'],
 ])('a key file that holds %s reads as empty', async (_name, content) => {
-  const folder = await newFolder();
+  const folder = newTestFolder();
   await writeFile(keyFile(folder), content);
   const store = await createDefaultKeyStore(folder, secretsOf('ann'));
   expect(store.list()).toEqual([]);
@@ -86,7 +85,7 @@ test.each([
 });
 
 test('without a secret store nothing is written, the call fails, and the key still serves', async () => {
-  const folder = await newFolder();
+  const folder = newTestFolder();
   const store = await createDefaultKeyStore(folder, secretsOf('ann', false));
   const router = createTestRouter();
   const onKeySet = vi.fn<(service: string) => void>();
@@ -100,7 +99,7 @@ test('without a secret store nothing is written, the call fails, and the key sti
 });
 
 test('the page fills and empties slots, and the first provider key chooses its provider', async () => {
-  const folder = await newFolder();
+  const folder = newTestFolder();
   const store = await createDefaultKeyStore(folder, secretsOf('ann'));
   const providerSettings = await createDefaultProviderSettings(folder);
   const router = createTestRouter();
@@ -139,7 +138,7 @@ test('the page fills and empties slots, and the first provider key chooses its p
 });
 
 test('empty slots are seeded from the environment, whole credentials only', async () => {
-  const store = await createDefaultKeyStore(await newFolder(), secretsOf('ann'));
+  const store = await createDefaultKeyStore(newTestFolder(), secretsOf('ann'));
   await store.set('figma', 'entered');
   const env = {
     ANTHROPIC_API_KEY: '',

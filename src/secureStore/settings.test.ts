@@ -1,7 +1,6 @@
-import { mkdtemp, readFile, writeFile } from 'node:fs/promises';
+import { readFile, writeFile } from 'node:fs/promises';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
 import { describe, expect, test } from 'vitest';
@@ -29,6 +28,7 @@ import {
   createDefaultScreenCaptureSettings,
   registerScreenCaptureIpc,
 } from './screenCaptureSettings.ts';
+import { newTestFolder } from '../shared/testFolder.ts';
 
 interface Case {
   readonly name: string;
@@ -140,10 +140,9 @@ describe.each(CASES)('$name', (setting) => {
     await setting.start(router, folder);
     return router;
   }
-  const newFolder = () => mkdtemp(join(tmpdir(), 'kelvo-setting-'));
 
   test('survives a restart; what is refused changes nothing', async () => {
-    const folder = await newFolder();
+    const folder = newTestFolder();
     const router = await started(folder);
     expect(await router.request(setting.get)).toEqual(setting.unset);
     expect(await router.request(setting.set, setting.input)).toMatchObject({ ok: true });
@@ -158,7 +157,7 @@ describe.each(CASES)('$name', (setting) => {
   });
 
   test.each(setting.invalid)('%s reads as nothing chosen', async (content) => {
-    const folder = await newFolder();
+    const folder = newTestFolder();
     await writeFile(join(folder, setting.file), content);
     expect(await (await started(folder)).request(setting.get)).toEqual(setting.unset);
   });
@@ -174,7 +173,7 @@ test('the glossary keeps usable terms once, in their first form, up to its limit
 });
 
 test('a project identity is trimmed, then cut, also when the file was edited by hand', async () => {
-  const folder = await mkdtemp(join(tmpdir(), 'kelvo-setting-'));
+  const folder = newTestFolder();
   const path = join(folder, 'kelvo-identity.json');
   await writeFile(path, JSON.stringify({ identity: `  ${'a'.repeat(199)} tail` }));
   const settings = await createDefaultProjectIdentitySettings(folder);

@@ -1,17 +1,17 @@
-import { mkdir, mkdtemp, readdir, readFile, stat, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { mkdir, readdir, readFile, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
 import { expect, test } from 'vitest';
 
 import { createSettingsFile } from './settingsFile.ts';
+import { newTestFolder } from './testFolder.ts';
 
-async function newPath(): Promise<string> {
-  return join(await mkdtemp(join(tmpdir(), 'kelvo-settings-')), 'deep', 'settings.json');
+function newPath(): string {
+  return join(newTestFolder(), 'deep', 'settings.json');
 }
 
 test('saves that overlap land in order, whole and owner-only, and leave nothing else behind', async () => {
-  const path = await newPath();
+  const path = newPath();
   const file = createSettingsFile(path);
   expect(await file.load()).toBeUndefined();
   await Promise.all([1, 2, 3].map((n) => file.save({ n, padding: 'x'.repeat(100_000 / n) })));
@@ -21,7 +21,7 @@ test('saves that overlap land in order, whole and owner-only, and leave nothing 
 });
 
 test('a damaged file reads as nothing stored, stays in place and outlives the next save', async () => {
-  const path = await newPath();
+  const path = newPath();
   await createSettingsFile(path).save({ keys: 1 });
   await writeFile(path, '{"keys": "half a');
   const file = createSettingsFile(path);
@@ -34,7 +34,7 @@ test('a damaged file reads as nothing stored, stays in place and outlives the ne
 });
 
 test('what stands there but cannot be read is kept aside as well', async () => {
-  const path = await newPath();
+  const path = newPath();
   await mkdir(path, { recursive: true });
   await writeFile(join(path, 'inside'), 'kept');
   const file = createSettingsFile(path);

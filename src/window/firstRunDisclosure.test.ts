@@ -1,5 +1,4 @@
-import { mkdtemp, readFile, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
 import { expect, test, vi } from 'vitest';
@@ -9,8 +8,7 @@ import {
   type FirstRunDisclosure,
   showFirstRunDisclosure,
 } from './firstRunDisclosure.ts';
-
-const newFolder = () => mkdtemp(join(tmpdir(), 'kelvo-disclosure-'));
+import { newTestFolder } from '../shared/testFolder.ts';
 
 /** Presents the text to a user who answers so; gives how often it was shown and what was opened. */
 async function present(disclosure: FirstRunDisclosure, answer: number | Error) {
@@ -30,7 +28,7 @@ async function present(disclosure: FirstRunDisclosure, answer: number | Error) {
 }
 
 test('shown until it was answered, then never again', async () => {
-  const folder = await newFolder();
+  const folder = newTestFolder();
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => undefined);
   const first = await createDefaultFirstRunDisclosure(folder);
   expect(await present(first, new Error('no display'))).toEqual({ shown: 1, opened: [] });
@@ -47,14 +45,14 @@ test('shown until it was answered, then never again', async () => {
 test.each(['{"shownVersion":"2030-01-01"}', '{"shownVersion":20260920}', 'not JSON'])(
   '%s in the file: still owed',
   async (content) => {
-    const folder = await newFolder();
+    const folder = newTestFolder();
     await writeFile(join(folder, 'kelvo-disclosure.json'), content);
     expect((await createDefaultFirstRunDisclosure(folder)).needsShowing()).toBe(true);
   },
 );
 
 test('an answer that cannot be stored holds for this process alone', async () => {
-  const folder = join(await newFolder(), 'user-data');
+  const folder = join(newTestFolder(), 'user-data');
   await writeFile(folder, 'a file where the folder should be');
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => undefined);
   const disclosure = await createDefaultFirstRunDisclosure(folder);

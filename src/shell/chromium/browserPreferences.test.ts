@@ -1,13 +1,13 @@
-import { mkdtemp, readFile, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
 import { expect, test } from 'vitest';
 
 import { settlePreferences } from './browserPreferences.ts';
+import { newTestFolder } from '../../shared/testFolder.ts';
 
 test('a new profile gets them, and one in use changes in nothing else', async () => {
-  const profile = await mkdtemp(join(tmpdir(), 'kelvo-profile-'));
+  const profile = newTestFolder();
   const path = join(profile, 'Default', 'Preferences');
   const preferences = async () => JSON.parse(await readFile(path, 'utf8')) as unknown;
   settlePreferences(profile);

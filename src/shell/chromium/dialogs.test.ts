@@ -1,5 +1,4 @@
-import { mkdirSync, mkdtempSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { mkdirSync } from 'node:fs';
 import { basename, join } from 'node:path';
 
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -7,6 +6,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { ShellWindow } from '../types.ts';
 import { createDialogs } from './dialogs.ts';
 import { openTestShell, type TestShell } from './testShell.ts';
+import { newTestFolder } from '../../shared/testFolder.ts';
 
 let desk: TestShell;
 beforeAll(async () => {
@@ -42,7 +42,7 @@ test.each([
 });
 
 test('a folder is chosen by going there, by list or by name', async () => {
-  const start = mkdtempSync(join(tmpdir(), 'kelvo-folders-'));
+  const start = newTestFolder();
   mkdirSync(join(start, 'code', 'kelvo'), { recursive: true });
   /** Waits until the page lists that folder. */
   const at = (folder: string, inside: string) => `

@@ -1,5 +1,4 @@
-import { mkdtempSync, readdirSync, statSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { readdirSync, statSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 
 import { expect, test, vi } from 'vitest';
@@ -8,9 +7,10 @@ import { findChromium } from './findChromium.ts';
 import { openLink } from './openLink.ts';
 import { createSecretStorage } from './secretStorage.ts';
 import { watchResume } from './watchResume.ts';
+import { newTestFolder } from '../../shared/testFolder.ts';
 
 test('secrets are kept by a key file of their owner, and it says that no system store is', () => {
-  const path = join(mkdtempSync(join(tmpdir(), 'kelvo-secret-')), 'data', 'secret.key');
+  const path = join(newTestFolder(), 'data', 'secret.key');
   const encrypted = createSecretStorage(() => path).encryptString('sk-💡');
   expect(encrypted.includes('sk-')).toBe(false);
   expect(statSync(path).mode & 0o777).toBe(0o600);
