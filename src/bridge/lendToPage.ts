@@ -4,7 +4,7 @@ import {
   resolveBuildFlavour,
 } from '../capture/recordingSwitches.ts';
 import type { BridgeHost } from '../shell/bridgeHost.ts';
-import { appBridgeAllowedFor } from '../trust/appOrigin.ts';
+import { appBridgeAllowedFor, documentUrl } from '../trust/appOrigin.ts';
 import { RUN_MODE_VARIABLE } from '../trust/runMode.ts';
 import { makeBridge } from './makeBridge.ts';
 import { BRIDGE_NAME, CODING_PAGE_BRIDGE_NAME, CODING_PAGE_PATH, DESKTOP_FLAG } from './names.ts';
@@ -46,7 +46,7 @@ export function lendToPage(host: BridgeHost | undefined): void {
     });
   }
 
-  const page = host.pageUrl.replace(/[?#].*$/s, '');
+  const page = documentUrl(host.pageUrl);
   if (page.startsWith('file:') && page.endsWith(CODING_PAGE_PATH)) {
     host.lend(CODING_PAGE_BRIDGE_NAME, makeBridge(CODING_PAGE_BRIDGE, host));
   }

@@ -1,6 +1,6 @@
-import type { IpcMainEvent, IpcMainInvokeEvent, WebContents } from 'electron';
+import type { IpcMainEvent, IpcMainInvokeEvent } from 'electron';
 
-import type { MessageChannel, PushChannel, RequestChannel } from './table.ts';
+import type { MessageChannel, RequestChannel } from './table.ts';
 
 /**
  * The message router as subsystems get it: guarded, and open only for the bridge's own channels.
@@ -12,13 +12,4 @@ export interface MessageRouter {
     handler: (event: IpcMainInvokeEvent, ...args: unknown[]) => unknown,
   ): void;
   on(channel: MessageChannel, listener: (event: IpcMainEvent, ...args: unknown[]) => void): unknown;
-}
-
-/** Pushes to the page that sent a call; nothing happens once that page is gone. */
-export function pushTo(
-  page: Pick<WebContents, 'isDestroyed' | 'send'>,
-  channel: PushChannel,
-  payload: unknown,
-): void {
-  if (!page.isDestroyed()) page.send(channel, payload);
 }

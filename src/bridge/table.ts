@@ -11,7 +11,6 @@ import {
   type RequestMember,
   type ChoiceMember,
   subscription,
-  type SubscriptionMember,
   theArgument,
 } from './members.ts';
 
@@ -238,13 +237,6 @@ export type RequestChannel = ChannelOf<LentMember>;
 /** Channels that take messages without a reply. */
 export type MessageChannel = LentMember extends infer Member
   ? Member extends MessageMember<infer Channel>
-    ? Channel
-    : never
-  : never;
-
-/** Channels on which the program pushes to a page. */
-export type PushChannel = LentMember extends infer Member
-  ? Member extends SubscriptionMember<infer Channel>
     ? Channel
     : never
   : never;

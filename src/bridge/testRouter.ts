@@ -9,20 +9,12 @@ export interface TestRouter extends MessageRouter {
   request(channel: RequestChannel, ...args: unknown[]): Promise<unknown>;
   /** Delivers a message to the channel's listeners. */
   message(channel: MessageChannel, ...args: unknown[]): void;
-  /** What handlers pushed to the calling page, in order. */
-  readonly pushed: { channel: string; payload: unknown }[];
 }
 
 export function createTestRouter(): TestRouter {
   const handlers = new Map<string, Parameters<MessageRouter['handle']>[1]>();
   const listeners = new Map<string, Parameters<MessageRouter['on']>[1][]>();
-  const pushed: { channel: string; payload: unknown }[] = [];
-  const sender = {
-    isDestroyed: () => false,
-    send: (channel: string, payload: unknown) => pushed.push({ channel, payload }),
-  };
   return {
-    pushed,
     handle(channel, handler) {
       if (handlers.has(channel)) throw new Error(`a second handler for '${channel}'`);
       handlers.set(channel, handler);
@@ -33,11 +25,11 @@ export function createTestRouter(): TestRouter {
     async request(channel, ...args) {
       const handler = handlers.get(channel);
       if (!handler) throw new Error(`No handler registered for '${channel}'`);
-      return await handler({ sender } as unknown as IpcMainInvokeEvent, ...args);
+      return await handler({} as IpcMainInvokeEvent, ...args);
     },
     message(channel, ...args) {
       for (const listener of listeners.get(channel) ?? []) {
-        listener({ sender } as unknown as IpcMainEvent, ...args);
+        listener({} as IpcMainEvent, ...args);
       }
     },
   };

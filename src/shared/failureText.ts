@@ -29,9 +29,7 @@ const PAGE = '(a web page came instead of an answer: a VPN or proxy may be in th
  */
 export function maskedError(failure: unknown, known: readonly string[] = []): Error {
   const text = failureText(failure);
-  // Masking a "key" of a few letters would take the words apart that tell what went wrong.
-  const keys = known.filter((key) => key.length >= 6);
-  const masked = maskSecrets(text, keys);
+  const masked = maskSecrets(text, known);
   if (!(failure instanceof Error)) return new Error(masked);
   const cause = failure.cause instanceof Error ? maskedError(failure.cause, known) : failure.cause;
   const isAsItWas = masked === failure.message && cause === failure.cause;

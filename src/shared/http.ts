@@ -8,14 +8,12 @@ export type FetchFn = typeof globalThis.fetch;
 
 export interface HttpRequest {
   url: string;
-  method?: 'GET' | 'POST' | 'PUT' | 'DELETE';
+  method?: 'GET' | 'POST';
   /** Sent as bearer; an empty one is not sent. */
   token?: string | undefined;
-  headers?: Readonly<Record<string, string>>;
   /** Sent as JSON. */
   json?: unknown;
   timeoutMs: number;
-  signal?: AbortSignal | undefined;
 }
 
 /** A reply of any status, or the reason why there is none. */
@@ -23,7 +21,6 @@ export type HttpResult =
   | {
       readonly ok: boolean;
       readonly status: number;
-      readonly headers: Headers;
       readonly text: string;
       /** The body as JSON, or none when it is not JSON. */
       readonly json: unknown;
@@ -31,7 +28,7 @@ export type HttpResult =
   | {
       readonly ok: false;
       readonly status: 0;
-      readonly reason: 'timeout' | 'aborted' | 'network';
+      readonly reason: 'timeout' | 'network';
       readonly error: string;
     };
 
@@ -40,33 +37,25 @@ export async function httpRequest(fetchFn: FetchFn, request: HttpRequest): Promi
   const timeout = new AbortController();
   const timer = setTimeout(() => timeout.abort(), clampTimerMs(request.timeoutMs));
   timer.unref?.();
-  const signal = request.signal
-    ? AbortSignal.any([timeout.signal, request.signal])
-    : timeout.signal;
   try {
-    const headers = new Headers(request.headers);
+    const headers = new Headers();
     if (request.token) headers.set('authorization', `Bearer ${request.token}`);
     if (request.json !== undefined) headers.set('content-type', 'application/json');
     const reply = await fetchFn(request.url, {
       method: request.method ?? 'GET',
       headers,
-      signal,
+      signal: timeout.signal,
       ...(request.json === undefined ? {} : { body: toJson(request.json) }),
     });
     const text = await reply.text();
     return {
       ok: reply.ok,
       status: reply.status,
-      headers: reply.headers,
       text,
       json: parseJson(text),
     };
   } catch (error) {
-    const reason = timeout.signal.aborted
-      ? 'timeout'
-      : request.signal?.aborted
-        ? 'aborted'
-        : 'network';
+    const reason = timeout.signal.aborted ? 'timeout' : 'network';
     return { ok: false, status: 0, reason, error: maskSecrets(errorText(error), [request.token]) };
   } finally {
     clearTimeout(timer);

@@ -17,6 +17,9 @@ const SECRET_SHAPES: readonly RegExp[] = [
 
 const MASK = '***';
 
+/** Masking a "key" of a few letters would take the words apart that tell what went wrong. */
+const MIN_KNOWN_LENGTH = 6;
+
 /**
  * The text with keys and tokens masked. A key that is at hand is passed as well: clients quote a
  * malformed one (with a line break in it, say) in forms that no pattern knows.
@@ -25,9 +28,10 @@ export function maskSecrets(text: string, known: readonly (string | undefined)[]
   let masked = text;
   for (const secret of known) {
     if (!secret) continue;
-    const forms = [secret, JSON.stringify(secret).slice(1, -1), encodeURIComponent(secret)];
-    for (const part of secret.split(/\s+/)) if (part.length >= 6) forms.push(part);
-    for (const form of forms) if (form.trim() !== '') masked = masked.replaceAll(form, MASK);
+    const whole = [secret, JSON.stringify(secret).slice(1, -1), encodeURIComponent(secret)];
+    for (const form of [...whole, ...secret.split(/\s+/)]) {
+      if (form.length >= MIN_KNOWN_LENGTH) masked = masked.replaceAll(form, MASK);
+    }
   }
   for (const shape of SECRET_SHAPES) masked = masked.replace(shape, MASK);
   return masked;

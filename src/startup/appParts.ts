@@ -16,8 +16,6 @@ export interface AppParts {
   readonly shell: DesktopShell;
   readonly flavour: BuildFlavour;
   readonly runtime: AppRuntime;
-  /** The program's own folder: its main script and what lies beside it. */
-  readonly programFolder: string;
   readonly userDataFolder: string;
   /** Guarded: nothing registers on the shell's router by another way. */
   readonly router: MessageRouter;

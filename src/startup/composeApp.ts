@@ -109,7 +109,6 @@ export function composeApp({ shell, flavour, programFolder }: ComposeOptions): M
         shell,
         flavour,
         runtime,
-        programFolder,
         userDataFolder: shell.app.getPath('userData'),
         router,
         token,

@@ -13,6 +13,11 @@ export function originOf(url: string): string | undefined {
   return origin === 'null' ? undefined : origin;
 }
 
+/** The URL of a document, without query and fragment. */
+export function documentUrl(url: string): string {
+  return url.replace(/[?#].*$/s, '');
+}
+
 /** Whether the URL is on exactly the app origin: same scheme, host and port, and no credentials. */
 export function isTrustedAppUrl(url: unknown, appOrigin: string): boolean {
   const expected = originOf(appOrigin);
@@ -33,7 +38,7 @@ export function readAppOriginArg(args: readonly string[]): string | undefined {
 }
 
 /** Whether a document at this URL, in a page with these arguments, is lent the desktop bridge. */
-export function appBridgeAllowedFor(documentUrl: string, args: readonly string[]): boolean {
+export function appBridgeAllowedFor(url: string, args: readonly string[]): boolean {
   const origin = readAppOriginArg(args);
-  return origin !== undefined && isTrustedAppUrl(documentUrl, origin);
+  return origin !== undefined && isTrustedAppUrl(url, origin);
 }

@@ -1,6 +1,6 @@
 import type { IpcMain, IpcMainEvent, IpcMainInvokeEvent } from 'electron';
 
-import { isTrustedAppUrl } from './appOrigin.ts';
+import { documentUrl, isTrustedAppUrl } from './appOrigin.ts';
 
 /** A page of the program's own that may call the channels with its prefix, and no others. */
 export interface LocalPage {
@@ -44,7 +44,7 @@ export function isTrustedIpcSender(
   const frame = frameOf(event);
   if (!frame || frame.isSubframe) return false;
   if (isTrustedAppUrl(frame.url, policy.appOrigin)) return true;
-  const page = frame.url.replace(/[?#].*$/s, '');
+  const page = documentUrl(frame.url);
   return (policy.localPages ?? []).some(
     (local) => local.url === page && channel.startsWith(local.channelPrefix),
   );

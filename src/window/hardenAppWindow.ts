@@ -1,5 +1,5 @@
 import type { DesktopShell, ShellWindow } from '../shell/types.ts';
-import { isTrustedAppUrl } from '../trust/appOrigin.ts';
+import { documentUrl, isTrustedAppUrl } from '../trust/appOrigin.ts';
 import { installNavigationGuard } from '../trust/navigationGuard.ts';
 import { routeWindowOpen } from '../trust/windowOpenRouting.ts';
 
@@ -18,8 +18,7 @@ export interface AppWindowLimits {
 export function hardenAppWindow(window: ShellWindow, limits: AppWindowLimits): void {
   const { appOrigin, codingPageUrl, openExternal } = limits;
   installNavigationGuard(window.webContents, {
-    isAllowed: (url) =>
-      isTrustedAppUrl(url, appOrigin) || url.replace(/[?#].*$/s, '') === codingPageUrl,
+    isAllowed: (url) => isTrustedAppUrl(url, appOrigin) || documentUrl(url) === codingPageUrl,
     openExternal,
   });
   window.webContents.setWindowOpenHandler(({ url }) => {
