@@ -1,4 +1,5 @@
 import type { Env } from '../../shared/env.ts';
+import { envLeadingInteger } from '../../shared/envLeadingInteger.ts';
 
 const DEFAULT_MS = 30_000;
 const SHORTEST_MS = 5_000;
@@ -6,7 +7,6 @@ const LONGEST_MS = 120_000;
 
 /** How much audio the page gathers before it hands over a window. */
 export function resolveAsrWindowMs(env: Env = process.env): number {
-  const asked = Number.parseInt(env['KELVO_ASR_WINDOW_MS'] ?? '', 10);
-  if (Number.isNaN(asked)) return DEFAULT_MS;
+  const asked = envLeadingInteger(env, 'KELVO_ASR_WINDOW_MS') ?? DEFAULT_MS;
   return Math.min(LONGEST_MS, Math.max(SHORTEST_MS, asked));
 }

@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
 
 import type { Env } from '../../../shared/env.ts';
+import { envLeadingInteger } from '../../../shared/envLeadingInteger.ts';
 
 /** How often a window's screen frame, the largest part of the model call, is sent along. */
 export interface FrameCadenceConfig {
@@ -50,10 +51,8 @@ export function decideFrameAttach(
 
 export function resolveFrameCadenceConfig(env: Env = process.env): FrameCadenceConfig {
   const { frontLoadWindows, refreshEveryWindows } = DEFAULT_FRAME_CADENCE;
-  const windows = (name: string, fallback: number, least: number): number => {
-    const asked = Number.parseInt(env[name] ?? '', 10);
-    return Number.isNaN(asked) ? fallback : Math.max(least, asked);
-  };
+  const windows = (name: string, fallback: number, least: number): number =>
+    Math.max(least, envLeadingInteger(env, name) ?? fallback);
   return {
     enabled: ['1', 'on', 'true'].includes(env['KELVO_ASR_FRAME_CADENCE'] ?? ''),
     frontLoadWindows: windows('KELVO_ASR_FRAME_FRONTLOAD', frontLoadWindows, 0),

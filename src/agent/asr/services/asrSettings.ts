@@ -1,5 +1,6 @@
 import { roleTunable } from '../../../config/tunables.ts';
 import { type Env, envNumber, envText } from '../../../shared/env.ts';
+import { envLeadingInteger } from '../../../shared/envLeadingInteger.ts';
 
 const DEFAULT_ASR_MODEL = 'gemini-3-flash-preview';
 
@@ -19,9 +20,7 @@ export function resolveThinkingBudget(env: Env, explicit?: number): number {
 }
 
 export function resolveSelfChannel(env: Env, explicit?: number): number {
-  if (explicit !== undefined) return explicit;
-  const channel = Number.parseInt(env['KELVO_ASR_SELF_CHANNEL'] ?? '', 10);
-  return Number.isNaN(channel) ? DEFAULT_SELF_CHANNEL : channel;
+  return explicit ?? envLeadingInteger(env, 'KELVO_ASR_SELF_CHANNEL') ?? DEFAULT_SELF_CHANNEL;
 }
 
 /** Whether a window tells what was withheld because its audio can't have held it. */
