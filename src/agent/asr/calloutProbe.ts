@@ -108,7 +108,7 @@ export function createCalloutProbe({
         result = await probeCallout({ audioWavBase64, selfName }, generate);
       }
     } catch {
-      usage = undefined;
+      // The reply says that nobody listened.
     }
     const reply = { ok: result !== undefined, ...(result ?? { calledOut: false }) };
     void telemetry.emit({

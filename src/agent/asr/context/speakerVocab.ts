@@ -17,9 +17,6 @@ const MAX_NAMES = 12;
 /** A name that one window alone heard may be invented: offered again, it would be built upon. */
 const DEFAULT_MIN_PROMOTION_WINDOWS = 2;
 
-/** What the model calls a voice that it can't name. */
-const PLACEHOLDER = /^other-\d+$/i;
-
 /** The vocabulary after one more window. */
 export function accumulateSpeakerVocab(
   vocab: SpeakerVocab,
@@ -49,13 +46,16 @@ export function accumulateSpeakerNames(
   return withNewTexts(existing, [...namesIn(utterances).values()]).slice(0, max);
 }
 
-/** Each usable speaker label by its lower-case form, in its first spelling. */
+/**
+ * Each usable speaker label by its lower-case form, in its first spelling. "Other-1", the model's label
+ * for a voice that it can't name, has no name's shape.
+ */
 function namesIn(utterances: readonly Pick<AsrUtterance, 'speaker'>[]): Map<string, string> {
   const names = new Map<string, string>();
   for (const { speaker } of utterances) {
     const name = speaker.trim();
     const key = name.toLowerCase();
-    if (!PLACEHOLDER.test(name) && isPersonName(name) && !names.has(key)) names.set(key, name);
+    if (isPersonName(name) && !names.has(key)) names.set(key, name);
   }
   return names;
 }

@@ -64,7 +64,6 @@ export function createWindowHandler(
       captureMeetingId: meetingId ?? 'unknown',
       names: await namesForWindow(meetingId, request.names, deps.attendeeSeeder),
       isLocal: plan.local,
-      googleApiKey,
       openaiApiKey,
       run: {
         googleApiKey,

@@ -94,10 +94,9 @@ function inputOf(
 }
 
 async function serviceFor(window: AcceptedWindow, deps: LiveAsrDeps): Promise<AsrService> {
-  const { isLocal, googleApiKey, run } = window;
-  const { env } = run;
+  const { env, googleApiKey } = window.run;
   const voicePrior = await voicePriorOf(window, deps);
-  return isLocal
+  return window.isLocal
     ? createFusedLocalAsrService({ env, voicePrior })
     : createFusedGeminiAsrService({ env, googleApiKey, voicePrior });
 }

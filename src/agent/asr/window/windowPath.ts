@@ -10,7 +10,6 @@ export interface AcceptedWindow {
   readonly names: readonly string[];
   /** The speech is understood on this machine. */
   readonly isLocal: boolean;
-  readonly googleApiKey: string;
   /** Only when OpenAI transcribes. */
   readonly openaiApiKey?: string | undefined;
   /** What the orchestrator gets for this window, the service aside. */
