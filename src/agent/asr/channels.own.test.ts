@@ -1,5 +1,4 @@
-import { mkdtemp, readFile, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
@@ -11,6 +10,7 @@ import { createTestRouter, type TestRouter } from '../../bridge/testRouter.ts';
 import { createFrameStore } from '../../capture/savedFrames.ts';
 import { createMemoryManager, type MemoryManager } from '../../memory/memoryManager.ts';
 import type { TelemetryEvent } from '../../shared/telemetry.ts';
+import { newTestFolder } from '../../shared/testFolder.ts';
 import { createDetectFrameCache } from '../../screenVision/detectFrameCache.ts';
 import { registerLiveAsrIpc } from './channels.ts';
 import type { LiveAsrDeps } from './liveAsrDeps.ts';
@@ -58,9 +58,9 @@ afterAll(() => models.close());
 
 const VENDORS = ['google', 'openai', 'local'] as const;
 
-beforeEach(async () => {
+beforeEach(() => {
   for (const vendor of VENDORS) models[vendor].reset();
-  folder = await mkdtemp(join(tmpdir(), 'kelvo-live-asr-'));
+  folder = newTestFolder();
   memory = createMemoryManager({
     userDataDir: folder,
     webAppUrl: 'http://127.0.0.1:1',
@@ -72,10 +72,9 @@ beforeEach(async () => {
   }
   router = register();
 });
-afterEach(async () => {
+afterEach(() => {
   memory.stopAll();
   vi.restoreAllMocks();
-  await rm(folder, { recursive: true, force: true });
 });
 
 function register(more: Partial<LiveAsrDeps> = {}): TestRouter {

@@ -1,4 +1,4 @@
-import { chmod, mkdtemp, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
+import { readdir, readFile, stat, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
@@ -6,12 +6,12 @@ import { afterAll, afterEach, expect, test } from 'vitest';
 
 import { llamaAnswer } from '../../../../standins/models/llamaServer.ts';
 import { startScriptedServer } from '../../../../standins/models/scriptedServer.ts';
+import { newTestFolder } from '../../../shared/testFolder.ts';
 import { createLlamaAsrService } from './localAsrService.ts';
 import { spawnCapture } from './localTranscribeRaw.ts';
 
 const server = await startScriptedServer();
-const folder = await mkdtemp(join(tmpdir(), 'kelvo-tool-'));
-afterAll(() => Promise.all([server.close(), rm(folder, { recursive: true })]));
+afterAll(() => server.close());
 afterEach(() => server.reset());
 
 const window = { audioWavBase64: 'UklGRg==', windowStartMs: 1_000_000, names: ['Dora Quill'] };
@@ -19,9 +19,8 @@ const withFrame = { ...window, frameJpegBase64: '/9j/' };
 
 /** A program in place of the command-line tool. */
 async function toolThat(script: string): Promise<string> {
-  const bin = join(folder, `tool-${script.length}`);
-  await writeFile(bin, `#!/bin/sh\n${script}\n`);
-  await chmod(bin, 0o700);
+  const bin = join(newTestFolder(), 'tool');
+  await writeFile(bin, `#!/bin/sh\n${script}\n`, { mode: 0o700 });
   return bin;
 }
 
@@ -91,7 +90,7 @@ test('a tool that fails says why, and one that hangs is ended', async () => {
   await expect(spawnCapture(failing, [])).rejects.toThrow(`${failing} exited 3: out of memory`);
   await expect(spawnCapture('/nowhere', [])).rejects.toThrow('/nowhere failed to spawn: ');
 
-  const pidFile = join(folder, 'pid');
+  const pidFile = join(newTestFolder(), 'pid');
   const hanging = await toolThat(`echo $$ > ${pidFile}; exec sleep 60`);
   await expect(spawnCapture(hanging, [], 1000)).rejects.toThrow('exited SIGKILL after 1 s');
   const pid = Number(await readFile(pidFile, 'utf8'));
