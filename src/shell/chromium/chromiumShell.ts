@@ -168,7 +168,7 @@ export function createChromiumShell(options: ChromiumShellOptions = {}): Desktop
     screen,
     // The browser asks the user itself when a page wants to hear or see something.
     mediaAccess: { getStatus: () => 'granted', askForMicrophone: async () => true },
-    onResume: (listener) => watchResume(listener),
+    onResume: watchResume,
     initAudioLoopback() {
       router.handle('enable-loopback-audio', ({ sender }) => {
         pagesWithSystemAudio.add(sender);

@@ -89,29 +89,27 @@ async function chooseFolder(
   run: (code: string) => Promise<unknown>,
 ): Promise<string | undefined> {
   let folder = resolve(start);
+  let names = (await foldersIn(folder)) ?? [];
   for (;;) {
-    const names = await foldersIn(folder);
     const answer = (await run(
       `show(${JSON.stringify(folder)}, ${JSON.stringify(names)})`,
     )) as FolderAnswer;
     if (answer === 'cancel') return undefined;
     if (answer === 'choose') return folder;
     const next = resolve(folder, answer.go);
-    // A folder that can't be read isn't gone to: the user sees the one before again.
-    if (
-      await readdir(next).then(
-        () => true,
-        () => false,
-      )
-    )
-      folder = next;
+    const inside = await foldersIn(next);
+    // The user sees the one before again.
+    if (!inside) continue;
+    folder = next;
+    names = inside;
   }
 }
 
-async function foldersIn(folder: string): Promise<string[]> {
-  const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
+/** None when the folder can't be read. */
+async function foldersIn(folder: string): Promise<string[] | undefined> {
+  const entries = await readdir(folder, { withFileTypes: true }).catch(() => undefined);
   return entries
-    .filter((entry) => !entry.name.startsWith('.') && !entry.isFile())
+    ?.filter((entry) => !entry.name.startsWith('.') && !entry.isFile())
     .map((entry) => entry.name)
     .toSorted((one, other) => one.localeCompare(other));
 }

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 
+import { encodeWav } from '../../shared/encodeWav.ts';
 import type { ShellWindow } from '../types.ts';
 import { openTestShell, scriptsIn, soon, type TestShell } from './testShell.ts';
 
@@ -129,23 +130,13 @@ test('the sender guard knows a page by its true origin', async () => {
 
 /** A second of sound that is loud on the left and soft on the right. */
 function writeStereoSound(folder: string): string {
-  const RATE = 48_000;
-  const data = Buffer.alloc(RATE * 4);
-  for (let at = 0; at < RATE; at += 1) {
-    const wave = Math.sin((at * 2 * Math.PI * 440) / RATE);
-    data.writeInt16LE(Math.round(wave * 16_000), at * 4);
-    data.writeInt16LE(Math.round(wave * 1_600), at * 4 + 2);
-  }
-  const header = Buffer.alloc(44);
-  header.write('RIFF');
-  header.writeUInt32LE(36 + data.length, 4);
-  header.write('WAVEfmt ', 8);
-  [16, RATE, RATE * 4].forEach((value, index) => header.writeUInt32LE(value, [16, 24, 28][index]!));
-  [1, 2, 4, 16].forEach((value, index) => header.writeUInt16LE(value, [20, 22, 32, 34][index]!));
-  header.write('data', 36);
-  header.writeUInt32LE(data.length, 40);
+  const sampleRate = 48_000;
+  const samples = Int16Array.from({ length: 2 * sampleRate }, (_, index) => {
+    const wave = Math.sin((Math.floor(index / 2) * 2 * Math.PI * 440) / sampleRate);
+    return Math.round(wave * (index % 2 === 0 ? 16_000 : 1_600));
+  });
   const path = join(folder, 'stereo.wav');
-  writeFileSync(path, Buffer.concat([header, data]));
+  writeFileSync(path, encodeWav({ samples, sampleRate, channels: 2 }));
   return path;
 }
 

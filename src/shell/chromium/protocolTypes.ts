@@ -52,13 +52,13 @@ type Nothing = Record<string, never>;
 /** Each command's parameters and result. */
 export interface ProtocolCommands {
   'Browser.close': [Nothing, Nothing];
-  'Browser.getWindowForTarget': [{ targetId?: string }, { windowId: number; bounds: WindowBounds }];
+  'Browser.getWindowForTarget': [Nothing, { windowId: number; bounds: WindowBounds }];
   'Browser.setWindowBounds': [{ windowId: number; bounds: WindowBounds }, Nothing];
   'Browser.setPermission': [
     {
-      permission: { name: string; allowWithoutSanitization?: boolean };
-      setting: 'granted' | 'denied' | 'prompt';
-      origin?: string;
+      permission: { name: string };
+      setting: 'granted' | 'denied';
+      origin: string;
     },
     Nothing,
   ];

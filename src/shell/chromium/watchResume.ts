@@ -3,10 +3,10 @@ const TICK_MS = 5_000;
 const SLEEP_MS = 30_000;
 
 /** Calls back after the machine has slept: timers stand still then, the clock doesn't. */
-export function watchResume(listener: () => void, now: () => number = Date.now): void {
-  let last = now();
+export function watchResume(listener: () => void): void {
+  let last = Date.now();
   setInterval(() => {
-    const since = now() - last;
+    const since = Date.now() - last;
     last += since;
     if (since > TICK_MS + SLEEP_MS) listener();
   }, TICK_MS).unref();
