@@ -1,10 +1,9 @@
-import { mkdtemp, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 
 import { buildPageScript } from '../../scripts/build.ts';
+import { newTestFolder } from '../../src/shared/testFolder.ts';
 import { createChromiumShell } from '../../src/shell/chromium/chromiumShell.ts';
 import { appOriginArg } from '../../src/trust/appOrigin.ts';
 import { wavBase64 } from './page/capture/wav.ts';
@@ -18,10 +17,9 @@ interface SentWindow {
 
 let folder: string;
 beforeEach(async () => {
-  folder = await mkdtemp(join(tmpdir(), 'kelvo-page-'));
+  folder = newTestFolder();
   await buildPageScript(folder);
 });
-afterEach(() => rm(folder, { recursive: true, force: true, maxRetries: 5 }));
 
 /** The page over a program that has windows of a quarter second and keeps what it is sent. */
 async function openPage(standin: WebStandin, { windowMs = 250, isAway = false } = {}) {

@@ -1,23 +1,17 @@
-import { mkdtemp, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
-import { afterEach, expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 
 import { httpRequest } from '../../src/shared/http.ts';
+import { newTestFolder } from '../../src/shared/testFolder.ts';
 import { SAMPLE_ACCOUNTS } from './accounts.ts';
 import { startWebStandin, type WebStandin } from './server.ts';
 
 const [mira, tomas] = SAMPLE_ACCOUNTS as [(typeof SAMPLE_ACCOUNTS)[0], (typeof SAMPLE_ACCOUNTS)[0]];
 
-const cleanUps: (() => Promise<unknown>)[] = [];
-afterEach(async () => {
-  for (const cleanUp of cleanUps.splice(0).toReversed()) await cleanUp();
-});
-
 async function start(recordsFile?: string): Promise<WebStandin> {
   const standin = await startWebStandin({ port: 0, ...(recordsFile ? { recordsFile } : {}) });
-  cleanUps.push(standin.close);
+  onTestFinished(standin.close);
   return standin;
 }
 
@@ -51,9 +45,7 @@ test('a bundle is sent to those who lack it', async () => {
 });
 
 test('records are filed once, under the user of the token, and outlive a restart', async () => {
-  const folder = await mkdtemp(join(tmpdir(), 'kelvo-web-'));
-  cleanUps.push(() => rm(folder, { recursive: true }));
-  const recordsFile = join(folder, 'records.ndjson');
+  const recordsFile = join(newTestFolder(), 'records.ndjson');
   const standin = await start(recordsFile);
   standin.backEnd.refuses = (record) => record['id'] === 'refused';
 

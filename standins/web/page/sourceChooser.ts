@@ -19,7 +19,6 @@ export interface SourceChooser {
   open(): Promise<MeetingSource>;
   /** The window that Kelvo may look at, or none for the whole screen. */
   meetingWindow(): string | undefined;
-  isSample(): boolean;
 }
 
 /** Where the next meeting's sound comes from. */
@@ -98,6 +97,5 @@ export function createSourceChooser({ bridge, account }: PanelContext): SourceCh
       );
     },
     meetingWindow: () => (kind === 'shared' && windows.value !== '' ? windows.value : undefined),
-    isSample: () => kind === 'sample',
   };
 }

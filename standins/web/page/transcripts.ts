@@ -47,22 +47,22 @@ export interface Transcripts {
   save(meeting: Meeting): void;
 }
 
-export function openTranscripts(userId: string, storage: Storage = localStorage): Transcripts {
+export function openTranscripts(userId: string): Transcripts {
   const prefix = `kelvo.transcript.${userId}.`;
   const get = (id: string): Meeting | undefined => {
-    const stored = parseJson(storage.getItem(prefix + id) ?? '');
+    const stored = parseJson(localStorage.getItem(prefix + id) ?? '');
     return isRecord(stored) && Array.isArray(stored['parts'])
       ? (stored as unknown as Meeting)
       : undefined;
   };
   const list = (): Meeting[] =>
-    Object.keys(storage)
+    Object.keys(localStorage)
       .filter((key) => key.startsWith(prefix))
       .flatMap((key) => get(key.slice(prefix.length)) ?? [])
       .toSorted((a, b) => b.startedAt - a.startedAt);
   const forgetOldest = (): boolean => {
     const oldest = list().at(-1);
-    if (oldest) storage.removeItem(prefix + oldest.id);
+    if (oldest) localStorage.removeItem(prefix + oldest.id);
     return oldest !== undefined;
   };
   return {
@@ -71,12 +71,12 @@ export function openTranscripts(userId: string, storage: Storage = localStorage)
     save(meeting) {
       if (isWordless(meeting)) return;
       const text = JSON.stringify(meeting);
-      if (storage.getItem(prefix + meeting.id) === null && list().length >= MAX_MEETINGS) {
+      if (localStorage.getItem(prefix + meeting.id) === null && list().length >= MAX_MEETINGS) {
         forgetOldest();
       }
       for (;;) {
         try {
-          storage.setItem(prefix + meeting.id, text);
+          localStorage.setItem(prefix + meeting.id, text);
           return;
         } catch {
           // Full: the program's memory keeps every meeting, this page the latest ones.

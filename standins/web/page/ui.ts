@@ -1,6 +1,6 @@
 import { NotAvailable } from './bridge.ts';
 
-export type Child = Node | string | undefined | false;
+type Child = Node | string | undefined | false;
 
 /** An element with its properties and children. */
 export function el<Tag extends keyof HTMLElementTagNameMap>(
@@ -128,7 +128,7 @@ export function quiet(text: string): HTMLElement {
 export function choices<Value extends string>(
   label: string,
   options: readonly { value: Value; label: string; hint?: string }[],
-  chosen: Value | undefined,
+  chosen: Value,
   choose: (value: Value) => Promise<void>,
 ): HTMLFieldSetElement {
   const name = `choice-${crypto.randomUUID()}`;

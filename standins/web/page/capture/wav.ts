@@ -21,7 +21,7 @@ export function wavBase64(samples: Int16Array): string {
   view.setUint16(34, 16, true);
   text(36, 'data');
   view.setUint32(40, samples.length * 2, true);
-  samples.forEach((sample, index) => view.setInt16(HEADER_BYTES + index * 2, sample, true));
+  new Int16Array(file.buffer, HEADER_BYTES).set(samples);
   return toBase64(file);
 }
 

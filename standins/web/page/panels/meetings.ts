@@ -3,7 +3,7 @@ import type { Panel } from '../panel.ts';
 import { summarise } from '../summaries.ts';
 import { type Meeting, openTranscripts } from '../transcripts.ts';
 import { createTranscriptView, showParts } from '../transcriptView.ts';
-import { card, type Child, dayAndTime, el, quiet, reasonOf, taskButton } from '../ui.ts';
+import { card, dayAndTime, el, quiet, reasonOf, taskButton } from '../ui.ts';
 
 interface MeetingRow {
   meetingId: string;
@@ -111,7 +111,7 @@ export const meetingsPanel: Panel = {
 };
 
 /** A line that opens into what `content` gives. */
-function entry(title: string, detail: string, content: () => Promise<Child[]>): HTMLElement {
+function entry(title: string, detail: string, content: () => Promise<HTMLElement[]>): HTMLElement {
   const body = el('div', { className: 'entry-body' });
   const details = el(
     'details',
@@ -122,8 +122,7 @@ function entry(title: string, detail: string, content: () => Promise<Child[]>): 
   details.addEventListener('toggle', () => {
     if (!details.open || body.childElementCount > 0) return;
     content().then(
-      (children) =>
-        body.append(...children.filter((child) => child !== undefined && child !== false)),
+      (children) => body.append(...children),
       (error: unknown) => body.append(el('p', { className: 'problem' }, reasonOf(error))),
     );
   });

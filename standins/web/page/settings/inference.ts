@@ -7,7 +7,7 @@ type CostMode = 'light' | 'workhorse' | 'ultra';
 
 /** Where the models run. */
 export function inferenceModeCard({ bridge }: PanelContext): Card {
-  const modes = card('Where models run', '', async () => {
+  return card('Where models run', '', async () => {
     const { mode, localEnabled } = await call<{
       mode: InferenceMode | null;
       localEnabled: boolean;
@@ -34,7 +34,6 @@ export function inferenceModeCard({ bridge }: PanelContext): Card {
       quiet(healthy ? 'The local model server answers.' : 'The local model server doesn’t answer.'),
     ];
   });
-  return modes;
 }
 
 /** How much work goes into what Kelvo finds for a meeting. */
