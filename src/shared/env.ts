@@ -24,6 +24,12 @@ export function envTimerMs(env: Env, name: string): number | undefined {
   return ms === undefined || Math.floor(ms) <= 0 ? undefined : clampTimerMs(Math.floor(ms));
 }
 
+/** The whole number that the variable's text begins with, as 30 in "30s"; none when it doesn't. */
+export function envLeadingInteger(env: Env, name: string): number | undefined {
+  const value = Number.parseInt(env[name] ?? '', 10);
+  return Number.isNaN(value) ? undefined : value;
+}
+
 /** On only for exactly "1". */
 export function envSwitch(env: Env, name: string): boolean {
   return env[name] === '1';

@@ -1,5 +1,4 @@
-import type { Env } from '../../shared/env.ts';
-import { envLeadingInteger } from '../../shared/envLeadingInteger.ts';
+import { type Env, envLeadingInteger } from '../../shared/env.ts';
 
 const DEFAULT_MS = 30_000;
 const SHORTEST_MS = 5_000;

@@ -1,7 +1,6 @@
 import { createHash } from 'node:crypto';
 
-import type { Env } from '../../../shared/env.ts';
-import { envLeadingInteger } from '../../../shared/envLeadingInteger.ts';
+import { type Env, envLeadingInteger } from '../../../shared/env.ts';
 
 /** How often a window's screen frame, the largest part of the model call, is sent along. */
 export interface FrameCadenceConfig {

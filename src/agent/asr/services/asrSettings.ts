@@ -1,6 +1,5 @@
 import { roleTunable } from '../../../config/tunables.ts';
-import { type Env, envNumber, envText } from '../../../shared/env.ts';
-import { envLeadingInteger } from '../../../shared/envLeadingInteger.ts';
+import { type Env, envNumber, envText, envLeadingInteger } from '../../../shared/env.ts';
 
 const DEFAULT_ASR_MODEL = 'gemini-3-flash-preview';
 
