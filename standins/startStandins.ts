@@ -1,3 +1,4 @@
+import { providerForKeyService } from '../src/agent/providers/providerIds.ts';
 import { type Env, envText } from '../src/shared/env.ts';
 import { RUN_MODE_VARIABLE } from '../src/trust/runMode.ts';
 import { type ModelStandins, startModelStandins } from './models/modelStandins.ts';
@@ -10,7 +11,6 @@ const VENDORS = [
   {
     name: 'Google',
     server: 'google',
-    keySlot: 'google',
     keys: ['GOOGLE_API_KEY', 'GOOGLE_GENERATIVE_AI_API_KEY'],
     address: 'GOOGLE_GEMINI_BASE_URL',
     path: '',
@@ -18,7 +18,6 @@ const VENDORS = [
   {
     name: 'OpenAI',
     server: 'openai',
-    keySlot: 'openai',
     keys: ['OPENAI_API_KEY'],
     address: 'OPENAI_BASE_URL',
     path: '/v1',
@@ -26,7 +25,6 @@ const VENDORS = [
   {
     name: 'Anthropic',
     server: 'anthropic',
-    keySlot: 'claude',
     keys: ['ANTHROPIC_API_KEY'],
     address: 'ANTHROPIC_BASE_URL',
     path: '',
@@ -54,9 +52,10 @@ export async function startStandins(options: {
   readonly onTranscript?: (text: string) => void;
 }): Promise<Standins> {
   const { port, programEnv, filledKeySlots = [], recordsFile, onTranscript } = options;
+  const providersWithKey = filledKeySlots.map(providerForKeyService);
   const withoutKey = VENDORS.filter(
-    ({ keys, keySlot }) =>
-      !filledKeySlots.includes(keySlot) && !keys.some((name) => envText(programEnv, name)),
+    ({ keys, server }) =>
+      !providersWithKey.includes(server) && !keys.some((name) => envText(programEnv, name)),
   );
   const preparedVendors = withoutKey.map((vendor) => vendor.name);
   const sampleMeeting = await readRecording();

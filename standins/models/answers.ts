@@ -45,6 +45,11 @@ export interface AnswerUsage {
   readonly thinking?: number;
 }
 
+/** The texts among a message's parts, whichever vendor's they are. */
+export function textsIn(parts: readonly { readonly text?: string }[]): string[] {
+  return parts.flatMap(({ text }) => (text === undefined ? [] : [text]));
+}
+
 /** Answers the requests that it knows and leaves the others to the next one. */
 export type PreparedAnswer = (ask: ModelAsk) => ModelAnswer | undefined;
 

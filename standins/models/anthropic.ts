@@ -1,7 +1,7 @@
 /** The Anthropic Messages API, whole or streamed. */
 import { randomUUID } from 'node:crypto';
 
-import type { JsonSchema, ModelAnswer, ModelAsk } from './answers.ts';
+import { type JsonSchema, type ModelAnswer, type ModelAsk, textsIn } from './answers.ts';
 import type { HttpReply, SeenRequest } from './scriptedServer.ts';
 
 export function anthropicAnswer({ text, calls = [], usage = {} }: ModelAnswer): HttpReply {
@@ -136,8 +136,8 @@ export function readAnthropic({ path, json }: SeenRequest): ModelAsk | undefined
     .flatMap(({ content }) => blocksOf(content));
   return {
     model: body.model ?? '',
-    system: textsOf(blocksOf(body.system ?? [])).join('\n'),
-    userTexts: textsOf(sent),
+    system: textsIn(blocksOf(body.system ?? [])).join('\n'),
+    userTexts: textsIn(sent),
     audio: [],
     tools: (body.tools ?? []).map(({ name }) => name),
     forcedTool: body.tool_choice?.name,
@@ -148,8 +148,4 @@ export function readAnthropic({ path, json }: SeenRequest): ModelAsk | undefined
 
 function blocksOf(content: string | readonly Block[]): readonly Block[] {
   return typeof content === 'string' ? [{ type: 'text', text: content }] : content;
-}
-
-function textsOf(blocks: readonly Block[]): string[] {
-  return blocks.flatMap(({ text }) => (text === undefined ? [] : [text]));
 }

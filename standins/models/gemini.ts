@@ -1,5 +1,11 @@
 /** The Gemini API: content generation. */
-import type { AnswerUsage, JsonSchema, ModelAnswer, ModelAsk } from './answers.ts';
+import {
+  type AnswerUsage,
+  type JsonSchema,
+  type ModelAnswer,
+  type ModelAsk,
+  textsIn,
+} from './answers.ts';
 import type { HttpReply, SeenRequest } from './scriptedServer.ts';
 
 /** Marks each function call, as Gemini 3 does; it must come back unchanged. */
@@ -121,8 +127,8 @@ export function readGemini({ path, json }: SeenRequest): ModelAsk | undefined {
     .flatMap(({ parts }) => parts ?? []);
   return {
     model,
-    system: (body.systemInstruction?.parts ?? []).map(({ text }) => text ?? '').join(''),
-    userTexts: sent.flatMap(({ text }) => (text === undefined ? [] : [text])),
+    system: textsIn(body.systemInstruction?.parts ?? []).join(''),
+    userTexts: textsIn(sent),
     audio: sent.flatMap(({ inlineData }) =>
       inlineData?.mimeType?.startsWith('audio/') ? [inlineData.data ?? ''] : [],
     ),

@@ -1,5 +1,5 @@
 /** A llama-server: its health route and the chat completions of its OpenAI-compatible interface. */
-import type { JsonSchema, ModelAnswer, ModelAsk } from './answers.ts';
+import { type JsonSchema, type ModelAnswer, type ModelAsk, textsIn } from './answers.ts';
 import type { HttpReply, SeenRequest } from './scriptedServer.ts';
 
 export function llamaAnswer({ text = '', calls = [], usage = {} }: ModelAnswer): HttpReply {
@@ -41,12 +41,6 @@ export function llamaAnswer({ text = '', calls = [], usage = {} }: ModelAnswer):
 
 export const llamaHealthy = (): HttpReply => ({ status: 200, body: { status: 'ok' } });
 
-/** What every route says until the model is in memory. */
-export const llamaLoading = (): HttpReply => ({
-  status: 503,
-  body: { error: { message: 'Loading model', type: 'unavailable_error', code: 503 } },
-});
-
 type Part = { type: string; text?: string; input_audio?: { data: string } };
 
 interface ChatBody {
@@ -66,12 +60,10 @@ export function readChatCompletion({ path, json }: SeenRequest): ModelAsk | unde
         typeof content === 'string' ? [{ type: 'text', text: content }] : content,
       );
   const sent = partsFrom('user');
-  const textsOf = (parts: readonly Part[]): string[] =>
-    parts.flatMap(({ text }) => (text === undefined ? [] : [text]));
   return {
     model: body.model ?? '',
-    system: textsOf(partsFrom('system')).join('\n'),
-    userTexts: textsOf(sent),
+    system: textsIn(partsFrom('system')).join('\n'),
+    userTexts: textsIn(sent),
     audio: sent.flatMap(({ input_audio: audio }) => (audio ? [audio.data] : [])),
     tools: (body.tools ?? []).map((tool) => tool.function.name),
     toolResults: partsFrom('tool').length,

@@ -1,5 +1,11 @@
 /** The OpenAI API: responses and audio transcription. */
-import type { AnswerUsage, JsonSchema, ModelAnswer, ModelAsk } from './answers.ts';
+import {
+  type AnswerUsage,
+  type JsonSchema,
+  type ModelAnswer,
+  type ModelAsk,
+  textsIn,
+} from './answers.ts';
 import type { HttpReply, SeenRequest } from './scriptedServer.ts';
 
 export function openaiAnswer({ text, calls = [], usage = {} }: ModelAnswer): HttpReply {
@@ -192,11 +198,7 @@ export function readOpenAI({ path, json }: SeenRequest): ModelAsk | undefined {
     system: body.instructions ?? '',
     userTexts: items
       .filter(({ role = 'user' }) => role === 'user')
-      .flatMap(({ content = [] }) =>
-        typeof content === 'string'
-          ? [content]
-          : content.flatMap(({ text }) => (text === undefined ? [] : [text])),
-      ),
+      .flatMap(({ content = [] }) => (typeof content === 'string' ? [content] : textsIn(content))),
     audio: [],
     tools: (body.tools ?? []).flatMap(({ type, name }) =>
       type === 'function' && name ? [name] : [],

@@ -1,6 +1,8 @@
 import { createServer, type IncomingHttpHeaders, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 
+import { parseJson } from '../../src/shared/input.ts';
+
 /** One request as it came in. */
 export interface SeenRequest {
   readonly method: string;
@@ -74,7 +76,7 @@ export async function startScriptedServer({
         query: url.searchParams,
         headers: incoming.headers,
         body,
-        json: jsonOf(body),
+        json: parseJson(body.toString()),
       };
       if (record) requests.push(request);
       // Some clients look first whether anybody is there.
@@ -127,14 +129,6 @@ function send(outgoing: ServerResponse, reply: Reply): void {
   };
   if (reply.delayMs) setTimeout(write, reply.delayMs).unref();
   else write();
-}
-
-function jsonOf(body: Buffer): unknown {
-  try {
-    return JSON.parse(body.toString('utf8'));
-  } catch {
-    return undefined;
-  }
 }
 
 const nothingScripted: Responder = ({ method, path }) => ({
