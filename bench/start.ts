@@ -115,7 +115,6 @@ async function benchInside(report: Report, userData: string): Promise<void> {
   const { log } = console;
   console.log = () => undefined;
   const shell = createChromiumShell({ exit: () => undefined });
-  let readyAt = 0;
   let windowAt = 0;
   const mainWindow = composeApp({
     shell: {
@@ -129,7 +128,7 @@ async function benchInside(report: Report, userData: string): Promise<void> {
     programFolder: PROGRAM_FOLDER,
   });
   await shell.app.whenReady();
-  readyAt = performance.now();
+  const readyAt = performance.now();
   const ask = async (code: string) => mainWindow.current()?.webContents.executeJavaScript(code);
   while ((await ask('typeof kelvoDesktop').catch(() => undefined)) !== 'object') {
     await new Promise((resolve) => setTimeout(resolve, 50));

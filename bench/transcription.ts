@@ -20,6 +20,7 @@ import { readWav } from '../src/agent/asr/audio/wav.ts';
 import { encodeWav } from '../src/shared/encodeWav.ts';
 import { readRecording } from '../standins/sampleMeeting/recording.ts';
 import { percentile, type Report } from './report.ts';
+import { longestBlock } from './shared/longestBlock.ts';
 
 const WINDOW_S = 30;
 const WINDOWS_AN_HOUR = 3600 / WINDOW_S;
@@ -112,24 +113,6 @@ async function readWindow(): Promise<string> {
   const { sampleRate, channels, samples } = recording;
   const window = samples.subarray(0, WINDOW_S * sampleRate * channels);
   return encodeWav({ samples: window, sampleRate, channels }).toString('base64');
-}
-
-/** The longest time for which the event loop could do nothing else. */
-async function longestBlock(work: () => Promise<unknown>): Promise<number> {
-  let longest = 0;
-  let turnedAt = performance.now();
-  let isOver = false;
-  const turn = (): void => {
-    const now = performance.now();
-    longest = Math.max(longest, now - turnedAt);
-    turnedAt = now;
-    if (!isOver) setImmediate(turn);
-  };
-  turn();
-  await work();
-  isOver = true;
-  turn();
-  return longest;
 }
 
 setFlagsFromString('--expose-gc');

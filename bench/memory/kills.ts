@@ -1,14 +1,13 @@
 import { fork } from 'node:child_process';
-import { once } from 'node:events';
 import { mkdtemp, open, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { setTimeout as sleep } from 'node:timers/promises';
 
 import { build } from 'esbuild';
 
 import { openDatabase } from '../../src/memory/database.ts';
 import type { Report } from '../report.ts';
+import { killMidway } from '../shared/killMidway.ts';
 
 const FOLDERS = 4;
 const KILLS_IN_EACH = 25;
@@ -69,13 +68,8 @@ async function killWriter(script: string, folder: string, first: number): Promis
     env: { ...process.env, NODE_PATH: join(import.meta.dirname, '../../node_modules') },
     stdio: ['ignore', notes.fd, 'inherit', 'ipc'],
   });
-  const exit = once(writer, 'exit') as Promise<[number | null]>;
-  await Promise.race([once(writer, 'message'), exit]);
-  await sleep(Math.random() * LONGEST_LIFE_MS);
-  writer.kill('SIGKILL');
-  const [exitCode] = await exit;
+  await killMidway(writer, LONGEST_LIFE_MS);
   await notes.close();
-  if (exitCode !== null) throw new Error(`The writer ended by itself with ${exitCode}`);
   return Number((await readFile(notesPath, 'utf8')).trimEnd().split('\n').at(-1) || first);
 }
 

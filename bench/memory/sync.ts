@@ -3,6 +3,7 @@ import { createLocalStore } from '../../src/memory/localStore.ts';
 import { createSyncClient } from '../../src/memory/syncClient.ts';
 import { createFetchTransport } from '../../src/memory/syncTransport.ts';
 import { percentile, type Report } from '../report.ts';
+import { longestBlock } from '../shared/longestBlock.ts';
 import { filledPartition, UNSENT_RECORDS } from './partition.ts';
 
 /** How long a pass keeps everything else waiting while many records are queued. */
@@ -18,9 +19,9 @@ export async function benchSync(report: Report): Promise<void> {
   });
   const longest: number[] = [];
   for (let sent = 0; sent < UNSENT_RECORDS;) {
-    const stop = watchEventLoop();
-    const { pushed } = await sync.drainOnce();
-    longest.push(stop());
+    let pushed = 0;
+    const drain = async () => ({ pushed } = await sync.drainOnce());
+    longest.push(await longestBlock(drain));
     if (pushed === 0) throw new Error(`only ${sent} records were sent`);
     sent += pushed;
   }
@@ -36,21 +37,3 @@ const acceptAll: typeof fetch = async (_url, init) => {
   await new Promise(setImmediate);
   return new Response(reply);
 };
-
-/** Gives, once stopped, the longest time between two turns of the event loop. */
-function watchEventLoop(): () => number {
-  let longest = 0;
-  let last = performance.now();
-  let running = true;
-  const turn = () => {
-    const now = performance.now();
-    longest = Math.max(longest, now - last);
-    last = now;
-    if (running) setImmediate(turn);
-  };
-  setImmediate(turn);
-  return () => {
-    running = false;
-    return longest;
-  };
-}

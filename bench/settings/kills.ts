@@ -1,13 +1,12 @@
 import { fork } from 'node:child_process';
-import { once } from 'node:events';
 import { mkdtemp, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { setTimeout as sleep } from 'node:timers/promises';
 
 import { build } from 'esbuild';
 
 import type { Report } from '../report.ts';
+import { killMidway } from '../shared/killMidway.ts';
 import { openSettings } from './killedWriter.ts';
 
 const FOLDERS = 4;
@@ -49,7 +48,8 @@ async function brokenIn(folder: string, writer: string): Promise<number> {
   let first = 1;
   for (let kill = 0; kill < KILLS_IN_EACH; kill += 1) {
     const log = join(folder, `${kill}.log`);
-    await killWriter(writer, [folder, log, String(first)]);
+    const args = [folder, log, String(first)];
+    await killMidway(fork(writer, args, { execArgv: [] }), LONGEST_LIFE_MS);
     const lastWrites = new Map<string, number>();
     for (const line of (await readFile(log, 'utf8')).split('\n')) {
       const [name, number] = line.split(':');
@@ -66,13 +66,4 @@ async function brokenIn(folder: string, writer: string): Promise<number> {
     first = Math.max(first, ...lastWrites.values()) + 2;
   }
   return broken;
-}
-
-async function killWriter(script: string, args: readonly string[]): Promise<void> {
-  const writer = fork(script, args, { execArgv: [] });
-  const exit = once(writer, 'exit');
-  await Promise.race([once(writer, 'message'), exit]);
-  await sleep(Math.random() * LONGEST_LIFE_MS);
-  writer.kill('SIGKILL');
-  await exit;
 }
