@@ -1,4 +1,4 @@
-import { isRecord } from '../../shared/input.ts';
+import { isRecord, textsOf } from '../../shared/input.ts';
 
 /** The briefing tool's input fields, in the order of their headings. */
 export const BRIEFING_SECTION_KEYS = [
@@ -31,9 +31,7 @@ export function normalizeBriefingSections(input: unknown): string[][] | null {
 }
 
 function bulletsOf(value: unknown): string[] {
-  if (!Array.isArray(value)) return [];
-  return value
-    .filter((bullet) => typeof bullet === 'string')
+  return textsOf(value)
     .map((bullet) => bullet.trim())
     .filter((bullet) => bullet !== '')
     .slice(0, MAX_BULLETS);

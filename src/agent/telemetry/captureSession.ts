@@ -38,23 +38,11 @@ function captureSessionEvent(
   userId: string | undefined,
   stamps: CaptureStamps,
 ): TelemetryEvent {
-  const { bundleVersion, detectModel, gatherModel, provider, costMode } = stamps;
-  const { perceptionMode, inferenceMode } = stamps;
-  const optional = {
-    userId,
-    bundleVersion,
-    detectModel,
-    gatherModel,
-    provider,
-    costMode,
-    perceptionMode,
-    inferenceMode,
-  };
   return {
     kind: 'capture_session',
     meetingId,
     // An explicit null says "no experiment"; a missing field would say nothing.
     abArm: null,
-    ...Object.fromEntries(Object.entries(optional).filter(([, value]) => value)),
+    ...Object.fromEntries(Object.entries({ userId, ...stamps }).filter(([, value]) => value)),
   };
 }

@@ -1,10 +1,9 @@
-import { mkdtemp, readFile, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { readFile } from 'node:fs/promises';
 
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 
 import type { TelemetryEvent } from '../../shared/telemetry.ts';
+import { newTestFolder } from '../../shared/testFolder.ts';
 import {
   getTosStamp,
   getUserRoleStamp,
@@ -16,13 +15,12 @@ import { createAppTelemetry, createTelemetry, type Telemetry, withContext } from
 import { newRunId } from './runId.ts';
 
 let folder: string;
-beforeEach(async () => {
-  folder = await mkdtemp(join(tmpdir(), 'telemetry-'));
+beforeEach(() => {
+  folder = newTestFolder();
 });
-afterEach(async () => {
+afterEach(() => {
   setAcceptedTosVersion(null);
   setUserRole(null);
-  await rm(folder, { recursive: true, force: true });
 });
 
 const linesOf = async (sink: Telemetry) =>
