@@ -8,9 +8,9 @@ import { createLocalStore } from '../../src/memory/localStore.ts';
 import { addProjectMemoryEntry } from '../../src/memory/projectMemory.ts';
 import { createTranscriptStore } from '../../src/memory/transcriptStore.ts';
 
-export const MEETINGS = 1_000;
-export const SEGMENTS = 300_000;
-export const CARDS = 10_000;
+const MEETINGS = 1_000;
+const SEGMENTS = 300_000;
+const CARDS = 10_000;
 export const UNSENT_RECORDS = 10_000;
 
 const WORDS_OF_SEGMENT = 16;

@@ -35,7 +35,7 @@ export interface Speech {
   readonly seconds: number;
 }
 
-export type MeetingSpeech = Speech & Pick<MeetingKey, 'meetingId'>;
+type MeetingSpeech = Speech & Pick<MeetingKey, 'meetingId'>;
 
 /** A confirmed name has contributions, any other one has proposals; a meeting is in one of the two. */
 export const MEETING_TABLES = ['voiceprint_contribution', 'voiceprint_proposal'] as const;
@@ -56,7 +56,7 @@ export function fromBlob(blob: Buffer): Float32Array {
 }
 
 /** Long speech counts for more. The thresholds of stored voices were measured with this very sum. */
-export function mergeSpeech(parts: readonly Speech[]): Speech {
+function mergeSpeech(parts: readonly Speech[]): Speech {
   const [first, ...others] = parts;
   if (first && others.length === 0) return first;
   const sum = new Float32Array(EMBEDDING_DIM);
