@@ -61,7 +61,7 @@ export type ShellRouter = Pick<
 
 export type ShellSession = Pick<
   Electron.Session,
-  'setPermissionRequestHandler' | 'setPermissionCheckHandler' | 'clearStorageData' | 'clearCache'
+  'setPermissionRequestHandler' | 'setPermissionCheckHandler' | 'clearStorageData'
 >;
 
 export interface ShellWindow {

@@ -43,10 +43,6 @@ export class BrowserSession implements ShellSession {
     await this.#deleteProfile();
   }
 
-  clearCache(): Promise<void> {
-    return this.clearStorageData();
-  }
-
   async #launch(addedSwitches: readonly string[]): Promise<Browser> {
     const { isKept, profile, switches } = this.#options;
     // A program that was killed has left its last one behind.

@@ -1,7 +1,7 @@
 import type { ThinkingConfig } from '@google/genai';
 
 import { roleTunable } from '../../../config/tunables.ts';
-import { type Env, envText } from '../../../shared/env.ts';
+import type { Env } from '../../../shared/env.ts';
 import { createLongTexts, type LongTexts } from '../../../shared/longTexts.ts';
 import { resolveGoogleCallTimeoutMs } from '../../../shared/networkTimeouts.ts';
 import type { OnUsage } from '../../providers/contracts.ts';
@@ -43,7 +43,10 @@ export function createGeminiGenerateFromClient(
           responseJsonSchema: jsonSchema.schema,
           temperature: 0,
           thinkingConfig: buildThinkingConfig(model, thinkingBudget) as ThinkingConfig,
-          httpOptions: { timeout: callTimeoutMs(env), fetch: long.fetch },
+          httpOptions: {
+            timeout: resolveGoogleCallTimeoutMs(env, roleTunable('asr', 'timeoutMs')),
+            fetch: long.fetch,
+          },
         },
       });
       onUsage?.(normalizeGoogleUsage(usageMetadata));
@@ -58,10 +61,4 @@ function withShortData(part: GeneratePart, long: LongTexts): GeneratePart {
   if ('text' in part) return part;
   const { mimeType, data } = part.inlineData;
   return { inlineData: { mimeType, data: long.shorten(data) } };
-}
-
-/** Read for each call: a signed configuration may change it during a meeting. */
-function callTimeoutMs(env: Env): number {
-  const isSet = envText(env, 'KELVO_GOOGLE_CALL_TIMEOUT_MS') !== undefined;
-  return (isSet ? undefined : roleTunable('asr', 'timeoutMs')) ?? resolveGoogleCallTimeoutMs(env);
 }

@@ -1,6 +1,6 @@
 import { getEventListeners } from 'node:events';
 
-import { afterAll, afterEach, expect, test } from 'vitest';
+import { afterAll, afterEach, expect, test, vi } from 'vitest';
 
 import { geminiAnswer, geminiBlocked, geminiFailures } from '../../../../standins/models/gemini.ts';
 import { HANG, startScriptedServer } from '../../../../standins/models/scriptedServer.ts';
@@ -104,7 +104,7 @@ test('a call that hangs is given up after its time-out and not repeated', async 
   const complete = createGoogleCompleteFromClient(client, 'm', undefined, undefined, 60);
   const failure: unknown = await complete({ prompt: 'hi' }).catch((error: unknown) => error);
   expect(classifyLlmError(failure)).toBe('TIMEOUT');
-  expect(server.requests).toHaveLength(1);
+  await vi.waitFor(() => expect(server.requests).toHaveLength(1));
 });
 
 test("a run's signal ends a call and keeps nothing of it", async () => {

@@ -1,4 +1,4 @@
-import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterAll, afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { z } from 'zod';
 
 import {
@@ -34,7 +34,7 @@ function tool(name: string, execute: KelvoTool['execute'], gated = false): Kelvo
 }
 
 /** A run against the server, with everything that it told on the way. */
-function start(request: Partial<ToolLoopRequest> = {}) {
+function start(request: Partial<ToolLoopRequest> = {}, ownClient = client) {
   const events: TelemetryEvent[] = [];
   const chunks: AgentChunk[] = [];
   const result = runGoogleToolLoop(
@@ -55,7 +55,7 @@ function start(request: Partial<ToolLoopRequest> = {}) {
       },
       ...request,
     },
-    client,
+    ownClient,
   );
   return { result, events, chunks };
 }
@@ -408,8 +408,12 @@ test.each([
 );
 
 test('the deadline ends a run that hangs', async () => {
-  server.script(HANG);
-  const { result, events } = start({ hardTimeoutMs: 60 });
+  // Its request may come when the run is over, and would take the next test's answer.
+  const hanging = await startScriptedServer();
+  onTestFinished(hanging.close);
+  hanging.script(HANG);
+  const hangingClient = createGoogleClient({ apiKey: 'key-of-the-test', baseUrl: hanging.url });
+  const { result, events } = start({ hardTimeoutMs: 60 }, hangingClient);
   const error = await failureOf(result);
   expect(error.message).toBe('Gather timed out after 60ms (hard deadline)');
   expect(events.at(-1)).toMatchObject({ phase: 'end', ok: false, errorCode: 'TIMEOUT' });

@@ -1,5 +1,5 @@
 import { roleTunable } from '../../../config/tunables.ts';
-import { envText, envTimerMs } from '../../../shared/env.ts';
+import { envTimerMs } from '../../../shared/env.ts';
 import { resolveGoogleCallTimeoutMs } from '../../../shared/networkTimeouts.ts';
 import type { ToolLoopRequest, ToolLoopResult } from '../contracts.ts';
 import { startRunDeadline } from '../toolLoop/runDeadline.ts';
@@ -20,9 +20,8 @@ export async function runGoogleToolLoop(
   const isGather = request.role === 'surfacingGather';
   const pushed = (field: 'timeoutMs' | 'thinkingBudget'): number | undefined =>
     isGather ? roleTunable('surfacingGather', field) : undefined;
-  const isTimeoutSet = envText(process.env, 'KELVO_GOOGLE_CALL_TIMEOUT_MS') !== undefined;
   const conversation = createGeminiConversation(client, request, {
-    timeoutMs: (isTimeoutSet ? undefined : pushed('timeoutMs')) ?? resolveGoogleCallTimeoutMs(),
+    timeoutMs: resolveGoogleCallTimeoutMs(process.env, pushed('timeoutMs')),
     thinkingBudget: resolveGatherThinkingBudget(process.env, pushed('thinkingBudget')),
     signal: deadline.signal,
   });
