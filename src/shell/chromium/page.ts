@@ -96,7 +96,9 @@ export class Page extends EventEmitter implements ShellPage {
       source: LINK_GUARD,
       worldName: BRIDGE_WORLD,
     });
-    if (!runsScripts) session.post('Emulation.setScriptExecutionDisabled', { value: true });
+    // The browser keeps no order between this command and the others: a load could overtake it.
+    const scriptsSettled =
+      runsScripts || session.send('Emulation.setScriptExecutionDisabled', { value: true });
     if (scripts) {
       session.post('Runtime.addBinding', {
         name: BRIDGE_GLOBALS.toProgram,
@@ -108,7 +110,7 @@ export class Page extends EventEmitter implements ShellPage {
         worldName: BRIDGE_WORLD,
       });
     }
-    session.send('Runtime.runIfWaitingForDebugger', {}).then(
+    Promise.all([session.send('Runtime.runIfWaitingForDebugger', {}), scriptsSettled]).then(
       () => this.#setReady(session),
       () => undefined,
     );
