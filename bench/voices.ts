@@ -9,7 +9,7 @@ import { createSpeakerEmbedder } from '../src/agent/speaker/speakerEmbedder.ts';
 import { tone } from '../src/agent/speaker/testSpeakerModel.ts';
 import { createVoicePriorSessions } from '../src/agent/speaker/voicePriorSessions.ts';
 import { createVoiceprintStore } from '../src/agent/speaker/voiceprintStore.ts';
-import { identifyWindowVoices } from '../src/agent/speaker/windowVoices.ts';
+import { identifyWindowVoices } from '../src/agent/asr/perception/windowVoices.ts';
 import { type MemoryDb, openDatabase } from '../src/memory/database.ts';
 import { encodeWav } from '../src/shared/encodeWav.ts';
 import { percentile, type Report } from './report.ts';

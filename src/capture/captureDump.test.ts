@@ -4,23 +4,9 @@ import { join } from 'node:path';
 
 import { expect, onTestFinished, test } from 'vitest';
 
-import { buildDumpDetectNegative, buildDumpRow, createCaptureDump } from './captureDump.ts';
+import { createCaptureDump } from './captureDump.ts';
 
 const window = { windowStartMs: 1, audioWavBase64: 'UklG' };
-
-test('a row leaves out what the window had not', () => {
-  const bare = { ...window, names: [], alreadySurfacedTitles: [] };
-  const blank = { ...window, terms: [], priorTranscript: '', selfName: '' };
-  expect(buildDumpRow(blank, undefined, [])).toStrictEqual(bare);
-  const verdict = { detected: false, affectsUser: false, topic: ' Redis cache ' };
-  const detectNegative = buildDumpDetectNegative(verdict, { alreadySurfacedTitles: ['Redis'] });
-  expect(buildDumpRow(window, verdict, undefined, 'final', detectNegative)).toStrictEqual({
-    ...bare,
-    geminiDetect: verdict,
-    phase: 'final',
-    detectNegative: { reason: 'echo_or_already_surfaced', topicConsidered: 'Redis cache' },
-  });
-});
 
 test('rows of overlapping windows are whole lines of an owner-only file', async () => {
   const root = await mkdtemp(join(tmpdir(), 'kelvo-dump-'));
@@ -31,7 +17,7 @@ test('rows of overlapping windows are whole lines of an owner-only file', async 
   await Promise.all(
     starts.map((windowStartMs) => {
       const audioWavBase64 = 'A'.repeat(1_000_000 / windowStartMs);
-      return dump.append('../m:1', buildDumpRow({ windowStartMs, audioWavBase64 }));
+      return dump.append('../m:1', { windowStartMs, audioWavBase64 });
     }),
   );
   expect(await readdir(dir)).toEqual(['___m_1.jsonl']);
@@ -48,8 +34,8 @@ test('a failed row is told to its own caller and holds up no other', async () =>
     if (line.includes('"windowStartMs":1,')) throw new Error('disk full');
     written.push(file);
   });
-  const first = dump.append('m', buildDumpRow(window));
-  const second = dump.append('m', buildDumpRow({ ...window, windowStartMs: 2 }));
+  const first = dump.append('m', window);
+  const second = dump.append('m', { ...window, windowStartMs: 2 });
   await expect(first).rejects.toThrow('disk full');
   await second;
   expect(written).toEqual([join('dir', 'm.jsonl')]);

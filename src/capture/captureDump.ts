@@ -1,46 +1,13 @@
 import { appendFile, mkdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 
-import {
-  classifyDetectNegative,
-  type DetectDedup,
-  type DetectNegativeReason,
-} from '../agent/asr/perception/detectNegatives.ts';
-import type { AsrUtterance, AsrWindowInput, FusedDetect } from '../agent/asr/types.ts';
 import { toJson } from '../shared/longTexts.ts';
-
-/** One window as the model saw it, with what came back: a replay needs nothing else. */
-export interface CaptureDumpRow {
-  readonly windowStartMs: number;
-  readonly audioWavBase64: string;
-  /** As the page sent it, also when the model call went without it. */
-  readonly frameJpegBase64?: string;
-  readonly names: readonly string[];
-  readonly terms?: readonly string[];
-  readonly selfName?: string;
-  readonly priorTranscript?: string;
-  readonly alreadySurfacedTitles: readonly string[];
-  /** The verdict and the lines of whichever service ran; the names are older than the choice. */
-  readonly geminiDetect?: FusedDetect;
-  readonly geminiUtterances?: readonly AsrUtterance[];
-  /** A final row takes the place of its window's raw one. */
-  readonly phase?: 'raw' | 'final';
-  readonly detectNegative?: DumpDetectNegative;
-}
-
-/** Why a window surfaced nothing, with the topic that telemetry may not hold. */
-export interface DumpDetectNegative {
-  readonly reason: DetectNegativeReason;
-  readonly topicConsidered?: string;
-  readonly affectsUser?: true;
-  readonly materiality?: NonNullable<FusedDetect['materiality']>;
-}
 
 /** Every live window on disk, a file of JSON lines for each meeting. */
 export interface CaptureDump {
   readonly dir: string;
   /** Rows are written one at a time, in the order of the calls; a failed one holds up no other. */
-  append(meetingId: string, row: CaptureDumpRow): Promise<void>;
+  append(meetingId: string, row: object): Promise<void>;
 }
 
 export function createCaptureDump(
@@ -63,41 +30,4 @@ export function createCaptureDump(
 async function appendPrivately(file: string, line: string | Buffer): Promise<void> {
   await mkdir(dirname(file), { recursive: true });
   await appendFile(file, line, { mode: 0o600 });
-}
-
-export function buildDumpRow(
-  window: AsrWindowInput,
-  detect?: FusedDetect,
-  utterances: readonly AsrUtterance[] = [],
-  phase?: CaptureDumpRow['phase'],
-  detectNegative?: DumpDetectNegative,
-): CaptureDumpRow {
-  const { frameJpegBase64, terms = [], selfName, priorTranscript } = window;
-  return {
-    windowStartMs: window.windowStartMs,
-    audioWavBase64: window.audioWavBase64,
-    ...(frameJpegBase64 ? { frameJpegBase64 } : {}),
-    names: window.names ?? [],
-    ...(terms.length > 0 ? { terms } : {}),
-    ...(selfName ? { selfName } : {}),
-    ...(priorTranscript ? { priorTranscript } : {}),
-    alreadySurfacedTitles: window.alreadySurfacedTitles ?? [],
-    ...(detect ? { geminiDetect: detect } : {}),
-    ...(utterances.length > 0 ? { geminiUtterances: utterances } : {}),
-    ...(phase ? { phase } : {}),
-    ...(detectNegative ? { detectNegative } : {}),
-  };
-}
-
-export function buildDumpDetectNegative(
-  verdict: FusedDetect,
-  dedup?: DetectDedup,
-): DumpDetectNegative {
-  const topicConsidered = verdict.topic?.trim();
-  return {
-    reason: classifyDetectNegative(verdict, dedup),
-    ...(topicConsidered ? { topicConsidered } : {}),
-    ...(verdict.affectsUser ? { affectsUser: true } : {}),
-    ...(verdict.materiality ? { materiality: verdict.materiality } : {}),
-  };
 }

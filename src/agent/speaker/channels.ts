@@ -5,7 +5,7 @@ import { asRecord, textField, type UnknownRecord } from '../../shared/input.ts';
 import { isPersonName } from '../asr/roster/personName.ts';
 import type { MeetingVoices, VoiceCluster } from './meetingVoices.ts';
 import { nameCandidates } from './nameCandidates.ts';
-import { VOICEPRINT_ACCEPT_COS } from './nameHedge.ts';
+import { VOICEPRINT_ACCEPT_COS } from '../asr/perception/nameHedge.ts';
 import { excerptsToWav } from './voicePlayback.ts';
 import { ENROLMENT_MIN_SECONDS } from './voiceprintEnrolment.ts';
 import { createVoiceprintStore, type VoiceprintStore } from './voiceprintStore.ts';

@@ -16,7 +16,7 @@ import { voiceprintDbFor } from './memoryAccess.ts';
 import { createSpeakerEmbedder } from './speakerEmbedder.ts';
 import { tone, writeSpeakerModel } from './testSpeakerModel.ts';
 import { createVoicePriorSessions, type VoicePriorSessions } from './voicePriorSessions.ts';
-import { identifyWindowVoices } from './windowVoices.ts';
+import { identifyWindowVoices } from '../asr/perception/windowVoices.ts';
 
 const RATE = 16_000;
 const WINDOW_START_MS = 1_760_000_000_000;

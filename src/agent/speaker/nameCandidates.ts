@@ -1,5 +1,5 @@
 import { isPersonName } from '../asr/roster/personName.ts';
-import { namesMatch } from './namesMatch.ts';
+import { namesMatch } from '../asr/roster/namesMatch.ts';
 
 /** A name on offer for a voice. */
 export interface NameCandidate {

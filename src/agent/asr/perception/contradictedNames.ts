@@ -1,4 +1,4 @@
-import { withholdName } from '../../speaker/nameHedge.ts';
+import { withholdName } from './nameHedge.ts';
 import type { AsrUtterance, ChannelHealth, OnsetVerdict } from '../types.ts';
 
 /**

@@ -1,10 +1,6 @@
 import { isRecord, parseJson, textsOf } from '../../../shared/input.ts';
-import {
-  hedgeAgainstVoicePrior,
-  isHedgeableName,
-  VOICEPRINT_ACCEPT_COS,
-} from '../../speaker/nameHedge.ts';
-import { identifyWindowVoices, type WindowVoices } from '../../speaker/windowVoices.ts';
+import { hedgeAgainstVoicePrior, isHedgeableName, VOICEPRINT_ACCEPT_COS } from './nameHedge.ts';
+import { identifyWindowVoices, type WindowVoices } from './windowVoices.ts';
 import { readUtterances } from '../modelUtterances.ts';
 import type {
   AsrUtterance,

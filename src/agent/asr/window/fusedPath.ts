@@ -1,4 +1,3 @@
-import { buildDumpDetectNegative } from '../../../capture/captureDump.ts';
 import type { FusedCaptureSession } from '../context/fusedCaptureSession.ts';
 import { buildDetectNegativeEvent } from '../perception/detectNegatives.ts';
 import { domainTermsFromDiscovery, mergeDomainTerms } from '../domainTerms.ts';
@@ -6,6 +5,7 @@ import type { CorpusRecorderPort, LiveAsrDeps } from '../liveAsrDeps.ts';
 import { createFusedGeminiAsrService } from '../services/geminiAsrService.ts';
 import { createFusedLocalAsrService } from '../services/localFusedAsrService.ts';
 import type { AsrService, AsrWindowInput, VoicePrior } from '../types.ts';
+import { buildDumpDetectNegative } from './dumpRow.ts';
 import { runAsrWindow } from './runAsrWindow.ts';
 import { voicePriorLine } from './voicePriorLine.ts';
 import type { AcceptedWindow, WindowPath } from './windowPath.ts';

@@ -1,6 +1,6 @@
 import type { MemoryManager } from '../../../memory/memoryManager.ts';
 import { asRecord } from '../../../shared/input.ts';
-import { namesMatch } from '../../speaker/namesMatch.ts';
+import { namesMatch } from '../roster/namesMatch.ts';
 import type { ChannelEvidence, CorpusRecorderPort } from '../liveAsrDeps.ts';
 import type { OutageLog } from './outageLog.ts';
 import type { HeardSegment } from './runAsrWindow.ts';

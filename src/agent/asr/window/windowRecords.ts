@@ -1,12 +1,9 @@
-import {
-  buildDumpRow,
-  type CaptureDump,
-  type DumpDetectNegative,
-} from '../../../capture/captureDump.ts';
+import type { CaptureDump } from '../../../capture/captureDump.ts';
 import { captureDumpEnabled } from '../../../capture/recordingSwitches.ts';
 import { errorText } from '../../../shared/errors.ts';
 import type { LiveAsrDeps } from '../liveAsrDeps.ts';
 import type { AsrUtterance, AsrWindowInput, FusedDetect } from '../types.ts';
+import { buildDumpRow, type DumpDetectNegative } from './dumpRow.ts';
 
 export interface KeptOutcome {
   readonly utterances: readonly AsrUtterance[];

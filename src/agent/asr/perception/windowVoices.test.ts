@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 
-import { recordingOf, type Stretch } from '../asr/audio/testAudio.ts';
-import { decodeWav } from '../asr/audio/wav.ts';
+import { recordingOf, type Stretch } from '../audio/testAudio.ts';
+import { decodeWav } from '../audio/wav.ts';
 import { identifyWindowVoices } from './windowVoices.ts';
 
 const START = 1_000_000;
