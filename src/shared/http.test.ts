@@ -1,3 +1,7 @@
+import { once } from 'node:events';
+import { createServer, type RequestListener } from 'node:http';
+import type { AddressInfo } from 'node:net';
+
 import { expect, test } from 'vitest';
 
 import { httpRequest } from './http.ts';
@@ -9,3 +13,57 @@ test('a token that no header can carry fails the request, and is not quoted', as
     expect(JSON.stringify(reply)).not.toMatch(/half|token-with/);
   }
 });
+
+test('method, own headers and bytes go out, and bytes come back', async () => {
+  await using server = await serve((request, response) => {
+    response.writeHead(201, { 'x-method': request.method, 'x-kind': request.headers['x-kind'] });
+    request.pipe(response);
+  });
+  const bytes = Buffer.from([0, 255, 10, 128]);
+  const reply = await httpRequest(fetch, {
+    url: server.url,
+    method: 'PUT',
+    headers: { 'x-kind': 'picture' },
+    body: bytes,
+    timeoutMs: 5000,
+  });
+  if ('reason' in reply) throw new Error(reply.error);
+  expect(reply).toMatchObject({ ok: true, status: 201, json: undefined });
+  expect([reply.headers.get('x-method'), reply.headers.get('x-kind')]).toEqual(['PUT', 'picture']);
+  expect(reply.bytes.equals(bytes)).toBe(true);
+});
+
+test('a reply that is too long, never ends or is no longer wanted ends with its reason', async () => {
+  await using server = await serve((_request, response) => {
+    response.writeHead(200);
+    response.write('x'.repeat(1000));
+  });
+  const request = { url: server.url, timeoutMs: 5000 };
+  const wanted = new AbortController();
+  const replies = Promise.all([
+    httpRequest(fetch, { ...request, maxBytes: 999 }),
+    httpRequest(fetch, { ...request, timeoutMs: 100 }),
+    httpRequest(fetch, { ...request, signal: wanted.signal }),
+    httpRequest(fetch, { ...request, signal: AbortSignal.abort() }),
+  ]);
+  setTimeout(() => wanted.abort(), 100);
+  expect((await replies).map((reply) => 'reason' in reply && reply.reason)).toEqual([
+    'size',
+    'timeout',
+    'aborted',
+    'aborted',
+  ]);
+});
+
+async function serve(answer: RequestListener) {
+  const server = createServer(answer).listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  return {
+    url: `http://127.0.0.1:${(server.address() as AddressInfo).port}/`,
+    async [Symbol.asyncDispose]() {
+      server.closeAllConnections();
+      server.close();
+      await once(server, 'close');
+    },
+  };
+}
