@@ -1,0 +1,20 @@
+import type { Env } from './env.ts';
+
+/** What programs need in order to find themselves, their user's files and their language. */
+const NEEDED =
+  /^(PATH|HOME|USER|LOGNAME|SHELL|TMPDIR|TZ|LANG|LC_\w+|XDG_\w+|SSH_AUTH_SOCK|SYSTEMROOT|WINDIR|COMSPEC|PATHEXT|TEMP|TMP|USERPROFILE|APPDATA|LOCALAPPDATA|PROGRAMDATA|PROGRAMFILES)$/i;
+
+/**
+ * An environment for programs that this one starts. Its own may hold tokens and keys, and variables
+ * such as `GIT_DIR` that would lead the other program astray.
+ */
+export function childEnvironment(
+  own: Env = process.env,
+  added: Readonly<Record<string, string>> = {},
+): Record<string, string> {
+  const kept: Record<string, string> = {};
+  for (const [name, value] of Object.entries(own)) {
+    if (value !== undefined && NEEDED.test(name)) kept[name] = value;
+  }
+  return { ...kept, ...added };
+}

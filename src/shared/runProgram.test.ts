@@ -1,0 +1,88 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+
+import { expect, it } from 'vitest';
+
+import { childEnvironment } from './childEnvironment.ts';
+import { runProgram } from './runProgram.ts';
+import { newTestFolder } from './testFolder.ts';
+
+const node = (script: string) => ['-e', script];
+
+it('gives both outputs and the exit status, and takes arguments literally', async () => {
+  const script = 'console.log(process.argv[1]); console.error("blåbær"); process.exitCode = 3';
+  const result = await runProgram(process.execPath, [...node(script), '$HOME; "x" *'], {
+    timeoutMs: 60_000,
+  });
+  expect(result).toEqual({ code: 3, stdout: '$HOME; "x" *\n', stderr: 'blåbær\n' });
+});
+
+it('answers for programs that cannot be started', async () => {
+  const missing = { code: null, stdout: '', reason: 'missing' };
+  const options = { timeoutMs: 60_000 };
+  expect(await runProgram('kelvo-no-such-program', [], options)).toMatchObject(missing);
+  expect(await runProgram('ls', ['a\0b'], options)).toMatchObject(missing);
+  expect(await runProgram('ls', [], { ...options, cwd: '/no/such/folder' })).toMatchObject(missing);
+});
+
+it('ends a program at its time limit with everything that it started', async () => {
+  const mark = join(newTestFolder(), 'survivor');
+  const result = await runProgram(
+    'sh',
+    ['-c', `(trap '' TERM; sleep 1; touch '${mark}') & echo started; wait`],
+    { timeoutMs: 300 },
+  );
+  expect(result).toMatchObject({ code: null, stdout: 'started\n', reason: 'timeout' });
+  await sleep(1_200);
+  expect(existsSync(mark)).toBe(false);
+});
+
+it('does not wait for what a finished program left behind', async () => {
+  const startedAt = Date.now();
+  const result = await runProgram('sh', ['-c', 'sleep 30 & echo done'], { timeoutMs: 60_000 });
+  expect(result).toEqual({ code: 0, stdout: 'done\n', stderr: '' });
+  expect(Date.now() - startedAt).toBeLessThan(20_000);
+});
+
+it('ends a program that writes too much, and keeps the beginning whole', async () => {
+  const result = await runProgram('yes', ['æø'], { timeoutMs: 60_000, maxOutputBytes: 1_002 });
+  expect(result.reason).toBe('output');
+  expect(result.stdout).toBe(`${'æø\n'.repeat(200)}æ`);
+});
+
+it('ends a program when it is no longer wanted', async () => {
+  const abort = new AbortController();
+  const options = { timeoutMs: 60_000, signal: abort.signal };
+  const run = runProgram('sleep', ['30'], options);
+  abort.abort();
+  expect(await run).toMatchObject({ code: null, reason: 'aborted' });
+  expect(await runProgram('sleep', ['30'], options)).toMatchObject({ reason: 'aborted' });
+});
+
+it('hands over whole lines until there are enough', async () => {
+  const lines: string[] = [];
+  const all = await runProgram(
+    process.execPath,
+    node('process.stdout.write(Buffer.from("å\\n\\nbæ")); setTimeout(() => console.log("r"), 50)'),
+    { timeoutMs: 60_000, onLine: (line) => void lines.push(line) },
+  );
+  expect([lines, all]).toEqual([['å', '', 'bær'], { code: 0, stdout: '', stderr: '' }]);
+
+  const some: string[] = [];
+  const stopped = await runProgram('yes', [], {
+    timeoutMs: 60_000,
+    onLine: (line) => some.push(line) < 10,
+  });
+  expect([some.length, stopped.reason]).toEqual([10, 'output']);
+});
+
+it('keeps keys and misleading variables from other programs', () => {
+  const own = { PATH: '/bin', HOME: '/home/zarn', OPENAI_API_KEY: 'k', GIT_DIR: '/x', LC_ALL: 'C' };
+  expect(childEnvironment(own, { EXTRA: '1' })).toEqual({
+    PATH: '/bin',
+    HOME: '/home/zarn',
+    LC_ALL: 'C',
+    EXTRA: '1',
+  });
+});
