@@ -1,5 +1,5 @@
 import { cutText } from '../shared/text.ts';
-import { prepared } from './database.ts';
+import { prepared } from '../shared/sqlite.ts';
 import type { LocalStore } from './localStore.ts';
 import { type MeetingAnalysis, normalizeTextItem, type TextItem } from './meetingAnalysis.ts';
 

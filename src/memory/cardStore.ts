@@ -1,5 +1,6 @@
 import type { UnknownRecord } from '../shared/input.ts';
-import { inTransaction, type MemoryDb, prepared } from './database.ts';
+import type { MemoryDb } from './database.ts';
+import { inTransaction, prepared } from '../shared/sqlite.ts';
 
 /**
  * Cards, their details and the conversations held on them, for good. A card is handed back as it

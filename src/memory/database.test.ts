@@ -5,7 +5,8 @@ import { join } from 'node:path';
 import Database from 'better-sqlite3';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 
-import { inTransaction, type MemoryDb, openDatabase } from './database.ts';
+import { type MemoryDb, openDatabase } from './database.ts';
+import { inTransaction } from '../shared/sqlite.ts';
 import { migrate } from './migrations.ts';
 
 let folder: string;

@@ -1,6 +1,7 @@
 import { SqliteError } from 'better-sqlite3';
 
-import { inTransaction, type MemoryDb, prepared } from './database.ts';
+import type { MemoryDb } from './database.ts';
+import { inTransaction, prepared } from '../shared/sqlite.ts';
 
 /** One entry of the record log. It never changes: a later version is a new record. */
 export interface MemoryRecord {

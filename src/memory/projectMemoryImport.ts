@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { backEndUrl } from '../shared/backEndUrl.ts';
 import { type FetchFn, httpRequest } from '../shared/http.ts';
 import { asRecord, isRecord } from '../shared/input.ts';
-import { inTransaction } from './database.ts';
+import { inTransaction } from '../shared/sqlite.ts';
 import type { LocalStore } from './localStore.ts';
 import {
   isProjectMemorySection,

@@ -1,4 +1,5 @@
-import { inTransaction, type MemoryDb, prepared } from './database.ts';
+import type { MemoryDb } from './database.ts';
+import { inTransaction, prepared } from '../shared/sqlite.ts';
 
 /** One final utterance that a search found. */
 export interface SegmentSearchHit {

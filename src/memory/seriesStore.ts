@@ -1,4 +1,4 @@
-import { prepared } from './database.ts';
+import { prepared } from '../shared/sqlite.ts';
 import type { LocalStore } from './localStore.ts';
 
 /** One time that a recurring meeting met. */

@@ -1,5 +1,6 @@
 import { isRecord, type UnknownRecord } from '../shared/input.ts';
-import { inTransaction, type MemoryDb, prepared } from './database.ts';
+import type { MemoryDb } from './database.ts';
+import { inTransaction, prepared } from '../shared/sqlite.ts';
 
 /** One utterance of a meeting. */
 export interface TranscriptSegment {

@@ -1,4 +1,5 @@
-import { type MemoryDb, prepared } from '../../memory/database.ts';
+import type { MemoryDb } from '../../memory/database.ts';
+import { prepared } from '../../shared/sqlite.ts';
 import { dotProduct, EMBEDDING_DIM, toUnitLength } from './voiceVectors.ts';
 
 /**

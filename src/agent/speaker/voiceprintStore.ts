@@ -1,4 +1,5 @@
-import { inTransaction, type MemoryDb, prepared } from '../../memory/database.ts';
+import type { MemoryDb } from '../../memory/database.ts';
+import { inTransaction, prepared } from '../../shared/sqlite.ts';
 import type { VoiceIdentity } from '../asr/types.ts';
 import {
   confirmEnrolment,
