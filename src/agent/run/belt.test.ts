@@ -1,0 +1,51 @@
+import { expect, test } from 'vitest';
+import { z } from 'zod';
+
+import type { KelvoTool } from '../tools/toolTypes.ts';
+import { type FinishedCall, makeBelt } from './belt.ts';
+
+const tool = (name: string, execute: KelvoTool['execute']): KelvoTool => ({
+  name: `mcp__kelvo__${name}`,
+  description: name,
+  inputSchema: z.object({}),
+  gated: false,
+  execute,
+});
+
+const registry = [
+  tool('map', async (_args, deps) => ({
+    content: [{ type: 'text', text: deps?.compactRepoMap ?? 'no context' }],
+  })),
+  tool('fails', async () => ({ content: [], isError: true, errorCode: 'NOT_CONFIGURED' })),
+  tool('throws', () => Promise.reject(new Error('broken'))),
+  tool('other', () => Promise.reject(new Error('not on the belt'))),
+];
+
+test('a belt holds the named tools in the registry’s order, bound to the run, and tells of each call', async () => {
+  const started: string[] = [];
+  const ended: FinishedCall[] = [];
+  const names = ['throws', 'gone', 'fails', 'map'].map((name) => `mcp__kelvo__${name}`);
+  const belt = makeBelt(
+    registry,
+    names,
+    { compactRepoMap: 'the map' },
+    {
+      // What refuses a call stands within: the call is told of all the same.
+      wrap: (one) =>
+        one.name.endsWith('fails') ? { ...one, description: 'cut', execute: one.execute } : one,
+      onStart: (name) => started.push(name),
+      onEnd: (call) => ended.push(call),
+    },
+  );
+  expect(belt.map(({ description }) => description)).toEqual(['map', 'cut', 'throws']);
+  const [map, fails, throws] = belt;
+  expect(await map?.execute({})).toEqual({ content: [{ type: 'text', text: 'the map' }] });
+  await fails?.execute({ a: 1 });
+  await expect(throws?.execute({})).rejects.toThrow('broken');
+  expect(started).toEqual(belt.map(({ name }) => name));
+  expect(ended.map(({ ok, errorCode, args }) => [ok, errorCode, args])).toEqual([
+    [true, undefined, {}],
+    [false, 'NOT_CONFIGURED', { a: 1 }],
+    [false, 'THREW', {}],
+  ]);
+});
