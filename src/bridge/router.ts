@@ -1,15 +1,16 @@
 import type { IpcMainEvent, IpcMainInvokeEvent } from 'electron';
 
-import type { MessageChannel, RequestChannel } from './table.ts';
+import type { AnsweredChannel, ChannelReplies } from './replies.ts';
+import type { MessageChannel } from './table.ts';
 
 /**
  * The message router as subsystems get it: guarded, and open only for the bridge's own channels.
  * A handler reads its arguments as unknown input.
  */
 export interface MessageRouter {
-  handle(
-    channel: RequestChannel,
-    handler: (event: IpcMainInvokeEvent, ...args: unknown[]) => unknown,
+  handle<Channel extends AnsweredChannel, Reply extends ChannelReplies[Channel]>(
+    channel: Channel,
+    handler: (event: IpcMainInvokeEvent, ...args: unknown[]) => Reply | Promise<Reply>,
   ): void;
   on(channel: MessageChannel, listener: (event: IpcMainEvent, ...args: unknown[]) => void): unknown;
 }

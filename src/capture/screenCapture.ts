@@ -46,11 +46,13 @@ export interface ScreenCapture {
   readonly grabFrame: FrameGrabber['grab'];
   readonly screenChangeEnabled: boolean;
   /** Looks at the screen once and says whether it has just settled into a new view. */
-  screenChangeShouldFire(): Promise<{
-    fire: boolean;
-    enabled: boolean;
-    reason?: ScreenChangeReason | 'inactive';
-  }>;
+  screenChangeShouldFire(): Promise<ScreenChangeCheck>;
+}
+
+export interface ScreenChangeCheck {
+  readonly fire: boolean;
+  readonly enabled: boolean;
+  readonly reason?: ScreenChangeReason | 'inactive';
 }
 
 export function createScreenCapture(options: ScreenCaptureOptions): ScreenCapture {

@@ -1,5 +1,5 @@
 import type { MessageRouter } from '../bridge/router.ts';
-import type { RequestChannel } from '../bridge/table.ts';
+import type { AnsweredChannel, Answer, ChannelReplies, Refusal } from '../bridge/replies.ts';
 import { asRecord, textField, type UnknownRecord } from '../shared/input.ts';
 import { getMeetingAnalysis, listMeetings } from './analysisStore.ts';
 import type { MemoryManager, UserMemory } from './memoryManager.ts';
@@ -27,12 +27,19 @@ export interface MemoryIpcOptions {
   readonly isDev: boolean;
   readonly enrichMeeting?: EnrichMeeting | undefined;
   /** The import of project memory from the back end. The page gets the reply as it is. */
-  readonly migrateProjectMemory?: ((userId: string) => Promise<unknown>) | undefined;
+  readonly migrateProjectMemory?:
+    | ((userId: string) => Promise<ChannelReplies['memory:migrateProjectMemory']>)
+    | undefined;
   /** Called after an enrichment added to a user's project memory. */
   readonly onMemoryChanged?: ((userId: string) => unknown) | undefined;
 }
 
-const refusal = (error: string) => ({ ok: false, error });
+type MemoryChannel = Extract<
+  AnsweredChannel,
+  `${'memory' | 'transcript' | 'projectMemory' | 'meetings'}:${string}`
+>;
+
+const refusal = (error: string): Refusal => ({ ok: false, error });
 const USER_REQUIRED = refusal('userId required');
 const MEETING_REQUIRED = refusal('meetingId required');
 
@@ -41,17 +48,23 @@ export function registerMemoryIpc(router: MessageRouter, options: MemoryIpcOptio
   const { manager, isDev, enrichMeeting, migrateProjectMemory, onMemoryChanged } = options;
 
   /** Registers what needs a user; anything else is refused before a partition is opened. */
-  function handle(
-    channel: RequestChannel,
-    answer: (userId: string, input: UnknownRecord) => unknown,
+  function handle<Channel extends MemoryChannel>(
+    channel: Channel,
+    answer: (
+      userId: string,
+      input: UnknownRecord,
+    ) => ChannelReplies[Channel] | Promise<ChannelReplies[Channel]>,
   ): void {
-    router.handle(channel, (_event, input) => {
+    router.handle<MemoryChannel, ChannelReplies[MemoryChannel]>(channel, (_event, input) => {
       const userId = textField(input, 'userId');
       return userId ? answer(userId, asRecord(input)) : USER_REQUIRED;
     });
   }
 
-  async function read(userId: string, answer: (memory: UserMemory) => object): Promise<unknown> {
+  async function read<Fields extends object>(
+    userId: string,
+    answer: (memory: UserMemory) => Fields,
+  ): Promise<Answer<Fields>> {
     try {
       return { ok: true, ...answer(await manager.forUser(userId)) };
     } catch {

@@ -1,5 +1,5 @@
 import type { MessageRouter } from '../bridge/router.ts';
-import type { RequestChannel } from '../bridge/table.ts';
+import type { AnsweredChannel } from '../bridge/replies.ts';
 import { asRecord } from '../shared/input.ts';
 import { createSettingsFile } from '../shared/settingsFile.ts';
 
@@ -57,7 +57,7 @@ export function persistInFile<Value>(
 /** Lets the page change the setting; `error` answers a request without a valid value. */
 export function registerSet<Value>(
   router: MessageRouter,
-  channel: RequestChannel,
+  channel: Exclude<Extract<AnsweredChannel, `${string}:set`>, 'keys:set' | 'glossary:set'>,
   form: SettingForm<Value>,
   error: string,
   setting: Pick<Setting<Value>, 'set'>,

@@ -1,5 +1,6 @@
 import { keyServiceForProvider, type ProviderId } from '../agent/providers/providerIds.ts';
 import { resolveProviderId } from '../agent/providers/providerSelection.ts';
+import type { ChannelReplies } from '../bridge/replies.ts';
 import type { SecureKeyStore } from '../secureStore/keyStore.ts';
 import type { ProviderSettings } from '../secureStore/providerSettings.ts';
 import { isServiceKey } from '../secureStore/serviceKeys.ts';
@@ -34,6 +35,6 @@ export function getMobilePairingInfo(
 }
 
 /** The same without the key, for the page. */
-export function toPublicPairingInfo(info: PairingInfo) {
+export function toPublicPairingInfo(info: PairingInfo): ChannelReplies['mobile-pairing:info'] {
   return info.ok ? { ok: true, provider: info.provider, displayName: null } : info;
 }

@@ -1,5 +1,5 @@
 import type { MessageRouter } from '../../bridge/router.ts';
-import type { RequestChannel } from '../../bridge/table.ts';
+import type { AnsweredChannel, AnswerFields, ChannelReplies } from '../../bridge/replies.ts';
 import type { MemoryDb } from '../../memory/database.ts';
 import { asRecord, textField, type UnknownRecord } from '../../shared/input.ts';
 import { isPersonName } from '../asr/roster/personName.ts';
@@ -23,7 +23,35 @@ export interface VoiceprintIpcDeps {
 
 type NamesOfMeeting = (userId: string, meetingId: string) => Promise<readonly string[]>;
 
-type VoiceprintChannel = Extract<RequestChannel, `voiceprint:${string}`>;
+/** A voice of a meeting, as far as the page may know it. */
+export interface HeardVoice {
+  readonly id: number;
+  readonly seconds: number;
+  readonly turns: number;
+  /** The longest stretch. */
+  readonly sample: { readonly startMs: number; readonly endMs: number } | null;
+  readonly enrollable: boolean;
+  readonly excerpts: number;
+  readonly recognisedAs?: string;
+}
+
+export interface KnownPerson {
+  readonly name: string;
+  readonly seconds: number;
+  readonly meetings: number;
+  readonly confirmedAt: string | null;
+}
+
+/** Somebody whose voice waits for the engineer's word. */
+export interface UnconfirmedPerson {
+  readonly name: string;
+  readonly seconds: number;
+  readonly meetings: number;
+  /** From 0 to 1: how alike the meetings' voices are. */
+  readonly agreement: number;
+}
+
+type VoiceprintChannel = Extract<AnsweredChannel, `voiceprint:${string}`>;
 
 /**
  * The page's way to name voices after a meeting. Replies hold names, figures and sound, never a
@@ -31,18 +59,22 @@ type VoiceprintChannel = Extract<RequestChannel, `voiceprint:${string}`>;
  */
 export function registerVoiceprintIpc(router: MessageRouter, deps: VoiceprintIpcDeps): void {
   /** Whatever is thrown, for a wrong request too, becomes the reply's error. */
-  function handle(
-    channel: VoiceprintChannel,
-    answer: (input: UnknownRecord) => object | Promise<object>,
+  function handle<Channel extends VoiceprintChannel>(
+    channel: Channel,
+    answer: (input: UnknownRecord) => AnswerFields<Channel> | Promise<AnswerFields<Channel>>,
   ): void {
-    router.handle(channel, async (_event, input) => {
-      try {
-        return { ok: true, ...(await answer(asRecord(input))) };
-      } catch (error) {
-        const message = error instanceof Error ? error.message : '';
-        return { ok: false, error: message || `${channel.slice('voiceprint:'.length)} failed` };
-      }
-    });
+    router.handle<VoiceprintChannel, ChannelReplies[VoiceprintChannel]>(
+      channel,
+      async (_event, input) => {
+        try {
+          const fields: object = await answer(asRecord(input));
+          return { ok: true, ...fields } as ChannelReplies[Channel];
+        } catch (error) {
+          const message = error instanceof Error ? error.message : '';
+          return { ok: false, error: message || `${channel.slice('voiceprint:'.length)} failed` };
+        }
+      },
+    );
   }
 
   async function storeOf(userId: string): Promise<VoiceprintStore> {
@@ -213,7 +245,7 @@ function describeVoice(
   cluster: VoiceCluster,
   store: VoiceprintStore | null,
   userId: string,
-): object {
+): HeardVoice {
   const { id, seconds, samples, clips } = cluster;
   const [longest] = samples.toSorted((a, b) => b.seconds - a.seconds);
   const closest = store?.identify(userId, cluster.centroid);

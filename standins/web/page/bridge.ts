@@ -1,9 +1,11 @@
 import type {
-  BridgeMember,
+  ChoiceMember,
   MessageMember,
+  RequestMember,
   SubscriptionMember,
 } from '../../../src/bridge/members.ts';
 import { BRIDGE_NAME } from '../../../src/bridge/names.ts';
+import type { ChannelReplies } from '../../../src/bridge/replies.ts';
 import type { DESKTOP_BRIDGE } from '../../../src/bridge/table.ts';
 import { isRecord, textField } from '../../../src/shared/input.ts';
 
@@ -11,9 +13,18 @@ type Lent<Member> = Member extends SubscriptionMember
   ? (callback: (payload: unknown) => void) => () => void
   : Member extends MessageMember
     ? (...args: unknown[]) => void
-    : Member extends BridgeMember
-      ? (...args: unknown[]) => Promise<unknown>
-      : { readonly [Name in keyof Member]: Lent<Member[Name]> };
+    : Member extends RequestMember<infer Channel>
+      ? (...args: unknown[]) => Promise<ReplyOn<Channel>>
+      : Member extends ChoiceMember<infer With, infer Without>
+        ? (...args: unknown[]) => Promise<ReplyOn<With | Without>>
+        : { readonly [Name in keyof Member]: Lent<Member[Name]> };
+
+type ReplyOn<Channel extends string> = Channel extends keyof ChannelReplies
+  ? ChannelReplies[Channel]
+  : unknown;
+
+/** The reply without its refusals. */
+export type Fulfilled<Reply> = Exclude<Reply, { readonly ok: false }>;
 
 /** What the program lends this page. */
 export type DesktopBridge = Lent<typeof DESKTOP_BRIDGE> & {
@@ -36,8 +47,8 @@ export class NotAvailable extends Error {
 }
 
 /** The program's reply. An operation that it lacks, refuses or fails throws. */
-export async function call<Reply>(request: Promise<unknown>): Promise<Reply> {
-  let reply: unknown;
+export async function call<Reply>(request: Promise<Reply>): Promise<Fulfilled<Reply>> {
+  let reply: Reply;
   try {
     reply = await request;
   } catch (error) {
@@ -52,5 +63,5 @@ export async function call<Reply>(request: Promise<unknown>): Promise<Reply> {
     const reason = textField(reply, 'error')?.replace(/^[a-z-]+:[a-z-]+(?= )/, 'Kelvo');
     throw new Error(reason ?? 'Kelvo could not do that.');
   }
-  return reply as Reply;
+  return reply as Fulfilled<Reply>;
 }

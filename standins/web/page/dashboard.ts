@@ -148,7 +148,7 @@ function accountLine(bridge: DesktopBridge, account: Account): HTMLElement {
 
 function windowControls(bridge: DesktopBridge): HTMLElement {
   const control = (name: 'minimise' | 'maximise' | 'close', run: () => Promise<unknown>) => {
-    const button = taskButton('', () => call<void>(run()), 'control');
+    const button = taskButton('', () => call(run()), 'control');
     button.title = `${name.charAt(0).toUpperCase()}${name.slice(1)} the window`;
     button.ariaLabel = button.title;
     button.append(icon(name));

@@ -1,4 +1,5 @@
-import { call } from './bridge.ts';
+import type { LiveAsrWindowReply } from '../../../src/agent/asr/window/windowRequest.ts';
+import { call, type Fulfilled } from './bridge.ts';
 import type { UnwrittenWindows } from './capture/unwrittenWindows.ts';
 import { wavBase64 } from './capture/wav.ts';
 import type { AudioWindow } from './capture/windowCutter.ts';
@@ -6,17 +7,7 @@ import type { PanelContext } from './panel.ts';
 import type { Line, Meeting, Notice, Part, Transcripts } from './transcripts.ts';
 import { reasonOf } from './ui.ts';
 
-/** The program's answer for one window of sound, as far as this page shows it. */
-interface WindowReply {
-  utterances: {
-    speaker: string;
-    text: string;
-    isZarn: boolean;
-    tsMs: number;
-    speakerRejected?: string;
-  }[];
-  detect?: { detected: boolean; topic?: string; directedQuestion?: string };
-}
+type WindowReply = Fulfilled<LiveAsrWindowReply>;
 
 /** Has the program write down what was said. A window that found no answer waits for another try. */
 export interface Scribe {
@@ -67,7 +58,7 @@ export function createScribe(options: {
     { samples, startMs }: AudioWindow,
     frame: string | undefined,
   ): Promise<WindowReply> => {
-    const reply = await call<WindowReply>(
+    const reply = await call(
       bridge.liveAsr.window(crypto.randomUUID(), {
         userId: account.id,
         meetingId,
@@ -86,7 +77,7 @@ export function createScribe(options: {
 
   /** Whether the model says of each window, a silent one too, if anything in it was worth a notice. */
   const givesVerdicts = async (): Promise<boolean> => {
-    const { provider } = await call<{ provider: string | null }>(bridge.provider.get());
+    const { provider } = await call(bridge.provider.get());
     return provider !== 'openai' && provider !== 'anthropic';
   };
 

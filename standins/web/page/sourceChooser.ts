@@ -38,10 +38,7 @@ export function createSourceChooser({ bridge, account }: PanelContext): SourceCh
 
   /** Only an online meeting has a picture, and not every system tells its windows. */
   const showWindows = async (): Promise<void> => {
-    const sources =
-      kind === 'shared'
-        ? await call<{ id: string; name: string }[]>(bridge.getSources()).catch(() => [])
-        : [];
+    const sources = kind === 'shared' ? await call(bridge.getSources()).catch(() => []) : [];
     const chosen = windows.value;
     const open = sources.filter((source) => source.id.startsWith('window:'));
     windows.replaceChildren(
@@ -61,7 +58,7 @@ export function createSourceChooser({ bridge, account }: PanelContext): SourceCh
     async refresh() {
       const [info, { provider }] = await Promise.all([
         standinsInfo(),
-        call<{ provider: string | null }>(bridge.provider.get()).catch(() => ({ provider: null })),
+        call(bridge.provider.get()).catch(() => ({ provider: null })),
       ]);
       // Speech goes to Google unless the engineer has chosen OpenAI.
       const listener = provider === 'openai' ? 'OpenAI' : 'Google';
@@ -89,7 +86,7 @@ export function createSourceChooser({ bridge, account }: PanelContext): SourceCh
     async open() {
       if (kind === 'sample') return openSampleMeeting('/sample/meeting.wav', account.name);
       if (kind === 'room') return openRoom();
-      const access = await call<string>(bridge.getScreenRecordingAccess()).catch(() => 'granted');
+      const access = await call(bridge.getScreenRecordingAccess()).catch(() => 'granted');
       if (access === 'granted') return openSharedMeeting(bridge);
       await call(bridge.openScreenRecordingSettings());
       throw new Error(

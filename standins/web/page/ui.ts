@@ -59,7 +59,7 @@ export function toast(text: string, kind: 'info' | 'error' = 'info'): void {
 /** A button that runs one task at a time, and says what failed. */
 export function taskButton(
   label: string,
-  task: () => Promise<void>,
+  task: () => Promise<unknown>,
   className = 'button',
 ): HTMLButtonElement {
   const button = el('button', { type: 'button', className }, label);
@@ -70,7 +70,7 @@ export function taskButton(
 /** Runs the task with the control disabled meanwhile; a failure becomes a message. */
 export async function runTask(
   control: HTMLButtonElement | HTMLInputElement | HTMLSelectElement | HTMLFieldSetElement,
-  task: () => Promise<void>,
+  task: () => Promise<unknown>,
 ): Promise<void> {
   if (control.disabled) return;
   control.disabled = true;

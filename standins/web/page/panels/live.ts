@@ -124,10 +124,10 @@ export const livePanel: Panel = {
     const start = async (): Promise<Running> => {
       const source = await chooser.open();
       const [{ windowMs }, { enabled: mayLook }] = await Promise.all([
-        call<{ windowMs: number }>(bridge.asrConfig.get()).catch(() => ({
+        call(bridge.asrConfig.get()).catch(() => ({
           windowMs: DEFAULT_WINDOW_MS,
         })),
-        call<{ enabled: boolean }>(bridge.screenCapture.get()).catch(() => ({ enabled: false })),
+        call(bridge.screenCapture.get()).catch(() => ({ enabled: false })),
       ]);
       const meeting: Meeting = { id: crypto.randomUUID(), startedAt: Date.now(), parts: [] };
       const writing: Promise<void>[] = [];
@@ -225,7 +225,7 @@ function createCalloutProbe(
     const recent = capture.recent(CALLOUT_SECONDS);
     if (asking || recent.length === 0) return;
     asking = true;
-    call<{ calledOut: boolean }>(
+    call(
       bridge.liveAsr.calloutProbe(crypto.randomUUID(), wavBase64(recent), account.name, meeting.id),
     )
       .then(

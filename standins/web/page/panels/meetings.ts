@@ -1,28 +1,11 @@
+import type { MeetingListRow } from '../../../../src/memory/analysisStore.ts';
+import type { MeetingAnalysis } from '../../../../src/memory/meetingAnalysis.ts';
 import { call } from '../bridge.ts';
 import type { Panel } from '../panel.ts';
 import { summarise } from '../summaries.ts';
 import { type Meeting, openTranscripts } from '../transcripts.ts';
 import { createTranscriptView, showParts } from '../transcriptView.ts';
 import { card, dayAndTime, el, quiet, reasonOf, taskButton } from '../ui.ts';
-
-interface MeetingRow {
-  meetingId: string;
-  shortSummary: string;
-  decisions: number;
-  actions: number;
-  topics: number;
-  openQuestions: number;
-  createdAt: string;
-}
-
-interface Analysis {
-  summary: string;
-  decisions: { decision: string; context?: string; affectsUser?: boolean }[];
-  actions: { action: string; owner?: string; deadline?: string; affectsUser?: boolean }[];
-  topics: { name: string; summary?: string }[];
-  openQuestions: { text: string; affectsUser?: boolean }[];
-  nextSteps: { text: string; affectsUser?: boolean }[];
-}
 
 export const meetingsPanel: Panel = {
   id: 'meetings',
@@ -33,21 +16,19 @@ export const meetingsPanel: Panel = {
     const transcripts = openTranscripts(account.id);
 
     const kept = card('', '', async () => {
-      const { total, unsynced } = await call<{ total: number; unsynced: number }>(
-        bridge.memory.status(account.id),
-      );
+      const { total, unsynced } = await call(bridge.memory.status(account.id));
       const waiting =
         unsynced === 0 ? 'all copied to your account' : `${unsynced} still to be copied`;
       return [quiet(`${count(total, 'record')} on this computer, ${waiting}.`)];
     });
 
     const meetings = card('Meetings', 'What was said, decided and left open.', async () => {
-      const { meetings: rows } = await call<{ meetings: MeetingRow[] }>(
-        bridge.meetings.list(account.id),
-      ).catch((error: unknown) => {
-        if (transcripts.list().length === 0) throw error;
-        return { meetings: [] };
-      });
+      const { meetings: rows } = await call(bridge.meetings.list(account.id)).catch(
+        (error: unknown) => {
+          if (transcripts.list().length === 0) throw error;
+          return { meetings: [] };
+        },
+      );
       const summarised = new Set(rows.map((row) => row.meetingId));
       const entries = [
         ...transcripts
@@ -59,7 +40,7 @@ export const meetingsPanel: Panel = {
       return entries.length > 0 ? entries : [quiet('None yet. The first one starts under Live.')];
     });
 
-    const withSummary = (row: MeetingRow): HTMLElement => {
+    const withSummary = (row: MeetingListRow): HTMLElement => {
       const transcript = transcripts.get(row.meetingId);
       const counts = [
         count(row.decisions, 'decision'),
@@ -70,9 +51,7 @@ export const meetingsPanel: Panel = {
         row.shortSummary || 'A meeting',
         `${dayAndTime(transcript?.startedAt ?? Date.parse(row.createdAt))} · ${counts.join(', ')}`,
         async () => {
-          const { analysis } = await call<{ analysis: { analysis: Analysis } | null }>(
-            bridge.meetings.getAnalysis(account.id, row.meetingId),
-          );
+          const { analysis } = await call(bridge.meetings.getAnalysis(account.id, row.meetingId));
           return [
             ...(analysis
               ? analysisOf(analysis.analysis)
@@ -129,7 +108,7 @@ function entry(title: string, detail: string, content: () => Promise<HTMLElement
   return details;
 }
 
-function analysisOf(analysis: Analysis): HTMLElement[] {
+function analysisOf(analysis: MeetingAnalysis): HTMLElement[] {
   const list = (
     title: string,
     items: [text: string, affectsUser?: boolean | undefined][],

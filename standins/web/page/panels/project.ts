@@ -2,12 +2,6 @@ import { call } from '../bridge.ts';
 import type { Panel } from '../panel.ts';
 import { card, dayAndTime, el, quiet, taskButton, toast } from '../ui.ts';
 
-interface Entry {
-  content: string;
-  reason: string;
-  createdAt: string;
-}
-
 const LABELS: Readonly<Record<string, string>> = {
   summary: 'The project',
   architecture: 'Architecture',
@@ -29,9 +23,7 @@ export const projectPanel: Panel = {
       'What Kelvo knows',
       'Lasting facts from your meetings. They help it understand the next one.',
       async () => {
-        const { data } = await call<{ data: { sections: Record<string, Entry[]> } }>(
-          bridge.projectMemory.get(account.id),
-        );
+        const { data } = await call(bridge.projectMemory.get(account.id));
         const filled = Object.entries(data.sections).filter(([, entries]) => entries.length > 0);
         if (filled.length === 0) return [quiet('Nothing yet.')];
         return filled.flatMap(([section, entries]) => [
@@ -55,9 +47,7 @@ export const projectPanel: Panel = {
     const bringIn = taskButton(
       'Bring in facts from my account',
       async () => {
-        const { imported, skipped } = await call<{ imported: number; skipped: boolean }>(
-          bridge.memory.migrateProjectMemory(account.id),
-        );
+        const { imported, skipped } = await call(bridge.memory.migrateProjectMemory(account.id));
         toast(skipped ? 'That was done before.' : `${imported} facts came over.`);
         await known.refresh();
       },

@@ -1,34 +1,15 @@
-import { call } from '../bridge.ts';
+import type { HeardVoice } from '../../../../src/agent/speaker/channels.ts';
+import type { NameCandidate } from '../../../../src/agent/speaker/nameCandidates.ts';
+import type { EnrolmentVerdict } from '../../../../src/agent/speaker/voiceprintEnrolment.ts';
+import type { ChannelReplies } from '../../../../src/bridge/replies.ts';
+import { call, type Fulfilled } from '../bridge.ts';
 import type { Panel } from '../panel.ts';
 import { openTranscripts } from '../transcripts.ts';
 import { card, dayAndTime, el, quiet, runTask, taskButton, toast } from '../ui.ts';
 
-interface Candidate {
-  value: string;
-  label: string;
-}
+type VoicesReply = Fulfilled<ChannelReplies['voiceprint:voices']>;
 
-interface Voice {
-  id: number;
-  seconds: number;
-  turns: number;
-  enrollable: boolean;
-  excerpts: number;
-  recognisedAs?: string;
-}
-
-interface VoicesReply {
-  voices: Voice[];
-  candidates: { attendees: Candidate[]; heard: Candidate[]; known: Candidate[] };
-  minSeconds?: number;
-}
-
-interface VoicesOnFile {
-  people: { name: string; seconds: number; meetings: number }[];
-  pending: { name: string; seconds: number; meetings: number; agreement: number }[];
-}
-
-const VERDICTS: Readonly<Record<string, string>> = {
+const VERDICTS: Readonly<Record<EnrolmentVerdict, string>> = {
   below_bar: 'There is too little speech to learn this voice.',
   declined: 'You declined this name before, so it isn’t learnt.',
   rejected_voice: 'This doesn’t sound like the person of that name. Nothing was changed.',
@@ -52,7 +33,7 @@ export const voicesPanel: Panel = {
       async () => {
         const [meeting] = transcripts.list();
         if (!meeting) return [quiet('After your first meeting, its voices are here.')];
-        const reply = await call<VoicesReply>(bridge.voiceprints.voices(account.id, meeting.id));
+        const reply = await call(bridge.voiceprints.voices(account.id, meeting.id));
         if (reply.voices.length === 0) {
           return [
             quiet(
@@ -70,7 +51,7 @@ export const voicesPanel: Panel = {
           taskButton(
             'Forget the names of this meeting',
             async () => {
-              const { forgotten } = await call<{ forgotten: string[] }>(
+              const { forgotten } = await call(
                 bridge.voiceprints.forgetMeeting(account.id, meeting.id),
               );
               given.clear();
@@ -85,7 +66,7 @@ export const voicesPanel: Panel = {
       },
     );
 
-    const row = (meetingId: string, voice: Voice, reply: VoicesReply): HTMLElement => {
+    const row = (meetingId: string, voice: HeardVoice, reply: VoicesReply): HTMLElement => {
       const key = `${meetingId} ${voice.id}`;
       const name = given.get(key);
       const facts = `${Math.round(voice.seconds)} s in ${voice.turns} ${voice.turns === 1 ? 'turn' : 'turns'}`;
@@ -93,7 +74,7 @@ export const voicesPanel: Panel = {
       const play = taskButton(
         'Listen',
         async () => {
-          const { wavBase64 } = await call<{ wavBase64: string }>(
+          const { wavBase64 } = await call(
             bridge.voiceprints.sample(account.id, meetingId, voice.id),
           );
           await new Audio(`data:audio/wav;base64,${wavBase64}`).play();
@@ -134,11 +115,11 @@ export const voicesPanel: Panel = {
 
     const nameChooser = (
       meetingId: string,
-      voice: Voice,
+      voice: HeardVoice,
       { candidates }: VoicesReply,
       key: string,
     ): HTMLElement => {
-      const group = (label: string, names: Candidate[]): HTMLElement | false =>
+      const group = (label: string, names: readonly NameCandidate[]): HTMLElement | false =>
         names.length > 0 &&
         el(
           'optgroup',
@@ -157,13 +138,13 @@ export const voicesPanel: Panel = {
         const name = chooser.value;
         if (name === '') return;
         void runTask(chooser, async () => {
-          const { verdict } = await call<{ verdict: string }>(
+          const { verdict } = await call(
             bridge.voiceprints.name(account.id, meetingId, voice.id, name),
           );
           if (['enrolled', 'pending_corroboration', 'awaiting_confirm'].includes(verdict)) {
             given.set(key, name);
           }
-          toast(VERDICTS[verdict] ?? verdict);
+          toast(VERDICTS[verdict]);
           await refresh();
         });
       });
@@ -174,17 +155,15 @@ export const voicesPanel: Panel = {
       taskButton(
         label,
         async () => {
-          const reply = await call<{ verdict?: string }>(
-            bridge.voiceprints.resolve(account.id, name, decision),
-          );
-          toast(reply.verdict === undefined ? done : (VERDICTS[reply.verdict] ?? done));
+          const reply = await call(bridge.voiceprints.resolve(account.id, name, decision));
+          toast(reply.verdict === undefined ? done : VERDICTS[reply.verdict]);
           await refresh();
         },
         decision === 'confirm' ? 'button small' : 'button small plain',
       );
 
     const onFile = card('Known voices', 'They stay on this computer.', async () => {
-      const { people, pending } = await call<VoicesOnFile>(bridge.voiceprints.list(account.id));
+      const { people, pending } = await call(bridge.voiceprints.list(account.id));
       if (people.length + pending.length === 0) return [quiet('None yet.')];
       return [
         el(

@@ -5,7 +5,7 @@ import { type Card, card, el, runTask, taskButton, toast } from '../ui.ts';
 /** Words that a transcription should know how to spell. */
 export function glossaryCard({ bridge }: PanelContext): Card {
   return card('Spelling', 'Names of products, systems and people, one a line.', async () => {
-    const { terms, max } = await call<{ terms: string[]; max: number }>(bridge.glossary.get());
+    const { terms, max } = await call(bridge.glossary.get());
     const text = el('textarea', {
       rows: Math.min(10, Math.max(4, terms.length + 1)),
       value: terms.join('\n'),
@@ -17,7 +17,7 @@ export function glossaryCard({ bridge }: PanelContext): Card {
         'div',
         { className: 'row' },
         taskButton('Save', async () => {
-          const stored = await call<{ terms: string[] }>(
+          const stored = await call(
             bridge.glossary.set(text.value.split('\n').filter((line) => line.trim() !== '')),
           );
           text.value = stored.terms.join('\n');
@@ -34,7 +34,7 @@ export function projectIdentityCard({ bridge }: PanelContext): Card {
     'Your project',
     'One line about what you work on. Left empty, Kelvo tells from your meetings.',
     async () => {
-      const { identity } = await call<{ identity: string }>(bridge.projectIdentity.get());
+      const { identity } = await call(bridge.projectIdentity.get());
       const line = el('input', {
         type: 'text',
         value: identity,
@@ -60,7 +60,7 @@ export function projectIdentityCard({ bridge }: PanelContext): Card {
 /** Whether what is shared on the screen may help to understand the meeting. */
 export function screenCaptureCard({ bridge }: PanelContext): Card {
   return card('Screen', '', async () => {
-    const { enabled } = await call<{ enabled: boolean }>(bridge.screenCapture.get());
+    const { enabled } = await call(bridge.screenCapture.get());
     const box = el('input', { type: 'checkbox', className: 'switch', checked: enabled });
     box.addEventListener('change', () => {
       const wanted = box.checked;

@@ -1,17 +1,13 @@
+import type { CostMode } from '../../../../src/agent/surfacing/costModes.ts';
+import type { InferenceMode } from '../../../../src/secureStore/inferenceModes.ts';
 import { call } from '../bridge.ts';
 import type { PanelContext } from '../panel.ts';
 import { type Card, card, choices, quiet } from '../ui.ts';
 
-type InferenceMode = 'cloud' | 'hybrid' | 'local';
-type CostMode = 'light' | 'workhorse' | 'ultra';
-
 /** Where the models run. */
 export function inferenceModeCard({ bridge }: PanelContext): Card {
   return card('Where models run', '', async () => {
-    const { mode, localEnabled } = await call<{
-      mode: InferenceMode | null;
-      localEnabled: boolean;
-    }>(bridge.inferenceMode.get());
+    const { mode, localEnabled } = await call(bridge.inferenceMode.get());
     if (!localEnabled) return [quiet('In the cloud, with your key.')];
     // An unreachable server is an answer here, not a failure.
     const healthy = await call(bridge.inferenceMode.health()).then(
@@ -39,7 +35,7 @@ export function inferenceModeCard({ bridge }: PanelContext): Card {
 /** How much work goes into what Kelvo finds for a meeting. */
 export function costModeCard({ bridge }: PanelContext): Card {
   return card('Depth', 'How far Kelvo looks into a topic while you talk.', async () => {
-    const { mode } = await call<{ mode: CostMode }>(bridge.costMode.get());
+    const { mode } = await call(bridge.costMode.get());
     return [
       choices<CostMode>(
         'Depth',

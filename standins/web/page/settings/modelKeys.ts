@@ -1,3 +1,7 @@
+import type {
+  ProviderStatuses,
+  ProviderStatusRecord,
+} from '../../../../src/agent/providers/llmStatus.ts';
 import { call } from '../bridge.ts';
 import type { PanelContext } from '../panel.ts';
 import { type Card, card, el, quiet, runTask, taskButton, toast } from '../ui.ts';
@@ -10,7 +14,7 @@ const PROVIDERS = [
 ] as const;
 type Provider = (typeof PROVIDERS)[number];
 
-const TROUBLE: Readonly<Record<string, string>> = {
+const TROUBLE: Readonly<Record<ProviderStatusRecord['errorCode'], string>> = {
   CREDITS: 'The account has run out of credit.',
   AUTH: 'The provider refuses this key.',
 };
@@ -22,11 +26,9 @@ export function modelKeysCard({ bridge }: PanelContext): Card {
     'Kelvo works with your own key and the provider that you choose. A stored key is never shown again.',
     async () => {
       const [{ services, secure }, { provider }, trouble] = await Promise.all([
-        call<{ services: string[]; secure: boolean }>(bridge.keys.status()),
-        call<{ provider: string | null }>(bridge.provider.get()),
-        call<Record<string, { errorCode: string }>>(bridge.llmStatus.get()).catch(
-          (): Record<string, { errorCode: string }> => ({}),
-        ),
+        call(bridge.keys.status()),
+        call(bridge.provider.get()),
+        call(bridge.llmStatus.get()).catch((): ProviderStatuses => ({})),
       ]);
       return [
         el(
@@ -55,7 +57,7 @@ export function modelKeysCard({ bridge }: PanelContext): Card {
     const input = el('input', { type: 'radio', name: 'provider', checked });
     input.addEventListener(
       'change',
-      () => void runTask(input, () => call<void>(bridge.provider.set(id))),
+      () => void runTask(input, () => call(bridge.provider.set(id))),
     );
     return el('label', {}, input, label);
   };
@@ -103,6 +105,6 @@ export function modelKeysCard({ bridge }: PanelContext): Card {
   return keys;
 }
 
-function problemOf(code: string | undefined): HTMLElement | false {
-  return code !== undefined && el('p', { className: 'problem' }, TROUBLE[code] ?? code);
+function problemOf(code: ProviderStatusRecord['errorCode'] | undefined): HTMLElement | false {
+  return code !== undefined && el('p', { className: 'problem' }, TROUBLE[code]);
 }

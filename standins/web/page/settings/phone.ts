@@ -6,12 +6,10 @@ import { newPairingCode } from '../webApp.ts';
 /** Pairing the companion app: the program shows the code in a window of its own. */
 export function phoneCard({ bridge, account }: PanelContext): Card {
   return card('Phone', 'Ask Kelvo from the companion app.', async () => {
-    const info = await call<{ provider: string }>(bridge.mobilePairing.getInfo()).catch(
-      (error: unknown) => {
-        if (error instanceof NotAvailable) throw error;
-        return reasonOf(error);
-      },
-    );
+    const info = await call(bridge.mobilePairing.getInfo()).catch((error: unknown) => {
+      if (error instanceof NotAvailable) throw error;
+      return reasonOf(error);
+    });
     if (typeof info === 'string') return [quiet(info)];
     return [
       el('p', {}, `The code hands your ${info.provider} key to the phone that scans it.`),

@@ -1,0 +1,115 @@
+import type { CalloutProbeReply } from '../agent/asr/calloutProbe.ts';
+import type { LiveAsrWindowReply } from '../agent/asr/window/windowRequest.ts';
+import type { ProviderStatuses } from '../agent/providers/llmStatus.ts';
+import type { ProviderId } from '../agent/providers/providerIds.ts';
+import type { HeardVoice, KnownPerson, UnconfirmedPerson } from '../agent/speaker/channels.ts';
+import type { NameCandidates } from '../agent/speaker/nameCandidates.ts';
+import type { EnrolmentVerdict } from '../agent/speaker/voiceprintEnrolment.ts';
+import type { CostMode } from '../agent/surfacing/costModes.ts';
+import type { ScreenChangeCheck } from '../capture/screenCapture.ts';
+import type { CaptureSource } from '../capture/screenReader.ts';
+import type { MeetingListRow, StoredMeetingAnalysis } from '../memory/analysisStore.ts';
+import type { ProjectMemory } from '../memory/projectMemory.ts';
+import type { InferenceMode } from '../secureStore/inferenceModes.ts';
+import type { ServiceKey } from '../secureStore/serviceKeys.ts';
+import type { RequestChannel } from './table.ts';
+
+/** An operation that was refused or failed, in words for the page. */
+export interface Refusal {
+  readonly ok: false;
+  readonly error: string;
+}
+
+/** A reply that says whether the operation succeeded. */
+export type Answer<Fields extends object = object> = ({ readonly ok: true } & Fields) | Refusal;
+
+/**
+ * What each channel replies: its handler must give this, and the page gets its types from here. A
+ * channel has a handler only once it stands here. Only types are imported.
+ */
+export interface ChannelReplies {
+  'get-sources': CaptureSource[];
+  'get-screen-recording-access': string;
+  'open-screen-recording-settings': void;
+  /** A JPEG data URL. */
+  'capture-screenshot': string | null;
+  'capture-current-screen': string | null;
+  'enable-loopback-audio': void;
+  'disable-loopback-audio': void;
+  'set-auth-token': boolean;
+  'window-minimize': void;
+  'window-maximize': void;
+  'window-close': void;
+  'asr-config:get': { windowMs: number };
+  'screen-capture:active': Answer;
+  'screen-capture:get': { enabled: boolean };
+  'screen-capture:set': Answer;
+  'screen-change:enabled': { enabled: boolean };
+  'screen-change:should-fire': ScreenChangeCheck;
+
+  'keys:status': KeySlots;
+  'keys:set': Answer<KeySlots>;
+  'keys:delete': Answer<Pick<KeySlots, 'services'>>;
+  'keys:validate': { ok: true } | (Refusal & { errorClass?: string });
+  'provider:get': { provider: ProviderId | null };
+  'provider:set': Answer;
+  'glossary:get': { terms: readonly string[]; max: number };
+  'glossary:set': Answer<{ terms: readonly string[] }>;
+  'mobile-pairing:info': Answer<{ provider: ProviderId; displayName: string | null }>;
+  'mobile-pairing:show-qr': Answer<{ provider: ProviderId }>;
+  'mobile-pairing:close-qr': Answer;
+  'cost-mode:get': { mode: CostMode };
+  'cost-mode:set': Answer;
+  'inference-mode:get': { mode: InferenceMode | null; localEnabled: boolean };
+  'inference-mode:set': Answer;
+  'inference-mode:health': { ok: boolean };
+  'project-identity:get': { identity: string };
+  'project-identity:set': Answer;
+  'llmStatus:get': ProviderStatuses;
+
+  'memory:status': Answer<{ total: number; unsynced: number }>;
+  'memory:debugAppend': Answer<{ id: string; seq: number }>;
+  'memory:enrichMeeting': { ok: boolean; entriesAdded?: number | undefined; error?: string };
+  'memory:migrateProjectMemory': Answer<{ imported: number; skipped: boolean }>;
+  'transcript:append': Answer<{ count: number }>;
+  'projectMemory:get': Answer<{ data: ProjectMemory }>;
+  'meetings:list': Answer<{ meetings: MeetingListRow[] }>;
+  'meetings:getAnalysis': Answer<{ analysis: StoredMeetingAnalysis | null }>;
+
+  'live-asr:window': LiveAsrWindowReply;
+  'live-asr:callout-probe': CalloutProbeReply;
+  'voiceprint:voices': Answer<{
+    voices: HeardVoice[];
+    knownNames: string[];
+    candidates: NameCandidates;
+    /** The least speech that a voice can be learnt from; missing without voices. */
+    minSeconds?: number;
+  }>;
+  'voiceprint:sample': Answer<{
+    wavBase64: string;
+    seconds: number;
+    startMs: number | undefined;
+    excerpts: number;
+  }>;
+  'voiceprint:name': Answer<{ verdict: EnrolmentVerdict }>;
+  'voiceprint:list': Answer<{ people: KnownPerson[]; pending: UnconfirmedPerson[] }>;
+  'voiceprint:resolve': Answer<{ verdict?: EnrolmentVerdict }>;
+  'voiceprint:unname': Answer<{ removed: boolean }>;
+  'voiceprint:forgetMeeting': Answer<{ forgotten: string[] }>;
+}
+
+interface KeySlots {
+  /** The slots that are filled. */
+  services: ServiceKey[];
+  /** The system's own secret store encrypts them. */
+  secure: boolean;
+}
+
+/** What a channel's successful reply says beyond "ok". */
+export type AnswerFields<Channel extends AnsweredChannel> = Omit<
+  Exclude<ChannelReplies[Channel], Refusal>,
+  'ok'
+>;
+
+/** The channels that can have a handler. */
+export type AnsweredChannel = RequestChannel & keyof ChannelReplies;
