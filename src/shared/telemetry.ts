@@ -1,11 +1,100 @@
 /**
- * One content-free event: counts, durations, ids, codes and model names, never text that a person
- * said or wrote.
+ * Everything that is ever reported, by kind. Events are content-free: counts, durations, ids, codes
+ * and model names, never text that a person said or wrote. So a text field stands here only when it
+ * can hold nothing else, and a kind or a field that is missing here doesn't compile.
  */
-export interface TelemetryEvent {
-  readonly kind: string;
-  readonly [field: string]: unknown;
+interface EventFields {
+  memory_sync: { pushed: number; failed: boolean; batchSize: number };
+  capture_session: {
+    /** No experiment arm; a missing field would say nothing. */
+    abArm: null;
+    bundleVersion: string;
+    detectModel: string;
+    gatherModel: string;
+    provider: string;
+    costMode: string;
+    perceptionMode: string;
+    inferenceMode: string;
+  };
+  live_asr_window: Outcome &
+    Tokens & {
+      utteranceCount: number;
+      frameBytes: number;
+      frameWidth: number;
+      frameHeight: number;
+      frameCadenceReason: string;
+      frameAgeMs: number;
+      visionTileLabels: number;
+      visionTileLabelsUsable: number;
+      audioBytes: number;
+      audioDurationMs: number;
+      audioChannelHealth: string;
+      audioChannels: number;
+      selfChannelIndex: number;
+      selfChannelRms: number;
+      otherChannelRms: number;
+      model: string;
+      fused: boolean;
+      topicDetected: boolean;
+      detectAffectsUser: boolean;
+      detectMateriality: Materiality;
+    };
+  detect_negative: {
+    reason: string;
+    /** That there was a topic, never which. */
+    topicConsidered: true;
+    affectsUser: boolean;
+    materiality: Materiality;
+  };
+  callout_probe: Outcome & Tokens & { calledOut: boolean; audioDurationMs: number };
+  agent_run: Outcome &
+    Tokens & {
+      phase: 'start' | 'end';
+      provider: string;
+      role: string;
+      model: string;
+      numTurns: number;
+      stopReason: 'forced_emit' | 'natural_emit' | 'capped_no_card' | 'no_card';
+      cardEmitted: boolean;
+    };
+  gather_turn: Tokens & { turnIndex: number; promptTokens: number; durationMs: number };
+  tool_call: Outcome & { tool: string; turnIndex: number; resultCount: number };
+  model_fallback: { provider: string; fromModel: string | null; toModel: string };
 }
+
+interface Outcome {
+  ok: boolean;
+  durationMs: number;
+  errorCode: string;
+}
+
+interface Tokens {
+  inputTokens: number;
+  outputTokens: number;
+  reasoningTokens: number;
+  cachedTokens: number;
+  cacheReadInputTokens: number;
+  audioInputTokens: number;
+  estimatedCostUsd: number;
+}
+
+type Materiality = 'high' | 'medium' | 'low';
+
+/** What an event belongs to. */
+interface EventScope {
+  userId: string;
+  meetingId: string;
+  runId: string;
+}
+
+export type TelemetryKind = keyof EventFields;
+
+/** Fields without a value are left out of the event's line. */
+type MaybeFields<Fields> = { readonly [Name in keyof Fields]?: Fields[Name] | undefined };
+
+export type TelemetryEvent<Kind extends TelemetryKind = TelemetryKind> = {
+  [Each in Kind]: { readonly kind: Each } & MaybeFields<EventFields[Each] & EventScope>;
+}[Kind];
 
 /** Where events go. An emit never fails; callers may leave it unawaited. */
 export interface TelemetrySink {

@@ -29,13 +29,16 @@ const linesOf = async (sink: Telemetry) =>
     .split('\n')
     .map((line) => JSON.parse(line) as Record<string, unknown>);
 
+/** The log takes whatever it is given; only its callers are held to the known kinds. */
+const anEvent = (fields: object) => fields as TelemetryEvent;
+
 describe('the event log', () => {
   it('puts the envelope of the moment before each event', async () => {
     const sink = createAppTelemetry({ getVersion: () => '1.2.3', getPath: () => folder });
-    await sink.emit({ kind: 'first' });
+    await sink.emit(anEvent({ kind: 'first' }));
     setAcceptedTosVersion('2026-05');
     setUserRole('pm');
-    await sink.emit({ kind: 'second', userRole: 'own' });
+    await sink.emit(anEvent({ kind: 'second', userRole: 'own' }));
     const [first, second] = await linesOf(sink);
     expect(Object.keys(first!)).toEqual([
       'ts',
@@ -57,8 +60,8 @@ describe('the event log', () => {
   it('adds the ids of a request that has them; the event wins', async () => {
     const sink = createTelemetry(folder, () => 7);
     const request = withContext(sink, { meetingId: undefined, cardId: 'c', runId: null });
-    await request.emit({ kind: 'a' });
-    await request.emit({ kind: 'b', cardId: 'own' });
+    await request.emit(anEvent({ kind: 'a' }));
+    await request.emit(anEvent({ kind: 'b', cardId: 'own' }));
     expect(await linesOf(request)).toEqual([
       { ts: 7, cardId: 'c', runId: null, kind: 'a' },
       { ts: 7, cardId: 'own', runId: null, kind: 'b' },
@@ -69,7 +72,7 @@ describe('the event log', () => {
     const sinks = [createTelemetry(folder), createTelemetry(folder)];
     await Promise.all(
       Array.from({ length: 200 }, (_, n) =>
-        sinks[n % 2]!.emit({ kind: 'n', n, pad: 'x'.repeat(n) }),
+        sinks[n % 2]!.emit(anEvent({ kind: 'n', n, pad: 'x'.repeat(n) })),
       ),
     );
     const numbers = (await linesOf(sinks[0]!)).map(({ n }) => n as number);
@@ -77,10 +80,10 @@ describe('the event log', () => {
   });
 
   it('never fails its caller', async () => {
-    await createTelemetry('no\0folder').emit({ kind: 'a' });
+    await createTelemetry('no\0folder').emit(anEvent({ kind: 'a' }));
     const circle: Record<string, unknown> = {};
     circle['self'] = circle;
-    await createTelemetry(folder).emit({ kind: 'a', circle });
+    await createTelemetry(folder).emit(anEvent({ kind: 'a', circle }));
   });
 });
 

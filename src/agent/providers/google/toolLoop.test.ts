@@ -8,7 +8,7 @@ import {
 } from '../../../../standins/models/gemini.ts';
 import { DROP, HANG, startScriptedServer } from '../../../../standins/models/scriptedServer.ts';
 import { classifyLlmError } from '../../../shared/llmErrors.ts';
-import type { TelemetryEvent } from '../../../shared/telemetry.ts';
+import type { TelemetryEvent, TelemetryKind } from '../../../shared/telemetry.ts';
 import type { KelvoTool, ToolContentResult } from '../../tools/toolTypes.ts';
 import type { AgentChunk, ToolLoopRequest } from '../contracts.ts';
 import { createGoogleClient } from './client.ts';
@@ -66,8 +66,8 @@ const failureOf = (run: Promise<unknown>): Promise<Error> =>
     (failure: Error) => failure,
   );
 
-const ofKind = (events: readonly TelemetryEvent[], kind: string): TelemetryEvent[] =>
-  events.filter((event) => event.kind === kind);
+const ofKind = <Kind extends TelemetryKind>(events: readonly TelemetryEvent[], kind: Kind) =>
+  events.filter((event): event is Extract<TelemetryEvent, { kind: Kind }> => event.kind === kind);
 
 test('a run that ends in prose is made to deliver through its terminal tool', async () => {
   const delivered: unknown[] = [];
@@ -260,10 +260,10 @@ test.each([
     forcedTerminalTool: hasTerminal ? 'deliver' : undefined,
   });
   const { text, numTurns } = await result;
-  const end = events.at(-1);
+  const end = ofKind(events, 'agent_run').at(-1);
   const calls = ofKind(events, 'tool_call').length;
-  expect([numTurns, end?.['stopReason'], text, calls]).toEqual(expected);
-  expect(end?.['cardEmitted']).toBe(String(end?.['stopReason']).endsWith('_emit'));
+  expect([numTurns, end?.stopReason, text, calls]).toEqual(expected);
+  expect(end?.cardEmitted).toBe(String(end?.stopReason).endsWith('_emit'));
   expect(server.requests).toHaveLength(numTurns);
 });
 
