@@ -1,0 +1,224 @@
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
+
+import { errorText } from './errors.ts';
+import { parseJson } from './input.ts';
+
+export interface LoopbackRequest {
+  /** The parts of the path that the route leaves open, by their names. */
+  readonly params: Readonly<Record<string, string>>;
+  /** The query's value; none when it is absent or given more than once. */
+  query(name: string): string | undefined;
+  /** The whole number that the query's value begins with, as 12 in "12abc". */
+  queryInteger(name: string): number | undefined;
+  /** The JSON body as unknown input. */
+  readonly body: unknown;
+}
+
+export interface LoopbackReply {
+  readonly status: number;
+  readonly json: unknown;
+}
+
+export interface LoopbackRoute {
+  readonly method: 'GET' | 'POST' | 'DELETE';
+  /** As `/api/repos/:id/refresh`. */
+  readonly path: string;
+  readonly answer: (request: LoopbackRequest) => LoopbackReply | Promise<LoopbackReply>;
+}
+
+export interface LoopbackServerOptions {
+  /** Stands before its log lines. */
+  readonly name: string;
+  readonly defaultPort: number;
+  /** The pages that may call it; programs that send no origin may too. */
+  readonly allowedOrigins: readonly string[];
+  readonly routes: readonly LoopbackRoute[];
+  /** Whether a refused page leaves a line in the log. */
+  readonly logsRefusals?: boolean;
+}
+
+export interface LoopbackServer {
+  /** A server with these routes that doesn't listen yet. */
+  create(): Server;
+  /** The port, once it listens. At most one runs: a second start changes nothing. */
+  start(options?: { readonly port?: number }): Promise<number>;
+  stop(): Promise<void>;
+  isRunning(): boolean;
+}
+
+const LOOPBACK = '127.0.0.1';
+const LOOPBACK_NAMES = [LOOPBACK, 'localhost'];
+const MAX_BODY_BYTES = 100_000;
+
+export const jsonReply = (json: unknown, status = 200): LoopbackReply => ({ status, json });
+
+export const errorReply = (
+  status: number,
+  code: string,
+  message: string,
+  details?: string,
+): LoopbackReply => ({
+  status,
+  json: { error: { code, message, ...(details !== undefined && { details }) } },
+});
+
+/** An HTTP server for pages of the web app in a browser and for programs on this machine. */
+export function createLoopbackServer(options: LoopbackServerOptions): LoopbackServer {
+  const log = (message: string) => console.log(`[${options.name}] ${message}`);
+  let running: { readonly server: Server; readonly listening: Promise<number> } | undefined;
+
+  function create(): Server {
+    const isLogged = process.env['NODE_ENV'] === 'development';
+    return createServer((request, response) => {
+      void answer(options, request, response, isLogged ? log : undefined);
+    });
+  }
+
+  return {
+    create,
+    start({ port } = {}) {
+      const wanted = port || options.defaultPort;
+      if (running) {
+        log('Server already running');
+        return Promise.resolve(wanted);
+      }
+      const server = create();
+      const listening = listen(server, wanted).then(
+        () => {
+          log(`Running on http://${LOOPBACK}:${wanted}`);
+          return wanted;
+        },
+        (error: NodeJS.ErrnoException) => {
+          running = undefined;
+          const isTaken = error.code === 'EADDRINUSE';
+          const failure = isTaken ? new Error(`Port ${wanted} is already in use`) : error;
+          const label = isTaken ? '' : 'Server error: ';
+          console.error(`[${options.name}] ${label}${errorText(failure)}`);
+          throw failure;
+        },
+      );
+      running = { server, listening };
+      return listening;
+    },
+    async stop() {
+      const stopping = running;
+      if (!stopping) return;
+      await stopping.listening.catch(() => undefined);
+      await new Promise((resolve) => stopping.server.close(resolve));
+      if (running !== stopping) return;
+      running = undefined;
+      log('Server stopped');
+    },
+    isRunning: () => running !== undefined,
+  };
+}
+
+function listen(server: Server, port: number): Promise<void> {
+  return new Promise((resolve, reject) => {
+    server.once('error', reject);
+    server.listen(port, LOOPBACK, resolve);
+  });
+}
+
+async function answer(
+  options: LoopbackServerOptions,
+  request: IncomingMessage,
+  response: ServerResponse,
+  log: ((message: string) => void) | undefined,
+): Promise<void> {
+  let reply: LoopbackReply;
+  try {
+    const { origin } = request.headers;
+    if (!isLoopbackHost(request.headers.host) || !isAllowed(origin, options.allowedOrigins)) {
+      if (options.logsRefusals) console.error(`[${options.name}] Error: Origin not allowed`);
+      reply = errorReply(403, 'CORS_ERROR', 'Origin not allowed');
+    } else {
+      const url = new URL(request.url ?? '/', `http://${LOOPBACK}`);
+      log?.(`${request.method} ${url.pathname}`);
+      if (origin !== undefined) allowOrigin(response, origin);
+      if (origin !== undefined && request.method === 'OPTIONS') {
+        response.writeHead(204).end();
+        return;
+      }
+      reply = await route(options.routes, request, url);
+    }
+  } catch (error) {
+    console.error(`[${options.name}] Error:`, errorText(error));
+    reply = errorReply(500, 'INTERNAL_ERROR', 'Internal server error');
+  }
+  response.writeHead(reply.status, { 'content-type': 'application/json; charset=utf-8' });
+  response.end(JSON.stringify(reply.json));
+}
+
+/** A page whose own host name was made to point here sends that name, and no origin. */
+function isLoopbackHost(host: string | undefined): boolean {
+  return host !== undefined && LOOPBACK_NAMES.includes(host.replace(/:\d+$/, '').toLowerCase());
+}
+
+function isAllowed(origin: string | undefined, allowed: readonly string[]): boolean {
+  return origin === undefined || allowed.includes(origin);
+}
+
+function allowOrigin(response: ServerResponse, origin: string): void {
+  response.setHeader('access-control-allow-origin', origin);
+  response.setHeader('access-control-allow-credentials', 'true');
+  response.setHeader('access-control-allow-methods', 'GET, POST, DELETE');
+  response.setHeader('access-control-allow-headers', 'content-type');
+  response.setHeader('vary', 'Origin');
+}
+
+async function route(
+  routes: readonly LoopbackRoute[],
+  request: IncomingMessage,
+  url: URL,
+): Promise<LoopbackReply> {
+  for (const { method, path, answer: answerRoute } of routes) {
+    const params = method === request.method && matchPath(path, url.pathname);
+    if (!params) continue;
+    const query = (name: string) => {
+      const values = url.searchParams.getAll(name);
+      return values.length === 1 ? values[0] : undefined;
+    };
+    return answerRoute({
+      params,
+      query,
+      queryInteger(name) {
+        const value = Number.parseInt(query(name) ?? '', 10);
+        return Number.isNaN(value) ? undefined : value;
+      },
+      body: await readJson(request),
+    });
+  }
+  return errorReply(404, 'NOT_FOUND', 'Endpoint not found');
+}
+
+/** The open parts of the route's path, or none when the path is another one. */
+function matchPath(route: string, path: string): Record<string, string> | undefined {
+  const expected = route.split('/');
+  const given = path.split('/');
+  if (expected.length !== given.length) return undefined;
+  const params: Record<string, string> = {};
+  for (const [index, part] of expected.entries()) {
+    const value = given[index] ?? '';
+    if (part.startsWith(':') && value) params[part.slice(1)] = decodeURIComponent(value);
+    else if (part !== value) return undefined;
+  }
+  return params;
+}
+
+async function readJson(request: IncomingMessage): Promise<unknown> {
+  if (!/^application\/json\b/i.test(request.headers['content-type'] ?? '')) return undefined;
+  const chunks: Buffer[] = [];
+  let size = 0;
+  // Leaving the loop early must not close the connection: the reply goes over it.
+  const body: AsyncIterable<Buffer> = request.iterator({ destroyOnReturn: false });
+  for await (const chunk of body) {
+    size += chunk.length;
+    if (size > MAX_BODY_BYTES) throw new Error('the body is too large');
+    chunks.push(chunk);
+  }
+  const text = Buffer.concat(chunks).toString('utf8');
+  const json = parseJson(text);
+  if (text && json === undefined) throw new Error('the body is not JSON');
+  return json;
+}
