@@ -68,7 +68,7 @@ function openCapture(folder: string, sound: string, isRecorded: boolean) {
   const memory = createMemoryManager({
     userDataDir: folder,
     webAppUrl: 'http://127.0.0.1:1',
-    getToken: () => undefined,
+    account: { tokenFor: async () => undefined },
   });
   const dump = createCaptureDump(join(folder, 'dump'));
   const rows: Promise<void>[] = [];

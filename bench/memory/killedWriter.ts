@@ -7,7 +7,7 @@ async function appendUntilKilled(userDataDir: string, first: number): Promise<vo
   const manager = createMemoryManager({
     userDataDir,
     webAppUrl: 'http://127.0.0.1:1',
-    getToken: () => undefined,
+    account: { tokenFor: async () => undefined },
   });
   const { transcripts } = await manager.forUser('u');
   process.send?.('appending');

@@ -13,7 +13,7 @@ export async function benchSync(report: Report): Promise<void> {
     store: createLocalStore(db),
     transport: createFetchTransport({
       syncUrl: 'http://back.end',
-      getToken: () => 'token',
+      getToken: async () => 'token',
       fetch: acceptAll,
     }),
   });

@@ -17,7 +17,7 @@ beforeEach(() => {
   manager = createMemoryManager({
     userDataDir,
     webAppUrl: 'http://127.0.0.1:1',
-    getToken: () => undefined,
+    account: { tokenFor: async () => undefined },
   });
 });
 afterEach(() => {

@@ -4,21 +4,25 @@ import { basename, dirname, join } from 'node:path';
 
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 
+import type { Account } from '../../standins/web/accounts.ts';
 import { startWebStandin, type WebStandin } from '../../standins/web/server.ts';
+import { createSignedInAccount, type SignedInAccount } from '../account/signedInAccount.ts';
 import type { TelemetryEvent } from '../shared/telemetry.ts';
 import { createMemoryManager, type MemoryManager } from './memoryManager.ts';
 
 let userDataDir: string;
-let token: string | undefined;
+let account: SignedInAccount;
 let manager: MemoryManager;
 let events: TelemetryEvent[];
-const newManager = (webAppUrl = 'http://127.0.0.1:1') =>
-  createMemoryManager({
+const newManager = (webAppUrl = 'http://127.0.0.1:1') => {
+  account = createSignedInAccount({ webAppUrl });
+  return createMemoryManager({
     userDataDir,
     webAppUrl,
-    getToken: () => token,
+    account,
     telemetry: { emit: async (event) => void events.push(event) },
   });
+};
 beforeEach(() => {
   events = [];
   userDataDir = mkdtempSync(join(tmpdir(), 'memory-manager-'));
@@ -102,52 +106,29 @@ describe('the sync of partitions', () => {
     web.backEnd.recordsOf(userId).map((record) => record['payload']);
 
   it('never sends one user\u2019s records with the token of another', async () => {
-    const [mira, tomas] = web.backEnd.accounts.map(({ id }) => id) as [string, string];
-    const [miraToken, tomasToken] = web.backEnd.accounts.map((account) => account.token);
-    const first = await manager.forUser(mira);
-    first.store.append(note(mira));
-
-    token = miraToken;
-    await first.sync.drainAll();
-    first.store.append(note(mira));
-
-    // The other one signs in, and is named only later.
-    token = tomasToken;
-    expect(await first.sync.drainAll()).toEqual({ pushed: 0, failed: false });
-    const second = await manager.forUser(tomas);
-    second.store.append(note(tomas));
-    await Promise.all([first.sync.drainAll(), second.sync.drainAll()]);
-    expect([received(mira), received(tomas)]).toEqual([[mira], [tomas]]);
-
-    // Back again: what waited follows.
-    token = miraToken;
-    await manager.forUser(mira);
-    await Promise.all([first.sync.drainAll(), second.sync.drainAll()]);
-    expect([received(mira), received(tomas)]).toEqual([[mira, mira], [tomas]]);
-  });
-
-  it('takes no token that is another\u2019s for a user whose own has yet to come', async () => {
-    const [mira, tomas] = web.backEnd.accounts.map(({ id }) => id) as [string, string];
-    const [miraToken, tomasToken] = web.backEnd.accounts.map((account) => account.token);
-    // At launch the page may name its user first.
-    const first = await manager.forUser(mira);
-    token = miraToken;
-    expect(first.getToken()).toBe(miraToken);
-
-    // So it may after a switch, while it still holds the earlier user's token.
-    const second = await manager.forUser(tomas);
-    second.store.append(note(tomas));
-    await second.sync.drainAll();
-    expect([first.getToken(), second.getToken()]).toEqual([undefined, undefined]);
-    token = tomasToken;
-    await second.sync.drainAll();
-    expect([received(mira), received(tomas)]).toEqual([[], [tomas]]);
-    expect(first.getToken()).toBeUndefined();
+    const [mira, tomas] = web.backEnd.accounts as [Account, Account];
+    const [first, second] = await Promise.all([mira, tomas].map(({ id }) => manager.forUser(id)));
+    const appendAndSync = async () => {
+      first!.store.append(note(mira.id));
+      second!.store.append(note(tomas.id));
+      await Promise.all([first!.sync.drainAll(), second!.sync.drainAll()]);
+      return [received(mira.id).length, received(tomas.id).length];
+    };
+    expect(await appendAndSync()).toEqual([0, 0]);
+    account.setToken(mira.token);
+    expect(await appendAndSync()).toEqual([2, 0]);
+    account.setToken(tomas.token);
+    expect(await appendAndSync()).toEqual([2, 3]);
+    account.setToken(`${mira.token}.renewed`);
+    expect(await appendAndSync()).toEqual([4, 3]);
+    expect(new Set(received(mira.id))).toEqual(new Set([mira.id]));
+    expect(new Set(received(tomas.id))).toEqual(new Set([tomas.id]));
   });
 
   it('takes up after a restart what the back end missed', async () => {
-    const { id, token: own } = web.backEnd.accounts[0]!;
-    token = own;
+    const { id, token } = web.backEnd.accounts[0]!;
+    account.setToken(token);
+    await account.validate();
     web.availability = 'unreachable';
     const before = await manager.forUser(id);
     for (let n = 0; n < 70; n++) before.store.append(note(id));
@@ -155,6 +136,7 @@ describe('the sync of partitions', () => {
     manager.stopAll();
 
     manager = newManager(web.url);
+    account.setToken(token);
     web.availability = 'up';
     const after = await manager.forUser(id);
     expect(await after.sync.drainAll()).toEqual({ pushed: 70, failed: false });

@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 
+import type { SignedInAccount } from '../account/signedInAccount.ts';
 import { backEndUrl } from '../shared/backEndUrl.ts';
 import type { TelemetrySink } from '../shared/telemetry.ts';
 import { type MemoryDb, openDatabase } from './database.ts';
@@ -8,7 +9,6 @@ import { partitionFolder } from './partitionFolder.ts';
 import { assertValidUserId } from './partitionGuard.ts';
 import { createSyncClient, type SyncClient } from './syncClient.ts';
 import { createFetchTransport } from './syncTransport.ts';
-import { createTokenOwner } from './tokenOwner.ts';
 import { createTranscriptStore, type TranscriptStore } from './transcriptStore.ts';
 
 /** One user's open partition: a folder with a database, and what works on it. */
@@ -19,17 +19,16 @@ export interface UserMemory {
   readonly store: LocalStore;
   readonly transcripts: TranscriptStore;
   readonly sync: SyncClient;
-  /** The back end's token as long as it is this user's: no other may fetch or send for them. */
-  readonly getToken: () => string | undefined;
+  /** The back end's token when it is this user's: no other may fetch or send for them. */
+  readonly getToken: () => Promise<string | undefined>;
   /** Stops the repeated sync. */
   readonly stopSync: () => void;
 }
 
 export interface MemoryManager {
   /**
-   * The user's partition, opened at the first call and kept. It becomes the only one that is synced,
-   * so call it for the user whom the page works for, never because a token arrived: that may be the
-   * next account's. Throws at once, before there is a promise, for an id that no user can have.
+   * The user's partition, opened at the first call and kept. Throws at once, before there is a promise,
+   * for an id that no user can have.
    */
   forUser(userId: string): Promise<UserMemory>;
   /** Stops every repeated sync and forgets the partitions; their databases stay open. */
@@ -39,23 +38,22 @@ export interface MemoryManager {
 export interface MemoryManagerOptions {
   readonly userDataDir: string;
   readonly webAppUrl: string;
-  readonly getToken: () => string | undefined;
+  readonly account: Pick<SignedInAccount, 'tokenFor'>;
   readonly telemetry?: TelemetrySink | undefined;
   /** Epoch milliseconds. */
   readonly now?: () => number;
 }
 
 export function createMemoryManager(options: MemoryManagerOptions): MemoryManager {
-  const { userDataDir, webAppUrl, telemetry, now = Date.now } = options;
+  const { userDataDir, webAppUrl, account, telemetry, now = Date.now } = options;
   const syncUrl = backEndUrl(webAppUrl, '/api/desktop/memory/sync');
-  const tokenOwner = createTokenOwner(options.getToken);
   const partitions = new Map<string, UserMemory>();
 
   function open(userId: string): UserMemory {
     const dir = partitionFolder(join(userDataDir, 'memory'), userId);
     const db = openDatabase(join(dir, 'store.db'));
     const store = createLocalStore(db, { now });
-    const getToken = () => tokenOwner.tokenFor(userId);
+    const getToken = () => account.tokenFor(userId);
     const sync = createSyncClient({
       store,
       transport: createFetchTransport({ syncUrl, getToken }),
@@ -78,7 +76,6 @@ export function createMemoryManager(options: MemoryManagerOptions): MemoryManage
   return {
     forUser(userId) {
       assertValidUserId(userId);
-      tokenOwner.userNamed(userId);
       return partitionOf(userId);
     },
     stopAll() {

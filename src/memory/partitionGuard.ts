@@ -1,24 +1,26 @@
 /** Text in angle brackets as a whole, or what a folder name made of "<userId>" looks like. */
 const PLACEHOLDER = /^(<[^>]*>|_user_?id_)$/i;
 
+export function isPossibleUserId(userId: string): boolean {
+  return userId.trim() !== '' && !PLACEHOLDER.test(userId.trim());
+}
+
 /**
  * Raises for an id that no user can have, before anything is created for it: a wrong call must not
  * leave a misleading folder and database behind.
  */
 export function assertValidUserId(userId: string): void {
-  const trimmed = userId.trim();
+  if (isPossibleUserId(userId)) return;
   const shown = JSON.stringify(userId);
-  if (trimmed === '') {
+  if (userId.trim() === '') {
     throw new Error(
       `[partitionGuard] Invalid userId: must be a non-empty string (got ${shown}). ` +
         'This is a bug in the caller — fix the source, not this guard.',
     );
   }
-  if (PLACEHOLDER.test(trimmed)) {
-    throw new Error(
-      `[partitionGuard] Placeholder userId rejected: ${shown}. ` +
-        'This is a template string that was never substituted with a real user identity. ' +
-        'Fix the call site — do not create a partition for a placeholder.',
-    );
-  }
+  throw new Error(
+    `[partitionGuard] Placeholder userId rejected: ${shown}. ` +
+      'This is a template string that was never substituted with a real user identity. ' +
+      'Fix the call site — do not create a partition for a placeholder.',
+  );
 }

@@ -40,7 +40,7 @@ function importer(answer: () => Response) {
       dir,
       store,
       sync: { drainAll: async () => ++drains },
-      getToken: () => 'token',
+      getToken: async () => 'token',
     }),
     webAppUrl: 'https://app.example/',
     fetchFn: async (url, init) => {

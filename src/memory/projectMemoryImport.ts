@@ -87,7 +87,7 @@ export interface ProjectMemoryImporterOptions {
     readonly dir: string;
     readonly store: LocalStore;
     readonly sync: { drainAll(): Promise<unknown> };
-    readonly getToken: () => string | undefined;
+    readonly getToken: () => Promise<string | undefined>;
   }>;
   readonly webAppUrl: string;
   readonly fetchFn?: FetchFn;
@@ -112,7 +112,7 @@ export function createProjectMemoryImporter(
     const { imported, skipped, reason } = await importProjectMemory({
       userId,
       store,
-      fetchCloud: () => fetchProjectMemory(options, getToken()),
+      fetchCloud: async () => fetchProjectMemory(options, await getToken()),
       alreadyMigrated: () => existsSync(marker),
       markMigrated: () => writeFile(marker, JSON.stringify({ at: Date.now() })),
     });

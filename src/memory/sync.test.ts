@@ -26,7 +26,7 @@ const newClient = () =>
     store,
     transport: createFetchTransport({
       syncUrl: backEndUrl(`${web.url}/`, '/api/desktop/memory/sync'),
-      getToken: () => token,
+      getToken: async () => token,
     }),
     onTrace: (trace) => traces.push(trace),
   });
@@ -121,7 +121,7 @@ describe('a batch that the back end refuses as a whole', () => {
       store,
       transport: createFetchTransport({
         syncUrl: 'http://back.end',
-        getToken: () => 'token',
+        getToken: async () => 'token',
         fetch: async (_url, init) => {
           const { records } = JSON.parse(init?.body as string) as {
             records: { id: string; payload: { n: number } }[];
@@ -166,7 +166,7 @@ it.each([
     store,
     transport: createFetchTransport({
       syncUrl: 'http://back.end',
-      getToken: () => 'token',
+      getToken: async () => 'token',
       fetch: async () => new Response(body),
     }),
   });

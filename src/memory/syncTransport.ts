@@ -16,7 +16,7 @@ export interface SyncTransport {
 export interface FetchTransportOptions {
   readonly syncUrl: string;
   /** Without a token nothing is sent. */
-  readonly getToken: () => string | undefined;
+  readonly getToken: () => Promise<string | undefined>;
   readonly fetch?: FetchFn;
 }
 
@@ -28,7 +28,7 @@ export function createFetchTransport(options: FetchTransportOptions): SyncTransp
   const { syncUrl, getToken, fetch = globalThis.fetch } = options;
   return {
     async push(records) {
-      const token = getToken();
+      const token = await getToken();
       if (!token) return undefined;
       const reply = await httpRequest(fetch, {
         url: syncUrl,

@@ -1,3 +1,4 @@
+import type { SignedInAccount } from '../account/signedInAccount.ts';
 import type { MessageRouter } from '../bridge/router.ts';
 import type { ScreenCapture } from '../capture/screenCapture.ts';
 import type { ConfigStore } from '../config/configStore.ts';
@@ -9,7 +10,6 @@ import type { AppRuntime, BuildFlavour } from '../trust/appRuntime.ts';
 import type { FirstRunDisclosure } from '../window/firstRunDisclosure.ts';
 import type { MainWindow } from '../window/mainWindow.ts';
 import type { Stops } from './stopOrder.ts';
-import type { TokenHolder } from './tokenHolder.ts';
 
 /** What exists before the shell is ready, for the steps after that. */
 export interface AppParts {
@@ -19,7 +19,7 @@ export interface AppParts {
   readonly userDataFolder: string;
   /** Guarded: nothing registers on the shell's router by another way. */
   readonly router: MessageRouter;
-  readonly token: TokenHolder;
+  readonly account: SignedInAccount;
   readonly telemetry: TelemetrySink;
   readonly capture: ScreenCapture;
   readonly mainWindow: MainWindow;

@@ -1,6 +1,8 @@
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 
+import { noticeNamedUsers, registerAuthTokenChannel } from '../account/channels.ts';
+import { createSignedInAccount } from '../account/signedInAccount.ts';
 import { createAppTelemetry } from '../agent/telemetry/eventLog.ts';
 import { CODING_PAGE_PATH } from '../bridge/names.ts';
 import type { MessageRouter } from '../bridge/router.ts';
@@ -21,10 +23,8 @@ import { registerWindowControls } from '../window/channels.ts';
 import { showFirstRunDisclosure } from '../window/firstRunDisclosure.ts';
 import { createMainWindow, type MainWindow } from '../window/mainWindow.ts';
 import type { LateParts } from './appParts.ts';
-import { registerAuthTokenChannel } from './authTokenChannel.ts';
 import { runReadySequence } from './readySequence.ts';
 import { createStops } from './stopOrder.ts';
-import { createTokenHolder } from './tokenHolder.ts';
 
 export interface ComposeOptions {
   readonly shell: DesktopShell;
@@ -40,11 +40,16 @@ export function composeApp({ shell, flavour, programFolder }: ComposeOptions): M
   applyConnectAttemptTimeout();
   const runtime = resolveAppRuntime(process.env, flavour);
   const codingPageUrl = pathToFileURL(join(programFolder, CODING_PAGE_PATH)).href;
-  const router: MessageRouter = guardMessageRouter(shell.ipcMain, () => ({
+  const { isTestMode, webAppUrl } = runtime;
+  const account = createSignedInAccount({
+    webAppUrl,
+    initialToken: process.env['KELVO_DESKTOP_TOKEN'],
+  });
+  const guarded: MessageRouter = guardMessageRouter(shell.ipcMain, () => ({
     appOrigin: runtime.appOrigin,
     localPages: [{ url: codingPageUrl, channelPrefix: 'coding-agent-page:' }],
   }));
-  const { isTestMode, webAppUrl } = runtime;
+  const router = noticeNamedUsers(guarded, account);
   const secureOrigin = resolveRemoteSecureOrigin(runtime.webUrlOverride);
   if (secureOrigin && !isTestMode) {
     const { commandLine } = shell.app;
@@ -74,8 +79,7 @@ export function composeApp({ shell, flavour, programFolder }: ComposeOptions): M
     openExternal,
     isTestMode,
   });
-  const token = createTokenHolder(process.env['KELVO_DESKTOP_TOKEN']);
-  registerAuthTokenChannel(router, token);
+  registerAuthTokenChannel(router, account);
   const mainWindow = createMainWindow({
     shell,
     runtime,
@@ -111,7 +115,7 @@ export function composeApp({ shell, flavour, programFolder }: ComposeOptions): M
         runtime,
         userDataFolder: shell.app.getPath('userData'),
         router,
-        token,
+        account,
         telemetry: createAppTelemetry(shell.app),
         capture,
         mainWindow,

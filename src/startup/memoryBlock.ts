@@ -15,12 +15,11 @@ export async function startMemoryBlock(
   app: AppParts,
   voices: VoicePriorSessions | undefined,
 ): Promise<void> {
-  const { router, runtime, token, telemetry, userDataFolder, late } = app;
+  const { router, runtime, account, telemetry, userDataFolder, late } = app;
   const { webAppUrl, isDev } = runtime;
-  const { getToken } = token;
 
   const manager = await guarded('Failed to initialize memory manager', () =>
-    createMemoryManager({ userDataDir: userDataFolder, webAppUrl, getToken, telemetry }),
+    createMemoryManager({ userDataDir: userDataFolder, webAppUrl, account, telemetry }),
   );
   late.memory = manager;
   await guarded('Failed to register memory IPC', () => {

@@ -52,6 +52,8 @@ export interface BackEnd {
   bundle: UnknownRecord | undefined;
   /** The project memory of each user as the web app holds it. */
   projectMemory: Map<string, unknown>;
+  /** Whether its word on a token names the user. */
+  namesUsers: boolean;
   /** Records that this says true for aren't accepted. */
   refuses: (record: UnknownRecord) => boolean;
   answer(request: ApiRequest): Promise<ApiReply>;
@@ -130,17 +132,18 @@ export async function createBackEnd(options: { recordsFile?: string } = {}): Pro
     projectMemory: new Map(
       SAMPLE_ACCOUNTS.map((account) => [account.id, { sections: SAMPLE_PROJECT_MEMORY }]),
     ),
+    namesUsers: true,
     refuses: () => false,
     async answer({ method, path, query, token, body }) {
       const route = `${method} ${path}`;
       requests.push(route);
       if (route === 'GET /api/desktop/app-policy') return { status: 200, json: backEnd.policy };
 
-      const account = SAMPLE_ACCOUNTS.find((each) => each.token === token);
+      const account = SAMPLE_ACCOUNTS.find((each) => isTokenOf(each, token));
       if (!account) return { status: 401, json: { error: 'Sign in first' } };
       switch (route) {
         case 'GET /api/desktop/validate':
-          return { status: 200, json: validation(account) };
+          return { status: 200, json: validation(account, backEnd.namesUsers) };
         case 'GET /api/desktop/config-bundle':
           return configBundle(query);
         case 'GET /api/desktop/project-memory':
@@ -166,11 +169,16 @@ function newPairingCode(): string {
   return Array.from(randomBytes(10), (byte) => CODE_ALPHABET[byte % CODE_ALPHABET.length]).join('');
 }
 
-function validation(account: Account): unknown {
+/** A renewed token is the account's own with something after it. */
+function isTokenOf({ token }: Account, given: string | undefined): boolean {
+  return given === token || given?.startsWith(`${token}.`) === true;
+}
+
+function validation(account: Account, namesUser: boolean): unknown {
   const { id, name, email, userRole, tosAcceptedVersion, telemetryQuestionsOptIn } = account;
   return {
     valid: true,
-    user: { id, name, email },
+    user: { ...(namesUser ? { id } : {}), name, email },
     userRole,
     tosAcceptedVersion,
     telemetryQuestionsOptIn,

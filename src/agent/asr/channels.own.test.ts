@@ -64,7 +64,7 @@ beforeEach(() => {
   memory = createMemoryManager({
     userDataDir: folder,
     webAppUrl: 'http://127.0.0.1:1',
-    getToken: () => undefined,
+    account: { tokenFor: async () => undefined },
   });
   events = [];
   for (const level of ['log', 'warn'] as const) {

@@ -38,7 +38,11 @@ let router: TestRouter;
 /** The program as it starts on what is on disk. */
 function start(): void {
   const webAppUrl = 'http://127.0.0.1:9';
-  manager = createMemoryManager({ userDataDir: folder, webAppUrl, getToken: () => undefined });
+  manager = createMemoryManager({
+    userDataDir: folder,
+    webAppUrl,
+    account: { tokenFor: async () => undefined },
+  });
   const dbFor = (id: string) => voiceprintDbFor(manager, id);
   sessions = createVoicePriorSessions(dbFor, () =>
     createSpeakerEmbedder(writeSpeakerModel(join(folder, 'model.onnx'))),

@@ -8,11 +8,16 @@ import {
 import { setTunablesOverlay } from '../../config/tunables.ts';
 import type { AppParts } from '../appParts.ts';
 
-export function startConfigStore({ shell, runtime, token, userDataFolder }: AppParts): ConfigStore {
+export function startConfigStore({
+  shell,
+  runtime,
+  account,
+  userDataFolder,
+}: AppParts): ConfigStore {
   const store = createDefaultConfigStore({
     userDataDir: userDataFolder,
     webAppUrl: runtime.webAppUrl,
-    getToken: token.getToken,
+    getToken: account.getToken,
     appVersion: shell.app.getVersion(),
     onEffectiveChange: applyEffectiveConfig,
     log: (line) => console.log(`[KELVO Desktop] ${line}`),
@@ -22,7 +27,7 @@ export function startConfigStore({ shell, runtime, token, userDataFolder }: AppP
     const source = version === DEFAULT_BUNDLE.version ? 'builtin' : 'cloud';
     console.log(`[KELVO Desktop] config bundle: ${version} (${source})`);
   });
-  token.addListener(() => void store.refreshWithRetry({ attempts: 3, delayMs: 1500 }));
+  account.onToken(() => void store.refreshWithRetry({ attempts: 3, delayMs: 1500 }));
   store.start();
   return store;
 }
