@@ -24,6 +24,11 @@ export function textsOf(value: unknown): string[] {
   return Array.isArray(value) ? value.filter((item) => typeof item === 'string') : [];
 }
 
+/** The records of a list; anything but a list reads as an empty one. */
+export function recordsOf(value: unknown): UnknownRecord[] {
+  return Array.isArray(value) ? value.filter(isRecord) : [];
+}
+
 /** JSON as unknown input, or none when the text is not JSON. */
 export function parseJson(text: string): unknown {
   try {

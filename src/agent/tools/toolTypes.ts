@@ -1,6 +1,7 @@
 import type { ZodObject } from 'zod';
 
 import type { UnknownRecord } from '../../shared/input.ts';
+import type { ConnectorDeps } from '../connectors/connectorDeps.ts';
 
 /** What stands before a tool's short name in every name list, gate and trace of the program. */
 export const TOOL_NAME_PREFIX = 'mcp__kelvo__';
@@ -57,4 +58,6 @@ export interface RegistryDeps {
   readonly compactRepoMap?: string;
   /** Folder of the handoff files. */
   readonly handoffsDir?: string;
+  /** The work tools' clients, and where their credentials are read from. */
+  readonly connectors?: ConnectorDeps;
 }

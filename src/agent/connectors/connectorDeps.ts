@@ -1,0 +1,23 @@
+import type { SecureKeyStore } from '../../secureStore/keyStore.ts';
+import type { ConfluenceService } from '../connectorClients/confluence.ts';
+import type { FigmaService } from '../connectorClients/figma.ts';
+import type { JiraService } from '../connectorClients/jira.ts';
+import type { SlackService } from '../connectorClients/slack.ts';
+import type { WebSearchService } from '../webSearch/brave.ts';
+import type { EgressPolicy } from '../webSearch/egressScrub.ts';
+
+/** Where credentials are read from, at every call: a change in the settings counts at once. */
+export type CredentialSource = Pick<SecureKeyStore, 'get'>;
+
+/** What one run hands to its connector tools. Without a client its tools say so. */
+export interface ConnectorDeps {
+  readonly keyStore?: CredentialSource | undefined;
+  readonly figma?: FigmaService | undefined;
+  readonly slack?: SlackService | undefined;
+  readonly jira?: JiraService | undefined;
+  readonly confluence?: ConfluenceService | undefined;
+  readonly web?: WebSearchService | undefined;
+  /** The design file of a call that names none. */
+  readonly defaultFigmaFileKey?: string | undefined;
+  readonly egressPolicy?: EgressPolicy | undefined;
+}

@@ -1,0 +1,25 @@
+import type { UnknownRecord } from '../../shared/input.ts';
+import type { ToolResult } from '../tools/toolTypes.ts';
+import { scrubWebSearchQuery } from '../webSearch/egressScrub.ts';
+import { callService } from './callService.ts';
+import type { ConnectorDeps } from './connectorDeps.ts';
+import { resolveBraveToken } from './credentials.ts';
+import { failure, numberArgument, success, textArgument } from './results.ts';
+
+const DEFAULT_COUNT = 5;
+
+export function webSearchImpl(input: UnknownRecord, deps: ConnectorDeps): Promise<ToolResult> {
+  return callService('brave', resolveBraveToken(deps.keyStore), deps.web, async (token, web) => {
+    const verdict = scrubWebSearchQuery(textArgument(input, 'query'), deps.egressPolicy);
+    if (!verdict.allowed) {
+      return failure(
+        'QUERY_BLOCKED',
+        `Web search blocked: ${verdict.reason}. Web search is PUBLIC-only — do not include internal ticket IDs, service/host names, or private addresses. Rephrase as a general/public question and try again.`,
+      );
+    }
+    const { query } = verdict;
+    const count = numberArgument(input, 'count', DEFAULT_COUNT);
+    const results = await web.search(token, query, { count });
+    return success({ query, results }, results.length);
+  });
+}

@@ -1,0 +1,60 @@
+/** What is known of the engineer's internal names. */
+export interface EgressPolicy {
+  /** Keys of the issue tracker's projects; their tickets are never searched for in public. */
+  readonly projectKeys?: readonly string[] | undefined;
+  readonly internalDomains?: readonly string[] | undefined;
+}
+
+export type ScrubVerdict =
+  | { readonly allowed: true; readonly query: string }
+  | {
+      readonly allowed: false;
+      /** Written for the model, so that it can ask again as a public question. */
+      readonly reason: string;
+      readonly matched: string;
+    };
+
+const PRIVATE_ADDRESS =
+  /\b(?:(?:10|127)\.\d{1,3}|192\.168|172\.(?:1[6-9]|2\d|3[01]))\.\d{1,3}\.\d{1,3}\b/;
+const INTERNAL_HOST = /\b[a-z\d][a-z\d-]*\.(?:internal|corp|local|lan|intranet)\b/i;
+
+/**
+ * Whether a web query may leave the machine. Plain rules in code: no instruction to a model can talk
+ * its way past them.
+ */
+export function scrubWebSearchQuery(
+  query: string | undefined,
+  policy: EgressPolicy = {},
+): ScrubVerdict {
+  const text = (query ?? '').trim();
+  if (text === '') {
+    return { allowed: false, reason: 'empty query — nothing to search', matched: '' };
+  }
+  const rules: [RegExp, string][] = [
+    [
+      PRIVATE_ADDRESS,
+      'query contains a private/internal IP address — web search is public-only, remove it',
+    ],
+    [INTERNAL_HOST, 'query contains an internal hostname — web search is public-only, remove it'],
+    ...literals(policy.projectKeys).map((key): [RegExp, string] => [
+      new RegExp(`\\b${key}-\\d+\\b`, 'i'),
+      'query contains an internal ticket reference — web search is public-only; rephrase without the ticket ID',
+    ]),
+    ...literals(policy.internalDomains).map((domain): [RegExp, string] => [
+      new RegExp(`\\b[\\w.+-]*${domain}\\b`, 'i'),
+      'query contains an internal domain/email — web search is public-only, remove it',
+    ]),
+  ];
+  for (const [rule, reason] of rules) {
+    const matched = rule.exec(text)?.[0];
+    if (matched !== undefined) return { allowed: false, reason, matched };
+  }
+  return { allowed: true, query: text };
+}
+
+/** The filled entries as patterns that match just these texts. */
+function literals(texts: readonly string[] = []): string[] {
+  return texts
+    .map((text) => text.trim().replace(/[\\^$.*+?()[\]{}|]/g, '\\$&'))
+    .filter((text) => text !== '');
+}
