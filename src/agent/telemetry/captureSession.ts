@@ -43,6 +43,13 @@ function captureSessionEvent(
     meetingId,
     // An explicit null says "no experiment"; a missing field would say nothing.
     abArm: null,
-    ...Object.fromEntries(Object.entries({ userId, ...stamps }).filter(([, value]) => value)),
+    userId: userId || undefined,
+    bundleVersion: stamps.bundleVersion || undefined,
+    detectModel: stamps.detectModel || undefined,
+    gatherModel: stamps.gatherModel || undefined,
+    provider: stamps.provider || undefined,
+    costMode: stamps.costMode || undefined,
+    perceptionMode: stamps.perceptionMode,
+    inferenceMode: stamps.inferenceMode || undefined,
   };
 }

@@ -99,11 +99,27 @@ it.each([
   expect([getTosStamp(), getUserRoleStamp()]).toEqual([tosStamp, roleStamp]);
 });
 
-it('marks each capture once, with what is known of its configuration', () => {
-  const events: TelemetryEvent[] = [];
-  const sink = { emit: async (event: TelemetryEvent) => void events.push(event) };
-  const stamps: CaptureStamps[] = [{ provider: 'google', costMode: '', detectModel: 'm' }, {}];
-  const stamp = createCaptureSessionStamper(sink, () => {
+it('marks each capture once, with what is known of its configuration in a fixed order', async () => {
+  const sink = createTelemetry(folder, () => 7);
+  const emitted: Promise<void>[] = [];
+  const stamps: CaptureStamps[] = [
+    {
+      inferenceMode: 'cloud',
+      perceptionMode: 'cloud_fused',
+      provider: 'google',
+      costMode: '',
+      gatherModel: 'g',
+      detectModel: 'd',
+      bundleVersion: '3',
+    },
+    {},
+  ];
+  const emit = (event: TelemetryEvent): Promise<void> => {
+    const written = sink.emit(event);
+    emitted.push(written);
+    return written;
+  };
+  const stamp = createCaptureSessionStamper({ emit }, () => {
     const next = stamps.shift();
     if (!next) throw new Error('no configuration');
     return next;
@@ -111,18 +127,14 @@ it('marks each capture once, with what is known of its configuration', () => {
   stamp('', { userId: 'u' });
   stamp('one', { userId: 'u' });
   stamp('one');
+  await Promise.all(emitted);
   stamp('two', { userId: '' });
   stamp('three');
-  expect(events).toEqual([
-    {
-      kind: 'capture_session',
-      meetingId: 'one',
-      abArm: null,
-      userId: 'u',
-      detectModel: 'm',
-      provider: 'google',
-    },
-    { kind: 'capture_session', meetingId: 'two', abArm: null },
+  await Promise.all(emitted);
+  expect((await readFile(sink.filePath, 'utf8')).split('\n')).toEqual([
+    '{"ts":7,"kind":"capture_session","meetingId":"one","abArm":null,"userId":"u","bundleVersion":"3","detectModel":"d","gatherModel":"g","provider":"google","perceptionMode":"cloud_fused","inferenceMode":"cloud"}',
+    '{"ts":7,"kind":"capture_session","meetingId":"two","abArm":null}',
+    '',
   ]);
 });
 
