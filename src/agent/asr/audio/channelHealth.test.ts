@@ -33,3 +33,12 @@ test('what one channel, a missing one and no recording say', () => {
   expect(healthOf([900, 50], 2)).toMatchObject({ selfChannelRms: 0, otherChannelRms: 900 });
   expect(measureChannelHealth(null, 1)).toEqual({ audioChannelHealth: 'undecodable' });
 });
+
+test('channels that differ by exactly two per cent are copies, whatever their level', () => {
+  const wav = decodeWav(recordingOf([7, 35, 34], [3, 35, 35]));
+  expect(measureChannelHealth(wav, 1)).toMatchObject({
+    audioChannelHealth: 'dual_mono',
+    selfChannelRms: 34.3,
+    otherChannelRms: 35,
+  });
+});

@@ -21,18 +21,16 @@ export function measureChannelHealth(wav: DecodedWav | null, selfChannel: number
     return { audioChannelHealth: loudest <= SILENCE_FLOOR ? 'silent' : 'mono', ...layout };
   }
 
-  const selfChannelRms = toTenth(rmsOf(selfChannel));
-  const otherChannelRms = toTenth(rmsOf(farChannel(selfChannel)));
-  const peak = Math.max(selfChannelRms, otherChannelRms);
-  const isCopy = peak > 0 && Math.abs(selfChannelRms - otherChannelRms) / peak <= DUAL_MONO_RATIO;
+  // Compared as whole numbers: with fractions, exactly the ratio is sometimes more than that.
+  const tenthsOf = (channel: number): number => Math.round(rmsOf(channel) * 10);
+  const self = tenthsOf(selfChannel);
+  const other = tenthsOf(farChannel(selfChannel));
+  const peak = Math.max(self, other);
+  const isCopy = peak > 0 && Math.abs(self - other) / peak <= DUAL_MONO_RATIO;
   return {
     audioChannelHealth: loudest <= SILENCE_FLOOR ? 'silent' : isCopy ? 'dual_mono' : 'stereo',
     ...layout,
-    selfChannelRms,
-    otherChannelRms,
+    selfChannelRms: self / 10,
+    otherChannelRms: other / 10,
   };
-}
-
-function toTenth(value: number): number {
-  return Math.round(value * 10) / 10;
 }

@@ -21,6 +21,7 @@ test.each<[string, Stretch[], string]>([
   ['three voiced frames', [[3, 500, 1000]], 'self'],
   ['room noise', [[20, 249, 0]], 'unknown'],
   ['no clear winner in loudness', [[10, 1000, 1400]], 'unknown'],
+  ['exactly one and a half times as loud', [[3, 700, 1050]], 'self'],
   [
     '16 of 20 frames',
     [

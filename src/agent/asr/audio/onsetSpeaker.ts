@@ -1,6 +1,6 @@
 import type { DecodedWav, OnsetVerdict } from '../types.ts';
 import { MIN_VOICED_FRAMES, VOICED_FLOOR, wholeTenths } from './voicedFrames.ts';
-import { farChannel, frameCount, frameRms } from './wav.ts';
+import { farChannel, frameCount, frameSquares } from './wav.ts';
 
 /** Speech that starts later in a span is hardly the line that the span stands for. */
 const SPAN_CAP_SECONDS = 15;
@@ -35,13 +35,13 @@ export function onsetSpeaker(
   const far = { wins: 0, squares: 0 };
   let voiced = 0;
   for (const [first, end] of wholeTenths(wav, spanStart, spanEnd)) {
-    const selfRms = frameRms(wav, selfChannel, first, end);
-    const farRms = frameRms(wav, farChannel(selfChannel), first, end);
-    if (Math.max(selfRms, farRms) < VOICED_FLOOR) continue;
+    const selfSquares = frameSquares(wav, selfChannel, first, end);
+    const farSquares = frameSquares(wav, farChannel(selfChannel), first, end);
+    if (Math.max(selfSquares, farSquares) < VOICED_FLOOR ** 2 * (end - first)) continue;
     voiced += 1;
-    (selfRms > farRms ? self : far).wins += 1;
-    self.squares += selfRms ** 2;
-    far.squares += farRms ** 2;
+    (selfSquares > farSquares ? self : far).wins += 1;
+    self.squares += selfSquares;
+    far.squares += farSquares;
     if (voiced === ONSET_FRAMES) break;
   }
   // The winner must be the louder one too: one bump of the microphone outweighs many quiet frames.
@@ -49,7 +49,7 @@ export function onsetSpeaker(
   const isClear =
     voiced >= MIN_VOICED_FRAMES &&
     winner.wins / voiced >= PURITY_MIN &&
-    Math.sqrt(winner.squares) >= margin * Math.sqrt(loser.squares);
+    winner.squares >= margin ** 2 * loser.squares;
   if (!isClear) return 'unknown';
   return winner === self ? 'self' : 'other';
 }

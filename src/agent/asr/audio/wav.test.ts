@@ -60,9 +60,10 @@ test.each([
   ['identical channels', [1000, 1000], 1, true],
   ['silence', [0, 0], 1, false],
   ['less than the margin', [1000, 1499], 1.5, false],
+  ['exactly the margin', [1000, 1500], 1.5, true],
   ['one channel', [1000], 1, false],
 ])("%s is the engineer's or not", (_name, levels, margin, expected) => {
-  const wav = decodeWav(recordingOf([10, ...levels]));
+  const wav = decodeWav(recordingOf([4, ...levels], [6, ...levels.map(() => 0)]));
   expect(segmentIsSelf(wav, 1, 0, 1, margin)).toBe(expected);
   expect(segmentIsSelf(wav, 1, 1, 2, margin)).toBe(false);
 });

@@ -65,20 +65,35 @@ export function channelRms(
   startSeconds: number,
   endSeconds: number,
 ): number {
+  return frameRms(wav, channel, ...framesBetween(wav, startSeconds, endSeconds));
+}
+
+function framesBetween(
+  wav: DecodedWav,
+  startSeconds: number,
+  endSeconds: number,
+): [first: number, end: number] {
   const first = Math.max(0, Math.floor(startSeconds * wav.sampleRate));
-  const end = Math.min(frameCount(wav), Math.ceil(endSeconds * wav.sampleRate));
-  return frameRms(wav, channel, first, end);
+  return [first, Math.min(frameCount(wav), Math.ceil(endSeconds * wav.sampleRate))];
 }
 
 /** The same over the frames from `first` up to `end`, which the audio must hold. */
 export function frameRms(wav: DecodedWav, channel: number, first: number, end: number): number {
+  return end > first ? Math.sqrt(frameSquares(wav, channel, first, end) / (end - first)) : 0;
+}
+
+/**
+ * The sum of the frames' squared samples. It is a whole number: channels are compared by it, since a
+ * root is rounded and can miss a ratio that is met exactly.
+ */
+export function frameSquares(wav: DecodedWav, channel: number, first: number, end: number): number {
   const sums = runningSums(wav)[channel];
   if (!sums || end <= first) return 0;
   const squaresBefore = (frame: number): number => {
     const block = Math.floor(frame / BLOCK);
     return (sums[block] ?? 0) + addSquares(wav, channel, block * BLOCK, frame);
   };
-  return Math.sqrt((squaresBefore(end) - squaresBefore(first)) / (end - first));
+  return squaresBefore(end) - squaresBefore(first);
 }
 
 /** Whether the engineer's channel is the louder one over the span. A tie is the engineer's. */
@@ -90,9 +105,10 @@ export function segmentIsSelf(
   margin: number,
 ): boolean {
   if (!wav || wav.channels < 2) return false;
-  const self = channelRms(wav, selfChannel, startSeconds, endSeconds);
-  const far = channelRms(wav, farChannel(selfChannel), startSeconds, endSeconds);
-  return self > 0 && self >= far * margin;
+  const frames = framesBetween(wav, startSeconds, endSeconds);
+  const self = frameSquares(wav, selfChannel, ...frames);
+  const far = frameSquares(wav, farChannel(selfChannel), ...frames);
+  return self > 0 && self >= far * margin ** 2;
 }
 
 /** Frames between two running sums. */

@@ -69,3 +69,18 @@ test('a word of assent while the engineer speaks is no voice, somebody who talks
   expect(spans(true)).toEqual([[5000, 9000, 1000]]);
   expect(spans(false)).toHaveLength(2);
 });
+
+test('a model that loops has no second of the window heard twice', () => {
+  const sound: Stretch[] = [[300, 1000, 0]];
+  const looping = Array.from({ length: 100 }, (_, index) => (index % 2) * 10_000 + 2 * index);
+  expect(spansAsked(sound, looping).spans).toEqual([
+    [0, 10_002, 1000],
+    [10_198, 30_000, 1000],
+  ]);
+  expect(spansAsked(sound, [0, 5000, 4000, 9000, 300, 700]).spans).toEqual([
+    [0, 5000, 1000],
+    [5000, 9000, 1000],
+    [9000, 30_000, 1000],
+  ]);
+  expect(spansAsked([[7, 1000, 0]], [300]).spans).toEqual([[300, 700, 1000]]);
+});

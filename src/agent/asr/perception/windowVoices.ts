@@ -26,11 +26,12 @@ export function identifyWindowVoices(
   const canTell = wav !== null && wav.channels > 1;
   if (!prior || !canTell) return { identities: utterances.map(() => null), asked: 0 };
   const channel = farChannel(selfChannel);
-  let asked = 0;
-  const identities = utteranceSpans(wav, utterances, windowStartMs).map((span, index) => {
-    if (span.end - span.start < MIN_PRIOR_SPAN_SECONDS) return null;
+  const asked: AudioSpan[] = [];
+  const identities = utteranceSpans(wav, utterances, windowStartMs).map((line, index) => {
+    const span = unheardPart(line, asked);
+    if (secondsOf(span) < MIN_PRIOR_SPAN_SECONDS) return null;
     if (!hasVoice(wav, channel, span, utterances[index]?.isZarn)) return null;
-    asked += 1;
+    asked.push(span);
     try {
       return prior.identify(extractChannel(wav, channel, span.start, span.end), wav.sampleRate, {
         startMs: windowStartMs + Math.round(span.start * 1000),
@@ -40,7 +41,26 @@ export function identifyWindowVoices(
       return null;
     }
   });
-  return { identities, asked };
+  return { identities, asked: asked.length };
+}
+
+/**
+ * What no earlier line has brought of the line's stretch. A model that loops gives the same seconds to
+ * a hundred lines: heard each time, they would hold up the program and outweigh every other voice.
+ */
+function unheardPart({ start, end }: AudioSpan, heard: readonly AudioSpan[]): AudioSpan {
+  let from = start;
+  for (const other of heard.toSorted((a, b) => a.start - b.start)) {
+    const gap = { start: from, end: Math.min(end, other.start) };
+    if (secondsOf(gap) >= MIN_PRIOR_SPAN_SECONDS) return gap;
+    from = Math.max(from, other.end);
+  }
+  return { start: from, end };
+}
+
+/** Times are whole milliseconds, which seconds can't always hold. */
+function secondsOf({ start, end }: AudioSpan): number {
+  return Math.round((end - start) * 1000) / 1000;
 }
 
 /**
