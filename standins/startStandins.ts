@@ -2,6 +2,7 @@ import { providerForKeyService } from '../src/agent/providers/providerIds.ts';
 import { type Env, envText } from '../src/shared/env.ts';
 import { RUN_MODE_VARIABLE } from '../src/trust/runMode.ts';
 import { type ModelStandins, startModelStandins } from './models/modelStandins.ts';
+import { enrichmentAnswers } from './sampleMeeting/enrichmentAnswers.ts';
 import { readRecording } from './sampleMeeting/recording.ts';
 import { sampleMeetingAnswers } from './sampleMeeting/sampleMeetingAnswers.ts';
 import { startWebStandin, type WebStandin } from './web/server.ts';
@@ -59,7 +60,7 @@ export async function startStandins(options: {
   );
   const preparedVendors = withoutKey.map((vendor) => vendor.name);
   const sampleMeeting = await readRecording();
-  const prepared = [sampleMeetingAnswers(sampleMeeting)];
+  const prepared = [sampleMeetingAnswers(sampleMeeting), enrichmentAnswers];
   const models = await startModelStandins({ record: false, prepared });
   const web = await startWebStandin({
     port,

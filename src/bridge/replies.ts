@@ -1,5 +1,6 @@
 import type { CalloutProbeReply } from '../agent/asr/calloutProbe.ts';
 import type { LiveAsrWindowReply } from '../agent/asr/window/windowRequest.ts';
+import type { EnrichmentDiag } from '../agent/enrichment/runEnrichment.ts';
 import type { ProviderStatuses } from '../agent/providers/llmStatus.ts';
 import type { ProviderId } from '../agent/providers/providerIds.ts';
 import type { HeardVoice, KnownPerson, UnconfirmedPerson } from '../agent/speaker/channels.ts';
@@ -69,7 +70,8 @@ export interface ChannelReplies {
 
   'memory:status': Answer<{ total: number; unsynced: number }>;
   'memory:debugAppend': Answer<{ id: string; seq: number }>;
-  'memory:enrichMeeting': { ok: boolean; entriesAdded?: number | undefined; error?: string };
+  /** It succeeds whenever the meeting was looked at: `diag` tells how far the models came. */
+  'memory:enrichMeeting': Answer<{ entriesAdded: number; diag: EnrichmentDiag }>;
   'memory:migrateProjectMemory': Answer<{ imported: number; skipped: boolean }>;
   'transcript:append': Answer<{ count: number }>;
   'projectMemory:get': Answer<{ data: ProjectMemory }>;

@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 
 import type { RequestChannel } from '../bridge/table.ts';
+import type { AnswerFields } from '../bridge/replies.ts';
 import { createTestRouter, type TestRouter } from '../bridge/testRouter.ts';
 import { saveMeetingAnalysis } from './analysisStore.ts';
 import { type MemoryIpcOptions, registerMemoryIpc } from './channels.ts';
@@ -140,6 +141,12 @@ describe('the memory channels', () => {
   });
 });
 
+const enriched = (entriesAdded: number) => ({
+  ok: true as const,
+  entriesAdded,
+  diag: { stage: 'ok' } as AnswerFields<'memory:enrichMeeting'>['diag'],
+});
+
 describe('what the memory channels hand on', () => {
   const input = { userId: 'u', meetingId: 'm' };
 
@@ -156,7 +163,7 @@ describe('what the memory channels hand on', () => {
   });
 
   it('is a meeting with what the page knows of its calendar event', async () => {
-    const enrichMeeting = vi.fn(async () => ({ ok: true, entriesAdded: 0 }));
+    const enrichMeeting = vi.fn(async () => enriched(0));
     const router = register({ enrichMeeting });
     const known = { title: 'Sync', seriesMasterId: 's', startedAt: '2026-01-01' };
     await router.request('memory:enrichMeeting', { ...input, ...known, localUserName: 'Mira' });
@@ -168,10 +175,9 @@ describe('what the memory channels hand on', () => {
   });
 
   it.each([
-    [{ ok: true, entriesAdded: 2, diag: 'x' }, 1],
-    [{ ok: true, entriesAdded: 0 }, 0],
-    [{ ok: true }, 0],
-    [{ ok: false, entriesAdded: 2 }, 0],
+    [enriched(2), 1],
+    [enriched(0), 0],
+    [{ ok: false, error: 'no google key' } as const, 0],
   ])('tells of new project memory after the reply %j: %i times', async (reply, times) => {
     const onMemoryChanged = vi.fn(() => Promise.reject(new Error('not warmed')));
     const router = register({ enrichMeeting: async () => reply, onMemoryChanged });

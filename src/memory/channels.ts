@@ -19,7 +19,7 @@ export type EnrichMeeting = (
   meetingId: string,
   localUserName: string | undefined,
   series: SeriesFields,
-) => Promise<{ readonly ok: boolean; readonly entriesAdded?: number | undefined }>;
+) => Promise<ChannelReplies['memory:enrichMeeting']>;
 
 export interface MemoryIpcOptions {
   readonly manager: Pick<MemoryManager, 'forUser'>;
@@ -106,7 +106,7 @@ export function registerMemoryIpc(router: MessageRouter, options: MemoryIpcOptio
       try {
         const localUserName = textField(input, 'localUserName');
         const reply = await enrichMeeting(userId, meetingId, localUserName, series);
-        if (reply.ok && (reply.entriesAdded ?? 0) > 0) await tellOfChange(userId);
+        if (reply.ok && reply.entriesAdded > 0) await tellOfChange(userId);
         return reply;
       } catch {
         return refusal('enrichment failed');

@@ -59,6 +59,16 @@ interface EventFields {
     };
   gather_turn: Tokens & { turnIndex: number; promptTokens: number; durationMs: number };
   tool_call: Outcome & { tool: string; turnIndex: number; resultCount: number };
+  enrichment: Outcome &
+    Tokens & {
+      entriesAdded: number;
+      stage: string;
+      transcriptChars: number;
+      analysisChars: number;
+      decisions: number;
+      rawEntries: number;
+      keptEntries: number;
+    };
   model_fallback: { provider: string; fromModel: string | null; toModel: string };
 }
 

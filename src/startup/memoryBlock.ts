@@ -1,11 +1,22 @@
+import { createEnrichMeeting } from '../agent/enrichment/enrichMeeting.ts';
+import type { Readable } from '../agent/providers/inferenceRouting.ts';
+import type { ProviderId } from '../agent/providers/providerIds.ts';
 import { registerVoiceprintIpc } from '../agent/speaker/channels.ts';
 import { speakersHeardIn, voiceprintDbFor } from '../agent/speaker/memoryAccess.ts';
 import type { VoicePriorSessions } from '../agent/speaker/voicePriorSessions.ts';
 import { registerMemoryIpc } from '../memory/channels.ts';
 import { createMemoryManager } from '../memory/memoryManager.ts';
 import { createProjectMemoryImporter } from '../memory/projectMemoryImport.ts';
+import type { SecureKeyStore } from '../secureStore/keyStore.ts';
 import type { AppParts } from './appParts.ts';
 import { guarded, needed } from './guardedStep.ts';
+
+interface EarlierParts {
+  readonly voices: VoicePriorSessions | undefined;
+  readonly keyStore: SecureKeyStore | undefined;
+  /** As agent runs see them. */
+  readonly providerSettings: Readable<ProviderId>;
+}
 
 /**
  * Builds what lives on the engineer's memory or on the back end, in this order. Each step has its
@@ -13,7 +24,7 @@ import { guarded, needed } from './guardedStep.ts';
  */
 export async function startMemoryBlock(
   app: AppParts,
-  voices: VoicePriorSessions | undefined,
+  { voices, keyStore, providerSettings }: EarlierParts,
 ): Promise<void> {
   const { router, runtime, account, telemetry, userDataFolder, late } = app;
   const { webAppUrl, isDev } = runtime;
@@ -27,6 +38,13 @@ export async function startMemoryBlock(
     registerMemoryIpc(router, {
       manager: memory,
       isDev,
+      enrichMeeting: createEnrichMeeting({
+        keyStore,
+        providerSettings,
+        manager: memory,
+        getBundle: () => late.activeConfigStore?.get(),
+        telemetry,
+      }),
       migrateProjectMemory: createProjectMemoryImporter({ forUser: memory.forUser, webAppUrl }),
     });
     console.log('[KELVO Desktop] Memory manager ready (per-user; enrichment cutover live)');

@@ -66,19 +66,21 @@ export async function runReadySequence(app: AppParts): Promise<void> {
     );
   }
 
+  const effectiveProvider = createEffectiveProviderSettings({
+    providerSettings,
+    inferenceModeSettings,
+  });
   const voices = await guarded('Failed to register live ASR IPC', () =>
     startLiveTranscription(app, {
       keyStore,
       glossarySettings,
       costModeSettings,
       inferenceModeSettings,
-      providerSettings: createEffectiveProviderSettings({
-        providerSettings,
-        inferenceModeSettings,
-      }),
+      providerSettings: effectiveProvider,
     }),
   );
-  if (!runtime.isTestMode) await startMemoryBlock(app, voices);
+  if (!runtime.isTestMode)
+    await startMemoryBlock(app, { voices, keyStore, providerSettings: effectiveProvider });
 
   // The updater follows the window's creation, not its load.
   await Promise.all([

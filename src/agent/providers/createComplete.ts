@@ -1,26 +1,37 @@
 import { createAnthropicComplete } from './anthropic/complete.ts';
-import type { LlmComplete } from './contracts.ts';
+import type { LlmComplete, OnUsage } from './contracts.ts';
 import { createGoogleComplete } from './google/complete.ts';
 import { createLocalComplete } from './local/complete.ts';
 import { createOpenAIComplete } from './openai/complete.ts';
 import type { ProviderId } from './providerIds.ts';
 
+export interface CompleteOptions {
+  readonly apiKey: string;
+  readonly model: string;
+  /** Told each call's tokens, on Google and Anthropic. */
+  readonly onUsage?: OnUsage | undefined;
+  /** Gemini only. */
+  readonly thinkingBudget?: number | undefined;
+  /** Gemini only: of each call. */
+  readonly timeoutMs?: number | undefined;
+  /** OpenAI only: cheaper, and slow. */
+  readonly serviceTier?: 'flex' | undefined;
+}
+
 /** A single completion on the provider. Throws at once when a key that it needs is missing. */
-export function createComplete(
-  provider: ProviderId,
-  { apiKey, model }: { apiKey: string; model: string },
-): LlmComplete {
+export function createComplete(provider: ProviderId, options: CompleteOptions): LlmComplete {
+  const { apiKey, model, onUsage, thinkingBudget, timeoutMs, serviceTier } = options;
   switch (provider) {
     case 'google':
       requireKey(apiKey, 'Google', provider);
-      return createGoogleComplete(apiKey, model);
+      return createGoogleComplete(apiKey, model, onUsage, thinkingBudget, timeoutMs);
     case 'openai':
       requireKey(apiKey, 'OpenAI', provider);
-      return createOpenAIComplete(apiKey, model);
+      return createOpenAIComplete(apiKey, model, { serviceTier });
     case 'local':
       return createLocalComplete(model);
     case 'anthropic':
-      return createAnthropicComplete(apiKey, model);
+      return createAnthropicComplete(apiKey, model, onUsage);
   }
 }
 

@@ -1,0 +1,143 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+
+import { geminiAnswer } from '../../../standins/models/gemini.ts';
+import { startModelStandins } from '../../../standins/models/modelStandins.ts';
+import { HANG, startScriptedServer } from '../../../standins/models/scriptedServer.ts';
+import { enrichmentAnswers } from '../../../standins/sampleMeeting/enrichmentAnswers.ts';
+import { SCRIPT } from '../../../standins/sampleMeeting/script.ts';
+import { createSignedInAccount } from '../../account/signedInAccount.ts';
+import { getMeetingAnalysis } from '../../memory/analysisStore.ts';
+import { createMemoryManager } from '../../memory/memoryManager.ts';
+import { getProjectMemory } from '../../memory/projectMemory.ts';
+import { getPriorSeriesInstance } from '../../memory/seriesStore.ts';
+import type { TelemetryEvent } from '../../shared/telemetry.ts';
+import { newTestFolder } from '../../shared/testFolder.ts';
+import { createEnrichMeeting } from './enrichMeeting.ts';
+
+const models = await startModelStandins({ prepared: [enrichmentAnswers] });
+/** A back end that takes connections and never answers. */
+const backEnd = await startScriptedServer({ usually: () => HANG });
+beforeAll(() => void vi.stubEnv('GOOGLE_GEMINI_BASE_URL', models.google.url));
+beforeEach(() => models.google.reset());
+afterAll(async () => {
+  vi.unstubAllEnvs();
+  await Promise.all([models.close(), backEnd.close()]);
+});
+
+const USER = 'mira';
+
+async function startOn(env: Record<string, string> = {}, key: string | null = 'key-of-the-test') {
+  const events: TelemetryEvent[] = [];
+  const telemetry = { emit: async (event: TelemetryEvent) => void events.push(event) };
+  const account = createSignedInAccount({ webAppUrl: backEnd.url, initialToken: 'token' });
+  const manager = createMemoryManager({
+    userDataDir: newTestFolder(),
+    webAppUrl: backEnd.url,
+    account,
+    telemetry,
+  });
+  const memory = await manager.forUser(USER);
+  await memory.transcripts.append(
+    'm',
+    SCRIPT.map(({ speaker, channel, from, text }) => ({
+      text,
+      speaker,
+      channel: channel === 1 ? 'right' : 'left',
+      timestamp: new Date(from * 1000).toISOString(),
+      isFinal: true,
+    })),
+  );
+  const enrichMeeting = createEnrichMeeting({
+    keyStore: { get: (slot) => (slot === 'google' ? key : 'key-of-another-provider') },
+    providerSettings: { get: () => 'google' },
+    manager,
+    getBundle: () => undefined,
+    telemetry,
+    env,
+  });
+  return {
+    enrichMeeting,
+    memory,
+    events: () => events.filter(({ kind }) => kind === 'enrichment'),
+  };
+}
+
+test('a meeting leaves its analysis, new project memory and its place in the series', async () => {
+  const { enrichMeeting, memory, events } = await startOn({ KELVO_ENRICH_DEBUG: '1' });
+  const reply = await enrichMeeting(USER, 'm', 'Mira Solberg', {
+    title: 'Order service',
+    seriesMasterId: 's',
+    startedAt: '2026-06-01T09:00:00+10:00',
+  });
+  expect(reply).toMatchObject({ ok: true, entriesAdded: 2, diag: { stage: 'ok', decisions: 2 } });
+
+  const [analysisCall] = models.google.requests;
+  const prompt = JSON.stringify(analysisCall?.json);
+  expect(prompt).toContain('[Callum Reid]: Then the delay can stay as it is.');
+  expect(prompt).toContain('- Callum Reid');
+  expect(getMeetingAnalysis(memory.store, 'm')?.analysis.actions[0]?.owner).toBe('Mira Solberg');
+  const { decisions } = getProjectMemory(memory.store).sections;
+  expect(decisions[0]).toMatchObject({ sourceMeetingId: 'm' });
+  // In UTC: the next meeting looks for an earlier start by comparing texts.
+  expect(getPriorSeriesInstance(memory.store, 's', '2026-05-31T23:00:00.001Z')).toMatchObject({
+    meetingId: 'm',
+    startedAt: '2026-05-31T23:00:00.000Z',
+  });
+  expect(events()).toEqual([
+    expect.objectContaining({ ok: true, meetingId: 'm', stage: 'ok', inputTokens: 2700 }),
+  ]);
+  const dump = readFileSync(join(memory.dir, 'enrich-debug', 'm.json'), 'utf8');
+  expect(JSON.parse(dump)).toMatchObject({ diag: { stage: 'ok' } });
+});
+
+test('without the provider’s own key nothing is read, sent or written', async () => {
+  const { enrichMeeting, memory, events } = await startOn({}, null);
+  const series = { title: 'Order service', seriesMasterId: 's' };
+  expect(await enrichMeeting(USER, 'm', undefined, series)).toEqual({
+    ok: false,
+    error: 'no google key',
+  });
+  expect(memory.store.count().total).toBe(0);
+  expect(models.google.requests).toEqual([]);
+  expect(events()).toEqual([expect.objectContaining({ ok: false, errorCode: 'NO_KEY' })]);
+});
+
+test.each([
+  ['an empty reply', '  '],
+  ['a reply that was cut off', '{"summary":"Orders carry an id'],
+])('%s leaves the earlier analysis in place', async (_name, text) => {
+  const { enrichMeeting, memory } = await startOn();
+  await enrichMeeting(USER, 'm', undefined, {});
+  models.google.script(geminiAnswer({ text }));
+  expect(await enrichMeeting(USER, 'm', undefined, {})).toMatchObject({
+    ok: true,
+    entriesAdded: 0,
+    diag: { stage: 'analysis', errorCode: 'ERROR' },
+  });
+  expect(getMeetingAnalysis(memory.store, 'm')?.analysis.decisions).toHaveLength(2);
+});
+
+test('prose becomes the summary, and odd entries are left out', async () => {
+  const { enrichMeeting, memory } = await startOn();
+  const entries = [
+    { section: 'team', content: ' Ana leads payments. ', reason: 7, supersedes: ' ' },
+    { section: 'Decisions', content: 'Not a section' },
+    { section: 'team', content: '  ' },
+    'a text',
+  ];
+  models.google.script(
+    geminiAnswer({ text: 'Here it is:\n```json\n{}\n```' }),
+    geminiAnswer({ text: JSON.stringify(entries) }),
+  );
+  expect(await enrichMeeting(USER, 'm', undefined, {})).toMatchObject({
+    entriesAdded: 1,
+    diag: { stage: 'ok', rawEntries: 4, keptEntries: 1 },
+  });
+  expect(getMeetingAnalysis(memory.store, 'm')?.analysis.summary).toMatch(/^Here it is/);
+  const [entry] = getProjectMemory(memory.store).sections.team;
+  expect(entry).toMatchObject({ content: 'Ana leads payments.', reason: '' });
+  expect(entry).not.toHaveProperty('supersedes');
+});

@@ -1,0 +1,143 @@
+import { setTimeout as wait } from 'node:timers/promises';
+
+import { DEFAULT_BUNDLE } from '../../config/builtInBundle.ts';
+import type { EffectiveBundle } from '../../config/configStore.ts';
+import { composeEnrichmentPrompts } from '../../config/enrichmentPrompts.ts';
+import type { EnrichMeeting, SeriesFields } from '../../memory/channels.ts';
+import type { MemoryManager, UserMemory } from '../../memory/memoryManager.ts';
+import { saveMeetingSeriesInstance } from '../../memory/seriesStore.ts';
+import type { SecureKeyStore } from '../../secureStore/keyStore.ts';
+import type { Env } from '../../shared/env.ts';
+import { errorText } from '../../shared/errors.ts';
+import type { TelemetrySink } from '../../shared/telemetry.ts';
+import type { ToolLoopUsage } from '../providers/contracts.ts';
+import type { Readable } from '../providers/inferenceRouting.ts';
+import { estimateCostUsd } from '../providers/pricing.ts';
+import type { ProviderId } from '../providers/providerIds.ts';
+import { resolveProviderId } from '../providers/providerSelection.ts';
+import { resolveRunKey } from '../providers/runKeys.ts';
+import { dumpEnrichment } from './debugDump.ts';
+import {
+  canCreateEnrichmentLlm,
+  createEnrichmentLlm,
+  resolveEnrichmentModel,
+} from './enrichmentLlm.ts';
+import { formatSegmentsWithNames, resolveRoster } from './namedTranscript.ts';
+import { runMeetingEnrichment } from './runEnrichment.ts';
+import { inferSpeakerNames, nameSingleLines, type NamingOptions } from './speakerNames.ts';
+
+export interface EnrichmentServices {
+  readonly keyStore?: Pick<SecureKeyStore, 'get'> | undefined;
+  readonly providerSettings: Readable<ProviderId>;
+  readonly manager: Pick<MemoryManager, 'forUser'>;
+  /** The configuration in force; without one the built-in prompts serve. */
+  readonly getBundle: () => EffectiveBundle | undefined;
+  readonly telemetry: TelemetrySink;
+  readonly env?: Env;
+}
+
+/** The page waits for the answer, but not for a back end that is away: the records go out later. */
+const SYNC_WAIT_MS = 100;
+
+/**
+ * Writes up a finished meeting with the engineer's own key: names its speakers, has the model draw
+ * the analysis and what the project memory should keep. Everything is resolved anew for each meeting.
+ */
+export function createEnrichMeeting(services: EnrichmentServices): EnrichMeeting {
+  const { keyStore, providerSettings, manager, getBundle, telemetry } = services;
+  const { env = process.env } = services;
+
+  return async (userId, meetingId, localUserName, series) => {
+    const startedAt = Date.now();
+    const provider = resolveProviderId(env, providerSettings.get());
+    const apiKey = resolveRunKey(provider, keyStore, env);
+    if (!canCreateEnrichmentLlm(provider, apiKey)) {
+      void telemetry.emit({
+        kind: 'enrichment',
+        ok: false,
+        entriesAdded: 0,
+        durationMs: Date.now() - startedAt,
+        errorCode: 'NO_KEY',
+      });
+      return { ok: false, error: `no ${provider} key` };
+    }
+
+    const memory = await manager.forUser(userId);
+    await recordSeries(memory, meetingId, series);
+
+    const segments = await memory.transcripts.getFinalSegments(meetingId);
+    const naming: NamingOptions = {
+      localUserName,
+      // Live transcription names the microphone's side, older transcripts count the channels.
+      ...(segments.some(({ channel }) => channel === 'right') ? { localChannel: 'right' } : {}),
+    };
+    const lines = nameSingleLines(segments, naming);
+    const names = inferSpeakerNames(lines, naming);
+    const participants = resolveRoster(names);
+
+    const bundle = getBundle();
+    const model = resolveEnrichmentModel(env, provider, bundle?.models);
+    const usage = { inputTokens: 0, outputTokens: 0, reasoningTokens: 0, cacheReadInputTokens: 0 };
+    let isUsageKnown = false;
+    const addUsage = (call: ToolLoopUsage): void => {
+      isUsageKnown = true;
+      usage.inputTokens += call.inputTokens;
+      usage.outputTokens += call.outputTokens;
+      usage.reasoningTokens += call.reasoningTokens ?? 0;
+      usage.cacheReadInputTokens += call.cacheReadInputTokens ?? 0;
+    };
+    const result = await runMeetingEnrichment({
+      userId,
+      meetingId,
+      transcript: formatSegmentsWithNames(lines, names),
+      ...(participants.length > 0 ? { participants } : {}),
+      store: memory.store,
+      llm: createEnrichmentLlm(provider, apiKey, model, addUsage),
+      prompts: composeEnrichmentPrompts(bundle ?? DEFAULT_BUNDLE),
+      captureRaw: env['KELVO_ENRICH_DEBUG'] === '1',
+      ...(localUserName ? { userName: localUserName } : {}),
+    });
+
+    await Promise.race([memory.sync.drainAll(), wait(SYNC_WAIT_MS, undefined, { ref: false })]);
+    const { entriesAdded, diag } = result;
+    const { error: _error, ...figures } = diag;
+    void telemetry.emit({
+      kind: 'enrichment',
+      ok: true,
+      meetingId,
+      entriesAdded,
+      durationMs: Date.now() - startedAt,
+      ...figures,
+      ...(isUsageKnown
+        ? {
+            inputTokens: usage.inputTokens,
+            outputTokens: usage.outputTokens,
+            estimatedCostUsd: estimateCostUsd(provider, model, usage),
+          }
+        : {}),
+    });
+    if (result.raw) await dumpEnrichment(memory.dir, meetingId, result);
+    return { ok: true, entriesAdded, diag };
+  };
+}
+
+/** Notes which recurring meeting this was, so that the next one knows its predecessor. */
+async function recordSeries(
+  { store, userId }: UserMemory,
+  meetingId: string,
+  { title, seriesMasterId, startedAt }: SeriesFields,
+): Promise<void> {
+  if (!title || !seriesMasterId) return;
+  const start = new Date(startedAt ?? Number.NaN);
+  try {
+    await saveMeetingSeriesInstance(store, userId, {
+      meetingId,
+      title,
+      seriesMasterId,
+      // Starts are compared as texts, so all are in UTC with milliseconds.
+      startedAt: (Number.isNaN(start.getTime()) ? new Date() : start).toISOString(),
+    });
+  } catch (error) {
+    console.error('[memory] saveMeetingSeriesInstance failed:', errorText(error));
+  }
+}

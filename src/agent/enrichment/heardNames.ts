@@ -1,0 +1,59 @@
+/** Words before "here", "can you" and the like that are no names. In lower case. */
+const NAME_BLOCKLIST = new Set(
+  (
+    'the this that what when where how why who can could would should will just also maybe ' +
+    'actually really basically literally probably definitely about for with from into over under ' +
+    'after before weekly daily monthly yearly monday tuesday wednesday thursday friday saturday ' +
+    'sunday january february march april may june july august september october november december ' +
+    'sprint slack zoom teams jira github figma yeah yes no okay sure right well now here'
+  ).split(' '),
+);
+
+const NAME = '([a-z]{3,})';
+
+/** Tried in order; the group is the name. */
+const patterns = (...sources: string[]): RegExp[] =>
+  sources.map((source) => new RegExp(source.replace('NAME', NAME), 'i'));
+
+const SELF_INTRO_PATTERNS = patterns(
+  String.raw`\b(?:hi|hey|hello)[,.]?\s+(?:i'm|i am|this is)\s+NAME`,
+  String.raw`\b(?:it's|it is)\s+NAME(?:\s+here|\s+speaking|,)`,
+  String.raw`\bNAME\s+(?:here|speaking)\b`,
+  String.raw`\bmy name(?:'s| is)\s+NAME`,
+  String.raw`\bthis is\s+NAME\s+(?:from|at|with)\b`,
+  String.raw`\b(?:i'm|i am)\s+NAME[,.]?\s+(?:and i|i'll|i will|i can)`,
+);
+
+const DIRECT_ADDRESS_PATTERNS = patterns(
+  String.raw`\bNAME,\s+(?:what do you|can you|could you|would you|do you)\b`,
+  String.raw`\bNAME,\s+(?:thoughts|any thoughts|your thoughts)`,
+  String.raw`\bwhat do you think,?\s+NAME\b`,
+  String.raw`\bNAME,\s+(?:go ahead|you're up|your turn|over to you)`,
+  String.raw`\b(?:thanks|thank you),?\s+NAME\s+for\b`,
+  String.raw`\b(?:thanks|thank you),\s+NAME\b`,
+  String.raw`\bNAME,\s+(?:are you there|you there|can you hear)`,
+  String.raw`\bhey\s+NAME,\s`,
+);
+
+/** The name by which somebody introduces themselves, as it was written. */
+export function detectSelfIntroduction(text: string): string | undefined {
+  return detectName(text, SELF_INTRO_PATTERNS);
+}
+
+/** The name of somebody who is spoken to. */
+export function detectDirectAddress(text: string): string | undefined {
+  return detectName(text, DIRECT_ADDRESS_PATTERNS);
+}
+
+function detectName(text: string, tried: readonly RegExp[]): string | undefined {
+  for (const pattern of tried) {
+    const name = pattern.exec(text)?.[1];
+    if (name !== undefined && !NAME_BLOCKLIST.has(name.toLowerCase())) return name;
+  }
+  return undefined;
+}
+
+/** Whether the word is written as a first name is. */
+export function isFirstName(word: string): boolean {
+  return word.length <= 20 && /^[A-Z][a-z]+$/.test(word) && !NAME_BLOCKLIST.has(word.toLowerCase());
+}

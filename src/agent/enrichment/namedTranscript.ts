@@ -1,0 +1,29 @@
+import { CONFIDENCE_THRESHOLD, type HeardLine, type SpeakerMap } from './speakerNames.ts';
+
+/** What a transcript calls somebody whom it can't name; in lower case. */
+const PLACEHOLDER_NAMES = new Set(['you', 'me', 'i', 'self', 'unknown', 'unnamed', 'speaker']);
+const BARE_LABEL = /^speaker\s+\S+$/i;
+
+/** One line for each segment: "[Name]: text". */
+export function formatSegmentsWithNames(lines: readonly HeardLine[], map: SpeakerMap): string {
+  return lines.map((line) => `[${speakerLabel(line, map)}]: ${line.text}`).join('\n');
+}
+
+export function speakerLabel({ speaker }: Pick<HeardLine, 'speaker'>, map: SpeakerMap): string {
+  if (!speaker) return 'Unknown';
+  const named = map[speaker];
+  return named && named.confidence >= CONFIDENCE_THRESHOLD ? named.name : `Speaker ${speaker}`;
+}
+
+/** The names of those who took part, each once. */
+export function resolveRoster(map: SpeakerMap): string[] {
+  const names = new Map<string, string>();
+  for (const { name, confidence } of Object.values(map)) {
+    const shown = typeof name === 'string' ? name.trim() : '';
+    const folded = shown.toLowerCase();
+    const isName = shown !== '' && !BARE_LABEL.test(shown) && !PLACEHOLDER_NAMES.has(folded);
+    if (isName && confidence >= CONFIDENCE_THRESHOLD && !names.has(folded))
+      names.set(folded, shown);
+  }
+  return [...names.values()];
+}

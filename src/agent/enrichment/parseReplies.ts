@@ -1,0 +1,81 @@
+import { type MeetingAnalysis, normalizeTextItem } from '../../memory/meetingAnalysis.ts';
+import { isProjectMemorySection, type ProjectMemorySection } from '../../memory/projectMemory.ts';
+import { asRecord, isRecord, parseJson, textField } from '../../shared/input.ts';
+import { cutText } from '../../shared/text.ts';
+
+const FALLBACK_SUMMARY_CHARS = 500;
+
+/**
+ * The analysis as far as the reply gives it. Prose becomes the summary. An empty or cut-off reply
+ * throws: stored as the newest analysis, it would hide a good one.
+ */
+export function parseAnalysis(reply: string): MeetingAnalysis {
+  const value = parseJson(reply.trim());
+  if (typeof value !== 'object' || value === null) {
+    if (reply.trim() === '') throw new Error('the analysis came back empty');
+    if (value === undefined && reply.trimStart().startsWith('{')) {
+      throw new Error('the analysis came back cut off');
+    }
+    return { ...EMPTY_ANALYSIS, summary: cutText(reply, FALLBACK_SUMMARY_CHARS) };
+  }
+  const { decisions, actions, topics, openQuestions, nextSteps } = asRecord(value);
+  const shortSummary = textField(value, 'shortSummary') ?? '';
+  return {
+    summary: textField(value, 'summary') ?? shortSummary,
+    shortSummary,
+    // Items stay as the model gave them: readers expect members to be missing.
+    decisions: listOf(decisions) as MeetingAnalysis['decisions'],
+    actions: listOf(actions) as MeetingAnalysis['actions'],
+    topics: listOf(topics) as MeetingAnalysis['topics'],
+    openQuestions: listOf(openQuestions).map(normalizeTextItem),
+    nextSteps: listOf(nextSteps).map(normalizeTextItem),
+  };
+}
+
+const EMPTY_ANALYSIS: MeetingAnalysis = {
+  summary: '',
+  shortSummary: '',
+  decisions: [],
+  actions: [],
+  topics: [],
+  openQuestions: [],
+  nextSteps: [],
+};
+
+/** A fact worth keeping, and the older one that it replaces. */
+export interface EnrichmentEntry {
+  readonly section: ProjectMemorySection;
+  readonly content: string;
+  readonly reason: string;
+  readonly supersedes?: string;
+}
+
+/** The usable entries of the reply. */
+export function parseEnrichmentEntries(reply: string): EnrichmentEntry[] {
+  return entriesIn(reply).flatMap((entry) => {
+    if (!isRecord(entry) || !isProjectMemorySection(entry['section'])) return [];
+    const content = textField(entry, 'content')?.trim();
+    if (!content) return [];
+    const supersedes = textField(entry, 'supersedes')?.trim();
+    return {
+      section: entry['section'],
+      content,
+      reason: textField(entry, 'reason') ?? '',
+      ...(supersedes ? { supersedes } : {}),
+    };
+  });
+}
+
+/** How many entries the reply lists, the unusable ones included. */
+export function countRawEntries(reply: string): number {
+  return entriesIn(reply).length;
+}
+
+function entriesIn(reply: string): unknown[] {
+  const value = parseJson(reply.trim());
+  return listOf(Array.isArray(value) ? value : asRecord(value)['entries']);
+}
+
+function listOf(value: unknown): unknown[] {
+  return Array.isArray(value) ? value : [];
+}

@@ -1,0 +1,137 @@
+import type { EnrichmentPrompts } from '../../config/enrichmentPrompts.ts';
+import { roleTunable } from '../../config/tunables.ts';
+import { saveMeetingAnalysis } from '../../memory/analysisStore.ts';
+import type { LocalStore } from '../../memory/localStore.ts';
+import type { MeetingAnalysis } from '../../memory/meetingAnalysis.ts';
+import {
+  addProjectMemoryEntry,
+  formatProjectMemoryForPrompt,
+  getProjectMemory,
+} from '../../memory/projectMemory.ts';
+import { errorText } from '../../shared/errors.ts';
+import { classifyLlmError, type LlmErrorCode } from '../../shared/llmErrors.ts';
+import type { LlmComplete } from '../providers/contracts.ts';
+import { countRawEntries, parseAnalysis, parseEnrichmentEntries } from './parseReplies.ts';
+import { ENRICHMENT_ENTRIES_JSON_SCHEMA, MEETING_ANALYSIS_JSON_SCHEMA } from './schemas.ts';
+
+const ANALYSIS_MAX_TOKENS = 4500;
+const ENTRIES_MAX_TOKENS = 2000;
+const TEMPERATURE = 0.1;
+
+export interface EnrichmentOptions {
+  readonly userId: string;
+  readonly meetingId: string;
+  /** One line for each utterance, with names. */
+  readonly transcript: string;
+  readonly participants?: readonly string[] | undefined;
+  readonly store: LocalStore;
+  readonly llm: LlmComplete;
+  readonly prompts: EnrichmentPrompts;
+  /** Gives the model's two replies as well. */
+  readonly captureRaw?: boolean;
+  /** The engineer's name. */
+  readonly userName?: string | undefined;
+}
+
+/** How far a run got, without a word of the meeting. */
+export interface EnrichmentDiag {
+  /** The last stage entered. */
+  readonly stage: 'empty_transcript' | 'analysis' | 'enrichment' | 'write' | 'ok';
+  readonly transcriptChars: number;
+  readonly analysisChars: number;
+  readonly decisions: number;
+  readonly rawEntries: number;
+  /** Set once all of them are stored. */
+  readonly keptEntries: number;
+  readonly error?: string;
+  readonly errorCode?: LlmErrorCode | 'WRITE';
+}
+
+export interface EnrichmentResult {
+  readonly analysis: MeetingAnalysis | null;
+  readonly entriesAdded: number;
+  readonly diag: EnrichmentDiag;
+  readonly raw?: { readonly analysis: string; readonly enrichment: string };
+}
+
+/**
+ * Draws the analysis from a meeting's transcript, then what of it the project memory should keep. A
+ * model that fails and a write that fails are told in the result, with what was done until then.
+ */
+export async function runMeetingEnrichment(options: EnrichmentOptions): Promise<EnrichmentResult> {
+  const { userId, meetingId, transcript, participants, store, llm, prompts, userName } = options;
+  const raw = { analysis: '', enrichment: '' };
+  let analysis: MeetingAnalysis | null = null;
+  let diag: EnrichmentDiag = {
+    stage: 'empty_transcript',
+    transcriptChars: transcript.length,
+    analysisChars: 0,
+    decisions: 0,
+    rawEntries: 0,
+    keptEntries: 0,
+  };
+  const end = (): EnrichmentResult => ({
+    analysis,
+    entriesAdded: diag.keptEntries,
+    diag,
+    ...(options.captureRaw ? { raw } : {}),
+  });
+  const fail = (failure: unknown, fallback: string, errorCode?: 'WRITE'): EnrichmentResult => {
+    const error = errorText(failure) || fallback;
+    diag = { ...diag, error, errorCode: errorCode ?? classifyLlmError(failure) };
+    return end();
+  };
+  if (transcript.trim() === '') return end();
+
+  // Both passes see the memory as it was before this meeting.
+  const projectMemory = formatProjectMemoryForPrompt(getProjectMemory(store));
+
+  diag = { ...diag, stage: 'analysis' };
+  try {
+    raw.analysis = await llm({
+      ...prompts.analysis({
+        transcript,
+        participants,
+        projectMemory,
+        ...(userName === undefined ? {} : { userName }),
+      }),
+      maxTokens: roleTunable('enrichment', 'maxTokens') ?? ANALYSIS_MAX_TOKENS,
+      temperature: TEMPERATURE,
+      jsonSchema: MEETING_ANALYSIS_JSON_SCHEMA,
+    });
+    analysis = parseAnalysis(raw.analysis);
+  } catch (failure) {
+    return fail(failure, 'analysis call failed');
+  }
+  const { summary, decisions } = analysis;
+  diag = { ...diag, analysisChars: summary.length, decisions: decisions.length };
+  try {
+    await saveMeetingAnalysis(store, userId, meetingId, analysis);
+  } catch {
+    // What the project memory should keep is worth the second call all the same.
+  }
+
+  diag = { ...diag, stage: 'enrichment' };
+  try {
+    raw.enrichment = await llm({
+      ...prompts.enrichment({ analysis, projectMemory }),
+      maxTokens: roleTunable('enrichmentEntries', 'maxTokens') ?? ENTRIES_MAX_TOKENS,
+      temperature: TEMPERATURE,
+      jsonSchema: ENRICHMENT_ENTRIES_JSON_SCHEMA,
+    });
+  } catch (failure) {
+    return fail(failure, 'enrichment call failed');
+  }
+  const entries = parseEnrichmentEntries(raw.enrichment);
+
+  diag = { ...diag, rawEntries: countRawEntries(raw.enrichment), stage: 'write' };
+  try {
+    for (const { section, ...entry } of entries) {
+      await addProjectMemoryEntry(store, userId, section, { ...entry, sourceMeetingId: meetingId });
+    }
+  } catch (failure) {
+    return fail(failure, 'write failed', 'WRITE');
+  }
+  diag = { ...diag, stage: 'ok', keptEntries: entries.length };
+  return end();
+}

@@ -1,0 +1,31 @@
+import type { SecureKeyStore } from '../../secureStore/keyStore.ts';
+import { isServiceKey } from '../../secureStore/serviceKeys.ts';
+import { type Env, envText } from '../../shared/env.ts';
+import { keyServiceForProvider, type ProviderId } from './providerIds.ts';
+
+/** Where a key is looked for when none is stored, in this order. */
+const KEY_VARIABLES: Readonly<Record<ProviderId, readonly string[]>> = {
+  anthropic: ['ANTHROPIC_API_KEY', 'KELVO_ANTHROPIC_API_KEY', 'CLAUDE_API_KEY'],
+  openai: ['OPENAI_API_KEY'],
+  google: ['GOOGLE_GENERATIVE_AI_API_KEY'],
+  local: [],
+};
+
+/**
+ * The provider's own key for agent runs, asked anew for each one: the stored key, else the
+ * environment's, else an empty text. The local server takes none.
+ */
+export function resolveRunKey(
+  provider: ProviderId,
+  keyStore: Pick<SecureKeyStore, 'get'> | undefined,
+  env: Env = process.env,
+): string {
+  const slot = keyServiceForProvider(provider);
+  const stored = isServiceKey(slot) ? keyStore?.get(slot) : undefined;
+  if (stored) return stored;
+  for (const name of KEY_VARIABLES[provider]) {
+    const key = envText(env, name);
+    if (key) return key;
+  }
+  return '';
+}
