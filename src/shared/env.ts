@@ -18,12 +18,6 @@ export function envNumber(env: Env, name: string): number | undefined {
   return Number.isFinite(number) ? number : undefined;
 }
 
-/** The variable as a delay in whole milliseconds above zero that a timer can take. */
-export function envTimerMs(env: Env, name: string): number | undefined {
-  const ms = envNumber(env, name);
-  return ms === undefined || Math.floor(ms) <= 0 ? undefined : clampTimerMs(Math.floor(ms));
-}
-
 /** The whole number that the variable's text begins with, as 30 in "30s"; none when it doesn't. */
 export function envLeadingInteger(env: Env, name: string): number | undefined {
   const value = Number.parseInt(env[name] ?? '', 10);

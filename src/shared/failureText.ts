@@ -17,10 +17,11 @@ export function failureText(failure: unknown): string {
  * Its "unauthorized" or "billing" must not read as the provider's.
  */
 function withoutWebPage(text: string): string {
-  return text.replace(/<(?:!doctype html|html)\b[^]*/i, PAGE);
+  return text.replace(/<(?:!doctype html|html)\b[^]*/i, `(${WEB_PAGE_CAME})`);
 }
 
-const PAGE = '(a web page came instead of an answer: a VPN or proxy may be in the way)';
+export const WEB_PAGE_CAME =
+  'a web page came instead of an answer: a VPN or proxy may be in the way';
 
 /**
  * The failure as an error that quotes no key, `known` ones included. An error without any comes back

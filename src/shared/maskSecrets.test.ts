@@ -4,6 +4,7 @@ import { maskSecrets } from './maskSecrets.ts';
 
 test.each([
   ['a key by its shape', 'bad key sk-ant-abcdefgh12345678!', [], 'bad key ***!'],
+  ['a key that the vendor shortened', 'key provided: sk-pr****9f2K.', [], 'key provided: ***.'],
   ['a bearer token', 'header "Bearer abc.def-ghi" refused', [], 'header "Bearer ***" refused'],
   [
     'a header that was refused for its line break',

@@ -13,6 +13,8 @@ const SECRET_SHAPES: readonly RegExp[] = [
   // The runtime quotes a value with a line break in it whole.
   /(?<=")[^"]+(?=" is an invalid header value)/g,
   /(?<=[?&](?:key|token|api_key|access_token)=)[^&\s"']+/gi,
+  // A vendor that refuses a key quotes its ends.
+  /[\w-]{0,40}\*{3,}[\w-]{0,40}/g,
 ];
 
 const MASK = '***';

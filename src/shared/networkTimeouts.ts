@@ -1,23 +1,32 @@
 import { setDefaultAutoSelectFamilyAttemptTimeout } from 'node:net';
 
-import { type Env, envText, envTimerMs } from './env.ts';
+import { clampTimerMs, type Env, envText } from './env.ts';
 
 const DEFAULT_CONNECT_ATTEMPT_TIMEOUT_MS = 3000;
 const DEFAULT_GOOGLE_CALL_TIMEOUT_MS = 60_000;
+
+/** The text as a delay in whole milliseconds that a timer can take, or the fallback. */
+export function resolvePositiveIntEnv(raw: string | undefined, fallback: number): number {
+  const ms = Math.floor(Number(raw ?? ''));
+  return Number.isFinite(ms) && ms > 0 ? clampTimerMs(ms) : fallback;
+}
 
 /**
  * Time-out of one Gemini request. What a signed configuration pushed for it counts only where the
  * variable isn't set at all.
  */
 export function resolveGoogleCallTimeoutMs(env: Env = process.env, pushedMs?: number): number {
-  const name = 'KELVO_GOOGLE_CALL_TIMEOUT_MS';
-  const chosen = envText(env, name) === undefined ? pushedMs : envTimerMs(env, name);
-  return chosen ?? DEFAULT_GOOGLE_CALL_TIMEOUT_MS;
+  const chosen = envText(env, 'KELVO_GOOGLE_CALL_TIMEOUT_MS');
+  if (chosen === undefined && pushedMs !== undefined) return pushedMs;
+  return resolvePositiveIntEnv(chosen, DEFAULT_GOOGLE_CALL_TIMEOUT_MS);
 }
 
 /** How long one address of a host is tried before the next one. */
 export function resolveConnectAttemptTimeoutMs(env: Env = process.env): number {
-  return envTimerMs(env, 'KELVO_CONNECT_ATTEMPT_TIMEOUT_MS') ?? DEFAULT_CONNECT_ATTEMPT_TIMEOUT_MS;
+  return resolvePositiveIntEnv(
+    env['KELVO_CONNECT_ATTEMPT_TIMEOUT_MS'],
+    DEFAULT_CONNECT_ATTEMPT_TIMEOUT_MS,
+  );
 }
 
 /**

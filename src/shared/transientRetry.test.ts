@@ -9,6 +9,8 @@ test.each([
   [true, 'socket hang up'],
   [false, new Error('429 rate limit exceeded: slow down')],
   [false, new Error('This operation was aborted')],
+  [true, new Error('failed', { cause: new Error('UND_ERR_SOCKET: other side closed') })],
+  [false, new Error('404 model: x (type: not_found_error)')],
 ])('transient %s: %s', (expected, failure) => {
   expect(isTransientNetworkError(failure)).toBe(expected);
 });

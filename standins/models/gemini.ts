@@ -69,7 +69,7 @@ export const geminiFailures = {
       },
     ]),
   /** Too many requests for a moment: speaks of billing all the same. */
-  rateLimited: (retryDelay = '32s') =>
+  rateLimited: (retryDelay = '32s', span = 'PerMinute') =>
     failure(
       429,
       'RESOURCE_EXHAUSTED',
@@ -77,7 +77,7 @@ export const geminiFailures = {
       [
         {
           '@type': `${RPC}.QuotaFailure`,
-          violations: [{ quotaId: 'GenerateRequestsPerMinutePerProjectPerModel-FreeTier' }],
+          violations: [{ quotaId: `GenerateRequests${span}PerProjectPerModel-FreeTier` }],
         },
         { '@type': `${RPC}.RetryInfo`, retryDelay },
       ],

@@ -2,9 +2,9 @@ import type { MessageRouter } from '../../bridge/router.ts';
 import type { SecureKeyStore } from '../../secureStore/keyStore.ts';
 import { isServiceKey } from '../../secureStore/serviceKeys.ts';
 import { asRecord } from '../../shared/input.ts';
-import { type KeyedProvider, validateProviderKey } from './keyValidation.ts';
+import { isKeyedProvider, validateProviderKey } from './keyValidation.ts';
 import type { LlmStatusStore } from './llmStatus.ts';
-import { isProviderId, keyServiceForProvider } from './providerIds.ts';
+import { keyServiceForProvider } from './providerIds.ts';
 
 export function registerLlmStatusIpc(router: MessageRouter, store: LlmStatusStore): void {
   router.handle('llmStatus:get', () => store.getAll());
@@ -31,8 +31,4 @@ export function registerValidateIpc(
     if (result.ok) return { ok: true };
     return { ok: false, errorClass: result.errorClass, error: result.message };
   });
-}
-
-function isKeyedProvider(value: unknown): value is KeyedProvider {
-  return isProviderId(value) && keyServiceForProvider(value) !== undefined;
 }

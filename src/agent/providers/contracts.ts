@@ -91,7 +91,10 @@ export interface ToolLoopRequest {
   apiKey?: string | undefined;
   /** Gemini: handle of a cache that holds the system prompt, the tools and the prompt's stable head. */
   cachedContent?: string | undefined;
-  /** Gemini: deadline of the whole run. */
+  /**
+   * Deadline of the whole run, less the time in which the gate waits for a person. Three minutes
+   * unless given; on a local model there is none then.
+   */
   hardTimeoutMs?: number | undefined;
   /** OpenAI only. */
   reasoningEffort?: ReasoningEffort | undefined;
@@ -108,6 +111,10 @@ export interface ToolLoopResult {
   usage: ToolLoopUsage;
   /** Model calls made; a repeated call counts once. */
   numTurns: number;
+  /** The model in use at the end. */
+  model?: string;
+  /** The turns ran out, and the last one brought neither a delivery nor a word. */
+  hitTurnLimit?: boolean;
 }
 
 /**

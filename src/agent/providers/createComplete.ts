@@ -3,7 +3,6 @@ import type { LlmComplete, OnUsage } from './contracts.ts';
 import { createGoogleComplete } from './google/complete.ts';
 import { createLocalComplete } from './local/complete.ts';
 import { createOpenAIComplete } from './openai/complete.ts';
-import type { ProviderId } from './providerIds.ts';
 
 export interface CompleteOptions {
   readonly apiKey: string;
@@ -18,8 +17,11 @@ export interface CompleteOptions {
   readonly serviceTier?: 'flex' | undefined;
 }
 
-/** A single completion on the provider. Throws at once when a key that it needs is missing. */
-export function createComplete(provider: ProviderId, options: CompleteOptions): LlmComplete {
+/**
+ * A single completion on the provider, on Anthropic's models when the provider isn't known. Throws at
+ * once when a key that it needs is missing.
+ */
+export function createComplete(provider: string, options: CompleteOptions): LlmComplete {
   const { apiKey, model, onUsage, thinkingBudget, timeoutMs, serviceTier } = options;
   switch (provider) {
     case 'google':
@@ -30,12 +32,12 @@ export function createComplete(provider: ProviderId, options: CompleteOptions): 
       return createOpenAIComplete(apiKey, model, { serviceTier });
     case 'local':
       return createLocalComplete(model);
-    case 'anthropic':
+    default:
       return createAnthropicComplete(apiKey, model, onUsage);
   }
 }
 
-function requireKey(apiKey: string, name: string, provider: ProviderId): void {
+function requireKey(apiKey: string, name: string, provider: string): void {
   if (apiKey) return;
   throw new Error(
     `${name} api key is required when provider=${provider} — no cross-provider fallback allowed`,

@@ -1,11 +1,15 @@
+import type { Env } from '../../shared/env.ts';
 import { maskedError } from '../../shared/failureText.ts';
 import { classifyLlmError, type LlmErrorCode } from '../../shared/llmErrors.ts';
 import { isTransientNetworkError } from '../../shared/transientRetry.ts';
-import { createAnthropicComplete } from './anthropic/complete.ts';
+import { createAnthropicClient } from './anthropic/client.ts';
+import { createCompleteFromClient } from './anthropic/complete.ts';
 import type { LlmComplete } from './contracts.ts';
-import { createGoogleComplete } from './google/complete.ts';
-import { createOpenAIComplete } from './openai/complete.ts';
-import type { ProviderId } from './providerIds.ts';
+import { createGoogleClient } from './google/client.ts';
+import { createGoogleCompleteFromClient } from './google/complete.ts';
+import { createOpenAIClient } from './openai/client.ts';
+import { createOpenAICompleteFromClient } from './openai/complete.ts';
+import { isProviderId, keyServiceForProvider, type ProviderId } from './providerIds.ts';
 import { normaliseProviderError } from './providerErrors.ts';
 import { resolveRoleModel } from './roleModels.ts';
 
@@ -19,22 +23,42 @@ export type ValidationResult =
   | { ok: true }
   | { ok: false; errorClass: ValidationErrorClass; message: string };
 
+/** Asks the provider something with the key. Only whether it answers matters. */
+export type PingFn = (apiKey: string, model: string) => Promise<unknown>;
+
 /** OpenAI's reasoning models refuse less. */
-const VALIDATION_PING_MAX_TOKENS = 16;
+export const VALIDATION_PING_MAX_TOKENS = 16;
 const PING_TIMEOUT_MS = 60_000;
 
 /**
- * Tries a key with one tiny call to the gather's model, the most demanding one that a meeting needs:
- * a key that passes can run captures. Pushed models aren't asked.
+ * The gather's model, the most demanding one that a meeting needs: a key that passes can run captures.
+ * Pushed models aren't asked. Empty for a provider without keys.
  */
+export function validationModelFor(provider: string, env: Env = process.env): string {
+  return isKeyedProvider(provider) ? resolveRoleModel('surfacingGather', env, provider) : '';
+}
+
+/** Tries a key with one tiny call. */
 export async function validateProviderKey(
   provider: KeyedProvider,
   apiKey: string,
 ): Promise<ValidationResult> {
-  const model = resolveRoleModel('surfacingGather', process.env, provider);
-  const complete = completeFor(provider, apiKey, model);
-  try {
+  return await validateProviderKeyWithPing(provider, apiKey, async (key, model) => {
+    // Without the retry of other completions: what is wrong is told at once.
+    const complete = await completeFor(provider, key, model);
     await complete({ prompt: 'ping', maxTokens: VALIDATION_PING_MAX_TOKENS, temperature: 0 });
+  });
+}
+
+export async function validateProviderKeyWithPing(
+  provider: string,
+  apiKey: string,
+  ping: PingFn,
+): Promise<ValidationResult> {
+  const model = validationModelFor(provider);
+  if (!model) return { ok: false, errorClass: 'ERROR', message: `Unknown provider: ${provider}` };
+  try {
+    await ping(apiKey, model);
     return { ok: true };
   } catch (failure) {
     const normalised = normaliseProviderError(provider, failure);
@@ -47,14 +71,24 @@ export async function validateProviderKey(
   }
 }
 
-function completeFor(provider: KeyedProvider, apiKey: string, model: string): LlmComplete {
+export function isKeyedProvider(value: unknown): value is KeyedProvider {
+  return isProviderId(value) && keyServiceForProvider(value) !== undefined;
+}
+
+async function completeFor(
+  provider: KeyedProvider,
+  apiKey: string,
+  model: string,
+): Promise<LlmComplete> {
   switch (provider) {
     case 'anthropic':
-      return createAnthropicComplete(apiKey, model, undefined, PING_TIMEOUT_MS);
-    case 'openai':
-      return createOpenAIComplete(apiKey, model, { timeoutMs: PING_TIMEOUT_MS });
+      return createCompleteFromClient(await createAnthropicClient(apiKey, PING_TIMEOUT_MS), model);
+    case 'openai': {
+      const client = await createOpenAIClient({ apiKey, timeoutMs: PING_TIMEOUT_MS });
+      return createOpenAICompleteFromClient(client, model);
+    }
     case 'google':
-      return createGoogleComplete(apiKey, model);
+      return createGoogleCompleteFromClient(createGoogleClient({ apiKey }), model);
   }
 }
 
@@ -64,11 +98,7 @@ function validationClass(code: LlmErrorCode, failure: unknown): ValidationErrorC
   return isTransientNetworkError(failure) ? 'NETWORK' : 'ERROR';
 }
 
-function humanMessage(
-  errorClass: ValidationErrorClass,
-  message: string,
-  provider: KeyedProvider,
-): string {
+function humanMessage(errorClass: ValidationErrorClass, message: string, provider: string): string {
   switch (errorClass) {
     case 'AUTH':
       return 'Invalid API key — please check and re-enter.';

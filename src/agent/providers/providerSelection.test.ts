@@ -14,11 +14,12 @@ test.each<[string | undefined, string | null, ProviderId]>([
   expect(resolveProviderId({ KELVO_PROVIDER: forced }, persisted)).toBe(expected);
 });
 
-test.each<[ProviderId, string]>([
+test.each([
   ['openai', 'o'],
   ['google', ''],
   ['local', ''],
   ['anthropic', 'a'],
+  ['a-provider-of-tomorrow', 'a'],
 ])('%s never gets the key of another provider', (provider, expected) => {
   expect(providerApiKey({ provider, openaiApiKey: 'o' }, 'a')).toBe(expected);
 });

@@ -27,9 +27,12 @@ export interface ProviderWiring {
   readonly googleApiKey?: string | undefined;
 }
 
-/** The key of the wiring's provider, empty when there is none: never another provider's. */
+/**
+ * The key of the wiring's provider, empty when there is none: never another provider's. A provider
+ * that this version doesn't know runs on Anthropic's models, as everywhere.
+ */
 export function providerApiKey(
-  wiring: Omit<ProviderWiring, 'runToolLoop'>,
+  wiring: Pick<ProviderWiring, 'openaiApiKey' | 'googleApiKey'> & { readonly provider: string },
   anthropicKey: string,
 ): string {
   switch (wiring.provider) {
@@ -39,7 +42,7 @@ export function providerApiKey(
       return wiring.googleApiKey ?? '';
     case 'local':
       return '';
-    case 'anthropic':
+    default:
       return anthropicKey;
   }
 }

@@ -24,6 +24,11 @@ beforeAll(async () => {
   vi.stubEnv('KELVO_LOCAL_BASE_URL', `${standins.local.url}/v1`);
   vi.stubEnv('OPENAI_LOG', 'debug');
   vi.stubEnv('ANTHROPIC_LOG', 'debug');
+  // Of another account than the stored key.
+  vi.stubEnv('OPENAI_ORG_ID', 'org-of-the-shell');
+  vi.stubEnv('OPENAI_PROJECT_ID', 'project-of-the-shell');
+  vi.stubEnv('OPENAI_ADMIN_KEY', 'admin-of-the-shell');
+  vi.stubEnv('ANTHROPIC_AUTH_TOKEN', 'token-of-the-shell');
 });
 afterAll(() => standins.close());
 beforeEach(() => {
@@ -35,7 +40,26 @@ test.each(PROVIDER_IDS)('a completion on %s, of which nothing is printed', async
   const complete = createComplete(provider, { apiKey: 'some-key', model: 'm' });
   expect(await complete({ prompt: 'Who are you?' })).toBe('I am m');
   expect(standins[provider].requests).toHaveLength(1);
+  expect(JSON.stringify(standins[provider].requests[0]?.headers)).not.toMatch(/of-the-shell/);
   expect(debug).not.toHaveBeenCalled();
+});
+
+test.each(PROVIDER_IDS)(
+  'a completion on %s outlives a moment without answers',
+  async (provider) => {
+    standins[provider].script(DROP, { status: 503, body: { error: { message: 'busy' } } });
+    const complete = createComplete(provider, { apiKey: 'some-key', model: 'm' });
+    expect(await complete({ prompt: 'Who are you?' })).toBe('I am m');
+    expect(standins[provider].requests).toHaveLength(3);
+  },
+);
+
+test.each(PROVIDER_IDS)('a proxy’s sign-in page is no answer of %s', async (provider) => {
+  const page = { status: 200, headers: { 'content-type': 'text/html' }, body: '<html>Sign in' };
+  standins[provider].script(page);
+  const complete = createComplete(provider, { apiKey: 'some-key', model: 'm' });
+  await expect(complete({ prompt: 'Who are you?' })).rejects.toThrow('a web page came instead');
+  expect(standins[provider].requests).toHaveLength(1);
 });
 
 test('a missing key is the provider’s own failure', () => {

@@ -30,7 +30,7 @@ export async function postChat(
 }
 
 /** The answer's text. */
-export function readChatContent(response: unknown, label: string): string {
+export function extractChatContent(response: unknown, label: string): string {
   const { choices } = asRecord(response);
   const first: unknown = Array.isArray(choices) ? choices[0] : undefined;
   const content = textField(asRecord(first)['message'], 'content');

@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 
 import { cutText } from '../../../shared/text.ts';
-import { postChat, readChatContent } from './llamaServer.ts';
+import { postChat, extractChatContent } from './llamaServer.ts';
 
 /** A window's files to the model's own words for them. */
 export type TranscribeRaw = (window: {
@@ -45,7 +45,7 @@ export function makeServerTranscribeRaw(serverUrl: string): TranscribeRaw {
       temperature: 0,
       max_tokens: ASR_MAX_TOKENS,
     };
-    return readChatContent(await postChat(serverUrl, body, LABEL), LABEL);
+    return extractChatContent(await postChat(serverUrl, body, LABEL), LABEL);
   };
 }
 

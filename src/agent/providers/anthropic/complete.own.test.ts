@@ -58,16 +58,18 @@ test('a call with everything, and one with only a prompt', async () => {
 });
 
 test.each([
-  ['AUTH', anthropicFailures.invalidKey()],
-  ['CREDITS', anthropicFailures.outOfCredits()],
-  ['RATE_LIMIT', anthropicFailures.rateLimited()],
-  ['MODEL', anthropicFailures.unknownModel('claude-x')],
-  ['OVERLOADED', anthropicFailures.overloaded()],
-  ['ERROR', anthropicFailures.internal()],
-])('one request for a failure of class %s', async (code, reply) => {
-  server.script(reply);
+  ['AUTH', 1, anthropicFailures.invalidKey()],
+  ['CREDITS', 1, anthropicFailures.outOfCredits()],
+  ['RATE_LIMIT', 1, anthropicFailures.rateLimited()],
+  ['MODEL', 1, anthropicFailures.unknownModel('claude-x')],
+  ['ERROR', 1, { status: 200, body: { content: [], stop_reason: 'refusal' } }],
+  ['OVERLOADED', 3, anthropicFailures.overloaded()],
+  ['ERROR', 3, anthropicFailures.internal()],
+])('a failure of class %s takes %i request(s)', async (code, requests, reply) => {
+  server.script(reply, reply, reply);
   const complete = createAnthropicComplete('the-key', 'claude-x');
   const failure = await complete({ prompt: 'hi' }).catch((error: unknown) => error);
+  expect(failure).toBeInstanceOf(Error);
   expect(classifyLlmError(failure)).toBe(code);
-  expect(server.requests).toHaveLength(1);
+  expect(server.requests).toHaveLength(requests);
 });

@@ -7,7 +7,7 @@ import {
   type ToolLoopUsage,
 } from '../contracts.ts';
 import { lazyComplete } from '../lazyComplete.ts';
-import { loadPatientFetch } from '../patientFetch.ts';
+import { createAnthropicClient } from './client.ts';
 
 /** What the completion needs of the Messages API's client. */
 export interface MessagesClient {
@@ -16,28 +16,14 @@ export interface MessagesClient {
   };
 }
 
-/** Without an explicit time-out the client refuses requests for more than some 21,000 tokens. */
-const DEFAULT_TIMEOUT_MS = 600_000;
-
 export function createAnthropicComplete(
   apiKey: string,
   model: string,
   onUsage?: OnUsage,
-  timeoutMs = DEFAULT_TIMEOUT_MS,
 ): LlmComplete {
-  return lazyComplete(apiKey, async () => {
-    const { default: Client } = await import('@anthropic-ai/sdk');
-    const fetch = await loadPatientFetch();
-    const client = new Client({
-      apiKey,
-      timeout: timeoutMs,
-      maxRetries: 0,
-      fetch,
-      // Else a variable of the environment could have it print what is said in a meeting.
-      logLevel: 'warn',
-    });
-    return createCompleteFromClient(client, model, onUsage);
-  });
+  return lazyComplete(apiKey, async () =>
+    createCompleteFromClient(await createAnthropicClient(apiKey), model, onUsage),
+  );
 }
 
 /** Failures are the client's own: their messages have the classifier's words already. */
@@ -57,7 +43,9 @@ export function createCompleteFromClient(
         : {}),
     });
     if (message.usage) onUsage?.(usageOf(message.usage));
-    return message.content.map((block) => (block.type === 'text' ? block.text : '')).join('');
+    const text = message.content.map((block) => (block.type === 'text' ? block.text : '')).join('');
+    if (!text && message.stop_reason === 'refusal') throw new Error('The model refused to answer.');
+    return text;
   };
 }
 

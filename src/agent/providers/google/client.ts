@@ -6,10 +6,7 @@ import type {
   GoogleGenAI,
 } from '@google/genai';
 
-import { maskedError } from '../../../shared/failureText.ts';
-import { asRecord, parseJson, textField } from '../../../shared/input.ts';
-import { maskSecrets } from '../../../shared/maskSecrets.ts';
-import { isApiError } from '../apiErrors.ts';
+import { readGoogleFailure } from './errors.ts';
 import type { GoogleUsage } from './usage.ts';
 
 /** What the program reads of an answer. */
@@ -63,7 +60,7 @@ export function createGoogleClient(options: {
           const own = { ...request, config: { ...config, abortSignal: call.signal } };
           return readAnswer(await made.models.generateContent(own));
         } catch (failure) {
-          throw readFailure(failure, apiKey);
+          throw readGoogleFailure(failure, apiKey);
         } finally {
           config?.abortSignal?.removeEventListener('abort', abort);
         }
@@ -75,10 +72,10 @@ export function createGoogleClient(options: {
 /** Reads the parts itself, since the client's own getters write warnings to the console. */
 function readAnswer(response: GenerateContentResponse): GoogleResponse {
   const { candidates, usageMetadata, promptFeedback } = response;
-  if (!candidates?.length) {
-    throw new Error(`Gemini gave no answer (${promptFeedback?.blockReason ?? 'no reason given'})`);
-  }
-  const parts = candidates[0]?.content?.parts ?? [];
+  if (!candidates?.length) throw noAnswer(promptFeedback?.blockReason ?? 'no reason given');
+  const [{ content, finishReason = '' } = {}] = candidates;
+  const parts = content?.parts ?? [];
+  if (parts.length === 0 && BLOCKED.has(finishReason)) throw noAnswer(finishReason);
   return {
     text: parts.map((part) => (part.thought ? '' : (part.text ?? ''))).join(''),
     functionCalls: parts.flatMap(({ functionCall }) => functionCall ?? []),
@@ -87,37 +84,13 @@ function readAnswer(response: GenerateContentResponse): GoogleResponse {
   };
 }
 
-/** An error with the API's own message, its HTTP status and the most telling of its codes. */
-function readFailure(failure: unknown, apiKey: string): Error {
-  const error = isApiError(failure) ? asRecord(parseJson(failure.message))['error'] : undefined;
-  const message = textField(error, 'message');
-  if (!isApiError(failure) || message === undefined) return maskedError(failure, [apiKey]);
-  const { status } = failure;
-  const details = asRecord(error)['details'];
-  const detail = (name: string): string | undefined =>
-    Array.isArray(details)
-      ? details.map((one) => textField(one, name)).find((text) => text !== undefined)
-      : undefined;
-  const wait = detail('retryDelay');
-  return Object.assign(
-    new Error(
-      status === 429 && isShort(wait)
-        ? `Too many requests for now, again in ${wait}.`
-        : maskSecrets(message, [apiKey]),
-    ),
-    {
-      status,
-      code: detail('reason') === 'API_KEY_INVALID' ? 'API_KEY_INVALID' : textField(error, 'status'),
-    },
-  );
-}
+/** An answer that ends like this, without a word, must not pass for silence. */
+const BLOCKED: ReadonlySet<string> = new Set([
+  'SAFETY',
+  'RECITATION',
+  'BLOCKLIST',
+  'PROHIBITED_CONTENT',
+  'SPII',
+]);
 
-const SHORT_WAIT_S = 120;
-
-/**
- * The API tells of billing whenever it refuses a call for its rate. One that is over in a moment must
- * not read as an account without credit, which stops automatic runs until the engineer acts.
- */
-function isShort(retryDelay: string | undefined): boolean {
-  return retryDelay !== undefined && Number.parseFloat(retryDelay) <= SHORT_WAIT_S;
-}
+const noAnswer = (reason: string): Error => new Error(`Gemini gave no answer (${reason})`);

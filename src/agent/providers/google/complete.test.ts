@@ -81,12 +81,19 @@ test('system text, schema, limits and thinking are sent, and the usage is told',
 test.each([
   ['a wrong key', geminiFailures.invalidKey(), 'AUTH', /^401 invalid api key: API key not valid/],
   ['a rate limit that is over in a moment', geminiFailures.rateLimited('32s'), 'RATE_LIMIT', /32s/],
-  ['a limit for the day', geminiFailures.rateLimited('40000s'), 'CREDITS', /billing/],
+  ['a limit for hours', geminiFailures.rateLimited('40000s'), 'CREDITS', /billing/],
+  ['a used-up day', geminiFailures.rateLimited('32s', 'PerDay'), 'CREDITS', /free_tier/],
   ['used-up credit', geminiFailures.outOfCredits(), 'CREDITS', /prepayment/],
   ['an unknown model', geminiFailures.unknownModel('x'), 'MODEL', /^404 not_found .*models\/x is/],
   ['an overloaded model', geminiFailures.overloaded(), 'OVERLOADED', /^529 overloaded: The model/],
   ['a server failure', geminiFailures.internal(), 'ERROR', /^500 server error: An internal/],
   ['a refused prompt', geminiBlocked('SAFETY'), 'ERROR', /SAFETY/],
+  [
+    'a blocked answer',
+    { status: 200, body: { candidates: [{ finishReason: 'SAFETY' }] } },
+    'ERROR',
+    /SAFETY/,
+  ],
   ["a proxy's page", { status: 502, body: '<html>Unauthorized' }, 'ERROR', /^502 .*a web page/],
 ])('%s fails once, with its class and own words', async (_name, reply, code, message) => {
   server.script(reply);

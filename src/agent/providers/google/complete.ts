@@ -7,6 +7,7 @@ import {
   type LlmComplete,
   type OnUsage,
 } from '../contracts.ts';
+import { lazyComplete } from '../lazyComplete.ts';
 import { createGoogleClient, type GoogleModelsClient } from './client.ts';
 import { normaliseGoogleError } from './errors.ts';
 import { buildThinkingConfig } from './thinking.ts';
@@ -24,7 +25,11 @@ export function createGoogleComplete(
   timeoutMs?: number,
 ): LlmComplete {
   const client = createGoogleClient({ apiKey });
-  return createGoogleCompleteFromClient(client, model, onUsage, thinkingBudget, timeoutMs);
+  return lazyComplete(apiKey, () =>
+    Promise.resolve(
+      createGoogleCompleteFromClient(client, model, onUsage, thinkingBudget, timeoutMs),
+    ),
+  );
 }
 
 export function createGoogleCompleteFromClient(

@@ -14,7 +14,7 @@ import type { GoogleModelsClient, GoogleResponse } from './client.ts';
 import { buildThinkingConfig } from './thinking.ts';
 import { normalizeGoogleUsage } from './usage.ts';
 
-interface GeminiTurn extends ModelTurn {
+export interface GeminiTurn extends ModelTurn {
   readonly response: GoogleResponse;
 }
 
@@ -45,9 +45,10 @@ export function createGeminiConversation(
   });
 
   return {
-    async ask(model, force) {
+    async ask(model, last) {
       const send = (config: GenerateContentConfig): Promise<GoogleResponse> =>
         client.models.generateContent({ model, contents, config: withCallGuards(config, model) });
+      const force = last?.force;
       if (!force) return readTurn(await send(head));
       const response = await send({ ...head, toolConfig: forcingConfig(force) }).catch(
         (failure: unknown) => {
@@ -120,9 +121,10 @@ function readTurn(response: GoogleResponse): GeminiTurn {
   return {
     response,
     text,
+    // What it says beside its calls is only the model's own thread.
+    said: text && functionCalls.length === 0 ? [text] : [],
     calls: functionCalls.map(({ name = '', args = {} }) => ({ name, args })),
     usage: normalizeGoogleUsage(usageMetadata),
-    promptTokens: usageMetadata?.promptTokenCount ?? 0,
   };
 }
 

@@ -111,7 +111,7 @@ test('a run that ends in prose is made to deliver through its terminal tool', as
     cacheReadInputTokens: 600,
     reasoningTokens: 5,
   };
-  expect(await result).toEqual({ text: 'The parser changed.', usage, numTurns: 3 });
+  expect(await result).toMatchObject({ text: 'The parser changed.', usage, numTurns: 3 });
   expect(delivered).toEqual([{ query: 'parser' }]);
   expect(mostAtOnce).toBe(2);
 

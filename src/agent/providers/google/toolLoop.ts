@@ -1,21 +1,19 @@
 import { roleTunable } from '../../../config/tunables.ts';
-import { envTimerMs } from '../../../shared/env.ts';
 import { resolveGoogleCallTimeoutMs } from '../../../shared/networkTimeouts.ts';
 import type { ToolLoopRequest, ToolLoopResult } from '../contracts.ts';
-import { startRunDeadline } from '../toolLoop/runDeadline.ts';
+import { runTimeoutMs, startRunDeadline } from '../toolLoop/runDeadline.ts';
 import { runToolLoop } from '../toolLoop/runToolLoop.ts';
 import { createGoogleClient, type GoogleModelsClient } from './client.ts';
 import { createGeminiConversation } from './conversation.ts';
+import { GEMINI_EVENTS } from './runEvents.ts';
 import { resolveGatherThinkingBudget } from './thinking.ts';
-
-const DEFAULT_GATHER_HARD_TIMEOUT_MS = 180_000;
 
 /** One bounded run with tools on a Gemini model. */
 export async function runGoogleToolLoop(
   request: ToolLoopRequest,
   client: GoogleModelsClient = createGoogleClient({ apiKey: keyOf(request) }),
 ): Promise<ToolLoopResult> {
-  const deadline = startRunDeadline(hardTimeoutOf(request));
+  const deadline = startRunDeadline(runTimeoutMs(request.hardTimeoutMs), 'Gather');
   // Other roles share the loop, but the pushed limits are the gather's alone.
   const isGather = request.role === 'surfacingGather';
   const pushed = (field: 'timeoutMs' | 'thinkingBudget'): number | undefined =>
@@ -25,16 +23,14 @@ export async function runGoogleToolLoop(
     thinkingBudget: resolveGatherThinkingBudget(process.env, pushed('thinkingBudget')),
     signal: deadline.signal,
   });
-  return runToolLoop(request, { provider: 'google', conversation, deadline });
+  return runToolLoop(request, {
+    provider: 'google',
+    conversation,
+    deadline,
+    ownEvents: GEMINI_EVENTS,
+  });
 }
 
 function keyOf({ googleApiKey, apiKey }: ToolLoopRequest): string {
   return googleApiKey ?? apiKey ?? process.env['GOOGLE_GENERATIVE_AI_API_KEY'] ?? '';
-}
-
-function hardTimeoutOf({ hardTimeoutMs }: ToolLoopRequest): number {
-  if (hardTimeoutMs !== undefined && Number.isFinite(hardTimeoutMs) && hardTimeoutMs > 0) {
-    return hardTimeoutMs;
-  }
-  return envTimerMs(process.env, 'KELVO_GATHER_HARD_TIMEOUT_MS') ?? DEFAULT_GATHER_HARD_TIMEOUT_MS;
 }

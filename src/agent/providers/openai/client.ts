@@ -1,9 +1,7 @@
 import type OpenAI from 'openai';
 
 import type { FetchFn } from '../../../shared/http.ts';
-import { loadPatientFetch } from '../patientFetch.ts';
-
-const DEFAULT_TIMEOUT_MS = 600_000;
+import { loadVendorFetch, VENDOR_TIMEOUT_MS } from '../vendorFetch.ts';
 
 /** The client for the OpenAI API and for servers that speak it. The program has its own retry. */
 export async function createOpenAIClient(options: {
@@ -15,18 +13,17 @@ export async function createOpenAIClient(options: {
   fetch?: FetchFn | undefined;
 }): Promise<OpenAI> {
   const { default: Client } = await import('openai');
-  const fetch = options.fetch ?? (await loadPatientFetch());
   return new Client({
     apiKey: options.apiKey,
+    // Else those of the person's shell go along, and the vendor refuses a key that isn't theirs.
+    organization: null,
+    project: null,
+    adminAPIKey: null,
     baseURL: options.baseURL,
-    timeout: options.timeoutMs ?? DEFAULT_TIMEOUT_MS,
+    timeout: options.timeoutMs ?? VENDOR_TIMEOUT_MS,
     maxRetries: 0,
     // Else a variable of the environment could have it print what is said in a meeting.
     logLevel: 'warn',
-    async fetch(url, init) {
-      const response = await fetch(url, init);
-      // The client's time-out ends here: a body that it read later could hang for minutes.
-      return new Response(await response.arrayBuffer(), response);
-    },
+    fetch: await loadVendorFetch(options.fetch),
   });
 }

@@ -13,15 +13,23 @@ export interface ModelTurn {
   readonly calls: readonly RequestedCall[];
   /** Its prose; empty when there was none. */
   readonly text: string;
+  /** Its prose as whoever watches the run gets it, piece by piece. */
+  readonly said: readonly string[];
   readonly usage: ToolLoopUsage;
-  /** The whole prompt as the provider counts it, cached part included. */
-  readonly promptTokens: number;
+}
+
+/** A run's last request. */
+export interface LastAsk {
+  /** The model must call this tool. */
+  readonly force?: string | undefined;
+  /** The run has used up its turns: there is nobody left to look anything up for. */
+  readonly atLimit: boolean;
 }
 
 /** What was said in one run, in the form of the provider's API. */
 export interface Conversation<Turn extends ModelTurn> {
-  /** Makes one request with all that was said so far. With `force` the model must call that tool. */
-  ask(model: string, force?: string): Promise<Turn>;
+  /** Makes one request with all that was said so far. */
+  ask(model: string, last?: LastAsk): Promise<Turn>;
   /** Adds the model's turn and what its calls brought, in the order of the calls. */
   addReplies(turn: Turn, replies: readonly string[]): void;
   /** Adds a turn without calls and the demand to deliver through the tool after all. */

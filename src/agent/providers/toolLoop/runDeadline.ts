@@ -1,19 +1,28 @@
 import { clampTimerMs } from '../../../shared/env.ts';
+import { resolvePositiveIntEnv } from '../../../shared/networkTimeouts.ts';
 
 /** The time that a whole run may take. */
 export interface RunDeadline {
-  readonly ms: number;
   /** Fires when the time is up and stays fired. */
   readonly signal: AbortSignal;
+  /** Rejects when the time is up, whatever the work still does then. */
+  within<T>(work: Promise<T>): Promise<T>;
   /** Stops the clock while somebody else is waited for. */
   excluding<T>(wait: () => Promise<T>): Promise<T>;
   /** The run is over. */
   stop(): void;
 }
 
-export function startRunDeadline(ms: number): RunDeadline {
+/** `what` names the run in the failure, which the classifier of failures must know again. */
+export function startRunDeadline(ms: number, what = 'The run'): RunDeadline {
   const controller = new AbortController();
-  let leftMs = clampTimerMs(ms);
+  const { signal } = controller;
+  const isLate = new Promise<never>((_resolve, reject) => {
+    signal.addEventListener('abort', () => reject(signal.reason as Error));
+  });
+  // Not every run waits for it.
+  isLate.catch(() => undefined);
+  let leftMs = ms;
   let runningSince = 0;
   let timer: NodeJS.Timeout | undefined;
   let waits = 0;
@@ -21,14 +30,18 @@ export function startRunDeadline(ms: number): RunDeadline {
 
   const run = (): void => {
     runningSince = performance.now();
-    timer = setTimeout(() => controller.abort(), leftMs);
+    if (leftMs === Infinity) return;
+    timer = setTimeout(
+      () => controller.abort(new Error(`${what} timed out after ${ms}ms (hard deadline)`)),
+      clampTimerMs(leftMs),
+    );
     timer.unref();
   };
   run();
 
   return {
-    ms,
-    signal: controller.signal,
+    signal,
+    within: (work) => Promise.race([work, isLate]),
     async excluding(wait) {
       if (waits === 0) {
         clearTimeout(timer);
@@ -47,4 +60,12 @@ export function startRunDeadline(ms: number): RunDeadline {
       clearTimeout(timer);
     },
   };
+}
+
+const DEFAULT_RUN_TIMEOUT_MS = 180_000;
+
+/** The limit that was asked for, else the environment's, else three minutes. */
+export function runTimeoutMs(wanted: number | undefined): number {
+  if (wanted !== undefined && Number.isFinite(wanted) && wanted > 0) return wanted;
+  return resolvePositiveIntEnv(process.env['KELVO_GATHER_HARD_TIMEOUT_MS'], DEFAULT_RUN_TIMEOUT_MS);
 }

@@ -27,13 +27,30 @@ export interface RunOutcome {
   readonly cappedOut: boolean;
 }
 
+type EndFields = Omit<TelemetryEvent<'agent_run'>, 'kind'>;
+
+/** What a provider's runs report beside the events that all have in common. */
+export interface OwnEvents<Turn extends ModelTurn> {
+  /** An event for each of the model's turns, those of a run's last request aside. */
+  turn(
+    turn: Turn,
+    common: { readonly runId: string; readonly turnIndex: number; readonly durationMs: number },
+  ): TelemetryEvent;
+  /** For the end of a good run. */
+  end(outcome: RunOutcome): EndFields;
+}
+
 export type RunReport = ReturnType<typeof createRunReport>;
 
 /**
  * What one run tells: events without content for telemetry, and lines for the developer's console,
  * which alone may show arguments and results.
  */
-export function createRunReport(provider: ProviderId, request: ToolLoopRequest) {
+export function createRunReport<Turn extends ModelTurn>(
+  provider: ProviderId,
+  request: ToolLoopRequest,
+  ownEvents?: OwnEvents<Turn>,
+) {
   const runId = request.runId ?? newRunId();
   const { role } = request;
   const startedAt = Date.now();
@@ -44,7 +61,7 @@ export function createRunReport(provider: ProviderId, request: ToolLoopRequest) 
     const present = Object.entries(fields).filter(([, value]) => value !== undefined);
     await request.telemetry?.emit({ kind, ...Object.fromEntries(present) });
   };
-  const emitEnd = (outcome: Record<string, unknown>): Promise<void> =>
+  const emitEnd = (outcome: EndFields): Promise<void> =>
     emit({ kind: 'agent_run', runId, phase: 'end', provider, role, ...outcome });
 
   return {
@@ -64,21 +81,12 @@ export function createRunReport(provider: ProviderId, request: ToolLoopRequest) 
       await emit({ kind: 'model_fallback', runId, provider, fromModel: from, toModel: to });
     },
 
-    async emitTurnTrace(turnIndex: number, turn: ModelTurn, durationMs: number): Promise<void> {
-      const { calls, promptTokens, usage } = turn;
+    async emitTurnTrace(turnIndex: number, turn: Turn, durationMs: number): Promise<void> {
+      const { calls } = turn;
       if (calls.length > 0 && isDebug()) {
         trace(`gather turn ${turnIndex} tool_calls: ${calls.map(({ name }) => name).join(', ')}`);
       }
-      await emit({
-        kind: 'gather_turn',
-        runId,
-        turnIndex,
-        promptTokens,
-        cachedTokens: usage.cacheReadInputTokens ?? 0,
-        outputTokens: usage.outputTokens,
-        reasoningTokens: usage.reasoningTokens,
-        durationMs,
-      });
+      if (ownEvents) await emit(ownEvents.turn(turn, { runId, turnIndex, durationMs }));
     },
 
     logCall({ name, args }: RequestedCall): void {
@@ -104,13 +112,14 @@ export function createRunReport(provider: ProviderId, request: ToolLoopRequest) 
         tool,
         ok,
         durationMs,
-        turnIndex,
+        turnIndex: ownEvents && turnIndex,
         errorCode: errorCode || undefined,
         resultCount,
       });
     },
 
-    async emitSuccess({ model, numTurns, usage, ...outcome }: RunOutcome): Promise<void> {
+    async emitSuccess(outcome: RunOutcome): Promise<void> {
+      const { model, numTurns, usage } = outcome;
       await emitEnd({
         ok: true,
         model,
@@ -118,11 +127,9 @@ export function createRunReport(provider: ProviderId, request: ToolLoopRequest) 
         numTurns,
         inputTokens: usage.inputTokens,
         outputTokens: usage.outputTokens,
-        reasoningTokens: usage.reasoningTokens,
-        stopReason: stopReasonOf(outcome),
-        cardEmitted: outcome.terminalToolCalled,
         cacheReadInputTokens: usage.cacheReadInputTokens,
         estimatedCostUsd: estimateCostUsd(provider, model, usage),
+        ...ownEvents?.end(outcome),
       });
     },
 
@@ -138,15 +145,6 @@ export function createRunReport(provider: ProviderId, request: ToolLoopRequest) 
       return emitEnd({ ok: false, durationMs: Date.now() - startedAt, errorCode });
     },
   };
-}
-
-function stopReasonOf({
-  terminalToolCalled,
-  forcedAttempted,
-  cappedOut,
-}: Omit<RunOutcome, 'model' | 'numTurns' | 'usage'>) {
-  if (terminalToolCalled) return forcedAttempted ? 'forced_emit' : 'natural_emit';
-  return cappedOut ? 'capped_no_card' : 'no_card';
 }
 
 /** `key:value, …` with long values cut, for the console. */

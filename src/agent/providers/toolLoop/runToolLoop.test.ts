@@ -18,13 +18,13 @@ const answer = (more: Partial<ModelTurn>): ModelTurn => ({
   calls: [],
   text: '',
   usage: { inputTokens: 0, outputTokens: 0 },
-  promptTokens: 0,
+  said: [],
   ...more,
 });
 
 test.each([
   [100, 'ok'],
-  [200, 'Gather timed out after 250ms (hard deadline)'],
+  [200, 'The run timed out after 250ms (hard deadline)'],
 ])(
   'the time in which a person decides is not the run’s: a last answer after %i ms',
   async (lastMs, expected) => {

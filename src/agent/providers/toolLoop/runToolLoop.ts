@@ -4,9 +4,9 @@ import type { AgentChunk, ToolLoopRequest, ToolLoopResult, ToolLoopUsage } from 
 import { callWithModelFallback, newModelFallbackState } from '../modelFallback.ts';
 import { normaliseProviderError } from '../providerErrors.ts';
 import type { ProviderId } from '../providerIds.ts';
-import type { Conversation, ModelTurn, RequestedCall } from './conversation.ts';
+import type { Conversation, LastAsk, ModelTurn, RequestedCall } from './conversation.ts';
 import type { RunDeadline } from './runDeadline.ts';
-import { createRunReport } from './runReport.ts';
+import { createRunReport, type OwnEvents } from './runReport.ts';
 import { createToolCaller } from './toolCaller.ts';
 
 const SAFE_DEFAULT_MAX_TURNS = 4;
@@ -15,6 +15,7 @@ export interface LoopProvider<Turn extends ModelTurn> {
   readonly provider: ProviderId;
   readonly conversation: Conversation<Turn>;
   readonly deadline: RunDeadline;
+  readonly ownEvents?: OwnEvents<Turn> | undefined;
 }
 
 /**
@@ -24,14 +25,14 @@ export interface LoopProvider<Turn extends ModelTurn> {
  */
 export async function runToolLoop<Turn extends ModelTurn>(
   request: ToolLoopRequest,
-  { provider, conversation, deadline }: LoopProvider<Turn>,
+  { provider, conversation, deadline, ownEvents }: LoopProvider<Turn>,
 ): Promise<ToolLoopResult> {
   const { forcedTerminalTool, fallbackModel, gate } = request;
   const effectiveMaxTurns =
     Number.isFinite(request.maxTurns) && request.maxTurns > 0
       ? Math.floor(request.maxTurns)
       : SAFE_DEFAULT_MAX_TURNS;
-  const report = createRunReport(provider, request);
+  const report = createRunReport(provider, request, ownEvents);
   const execCall = createToolCaller(
     request.tools,
     // The time in which a person makes up their mind is not the run's.
@@ -50,8 +51,8 @@ export async function runToolLoop<Turn extends ModelTurn>(
     request.onChunk?.({ kind, text: what });
   const announce = ({ name }: RequestedCall): void => tell('tool', `Calling ${name}…`);
 
-  const ask = (model: string, force?: string): Promise<Turn> =>
-    withTransientRetry(() => conversation.ask(model, force), { onRetry: report.gatherRetryLog });
+  const ask = (model: string, last?: LastAsk): Promise<Turn> =>
+    withTransientRetry(() => conversation.ask(model, last), { onRetry: report.gatherRetryLog });
 
   const run = async (call: RequestedCall): Promise<string> => {
     const reply = await execCall(call, numTurns);
@@ -63,7 +64,7 @@ export async function runToolLoop<Turn extends ModelTurn>(
   const askLast = async (): Promise<string> => {
     numTurns += 1;
     forcedAttempted = Boolean(forcedTerminalTool);
-    const turn = await ask(state.activeModel, forcedTerminalTool);
+    const turn = await ask(state.activeModel, { force: forcedTerminalTool, atLimit: cappedOut });
     accumulateUsage(usage, turn.usage);
     for (const call of forcedAttempted ? turn.calls : []) {
       announce(call);
@@ -72,9 +73,7 @@ export async function runToolLoop<Turn extends ModelTurn>(
     return turn.text;
   };
 
-  tell('status', 'Thinking…');
-  await report.emitStart(effectiveMaxTurns);
-  try {
+  const converse = async (): Promise<void> => {
     for (;;) {
       numTurns += 1;
       const askedAt = Date.now();
@@ -86,33 +85,39 @@ export async function runToolLoop<Turn extends ModelTurn>(
       });
       accumulateUsage(usage, turn.usage);
       await report.emitTurnTrace(numTurns, turn, Date.now() - askedAt);
+      for (const text of turn.said) tell('assistant', text);
 
       if (turn.calls.length === 0) {
         finalText = turn.text;
-        if (finalText) tell('assistant', finalText);
         if (forcedTerminalTool) {
           conversation.addDemand(turn, forcedTerminalTool);
           await askLast();
         }
-        break;
+        return;
       }
 
       turn.calls.forEach(announce);
       conversation.addReplies(turn, await Promise.all(turn.calls.map(run)));
-      if (terminalToolCalled) break;
+      if (terminalToolCalled) return;
       if (numTurns >= effectiveMaxTurns) {
         cappedOut = true;
         finalText = await askLast();
         if (finalText) tell('assistant', finalText);
-        break;
+        return;
       }
     }
+  };
+
+  tell('status', 'Thinking…');
+  await report.emitStart(effectiveMaxTurns);
+  try {
+    await deadline.within(converse());
   } catch (failure) {
-    report.logFailure(failure, numTurns);
     const isLate = deadline.signal.aborted;
     const error = isLate
-      ? new Error(`Gather timed out after ${deadline.ms}ms (hard deadline)`)
+      ? (deadline.signal.reason as Error)
       : maskedError(normaliseProviderError(provider, failure));
+    report.logFailure(failure, numTurns);
     try {
       tell('error', error.message);
     } catch {
@@ -134,7 +139,13 @@ export async function runToolLoop<Turn extends ModelTurn>(
   });
   if (finalText) tell('result', finalText);
   tell('status', 'Done.');
-  return { text: finalText, usage, numTurns };
+  return {
+    text: finalText,
+    usage,
+    numTurns,
+    model: state.activeModel,
+    hitTurnLimit: cappedOut && !terminalToolCalled && !finalText,
+  };
 }
 
 function accumulateUsage(sum: ToolLoopUsage, one: ToolLoopUsage): void {
