@@ -1,0 +1,38 @@
+import { mkdir, writeFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+
+import { gitOutput } from './git.ts';
+import { newTestFolder } from './testFolder.ts';
+
+/** A git repository for the test that is running. */
+export interface TestRepository {
+  readonly folder: string;
+  git(...args: string[]): Promise<string>;
+  /** Writes files by their paths, without a commit. */
+  write(files: Readonly<Record<string, string | Uint8Array>>): Promise<void>;
+  /** Writes the files and commits everything. */
+  commit(message: string, files?: Readonly<Record<string, string | Uint8Array>>): Promise<void>;
+}
+
+export async function newTestRepository(): Promise<TestRepository> {
+  const folder = newTestFolder();
+  const author = ['-c', 'user.name=Åse Berg', '-c', 'user.email=aase@example.com'];
+  const git = (...args: string[]) => gitOutput(folder, [...author, ...args]);
+  const write = async (files: Readonly<Record<string, string | Uint8Array>>) => {
+    for (const [path, content] of Object.entries(files)) {
+      await mkdir(dirname(join(folder, path)), { recursive: true });
+      await writeFile(join(folder, path), content);
+    }
+  };
+  await git('init', '-q', '-b', 'main');
+  return {
+    folder,
+    git,
+    write,
+    async commit(message, files = {}) {
+      await write(files);
+      await git('add', '--all', '--force');
+      await git('commit', '-q', '--allow-empty', '-m', message);
+    },
+  };
+}
