@@ -1,6 +1,7 @@
 import { openDatabase } from '../../src/memory/database.ts';
 import { createTranscriptStore } from '../../src/memory/transcriptStore.ts';
 import type { Report } from '../report.ts';
+import { timed } from '../shared/timed.ts';
 import { filledPartition, WORDS } from './partition.ts';
 
 const BATCHES = 500;
@@ -25,13 +26,13 @@ export async function benchAppend(report: Report): Promise<void> {
   });
   let appending = 0;
   let inserting = 0;
+  // Now the one, now the other begins: the file's upkeep comes at every so many transactions.
   for (let batch = 0; batch < BATCHES; batch++) {
+    if (batch % 4 < 2) inserting += timed(insertBatch);
     const start = performance.now();
     await transcripts.append('appended', BATCH);
-    const middle = performance.now();
-    insertBatch();
-    appending += middle - start;
-    inserting += performance.now() - middle;
+    appending += performance.now() - start;
+    if (batch % 4 >= 2) inserting += timed(insertBatch);
   }
   db.close();
   report('append.ratio', inserting / appending);

@@ -1,6 +1,7 @@
 import { openDatabase } from '../../src/memory/database.ts';
 import { searchSegments } from '../../src/memory/search.ts';
 import { percentile, type Report } from '../report.ts';
+import { timed } from '../shared/timed.ts';
 import { filledPartition, seededRandom, WORDS } from './partition.ts';
 
 const QUERIES = 50;
@@ -38,10 +39,4 @@ export async function benchSearch(report: Report): Promise<void> {
   }
   report('search.ratio', searched / bared);
   db.close();
-}
-
-function timed(work: () => unknown): number {
-  const start = performance.now();
-  work();
-  return performance.now() - start;
 }

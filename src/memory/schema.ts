@@ -30,6 +30,8 @@ CREATE TABLE IF NOT EXISTS transcript_segments (
 );
 CREATE INDEX IF NOT EXISTS idx_segments_meeting
   ON transcript_segments (meeting_id, is_final, timestamp);
+CREATE INDEX IF NOT EXISTS idx_segments_speaker
+  ON transcript_segments (speaker, timestamp) WHERE is_final = 1;
 
 CREATE TABLE IF NOT EXISTS briefing_cache (
   key TEXT NOT NULL,

@@ -2,6 +2,7 @@ import { describe, expect, it } from 'vitest';
 
 import { type MemoryDb, openDatabase } from './database.ts';
 import { rebuildMeetingDocs, searchMeetingDocs, searchSegments } from './search.ts';
+import type { SegmentScope } from './segmentScope.ts';
 import { createTranscriptStore } from './transcriptStore.ts';
 
 async function transcriptOf(...texts: (string | { interim: string })[]): Promise<MemoryDb> {
@@ -74,6 +75,30 @@ describe('searchSegments', () => {
       expect(found(db, query).toSorted(), query).toEqual(aboutKafka);
     }
     expect(found(db, 'we')).toHaveLength(200);
+  });
+});
+
+describe('searchSegments within a scope', () => {
+  const said = (text: string, speaker = 'Ana', isFinal = true) => {
+    return { text, speaker, timestamp: '2026-06-02T10:00:00.000Z', isFinal };
+  };
+
+  it('finds a meeting’s lines, however many better ones there are elsewhere', async () => {
+    const db = openDatabase(':memory:');
+    const { append } = createTranscriptStore(db);
+    await append('old', [said('The budget of the year is what we talk about'), said('hello')]);
+    await append('new', Array<object>(41_000).fill(said('the budget')));
+    await append('late', [said('Bea’s budget', 'Bea'), said('budget', 'Bea', false)]);
+    const find = (query: string, scope: SegmentScope) =>
+      searchSegments(db, query, { scope }).map((hit) => `${hit.meetingId} ${hit.text}`);
+
+    const inOld = ['old The budget of the year is what we talk about'];
+    expect(find('budget', { meetingIds: ['old'] })).toEqual(inOld);
+    const otherMeetings = Array.from({ length: 200 }, (_, n) => `none ${n}`);
+    expect(find('the budget', { meetingIds: [...otherMeetings, 'old'] })).toEqual(inOld);
+    expect(find('budget', { speakers: ['Bea', 'bea'] })).toEqual(['late Bea’s budget']);
+    expect(find('budget', { meetingIds: ['old'], speakers: ['Bea'] })).toEqual([]);
+    expect(find('budget', { meetingIds: [] })).toEqual([]);
   });
 });
 

@@ -1,4 +1,5 @@
 import type { MemoryDb } from './database.ts';
+import { inScope, type SegmentScope, scopeValues } from './segmentScope.ts';
 import { inTransaction, prepared } from '../shared/sqlite.ts';
 
 /** One final utterance that a search found. */
@@ -25,7 +26,7 @@ export interface MeetingDoc {
 }
 
 export interface SearchOptions {
-  /** 200 unless given: callers filter the hits before they show some. */
+  /** 200 unless given. */
   readonly limit?: number | undefined;
 }
 
@@ -49,9 +50,9 @@ const MAX_READ_ROWS = 80_000;
 export function searchSegments(
   db: MemoryDb,
   query: string,
-  { limit = DEFAULT_LIMIT }: SearchOptions = {},
+  { limit = DEFAULT_LIMIT, scope }: SearchOptions & { readonly scope?: SegmentScope } = {},
 ): SegmentSearchHit[] {
-  return search(db, 'seg_fts', query, limit, rankSegments);
+  return search(db, 'seg_fts', query, limit, rankSegments(scope), scope?.meetingIds);
 }
 
 /** Meetings by their documents, in the same order. */
@@ -99,8 +100,16 @@ interface Ranked<Hit> {
   readonly hit: Hit;
 }
 
-/** Ranks the rows after the given one that match, the best first. */
-type Rank<Hit> = (db: MemoryDb, match: string, afterRow: number, limit: number) => Ranked<Hit>[];
+/** A stretch of an index. */
+interface Rows {
+  readonly after: number;
+  readonly upTo: number;
+}
+
+const ALL_ROWS: Rows = { after: 0, upTo: Number.MAX_SAFE_INTEGER };
+
+/** Ranks those of the rows that match, the best first. */
+type Rank<Hit> = (db: MemoryDb, match: string, rows: Rows, limit: number) => Ranked<Hit>[];
 
 function search<Hit>(
   db: MemoryDb,
@@ -108,6 +117,7 @@ function search<Hit>(
   query: string,
   limit: number,
   rank: Rank<Hit>,
+  meetingIds?: readonly string[],
 ): Hit[] {
   const words = (query.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? []).slice(0, MAX_QUERY_TOKENS);
   if (words.length === 0 || limit <= 0) return [];
@@ -116,8 +126,8 @@ function search<Hit>(
     text: `"${word}"`,
     rows: countRows(db, index, `"${word}"`),
   }));
-  const afterRow = startOfNewest(db, index, byRarity(terms)[0]!);
-  const ranked = (match: string) => rank(db, match, afterRow, limit);
+  const rows = rowsToRank(db, index, byRarity(terms)[0]!, meetingIds);
+  const ranked = (match: string) => rank(db, match, rows, limit);
 
   const hits = new Map<unknown, Hit>();
   const add = ({ key, hit }: Ranked<Hit>) => hits.has(key) || hits.set(key, hit);
@@ -196,52 +206,87 @@ function countRows(db: MemoryDb, index: Index, term: string): number {
   return rows;
 }
 
-/** The row after which the newest are ranked alone, because even the rarest term is everywhere. */
-function startOfNewest(db: MemoryDb, index: Index, { text, rows }: Term): number {
-  if (rows <= MAX_TERM_ROWS) return 0;
-  const row = prepared<[string, number], { start: number }>(
+/** Finding the ends of more meetings than this costs more than it mostly saves. */
+const MAX_MEETINGS_WITH_ENDS = 100;
+
+/**
+ * The stretch in which the meetings lie, since they are stored one after the other. Where even the
+ * rarest term is everywhere, only the newest rows of it.
+ */
+function rowsToRank(
+  db: MemoryDb,
+  index: Index,
+  rarest: Term,
+  meetingIds: readonly string[] | undefined,
+): Rows {
+  const isEverywhere = rarest.rows > MAX_TERM_ROWS;
+  const rows =
+    meetingIds && (isEverywhere || meetingIds.length <= MAX_MEETINGS_WITH_ENDS)
+      ? rowsOfMeetings(db, meetingIds)
+      : ALL_ROWS;
+  if (!isEverywhere) return rows;
+  const row = prepared<[string, number, number, number], { start: number }>(
     db,
-    `SELECT rowid AS start FROM ${index} WHERE ${index} MATCH ?
+    `SELECT rowid AS start FROM ${index} WHERE ${index} MATCH ? AND rowid > ? AND rowid <= ?
      ORDER BY rowid DESC LIMIT 1 OFFSET ?`,
-  ).get(text, MAX_TERM_ROWS);
-  return row?.start ?? 0;
+  ).get(rarest.text, rows.after, rows.upTo, MAX_TERM_ROWS);
+  return row ? { ...rows, after: row.start } : rows;
 }
 
-const rankSegments: Rank<SegmentSearchHit> = (db, match, afterRow, limit) => {
-  // Looking up each match would cost as much as ranking it: interim ones are sorted out afterwards.
-  const statement = prepared<
-    [string, number, number],
-    SegmentSearchHit & { isFinal: number; score: number }
-  >(
+function rowsOfMeetings(db: MemoryDb, meetingIds: readonly string[]): Rows {
+  const ends = prepared<[string], { first: number | null; last: number | null }>(
     db,
-    `SELECT ord, meeting_id AS meetingId, speaker, text, timestamp, snippet,
-            is_final AS isFinal, score
-     FROM (SELECT rowid AS hit, bm25(seg_fts) AS score,
-                  snippet(seg_fts, 0, '', '', '…', 24) AS snippet
-           FROM seg_fts WHERE seg_fts MATCH ? AND rowid > ? ORDER BY score LIMIT ?)
-     CROSS JOIN transcript_segments ON ord = hit
-     ORDER BY score`,
-  );
-  for (let taken = limit; ; taken *= 4) {
-    const rows = statement.all(match, afterRow, taken);
-    const final = rows.filter(({ isFinal }) => isFinal === 1);
-    if (final.length >= limit || rows.length < taken) {
-      return final
-        .slice(0, limit)
-        .map(({ isFinal: _, score, ...hit }) => ({ key: hit.ord, score, hit }));
-    }
-  }
-};
+    `SELECT min(ord) AS first, max(ord) AS last FROM transcript_segments
+     WHERE meeting_id IN (SELECT value FROM json_each(?))`,
+  ).get(JSON.stringify(meetingIds));
+  return { after: (ends?.first ?? 0) - 1, upTo: ends?.last ?? 0 };
+}
 
-const rankDocs: Rank<MeetingDocHit> = (db, match, afterRow, limit) =>
+function rankSegments(scope: SegmentScope | undefined): Rank<SegmentSearchHit> {
+  // Looking up each match costs as much as ranking it. Without a scope, interim ones are sorted out
+  // afterwards.
+  const narrowed = scope
+    ? {
+        join: 'CROSS JOIN transcript_segments ON ord = seg_fts.rowid',
+        and: `AND ${inScope(scope)}`,
+      }
+    : { join: '', and: '' };
+  const sql = `SELECT ord, meeting_id AS meetingId, speaker, text, timestamp, snippet,
+            is_final AS isFinal, score
+     FROM (SELECT seg_fts.rowid AS hit, bm25(seg_fts) AS score,
+                  snippet(seg_fts, 0, '', '', '…', 24) AS snippet
+           FROM seg_fts ${narrowed.join}
+           WHERE seg_fts MATCH @match AND seg_fts.rowid > @after AND seg_fts.rowid <= @upTo
+             ${narrowed.and} ORDER BY score LIMIT @taken)
+     CROSS JOIN transcript_segments ON ord = hit
+     ORDER BY score`;
+  return (db, match, rows, limit) => {
+    const statement = prepared<[object], SegmentSearchHit & { isFinal: number; score: number }>(
+      db,
+      sql,
+    );
+    for (let taken = limit; ; taken *= 4) {
+      const found = statement.all({ match, ...rows, ...scopeValues(scope ?? {}), taken });
+      const final = found.filter(({ isFinal }) => isFinal === 1);
+      if (final.length >= limit || found.length < taken) {
+        return final
+          .slice(0, limit)
+          .map(({ isFinal: _, score, ...hit }) => ({ key: hit.ord, score, hit }));
+      }
+    }
+  };
+}
+
+const rankDocs: Rank<MeetingDocHit> = (db, match, { after, upTo }, limit) =>
   // Cutting a long document costs far more than ranking it: only what is returned is cut.
   prepared<[object], MeetingDocHit & { score: number }>(
     db,
     `SELECT meeting_id AS meetingId, snippet(doc_fts, 1, '', '', '…', 24) AS snippet, score
      FROM (SELECT rowid AS hit, bm25(doc_fts) AS score FROM doc_fts
-           WHERE doc_fts MATCH @match AND rowid > @afterRow ORDER BY score LIMIT @limit)
+           WHERE doc_fts MATCH @match AND rowid > @after AND rowid <= @upTo
+           ORDER BY score LIMIT @limit)
      CROSS JOIN doc_fts ON doc_fts.rowid = hit
      WHERE doc_fts MATCH @match ORDER BY score`,
   )
-    .all({ match, afterRow, limit })
+    .all({ match, after, upTo, limit })
     .map(({ score, ...hit }) => ({ key: hit.meetingId, score, hit }));
