@@ -10,7 +10,7 @@ import {
 } from '../contracts.ts';
 import { lazyComplete } from '../lazyComplete.ts';
 import { createOpenAIClient } from './client.ts';
-import { isFlexRetriableError, normaliseOpenAIError } from './errors.ts';
+import { isFlexRetriableError, normaliseOpenAIError, requireGoodEnd } from './errors.ts';
 import { promptCacheKeyForSystem } from './promptCache.ts';
 
 /** What the completion needs of the Responses API's client. */
@@ -103,10 +103,7 @@ function isUnsupportedTemperatureError(failure: unknown): boolean {
 
 /** The answer's text. A response can fail or refuse with a good HTTP status. */
 function textOf(response: Responses.Response): string {
-  if (response.status === 'failed') {
-    const { message, code } = response.error ?? {};
-    throw Object.assign(new Error(message || 'The response failed.'), { code });
-  }
+  requireGoodEnd(response);
   const blocks = (response.output ?? []).flatMap((item) =>
     item.type === 'message' ? (item.content ?? []) : [],
   );

@@ -1,3 +1,5 @@
+import type { Responses } from 'openai/resources/responses/responses';
+
 import { isApiError, normaliseApiError } from '../apiErrors.ts';
 
 /** For the local server too, which speaks the same API. */
@@ -33,4 +35,11 @@ export function isFlexRetriableError(failure: unknown): boolean {
   if (!isApiError(failure)) return false;
   if (failure.status === 429) return failure.code !== 'insufficient_quota';
   return failure.status === 400 && /service_tier|flex/i.test(failure.message);
+}
+
+/** A response can fail with a good HTTP status. */
+export function requireGoodEnd({ status, error }: Responses.Response): void {
+  if (status !== 'failed') return;
+  const { message, code } = error ?? {};
+  throw Object.assign(new Error(message || 'The response failed.'), { code });
 }
