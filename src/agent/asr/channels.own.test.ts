@@ -180,16 +180,23 @@ describe('a window of the live capture', () => {
     });
   });
 
-  it('keeps the lines of an answer whose times no date can hold', async () => {
+  it('keeps lines in their place that the model puts years away, or where no date reaches', async () => {
     const answer = `{"utterances": [{"text": "One", "offsetMs": 1e400},
-      {"text": "Two", "offsetMs": 1e300}, {"text": "Three", "offsetMs": 2000}]}`;
+      {"text": "Two", "offsetMs": 2000}, {"text": "Three", "offsetMs": 1e15},
+      {"text": "Four", "offsetMs": -1e12}, {"text": "Five", "offsetMs": 5000}]}`;
     models.google.script(geminiAnswer({ text: answer }));
-    const reply = await router.request('live-asr:window', REQUEST);
-    expect(reply).toMatchObject({
-      utterances: [{ tsMs: START }, { tsMs: START }, { text: 'Three', tsMs: START + 2000 }],
-    });
+    const reply = (await router.request('live-asr:window', REQUEST)) as {
+      utterances: { tsMs: number }[];
+    };
+    expect(reply.utterances.map(({ tsMs }) => tsMs - START)).toEqual([0, 2000, 2000, 2000, 5000]);
     const { transcripts } = await memory.forUser('user');
-    expect(await transcripts.getFinalSegments('meeting')).toHaveLength(3);
+    expect((await transcripts.getFinalSegments('meeting')).map(({ text }) => text)).toEqual([
+      'One',
+      'Two',
+      'Three',
+      'Four',
+      'Five',
+    ]);
   });
 
   it('goes on without a transcript and says so once, until it works again', async () => {

@@ -1,17 +1,34 @@
 import { asRecord, textField } from '../../shared/input.ts';
 import type { AsrUtterance } from './types.ts';
+import { LONGEST_WINDOW_MS } from './windowLength.ts';
 
 /** The utterances of a model's answer, as it gave them. Anything but a list reads as none. */
 export function readUtterances(value: unknown, windowStartMs: number): AsrUtterance[] {
   if (!Array.isArray(value)) return [];
-  return value.map((item) => {
+  const utterances = value.map((item) => {
     const { isSelf, offsetMs } = asRecord(item);
     return {
       speaker: textField(item, 'speaker') ?? '',
       text: textField(item, 'text') ?? '',
       isZarn: isSelf === true,
-      // JSON can hold a number that only fits as infinity, which is no time at all.
-      tsMs: windowStartMs + (Number.isFinite(offsetMs) ? (offsetMs as number) : 0),
+      tsMs: windowStartMs + (typeof offsetMs === 'number' ? offsetMs : 0),
     };
+  });
+  return withinWindow(utterances, windowStartMs);
+}
+
+/**
+ * A model can put a line years away from its window, and even where no date reaches. Such a line takes
+ * the time of the one before it, so that it stays in its place.
+ */
+export function withinWindow(
+  utterances: readonly AsrUtterance[],
+  windowStartMs: number,
+): AsrUtterance[] {
+  let latestMs = windowStartMs;
+  return utterances.map((utterance) => {
+    const isNear = Math.abs(utterance.tsMs - windowStartMs) <= LONGEST_WINDOW_MS;
+    if (isNear) latestMs = utterance.tsMs;
+    return isNear ? utterance : { ...utterance, tsMs: latestMs };
   });
 }

@@ -54,7 +54,7 @@ export function createFusedPath(
       { ...input, ...frame, frameCadenceReason: reason },
       { ...run, asrService },
     );
-    if (voicePrior) console.log(voicePriorLine(voicePrior));
+    if (voicePrior) console.log(voicePriorLine(voicePrior, utterances));
 
     const { echoDropped } = session.commitWindow(captureMeetingId, utterances, detect, tileNames);
     if (tileNames) {

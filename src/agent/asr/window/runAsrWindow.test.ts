@@ -130,3 +130,15 @@ test('a failed call leaves an empty window and an event that says so', async () 
     },
   ]);
 });
+
+test.each([Number.NaN, 1e15, -5])('a window that starts at %s counts from now', async (start) => {
+  const line = { text: 'Yes', isZarn: false, speaker: '' };
+  const { segments } = await run({ ...WINDOW, windowStartMs: start }, () => ({
+    utterances: [
+      { ...line, tsMs: start + 500 },
+      { ...line, tsMs: Number.NaN },
+    ],
+  }));
+  const timestamp = new Date(START).toISOString();
+  expect(segments).toMatchObject([{ timestamp }, { timestamp }]);
+});

@@ -4,6 +4,7 @@ import type { TelemetryEvent, TelemetrySink } from '../../../shared/telemetry.ts
 import { resolvePerceptionPlan } from '../../providers/inferenceRouting.ts';
 import { createGeminiAsrService, type GeminiAsrOptions } from '../services/geminiAsrService.ts';
 import { createLlamaAsrService } from '../services/localAsrService.ts';
+import { withinWindow } from '../modelUtterances.ts';
 import type {
   AsrService,
   AsrUtterance,
@@ -79,7 +80,11 @@ export async function runAsrWindow(
   if (!result) return { utterances: [] };
 
   const { detect, tileNames, voicePrior, onsets } = result;
-  const utterances = withUsableTimes(result.utterances, window, startedAt);
+  const { windowStartMs } = window;
+  const utterances = withinWindow(
+    result.utterances,
+    isDate(windowStartMs) ? windowStartMs : startedAt,
+  );
   if (appendTranscript) {
     for (const [index, utterance] of utterances.entries()) {
       appendTranscript(segmentOf(utterance, onsets?.[index]));
@@ -101,23 +106,9 @@ function serviceOfEnvironment(deps: RunAsrWindowDeps): AsrService {
     : createGeminiAsrService({ ...gemini, env, presuppliedUsage: usage });
 }
 
-/**
- * A model can put a line at a time that no date holds. Such a line counts from the start of its
- * window, so that neither it nor the others are lost.
- */
-function withUsableTimes(
-  utterances: readonly AsrUtterance[],
-  { windowStartMs }: AsrWindowInput,
-  nowMs: number,
-): AsrUtterance[] {
-  const startMs = isTime(windowStartMs) ? windowStartMs : nowMs;
-  return utterances.map((utterance) =>
-    isTime(utterance.tsMs) ? utterance : { ...utterance, tsMs: startMs },
-  );
-}
-
-function isTime(ms: number): boolean {
-  return !Number.isNaN(new Date(ms).getTime());
+/** From the year 10000 on, a time as text comes before all others. */
+function isDate(ms: number): boolean {
+  return ms >= 0 && ms < Date.UTC(10_000, 0);
 }
 
 /** Callers may bring sinks of their own, which may fail. */

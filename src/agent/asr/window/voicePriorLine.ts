@@ -1,7 +1,10 @@
-import type { VoicePriorCounters } from '../types.ts';
+import type { AsrUtterance, VoicePriorCounters } from '../types.ts';
 
 /** One window's voice counts for the log, with a hint where they look like a fault. */
-export function voicePriorLine(counters: VoicePriorCounters): string {
+export function voicePriorLine(
+  counters: VoicePriorCounters,
+  heard: readonly Pick<AsrUtterance, 'isZarn'>[],
+): string {
   const { wired, utterances, asked, opinions, aboveGate, hedged } = counters;
   const { skippedNearEnd, rosterSize, topCos } = counters;
   const line =
@@ -12,7 +15,9 @@ export function voicePriorLine(counters: VoicePriorCounters): string {
   if (asked > 0 && opinions === 0) {
     return `${line}  (COLD START — embedding fine, nobody enrolled yet)`;
   }
-  return asked === 0 && utterances > 0
+  // While the engineer alone speaks, there is nobody to ask about.
+  const isFarEndHeard = heard.some(({ isZarn }) => !isZarn);
+  return asked === 0 && isFarEndHeard
     ? `${line}  ⚠ asked=0 with utterances present — mono audio, undecodable WAV, or every span < 0.4s`
     : line;
 }

@@ -1,0 +1,23 @@
+import { expect, test } from 'vitest';
+
+import { voicePriorLine } from './voicePriorLine.ts';
+
+const lineFor = (asked: number, isZarn: boolean[], wired = true): string => {
+  const quiet = { opinions: 0, aboveGate: 0, hedged: 0, skippedNearEnd: 0, topCos: null };
+  const counters = { wired, utterances: isZarn.length, asked, rosterSize: 3, ...quiet };
+  return voicePriorLine(
+    counters,
+    isZarn.map((mine) => ({ isZarn: mine })),
+  );
+};
+
+test.each([
+  ['nobody is enrolled', lineFor(1, [false]), 'COLD START'],
+  ['the far end speaks and can’t be told apart', lineFor(0, [true, false]), '⚠ asked=0'],
+  ['the engineer alone speaks', lineFor(0, [true, true]), undefined],
+  ['nobody speaks', lineFor(0, []), undefined],
+  ['there is no prior', lineFor(0, [false], false), undefined],
+])('when %s, the line of a window hints at a fault or at none', (_when, line, hint) => {
+  if (hint) expect(line).toContain(hint);
+  else expect(line).toMatch(/ roster=3 topCos=-$/);
+});
