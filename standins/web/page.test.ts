@@ -37,10 +37,11 @@ async function openPage(standin: WebStandin, { windowMs = 250, isAway = false } 
     if (capture.active) active.push(capture.userId);
     else active.pop();
   });
-  const model = { isAway };
+  const model = { isAway, isDeaf: false };
   shell.ipcMain.handle('live-asr:window', (_event, window: SentWindow) => {
-    if (model.isAway) return { ok: true, utterances: [] };
+    if (model.isAway) return { ok: true, utterances: [], modelFailure: 'NETWORK' };
     sent.push(window);
+    if (model.isDeaf) return { ok: true, utterances: [] };
     const text = `Part ${sent.length}`;
     const line = { speaker: 'Priya', text, isZarn: false, tsMs: window.windowStartMs };
     return { ok: true, utterances: [line] };
@@ -153,7 +154,8 @@ test('what was heard waits for the next start of the program, and for a model th
   try {
     const banner = `document.querySelector('.banner:not([hidden])')`;
     await page.until(`${banner}?.textContent.includes('One part is not written down yet')`);
-    page.model.isAway = false;
+    // Silence is an answer, also from a model that says nothing else of a window.
+    Object.assign(page.model, { isAway: false, isDeaf: true });
     await page.evaluate(`${banner}.querySelector('button').click()`);
     await page.until(`!${banner}`);
     expect(page.sent).toHaveLength(1);

@@ -4,7 +4,9 @@ import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 
 import { geminiAnswer, geminiFailures } from '../../../standins/models/gemini.ts';
+import { llamaAnswer } from '../../../standins/models/llamaServer.ts';
 import { type ModelStandins, startModelStandins } from '../../../standins/models/modelStandins.ts';
+import { openaiTranscript } from '../../../standins/models/openai.ts';
 import { DROP } from '../../../standins/models/scriptedServer.ts';
 import { createTestRouter, type TestRouter } from '../../bridge/testRouter.ts';
 import { createFrameStore } from '../../capture/savedFrames.ts';
@@ -205,10 +207,62 @@ describe('a window of the live capture', () => {
     models.google.script(invalidKey(), invalidKey(), DROP, says(ANSWER), invalidKey());
     const replies = [];
     for (let n = 0; n < 5; n += 1) replies.push(await router.request('live-asr:window', REQUEST));
-    const empty = { ok: true, utterances: [] };
-    expect(replies).toEqual([empty, empty, empty, expect.objectContaining({ ok: true }), empty]);
+    const failed = (modelFailure: string) => ({ ok: true, utterances: [], modelFailure });
+    expect(replies).toEqual([
+      failed('AUTH'),
+      failed('AUTH'),
+      failed('NETWORK'),
+      expect.objectContaining({ ok: true }),
+      failed('AUTH'),
+    ]);
+    expect(replies[3]).not.toHaveProperty('modelFailure');
     const outage = '[live-asr] windows stay without a transcript:';
     expect(log.mock.calls).toEqual([[`${outage} AUTH`], [`${outage} NETWORK`], [`${outage} AUTH`]]);
+  });
+
+  const plain = { KELVO_FUSED_PERCEPTION: '0' };
+  it.each([
+    ['the plain service', 'google', 'google', plain],
+    ['OpenAI', 'openai', 'openai', {}],
+    ['the local server', 'google', 'local', { ...plain, KELVO_ASR_SERVICE: 'local' }],
+  ] as const)('tells silence from an outage of %s', async (_name, provider, vendor, env) => {
+    vi.spyOn(console, 'error').mockImplementation(() => undefined);
+    router = register({
+      keyStore: { get: () => 'key-of-the-test' },
+      providerSettings: { get: () => provider },
+      env: { ...env, KELVO_CAPTURE_DUMP: '0', KELVO_LLAMA_SERVER_URL: models.local.url },
+    });
+    const silence = {
+      google: says({ utterances: [] }),
+      openai: openaiTranscript([]),
+      local: llamaAnswer({ text: ' ' }),
+    };
+    models[vendor].script(DROP, silence[vendor]);
+    const replies = [];
+    for (let n = 0; n < 2; n += 1) replies.push(await router.request('live-asr:window', REQUEST));
+    expect(replies).toEqual([
+      { ok: true, utterances: [], modelFailure: 'NETWORK' },
+      { ok: true, utterances: [] },
+    ]);
+  });
+
+  it.each([
+    [
+      { KELVO_ASR_BACKEND: 'subprocess', KELVO_MTMD_BIN: '/nowhere' },
+      'llama-mtmd-cli not found at "/nowhere"; set KELVO_MTMD_BIN to the llama.cpp mtmd executable.',
+    ],
+    [
+      { KELVO_LLAMA_SERVER_URL: 'http://127.0.0.1:1' },
+      'llama-server ASR: network: fetch failed; is the server of KELVO_LLAMA_SERVER_URL running?',
+    ],
+  ])('says in the log what this machine lacks with %j', async (env, message) => {
+    const log = vi.spyOn(console, 'error').mockImplementation(() => undefined);
+    const local = { KELVO_FUSED_PERCEPTION: '0', KELVO_ASR_SERVICE: 'local' };
+    router = register({ env: { ...local, ...env, KELVO_CAPTURE_DUMP: '0' } });
+    await router.request('live-asr:window', REQUEST);
+    expect(log.mock.calls.flat()).toEqual([
+      `[live-asr] windows stay without a transcript: ${message}`,
+    ]);
   });
 
   it('is answered whatever the memory, the calendar and the known voices do', async () => {

@@ -1,3 +1,4 @@
+import type { ModelFailure } from '../../../src/agent/asr/window/outageLog.ts';
 import type { LiveAsrWindowReply } from '../../../src/agent/asr/window/windowRequest.ts';
 import { call, type Fulfilled } from './bridge.ts';
 import type { UnwrittenWindows } from './capture/unwrittenWindows.ts';
@@ -14,8 +15,8 @@ export interface Scribe {
   /** Never fails. */
   write(meeting: Meeting, window: AudioWindow, frame: Promise<string | undefined>): Promise<void>;
   /**
-   * Tries again what waits, also since an earlier run of the program: one window after the other,
-   * until one finds no answer again or `mayGoOn` says no.
+   * Tries again what waits, also since an earlier run of the program: one window after the other, as
+   * long as `mayGoOn` says so and the model can be had.
    */
   writeRest(mayGoOn?: (meeting: Meeting) => boolean): Promise<void>;
   /** Gives up what waits. */
@@ -31,6 +32,26 @@ interface WaitingWindow {
   readonly frame?: string | undefined;
 }
 
+/** Each follows "… not written down yet." */
+const REASONS: Readonly<Record<ModelFailure, string>> = {
+  AUTH: 'The model’s key was refused. Is it the right one?',
+  CREDITS: 'The account behind the model’s key has no credit left.',
+  RATE_LIMIT: 'The model gets too many requests just now.',
+  MODEL: 'The vendor doesn’t know the model.',
+  OVERLOADED: 'The model is overloaded just now.',
+  TIMEOUT: 'The model took too long.',
+  NETWORK: 'The model can’t be reached. Is the network there?',
+  ERROR: 'The model gave no answer to what was said there.',
+};
+
+class NoAnswer extends Error {
+  readonly failure: ModelFailure;
+  constructor(failure: ModelFailure) {
+    super(REASONS[failure]);
+    this.failure = failure;
+  }
+}
+
 export function createScribe(options: {
   context: PanelContext;
   transcripts: Transcripts;
@@ -42,14 +63,16 @@ export function createScribe(options: {
 }): Scribe {
   const { context, transcripts, unwritten, onTried, onWaiting } = options;
   const { bridge, account } = context;
-  let waiting: WaitingWindow[] = [];
+  let waiting: readonly WaitingWindow[] = [];
+  /** Why the latest of them found no answer. */
+  let reason = '';
 
   const loaded = unwritten.list().then((meetings) => {
     for (const [id, starts] of meetings) {
       const [startedAt = 0] = starts;
       const meeting = transcripts.get(id) ?? { id, startedAt, parts: [] };
       meeting.endedAt ??= starts.at(-1) ?? startedAt;
-      waiting.push(...starts.map((startMs) => ({ meeting, startMs })));
+      waiting = [...waiting, ...starts.map((startMs) => ({ meeting, startMs }))];
     }
   });
 
@@ -68,20 +91,11 @@ export function createScribe(options: {
         ...(frame === undefined ? {} : { frameJpegBase64: frame, frameAgeMs: 0 }),
       }),
     );
-    const isEmpty = reply.utterances.length === 0 && !reply.detect;
-    if (isEmpty && (await givesVerdicts())) {
-      throw new Error('The model gave no answer. Is the network there, and the key right?');
-    }
+    if (reply.modelFailure) throw new NoAnswer(reply.modelFailure);
     return reply;
   };
 
-  /** Whether the model says of each window, a silent one too, if anything in it was worth a notice. */
-  const givesVerdicts = async (): Promise<boolean> => {
-    const { provider } = await call(bridge.provider.get());
-    return provider !== 'openai' && provider !== 'anthropic';
-  };
-
-  /** Whether there was an answer. */
+  /** Whether another window may find an answer now. */
   const write = async (
     meeting: Meeting,
     window: AudioWindow,
@@ -89,6 +103,7 @@ export function createScribe(options: {
   ): Promise<boolean> => {
     const { startMs } = window;
     let part: Part | undefined;
+    let mayOthers = true;
     try {
       part = await unwritten.finish(meeting.id, startMs, async () => {
         const written = partOf(startMs, await ask(meeting.id, window, frame));
@@ -98,11 +113,13 @@ export function createScribe(options: {
         return written;
       });
     } catch (error) {
-      waiting.push({ meeting, startMs, frame });
-      onWaiting(waiting.length, reasonOf(error));
+      waiting = [...waiting, { meeting, startMs, frame }];
+      reason = reasonOf(error);
+      onWaiting(waiting.length, reason);
+      mayOthers = error instanceof NoAnswer && error.failure === 'ERROR';
     }
     onTried(meeting, startMs, part);
-    return part !== undefined;
+    return mayOthers;
   };
 
   return {
@@ -111,15 +128,18 @@ export function createScribe(options: {
     },
     async writeRest(mayGoOn = () => true) {
       await loaded;
-      for (;;) {
-        const next = waiting.find(({ meeting }) => mayGoOn(meeting));
-        if (!next) return;
-        waiting = waiting.filter((each) => each !== next);
+      reason = '';
+      for (const next of waiting) {
         const { meeting, startMs } = next;
+        // Somebody else may have taken it meanwhile.
+        if (!waiting.includes(next) || !mayGoOn(meeting)) continue;
+        waiting = waiting.filter((each) => each !== next);
         // No picture leaves after the meeting.
         const frame = meeting.endedAt === undefined ? next.frame : undefined;
-        if (!(await write(meeting, await unwritten.read(meeting.id, startMs), frame))) return;
-        onWaiting(waiting.length, '');
+        const window = await unwritten.read(meeting.id, startMs);
+        const mayOthers = await write(meeting, window, frame);
+        onWaiting(waiting.length, reason);
+        if (!mayOthers) return;
       }
     },
     async dropRest() {

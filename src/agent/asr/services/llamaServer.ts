@@ -1,6 +1,7 @@
 import { type FetchFn, httpRequest } from '../../../shared/http.ts';
 import { asRecord, textField } from '../../../shared/input.ts';
 import { cutText } from '../../../shared/text.ts';
+import { MissingTool } from './missingTool.ts';
 
 /** The resident llama-server, without a path. */
 export const DEFAULT_LOCAL_SERVER_URL = 'http://127.0.0.1:8080';
@@ -24,7 +25,11 @@ export async function postChat(
     json: body,
     timeoutMs: CALL_TIMEOUT_MS,
   });
-  if ('reason' in reply) throw new Error(`${label}: ${reply.reason}: ${reply.error}`);
+  if ('reason' in reply) {
+    const why = `${label}: ${reply.reason}: ${reply.error}`;
+    if (reply.reason !== 'network') throw new Error(why);
+    throw new MissingTool(`${why}; is the server of KELVO_LLAMA_SERVER_URL running?`);
+  }
   if (!reply.ok) throw new Error(`${label} ${reply.status}: ${cutText(reply.text, 300)}`);
   return reply.json;
 }

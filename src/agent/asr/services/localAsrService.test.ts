@@ -92,7 +92,7 @@ test('a tool that fails says why, and one that hangs is ended', async () => {
 
   const pidFile = join(newTestFolder(), 'pid');
   const hanging = await toolThat(`echo $$ > ${pidFile}; exec sleep 60`);
-  await expect(spawnCapture(hanging, [], 1000)).rejects.toThrow('exited SIGKILL after 1 s');
+  await expect(spawnCapture(hanging, [], 1000)).rejects.toThrow('exited timeout: ');
   const pid = Number(await readFile(pidFile, 'utf8'));
   expect(() => process.kill(pid, 0)).toThrow('ESRCH');
 });

@@ -1,9 +1,10 @@
-import { execFile } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 
+import { runProgram } from '../../../shared/runProgram.ts';
 import { cutText } from '../../../shared/text.ts';
 import { postChat, extractChatContent } from './llamaServer.ts';
+import { MissingTool } from './missingTool.ts';
 
 /** A window's files to the model's own words for them. */
 export type TranscribeRaw = (window: {
@@ -62,7 +63,9 @@ export function makeDefaultTranscribeRaw(
       ['gemma mmproj', mmprojPath, 'KELVO_LOCAL_MMPROJ to the multimodal projector'],
     ] as const;
     const missing = needed.find(([, path]) => !existsSync(path));
-    if (missing) throw new Error(`${missing[0]} not found at "${missing[1]}"; set ${missing[2]}.`);
+    if (missing) {
+      throw new MissingTool(`${missing[0]} not found at "${missing[1]}"; set ${missing[2]}.`);
+    }
     // Without --jinja the model's chat template fails.
     const flags = '--jinja -c 8192 -b 2048 -ub 2048 -ngl 99'.split(' ');
     const media = ['--audio', wavPath, ...(framePath ? ['--image', framePath] : [])];
@@ -78,32 +81,16 @@ export function makeDefaultTranscribeRaw(
  */
 const RUN_TIMEOUT_MS = 60_000;
 
-/** Far more than a transcript and the tool's own log. */
-const MAX_OUTPUT_BYTES = 32 * 1024 * 1024;
-
-/** What a program prints, run without a shell. One that takes too long is killed. */
-export function spawnCapture(
+/** What a program prints, run without a shell. One that takes too long is ended. */
+export async function spawnCapture(
   bin: string,
   args: readonly string[],
-  timeout = RUN_TIMEOUT_MS,
+  timeoutMs = RUN_TIMEOUT_MS,
 ): Promise<string> {
-  const options = { timeout, killSignal: 'SIGKILL', maxBuffer: MAX_OUTPUT_BYTES } as const;
-  return new Promise((resolve, reject) => {
-    execFile(bin, args, options, (failure, stdout, stderr) => {
-      if (!failure) {
-        resolve(stdout);
-        return;
-      }
-      const { code, signal, killed, message } = failure;
-      const ending = killed ? `${signal} after ${timeout / 1000} s` : (code ?? signal);
-      const hasRun = killed || typeof code !== 'string';
-      reject(
-        new Error(
-          hasRun
-            ? `${bin} exited ${ending}: ${cutText(stderr, 500)}`
-            : `${bin} failed to spawn: ${message}`,
-        ),
-      );
-    });
-  });
+  // The whole environment: which libraries and which GPU the tool takes is set there.
+  const options = { timeoutMs, env: process.env };
+  const { code, reason, stdout, stderr } = await runProgram(bin, args, options);
+  if (reason === 'missing') throw new MissingTool(`${bin} failed to spawn: ${stderr}`);
+  if (code === 0 && !reason) return stdout;
+  throw new Error(`${bin} exited ${reason ?? code ?? 'by a signal'}: ${cutText(stderr, 500)}`);
 }

@@ -50,7 +50,7 @@ export function createFusedPath(
     const frame = attach ? { frameJpegBase64, frameAgeMs } : { frameJpegBase64: undefined };
 
     const asrService = await serviceFor(window, deps);
-    const { utterances, detect, tileNames, voicePrior } = await runAsrWindow(
+    const { utterances, detect, tileNames, voicePrior, modelFailure } = await runAsrWindow(
       { ...input, ...frame, frameCadenceReason: reason },
       { ...run, asrService },
     );
@@ -70,7 +70,12 @@ export function createFusedPath(
     if (negative) void run.telemetry?.emit(buildDetectNegativeEvent(negative, dedup, run.runId));
     const detectNegative = negative && buildDumpDetectNegative(negative, dedup);
     keepOutcome({ utterances, detect, detectNegative });
-    return { ok: true, utterances, ...(detect ? { detect: { ...detect, windowStartMs } } : {}) };
+    return {
+      ok: true,
+      utterances,
+      ...(detect ? { detect: { ...detect, windowStartMs } } : {}),
+      ...(modelFailure ? { modelFailure } : {}),
+    };
   };
 }
 

@@ -1,4 +1,4 @@
-import { classifyLlmError } from '../../../shared/llmErrors.ts';
+import { classifyLlmError, type LlmErrorCode } from '../../../shared/llmErrors.ts';
 import { isTransientNetworkError } from '../../../shared/transientRetry.ts';
 
 /**
@@ -7,17 +7,17 @@ import { isTransientNetworkError } from '../../../shared/transientRetry.ts';
  * it had worked in between.
  */
 export interface OutageLog {
-  /** The code says nothing of keys or of what was said. */
-  failed(code: string): void;
+  /** The reason says nothing of keys or of what was said. */
+  failed(reason: string): void;
   worked(): void;
 }
 
 export function createOutageLog(message: string): OutageLog {
   let told: string | undefined;
   return {
-    failed(code) {
-      if (code !== told) console.error(`[live-asr] ${message}: ${code}`);
-      told = code;
+    failed(reason) {
+      if (reason !== told) console.error(`[live-asr] ${message}: ${reason}`);
+      told = reason;
     },
     worked() {
       told = undefined;
@@ -25,7 +25,10 @@ export function createOutageLog(message: string): OutageLog {
   };
 }
 
-export function modelOutageCode(failure: unknown): string {
+/** Why a model call failed, as far as the page may know. "ERROR" can be a matter of its one window. */
+export type ModelFailure = LlmErrorCode | 'NETWORK';
+
+export function modelFailureOf(failure: unknown): ModelFailure {
   const code = classifyLlmError(failure);
   return code === 'ERROR' && isTransientNetworkError(failure) ? 'NETWORK' : code;
 }

@@ -18,12 +18,12 @@ export function createPlainPath(records: WindowRecords): WindowPath {
       selfName,
     });
     records.keepFrame(captureMeetingId, input);
-    const { utterances } = await runAsrWindow(input, {
+    const { utterances, modelFailure } = await runAsrWindow(input, {
       ...window.run,
       asrService: serviceFor(window),
     });
     keepOutcome({ utterances });
-    return { ok: true, utterances };
+    return { ok: true, utterances, ...(modelFailure ? { modelFailure } : {}) };
   };
 }
 

@@ -115,7 +115,7 @@ test('a failed call leaves an empty window and an event that says so', async () 
   const { outcome, events, segments } = await run(WINDOW, () => {
     throw new Error('refused');
   });
-  expect([outcome, segments]).toStrictEqual([{ utterances: [] }, []]);
+  expect([outcome, segments]).toStrictEqual([{ utterances: [], modelFailure: 'ERROR' }, []]);
   expect(events).toStrictEqual([
     {
       kind: 'live_asr_window',

@@ -4,6 +4,7 @@ import type { TelemetryEvent, TelemetrySink } from '../../../shared/telemetry.ts
 import { resolvePerceptionPlan } from '../../providers/inferenceRouting.ts';
 import { createGeminiAsrService, type GeminiAsrOptions } from '../services/geminiAsrService.ts';
 import { createLlamaAsrService } from '../services/localAsrService.ts';
+import { MissingTool } from '../services/missingTool.ts';
 import { withinWindow } from '../modelUtterances.ts';
 import type {
   AsrService,
@@ -12,7 +13,7 @@ import type {
   AsrWindowResult,
   OnsetVerdict,
 } from '../types.ts';
-import { modelOutageCode, type OutageLog } from './outageLog.ts';
+import { type ModelFailure, modelFailureOf, type OutageLog } from './outageLog.ts';
 import { buildWindowEvent } from './windowEvent.ts';
 
 /** An utterance on its way into the transcript. */
@@ -45,11 +46,11 @@ export interface RunAsrWindowDeps {
   readonly outages?: OutageLog | undefined;
 }
 
-/** What became of a window; only an empty list when its model call failed. */
+/** What became of a window; without lines and with a reason when its model call failed. */
 export type WindowOutcome = Pick<
   AsrWindowResult,
   'utterances' | 'detect' | 'tileNames' | 'voicePrior'
->;
+> & { readonly modelFailure?: ModelFailure };
 
 /** One window through one speech service. Never rejects because the service failed. */
 export async function runAsrWindow(
@@ -61,12 +62,14 @@ export async function runAsrWindow(
   const startedAt = now();
 
   let result: AsrWindowResult | undefined;
+  let modelFailure: ModelFailure = 'ERROR';
   try {
     const { frameCadenceReason: _, ...input } = window;
     result = await service.transcribeWindow(input);
     outages?.worked();
   } catch (failure) {
-    outages?.failed(modelOutageCode(failure));
+    modelFailure = modelFailureOf(failure);
+    outages?.failed(failure instanceof MissingTool ? failure.message : modelFailure);
   }
   emit(telemetry, () =>
     buildWindowEvent({
@@ -77,7 +80,7 @@ export async function runAsrWindow(
       result,
     }),
   );
-  if (!result) return { utterances: [] };
+  if (!result) return { utterances: [], modelFailure };
 
   const { detect, tileNames, voicePrior, onsets } = result;
   const { windowStartMs } = window;

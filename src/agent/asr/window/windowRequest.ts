@@ -1,5 +1,6 @@
 import { asRecord, textField, textsOf } from '../../../shared/input.ts';
 import type { AsrUtterance, FusedDetect } from '../types.ts';
+import type { ModelFailure } from './outageLog.ts';
 
 /** One window of a capture as the page sends it, read field by field. */
 export interface LiveAsrWindowRequest {
@@ -26,6 +27,8 @@ export type LiveAsrWindowReply =
       readonly utterances: readonly AsrUtterance[];
       /** Only from the fused path; the page hands it back with the run that it starts. */
       readonly detect?: FusedDetect & { readonly windowStartMs: number };
+      /** The model didn't answer: without it, an empty list says that nobody spoke. */
+      readonly modelFailure?: ModelFailure;
     }
   | { readonly ok: false; readonly error: string };
 
