@@ -28,6 +28,22 @@ export async function buildProgram(folder: string = PROGRAM_FOLDER): Promise<voi
   ]);
 }
 
+/** The module that `npm start` preloads into the program, so that sample keys lead to the stand-ins. */
+export async function buildPreload(): Promise<string> {
+  const outfile = join(PROGRAM_FOLDER, 'leadSampleRequests.cjs');
+  await build({
+    entryPoints: [join(root, 'standins/services/leadSampleRequests.ts')],
+    outfile,
+    bundle: true,
+    platform: 'node',
+    format: 'cjs',
+    target: 'node20',
+    packages: 'external',
+    logLevel: 'warning',
+  });
+  return outfile;
+}
+
 /** The script that the program's windows lend their pages the bridge with. */
 export async function buildPageScript(folder: string): Promise<void> {
   await build({

@@ -8,7 +8,7 @@ import { isHeadless } from '../src/shell/isHeadless.ts';
 import { defaultUserDataFolder } from '../src/shell/userDataFolder.ts';
 import { DEV_WEB_URL } from '../src/trust/appRuntime.ts';
 import { startStandins } from '../standins/startStandins.ts';
-import { buildProgram, PROGRAM_FOLDER } from './build.ts';
+import { buildPreload, buildProgram, PROGRAM_FOLDER } from './build.ts';
 import { findElectron } from './findElectron.ts';
 
 const PORT = Number(new URL(DEV_WEB_URL).port);
@@ -31,6 +31,7 @@ const standins = await startStandins({
 });
 // Only now: a program that runs already reads the files of its build.
 await buildProgram();
+const preload = await buildPreload();
 
 const { preparedVendors } = standins;
 console.log(`
@@ -51,7 +52,7 @@ const electron = isUnattended ? undefined : findElectron();
 const program = spawn(
   electron ?? process.execPath,
   // Electron takes the name and the version from the package.
-  [electron ? join(PROGRAM_FOLDER, '..') : join(PROGRAM_FOLDER, 'main.js')],
+  ['--require', preload, electron ? join(PROGRAM_FOLDER, '..') : join(PROGRAM_FOLDER, 'main.js')],
   { stdio: 'inherit', env: { ...process.env, ...standins.env } },
 );
 // The terminal sends these to the program as well; this process ends after it.

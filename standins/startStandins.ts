@@ -5,6 +5,8 @@ import { type ModelStandins, startModelStandins } from './models/modelStandins.t
 import { enrichmentAnswers } from './sampleMeeting/enrichmentAnswers.ts';
 import { readRecording } from './sampleMeeting/recording.ts';
 import { sampleMeetingAnswers } from './sampleMeeting/sampleMeetingAnswers.ts';
+import { SERVICES_VARIABLE } from './services/sampleKeys.ts';
+import { startServiceStandins } from './services/serviceStandins.ts';
 import { startWebStandin, type WebStandin } from './web/server.ts';
 
 /** The vendors that stand in as long as they have no key, and how their clients are led to it. */
@@ -72,7 +74,11 @@ export async function startStandins(options: {
   // A development run copies these into its key store, where a placeholder would pass for a key.
   const isCopied = (name: string) =>
     programEnv[RUN_MODE_VARIABLE] === 'development' && name !== 'GOOGLE_API_KEY';
-  const env: Record<string, string> = { KELVO_WEB_URL: web.url };
+  const services = await startServiceStandins({ record: false });
+  const env: Record<string, string> = {
+    KELVO_WEB_URL: web.url,
+    [SERVICES_VARIABLE]: services.url,
+  };
   for (const { server, keys, address, path } of withoutKey) {
     env[address] = `${models[server].url}${path}`;
     for (const name of keys) if (!isCopied(name)) env[name] = 'no-key-is-set';
@@ -83,7 +89,7 @@ export async function startStandins(options: {
     preparedVendors,
     env,
     async close() {
-      await Promise.all([web.close(), models.close()]);
+      await Promise.all([web.close(), models.close(), services.close()]);
     },
   };
 }

@@ -19,7 +19,7 @@ export interface SeenRequest {
 export interface HttpReply {
   readonly status: number;
   readonly headers?: Readonly<Record<string, string>>;
-  /** Sent as JSON when it isn't a text. */
+  /** Sent as JSON when it is neither text nor bytes. */
   readonly body: unknown;
   /** Waits so long before it answers. */
   readonly delayMs?: number;
@@ -119,13 +119,14 @@ function send(outgoing: ServerResponse, reply: Reply): void {
     outgoing.destroy();
     return;
   }
-  const isText = typeof reply.body === 'string';
+  const { body } = reply;
+  const isText = typeof body === 'string';
   const write = (): void => {
     outgoing.writeHead(reply.status, {
       'content-type': isText ? 'text/plain' : 'application/json',
       ...reply.headers,
     });
-    outgoing.end(isText ? reply.body : JSON.stringify(reply.body));
+    outgoing.end(isText || Buffer.isBuffer(body) ? body : JSON.stringify(body));
   };
   if (reply.delayMs) setTimeout(write, reply.delayMs).unref();
   else write();

@@ -1,0 +1,102 @@
+import { expect, test } from 'vitest';
+
+import { adfToText } from './adfText.ts';
+import { normalizeAtlassianBaseUrl } from './atlassianSite.ts';
+import { buildPageCql } from './confluence.ts';
+import { walkMatchingFrames } from './figmaNodes.ts';
+import { buildJql } from './jira.ts';
+import { parsePmFields } from './jiraTicket.ts';
+import { htmlToSummary } from './storageText.ts';
+
+test('a site as somebody typed it becomes its address, always an encrypted one', () => {
+  const typed = ['acme', 'acme.atlassian.net', 'https://acme.atlassian.net/', 'http://acme'];
+  expect(typed.map(normalizeAtlassianBaseUrl)).toEqual([
+    'https://acme.atlassian.net',
+    'https://acme.atlassian.net',
+    'https://acme.atlassian.net/',
+    'https://acme.atlassian.net',
+  ]);
+});
+
+test('a query in the service’s language goes out as it is, keywords become a text search', () => {
+  for (const jql of ['status != Done', 'sprint IS EMPTY', 'key in (A-1)', 'order  by rank']) {
+    expect(buildJql(jql)).toBe(jql);
+  }
+  expect(buildJql('in progress')).toBe('text ~ "in progress" ORDER BY updated DESC');
+  for (const cql of ['space = "ENG"', 'retries and delays', 'creator in (currentUser())']) {
+    expect(buildPageCql(cql)).toBe(cql);
+  }
+  expect(buildPageCql('runbook')).toBe('text ~ "runbook" AND type = "page"');
+});
+
+test('keywords stay inside their quotes', () => {
+  // Without the backslash escaped first, the text would end the string and go on as a query.
+  expect(buildJql('a\\" b')).toBe(String.raw`text ~ "a\\\" b" ORDER BY updated DESC`);
+  expect(buildPageCql('path\\')).toBe(String.raw`text ~ "path\\" AND type = "page"`);
+});
+
+test.each([
+  ['<p>Hello&nbsp;&amp; <b>welcome</b></p>', 99, 'Hello & welcome'],
+  ['<p>abcdefghij</p>', 5, 'abcde...'],
+  ['<p>abcde</p>', 5, 'abcde'],
+  ['one &amp;lt; level, &rsquo; stays', 99, 'one &lt; level, &rsquo; stays'],
+  ['a <b\ntitle="x">c</b> 1 < 2', 99, 'a c 1 < 2'],
+  ['<x><![CDATA[if (a < b && c > d) f("&amp;")]]></x>', 99, 'if (a < b && c > d) f("&amp;")'],
+])('%s reads as plain text', (html, max, text) => {
+  expect(htmlToSummary(html, max)).toBe(text);
+});
+
+test('a document becomes lines', () => {
+  const paragraph = (text?: string) => ({
+    type: 'paragraph',
+    content: text === undefined ? [] : [{ type: 'text', text }],
+  });
+  const item = (text: string) => ({ type: 'listItem', content: [paragraph(text)] });
+  const doc = (...content: unknown[]) => ({ type: 'doc', content });
+  expect(adfToText(doc(paragraph('a'), paragraph('b')))).toBe('a\nb');
+  expect(adfToText(doc({ type: 'bulletList', content: [item('a'), item('b')] }))).toBe('a\n\nb');
+  expect(adfToText(doc(paragraph('a'), paragraph(), paragraph(), paragraph(), item('b')))).toBe(
+    'a\n\nb',
+  );
+  expect([adfToText('  plain '), adfToText(null)]).toEqual(['plain', '']);
+});
+
+test('planning fields that hold nothing are absent, and links read from the ticket’s side', () => {
+  const empty = parsePmFields({
+    fixVersions: [{ releaseDate: '2026-01-01' }],
+    labels: [' '],
+    issuelinks: [null, { type: { name: 'Blocks' } }, { outwardIssue: { key: ' ' } }],
+    priority: null,
+  });
+  expect(JSON.stringify(empty)).toBe('{}');
+  const type = { name: 'Blocks', inward: 'is blocked by', outward: 'blocks' };
+  const other = { key: 'ORD-2', fields: { summary: 'Other', status: { name: 'Done' } } };
+  const { issueLinks } = parsePmFields({
+    issuelinks: [
+      { type, outwardIssue: other },
+      { type, inwardIssue: { key: 'ORD-3' } },
+      { type: { name: 'Cause', outward: ' ' }, outwardIssue: { key: 'ORD-4' } },
+      { inwardIssue: { key: 'ORD-5' } },
+    ],
+  });
+  expect(issueLinks).toEqual([
+    { type: 'blocks', key: 'ORD-2', summary: 'Other', status: 'Done' },
+    { type: 'is blocked by', key: 'ORD-3' },
+    { type: 'Cause', key: 'ORD-4' },
+    { type: 'relates to', key: 'ORD-5' },
+  ]);
+});
+
+test('frames are found by name in the order of the file, never the pages themselves', () => {
+  const frame = (name: string, ...children: unknown[]) => ({ name, type: 'FRAME', children });
+  const document = {
+    children: [
+      frame('Login', frame('Login Screen', { name: 'login button', type: 'INSTANCE' })),
+      frame('Settings', frame('Login Settings'), { type: 'TEXT' }),
+    ],
+  };
+  const names = (query: string) => walkMatchingFrames(document, query).map(({ name }) => name);
+  expect(names('LOGIN')).toEqual(['Login Screen', 'login button', 'Login Settings']);
+  expect(names('')).toHaveLength(4);
+  expect(walkMatchingFrames(null, 'login')).toEqual([]);
+});

@@ -1,0 +1,20 @@
+import { z } from 'zod';
+
+import type { KelvoTool, ToolContentResult } from '../tools/toolTypes.ts';
+
+/** A tool that answers these results in turn, the last one again and again. */
+export function testTool(name: string, ...results: readonly ToolContentResult[]) {
+  let calls = 0;
+  const tool: KelvoTool = {
+    name,
+    description: '',
+    inputSchema: z.object({}),
+    gated: false,
+    execute: async () => results[Math.min(calls++, results.length - 1)]!,
+  };
+  return { tool, calls: () => calls };
+}
+
+export function said(text: string, more: Partial<ToolContentResult> = {}): ToolContentResult {
+  return { content: [{ type: 'text', text }], ...more };
+}

@@ -1,0 +1,33 @@
+import { expect, test } from 'vitest';
+
+import { scrubWebSearchQuery } from './egressScrub.ts';
+
+const POLICY = { projectKeys: [' ORD ', '', 'C++'], internalDomains: ['kelvo.example'] };
+
+test.each([
+  ['  ', ''],
+  ['connect to 10.0.0.12 timeout', '10.0.0.12'],
+  ['172.31.255.255 unreachable', '172.31.255.255'],
+  ['127.0.0.1:8080', '127.0.0.1'],
+  ['db01.corp failover', 'db01.corp'],
+  ['cache.internal.payments', 'cache.internal'],
+  ['why does ord-421 fail', 'ord-421'],
+  ['mail mira@shop.kelvo.example', 'shop.kelvo.example'],
+])('"%s" does not leave the machine', (query, matched) => {
+  expect(scrubWebSearchQuery(query, POLICY)).toMatchObject({ allowed: false, matched });
+});
+
+test.each([
+  'node 10.2 release notes',
+  '172.15.0.1',
+  '8.8.8.8',
+  'localhost foo.land',
+  'CVE-2024-1234 RFC-822',
+  'ORD-12a XORD-1',
+])('"%s" is a public question', (query) => {
+  expect(scrubWebSearchQuery(` ${query} `, POLICY)).toEqual({ allowed: true, query });
+});
+
+test('without known projects a ticket-shaped word passes', () => {
+  expect(scrubWebSearchQuery('ORD-421')).toMatchObject({ allowed: true });
+});

@@ -1,0 +1,9 @@
+import type { SeenRequest } from '../models/scriptedServer.ts';
+import { SAMPLE_TOKENS } from './sampleKeys.ts';
+
+/** Whether the request comes with an account's address and the token that is good. */
+export function isAtlassianAccount({ headers }: SeenRequest): boolean {
+  const [, account = ''] = /^Basic (.+)$/.exec(headers.authorization ?? '') ?? [];
+  const [email, token] = Buffer.from(account, 'base64').toString().split(':');
+  return Boolean(email) && token === SAMPLE_TOKENS.atlassian;
+}

@@ -1,0 +1,24 @@
+import { Agent, setGlobalDispatcher } from 'undici';
+
+import { SAMPLE_MARK, SERVICES_VARIABLE } from './sampleKeys.ts';
+
+/**
+ * Preloaded into the program by `npm start`. The program speaks to the vendors' own hosts and knows
+ * nothing of this: what carries a sample token goes to the stand-ins, everything else to the vendor.
+ */
+const origin = process.env[SERVICES_VARIABLE];
+if (origin) {
+  setGlobalDispatcher(
+    new Agent().compose(
+      (dispatch) => (options, handler) =>
+        dispatch(carriesSampleToken(options.headers) ? { ...options, origin } : options, handler),
+    ),
+  );
+}
+
+function carriesSampleToken(headers: unknown): boolean {
+  // In any of the forms that a dispatcher takes them in.
+  const text = JSON.stringify(headers) ?? '';
+  const account = /Basic ([\w+/=]+)/.exec(text)?.[1] ?? '';
+  return (text + Buffer.from(account, 'base64').toString()).includes(SAMPLE_MARK);
+}

@@ -1,0 +1,13 @@
+/** The people of the sample meeting and of their tools. */
+export const MIRA = { name: 'Mira Solberg', chatId: 'U0MIRA' };
+export const HENRIK = { name: 'Henrik Dahl', chatId: 'U0HENRIK' };
+export const CALLUM = { name: 'Callum Reid', chatId: 'U0CALLUM' };
+export const PRIYA = { name: 'Priya Nair', chatId: 'U0PRIYA' };
+
+/** A local time, at least one day ago: the world is as old as the meeting that is heard today. */
+export function daysAgo(days: number, hour: number, minute = 0): Date {
+  const date = new Date();
+  date.setDate(date.getDate() - days);
+  date.setHours(hour, minute, 0, 0);
+  return date;
+}

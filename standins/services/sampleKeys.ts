@@ -1,0 +1,29 @@
+import type { ServiceKey } from '../../src/secureStore/serviceKeys.ts';
+import { SAMPLE_DESIGN_FILE } from './designFileContent.ts';
+
+/** Stands in every sample token: a request that carries it is meant for the stand-ins. */
+export const SAMPLE_MARK = 'kelvo-sample';
+
+/** Tells the program's preloaded module where the stand-ins listen. */
+export const SERVICES_VARIABLE = 'KELVO_SAMPLE_SERVICES_URL';
+
+export const SAMPLE_TOKENS = {
+  atlassian: `${SAMPLE_MARK}-atlassian-token`,
+  figma: `${SAMPLE_MARK}-figma-token`,
+  slack: `${SAMPLE_MARK}-slack-token`,
+  brave: `${SAMPLE_MARK}-brave-token`,
+} as const;
+
+/** What connects the work tools of the sample people: each key store slot's value. */
+export const SAMPLE_KEYS: Readonly<Partial<Record<ServiceKey, string>>> = {
+  // The wiki takes the same account.
+  jira: JSON.stringify({
+    apiKey: SAMPLE_TOKENS.atlassian,
+    serviceUrl: 'https://kelvo-sample.atlassian.net',
+    serviceEmail: 'mira@kelvo.example',
+  }),
+  figma: SAMPLE_TOKENS.figma,
+  figma_file_key: SAMPLE_DESIGN_FILE.key,
+  slack: SAMPLE_TOKENS.slack,
+  brave: SAMPLE_TOKENS.brave,
+};

@@ -1,0 +1,49 @@
+import {
+  type HttpReply,
+  type ScriptedServer,
+  type SeenRequest,
+  startScriptedServer,
+} from '../models/scriptedServer.ts';
+import { answerChat } from './chat.ts';
+import { answerDesignFiles } from './designFiles.ts';
+import { answerTracker } from './tracker.ts';
+import { answerWebSearch } from './webSearch.ts';
+import { answerWiki } from './wiki.ts';
+
+/** Their paths differ, so one server holds them all. */
+const SERVICES = [
+  { answer: answerTracker, callsPerMinute: 100 },
+  { answer: answerWiki, callsPerMinute: 100 },
+  { answer: answerDesignFiles, callsPerMinute: 60 },
+  { answer: answerChat, callsPerMinute: 20 },
+  { answer: answerWebSearch, callsPerMinute: 60 },
+];
+
+/** Issue tracker, wiki, design files, team chat and web search, as their real interfaces answer. */
+export function startServiceStandins({ record = true } = {}): Promise<ScriptedServer> {
+  const services = SERVICES.map(({ answer, callsPerMinute }) => ({
+    answer,
+    isTooFast: rateLimit(callsPerMinute),
+  }));
+  return startScriptedServer({
+    record,
+    async usually(request: SeenRequest): Promise<HttpReply> {
+      for (const { answer, isTooFast } of services) {
+        const reply = await answer(request);
+        if (!reply) continue;
+        if (!isTooFast()) return reply;
+        return { status: 429, headers: { 'retry-after': '60' }, body: 'Too many requests' };
+      }
+      return { status: 404, body: 'Not found' };
+    },
+  });
+}
+
+function rateLimit(callsPerMinute: number): () => boolean {
+  let calls: number[] = [];
+  return () => {
+    const now = Date.now();
+    calls = [...calls.filter((at) => at > now - 60_000), now];
+    return calls.length > callsPerMinute;
+  };
+}
