@@ -9,6 +9,9 @@ import type { EnrolmentVerdict } from '../agent/speaker/voiceprintEnrolment.ts';
 import type { CostMode } from '../agent/surfacing/costModes.ts';
 import type { ScreenChangeCheck } from '../capture/screenCapture.ts';
 import type { CaptureSource } from '../capture/screenReader.ts';
+import type { RepoAnswer } from '../localRepoServer/channels.ts';
+import type { RepoListEntry } from '../localRepoServer/repoList.ts';
+import type { RepoConfig } from '../localRepoServer/services/repoConfig.ts';
 import type { MeetingListRow, StoredMeetingAnalysis } from '../memory/analysisStore.ts';
 import type { ProjectMemory } from '../memory/projectMemory.ts';
 import type { InferenceMode } from '../secureStore/inferenceModes.ts';
@@ -98,6 +101,13 @@ export interface ChannelReplies {
   'voiceprint:resolve': Answer<{ verdict?: EnrolmentVerdict }>;
   'voiceprint:unname': Answer<{ removed: boolean }>;
   'voiceprint:forgetMeeting': Answer<{ forgotten: string[] }>;
+
+  'repos:status': { ok: true; health: { status: 'ok'; version: string; uptime: number } };
+  'repos:list': RepoAnswer<{ repos: RepoListEntry[] }>;
+  'repos:add': RepoAnswer<{ repo: RepoConfig }>;
+  'repos:remove': RepoAnswer;
+  'repos:refresh': RepoAnswer<{ repo: RepoConfig }>;
+  'repos:pick': RepoAnswer<{ repo: RepoConfig } | { canceled: true }>;
 }
 
 interface KeySlots {

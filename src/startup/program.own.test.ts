@@ -123,6 +123,7 @@ test('what the page hands over is there after a restart, and has reached the bac
 
 test('a step that fails leaves out its own component alone, and says so', async () => {
   const program = await startOnline([
+    'repos:status',
     'keys:status',
     'provider:get',
     'glossary:get',
@@ -134,6 +135,7 @@ test('a step that fails leaves out its own component alone, and says so', async 
     'memory:status',
   ]);
   expect(errors.map((line) => line.split(': ')[0])).toEqual([
+    '[KELVO Desktop] Failed to register repo IPC',
     '[KELVO Desktop] Failed to initialize secure key store',
     '[KELVO Desktop] Failed to initialize provider settings',
     '[KELVO Desktop] Failed to initialize glossary settings',

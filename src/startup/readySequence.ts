@@ -3,6 +3,7 @@ import { registerLlmStatusIpc } from '../agent/providers/channels.ts';
 import { createEffectiveProviderSettings } from '../agent/providers/inferenceRouting.ts';
 import { createLlmStatusStore } from '../agent/providers/llmStatus.ts';
 import { printRecordingBanner } from '../capture/recordingBanner.ts';
+import { createDefaultRepositories } from '../localRepoServer/repositories.ts';
 import { installPermissionPolicy } from '../trust/permissionPolicy.ts';
 import type { AppParts } from './appParts.ts';
 import { guarded } from './guardedStep.ts';
@@ -12,6 +13,7 @@ import { startDisclosure } from './steps/disclosure.ts';
 import { startKeyStore } from './steps/keyStore.ts';
 import { startLiveTranscription } from './steps/liveTranscription.ts';
 import { startPairing } from './steps/pairing.ts';
+import { startRepos } from './steps/repos.ts';
 import {
   startCostMode,
   startGlossary,
@@ -29,6 +31,10 @@ import { startUpdater } from './steps/updater.ts';
 export async function runReadySequence(app: AppParts): Promise<void> {
   const { shell, runtime, router, mainWindow, late } = app;
   installPermissionPolicy(shell.defaultSession(), () => runtime.appOrigin);
+  const repositories = createDefaultRepositories(app.userDataFolder);
+  if (!runtime.isTestMode) {
+    await guarded('Failed to register repo IPC', () => startRepos(app, repositories));
+  }
   printRecordingBanner(app.flavour);
 
   const statusStore = createLlmStatusStore();

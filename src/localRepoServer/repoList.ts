@@ -1,0 +1,33 @@
+import { readdir } from 'node:fs/promises';
+import { extname } from 'node:path';
+
+import type { RepoConfig } from './services/repoConfig.ts';
+
+/** A connected repository with what lies in its folder itself, not in those below. */
+export interface RepoListEntry extends RepoConfig {
+  readonly fileCount: number;
+  readonly languages: readonly string[];
+}
+
+/** Names of languages by file extension, in lower case. */
+export type LanguageNames = Readonly<Record<string, string>>;
+
+/** A folder that can't be listed counts as empty: its repository can still be removed. */
+export function describeRepos(
+  repos: readonly RepoConfig[],
+  names: LanguageNames,
+): Promise<RepoListEntry[]> {
+  return Promise.all(
+    repos.map(async (repo) => {
+      const entries = await readdir(repo.path, { withFileTypes: true }).catch(() => []);
+      const files = entries.filter((entry) => entry.isFile()).map((entry) => entry.name);
+      return { ...repo, fileCount: files.length, languages: languagesOf(files, names) };
+    }),
+  );
+}
+
+/** Each once, in the order of the files. */
+function languagesOf(files: readonly string[], names: LanguageNames): string[] {
+  const languages = files.map((file) => names[extname(file).toLowerCase()]);
+  return [...new Set(languages)].filter((language) => language !== undefined);
+}
