@@ -53,6 +53,29 @@ CREATE TABLE IF NOT EXISTS surfacing_cards (
 CREATE INDEX IF NOT EXISTS idx_surfacing_cards_meeting
   ON surfacing_cards (user_id, meeting_id, created_at);
 
+-- The last change to a meeting's cards: what is made from them is made anew once it moves on.
+CREATE TABLE IF NOT EXISTS card_changes (
+  change INTEGER PRIMARY KEY AUTOINCREMENT,
+  user_id TEXT NOT NULL,
+  meeting_id TEXT NOT NULL,
+  UNIQUE (user_id, meeting_id)
+);
+CREATE TRIGGER IF NOT EXISTS surfacing_cards_ai AFTER INSERT ON surfacing_cards BEGIN
+  DELETE FROM card_changes WHERE user_id = new.user_id AND meeting_id = new.meeting_id;
+  INSERT INTO card_changes (user_id, meeting_id) VALUES (new.user_id, new.meeting_id);
+END;
+CREATE TRIGGER IF NOT EXISTS surfacing_cards_ad AFTER DELETE ON surfacing_cards BEGIN
+  DELETE FROM card_changes WHERE user_id = old.user_id AND meeting_id = old.meeting_id;
+  INSERT INTO card_changes (user_id, meeting_id) VALUES (old.user_id, old.meeting_id);
+END;
+CREATE TRIGGER IF NOT EXISTS surfacing_cards_au
+  AFTER UPDATE OF payload, meeting_id ON surfacing_cards BEGIN
+  DELETE FROM card_changes
+    WHERE user_id = new.user_id AND meeting_id IN (old.meeting_id, new.meeting_id);
+  INSERT INTO card_changes (user_id, meeting_id)
+    SELECT new.user_id, old.meeting_id UNION SELECT new.user_id, new.meeting_id;
+END;
+
 CREATE TABLE IF NOT EXISTS card_threads (
   user_id TEXT NOT NULL,
   card_id TEXT NOT NULL,
@@ -84,5 +107,12 @@ CREATE VIRTUAL TABLE IF NOT EXISTS doc_fts USING fts5(
   meeting_id UNINDEXED,
   doc,
   tokenize='porter unicode61'
+);
+
+-- Which row of doc_fts holds a meeting's document, and from what it was made.
+CREATE TABLE IF NOT EXISTS meeting_docs (
+  doc_row INTEGER PRIMARY KEY,
+  meeting_id TEXT NOT NULL UNIQUE,
+  made_from TEXT NOT NULL
 );
 `;

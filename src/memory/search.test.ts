@@ -1,7 +1,8 @@
 import { describe, expect, it } from 'vitest';
 
 import { type MemoryDb, openDatabase } from './database.ts';
-import { rebuildMeetingDocs, searchMeetingDocs, searchSegments } from './search.ts';
+import { rebuildMeetingDocs } from './meetingDocs.ts';
+import { searchMeetingDocs, searchSegments } from './search.ts';
 import type { SegmentScope } from './segmentScope.ts';
 import { createTranscriptStore } from './transcriptStore.ts';
 
@@ -111,21 +112,49 @@ it('finds what was said word for word, however common the words are', async () =
 });
 
 describe('searchMeetingDocs', () => {
-  it('gives each meeting once and only from the last documents', () => {
+  const docsOf = (docs: Record<string, string>) =>
+    Object.entries(docs).map(([meetingId, doc]) => ({
+      meetingId,
+      madeFrom: doc,
+      makeDoc: () => doc,
+    }));
+
+  it('gives each meeting once and only from the last documents', async () => {
     const db = openDatabase(':memory:');
-    rebuildMeetingDocs(db, [{ meetingId: 'gone', doc: 'release' }]);
-    rebuildMeetingDocs(db, [
-      { meetingId: 'release', doc: 'budget' },
-      { meetingId: 'a', doc: 'the release and much else about the year' },
-      { meetingId: 'b', doc: 'releases' },
-      { meetingId: 'a', doc: 'release, budget' },
-    ]);
-    expect(searchMeetingDocs(db, 'release budget')).toEqual([
+    await rebuildMeetingDocs(db, docsOf({ gone: 'release', a: 'release of the budget' }));
+    await rebuildMeetingDocs(
+      db,
+      docsOf({ release: 'budget', a: 'release, budget', b: 'releases', c: 'else' }),
+    );
+    const found = [
       { meetingId: 'a', snippet: 'release, budget' },
       { meetingId: 'release', snippet: 'budget' },
       { meetingId: 'b', snippet: 'releases' },
-    ]);
-    rebuildMeetingDocs(db, []);
+    ];
+    expect(searchMeetingDocs(db, 'release budget')).toEqual(found);
+    const within = { meetingIds: ['b', 'c', 'gone'], limit: 1 };
+    expect(searchMeetingDocs(db, 'release budget', within)).toEqual(found.slice(2));
+    await rebuildMeetingDocs(db, []);
     expect(searchMeetingDocs(db, 'release')).toEqual([]);
+  });
+
+  it('makes only what changed, also when asked twice at once, and all again in an empty index', async () => {
+    const db = openDatabase(':memory:');
+    const made: string[] = [];
+    const docs = (changed = 'm1') =>
+      Array.from({ length: 60 }, (_, n) => ({
+        meetingId: `m${n}`,
+        madeFrom: `m${n}` === changed ? 'new' : 'old',
+        makeDoc: () => `release ${made.push(`m${n}`)}`,
+      }));
+    await Promise.all([rebuildMeetingDocs(db, docs()), rebuildMeetingDocs(db, docs())]);
+    expect(made.toSorted()).toEqual([...new Set(made)].toSorted());
+    expect(searchMeetingDocs(db, 'release')).toHaveLength(60);
+    made.length = 0;
+    await rebuildMeetingDocs(db, docs('m7'));
+    expect(made).toEqual(['m1', 'm7']);
+    db.exec('DELETE FROM doc_fts');
+    await rebuildMeetingDocs(db, docs('m7'));
+    expect(searchMeetingDocs(db, 'release')).toHaveLength(60);
   });
 });

@@ -1,6 +1,6 @@
 import type { MemoryDb } from './database.ts';
 import { inScope, type SegmentScope, scopeValues } from './segmentScope.ts';
-import { inTransaction, prepared } from '../shared/sqlite.ts';
+import { prepared } from '../shared/sqlite.ts';
 
 /** One final utterance that a search found. */
 export interface SegmentSearchHit {
@@ -17,12 +17,6 @@ export interface SegmentSearchHit {
 export interface MeetingDocHit {
   readonly meetingId: string;
   readonly snippet: string;
-}
-
-/** What can be searched of one meeting beside its transcript. */
-export interface MeetingDoc {
-  readonly meetingId: string;
-  readonly doc: string;
 }
 
 export interface SearchOptions {
@@ -55,33 +49,13 @@ export function searchSegments(
   return search(db, 'seg_fts', query, limit, rankSegments(scope), scope?.meetingIds);
 }
 
-/** Meetings by their documents, in the same order. */
+/** Meetings by their documents, in the same order; of the given ones only, where some are given. */
 export function searchMeetingDocs(
   db: MemoryDb,
   query: string,
-  { limit = DEFAULT_LIMIT }: SearchOptions = {},
+  { limit = DEFAULT_LIMIT, meetingIds }: SearchOptions & { meetingIds?: readonly string[] } = {},
 ): MeetingDocHit[] {
-  return search(db, 'doc_fts', query, limit, rankDocs);
-}
-
-/** Makes the given documents the only ones. Callers do so before each search, so few are new. */
-export function rebuildMeetingDocs(db: MemoryDb, docs: readonly MeetingDoc[]): void {
-  const keyOf = ({ meetingId, doc }: MeetingDoc) => `${meetingId}\n${doc}`;
-  const missing = new Map(docs.map((doc) => [keyOf(doc), doc]));
-  inTransaction(db, () => {
-    const stored = prepared<[], MeetingDoc & { id: number }>(
-      db,
-      'SELECT rowid AS id, meeting_id AS meetingId, doc FROM doc_fts',
-    ).all();
-    for (const row of stored) {
-      if (!missing.delete(keyOf(row))) {
-        prepared(db, 'DELETE FROM doc_fts WHERE rowid = ?').run(row.id);
-      }
-    }
-    for (const { meetingId, doc } of missing.values()) {
-      prepared(db, 'INSERT INTO doc_fts (meeting_id, doc) VALUES (?, ?)').run(meetingId, doc);
-    }
-  });
+  return search(db, 'doc_fts', query, limit, rankDocs(meetingIds));
 }
 
 type Index = 'seg_fts' | 'doc_fts';
@@ -277,16 +251,20 @@ function rankSegments(scope: SegmentScope | undefined): Rank<SegmentSearchHit> {
   };
 }
 
-const rankDocs: Rank<MeetingDocHit> = (db, match, { after, upTo }, limit) =>
+function rankDocs(meetingIds: readonly string[] | undefined): Rank<MeetingDocHit> {
+  const within = meetingIds
+    ? `AND doc_fts.rowid IN (SELECT doc_row FROM meeting_docs
+         WHERE meeting_id IN (SELECT value FROM json_each(@meetingIds)))`
+    : '';
   // Cutting a long document costs far more than ranking it: only what is returned is cut.
-  prepared<[object], MeetingDocHit & { score: number }>(
-    db,
-    `SELECT meeting_id AS meetingId, snippet(doc_fts, 1, '', '', '…', 24) AS snippet, score
+  const sql = `SELECT meeting_id AS meetingId, snippet(doc_fts, 1, '', '', '…', 24) AS snippet, score
      FROM (SELECT rowid AS hit, bm25(doc_fts) AS score FROM doc_fts
-           WHERE doc_fts MATCH @match AND rowid > @after AND rowid <= @upTo
+           WHERE doc_fts MATCH @match AND rowid > @after AND rowid <= @upTo ${within}
            ORDER BY score LIMIT @limit)
      CROSS JOIN doc_fts ON doc_fts.rowid = hit
-     WHERE doc_fts MATCH @match ORDER BY score`,
-  )
-    .all({ match, after, upTo, limit })
-    .map(({ score, ...hit }) => ({ key: hit.meetingId, score, hit }));
+     WHERE doc_fts MATCH @match ORDER BY score`;
+  return (db, match, rows, limit) =>
+    prepared<[object], MeetingDocHit & { score: number }>(db, sql)
+      .all({ match, ...rows, meetingIds: JSON.stringify(meetingIds ?? []), limit })
+      .map(({ score, ...hit }) => ({ key: hit.meetingId, score, hit }));
+}
