@@ -33,6 +33,8 @@ export interface ModelAnswer {
   readonly text?: string;
   readonly calls?: readonly ToolCall[];
   readonly usage?: AnswerUsage;
+  /** Why it ended, in the vendor's word; unless given, because all was said. */
+  readonly ending?: string;
 }
 
 /** Tokens, 0 where absent. */

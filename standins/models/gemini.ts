@@ -11,7 +11,12 @@ import type { HttpReply, SeenRequest } from './scriptedServer.ts';
 /** Marks each function call, as Gemini 3 does; it must come back unchanged. */
 export const THOUGHT_SIGNATURE = 'c2lnbmF0dXJlIG9mIGEgdGhvdWdodA==';
 
-export function geminiAnswer({ text, calls = [], usage = {} }: ModelAnswer): HttpReply {
+export function geminiAnswer({
+  text,
+  calls = [],
+  usage = {},
+  ending = 'STOP',
+}: ModelAnswer): HttpReply {
   const parts = [
     ...(text === undefined ? [] : [{ text }]),
     ...calls.map(({ name, args = {} }, index) => ({
@@ -22,7 +27,7 @@ export function geminiAnswer({ text, calls = [], usage = {} }: ModelAnswer): Htt
   return {
     status: 200,
     body: {
-      candidates: [{ content: { role: 'model', parts }, finishReason: 'STOP', index: 0 }],
+      candidates: [{ content: { role: 'model', parts }, finishReason: ending, index: 0 }],
       usageMetadata: geminiUsage(usage),
       modelVersion: 'standin',
     },

@@ -2,7 +2,12 @@
 import { type JsonSchema, type ModelAnswer, type ModelAsk, textsIn } from './answers.ts';
 import type { HttpReply, SeenRequest } from './scriptedServer.ts';
 
-export function llamaAnswer({ text = '', calls = [], usage = {} }: ModelAnswer): HttpReply {
+export function llamaAnswer({
+  text = '',
+  calls = [],
+  usage = {},
+  ending = 'stop',
+}: ModelAnswer): HttpReply {
   const { input = 0, output = 0, thinking = 0 } = usage;
   return {
     status: 200,
@@ -14,7 +19,7 @@ export function llamaAnswer({ text = '', calls = [], usage = {} }: ModelAnswer):
       choices: [
         {
           index: 0,
-          finish_reason: calls.length > 0 ? 'tool_calls' : 'stop',
+          finish_reason: calls.length > 0 ? 'tool_calls' : ending,
           message: {
             role: 'assistant',
             content: text,

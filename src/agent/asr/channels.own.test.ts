@@ -3,7 +3,7 @@ import { join } from 'node:path';
 
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 
-import { geminiAnswer, geminiFailures } from '../../../standins/models/gemini.ts';
+import { geminiAnswer, geminiBlocked, geminiFailures } from '../../../standins/models/gemini.ts';
 import { llamaAnswer } from '../../../standins/models/llamaServer.ts';
 import { type ModelStandins, startModelStandins } from '../../../standins/models/modelStandins.ts';
 import { openaiTranscript } from '../../../standins/models/openai.ts';
@@ -244,6 +244,30 @@ describe('a window of the live capture', () => {
       { ok: true, utterances: [], modelFailure: 'NETWORK' },
       { ok: true, utterances: [] },
     ]);
+  });
+
+  const half = '{"utterances": [{"speaker": "Ana", "text": "We';
+  it.each([
+    ['refused', 'google', geminiBlocked()],
+    ['blocked', 'google', geminiAnswer({ ending: 'SAFETY' })],
+    ['blocked midway', 'google', geminiAnswer({ text: half, ending: 'RECITATION' })],
+    ['too long for the model', 'google', geminiAnswer({ text: half, ending: 'MAX_TOKENS' })],
+    ['too long for the local model', 'local', llamaAnswer({ text: half, ending: 'length' })],
+  ] as const)('does not take an answer that was %s for silence', async (_how, vendor, answer) => {
+    vi.spyOn(console, 'error').mockImplementation(() => undefined);
+    router = register({
+      env: {
+        KELVO_CAPTURE_DUMP: '0',
+        KELVO_ASR_SERVICE: vendor === 'local' ? 'local' : '',
+        KELVO_LLAMA_SERVER_URL: models.local.url,
+      },
+    });
+    models[vendor].script(answer);
+    expect(await router.request('live-asr:window', REQUEST)).toEqual({
+      ok: true,
+      utterances: [],
+      modelFailure: 'ERROR',
+    });
   });
 
   it.each([

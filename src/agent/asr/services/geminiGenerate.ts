@@ -10,6 +10,7 @@ import { normaliseGoogleError } from '../../providers/google/errors.ts';
 import { buildThinkingConfig } from '../../providers/google/thinking.ts';
 import { normalizeGoogleUsage } from '../../providers/google/usage.ts';
 import type { GeminiGenerate, GeneratePart } from '../types.ts';
+import { wholeAnswer } from './wholeAnswer.ts';
 
 export type GeminiMultimodalClient = GoogleModelsClient;
 
@@ -34,7 +35,7 @@ export function createGeminiGenerateFromClient(
   return async ({ system, parts, jsonSchema }) => {
     const long = createLongTexts();
     try {
-      const { text, usageMetadata } = await client.models.generateContent({
+      const { text, usageMetadata, candidates } = await client.models.generateContent({
         model,
         contents: [{ role: 'user', parts: parts.map((part) => withShortData(part, long)) }],
         config: {
@@ -50,7 +51,7 @@ export function createGeminiGenerateFromClient(
         },
       });
       onUsage?.(normalizeGoogleUsage(usageMetadata));
-      return text;
+      return wholeAnswer(text, candidates?.[0]?.finishReason);
     } catch (failure) {
       throw normaliseGoogleError(failure);
     }

@@ -1,5 +1,5 @@
 import { type FetchFn, httpRequest } from '../../../shared/http.ts';
-import { asRecord, textField } from '../../../shared/input.ts';
+import { asRecord, textField, type UnknownRecord } from '../../../shared/input.ts';
 import { cutText } from '../../../shared/text.ts';
 import { MissingTool } from './missingTool.ts';
 
@@ -36,9 +36,12 @@ export async function postChat(
 
 /** The answer's text. */
 export function extractChatContent(response: unknown, label: string): string {
-  const { choices } = asRecord(response);
-  const first: unknown = Array.isArray(choices) ? choices[0] : undefined;
-  const content = textField(asRecord(first)['message'], 'content');
+  const content = textField(firstChoice(response)['message'], 'content');
   if (content === undefined) throw new Error(`${label}: response had no string message content`);
   return content;
+}
+
+export function firstChoice(response: unknown): UnknownRecord {
+  const { choices } = asRecord(response);
+  return asRecord(Array.isArray(choices) ? choices[0] : undefined);
 }

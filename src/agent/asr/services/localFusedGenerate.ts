@@ -4,7 +4,13 @@ import { asRecord } from '../../../shared/input.ts';
 import type { OnUsage, ToolLoopUsage } from '../../providers/contracts.ts';
 import { LOCAL_LOW_REASONING_KWARGS } from '../../providers/local/client.ts';
 import type { GeminiGenerate, GeminiGenerateRequest, GeneratePart } from '../types.ts';
-import { DEFAULT_LOCAL_SERVER_URL, postChat, extractChatContent } from './llamaServer.ts';
+import {
+  DEFAULT_LOCAL_SERVER_URL,
+  extractChatContent,
+  firstChoice,
+  postChat,
+} from './llamaServer.ts';
+import { wholeAnswer } from './wholeAnswer.ts';
 
 /** The server answers with the model that it was started with, whatever it is asked for. */
 const DEFAULT_LOCAL_MODEL = 'gemma';
@@ -42,7 +48,7 @@ export function createLocalFusedGenerate(options: LocalFusedGenerateOptions = {}
     const body = buildLocalChatBody(request, model, maxTokens, loraScale);
     const response = await postChat(serverUrl, body, LABEL, fetchImpl);
     onUsage?.(normalizeLocalUsage(asRecord(response)['usage']));
-    return extractChatContent(response, LABEL);
+    return wholeAnswer(extractChatContent(response, LABEL), firstChoice(response)['finish_reason']);
   };
 }
 

@@ -15,7 +15,9 @@ export interface GoogleResponse {
   readonly text?: string | undefined;
   /** The first candidate's calls, in order. */
   readonly functionCalls?: readonly FunctionCall[] | undefined;
-  readonly candidates?: readonly { readonly content?: Content }[] | undefined;
+  readonly candidates?:
+    | readonly { readonly content?: Content; readonly finishReason?: string }[]
+    | undefined;
   readonly usageMetadata?: GoogleUsage | undefined;
 }
 
