@@ -1,4 +1,4 @@
-import { mkdtemp, readdir, readFile, rm, stat } from 'node:fs/promises';
+import { mkdtemp, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
@@ -26,6 +26,16 @@ test('rows of overlapping windows are whole lines of an owner-only file', async 
   const rows = lines.map((line) => JSON.parse(line) as typeof window);
   expect(rows.map(({ windowStartMs }) => windowStartMs)).toEqual(starts);
   expect((await stat(file)).mode & 0o777).toBe(0o600);
+});
+
+test('after a row that was cut off, the next one begins anew', async () => {
+  const dir = await mkdtemp(join(tmpdir(), 'kelvo-dump-'));
+  onTestFinished(() => rm(dir, { recursive: true }));
+  const file = join(dir, 'm.jsonl');
+  await writeFile(file, '{"windowStartMs":0}\n{"windowSta');
+  const dump = createCaptureDump(dir);
+  await Promise.all([dump.append('m', { a: 1 }), dump.append('m', { a: 2 })]);
+  expect(await readFile(file, 'utf8')).toBe('{"windowStartMs":0}\n{"windowSta\n{"a":1}\n{"a":2}\n');
 });
 
 test('a failed row is told to its own caller and holds up no other', async () => {

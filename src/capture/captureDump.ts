@@ -1,6 +1,7 @@
 import { appendFile, mkdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 
+import { endTornLine } from '../shared/endTornLine.ts';
 import { toJson } from '../shared/longTexts.ts';
 
 /** Every live window on disk, a file of JSON lines for each meeting. */
@@ -29,5 +30,6 @@ export function createCaptureDump(
 
 async function appendPrivately(file: string, line: string | Buffer): Promise<void> {
   await mkdir(dirname(file), { recursive: true });
+  await endTornLine(file);
   await appendFile(file, line, { mode: 0o600 });
 }

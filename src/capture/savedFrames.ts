@@ -1,6 +1,7 @@
 import { appendFile, mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
+import { endTornLine } from '../shared/endTornLine.ts';
 import { capturedFramesDir } from './corpusRoot.ts';
 import { persistFramesEnabled } from './recordingSwitches.ts';
 
@@ -37,8 +38,10 @@ export function createFrameStore(options: {
       const file = `${source}-${tsMs}.jpg`;
       await mkdir(folder, { recursive: true });
       await writeFile(join(folder, file), base64, { encoding: 'base64', mode: 0o600 });
+      const index = join(folder, 'index.jsonl');
       const line = JSON.stringify({ meetingId, source, tsMs, file });
-      await appendFile(join(folder, 'index.jsonl'), `${line}\n`, { mode: 0o600 });
+      await endTornLine(index);
+      await appendFile(index, `${line}\n`, { mode: 0o600 });
     },
   };
 }

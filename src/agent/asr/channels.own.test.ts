@@ -182,6 +182,25 @@ describe('a window of the live capture', () => {
     });
   });
 
+  it("leaves a new meeting's records alone when the last answer of the one before comes late", async () => {
+    const frameStore = createFrameStore({ root: join(folder, 'frames'), enabled: true });
+    const recorder = { pushTranscript: vi.fn(), noteFrameSupply: vi.fn(), noteTileNames: vi.fn() };
+    router = register({ frameStore, getCorpusRecorder: () => recorder });
+    models.google.script({ ...says(ANSWER), delayMs: 50 }, says(ANSWER));
+    const late = router.request('live-asr:window', REQUEST);
+    await vi.waitFor(() => expect(models.google.requests).toHaveLength(1));
+    await router.request('live-asr:window', { ...REQUEST, meetingId: 'next' });
+    await late;
+    await frameStore.persist('gather', FRAME, 7);
+    const sources = async (meeting: string) =>
+      (await linesOf(`frames/${meeting}/index.jsonl`)).map(({ source }) => source);
+    expect([await sources('meeting'), await sources('next')]).toEqual([
+      ['detect'],
+      ['detect', 'gather'],
+    ]);
+    expect(recorder.noteTileNames.mock.calls).toEqual([[ANSWER.tileNames]]);
+  });
+
   it('keeps lines in their place that the model puts years away, or where no date reaches', async () => {
     const answer = `{"utterances": [{"text": "One", "offsetMs": 1e400},
       {"text": "Two", "offsetMs": 2000}, {"text": "Three", "offsetMs": 1e15},

@@ -1,6 +1,7 @@
 import { appendFile, mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 
+import { endTornLine } from '../../shared/endTornLine.ts';
 import type { TelemetrySink } from '../../shared/telemetry.ts';
 import type { ShellApp } from '../../shell/types.ts';
 import { getTosStamp, getUserRoleStamp } from './accountStamps.ts';
@@ -27,6 +28,7 @@ export function createTelemetry(
         const line = `${JSON.stringify({ ts: now(), ...envelope, ...event })}\n`;
         if (!folderExists) {
           await mkdir(folder, { recursive: true, mode: 0o700 });
+          await endTornLine(filePath);
           folderExists = true;
         }
         await appendFile(filePath, line);

@@ -57,11 +57,9 @@ export function createFusedPath(
     if (voicePrior) console.log(voicePriorLine(voicePrior, utterances));
 
     const { echoDropped } = session.commitWindow(captureMeetingId, utterances, detect, tileNames);
-    if (tileNames) {
-      const names = session.tileNamesSeen(captureMeetingId);
-      tellRecorder((recorder) => recorder.noteTileNames(names));
-    }
-    records.keepFrame(captureMeetingId, request);
+    // None when the answer is late and another meeting has begun, whose names stay.
+    const names = tileNames ? session.tileNamesSeen(captureMeetingId) : [];
+    if (names.length > 0) tellRecorder((recorder) => recorder.noteTileNames(names));
     deps.detectFrameCache.record(windowStartMs, frameJpegBase64);
 
     const { alreadySurfacedTitles } = input;

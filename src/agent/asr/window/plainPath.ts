@@ -17,7 +17,6 @@ export function createPlainPath(records: WindowRecords): WindowPath {
       alreadySurfacedTitles,
       selfName,
     });
-    records.keepFrame(captureMeetingId, input);
     const { utterances, modelFailure } = await runAsrWindow(input, {
       ...window.run,
       asrService: serviceFor(window),

@@ -17,14 +17,10 @@ export interface KeptOutcome {
  */
 export interface WindowRecords {
   /**
-   * Called before the model, so that a window whose call never returns is on record all the same.
-   * Gives what takes the outcome.
+   * Called before the model: a call that never returns is on record all the same, and one that returns
+   * late doesn't bring back the meeting before. Gives what takes the outcome.
    */
   keepInput(captureMeetingId: string, window: AsrWindowInput): (outcome: KeptOutcome) => void;
-  keepFrame(
-    captureMeetingId: string,
-    window: Pick<AsrWindowInput, 'frameJpegBase64' | 'windowStartMs'>,
-  ): void;
 }
 
 export function createWindowRecords({
@@ -47,6 +43,10 @@ export function createWindowRecords({
 
   return {
     keepInput(captureMeetingId, window) {
+      // Frames that are read from the screen until the next window belong to this meeting too.
+      frameStore.setMeeting(captureMeetingId);
+      const { frameJpegBase64, windowStartMs } = window;
+      frameStore.persist('detect', frameJpegBase64, windowStartMs).catch(() => undefined);
       if (!captureDumpEnabled(env)) return () => undefined;
       void append(captureMeetingId, buildDumpRow(window, undefined, undefined, 'raw'));
       return ({ detect, utterances, detectNegative }) => {
@@ -54,10 +54,6 @@ export function createWindowRecords({
         // Writing down minutes of sound again takes its time: the page gets its answer first.
         setImmediate(() => void append(captureMeetingId, row));
       };
-    },
-    keepFrame(captureMeetingId, { frameJpegBase64, windowStartMs }) {
-      frameStore.setMeeting(captureMeetingId);
-      frameStore.persist('detect', frameJpegBase64, windowStartMs).catch(() => undefined);
     },
   };
 }
