@@ -5,7 +5,7 @@ import type { MessageRouter } from '../bridge/router.ts';
 import { errorText } from '../shared/errors.ts';
 import { textField } from '../shared/input.ts';
 import type { FolderPicker } from './folderPicker.ts';
-import { describeRepos, type LanguageNames } from './repoList.ts';
+import { describeRepos, LANGUAGE_NAMES } from './repoList.ts';
 import type { RepoConfigService } from './services/repoConfig.ts';
 import { isInWorkTree } from './services/repoGit.ts';
 
@@ -120,26 +120,3 @@ function classifyRepoError(message: string): RepoErrorCode {
   if (message.includes('not a git repository')) return 'NOT_GIT_REPO';
   return message.includes('already configured') ? 'REPO_EXISTS' : 'INTERNAL_ERROR';
 }
-
-const LANGUAGE_NAMES: LanguageNames = {
-  '.ts': 'TypeScript',
-  '.tsx': 'TypeScript',
-  '.js': 'JavaScript',
-  '.jsx': 'JavaScript',
-  '.py': 'Python',
-  '.java': 'Java',
-  '.kt': 'Kotlin',
-  '.go': 'Go',
-  '.rs': 'Rust',
-  '.rb': 'Ruby',
-  '.cs': 'C#',
-  '.cpp': 'C++',
-  '.c': 'C',
-  '.h': 'C/C++',
-  '.swift': 'Swift',
-  '.scala': 'Scala',
-  '.sql': 'SQL',
-  '.sh': 'Shell',
-  '.md': 'Markdown',
-  '.php': 'PHP',
-};

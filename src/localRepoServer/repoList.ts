@@ -9,13 +9,10 @@ export interface RepoListEntry extends RepoConfig {
   readonly languages: readonly string[];
 }
 
-/** Names of languages by file extension, in lower case. */
-export type LanguageNames = Readonly<Record<string, string>>;
-
 /** A folder that can't be listed counts as empty: its repository can still be removed. */
 export function describeRepos(
   repos: readonly RepoConfig[],
-  names: LanguageNames,
+  names: Readonly<Record<string, string>>,
 ): Promise<RepoListEntry[]> {
   return Promise.all(
     repos.map(async (repo) => {
@@ -27,7 +24,31 @@ export function describeRepos(
 }
 
 /** Each once, in the order of the files. */
-function languagesOf(files: readonly string[], names: LanguageNames): string[] {
+function languagesOf(files: readonly string[], names: Readonly<Record<string, string>>): string[] {
   const languages = files.map((file) => names[extname(file).toLowerCase()]);
   return [...new Set(languages)].filter((language) => language !== undefined);
 }
+
+/** By file extension, in lower case. */
+export const LANGUAGE_NAMES = {
+  '.ts': 'TypeScript',
+  '.tsx': 'TypeScript',
+  '.js': 'JavaScript',
+  '.jsx': 'JavaScript',
+  '.py': 'Python',
+  '.java': 'Java',
+  '.kt': 'Kotlin',
+  '.go': 'Go',
+  '.rs': 'Rust',
+  '.rb': 'Ruby',
+  '.cs': 'C#',
+  '.cpp': 'C++',
+  '.c': 'C',
+  '.h': 'C/C++',
+  '.swift': 'Swift',
+  '.scala': 'Scala',
+  '.sql': 'SQL',
+  '.sh': 'Shell',
+  '.md': 'Markdown',
+  '.php': 'PHP',
+};
