@@ -16,6 +16,7 @@ import type { MeetingListRow, StoredMeetingAnalysis } from '../memory/analysisSt
 import type { ProjectMemory } from '../memory/projectMemory.ts';
 import type { InferenceMode } from '../secureStore/inferenceModes.ts';
 import type { ServiceKey } from '../secureStore/serviceKeys.ts';
+import type { SlackConnectReply } from '../window/slackConnect.ts';
 import type { RequestChannel } from './table.ts';
 
 /** An operation that was refused or failed, in words for the page. */
@@ -55,6 +56,7 @@ export interface ChannelReplies {
   'keys:set': Answer<KeySlots>;
   'keys:delete': Answer<Pick<KeySlots, 'services'>>;
   'keys:validate': { ok: true } | (Refusal & { errorClass?: string });
+  'slack-connect': SlackConnectReply;
   'provider:get': { provider: ProviderId | null };
   'provider:set': Answer;
   'glossary:get': { terms: readonly string[]; max: number };

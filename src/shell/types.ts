@@ -61,8 +61,18 @@ export type ShellRouter = Pick<
 
 export type ShellSession = Pick<
   Electron.Session,
-  'setPermissionRequestHandler' | 'setPermissionCheckHandler' | 'clearStorageData'
->;
+  | 'setPermissionRequestHandler'
+  | 'setPermissionCheckHandler'
+  | 'clearStorageData'
+  | 'clearCache'
+  /** For the windows that are opened after it. */
+  | 'setUserAgent'
+> & {
+  readonly cookies: {
+    /** Those of the domain and what lies below it, also the ones that no page can read. */
+    get(filter: { domain: string; name: string }): Promise<{ readonly value: string }[]>;
+  };
+};
 
 export interface ShellWindow {
   readonly webContents: ShellPage;
@@ -129,6 +139,17 @@ export interface ShellPage {
   on(
     event: 'did-finish-load' | 'did-navigate' | 'render-process-gone' | 'destroyed',
     listener: () => void,
+  ): unknown;
+  /** `errorCode` is the browser's own, -3 for a load that something else took the place of. */
+  on(
+    event: 'did-fail-load',
+    listener: (
+      event: unknown,
+      errorCode: number,
+      errorDescription: string,
+      url: string,
+      isMainFrame: boolean,
+    ) => void,
   ): unknown;
   on(event: 'console-message', listener: (message: ShellConsoleMessage) => void): unknown;
 }

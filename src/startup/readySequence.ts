@@ -22,6 +22,7 @@ import {
   startProvider,
   startScreenCaptureSetting,
 } from './steps/settings.ts';
+import { startSlackConnect } from './steps/slackConnect.ts';
 import { startUpdater } from './steps/updater.ts';
 
 /**
@@ -43,6 +44,7 @@ export async function runReadySequence(app: AppParts): Promise<void> {
     statusStore,
     getProviderSettings: () => late.providerSettings,
   });
+  startSlackConnect(app, keyStore);
   const providerSettings = await guarded('Failed to initialize provider settings', () =>
     startProvider(app),
   );

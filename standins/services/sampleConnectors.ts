@@ -8,13 +8,18 @@ import { createBraveService } from '../../src/agent/webSearch/brave.ts';
 import type { ServiceKey } from '../../src/secureStore/serviceKeys.ts';
 import { SAMPLE_KEYS } from './sampleKeys.ts';
 
+/** Sends every request to the stand-ins, whatever its host. */
+export function fetchFrom(servicesUrl: string): HttpFetch {
+  return (url, request) =>
+    globalFetch(1000)(`${servicesUrl}${url.slice(new URL(url).origin.length)}`, request);
+}
+
 /** The real clients, led to the stand-ins, with the sample keys or others. For tests. */
 export function sampleConnectors(
   servicesUrl: string,
   keys: Readonly<Partial<Record<ServiceKey, string>>> = SAMPLE_KEYS,
 ) {
-  const fetchImpl: HttpFetch = (url, request) =>
-    globalFetch(1000)(`${servicesUrl}${url.slice(new URL(url).origin.length)}`, request);
+  const fetchImpl = fetchFrom(servicesUrl);
   return {
     keyStore: { get: (service) => keys[service] ?? null },
     figma: createFigmaService(fetchImpl),

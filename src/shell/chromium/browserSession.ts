@@ -18,6 +18,7 @@ export class BrowserSession implements ShellSession {
   readonly setPermissionCheckHandler = this.permissions.setPermissionCheckHandler;
   readonly #options: BrowserSessionOptions;
   #browser: Promise<Browser> | undefined;
+  #userAgent: string | undefined;
   /** Two browsers never share a profile: each waits for the one before it to end. */
   #ended: Promise<unknown> = Promise.resolve();
 
@@ -43,6 +44,25 @@ export class BrowserSession implements ShellSession {
     await this.#deleteProfile();
   }
 
+  /** The cache lies in the profile, too. */
+  clearCache(): Promise<void> {
+    return this.clearStorageData();
+  }
+
+  setUserAgent(userAgent: string): void {
+    this.#userAgent = userAgent;
+  }
+
+  readonly cookies: ShellSession['cookies'] = {
+    get: async ({ domain, name }) => {
+      const browser = await this.#browser;
+      const { cookies = [] } = (await browser?.protocol.send('Storage.getCookies', {})) ?? {};
+      return cookies.filter(
+        (cookie) => cookie.name === name && `.${cookie.domain}`.endsWith(`.${domain}`),
+      );
+    },
+  };
+
   async #launch(addedSwitches: readonly string[]): Promise<Browser> {
     const { isKept, profile, switches } = this.#options;
     // A program that was killed has left its last one behind.
@@ -52,7 +72,12 @@ export class BrowserSession implements ShellSession {
     const browser = launchBrowser({
       ...this.#options,
       // Without the last one, addresses would be written to the profile's history.
-      switches: [...switches, ...addedSwitches, ...(isKept ? [] : ['--incognito'])],
+      switches: [
+        ...switches,
+        ...addedSwitches,
+        ...(isKept ? [] : ['--incognito']),
+        ...(this.#userAgent === undefined ? [] : [`--user-agent=${this.#userAgent}`]),
+      ],
     });
     this.#ended = browser.ended.then(async () => {
       this.#browser = undefined;

@@ -3,6 +3,7 @@ import { EventEmitter } from 'node:events';
 import type { ShellNavigation, ShellPage, ShellStartedNavigation } from '../types.ts';
 import { isBlankPage } from './browser.ts';
 import { consoleMessage } from './consoleMessage.ts';
+import { readLoadFailure } from './loadFailure.ts';
 import { createOwnLoads } from './ownLoads.ts';
 import { createPageCalls, type PageCalls } from './pageCalls.ts';
 import { BRIDGE_GLOBALS, BRIDGE_WORLD, LINK_GUARD, type PageScripts } from './pageScripts.ts';
@@ -46,6 +47,8 @@ export class Page extends EventEmitter implements ShellPage {
    */
   #isBorrowed = false;
   #isFillingIn = false;
+  /** Set while the browser shows its error page in place of that one. */
+  #unreachableUrl: string | undefined;
   /** They pass no guard. */
   readonly #loads = createOwnLoads();
   #isDestroyed = false;
@@ -146,6 +149,7 @@ export class Page extends EventEmitter implements ShellPage {
         break;
       case 'Page.loadEventFired':
         this.#loads.onLoaded();
+        if (this.#unreachableUrl !== undefined) this.#tellFailure(this.#unreachableUrl);
         if (this.#url) this.emit('did-finish-load');
         break;
       case 'Page.javascriptDialogOpening':
@@ -230,6 +234,15 @@ export class Page extends EventEmitter implements ShellPage {
     if (this.#browser) this.#options.permissions.prepare(this.#browser, url);
   }
 
+  #tellFailure(url: string): void {
+    if (!this.#session || this.listenerCount('did-fail-load') === 0) return;
+    readLoadFailure(this.#session).then(
+      ({ code, name }) => this.emit('did-fail-load', {}, code, name, url, true),
+      // The page has gone on.
+      () => undefined,
+    );
+  }
+
   #startNavigation(navigation: ShellStartedNavigation): void {
     this.emit('did-start-navigation', navigation);
   }
@@ -288,6 +301,7 @@ export class Page extends EventEmitter implements ShellPage {
       this.load(url).catch(() => undefined);
       return;
     }
+    this.#unreachableUrl = frame.unreachableUrl;
     this.#url = frame.unreachableUrl ?? url;
     if (frame.unreachableUrl === undefined) this.emit('did-navigate');
   }

@@ -62,6 +62,8 @@ export interface ProtocolCommands {
     },
     Nothing,
   ];
+  /** Of the browser's whole profile. */
+  'Storage.getCookies': [Nothing, { cookies: { name: string; value: string; domain: string }[] }];
   'Target.setAutoAttach': [
     {
       autoAttach: true;

@@ -1,0 +1,36 @@
+import { slackAuthTest } from '../../agent/connectorClients/slackAuthTest.ts';
+import type { SecureKeyStore } from '../../secureStore/keyStore.ts';
+import { registerSlackConnectIpc, warnNotCleared } from '../../window/slackConnect.ts';
+import { captureSlackSession, clearSlackCaptureSession } from '../../window/slackSignIn.ts';
+import type { AppParts } from '../appParts.ts';
+
+/** Without a key store as well: the page is then told why it can't connect. */
+export function startSlackConnect(
+  { shell, router, runtime }: AppParts,
+  keyStore: SecureKeyStore | undefined,
+): void {
+  const getKeyStore = () => keyStore;
+  if (runtime.isTestMode) {
+    registerSlackConnectIpc(router, {
+      getKeyStore,
+      capture: async () => ({
+        xoxc: 'xoxc-test-token',
+        xoxd: 'xoxd-test-cookie',
+        teamId: 'T0TEST',
+        teamUrl: null,
+      }),
+      validate: async () => ({ ok: true, teamId: 'T0TEST', teamName: 'Test workspace' }),
+      clearCaptureSession: async () => undefined,
+    });
+    return;
+  }
+  const clearCaptureSession = () => clearSlackCaptureSession(shell);
+  // A program that was killed during a sign-in has left it behind.
+  const leftoversCleared = clearCaptureSession().catch(warnNotCleared);
+  registerSlackConnectIpc(router, {
+    getKeyStore,
+    capture: () => leftoversCleared.then(() => captureSlackSession(shell)),
+    validate: slackAuthTest,
+    clearCaptureSession,
+  });
+}

@@ -1,0 +1,85 @@
+import { expect, test, vi } from 'vitest';
+
+import { startScriptedServer } from '../../standins/models/scriptedServer.ts';
+import { fetchFrom } from '../../standins/services/sampleConnectors.ts';
+import { slackAuthTest } from '../agent/connectorClients/slackAuthTest.ts';
+import { createTestRouter } from '../bridge/testRouter.ts';
+import {
+  connectSlackLocally,
+  registerSlackConnectIpc,
+  type SlackConnectDeps,
+} from './slackConnect.ts';
+
+const SESSION = { xoxc: 'the-token', xoxd: 'the-cookie', teamId: 'T0', teamUrl: null };
+
+function setUp(changes: Partial<SlackConnectDeps> = {}) {
+  const set = vi.fn(async (_service: string, _value: string) => undefined);
+  const clearCaptureSession = vi.fn(async () => undefined);
+  const deps: SlackConnectDeps = {
+    getKeyStore: () => ({ set }),
+    capture: async () => SESSION,
+    validate: async () => ({ ok: true, teamId: null, teamName: 'Kelvo' }),
+    clearCaptureSession,
+    ...changes,
+  };
+  return { deps, set, clearCaptureSession };
+}
+
+test('the session is stored and the page learns only the workspace', async () => {
+  const { deps, set, clearCaptureSession } = setUp();
+  const router = createTestRouter();
+  registerSlackConnectIpc(router, deps);
+  // A second request joins the attempt that runs.
+  const replies = await Promise.all([
+    router.request('slack-connect'),
+    router.request('slack-connect'),
+  ]);
+  const reply = { ok: true, teamId: 'T0', teamName: 'Kelvo', teamUrl: null };
+  expect(replies).toEqual([reply, reply]);
+  expect(set.mock.calls).toEqual([['slack_session', '{"xoxc":"the-token","xoxd":"the-cookie"}']]);
+  expect(clearCaptureSession).toHaveBeenCalledOnce();
+  await router.request('slack-connect');
+  expect(set).toHaveBeenCalledTimes(2);
+});
+
+test.each<[Partial<SlackConnectDeps>, string]>([
+  [{ getKeyStore: () => undefined }, 'The secure key store is unavailable on this Mac'],
+  [{ capture: () => Promise.reject(new Error('cancelled')) }, 'cancelled'],
+  [{ capture: () => Promise.reject('odd') }, 'Slack connection failed'],
+  [{ validate: async () => ({ ok: false, error: 'refused' }) }, 'refused'],
+])('a failed attempt stores nothing and is wiped: %#', async (changes, error) => {
+  const { deps, set, clearCaptureSession } = setUp(changes);
+  expect(await connectSlackLocally(deps)).toEqual({ ok: false, error });
+  expect(set).not.toHaveBeenCalled();
+  expect(clearCaptureSession).toHaveBeenCalledOnce();
+});
+
+test('a key store that can’t be written fails the request, after the wipe', async () => {
+  const keyStore = { set: () => Promise.reject(new Error('disk full')) };
+  const { deps, clearCaptureSession } = setUp({ getKeyStore: () => keyStore });
+  await expect(connectSlackLocally(deps)).rejects.toThrow('disk full');
+  expect(clearCaptureSession).toHaveBeenCalledOnce();
+});
+
+test('the service is asked whether it takes the session', async () => {
+  const server = await startScriptedServer();
+  const check = () => slackAuthTest('the-token', 'the-cookie', fetchFrom(server.url));
+  server.script(
+    { status: 200, body: { ok: true, team_id: 'T0', team: 'Kelvo' } },
+    { status: 500, body: { ok: false, error: 'invalid_auth' } },
+    { status: 200, body: {} },
+    { status: 200, body: '<html>' },
+  );
+  expect([await check(), await check(), await check(), await check()]).toEqual([
+    { ok: true, teamId: 'T0', teamName: 'Kelvo' },
+    { ok: false, error: 'Slack rejected the session token: invalid_auth' },
+    { ok: false, error: 'Slack rejected the session token: auth.test ok=false' },
+    { ok: false, error: 'Could not reach Slack to validate the session token' },
+  ]);
+  expect(server.requests[0]).toMatchObject({
+    method: 'POST',
+    path: '/api/auth.test',
+    headers: { authorization: 'Bearer the-token', cookie: 'd=the-cookie' },
+  });
+  await server.close();
+});

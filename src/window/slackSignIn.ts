@@ -1,0 +1,129 @@
+import type { BrowserWindowConstructorOptions } from 'electron';
+
+import { textField } from '../shared/input.ts';
+import type { DesktopShell, ShellSession, ShellWindow } from '../shell/types.ts';
+
+/** What the web client of the team chat signs its own requests with. Never logged. */
+export interface CapturedSlackSession {
+  readonly xoxc: string;
+  readonly xoxd: string;
+  readonly teamId: string | null;
+  readonly teamUrl: string | null;
+}
+
+const PARTITION = 'persist:kelvo-slack-connect';
+const SIGN_IN_URL = 'https://app.slack.com/client';
+/** The web client offers its sign-in page only to a browser that it knows as recent. */
+const USER_AGENT =
+  'Mozilla/5.0 (Macintosh; Intel Mac OS X 10_15_7) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/139.0.0.0 Safari/537.36';
+const POLL_MS = 1500;
+const TIME_LIMIT_MS = 5 * 60_000;
+const ABORTED_LOAD = -3;
+
+const WINDOW: BrowserWindowConstructorOptions = {
+  width: 980,
+  height: 760,
+  title: 'Connect Slack to KELVO',
+  autoHideMenuBar: true,
+  webPreferences: {
+    partition: PARTITION,
+    sandbox: true,
+    contextIsolation: true,
+    nodeIntegration: false,
+  },
+};
+
+/** The workspace that the web client shows, or the first one that is signed in. */
+const READ_WORKSPACE = `(() => {
+  try {
+    const { teams = {}, lastActiveTeamId } = JSON.parse(localStorage.getItem('localConfig_v2'));
+    const team = teams[lastActiveTeamId] ?? Object.values(teams).find((each) => each.token);
+    return team?.token
+      ? { token: team.token, id: team.id || null, url: team.url || team.domain || null }
+      : null;
+  } catch {
+    return null;
+  }
+})()`;
+
+/**
+ * Has the engineer sign in to the team chat in a window of its own, as in a browser, and takes the
+ * web client's session from it. Rejects with words for the page.
+ */
+export function captureSlackSession(
+  shell: Pick<DesktopShell, 'sessionOf' | 'createWindow'>,
+): Promise<CapturedSlackSession> {
+  const session = shell.sessionOf(PARTITION);
+  denyPermissions(session);
+  session.setUserAgent(USER_AGENT);
+
+  return new Promise((resolve, reject) => {
+    const window = shell.createWindow(WINDOW);
+    // A single sign-on provider may open windows of its own.
+    const windows = [window];
+    window.webContents.on('did-create-window', (child) => windows.push(child));
+
+    const settle = () => {
+      clearInterval(poll);
+      clearTimeout(limit);
+      window.off('closed', onClosed);
+      for (const each of windows) if (!each.isDestroyed()) each.close();
+    };
+    const fail = (reason: string) => {
+      settle();
+      reject(new Error(reason));
+    };
+    const onClosed = () => fail('Slack connection cancelled');
+    const poll = setInterval(() => {
+      // The page may be on its way elsewhere: the next look will do.
+      readSession(session, window).then(
+        (captured) => {
+          if (!captured) return;
+          settle();
+          resolve(captured);
+        },
+        () => undefined,
+      );
+    }, POLL_MS);
+    const limit = setTimeout(() => fail('Timed out waiting for Slack sign-in'), TIME_LIMIT_MS);
+    limit.unref();
+
+    window.on('closed', onClosed);
+    window.webContents.on('did-fail-load', (_event, code, _description, _url, isMainFrame) => {
+      if (isMainFrame && code !== ABORTED_LOAD) {
+        fail(`Could not load Slack sign-in page (${code})`);
+      }
+    });
+    // A load that fails is told above, with its code.
+    window.loadURL(SIGN_IN_URL).catch(() => undefined);
+  });
+}
+
+/** Signs the window's web client out: nothing of an attempt stays on the disk. */
+export async function clearSlackCaptureSession(
+  shell: Pick<DesktopShell, 'sessionOf'>,
+): Promise<void> {
+  const session = shell.sessionOf(PARTITION);
+  await session.clearStorageData();
+  await session.clearCache();
+}
+
+async function readSession(
+  session: ShellSession,
+  window: ShellWindow,
+): Promise<CapturedSlackSession | undefined> {
+  const workspace = await window.webContents.executeJavaScript(READ_WORKSPACE);
+  const xoxc = textField(workspace, 'token');
+  if (!xoxc) return undefined;
+  const cookies = await session.cookies.get({ domain: 'slack.com', name: 'd' });
+  const xoxd = cookies.find(({ value }) => value !== '')?.value;
+  if (!xoxd) return undefined;
+  const [teamId, teamUrl] = [textField(workspace, 'id'), textField(workspace, 'url')];
+  return { xoxc, xoxd, teamId: teamId ?? null, teamUrl: teamUrl ?? null };
+}
+
+/** The window may go anywhere, and without handlers the shell grants what any page asks for. */
+function denyPermissions(session: ShellSession): void {
+  session.setPermissionRequestHandler((_page, _permission, answer) => answer(false));
+  session.setPermissionCheckHandler(() => false);
+}

@@ -1,0 +1,64 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+
+import { afterAll, beforeAll, expect, test } from 'vitest';
+
+import { openTestShell, type TestShell } from '../../src/shell/chromium/testShell.ts';
+import { captureSlackSession, clearSlackCaptureSession } from '../../src/window/slackSignIn.ts';
+import { type ChatSignIn, startChatSignIn } from './chatSignIn.ts';
+
+let chat: ChatSignIn;
+let desk: TestShell;
+
+beforeAll(async () => {
+  chat = await startChatSignIn({ token: 'the-token', cookie: 'the%2Fcookie' });
+  desk = await openTestShell(() => [...chat.switches]);
+});
+afterAll(async () => {
+  await desk.close();
+  await chat.close();
+});
+
+test('a sign-in in the window yields the session, and nothing of it stays', async () => {
+  expect(await captureSlackSession(desk.shell)).toEqual({
+    xoxc: 'the-token',
+    xoxd: 'the%2Fcookie',
+    teamId: 'T0SAMPLE',
+    teamUrl: 'https://kelvo-sample.slack.com/',
+  });
+  expect([...chat.userAgents]).toEqual([
+    expect.stringMatching(/^Mozilla\/5\.0 \(Macintosh; .* Chrome\/139\.0\.0\.0 Safari\/537\.36$/),
+  ]);
+  expect(chat.permissions.toSorted()).toEqual([
+    'camera-denied',
+    'geolocation-denied',
+    'notifications-denied',
+  ]);
+  const profile = join(
+    desk.folder,
+    'partitions',
+    encodeURIComponent('persist:kelvo-slack-connect'),
+  );
+  expect(existsSync(profile)).toBe(true);
+  await clearSlackCaptureSession(desk.shell);
+  expect(existsSync(profile)).toBe(false);
+});
+
+test('closing the window cancels, and a page that can’t be loaded says why', async () => {
+  const { shell } = desk;
+  const attempt = captureSlackSession({
+    sessionOf: shell.sessionOf,
+    createWindow(options) {
+      const window = shell.createWindow(options);
+      setTimeout(() => window.close(), 200);
+      return window;
+    },
+  });
+  await expect(attempt).rejects.toThrow('Slack connection cancelled');
+  await clearSlackCaptureSession(shell);
+  await chat.close();
+  await expect(captureSlackSession(shell)).rejects.toThrow(
+    // Refused, or without any network at all.
+    /^Could not load Slack sign-in page \(-10[26]\)$/,
+  );
+});
