@@ -101,6 +101,8 @@ test('a meeting reaches the program whole, each sample of both channels once and
     const { sent, active, until } = page;
     await page.startMeeting();
     expect(active).toEqual(['mira-solberg']);
+    // A page that draws for a while gets its sound late.
+    await page.evaluate(`(() => { for (const end = Date.now() + 1300; Date.now() < end;); })()`);
     await until(`document.querySelector('.live-status').textContent.startsWith('Ready')`);
 
     const sound = sent.map((window) => Buffer.from(window.audioWavBase64, 'base64').subarray(44));
@@ -114,12 +116,12 @@ test('a meeting reaches the program whole, each sample of both channels once and
     });
     expect(wrong).toBe(-1);
     expect(heard.subarray(start + samples.length).every((sample) => sample === 0)).toBe(true);
-    // Every window but the last is full, and each begins where the one before it ended.
+    // Every window but the last is full, and none begins before the one before it has ended. On a busy
+    // machine the browser's sound stands still at times, and then the next one begins later.
     expect(new Set(sound.slice(0, -1).map((part) => part.length))).toEqual(new Set([16_000]));
-    const gaps = sent
-      .slice(1)
-      .map((window, index) => window.windowStartMs - sent[index]!.windowStartMs);
-    expect(new Set(gaps.map(Math.round))).toEqual(new Set([250]));
+    const starts = sent.map(({ windowStartMs }) => windowStartMs);
+    const gaps = starts.slice(1).map((start, index) => start - starts[index]!);
+    expect(Math.min(...gaps)).toBeGreaterThanOrEqual(250);
     expect(sent[0]).toMatchObject({ userId: 'mira-solberg' });
 
     expect(active).toEqual([]);

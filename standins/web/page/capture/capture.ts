@@ -1,4 +1,5 @@
 import { CHANNELS, SAMPLE_RATE } from './format.ts';
+import type { RecordedBlock } from './recorderWorklet.ts';
 import type { MeetingSource } from './sources.ts';
 import { type AudioWindow, createWindowCutter, type WindowCutter } from './windowCutter.ts';
 
@@ -39,17 +40,14 @@ export async function startCapture(options: CaptureOptions): Promise<Capture> {
 
   const cutter = createWindowCutter({ windowMs, onPiece, onWindow });
   const drained = new Promise<void>((resolve) => {
-    recorder.port.addEventListener(
-      'message',
-      ({ data }: MessageEvent<Int16Array<ArrayBuffer> | null>) => {
-        if (data === null) {
-          resolve();
-          return;
-        }
-        cutter.add(data);
-        onLevels(loudness(data, 0), loudness(data, 1));
-      },
-    );
+    recorder.port.addEventListener('message', ({ data }: MessageEvent<RecordedBlock | null>) => {
+      if (data === null) {
+        resolve();
+        return;
+      }
+      cutter.add(data);
+      onLevels(loudness(data.samples, 0), loudness(data.samples, 1));
+    });
   });
   recorder.port.start();
   source.connect(context, mixer);

@@ -8,9 +8,16 @@ declare function registerProcessor(name: string, processor: new () => AudioWorkl
 
 const BLOCK_FRAMES = 2048;
 
+/** What both channels carried until a moment, as interleaved 16-bit samples. */
+export interface RecordedBlock {
+  readonly samples: Int16Array<ArrayBuffer>;
+  /** Epoch milliseconds. Taken here, since a busy page gets its messages late. */
+  readonly endMs: number;
+}
+
 /**
- * Posts what both channels carry as interleaved 16-bit samples, without a gap. Any message to it
- * asks for the last, unfilled block; it is followed by `null`, and nothing comes after that.
+ * Posts blocks without a gap between them. Any message to it asks for the last, unfilled one; it is
+ * followed by `null`, and nothing comes after that.
  */
 class Recorder extends AudioWorkletProcessor {
   #block = new Int16Array(BLOCK_FRAMES * CHANNELS);
@@ -42,9 +49,10 @@ class Recorder extends AudioWorkletProcessor {
 
   #post(): void {
     if (this.#filled === 0) return;
-    const block = this.#block.slice(0, this.#filled);
+    const samples = this.#block.slice(0, this.#filled);
     this.#filled = 0;
-    this.port.postMessage(block, [block.buffer]);
+    const block: RecordedBlock = { samples, endMs: Date.now() };
+    this.port.postMessage(block, [samples.buffer]);
   }
 }
 

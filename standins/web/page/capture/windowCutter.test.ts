@@ -13,7 +13,6 @@ function record(windowMs: number) {
     windowMs,
     onWindow: (window) => windows.push(window),
     onPiece: (piece) => pieces.push(piece),
-    now: () => clock.ms,
   });
   return {
     windows,
@@ -23,7 +22,8 @@ function record(windowMs: number) {
     /** Samples count up, so that a lost or doubled one shows. */
     hear(ms: number) {
       clock.ms += ms;
-      cutter.add(Int16Array.from({ length: ms * FRAMES_PER_MS * 2 }, () => next++));
+      const samples = Int16Array.from({ length: ms * FRAMES_PER_MS * 2 }, () => next++);
+      cutter.add({ samples, endMs: clock.ms });
     },
   };
 }
@@ -55,4 +55,13 @@ test('after a sleep of the machine, windows start at the time that it is', () =>
   clock.ms += 60_000;
   hear(10);
   expect(windows.map((window) => window.startMs - 1_000_000)).toEqual([0, 60_010]);
+});
+
+test('no clock that is set back or runs a little fast brings windows out of order', () => {
+  const { windows, clock, hear } = record(10);
+  for (const jump of [0, 900, -3_600_000, 3_600_000]) {
+    clock.ms += jump;
+    hear(10);
+  }
+  expect(windows.map((window) => window.startMs - 1_000_000)).toEqual([0, 10, 20, 30]);
 });

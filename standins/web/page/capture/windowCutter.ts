@@ -1,4 +1,5 @@
 import { CHANNELS, SAMPLE_RATE } from './format.ts';
+import type { RecordedBlock } from './recorderWorklet.ts';
 
 export interface AudioWindow {
   /** Interleaved. */
@@ -8,16 +9,16 @@ export interface AudioWindow {
 }
 
 export interface WindowCutter {
-  /** Takes what was recorded up to now. */
-  add(samples: Int16Array<ArrayBuffer>): void;
+  /** Takes what was recorded since the last block. */
+  add(block: RecordedBlock): void;
   /** Hands on what has gathered, before the window is full. */
   cut(): void;
   /** The newest part of the window that is gathering, at most this long. */
   recent(seconds: number): Int16Array<ArrayBuffer>;
 }
 
-/** A sample clock that is further off than this has missed a sleep of the machine. */
-const MAX_DRIFT_MS = 1000;
+/** A sample clock that is further behind than this has missed a sleep of the machine. */
+const MAX_LAG_MS = 1000;
 
 const msOf = (samples: number): number => (samples / CHANNELS / SAMPLE_RATE) * 1000;
 
@@ -27,9 +28,8 @@ export function createWindowCutter(options: {
   onWindow: (window: AudioWindow) => void;
   /** Told of each piece at once, with the start of the window that it will be a part of. */
   onPiece?: (piece: AudioWindow) => void;
-  now?: () => number;
 }): WindowCutter {
-  const { windowMs, onWindow, onPiece, now = Date.now } = options;
+  const { windowMs, onWindow, onPiece } = options;
   const length = Math.max(1, Math.round((windowMs / 1000) * SAMPLE_RATE)) * CHANNELS;
   const gathered = new Int16Array(length);
   let filled = 0;
@@ -44,13 +44,12 @@ export function createWindowCutter(options: {
   };
 
   return {
-    add(samples) {
+    add({ samples, endMs }) {
       for (let taken = 0; taken < samples.length;) {
         if (filled === 0 || startMs === undefined) {
-          const measured = now() - msOf(samples.length - taken);
-          if (startMs === undefined || Math.abs(measured - startMs) > MAX_DRIFT_MS) {
-            startMs = measured;
-          }
+          const measured = endMs - msOf(samples.length - taken);
+          // Never back: a window that begins before the end of the last one would mix up their lines.
+          if (startMs === undefined || measured - startMs > MAX_LAG_MS) startMs = measured;
         }
         const part = samples.subarray(taken, taken + length - filled);
         gathered.set(part, filled);
