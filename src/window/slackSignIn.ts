@@ -67,7 +67,8 @@ export function captureSlackSession(
       clearInterval(poll);
       clearTimeout(limit);
       window.off('closed', onClosed);
-      for (const each of windows) if (!each.isDestroyed()) each.close();
+      // A page could keep a window from closing.
+      for (const each of windows) if (!each.isDestroyed()) each.destroy();
     };
     const fail = (reason: string) => {
       settle();

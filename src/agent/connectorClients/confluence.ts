@@ -13,7 +13,7 @@ import { htmlToSummary } from './storageText.ts';
 const EXCERPT_CHARS = 200;
 
 /** One search hit. Models read its members in this order. */
-export interface ConfluenceDocument {
+interface ConfluenceDocument {
   readonly id: string;
   readonly title: string;
   readonly spaceKey: string;
@@ -21,13 +21,13 @@ export interface ConfluenceDocument {
   readonly excerpt?: string | undefined;
 }
 
-export interface ConfluenceSearchResult {
+interface ConfluenceSearchResult {
   /** How many there are, when the service says so; else how many came. */
   readonly total: number;
   readonly documents: readonly ConfluenceDocument[];
 }
 
-export interface ConfluencePage {
+interface ConfluencePage {
   readonly id: string;
   readonly title: string;
   readonly spaceKey: string;
@@ -36,13 +36,13 @@ export interface ConfluencePage {
   readonly body: string;
 }
 
-export interface ConfluenceSpace {
+interface ConfluenceSpace {
   readonly key: string;
   readonly name: string;
   readonly description: string;
 }
 
-export type ConfluenceSpacesResult =
+type ConfluenceSpacesResult =
   | { readonly ok: true; readonly spaces: readonly ConfluenceSpace[] }
   | ({ readonly ok: false; readonly spaces: readonly [] } & DiscoveryFailure);
 

@@ -8,7 +8,7 @@ import {
 } from './figmaNodes.ts';
 import { fetchRecord, type HttpFetch } from './http.ts';
 
-export interface FigmaComment {
+interface FigmaComment {
   readonly message: string;
   readonly author: string;
   /** As the service sent them. */
@@ -20,7 +20,7 @@ export interface FigmaComment {
  * `view_only`: the file's owner lets nobody render it. `not_found`: another node id may work. The two
  * ask for different things of a model, so they stay apart.
  */
-export type FigmaRenderResult =
+type FigmaRenderResult =
   | { readonly kind: 'success'; readonly imageBase64: string; readonly mimeType: 'image/png' }
   | { readonly kind: 'view_only' | 'not_found' | 'fetch_failed'; readonly message: string };
 

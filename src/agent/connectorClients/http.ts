@@ -2,7 +2,7 @@ import { asRecord, type UnknownRecord } from '../../shared/input.ts';
 import { httpRequest } from '../../shared/http.ts';
 
 /** The part of the platform's response that the clients read. */
-export interface HttpResponse {
+interface HttpResponse {
   /** A status from 200 to 299. */
   readonly ok: boolean;
   readonly status: number;

@@ -22,31 +22,31 @@ import {
 const FAILURE = 'JIRA API error: ';
 const JIRA_SIBLING_FETCH_MAX = 50;
 
-export interface JiraTicketDetail extends JiraTicketView {
+interface JiraTicketDetail extends JiraTicketView {
   readonly description: string;
   readonly parent?: JiraTicketRef | undefined;
   /** The parent's other children; absent when they could not be looked up. */
   readonly siblings?: readonly JiraTicketRef[] | undefined;
 }
 
-export interface JiraSearchResult {
+interface JiraSearchResult {
   /** How many tickets this answer holds, not how many there are. */
   readonly total: number;
   readonly tickets: readonly JiraTicketView[];
 }
 
-export interface JiraComment {
+interface JiraComment {
   readonly author: string;
   readonly created: string;
   readonly body: string;
 }
 
-export interface JiraProject {
+interface JiraProject {
   readonly key: string;
   readonly name: string;
 }
 
-export type JiraProjectsResult =
+type JiraProjectsResult =
   | { readonly ok: true; readonly projects: readonly JiraProject[] }
   | ({ readonly ok: false; readonly projects: readonly [] } & DiscoveryFailure);
 

@@ -37,13 +37,13 @@ export interface JiraTicketRef {
   readonly resolution?: string | undefined;
 }
 
-export interface JiraFixVersion {
+interface JiraFixVersion {
   readonly name: string;
   readonly releaseDate?: string | undefined;
   readonly released?: boolean | undefined;
 }
 
-export interface JiraIssueLink {
+interface JiraIssueLink {
   /** Read from this ticket towards the other: "blocks", "is blocked by". */
   readonly type: string;
   readonly key: string;

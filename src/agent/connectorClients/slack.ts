@@ -14,7 +14,7 @@ export type SlackAuth =
   | { readonly mode: 'oauth'; readonly token: string };
 
 /** One search hit. What has no type here is passed on as the service sent it. */
-export interface SlackMessageHit {
+interface SlackMessageHit {
   readonly ts: unknown;
   readonly text: unknown;
   readonly user: unknown;

@@ -19,7 +19,7 @@ const SINGLE_ITEM_TOOLS: ReadonlySet<string> = new Set([
   ...CONNECTOR_TOOLS_BY_SERVICE.figma,
 ]);
 
-export interface ConnectorBreakerOptions {
+interface ConnectorBreakerOptions {
   /** Failures of one service in a row that switch it off. */
   readonly consecutiveLimit?: number | undefined;
 }

@@ -27,7 +27,7 @@ const MEETING_SEARCH_TOOLS: readonly string[] = [
   'mcp__kelvo__search_transcript',
 ];
 
-export interface CallBudgetOptions {
+interface CallBudgetOptions {
   /** Most calls of one tool. */
   readonly hardLimit?: number | undefined;
   /** Most calls of one tool that fail or find nothing. */

@@ -9,7 +9,7 @@ export const HARD_FAILURE_CODES = [
 ] as const;
 
 /** `BAD_QUERY`: the service rejects this very query, and would again. */
-export type CallFailureCode = (typeof HARD_FAILURE_CODES)[number] | 'BAD_QUERY';
+type CallFailureCode = (typeof HARD_FAILURE_CODES)[number] | 'BAD_QUERY';
 
 interface Failure {
   readonly errorCode: string;

@@ -7,7 +7,7 @@ import type {
 import { MAX_CONNECTOR_BODY_CHARS } from './results.ts';
 
 /** How much of a ticket's planning fields is shown. */
-export interface PmBudget {
+interface PmBudget {
   readonly maxLinks: number;
   /** Most versions, and most labels. */
   readonly maxList: number;
@@ -22,7 +22,7 @@ type Degrade = 0 | 1 | 2;
 const SEARCH_BUDGET = { maxLinks: 5, maxList: 10, textChars: 80 };
 
 /** `max` characters at most, the ellipsis included. */
-export function clip(text: string, max: number): string {
+function clip(text: string, max: number): string {
   return text.length <= max ? text : `${cutText(text, max - 1)}…`;
 }
 

@@ -20,4 +20,3 @@ export const CONNECTOR_TOOLS_BY_SERVICE = {
 } as const;
 
 export type ConnectorService = keyof typeof CONNECTOR_TOOLS_BY_SERVICE;
-export type ConnectorToolName = (typeof CONNECTOR_TOOLS_BY_SERVICE)[ConnectorService][number];

@@ -1,7 +1,7 @@
 import { asRecord, recordsOf, textField } from '../../shared/input.ts';
 import { fetchRecord, type HttpFetch } from '../connectorClients/http.ts';
 
-export interface WebSearchHit {
+interface WebSearchHit {
   readonly title: string;
   readonly url: string;
   readonly description: string;

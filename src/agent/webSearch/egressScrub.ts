@@ -5,7 +5,7 @@ export interface EgressPolicy {
   readonly internalDomains?: readonly string[] | undefined;
 }
 
-export type ScrubVerdict =
+type ScrubVerdict =
   | { readonly allowed: true; readonly query: string }
   | {
       readonly allowed: false;
