@@ -67,4 +67,14 @@ describe('analyses of meetings', () => {
       { meetingId: 'old', shortSummary: 's'.repeat(140), decisions: 0, openQuestions: 2 },
     ]);
   });
+
+  it('shows the other meetings, and an earlier analysis, when a row is damaged', async () => {
+    const store = newStore();
+    for (const meeting of ['a', 'b', 'a']) {
+      await saveMeetingAnalysis(store, 'u', meeting, analysis());
+    }
+    store.db.exec(`UPDATE memory_records SET payload = substr(payload, 1, 40) WHERE seq = 3`);
+    expect(listMeetings(store).map(({ meetingId }) => meetingId)).toEqual(['b', 'a']);
+    expect(getMeetingAnalysis(store, 'a')).toMatchObject({ analysis: analysis() });
+  });
 });

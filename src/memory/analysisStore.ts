@@ -27,12 +27,13 @@ interface AnalysisRow {
   createdAt: string;
 }
 
-const RECORD_TYPE = 'meeting_analysis';
+export const ANALYSIS_RECORD_TYPE = 'meeting_analysis';
 const SHORT_SUMMARY_MAX_CHARS = 140;
 
+// SQLite's JSON functions raise for a damaged text, and one such row would hide all meetings.
 const SOUND_ANALYSES = `
-FROM memory_records WHERE record_type = '${RECORD_TYPE}'
-  AND json_type(payload, '$.meetingId') = 'text' AND json_type(payload, '$.analysis') = 'object'`;
+FROM memory_records WHERE record_type = '${ANALYSIS_RECORD_TYPE}' AND iif(json_valid(payload),
+  json_type(payload, '$.meetingId') = 'text' AND json_type(payload, '$.analysis') = 'object', 0)`;
 
 /** Appends: the newest analysis of a meeting holds. A blank meeting id stores nothing. */
 export async function saveMeetingAnalysis(
@@ -42,7 +43,7 @@ export async function saveMeetingAnalysis(
   analysis: MeetingAnalysis,
 ): Promise<void> {
   if (!meetingId?.trim()) return;
-  store.append({ recordType: RECORD_TYPE, userId, payload: { meetingId, analysis } });
+  store.append({ recordType: ANALYSIS_RECORD_TYPE, userId, payload: { meetingId, analysis } });
 }
 
 /** Reads one meeting. For many at once, `listMeetingAnalyses` reads the log once. */
@@ -53,7 +54,7 @@ export function getMeetingAnalysis(
   const row = prepared<[string], AnalysisRow>(
     store.db,
     `SELECT payload, created_at AS createdAt ${SOUND_ANALYSES}
-       AND json_extract(payload, '$.meetingId') = ? ORDER BY seq DESC LIMIT 1`,
+       AND iif(json_valid(payload), json_extract(payload, '$.meetingId') = ?, 0) ORDER BY seq DESC LIMIT 1`,
   ).get(meetingId);
   return row ? toStored(row) : null;
 }

@@ -1,4 +1,4 @@
-import type { UnknownRecord } from '../shared/input.ts';
+import { isRecord, parseJson, type UnknownRecord } from '../shared/input.ts';
 import type { MemoryDb } from './database.ts';
 import { inTransaction, prepared } from '../shared/sqlite.ts';
 
@@ -68,7 +68,10 @@ export function listCards(db: MemoryDb, userId: string, meetingId: string): Stor
      WHERE user_id = ? AND meeting_id = ? ORDER BY created_at, rowid`,
   )
     .all(userId, meetingId)
-    .map((row) => ({ ...parseCard(row), createdAt: row.createdAt }));
+    .flatMap((row) => {
+      const parsed = parseCard(row);
+      return parsed ? [{ ...parsed, createdAt: row.createdAt }] : [];
+    });
 }
 
 /**
@@ -149,11 +152,12 @@ function insertTurns(
   });
 }
 
-function parseCard({ payload, detail }: CardRow): Pick<StoredCard, 'card' | 'detail'> {
-  return {
-    card: JSON.parse(payload) as UnknownRecord,
-    detail: detail ? (JSON.parse(detail) as unknown) : null,
-  };
+/** None for a card that can't be read: the others are shown all the same. */
+function parseCard({ payload, detail }: CardRow): Pick<StoredCard, 'card' | 'detail'> | null {
+  const card = parseJson(payload);
+  return isRecord(card)
+    ? { card, detail: detail === null ? null : (parseJson(detail) ?? null) }
+    : null;
 }
 
 function now(): string {

@@ -253,7 +253,8 @@ function rankSegments(scope: SegmentScope | undefined): Rank<SegmentSearchHit> {
 
 function rankDocs(meetingIds: readonly string[] | undefined): Rank<MeetingDocHit> {
   const within = meetingIds
-    ? `AND doc_fts.rowid IN (SELECT doc_row FROM meeting_docs
+    ? // The plus keeps SQLite from searching the index once for each meeting.
+      `AND +doc_fts.rowid IN (SELECT doc_row FROM meeting_docs
          WHERE meeting_id IN (SELECT value FROM json_each(@meetingIds)))`
     : '';
   // Cutting a long document costs far more than ranking it: only what is returned is cut.

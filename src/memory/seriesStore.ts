@@ -11,7 +11,7 @@ export interface MeetingSeriesInstance {
   readonly startedAt: string;
 }
 
-const RECORD_TYPE = 'meeting_series_instance';
+export const SERIES_RECORD_TYPE = 'meeting_series_instance';
 
 /** A blank series or meeting id stores nothing. */
 export async function saveMeetingSeriesInstance(
@@ -20,7 +20,7 @@ export async function saveMeetingSeriesInstance(
   instance: MeetingSeriesInstance,
 ): Promise<void> {
   if (!instance.seriesMasterId?.trim() || !instance.meetingId?.trim()) return;
-  store.append({ recordType: RECORD_TYPE, userId, payload: instance });
+  store.append({ recordType: SERIES_RECORD_TYPE, userId, payload: instance });
 }
 
 /**
@@ -40,6 +40,6 @@ export function getPriorSeriesInstance(
        AND json_type(payload, '$.startedAt') = 'text'
        AND json_extract(payload, '$.seriesMasterId') = ? AND startedAt < ?
      ORDER BY startedAt DESC, seq DESC LIMIT 1`,
-  ).get(RECORD_TYPE, seriesMasterId, beforeISO);
+  ).get(SERIES_RECORD_TYPE, seriesMasterId, beforeISO);
   return row ? { ...(JSON.parse(row.payload) as MeetingSeriesInstance), seq: row.seq } : null;
 }
