@@ -15,11 +15,11 @@ import { cardSections } from './meetingDoc.ts';
 import { buildIndex } from './meetingIndex.ts';
 import { peopleOf } from './people.ts';
 
-const MAX_PARTICIPANTS = 30;
-const MAX_DECISIONS = 15;
-const MAX_ACTIONS = 15;
-const MAX_OPEN_QUESTIONS = 10;
-const FIELD_MAX_CHARS = 240;
+const DETAIL_MAX_PARTICIPANTS = 30;
+const DETAIL_MAX_DECISIONS = 15;
+const DETAIL_MAX_ACTIONS = 15;
+const DETAIL_MAX_OPEN_QUESTIONS = 10;
+const DETAIL_FIELD_MAX_CHARS = 240;
 
 /** One meeting as a page of Markdown. */
 export async function getMeetingDetailImpl(
@@ -50,18 +50,18 @@ export async function getMeetingDetailImpl(
     `meetingId: ${meetingId}`,
     ...(summary ? ['', '## Summary', summary] : []),
     ...participants(peopleOf(deps.db, meetingId, analysis)),
-    ...section('Decisions', decisions.map(decisionLine), MAX_DECISIONS, {
+    ...section('Decisions', decisions.map(decisionLine), DETAIL_MAX_DECISIONS, {
       words: ['decision', 'decisions'],
       hint: inTranscript,
     }),
-    ...section('Action items', actions.map(actionLine), MAX_ACTIONS, {
+    ...section('Action items', actions.map(actionLine), DETAIL_MAX_ACTIONS, {
       words: ['action item', 'action items'],
       hint: inActionItems,
     }),
     ...section(
       'Open questions',
       questions.map(({ text, affectsUser }) => `- ${clip(text)}${flag(affectsUser)}`),
-      MAX_OPEN_QUESTIONS,
+      DETAIL_MAX_OPEN_QUESTIONS,
       { words: ['open question', 'open questions'], hint: inTranscript },
     ),
     ...cardPages(cards),
@@ -87,8 +87,8 @@ function overflow(count: number, { words: [one, more], hint }: Rest): string {
 
 function participants(people: readonly string[]): string[] {
   if (people.length === 0) return [];
-  const others = people.length - MAX_PARTICIPANTS;
-  const shown = people.slice(0, MAX_PARTICIPANTS).join(', ');
+  const others = people.length - DETAIL_MAX_PARTICIPANTS;
+  const shown = people.slice(0, DETAIL_MAX_PARTICIPANTS).join(', ');
   return ['', '## Participants', others > 0 ? `${shown} (+${others} more)` : shown];
 }
 
@@ -141,7 +141,7 @@ export function renderCardMarkdown(card: UnknownRecord): string {
 
 function clip(text: string): string {
   const line = onOneLine(text);
-  return line.length > FIELD_MAX_CHARS ? `${cutText(line, FIELD_MAX_CHARS)}…` : line;
+  return line.length > DETAIL_FIELD_MAX_CHARS ? `${cutText(line, DETAIL_FIELD_MAX_CHARS)}…` : line;
 }
 
 function flag(affectsUser: boolean): string {

@@ -12,7 +12,7 @@ import {
 import { buildIndex } from './meetingIndex.ts';
 import { peopleOf } from './people.ts';
 
-const DEFAULT_LIMIT = 15;
+const DEFAULT_RECENT_LIMIT = 15;
 const SUMMARY_MAX_CHARS = 140;
 
 /** The newest meetings with their people and topics, by which a question's meeting is recognised. */
@@ -24,7 +24,7 @@ export async function listRecentMeetingsImpl(
   const limit = wholeArg(args, 'limit') ?? 0;
   const meetings = buildIndex(deps)
     .filter(({ date }) => isWithinDates(args, date))
-    .slice(0, limit > 0 ? limit : DEFAULT_LIMIT);
+    .slice(0, limit > 0 ? limit : DEFAULT_RECENT_LIMIT);
   if (meetings.length === 0) {
     return { ok: true, resultCount: 0, text: 'No meetings found in the local archive yet.' };
   }

@@ -28,7 +28,7 @@ import {
 
 const MAX_HITS_WITH_CONTEXT = 8;
 const MAX_CONTEXT_LINES = 5;
-const UTTERANCE_MAX_CHARS = 240;
+const READ_MODE_UTTERANCE_MAX_CHARS = 240;
 
 /** Who said what: what is said about some words, or every line of a speaker or a meeting in order. */
 export async function searchTranscriptImpl(
@@ -160,5 +160,7 @@ function speakerOf({ speaker }: Utterance): string {
 
 function clipped(text: string): string {
   const whole = text.trim();
-  return whole.length > UTTERANCE_MAX_CHARS ? `${cutText(whole, UTTERANCE_MAX_CHARS)}…` : whole;
+  return whole.length > READ_MODE_UTTERANCE_MAX_CHARS
+    ? `${cutText(whole, READ_MODE_UTTERANCE_MAX_CHARS)}…`
+    : whole;
 }
