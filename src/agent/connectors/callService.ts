@@ -1,5 +1,5 @@
 import { errorText } from '../../shared/errors.ts';
-import type { ToolResult } from '../tools/toolTypes.ts';
+import type { ToolResult } from '../tools/toolResult.ts';
 import { classifyError, CONNECTION_FAILURES } from './errorCodes.ts';
 import type { ConnectorService } from './toolsByService.ts';
 

@@ -1,6 +1,6 @@
 import type { UnknownRecord } from '../../shared/input.ts';
 import { isCql, pagesWith } from '../connectorClients/confluence.ts';
-import type { ToolResult } from '../tools/toolTypes.ts';
+import type { ToolResult } from '../tools/toolResult.ts';
 import { badQueryAdvisory, callService } from './callService.ts';
 import type { ConnectorDeps } from './connectorDeps.ts';
 import { resolveConfluenceCreds } from './credentials.ts';

@@ -1,6 +1,6 @@
 import type { UnknownRecord } from '../../shared/input.ts';
 import type { FigmaService } from '../connectorClients/figma.ts';
-import type { ToolResult } from '../tools/toolTypes.ts';
+import type { ToolResult } from '../tools/toolResult.ts';
 import { callService } from './callService.ts';
 import type { ConnectorDeps } from './connectorDeps.ts';
 import { resolveFigmaToken } from './credentials.ts';

@@ -1,6 +1,6 @@
 import { textField, type UnknownRecord } from '../../shared/input.ts';
 import { cutText } from '../../shared/text.ts';
-import type { ToolResult } from '../tools/toolTypes.ts';
+import type { ToolResult } from '../tools/toolResult.ts';
 
 /** How much text one result may put before a model. */
 export const MAX_CONNECTOR_BODY_CHARS = 12_000;

@@ -1,5 +1,5 @@
 import type { UnknownRecord } from '../../shared/input.ts';
-import type { ToolResult } from '../tools/toolTypes.ts';
+import type { ToolResult } from '../tools/toolResult.ts';
 import { callService } from './callService.ts';
 import type { ConnectorDeps } from './connectorDeps.ts';
 import { resolveSlackAuth } from './credentials.ts';

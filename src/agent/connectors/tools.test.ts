@@ -5,7 +5,7 @@ import { sampleConnectors } from '../../../standins/services/sampleConnectors.ts
 import { SAMPLE_KEYS, SAMPLE_TOKENS } from '../../../standins/services/sampleKeys.ts';
 import { startServiceStandins } from '../../../standins/services/serviceStandins.ts';
 import { parseJson } from '../../shared/input.ts';
-import type { ToolResult } from '../tools/toolTypes.ts';
+import type { ToolResult } from '../tools/toolResult.ts';
 import {
   getConfluencePageImpl,
   getMyConfluenceSpacesImpl,

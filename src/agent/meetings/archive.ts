@@ -1,7 +1,7 @@
 import type { MemoryDb } from '../../memory/database.ts';
 import type { LocalStore } from '../../memory/localStore.ts';
 import type { UnknownRecord } from '../../shared/input.ts';
-import type { ToolResult } from '../tools/toolTypes.ts';
+import type { ToolResult } from '../tools/toolResult.ts';
 
 /** Whose archive a run reads. */
 export interface MeetingsDeps {

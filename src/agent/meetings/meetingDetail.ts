@@ -1,7 +1,7 @@
 import { listCards, type StoredCard } from '../../memory/cardStore.ts';
 import { textField, type UnknownRecord } from '../../shared/input.ts';
 import { cutText } from '../../shared/text.ts';
-import type { ToolResult } from '../tools/toolTypes.ts';
+import type { ToolResult } from '../tools/toolResult.ts';
 import {
   hasArchive,
   MAX_HITS,

@@ -1,6 +1,6 @@
 import type { UnknownRecord } from '../../shared/input.ts';
 import { cutText } from '../../shared/text.ts';
-import type { ToolResult } from '../tools/toolTypes.ts';
+import type { ToolResult } from '../tools/toolResult.ts';
 import {
   dated,
   hasArchive,

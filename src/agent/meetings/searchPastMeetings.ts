@@ -3,7 +3,7 @@ import { rebuildMeetingDocs } from '../../memory/meetingDocs.ts';
 import { searchMeetingDocs } from '../../memory/search.ts';
 import type { UnknownRecord } from '../../shared/input.ts';
 import { prepared } from '../../shared/sqlite.ts';
-import type { ToolResult } from '../tools/toolTypes.ts';
+import type { ToolResult } from '../tools/toolResult.ts';
 import {
   dated,
   hasArchive,

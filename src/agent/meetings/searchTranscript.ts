@@ -3,7 +3,7 @@ import { searchSegments } from '../../memory/search.ts';
 import type { SegmentScope } from '../../memory/segmentScope.ts';
 import type { UnknownRecord } from '../../shared/input.ts';
 import { cutText } from '../../shared/text.ts';
-import type { ToolResult } from '../tools/toolTypes.ts';
+import type { ToolResult } from '../tools/toolResult.ts';
 import {
   dated,
   hasArchive,
