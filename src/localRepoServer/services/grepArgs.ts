@@ -72,6 +72,10 @@ function modeArgs(options: GrepOptions): string[] {
   if (options.outputMode === 'count') return ['-c'];
   const { before, after, context } = options;
   return [
+    // One line of a generated file can be longer than all that is wanted.
+    '--max-columns',
+    '4000',
+    '--max-columns-preview',
     ...(options.lineNumbers === false ? [] : ['--line-number']),
     ...(options.onlyMatching ? ['-o'] : []),
     ...(before === undefined ? [] : ['-B', String(before)]),

@@ -23,5 +23,5 @@ export async function readCheckout(folder: string): Promise<Checkout> {
   ]);
   const currentBranch = branch.code === 1 ? 'HEAD' : branch.stdout.trim();
   const remote = redactRemoteUrl(origin.stdout.trim());
-  return { ...(currentBranch && { currentBranch }), ...(remote && { remote }) };
+  return { ...(remote && { remote }), ...(currentBranch && { currentBranch }) };
 }

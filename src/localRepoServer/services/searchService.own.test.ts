@@ -76,9 +76,13 @@ it('never shows what secret files hold, in any letter case', async () => {
   });
 });
 
-it('stops at 2,000 lines, and says why it cannot search', async () => {
+it('stops at 2,000 lines, cuts very long ones, and says why it cannot search', async () => {
   await repo.write({ 'many.txt': 'line\n'.repeat(2_500) });
   expect((await search.grep({ pattern: 'line' })).lines).toHaveLength(2_000);
+  await repo.write({ 'long.txt': `long${'x'.repeat(20_000_000)}\nlong\n` });
+  const long = await search.grep({ pattern: 'long', path: 'long.txt' });
+  expect(long.lines).toEqual([expect.stringMatching(/^long.txt:1:longx/), 'long.txt:2:long']);
+  expect(long.lines[0]?.length).toBeLessThan(5_000);
   for (const [options, message] of [
     [
       { pattern: 'x', type: 'nope' },
