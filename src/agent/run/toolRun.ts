@@ -16,8 +16,6 @@ export interface Engine {
   readonly fallbackModel: string;
   /** Of this very provider; only "local" does without. */
   readonly apiKey: string;
-  /** Where the agent SDK's program keeps its files: a folder of Kelvo's, never the person's home. */
-  readonly agentFolder: string;
   /** The agent SDK's program; without it the SDK looks for the one that it was installed with. */
   readonly cliPath?: string | undefined;
 }
@@ -39,7 +37,7 @@ export interface ToolRun {
    * would end without it is made to call it; on Anthropic's models only the prompt asks for that.
    */
   readonly terminalTool?: string | undefined;
-  /** OpenAI's own web search takes the place of the belt's, as far as the person allows it. */
+  /** On OpenAI's models the vendor's web search takes the place of the belt's. */
   readonly webSearch?: boolean | undefined;
   /** Gemini: handle of a cache that holds the system prompt, the tools and the prompt's stable head. */
   readonly cachedContent?: string | undefined;

@@ -40,6 +40,11 @@ export interface ToolContentResult {
   readonly resultCount?: number;
 }
 
+/** All that a result says in words. */
+export function resultText({ content }: ToolContentResult): string {
+  return content.map((block) => (block.type === 'text' ? block.text : '')).join('');
+}
+
 export type { ToolResult } from './toolResult.ts';
 
 /** What one run hands to its tools; a runner fills the fields that its tools need. */

@@ -16,7 +16,11 @@ export interface ToolCallOutcome {
 }
 
 export interface RunOutcome {
+  /** The model's last prose; empty when there was none. */
+  readonly text: string;
+  /** The model in use: the fallback after a fallback. */
   readonly model: string;
+  /** Model calls made; a repeated call counts once. */
   readonly numTurns: number;
   readonly usage: ToolLoopUsage;
   /** The terminal tool ran, whatever it made of what it was given. */
@@ -40,7 +44,7 @@ export interface OwnEvents<Turn extends ModelTurn> {
   end(outcome: RunOutcome): EndFields;
 }
 
-export type RunReport = ReturnType<typeof createRunReport>;
+export type RunReport<Turn extends ModelTurn> = ReturnType<typeof createRunReport<Turn>>;
 
 /**
  * What one run tells: events without content for telemetry, and lines for the developer's console,
@@ -65,10 +69,13 @@ export function createRunReport<Turn extends ModelTurn>(
     emit({ kind: 'agent_run', runId, phase: 'end', provider, role, ...outcome });
 
   return {
-    async emitStart(effectiveMaxTurns: number): Promise<void> {
-      if (isDebug()) trace(`loop maxTurns=${request.maxTurns} (effective ${effectiveMaxTurns})`);
+    async emitStart(): Promise<void> {
       const { model } = request;
       await emit({ kind: 'agent_run', runId, phase: 'start', provider, model, role });
+    },
+
+    logTurnCap(effectiveMaxTurns: number): void {
+      if (isDebug()) trace(`loop maxTurns=${request.maxTurns} (effective ${effectiveMaxTurns})`);
     },
 
     gatherRetryLog(retry: number, failure: unknown): void {
@@ -93,7 +100,7 @@ export function createRunReport<Turn extends ModelTurn>(
       if (runTracesOn()) trace(`tool → ${name}(${summarizeToolArgs(args)})`);
     },
 
-    logResult({ name }: RequestedCall, reply: string, outcome: ToolCallOutcome): void {
+    logResult({ name }: RequestedCall, reply: string, outcome: Omit<ToolCallOutcome, 'ok'>): void {
       if (!runTracesOn()) return;
       const { resultCount = '?', errorCode } = outcome;
       const shown = cutText(reply.replace(/\s+/g, ' '), isDebug() ? 2000 : 80);
@@ -141,7 +148,7 @@ export function createRunReport<Turn extends ModelTurn>(
       );
     },
 
-    emitFailure(errorCode: 'TIMEOUT' | 'API_ERROR'): Promise<void> {
+    emitFailure(errorCode: string): Promise<void> {
       return emitEnd({ ok: false, durationMs: Date.now() - startedAt, errorCode });
     },
   };

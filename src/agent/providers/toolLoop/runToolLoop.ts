@@ -1,21 +1,15 @@
-import { maskedError } from '../../../shared/failureText.ts';
 import { withTransientRetry } from '../../../shared/transientRetry.ts';
-import type { AgentChunk, ToolLoopRequest, ToolLoopResult, ToolLoopUsage } from '../contracts.ts';
+import { resultText } from '../../tools/toolTypes.ts';
+import type { ToolLoopRequest, ToolLoopResult, ToolLoopUsage } from '../contracts.ts';
 import { callWithModelFallback, newModelFallbackState } from '../modelFallback.ts';
-import { normaliseProviderError } from '../providerErrors.ts';
-import type { ProviderId } from '../providerIds.ts';
 import type { Conversation, LastAsk, ModelTurn, RequestedCall } from './conversation.ts';
-import type { RunDeadline } from './runDeadline.ts';
-import { createRunReport, type OwnEvents } from './runReport.ts';
+import { type LiveRun, reportRun, type RunProvider } from './reportRun.ts';
 import { createToolCaller } from './toolCaller.ts';
 
 const SAFE_DEFAULT_MAX_TURNS = 4;
 
-export interface LoopProvider<Turn extends ModelTurn> {
-  readonly provider: ProviderId;
+export interface LoopProvider<Turn extends ModelTurn> extends RunProvider<Turn> {
   readonly conversation: Conversation<Turn>;
-  readonly deadline: RunDeadline;
-  readonly ownEvents?: OwnEvents<Turn> | undefined;
 }
 
 /**
@@ -23,129 +17,79 @@ export interface LoopProvider<Turn extends ModelTurn> {
  * tool or has used up its turns. A run that has a terminal tool and ends without it gets one more
  * request that forces it.
  */
-export async function runToolLoop<Turn extends ModelTurn>(
+export function runToolLoop<Turn extends ModelTurn>(
   request: ToolLoopRequest,
-  { provider, conversation, deadline, ownEvents }: LoopProvider<Turn>,
+  loop: LoopProvider<Turn>,
 ): Promise<ToolLoopResult> {
-  const { forcedTerminalTool, fallbackModel, gate } = request;
-  const effectiveMaxTurns =
+  return reportRun(request, loop, (run) => converse(request, loop, run));
+}
+
+async function converse<Turn extends ModelTurn>(
+  request: ToolLoopRequest,
+  { provider, conversation }: LoopProvider<Turn>,
+  run: LiveRun<Turn>,
+): Promise<void> {
+  const { forcedTerminalTool, fallbackModel } = request;
+  const { state, report, tell } = run;
+  const maxTurns =
     Number.isFinite(request.maxTurns) && request.maxTurns > 0
       ? Math.floor(request.maxTurns)
       : SAFE_DEFAULT_MAX_TURNS;
-  const report = createRunReport(provider, request, ownEvents);
-  const execCall = createToolCaller(
-    request.tools,
-    // The time in which a person makes up their mind is not the run's.
-    (name, input) => deadline.excluding(() => gate(name, input)),
-    report,
-  );
-  const state = newModelFallbackState(request.model);
-  const usage: ToolLoopUsage = { inputTokens: 0, outputTokens: 0 };
-  let numTurns = 0;
-  let finalText = '';
-  let terminalToolCalled = false;
-  let forcedAttempted = false;
-  let cappedOut = false;
-
-  const tell = (kind: AgentChunk['kind'], what: string): void =>
-    request.onChunk?.({ kind, text: what });
+  report.logTurnCap(maxTurns);
+  const models = newModelFallbackState(request.model);
+  const execCall = createToolCaller(request, run);
   const announce = ({ name }: RequestedCall): void => tell('tool', `Calling ${name}…`);
 
   const ask = (model: string, last?: LastAsk): Promise<Turn> =>
     withTransientRetry(() => conversation.ask(model, last), { onRetry: report.gatherRetryLog });
 
-  const run = async (call: RequestedCall): Promise<string> => {
-    const reply = await execCall(call, numTurns);
-    if (reply.completed && call.name === forcedTerminalTool) terminalToolCalled = true;
-    return reply.text;
-  };
-
   /** The run's last request. Nobody reads what its calls reply, so only a forced one has them run. */
   const askLast = async (): Promise<string> => {
-    numTurns += 1;
-    forcedAttempted = Boolean(forcedTerminalTool);
-    const turn = await ask(state.activeModel, { force: forcedTerminalTool, atLimit: cappedOut });
-    accumulateUsage(usage, turn.usage);
-    for (const call of forcedAttempted ? turn.calls : []) {
+    state.numTurns += 1;
+    state.forcedAttempted = Boolean(forcedTerminalTool);
+    const last = { force: forcedTerminalTool, atLimit: state.cappedOut };
+    const turn = await ask(models.activeModel, last);
+    accumulateUsage(state.usage, turn.usage);
+    for (const call of state.forcedAttempted ? turn.calls : []) {
       announce(call);
-      await run(call);
+      await execCall(call);
     }
     return turn.text;
   };
 
-  const converse = async (): Promise<void> => {
-    for (;;) {
-      numTurns += 1;
-      const askedAt = Date.now();
-      const turn = await callWithModelFallback((model) => ask(model), {
-        state,
-        fallbackModel,
-        provider,
-        onFallback: report.emitModelFallback,
-      });
-      accumulateUsage(usage, turn.usage);
-      await report.emitTurnTrace(numTurns, turn, Date.now() - askedAt);
-      for (const text of turn.said) tell('assistant', text);
+  for (;;) {
+    state.numTurns += 1;
+    const askedAt = Date.now();
+    const turn = await callWithModelFallback((model) => ask(model), {
+      state: models,
+      fallbackModel,
+      provider,
+      onFallback: report.emitModelFallback,
+    });
+    state.model = models.activeModel;
+    accumulateUsage(state.usage, turn.usage);
+    await report.emitTurnTrace(state.numTurns, turn, Date.now() - askedAt);
+    for (const text of turn.said) tell('assistant', text);
 
-      if (turn.calls.length === 0) {
-        finalText = turn.text;
-        if (forcedTerminalTool) {
-          conversation.addDemand(turn, forcedTerminalTool);
-          await askLast();
-        }
-        return;
-      }
-
-      turn.calls.forEach(announce);
-      conversation.addReplies(turn, await Promise.all(turn.calls.map(run)));
-      if (terminalToolCalled) return;
-      if (numTurns >= effectiveMaxTurns) {
-        cappedOut = true;
-        finalText = await askLast();
-        if (finalText) tell('assistant', finalText);
-        return;
-      }
+    if (turn.calls.length === 0) {
+      state.text = turn.text;
+      if (!forcedTerminalTool) return;
+      conversation.addDemand(turn, forcedTerminalTool);
+      await askLast();
+      return;
     }
-  };
 
-  tell('status', 'Thinking…');
-  await report.emitStart(effectiveMaxTurns);
-  try {
-    await deadline.within(converse());
-  } catch (failure) {
-    const isLate = deadline.signal.aborted;
-    const error = isLate
-      ? (deadline.signal.reason as Error)
-      : maskedError(normaliseProviderError(provider, failure));
-    report.logFailure(failure, numTurns);
-    try {
-      tell('error', error.message);
-    } catch {
-      // It may be the sink that ended the run.
+    turn.calls.forEach(announce);
+    const results = await Promise.all(turn.calls.map(execCall));
+    conversation.addReplies(turn, results.map(resultText));
+    if (state.terminalToolCalled) return;
+    if (state.numTurns >= maxTurns) {
+      state.cappedOut = true;
+      state.text = await askLast();
+      if (state.text) tell('assistant', state.text);
+      return;
     }
-    await report.emitFailure(isLate ? 'TIMEOUT' : 'API_ERROR');
-    throw error;
-  } finally {
-    deadline.stop();
   }
-
-  await report.emitSuccess({
-    model: state.activeModel,
-    numTurns,
-    usage,
-    terminalToolCalled,
-    forcedAttempted,
-    cappedOut,
-  });
-  if (finalText) tell('result', finalText);
-  tell('status', 'Done.');
-  return {
-    text: finalText,
-    usage,
-    numTurns,
-    model: state.activeModel,
-    hitTurnLimit: cappedOut && !terminalToolCalled && !finalText,
-  };
 }
 
 function accumulateUsage(sum: ToolLoopUsage, one: ToolLoopUsage): void {

@@ -1,65 +1,55 @@
 import { failureText } from '../../../shared/failureText.ts';
 import { maskSecrets } from '../../../shared/maskSecrets.ts';
-import { type KelvoTool, shortToolName, type ToolContentResult } from '../../tools/toolTypes.ts';
-import type { GateFn } from '../contracts.ts';
-import type { RequestedCall } from './conversation.ts';
-import type { RunReport, ToolCallOutcome } from './runReport.ts';
-
-export interface CallReply {
-  /** What the model reads. */
-  readonly text: string;
-  /** The tool ran to its end, whatever its result says. */
-  readonly completed: boolean;
-}
+import { resultText, shortToolName, type ToolContentResult } from '../../tools/toolTypes.ts';
+import type { ToolLoopRequest } from '../contracts.ts';
+import type { ModelTurn, RequestedCall } from './conversation.ts';
+import type { LiveRun } from './reportRun.ts';
+import type { ToolCallOutcome } from './runReport.ts';
 
 /**
- * Runs the calls that a model makes. No such tool, a denial and a failing tool are all answered to
- * the model; only a gate that throws makes a call fail.
+ * Runs the calls that a model makes and gives back what it is answered. No such tool, a denial and a
+ * failing tool are answers too; only a gate that throws makes a call fail.
  */
-export function createToolCaller(tools: readonly KelvoTool[], gate: GateFn, report: RunReport) {
+export function createToolCaller<Turn extends ModelTurn>(
+  { tools, forcedTerminalTool }: ToolLoopRequest,
+  { state, report, gate }: LiveRun<Turn>,
+): (call: RequestedCall) => Promise<ToolContentResult> {
   const toolByShortName = new Map(tools.map((tool) => [shortToolName(tool.name), tool]));
 
-  return async (call: RequestedCall, turnIndex: number): Promise<CallReply> => {
+  return async (call) => {
     const startedAt = Date.now();
     report.logCall(call);
     const tool = toolByShortName.get(call.name);
-    const reply = async (
-      text: string,
-      outcome: ToolCallOutcome,
-      completed = false,
-    ): Promise<CallReply> => {
-      const name = tool?.name ?? inventedName(call.name);
-      await report.emitToolTrace(name, turnIndex, Date.now() - startedAt, outcome);
-      return { text, completed };
+    const name = tool?.name ?? inventedName(call.name);
+    const trace = (outcome: ToolCallOutcome): Promise<void> =>
+      report.emitToolTrace(name, state.numTurns, Date.now() - startedAt, outcome);
+    const refuse = async (text: string, errorCode: string): Promise<ToolContentResult> => {
+      await trace({ ok: false, errorCode });
+      return { content: [{ type: 'text', text }], isError: true };
     };
 
     if (!tool) {
       const text = `Error: unknown tool "${call.name}" — not found in tool registry`;
-      return reply(text, { ok: false, errorCode: 'UNKNOWN_TOOL' });
+      return refuse(text, 'UNKNOWN_TOOL');
     }
     let { args } = call;
     if (tool.gated) {
       const verdict = await gate(tool.name, args);
-      if (verdict.behavior === 'deny') {
-        return reply(verdict.message, { ok: false, errorCode: 'DENIED' });
-      }
+      if (verdict.behavior === 'deny') return refuse(verdict.message, 'DENIED');
       args = verdict.updatedInput;
     }
-    let completed = false;
-    let text: string;
     let result: ToolContentResult;
     try {
       result = await tool.execute(args);
-      completed = true;
-      text = result.content.map((block) => (block.type === 'text' ? block.text : '')).join('');
+      // Whatever the result says: a rejected delivery ends the run like any other.
+      if (call.name === forcedTerminalTool) state.terminalToolCalled = true;
+      report.logResult(call, resultText(result), result);
     } catch (failure) {
-      const why = `Error: ${maskSecrets(failureText(failure))}`;
-      return reply(why, { ok: false, errorCode: 'EXEC_ERROR' }, completed);
+      return refuse(`Error: ${maskSecrets(failureText(failure))}`, 'EXEC_ERROR');
     }
     const { isError = false, errorCode, resultCount } = result;
-    const outcome = { ok: !isError, errorCode, resultCount };
-    report.logResult(call, text, outcome);
-    return reply(text, outcome, completed);
+    await trace({ ok: !isError, errorCode, resultCount });
+    return result;
   };
 }
 

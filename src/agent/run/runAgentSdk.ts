@@ -1,0 +1,168 @@
+import type { SDKMessage, SDKUserMessage } from '@anthropic-ai/claude-agent-sdk';
+
+import { failureText } from '../../shared/failureText.ts';
+import { queryWithModelFallback } from '../providers/anthropic/queryWithModelFallback.ts';
+import type { ToolLoopRequest, ToolLoopResult } from '../providers/contracts.ts';
+import type { ModelTurn } from '../providers/toolLoop/conversation.ts';
+import { type LiveRun, reportRun } from '../providers/toolLoop/reportRun.ts';
+import { runTimeoutMs, startRunDeadline } from '../providers/toolLoop/runDeadline.ts';
+import { createToolCaller } from '../providers/toolLoop/toolCaller.ts';
+import { type SdkBits, toMcpServer } from '../tools/toMcpServer.ts';
+import { shortToolName, TOOL_NAME_PREFIX } from '../tools/toolTypes.ts';
+import { type AgentProcess, prepareAgentProcess } from './agentProcess.ts';
+import { takeChildSlot } from './childSlots.ts';
+import { AgentSdkMissing, failureCode } from './failureCode.ts';
+
+/** The agent SDK's program; without a path the SDK looks for the one that it was installed with. */
+export interface AgentSdkHost {
+  readonly apiKey: string;
+  readonly cliPath?: string | undefined;
+}
+
+/**
+ * One run with tools on a model of Anthropic's: the agent SDK drives it in a child process, which has
+ * the run's tools, its prompt and nothing else of this machine's.
+ */
+export function runAgentSdk(request: ToolLoopRequest, host: AgentSdkHost): Promise<ToolLoopResult> {
+  const deadline = startRunDeadline(runTimeoutMs(request.hardTimeoutMs));
+  const drive = async (run: LiveRun<ModelTurn>): Promise<void> => {
+    const sdk = await loadAgentSdk();
+    const giveBack = await deadline.excluding(() => takeChildSlot(request.role === 'briefing'));
+    const child = await prepareAgentProcess(host.apiKey);
+    const end = (): void => void child.end();
+    deadline.signal.addEventListener('abort', end, { once: true });
+    try {
+      await converse(sdk, child, request, host, run);
+    } finally {
+      await child.end();
+      giveBack();
+    }
+  };
+  const errorCodeOf = (failure: Error): string =>
+    failureCode(failure, ['CREDITS', 'AUTH', 'RATE_LIMIT', 'MODEL', 'TIMEOUT']);
+  return reportRun(request, { provider: 'anthropic', deadline, errorCodeOf }, drive);
+}
+
+async function loadAgentSdk(): Promise<SdkBits> {
+  try {
+    return await import('@anthropic-ai/claude-agent-sdk');
+  } catch (failure) {
+    throw new AgentSdkMissing(failureText(failure));
+  }
+}
+
+/** Without its package for this platform, or with a path that leads nowhere. */
+const PROGRAM_MISSING = /native (?:cli )?binary .*not found/i;
+
+async function converse(
+  sdk: SdkBits,
+  child: AgentProcess,
+  request: ToolLoopRequest,
+  { cliPath }: AgentSdkHost,
+  run: LiveRun<ModelTurn>,
+): Promise<void> {
+  const { state, report } = run;
+  const execCall = createToolCaller(request, run);
+  const start = (model: string | undefined): AsyncIterable<SDKMessage> =>
+    sdk.query({
+      prompt: promptOf(request),
+      options: {
+        model: model ?? request.model,
+        systemPrompt: request.systemPrompt,
+        maxTurns: request.maxTurns,
+        mcpServers: toMcpServer(request.tools, sdk, execCall),
+        allowedTools: request.tools.map(({ name }) => `${TOOL_NAME_PREFIX}${shortToolName(name)}`),
+        // Its own tools, the person's settings, hooks and notes, and records of the run stay out.
+        tools: [],
+        settingSources: [],
+        strictMcpConfig: true,
+        persistSession: false,
+        permissionMode: 'default',
+        permissionPrompts: 'none',
+        // Else "@/path" in a transcript sends that file, and "/word" runs a command.
+        verbatimPrompts: true,
+        cwd: child.folder,
+        env: child.env,
+        spawnClaudeCodeProcess: child.spawn,
+        ...(cliPath ? { pathToClaudeCodeExecutable: cliPath } : {}),
+      },
+    });
+  const messages = queryWithModelFallback(start, {
+    model: request.model,
+    fallbackModel: request.fallbackModel,
+    onFallback: async (from, to) => {
+      state.model = to;
+      await report.emitModelFallback(from, to);
+    },
+  });
+
+  const answered = new Set<string>();
+  let failure: Error | undefined;
+  try {
+    for await (const message of messages) {
+      if (message.type === 'assistant' && !message.error) answered.add(message.message.id);
+      // The SDK's own count takes each call's result for a turn.
+      state.numTurns = answered.size;
+      failure = readMessage(message, run) ?? failure;
+    }
+  } catch (thrown) {
+    // After a result that isn't a success the SDK throws once more.
+    if (state.cappedOut) return;
+    const text = failureText(thrown);
+    throw failure ?? (PROGRAM_MISSING.test(text) ? new AgentSdkMissing(text) : thrown);
+  }
+  if (failure) throw failure;
+}
+
+/** Tells of what the model says and does, and notes how the run ends. Gives the failure if it does so. */
+function readMessage(message: SDKMessage, { state, tell }: LiveRun<ModelTurn>): Error | undefined {
+  if (message.type === 'assistant') {
+    // The vendor's failures come as an answer of the model's.
+    for (const block of message.error ? [] : message.message.content) {
+      if (block.type === 'text' && block.text.trim()) tell('assistant', block.text);
+      if (block.type === 'tool_use') tell('tool', `Calling ${shortToolName(block.name)}…`);
+    }
+  }
+  if (message.type !== 'result') return undefined;
+  const { usage } = message;
+  state.usage = {
+    inputTokens: usage.input_tokens,
+    outputTokens: usage.output_tokens,
+    cacheReadInputTokens: usage.cache_read_input_tokens,
+    cacheCreationInputTokens: usage.cache_creation_input_tokens,
+  };
+  if (message.subtype === 'success' && !message.is_error) {
+    state.text = message.result;
+    return undefined;
+  }
+  state.cappedOut = message.subtype === 'error_max_turns';
+  if (state.cappedOut) return undefined;
+  return new Error('errors' in message ? message.errors.join('\n') : message.result);
+}
+
+/** A picture needs a message of its own form; each start of the run gets a new one. */
+function promptOf({ userPrompt, frame }: ToolLoopRequest): string | AsyncIterable<SDKUserMessage> {
+  return frame ? messageWith(userPrompt, frame) : userPrompt;
+}
+
+async function* messageWith(
+  text: string,
+  { mediaType, base64 }: NonNullable<ToolLoopRequest['frame']>,
+): AsyncGenerator<SDKUserMessage, void, undefined> {
+  yield {
+    type: 'user',
+    parent_tool_use_id: null,
+    message: {
+      role: 'user',
+      content: [
+        { type: 'text', text },
+        {
+          type: 'image',
+          source: { type: 'base64', media_type: mediaType as 'image/jpeg', data: base64 },
+          // Later turns read it from the vendor's cache.
+          cache_control: { type: 'ephemeral' },
+        },
+      ],
+    },
+  };
+}

@@ -1,0 +1,41 @@
+import { envSwitch } from '../../shared/env.ts';
+import type { ToolLoopRequest } from '../providers/contracts.ts';
+import { runGoogleToolLoop } from '../providers/google/toolLoop.ts';
+import { runLocalToolLoop } from '../providers/local/toolLoop.ts';
+import { runOpenAIToolLoop } from '../providers/openai/toolLoop.ts';
+import { runAgentSdk } from './runAgentSdk.ts';
+import type { Engine, RunTools, ToolRun } from './toolRun.ts';
+
+export const runTools: RunTools = async (run) => {
+  const result = await start(run.engine, requestOf(run));
+  const { text, usage, numTurns, model = run.engine.model, hitTurnLimit = false } = result;
+  return { text, usage, numTurns, model, hitTurnLimit };
+};
+
+function start(engine: Engine, request: ToolLoopRequest) {
+  switch (engine.provider) {
+    case 'google':
+      return runGoogleToolLoop(request);
+    case 'openai':
+      return runOpenAIToolLoop(request);
+    case 'local':
+      return runLocalToolLoop(request);
+    case 'anthropic':
+      return runAgentSdk(request, engine);
+  }
+}
+
+function requestOf({ engine, belt, terminalTool, timeLimitMs, ...run }: ToolRun): ToolLoopRequest {
+  const { model, fallbackModel, apiKey } = engine;
+  const searches = run.webSearch && !envSwitch(process.env, 'KELVO_DISABLE_WEB_SEARCH');
+  return {
+    ...run,
+    tools: belt,
+    model,
+    fallbackModel,
+    apiKey,
+    forcedTerminalTool: terminalTool,
+    webSearch: searches ? { contextSize: 'low' } : undefined,
+    hardTimeoutMs: timeLimitMs,
+  };
+}
