@@ -19,6 +19,12 @@ export function textField(value: unknown, name: string): string | undefined {
   return typeof field === 'string' ? field : undefined;
 }
 
+/** The whole part of a number; none when the field isn't one. */
+export function wholeField(value: unknown, name: string): number | undefined {
+  const field = asRecord(value)[name];
+  return typeof field === 'number' && Number.isFinite(field) ? Math.trunc(field) : undefined;
+}
+
 /** The texts of a list; anything but a list reads as an empty one. */
 export function textsOf(value: unknown): string[] {
   return Array.isArray(value) ? value.filter((item) => typeof item === 'string') : [];

@@ -31,12 +31,6 @@ export function textArg(args: UnknownRecord, name: string): string {
   return typeof value === 'string' ? value.trim() : '';
 }
 
-/** The whole part of a numeric argument; none when there is no usable number. */
-export function wholeArg(args: UnknownRecord, name: string): number | undefined {
-  const value = args[name];
-  return typeof value === 'number' && Number.isFinite(value) ? Math.trunc(value) : undefined;
-}
-
 /** Whether a day is within `dateFrom` and `dateTo`, both included. What has no date always is. */
 export function isWithinDates(args: UnknownRecord, date: string): boolean {
   const from = textArg(args, 'dateFrom');

@@ -2,7 +2,7 @@ import { dirname, resolve, sep } from 'node:path';
 
 import { errorText } from '../../shared/errors.ts';
 import { textField, type UnknownRecord } from '../../shared/input.ts';
-import type { ToolResult } from '../tools/toolTypes.ts';
+import type { ToolResult } from '../tools/toolResult.ts';
 import { textArg } from './archive.ts';
 import type { HandoffWriter } from './handoffWriter.ts';
 

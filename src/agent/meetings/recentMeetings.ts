@@ -1,14 +1,7 @@
-import type { UnknownRecord } from '../../shared/input.ts';
+import { type UnknownRecord, wholeField } from '../../shared/input.ts';
 import { cutText } from '../../shared/text.ts';
 import type { ToolResult } from '../tools/toolResult.ts';
-import {
-  dated,
-  hasArchive,
-  isWithinDates,
-  type MeetingsDeps,
-  NO_ARCHIVE,
-  wholeArg,
-} from './archive.ts';
+import { dated, hasArchive, isWithinDates, type MeetingsDeps, NO_ARCHIVE } from './archive.ts';
 import { buildIndex } from './meetingIndex.ts';
 import { peopleOf } from './people.ts';
 
@@ -21,7 +14,7 @@ export async function listRecentMeetingsImpl(
   deps: MeetingsDeps | undefined,
 ): Promise<ToolResult> {
   if (!hasArchive(deps)) return NO_ARCHIVE;
-  const limit = wholeArg(args, 'limit') ?? 0;
+  const limit = wholeField(args, 'limit') ?? 0;
   const meetings = buildIndex(deps)
     .filter(({ date }) => isWithinDates(args, date))
     .slice(0, limit > 0 ? limit : DEFAULT_RECENT_LIMIT);

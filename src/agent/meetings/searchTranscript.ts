@@ -1,7 +1,7 @@
 import type { MemoryDb } from '../../memory/database.ts';
 import { searchSegments } from '../../memory/search.ts';
 import type { SegmentScope } from '../../memory/segmentScope.ts';
-import type { UnknownRecord } from '../../shared/input.ts';
+import { type UnknownRecord, wholeField } from '../../shared/input.ts';
 import { cutText } from '../../shared/text.ts';
 import type { ToolResult } from '../tools/toolResult.ts';
 import {
@@ -13,7 +13,6 @@ import {
   NO_ARCHIVE,
   onOneLine,
   textArg,
-  wholeArg,
 } from './archive.ts';
 import { buildIndex, dayOf, titleByDate } from './meetingIndex.ts';
 import {
@@ -83,7 +82,7 @@ function findWords(
   scope: SegmentScope,
   nameOf: NameOf,
 ): ToolResult {
-  const around = Math.min(Math.max(wholeArg(args, 'contextLines') ?? 0, 0), MAX_CONTEXT_LINES);
+  const around = Math.min(Math.max(wholeField(args, 'contextLines') ?? 0, 0), MAX_CONTEXT_LINES);
   const isNarrowed = scope.meetingIds !== undefined || scope.speakers !== undefined;
   const found = searchSegments(db, textArg(args, 'query'), isNarrowed ? { scope } : {});
   const hits = found.slice(0, around > 0 ? MAX_HITS_WITH_CONTEXT : MAX_HITS);
@@ -106,7 +105,7 @@ async function readInOrder(
   scope: SegmentScope,
   nameOf: NameOf,
 ): Promise<ToolResult> {
-  const offset = Math.max(wholeArg(args, 'offset') ?? 0, 0);
+  const offset = Math.max(wholeField(args, 'offset') ?? 0, 0);
   const total = await countUtterances(db, scope);
   if (total === 0) return nothingFound(args, ' found in that scope');
   const page = pageOfUtterances(db, scope, { offset, limit: MAX_HITS, total });

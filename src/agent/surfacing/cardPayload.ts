@@ -17,6 +17,21 @@ export const SECTION_SOURCES = [
 
 export type SectionSource = (typeof SECTION_SOURCES)[number];
 
+/**
+ * What the run that built a card did, by which the card's claims are judged. Read when the card is
+ * emitted: the run may still call tools or attach a frame before that.
+ */
+export interface CardSourceEvidence {
+  /** By short or full name, from the moment a call started. */
+  readonly calledTools: Iterable<string>;
+  /** Whether the model sees a frame of the shared screen. */
+  readonly frameAttached: boolean;
+  /** Told of each label that was claimed without ground. */
+  readonly onReject?: ((label: SectionSource) => void) | undefined;
+}
+
+export const CARD_TYPES = ['context', 'comparison', 'investigation'] as const;
+
 export interface CardSection {
   heading?: string;
   /** Light emphasis marks (`**` and `*`) stay in the text. */
@@ -32,7 +47,7 @@ export interface CardDiagram {
 
 /** A card as a run emits it, before anybody stored it. */
 export interface SurfacingCardPayload {
-  type: 'context' | 'comparison' | 'investigation';
+  type: (typeof CARD_TYPES)[number];
   title: string;
   sections: CardSection[];
   /** Id of an earlier card of the meeting that this one corrects and replaces. */

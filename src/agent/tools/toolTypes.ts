@@ -45,8 +45,6 @@ export function resultText({ content }: ToolContentResult): string {
   return content.map((block) => (block.type === 'text' ? block.text : '')).join('');
 }
 
-export type { ToolResult } from './toolResult.ts';
-
 /** What one run hands to its tools; a runner fills the fields that its tools need. */
 export interface RegistryDeps {
   /** The compact map of the codebase. */
