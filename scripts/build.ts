@@ -1,4 +1,4 @@
-import { rm } from 'node:fs/promises';
+import { chmod, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
 import { build } from 'esbuild';
@@ -42,6 +42,25 @@ export async function buildPreload(): Promise<string> {
     logLevel: 'warning',
   });
   return outfile;
+}
+
+/** The stand-in for the Mac's `osascript`, in a folder of its own that can go on the PATH. */
+export async function buildCalendar(folder: string = PROGRAM_FOLDER): Promise<string> {
+  const path = join(folder, 'calendar');
+  await build({
+    entryPoints: [join(root, 'standins/calendar/osascript.ts')],
+    outfile: join(path, 'osascript'),
+    bundle: true,
+    platform: 'node',
+    format: 'cjs',
+    target: 'node20',
+    banner: { js: '#!/usr/bin/env node' },
+    logLevel: 'warning',
+  });
+  // Without an extension, Node goes by the nearest package.
+  await writeFile(join(path, 'package.json'), '{ "type": "commonjs" }');
+  await chmod(join(path, 'osascript'), 0o755);
+  return path;
 }
 
 /** The script that the program's windows lend their pages the bridge with. */

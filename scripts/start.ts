@@ -1,14 +1,14 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { readFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import { delimiter, join } from 'node:path';
 
 import { asRecord, parseJson } from '../src/shared/input.ts';
 import { isHeadless } from '../src/shell/isHeadless.ts';
 import { defaultUserDataFolder } from '../src/shell/userDataFolder.ts';
 import { DEV_WEB_URL } from '../src/trust/appRuntime.ts';
 import { startStandins } from '../standins/startStandins.ts';
-import { buildPreload, buildProgram, PROGRAM_FOLDER } from './build.ts';
+import { buildCalendar, buildPreload, buildProgram, PROGRAM_FOLDER } from './build.ts';
 import { findElectron } from './findElectron.ts';
 
 const PORT = Number(new URL(DEV_WEB_URL).port);
@@ -32,6 +32,8 @@ const standins = await startStandins({
 // Only now: a program that runs already reads the files of its build.
 await buildProgram();
 const preload = await buildPreload();
+// At the end: a Mac has the real program.
+const path = [process.env['PATH'], await buildCalendar()].join(delimiter);
 
 const { preparedVendors } = standins;
 console.log(`
@@ -53,7 +55,7 @@ const program = spawn(
   electron ?? process.execPath,
   // Electron takes the name and the version from the package.
   ['--require', preload, electron ? join(PROGRAM_FOLDER, '..') : join(PROGRAM_FOLDER, 'main.js')],
-  { stdio: 'inherit', env: { ...process.env, ...standins.env } },
+  { stdio: 'inherit', env: { ...process.env, ...standins.env, PATH: path } },
 );
 // The terminal sends these to the program as well; this process ends after it.
 for (const signal of ['SIGINT', 'SIGTERM'] as const) {

@@ -1,0 +1,218 @@
+import { type BridgeCalendarEvent, toCalendarEvent } from './calendarEvent.ts';
+import { leadingInteger, parseRecords } from './parseCalendar.ts';
+
+/** A recurring series with its rule. Times are those of the engineer's clock. */
+export interface RecurringMaster {
+  readonly masterId: string;
+  readonly title: string;
+  readonly isAllDay: boolean;
+  readonly startHour: number;
+  readonly startMinute: number;
+  readonly durationMin: number;
+  /** "daily", "weekly", "absolute monthly", "relative monthly", "absolute yearly" or another yearly one. */
+  readonly type: string;
+  /** At least 1. */
+  readonly interval: number;
+  readonly recStartY: number;
+  /** From 1. */
+  readonly recStartMo: number;
+  readonly recStartD: number;
+  /** Sunday first. */
+  readonly daysOfWeek: readonly boolean[];
+  /** 1 to 4, or 5 for the last such weekday of the month. */
+  readonly ordinal: number;
+  readonly endType: 'count' | 'date' | 'none';
+  readonly endCount: number;
+  readonly endY: number;
+  readonly endMo: number;
+  readonly endD: number;
+  readonly body: string;
+}
+
+const MASTER_FIELDS = 27;
+
+export function parseMastersOutput(raw: string | null | undefined): RecurringMaster[] {
+  return parseRecords(raw, MASTER_FIELDS).map((fields) => {
+    const number = (place: number) => leadingInteger(fields[place]);
+    const endType = fields[21];
+    return {
+      masterId: fields[0] ?? '',
+      title: fields[1] ?? '',
+      isAllDay: fields[2] === '1',
+      startHour: number(3),
+      startMinute: number(4),
+      durationMin: number(5),
+      type: fields[6] ?? '',
+      interval: Math.max(number(7), 1),
+      recStartY: number(8),
+      recStartMo: number(9),
+      recStartD: number(10),
+      daysOfWeek: fields.slice(11, 18).map((flag) => flag === '1'),
+      ordinal: number(19),
+      endType: endType === 'count' || endType === 'date' ? endType : 'none',
+      endCount: number(22),
+      endY: number(23),
+      endMo: number(24),
+      endD: number(25),
+      body: fields[26] ?? '',
+    };
+  });
+}
+
+/** The occurrences that start within the window, in order. Each is at the series' time of day. */
+export function expandRecurrenceRule(
+  master: RecurringMaster,
+  winStart: Date,
+  winEnd: Date,
+): BridgeCalendarEvent[] {
+  const { endType } = master;
+  const maxCount = endType === 'count' ? master.endCount : Infinity;
+  const lastDay = endType === 'date' ? dayOf(master.endY, master.endMo, master.endD) : Infinity;
+
+  const occurrences: BridgeCalendarEvent[] = [];
+  for (const { day, count } of occurrencesFrom(master, dayNumber(winStart), winEnd)) {
+    if (day > lastDay || count > maxCount) break;
+    const start = new Date(1970, 0, 1 + day, master.startHour, master.startMinute);
+    if (start >= winEnd) break;
+    if (start >= winStart) occurrences.push(buildOccurrence(master, start));
+  }
+  return occurrences;
+}
+
+function buildOccurrence(master: RecurringMaster, start: Date): BridgeCalendarEvent {
+  return toCalendarEvent({
+    id: `${master.masterId}::${start.toISOString()}`,
+    title: master.title,
+    start,
+    end: new Date(start.getTime() + master.durationMin * 60_000),
+    isAllDay: master.isAllDay,
+    seriesMasterId: master.masterId,
+    body: master.body,
+  });
+}
+
+interface Occurrence {
+  readonly day: number;
+  /** 1 for the series' first occurrence. */
+  readonly count: number;
+}
+
+type Occurrences = Generator<Occurrence, void, undefined>;
+
+function occurrencesFrom(master: RecurringMaster, fromDay: number, winEnd: Date): Occurrences {
+  switch (master.type) {
+    case 'daily':
+      return daily(master, fromDay);
+    case 'weekly':
+      return weekly(master, fromDay);
+    default:
+      return byMonths(master, fromDay, winEnd.getFullYear());
+  }
+}
+
+/** No rule is followed further than this from its start. */
+const MAX_DAYS = 20_000;
+const MAX_PERIODS = 4_000;
+
+function* daily({ interval, ...master }: RecurringMaster, fromDay: number): Occurrences {
+  const first = firstDay(master);
+  let before = Math.max(Math.ceil((fromDay - first) / interval), 0);
+  for (; before * interval < MAX_DAYS; before += 1) {
+    yield { day: first + before * interval, count: before + 1 };
+  }
+}
+
+/** Weeks begin on Sunday; those of the rule are counted from the one in which the series starts. */
+function* weekly(master: RecurringMaster, fromDay: number): Occurrences {
+  const { interval, daysOfWeek } = master;
+  const first = firstDay(master);
+  const weekStart = first - weekdayOf(first);
+  const enabled = daysOfWeek.flatMap((isEnabled, weekday) => (isEnabled ? [weekday] : []));
+  const countUntil = (day: number) => {
+    const weeks = Math.floor((day - weekStart) / 7);
+    const inThisWeek =
+      weeks % interval === 0
+        ? enabled.filter((weekday) => weekStart + weeks * 7 + weekday < day).length
+        : 0;
+    return Math.ceil(weeks / interval) * enabled.length + inThisWeek;
+  };
+
+  const from = Math.max(fromDay, first);
+  let count = countUntil(from) - countUntil(first);
+  const fromWeek = Math.floor((from - weekStart) / 7);
+  const firstWeek = Math.ceil(fromWeek / interval) * interval;
+  for (let week = firstWeek; week * 7 < MAX_DAYS + 7; week += interval) {
+    for (const weekday of enabled) {
+      const day = weekStart + week * 7 + weekday;
+      if (day < from) continue;
+      if (day >= first + MAX_DAYS) return;
+      count += 1;
+      yield { day, count };
+    }
+  }
+}
+
+/** Every rule that has one occurrence in a month: so few that all are counted from the first. */
+function* byMonths(master: RecurringMaster, fromDay: number, lastYear: number): Occurrences {
+  const isMonthly = master.type === 'absolute monthly' || master.type === 'relative monthly';
+  const step = isMonthly ? master.interval : master.interval * 12;
+  let count = 0;
+  for (let period = 0; period < MAX_PERIODS; period += 1) {
+    const months = master.recStartMo - 1 + period * step;
+    const year = master.recStartY + Math.floor(months / 12);
+    if (year > lastYear + 1) return;
+    const month = (months % 12) + 1;
+    const date = dateInMonth(master, year, month);
+    if (date === undefined) continue;
+    count += 1;
+    const day = dayOf(year, month, date);
+    if (day >= fromDay) yield { day, count };
+  }
+}
+
+function dateInMonth(master: RecurringMaster, year: number, month: number): number | undefined {
+  if (master.type === 'absolute monthly' || master.type === 'absolute yearly') {
+    return master.recStartD <= daysInMonth(year, month) ? master.recStartD : undefined;
+  }
+  const weekday = master.daysOfWeek.indexOf(true);
+  return weekday < 0 ? undefined : relativeDayOfMonth(year, month, weekday, master.ordinal);
+}
+
+/** The n-th such weekday (0 for Sunday) of the month, the last one for 5 and more. */
+export function relativeDayOfMonth(
+  year: number,
+  month: number,
+  weekday: number,
+  ordinal: number,
+): number | undefined {
+  const first = 1 + ((weekday - weekdayOf(dayOf(year, month, 1)) + 7) % 7);
+  const dates = [0, 1, 2, 3, 4]
+    .map((week) => first + week * 7)
+    .filter((date) => date <= daysInMonth(year, month));
+  return ordinal >= 5 ? dates.at(-1) : dates[ordinal - 1];
+}
+
+// Days are counted on the calendar from 1 January 1970: no change of the clocks makes one longer.
+
+const DAY_MS = 86_400_000;
+
+function dayOf(year: number, month: number, date: number): number {
+  return Date.UTC(year, month - 1, date) / DAY_MS;
+}
+
+/** The day on which the engineer's clock stands at that time. */
+function dayNumber(time: Date): number {
+  return dayOf(time.getFullYear(), time.getMonth() + 1, time.getDate());
+}
+
+function firstDay(master: Pick<RecurringMaster, 'recStartY' | 'recStartMo' | 'recStartD'>): number {
+  return dayOf(master.recStartY, master.recStartMo, master.recStartD);
+}
+
+function weekdayOf(day: number): number {
+  return (((day + 4) % 7) + 7) % 7;
+}
+
+function daysInMonth(year: number, month: number): number {
+  return new Date(Date.UTC(year, month, 0)).getUTCDate();
+}

@@ -1,0 +1,93 @@
+import { CALLUM, HENRIK, MIRA, PRIYA } from '../services/people.ts';
+
+interface Person {
+  readonly name: string;
+}
+
+/** An event as the calendar's client holds it. */
+export interface SampleEvent {
+  readonly id: string;
+  readonly title: string;
+  readonly start: Date;
+  readonly minutes: number;
+  readonly isAllDay?: boolean;
+  readonly text: string;
+  readonly organizer: Person;
+  readonly attendees: readonly Person[];
+}
+
+/** The daily series that the sample meeting belongs to. */
+export const ORDER_SERVICE = { id: '4101', title: 'Order service' };
+
+/** Always on at the given time, so that the sample meeting can be held at any hour. */
+export function orderService(now: Date): SampleEvent {
+  return {
+    ...ORDER_SERVICE,
+    start: hoursAfter(now, 0),
+    minutes: 60,
+    text: 'Last night first, then what goes into the next release.\nJoin: https://meet.google.com/ord-erse-rvc',
+    organizer: HENRIK,
+    attendees: [CALLUM, MIRA],
+  };
+}
+
+/** Everything else of the next days. */
+export function singleEvents(now: Date): SampleEvent[] {
+  return [
+    {
+      id: '4201',
+      title: 'Payment module: refund rules',
+      start: hoursAfter(now, 2),
+      minutes: 45,
+      text: 'Partial refunds: yes or no?',
+      organizer: PRIYA,
+      attendees: [HENRIK, MIRA],
+    },
+    {
+      id: '4202',
+      title: 'Design of the order list',
+      start: hoursAfter(now, 4),
+      minutes: 30,
+      text: 'How the order desk shows an order that was sent twice.',
+      organizer: MIRA,
+      attendees: [PRIYA],
+    },
+    {
+      id: '4203',
+      title: 'Henrik and Mira',
+      start: hoursAfter(now, 5),
+      minutes: 30,
+      text: '',
+      organizer: HENRIK,
+      attendees: [MIRA],
+    },
+    {
+      id: '4204',
+      title: 'Warehouse interface',
+      start: hoursAfter(now, 25),
+      minutes: 60,
+      text: 'Its time-out, and what the retry worker may expect.',
+      organizer: CALLUM,
+      attendees: [HENRIK, MIRA],
+    },
+    {
+      id: '4205',
+      title: 'Release day',
+      start: nextTuesday(now),
+      minutes: 24 * 60,
+      isAllDay: true,
+      text: '',
+      organizer: HENRIK,
+      attendees: [],
+    },
+  ];
+}
+
+function hoursAfter(now: Date, hours: number): Date {
+  return new Date(now.getFullYear(), now.getMonth(), now.getDate(), now.getHours() + hours);
+}
+
+function nextTuesday(now: Date): Date {
+  const days = (2 - now.getDay() + 7) % 7;
+  return new Date(now.getFullYear(), now.getMonth(), now.getDate() + days);
+}
