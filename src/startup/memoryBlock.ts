@@ -1,3 +1,4 @@
+import type { AttendeeSeeder } from '../agent/asr/roster/attendeeSeeder.ts';
 import { createEnrichMeeting } from '../agent/enrichment/enrichMeeting.ts';
 import type { Readable } from '../agent/providers/inferenceRouting.ts';
 import type { ProviderId } from '../agent/providers/providerIds.ts';
@@ -13,6 +14,7 @@ import { guarded, needed } from './guardedStep.ts';
 
 interface EarlierParts {
   readonly voices: VoicePriorSessions | undefined;
+  readonly attendeeSeeder: AttendeeSeeder | undefined;
   readonly keyStore: SecureKeyStore | undefined;
   /** As agent runs see them. */
   readonly providerSettings: Readable<ProviderId>;
@@ -24,7 +26,7 @@ interface EarlierParts {
  */
 export async function startMemoryBlock(
   app: AppParts,
-  { voices, keyStore, providerSettings }: EarlierParts,
+  { voices, attendeeSeeder, keyStore, providerSettings }: EarlierParts,
 ): Promise<void> {
   const { router, runtime, account, telemetry, userDataFolder, late } = app;
   const { webAppUrl, isDev } = runtime;
@@ -54,6 +56,8 @@ export async function startMemoryBlock(
     registerVoiceprintIpc(router, {
       dbFor: (userId) => voiceprintDbFor(memory, userId),
       voicesFor: needed(voices, 'live transcription').meetingVoicesFor,
+      attendeesFor: async (_userId, meetingId) =>
+        (await attendeeSeeder?.(meetingId, Date.now())) ?? [],
       speakersHeardIn: (userId, meetingId) => speakersHeardIn(memory, userId, meetingId),
     });
     console.log('[KELVO Desktop] Voiceprint IPC registered (on-device speaker enrolment)');

@@ -1,9 +1,11 @@
+import { createAttendeeSeeder } from '../agent/asr/roster/attendeeSeeder.ts';
 import { resolveAsrWindowMs } from '../agent/asr/windowLength.ts';
 import { registerLlmStatusIpc } from '../agent/providers/channels.ts';
 import { createEffectiveProviderSettings } from '../agent/providers/inferenceRouting.ts';
 import { createLlmStatusStore } from '../agent/providers/llmStatus.ts';
 import { printRecordingBanner } from '../capture/recordingBanner.ts';
 import { createDefaultRepositories } from '../localRepoServer/repositories.ts';
+import { calendarService } from '../outlookBridge/calendarService.ts';
 import { installPermissionPolicy } from '../trust/permissionPolicy.ts';
 import type { AppParts } from './appParts.ts';
 import { guarded } from './guardedStep.ts';
@@ -78,6 +80,8 @@ export async function runReadySequence(app: AppParts): Promise<void> {
     providerSettings,
     inferenceModeSettings,
   });
+  // The first read makes the system ask the engineer, which a test mustn't.
+  const attendeeSeeder = runtime.isTestMode ? undefined : createAttendeeSeeder(calendarService);
   const voices = await guarded('Failed to register live ASR IPC', () =>
     startLiveTranscription(app, {
       keyStore,
@@ -85,10 +89,17 @@ export async function runReadySequence(app: AppParts): Promise<void> {
       costModeSettings,
       inferenceModeSettings,
       providerSettings: effectiveProvider,
+      attendeeSeeder,
     }),
   );
-  if (!runtime.isTestMode)
-    await startMemoryBlock(app, { voices, keyStore, providerSettings: effectiveProvider });
+  if (!runtime.isTestMode) {
+    await startMemoryBlock(app, {
+      voices,
+      attendeeSeeder,
+      keyStore,
+      providerSettings: effectiveProvider,
+    });
+  }
 
   // The updater follows the window's creation, not its load.
   await Promise.all([

@@ -1,4 +1,5 @@
 import { registerLiveAsrIpc } from '../../agent/asr/channels.ts';
+import type { AttendeeSeeder } from '../../agent/asr/roster/attendeeSeeder.ts';
 import {
   type CaptureStampSources,
   createCaptureStampResolver,
@@ -20,6 +21,7 @@ import type { AppParts } from '../appParts.ts';
 type Settings = Omit<CaptureStampSources, 'getConfigStore' | 'env'> & {
   readonly keyStore?: SecureKeyStore | undefined;
   readonly glossarySettings?: GlossarySettings | undefined;
+  readonly attendeeSeeder?: AttendeeSeeder | undefined;
 };
 
 /** Serves a capture's windows. Gives the voices of the meetings, which are named afterwards. */
@@ -30,7 +32,10 @@ export function startLiveTranscription(
   const voices = createVoicePriorSessions(async (userId) =>
     late.memory ? await voiceprintDbFor(late.memory, userId) : null,
   );
-  late.onUserCaptures = voices.endVoicePriorSessionsForUser;
+  late.onUserCaptures = (userId) => {
+    voices.endVoicePriorSessionsForUser(userId);
+    void settings.attendeeSeeder?.(undefined, Date.now());
+  };
   registerLiveAsrIpc(router, {
     ...settings,
     telemetry,

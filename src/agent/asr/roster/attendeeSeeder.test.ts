@@ -89,3 +89,16 @@ test('an unplanned call stops asking after fifteen times', async () => {
   for (let minute = 0; minute < 20; minute += 1) await seeder('m1', NINE + minute * MINUTE);
   expect(calendar.listToday).toHaveBeenCalledTimes(15);
 });
+
+test('what is read as a capture begins is its first meeting’s', async () => {
+  const calendar = calendarOf([event('now', 0, 90)], { now: ['Anna Berg'] });
+  const seeder = createAttendeeSeeder(calendar);
+  await seeder('earlier', NINE);
+  void seeder(undefined, NINE);
+  expect(await seeder('m1', NINE + 30_000)).toEqual(['Anna Berg', 'Tom Reed']);
+  await seeder('m1', NINE + 60 * MINUTE);
+  expect(calendar.listToday).toHaveBeenCalledTimes(2);
+  void seeder(undefined, NINE + 60 * MINUTE);
+  await seeder('m2', NINE + 80 * MINUTE);
+  expect(calendar.listToday).toHaveBeenCalledTimes(4);
+});

@@ -1,13 +1,17 @@
 import { type CalendarReads, resolveCurrentAttendeeNames } from './currentAttendees.ts';
 
-/** The names of a meeting's attendees, as the calendar knows them. Never rejects. */
-export type AttendeeSeeder = (meetingId: string, nowMs: number) => Promise<string[]>;
+/**
+ * The names of a meeting's attendees, as the calendar knows them. Never rejects. Without a meeting it
+ * reads ahead as a capture begins: the calendar may take longer than the first window can wait.
+ */
+export type AttendeeSeeder = (meetingId: string | undefined, nowMs: number) => Promise<string[]>;
 
 const EMPTY_RETRY_INTERVAL_MS = 60_000;
 const MAX_RESOLVE_ATTEMPTS = 15;
 
 interface Attempt {
-  readonly meetingId: string;
+  /** None as long as no meeting has taken over what was read ahead. */
+  meetingId: string | undefined;
   readonly number: number;
   readonly startedMs: number;
   readonly names: Promise<string[]>;
@@ -20,7 +24,7 @@ interface Attempt {
  * again now and then: a capture may begin before the meeting's hour.
  */
 export function createAttendeeSeeder(calendar: CalendarReads): AttendeeSeeder {
-  const start = (meetingId: string, startedMs: number, number: number): Attempt => {
+  const start = (meetingId: string | undefined, startedMs: number, number: number): Attempt => {
     const names = resolveCurrentAttendeeNames(calendar, startedMs);
     const attempt: Attempt = { meetingId, number, startedMs, names, isEmpty: false };
     void names.then((found) => {
@@ -31,15 +35,18 @@ export function createAttendeeSeeder(calendar: CalendarReads): AttendeeSeeder {
 
   let latest: Attempt | undefined;
   return (meetingId, nowMs) => {
-    if (latest?.meetingId !== meetingId) {
+    const age = nowMs - (latest?.startedMs ?? 0);
+    const isReadAhead = latest?.meetingId === undefined && age < EMPTY_RETRY_INTERVAL_MS;
+    if (!latest || meetingId === undefined || (latest.meetingId !== meetingId && !isReadAhead)) {
       latest = start(meetingId, nowMs, 1);
     } else if (
       latest.isEmpty &&
       latest.number < MAX_RESOLVE_ATTEMPTS &&
-      nowMs - latest.startedMs >= EMPTY_RETRY_INTERVAL_MS
+      age >= EMPTY_RETRY_INTERVAL_MS
     ) {
       latest = start(meetingId, nowMs, latest.number + 1);
     }
+    latest.meetingId = meetingId;
     return latest.names;
   };
 }
