@@ -40,6 +40,9 @@ const { version, prompts } = DEFAULT_BUNDLE;
 test.each<[string, unknown, boolean]>([
   ['the built-in one', DEFAULT_BUNDLE, true],
   ['fields of a newer version', { ...DEFAULT_BUNDLE, x: 1, prompts: { ...prompts, y: 2 } }, true],
+  ['an empty version', { ...DEFAULT_BUNDLE, version: '' }, true],
+  ['a version of half a character', { ...DEFAULT_BUNDLE, version: 'v\ud83c' }, false],
+  ['a version as long as a text', { ...DEFAULT_BUNDLE, version: 'v'.repeat(20_000) }, false],
   ['null', null, false],
   ['a version alone', { version }, false],
   ['an empty template', { version, prompts: { ...prompts, meetingAnalysis: {} } }, false],

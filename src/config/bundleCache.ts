@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 
 import { parseJson } from '../shared/input.ts';
-import { replaceFile } from '../shared/settingsFile.ts';
+import { createSettingsFile } from '../shared/settingsFile.ts';
 import type { ConfigBundle } from './configBundle.ts';
 
 export interface BundlePersistence {
@@ -14,6 +14,8 @@ export interface BundlePersistence {
 const FILE_MODE = 0o666;
 
 export function fileBundlePersistence(path: string): BundlePersistence {
+  // Saves in the order of the calls: of two refreshes at once, the later bundle stays.
+  const { save } = createSettingsFile(path, { mode: FILE_MODE });
   return {
     load() {
       try {
@@ -22,6 +24,6 @@ export function fileBundlePersistence(path: string): BundlePersistence {
         return undefined;
       }
     },
-    save: (bundle) => replaceFile(path, JSON.stringify(bundle), FILE_MODE),
+    save,
   };
 }

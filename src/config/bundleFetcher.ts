@@ -4,6 +4,8 @@ import { type FetchFn, httpRequest } from '../shared/http.ts';
 export type BundleFetcher = (since: string) => Promise<unknown>;
 
 const TIMEOUT_MS = 30_000;
+/** Many times what the prompts take; a longer answer would hold up the program as it is read. */
+const MAX_BYTES = 4 * 1024 * 1024;
 
 export function httpBundleFetcher(options: {
   readonly url: string;
@@ -17,6 +19,7 @@ export function httpBundleFetcher(options: {
       url: `${options.url}?since=${encodeURIComponent(since)}&appVersion=${appVersion}`,
       token: options.getToken(),
       timeoutMs: TIMEOUT_MS,
+      maxBytes: MAX_BYTES,
     });
     if ('error' in reply) throw new Error(`config-bundle fetch failed: ${reply.error}`);
     if (reply.status === 304) return undefined;

@@ -33,10 +33,20 @@ export interface ConfigBundle {
   readonly signedOverrides?: unknown;
 }
 
+/**
+ * Each request for the next bundle carries the version of this one in its address. One that can't go
+ * there would end all updates, across restarts.
+ */
+function isVersion(value: unknown): value is string {
+  return (
+    typeof value === 'string' && value.length <= 200 && !/[\p{Cc}\p{Cs}\p{Zl}\p{Zp}]/u.test(value)
+  );
+}
+
 /** Whether a fetched or cached value can be used as a bundle. */
 export function isValidBundle(value: unknown): value is ConfigBundle {
   const { version, prompts, models } = asRecord(value);
-  if (typeof version !== 'string' || (models !== undefined && !isRecord(models))) return false;
+  if (!isVersion(version) || (models !== undefined && !isRecord(models))) return false;
   const { meetingAnalysis, contextEnrichment } = asRecord(prompts);
   return isTemplate(meetingAnalysis) && isTemplate(contextEnrichment);
 }

@@ -7,7 +7,9 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 
 import { SAMPLE_CONFIG_BUNDLE } from '../../standins/web/sampleConfigBundle.ts';
+import { newTestFolder } from '../shared/testFolder.ts';
 import { DEFAULT_BUNDLE } from './builtInBundle.ts';
+import { fileBundlePersistence } from './bundleCache.ts';
 import {
   type ConfigStoreOptions,
   createConfigStore,
@@ -70,6 +72,34 @@ test('a bundle that cannot be cached takes effect all the same', async () => {
   expect(store.get().version).toBe('cloud-2');
   expect(changes.at(-1)).toBe('cloud-2');
   expect(lines).toEqual(['[config] bundle cloud-2 could not be cached: disk full']);
+});
+
+test('of two bundles that are saved at once the later one stays', async () => {
+  const path = join(newTestFolder(), 'config', 'bundle.json');
+  const persistence = fileBundlePersistence(path);
+  const older = { ...bundle('cloud-2'), publishedAt: 'x'.repeat(4_000_000) };
+  await Promise.all([persistence.save(older), persistence.save(bundle('cloud-3'))]);
+  expect(fileBundlePersistence(path).load()).toEqual(bundle('cloud-3'));
+});
+
+test('bad overrides by the thousand cost no more than a few, and forge no lines of the log', async () => {
+  const lines: string[] = [];
+  const { store, answers } = storeOver({ log: (line) => void lines.push(line) });
+  const bad = {
+    payload: '{}',
+    signature: 'AAAA',
+    keyid: 'x\n[config] signed overrides applied: all',
+  };
+  answers.push({
+    ...bundle('cloud-2'),
+    signedOverrides: Array.from({ length: 10_000 }, () => bad),
+  });
+  expect(await store.refresh()).toBe(true);
+  expect(lines).toHaveLength(101);
+  expect(lines[0]).toBe(
+    '[config] signed override #0 rejected: unknown keyid x [config] signed overrides applied: all',
+  );
+  expect(lines[100]).toBe('[config] signed override #100 rejected: list: only 100 entries count');
 });
 
 test('nothing changes under a capture; what came meanwhile holds afterwards', async () => {

@@ -5,6 +5,7 @@ import { hasCompiledPricing } from '../agent/providers/pricing.ts';
 import { backEndUrl } from '../shared/backEndUrl.ts';
 import { clampTimerMs } from '../shared/env.ts';
 import { errorText } from '../shared/errors.ts';
+import { logText } from '../shared/text.ts';
 import { DEFAULT_BUNDLE } from './builtInBundle.ts';
 import { type BundlePersistence, fileBundlePersistence } from './bundleCache.ts';
 import { type BundleFetcher, httpBundleFetcher } from './bundleFetcher.ts';
@@ -45,7 +46,9 @@ export interface ConfigStore {
 export const DEFAULT_REFRESH_INTERVAL_MS = 6 * 60 * 60 * 1000;
 
 export function createConfigStore(options: ConfigStoreOptions): ConfigStore {
-  const { persistence, fetcher, onEffectiveChange, log = () => undefined } = options;
+  const { persistence, fetcher, onEffectiveChange } = options;
+  // Much of what is told comes from the back end.
+  const log = (line: string) => options.log?.(logText(line));
   const { sleep = (ms) => wait(ms, undefined, { ref: false }) } = options;
 
   const effectiveOf = (bundle: ConfigBundle): EffectiveBundle => {

@@ -50,6 +50,9 @@ const TOP_LEVEL = [
   'pricing',
 ];
 
+/** Each costs a check of its signature, a good one or not, while everything else waits. */
+const MAX_ENTRIES = 100;
+
 /**
  * Merges the entries that pass every check, the later one winning. An entry counts whole or not at
  * all, and a refused one never stops those after it.
@@ -90,7 +93,8 @@ export function verifyAndMergeOverrides(
     applied.push(reason);
   };
 
-  (Array.isArray(entries) ? entries : []).forEach((entry: unknown, index) => {
+  const list: readonly unknown[] = Array.isArray(entries) ? entries : [];
+  list.slice(0, MAX_ENTRIES).forEach((entry, index) => {
     try {
       merge(entry);
     } catch (error) {
@@ -98,6 +102,9 @@ export function verifyAndMergeOverrides(
       rejected.push({ index, reason });
     }
   });
+  if (list.length > MAX_ENTRIES) {
+    rejected.push({ index: MAX_ENTRIES, reason: `list: only ${MAX_ENTRIES} entries count` });
+  }
   return { models, tunables, pricing, applied, rejected };
 }
 

@@ -12,8 +12,11 @@ export interface SettingsFile {
   save(value: unknown): Promise<void>;
 }
 
-/** `indent` pretty-prints the JSON for files that people read. */
-export function createSettingsFile(path: string, options: { indent?: number } = {}): SettingsFile {
+/** `indent` pretty-prints the JSON for files that people read; `mode` is for files without secrets. */
+export function createSettingsFile(
+  path: string,
+  options: { indent?: number; mode?: number } = {},
+): SettingsFile {
   let last: Promise<unknown> = Promise.resolve();
   // A file that couldn't be read may still hold what somebody needs back: no save may destroy it.
   let unread = false;
@@ -33,7 +36,7 @@ export function createSettingsFile(path: string, options: { indent?: number } = 
       const write = last.then(async () => {
         if (unread) await rename(path, `${path}.damaged`).catch(() => undefined);
         unread = false;
-        await replaceFile(path, text);
+        await replaceFile(path, text, options.mode);
       });
       last = write.catch(() => undefined);
       return write;

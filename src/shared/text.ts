@@ -5,3 +5,8 @@ export function cutText(text: string, max: number): string {
   const last = text.charCodeAt(max - 1);
   return text.slice(0, last >= 0xd800 && last <= 0xdbff ? max - 1 : max);
 }
+
+/** Text from outside for a log: on one line, because a line break in it would forge others. */
+export function logText(text: string, max = 1000): string {
+  return cutText(text, max).replace(/[\p{Cc}\p{Zl}\p{Zp}]+/gu, ' ');
+}

@@ -217,7 +217,8 @@ export interface ShellMediaAccess {
 export interface ShellUpdater {
   autoDownload: boolean;
   autoInstallOnAppQuit: boolean;
-  checkForUpdates(): Promise<unknown>;
+  /** What is found downloads at once where `autoDownload` says so; `downloadPromise` is its end. */
+  checkForUpdates(): Promise<{ readonly downloadPromise?: Promise<unknown> | null } | null>;
   quitAndInstall(): void;
   onDownloaded(listener: (update: { version: string }) => void): void;
   onError(listener: (error: Error) => void): void;

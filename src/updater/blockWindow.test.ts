@@ -1,3 +1,5 @@
+import { EventEmitter } from 'node:events';
+
 import type { BrowserWindowConstructorOptions } from 'electron';
 import { expect, test } from 'vitest';
 
@@ -10,8 +12,19 @@ function setUp(mainWindow?: ShellWindow) {
   const created: BrowserWindowConstructorOptions[] = [];
   const pages: string[] = [];
   let navigate: (navigation: ShellNavigation) => void = () => undefined;
+  const app = Object.assign(new EventEmitter(), {
+    quit() {
+      app.emit('before-quit');
+      events.push('quit');
+    },
+  });
+  let isOpen = true;
   const window = {
-    isDestroyed: () => false,
+    isDestroyed: () => !isOpen,
+    destroy() {
+      isOpen = false;
+      events.push('window destroyed');
+    },
     once: () => undefined,
     loadURL: async (url: string) => void pages.push(decodeURIComponent(url)),
     webContents: {
@@ -23,17 +36,20 @@ function setUp(mainWindow?: ShellWindow) {
     shell: {
       createWindow: (options) => {
         created.push(options);
+        isOpen = true;
         return window;
       },
       openExternal: async (url) => void events.push(url),
-      app: { quit: () => void events.push('quit') },
+      app,
     },
     getWindow: () => mainWindow,
     currentVersion: '1.0.0-<b>',
     onRestart: () => void events.push('restart'),
   });
-  const click = (url: string) =>
+  const click = async (url: string) => {
     navigate({ url, preventDefault: () => void events.push(`stopped ${url}`) });
+    await new Promise((resolve) => setImmediate(resolve));
+  };
   return { showBlock, events, created, pages, click };
 }
 
@@ -59,19 +75,27 @@ test('covers the main window and always shows the newest state', () => {
   expect(pages[1]).toContain('href="kelvo-update://restart"');
 });
 
-test("does what its links say, and opens no address but the product's own", () => {
+test("does what its links say, and opens no address but the product's own", async () => {
   const { showBlock, events, created, click } = setUp();
-  showBlock({ downloadUrl: 'https://evil.example/', readyVersion: '2.0.0' });
+  const state = { downloadUrl: 'https://evil.example/', readyVersion: '2.0.0' };
+  showBlock(state);
   expect(created[0]).toMatchObject({ width: 520, height: 420 });
-  click('kelvo-update://restart/');
-  click('kelvo-update://download');
-  click('kelvo-update://quit');
-  click('kelvo-update://format-disk');
-  click('https://elsewhere.example/');
-  expect(events.filter((event) => !event.startsWith('stopped'))).toEqual([
-    'restart',
+  await click('kelvo-update://download');
+  await click('kelvo-update://format-disk');
+  await click('https://elsewhere.example/');
+  await click('kelvo-update://restart/');
+  expect(events).toEqual([
+    'stopped kelvo-update://download',
     FALLBACK_DOWNLOAD_URL,
-    'quit',
+    'stopped kelvo-update://format-disk',
+    'stopped kelvo-update://restart/',
+    // As long as it is there, nothing can end the program.
+    'window destroyed',
+    'restart',
   ]);
-  expect(events.filter((event) => event.startsWith('stopped'))).toHaveLength(4);
+
+  events.length = 0;
+  showBlock(state);
+  await click('kelvo-update://quit');
+  expect(events).toEqual(['stopped kelvo-update://quit', 'window destroyed', 'quit']);
 });

@@ -7,7 +7,7 @@ import type { BlockState } from './updateController.ts';
 
 export interface BlockWindowOptions {
   readonly shell: Pick<DesktopShell, 'createWindow' | 'openExternal'> & {
-    readonly app: Pick<DesktopShell['app'], 'quit'>;
+    readonly app: Pick<DesktopShell['app'], 'quit' | 'on'>;
   };
   /** The main window, which the block covers. */
   getWindow(): ShellWindow | undefined;
@@ -23,8 +23,18 @@ export function createBlockWindowPresenter(
   let block: ShellWindow | undefined;
   let downloadUrl = '';
 
+  // A window that can't be closed cancels the end of the program, so it goes first, however that
+  // begins. An installer closes the windows before the program is told that it is to quit.
+  const remove = () => {
+    if (!block?.isDestroyed()) block?.destroy();
+  };
+  shell.app.on('before-quit', remove);
+
   const act = (action: string): void => {
-    if (action === 'restart') options.onRestart();
+    if (action === 'restart') {
+      remove();
+      options.onRestart();
+    }
     if (action === 'quit') shell.app.quit();
     if (action === 'download') {
       shell.openExternal(safeDownloadUrl(downloadUrl)).catch(() => undefined);
@@ -51,7 +61,8 @@ export function createBlockWindowPresenter(
     page.on('will-navigate', (navigation) => {
       if (!navigation.url.startsWith(BLOCK_ACTION_PREFIX)) return;
       navigation.preventDefault();
-      act(navigation.url.slice(BLOCK_ACTION_PREFIX.length).replace(/\/$/, ''));
+      // Later, because most of them end the window, which is just asking about this step.
+      setImmediate(act, navigation.url.slice(BLOCK_ACTION_PREFIX.length).replace(/\/$/, ''));
     });
     return window;
   };

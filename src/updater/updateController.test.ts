@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 
+import type { ShellUpdater } from '../shell/types.ts';
 import type { AppPolicy } from './appPolicy.ts';
 import { type BlockState, createUpdateController } from './updateController.ts';
 
@@ -16,6 +17,9 @@ function setUp({ enabled = true } = {}) {
     policy: undefined as AppPolicy | undefined,
     /** The answer to the restart prompt, when it comes. */
     answer: async () => false,
+    found: async (): ReturnType<ShellUpdater['checkForUpdates']> => {
+      throw new Error('offline');
+    },
   };
   let onDownloaded: (update: { version: string }) => void = () => undefined;
   const updater = {
@@ -23,7 +27,7 @@ function setUp({ enabled = true } = {}) {
     autoInstallOnAppQuit: false,
     checkForUpdates: async () => {
       events.push('check');
-      throw new Error('offline');
+      return await state.found();
     },
     quitAndInstall: () => void events.push('install'),
     onDownloaded: (listener: typeof onDownloaded) => void (onDownloaded = listener),
@@ -146,6 +150,19 @@ test('checks after a minute and then every six hours, until it is stopped', asyn
   expect(checks()).toBe(3);
   stop();
   expect(vi.getTimerCount()).toBe(0);
+});
+
+test('a download that fails leaves the program as it is', async () => {
+  const { state, events } = setUp();
+  const onUnhandled = vi.fn();
+  process.on('unhandledRejection', onUnhandled);
+  state.found = async () => ({ downloadPromise: Promise.reject(new Error('disk full')) });
+  await vi.advanceTimersByTimeAsync(60_000);
+  vi.useRealTimers();
+  await new Promise((resolve) => setTimeout(resolve));
+  process.off('unhandledRejection', onUnhandled);
+  expect(onUnhandled).not.toHaveBeenCalled();
+  expect(events).toEqual(['check']);
 });
 
 test('a run without updates changes and checks nothing', () => {

@@ -51,7 +51,9 @@ export function createUpdateController(options: UpdateControllerOptions): Update
 
   async function checkForUpdate(): Promise<void> {
     try {
-      await updater.checkForUpdates();
+      const update = await updater.checkForUpdates();
+      // A download that fails is told as an error of the updater.
+      update?.downloadPromise?.catch(() => undefined);
     } catch (error) {
       log(`update check failed: ${errorText(error)}`);
     }

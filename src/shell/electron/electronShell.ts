@@ -1,3 +1,6 @@
+import { mkdirSync } from 'node:fs';
+import { resolve } from 'node:path';
+
 import {
   app,
   BrowserWindow,
@@ -14,10 +17,17 @@ import {
 } from 'electron';
 import { initMain } from 'electron-audio-loopback';
 
+import { envText } from '../../shared/env.ts';
 import type { DesktopShell, ShellUpdater } from '../types.ts';
 
 /** Electron as it is. Nothing else may load this file: it fails outside Electron. */
 export function createElectronShell(): DesktopShell {
+  // Electron takes no folder that isn't there, and reads its own files from it once it is ready.
+  const folder = envText(process.env, 'KELVO_USER_DATA');
+  if (folder !== undefined) {
+    mkdirSync(folder, { recursive: true, mode: 0o700 });
+    app.setPath('userData', resolve(folder));
+  }
   return {
     app,
     ipcMain,
