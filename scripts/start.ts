@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { readFile } from 'node:fs/promises';
+import { readFileSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 
 import { asRecord, parseJson } from '../src/shared/input.ts';
@@ -14,14 +14,23 @@ import { findElectron } from './findElectron.ts';
 const PORT = Number(new URL(DEV_WEB_URL).port);
 
 const ownFolder = defaultUserDataFolder(process.env);
-// The file names the slots in the clear; their values are encrypted and nobody's business here.
-const keyFile = await readFile(join(ownFolder, 'kelvo-keys.json'), 'utf8').catch(() => '');
+
+/** The file names the slots in the clear; their values are encrypted and nobody's business here. */
+function filledKeySlots(): string[] {
+  try {
+    return Object.keys(
+      asRecord(parseJson(readFileSync(join(ownFolder, 'kelvo-keys.json'), 'utf8'))),
+    );
+  } catch {
+    return [];
+  }
+}
 
 const isUnattended = isHeadless(process.env);
 const standins = await startStandins({
   port: PORT,
   programEnv: process.env,
-  filledKeySlots: Object.keys(asRecord(parseJson(keyFile))),
+  filledKeySlots,
   recordsFile: join(ownFolder, 'standins', 'back-end.json'),
   ...(isUnattended ? { onTranscript: console.log } : {}),
 }).catch((error: NodeJS.ErrnoException) => {
@@ -35,12 +44,12 @@ const preload = await buildPreload();
 // At the end: a Mac has the real program.
 const path = [process.env['PATH'], await buildCalendar()].join(delimiter);
 
-const { preparedVendors } = standins;
+const preparedVendors = standins.preparedVendors();
 console.log(`
 Kelvo is starting. Its web app and back end run on this machine: ${standins.web.url}
 ${
   preparedVendors.length > 0
-    ? `No key is set for ${preparedVendors.join(', ')}: prepared answers stand in. Add a key in the settings and start again.`
+    ? `No key is set for ${preparedVendors.join(', ')}: prepared answers stand in. A key that you add in the settings counts at once.`
     : 'Models answer with your own keys.'
 }
 ${

@@ -1,6 +1,7 @@
 import { providerForKeyService } from '../src/agent/providers/providerIds.ts';
 import { type Env, envText } from '../src/shared/env.ts';
 import { RUN_MODE_VARIABLE } from '../src/trust/runMode.ts';
+import { SAMPLE_MODEL_KEY, startKeySwitch } from './models/keySwitch.ts';
 import { type ModelStandins, startModelStandins } from './models/modelStandins.ts';
 import { enrichmentAnswers } from './sampleMeeting/enrichmentAnswers.ts';
 import { readRecording } from './sampleMeeting/recording.ts';
@@ -9,27 +10,30 @@ import { SERVICES_VARIABLE } from './services/sampleKeys.ts';
 import { startServiceStandins } from './services/serviceStandins.ts';
 import { startWebStandin, type WebStandin } from './web/server.ts';
 
-/** The vendors that stand in as long as they have no key, and how their clients are led to it. */
+/** The vendors that have a stand-in, and how their clients are led to it. */
 const VENDORS = [
   {
     name: 'Google',
-    server: 'google',
+    provider: 'google',
     keys: ['GOOGLE_API_KEY', 'GOOGLE_GENERATIVE_AI_API_KEY'],
     address: 'GOOGLE_GEMINI_BASE_URL',
+    usualAddress: 'https://generativelanguage.googleapis.com',
     path: '',
   },
   {
     name: 'OpenAI',
-    server: 'openai',
+    provider: 'openai',
     keys: ['OPENAI_API_KEY'],
     address: 'OPENAI_BASE_URL',
+    usualAddress: 'https://api.openai.com/v1',
     path: '/v1',
   },
   {
     name: 'Anthropic',
-    server: 'anthropic',
+    provider: 'anthropic',
     keys: ['ANTHROPIC_API_KEY'],
     address: 'ANTHROPIC_BASE_URL',
+    usualAddress: 'https://api.anthropic.com',
     path: '',
   },
 ] as const;
@@ -37,30 +41,31 @@ const VENDORS = [
 export interface Standins {
   readonly web: WebStandin;
   readonly models: ModelStandins;
-  /** The vendors whose answers are prepared ones. */
-  readonly preparedVendors: readonly string[];
+  /** The vendors whose answers are prepared ones now. */
+  preparedVendors(): string[];
   /** What the program's environment needs in addition, to talk to the stand-ins. */
   readonly env: Env;
   close(): Promise<void>;
 }
 
-/** Everything that the program talks to, on this machine. A vendor with a key stays the real one. */
+/** Everything that the program talks to, on this machine. A vendor answers itself once it has a key. */
 export async function startStandins(options: {
   readonly port: number;
   readonly programEnv: Env;
-  /** Slots of the program's key store that hold a key. */
-  readonly filledKeySlots?: readonly string[];
+  /** Slots of the program's key store that hold a key now. */
+  readonly filledKeySlots?: () => readonly string[];
   readonly recordsFile?: string;
   /** Told what is written down of the sample meeting, which then plays by itself. */
   readonly onTranscript?: (text: string) => void;
 }): Promise<Standins> {
-  const { port, programEnv, filledKeySlots = [], recordsFile, onTranscript } = options;
-  const providersWithKey = filledKeySlots.map(providerForKeyService);
-  const withoutKey = VENDORS.filter(
-    ({ keys, server }) =>
-      !providersWithKey.includes(server) && !keys.some((name) => envText(programEnv, name)),
-  );
-  const preparedVendors = withoutKey.map((vendor) => vendor.name);
+  const { port, programEnv, filledKeySlots = () => [], recordsFile, onTranscript } = options;
+  const preparedVendors = (): string[] => {
+    const withStoredKey = filledKeySlots().map(providerForKeyService);
+    return VENDORS.filter(
+      ({ keys, provider }) =>
+        !withStoredKey.includes(provider) && !keys.some((name) => envText(programEnv, name)),
+    ).map(({ name }) => name);
+  };
   const sampleMeeting = await readRecording();
   const prepared = [sampleMeetingAnswers(sampleMeeting), enrichmentAnswers];
   const models = await startModelStandins({ record: false, prepared });
@@ -69,7 +74,7 @@ export async function startStandins(options: {
     ...(recordsFile ? { recordsFile } : {}),
     ...(onTranscript ? { onTranscript } : {}),
     sampleMeeting,
-    preparedVendors: () => preparedVendors,
+    preparedVendors,
   });
   // A development run copies these into its key store, where a placeholder would pass for a key.
   const isCopied = (name: string) =>
@@ -79,17 +84,27 @@ export async function startStandins(options: {
     KELVO_WEB_URL: web.url,
     [SERVICES_VARIABLE]: services.url,
   };
-  for (const { server, keys, address, path } of withoutKey) {
-    env[address] = `${models[server].url}${path}`;
-    for (const name of keys) if (!isCopied(name)) env[name] = 'no-key-is-set';
-  }
+  const switches = await Promise.all(
+    VENDORS.map(async ({ provider, keys, address, usualAddress, path }) => {
+      const keySwitch = await startKeySwitch({
+        vendor: envText(programEnv, address) ?? usualAddress,
+        standin: `${models[provider].url}${path}`,
+      });
+      env[address] = keySwitch.url;
+      for (const name of keys) {
+        if (!envText(programEnv, name) && !isCopied(name)) env[name] = SAMPLE_MODEL_KEY;
+      }
+      return keySwitch;
+    }),
+  );
   return {
     web,
     models,
     preparedVendors,
     env,
     async close() {
-      await Promise.all([web.close(), models.close(), services.close()]);
+      const servers = [web, models, services, ...switches];
+      await Promise.all(servers.map((server) => server.close()));
     },
   };
 }
