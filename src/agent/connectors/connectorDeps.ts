@@ -19,5 +19,6 @@ export interface ConnectorDeps {
   readonly web?: WebSearchService | undefined;
   /** The design file of a call that names none. */
   readonly defaultFigmaFileKey?: string | undefined;
-  readonly egressPolicy?: EgressPolicy | undefined;
+  /** Asked before each web search; it may take a while to learn the engineer's projects. */
+  readonly egressPolicy?: (() => Promise<EgressPolicy>) | undefined;
 }

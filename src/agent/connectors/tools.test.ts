@@ -185,8 +185,8 @@ test('design frames are named as hints, comments filtered, a frame comes as a pi
   expect(read(frames)).toEqual({
     fileKey: SAMPLE_KEYS.figma_file_key,
     candidates: [
-      { frameName: 'Order details, sent twice', pageName: 'Orders', type: 'FRAME' },
-      { frameName: 'Filter: sent twice', pageName: 'Orders', type: 'INSTANCE' },
+      { nodeId: '1:14', frameName: 'Order details, sent twice', pageName: 'Orders', type: 'FRAME' },
+      { nodeId: '1:31', frameName: 'Filter: sent twice', pageName: 'Orders', type: 'INSTANCE' },
     ],
     note: 'Frame names are routing hints only — they may be stale. Use render_figma_frame to see actual content.',
   });
@@ -246,13 +246,17 @@ test('chat messages and threads are passed on as the service sends them', async 
 });
 
 test('a web query that names something internal is answered without a request', async () => {
-  const egressPolicy = { projectKeys: ['ORD'] };
+  const egressPolicy = () => Promise.resolve({ projectKeys: ['ORD'] });
   expect(await webSearchImpl({ query: 'ORD-421 fails' }, { ...deps, egressPolicy })).toEqual({
     ok: false,
     errorCode: 'QUERY_BLOCKED',
     text: 'Web search blocked: query contains an internal ticket reference — web search is public-only; rephrase without the ticket ID. Web search is PUBLIC-only — do not include internal ticket IDs, service/host names, or private addresses. Rephrase as a general/public question and try again.',
   });
   expect((await webSearchImpl({}, deps)).errorCode).toBe('QUERY_BLOCKED');
+  // While nobody knows the projects' keys, every id could be a ticket's.
+  const unsure = { ...deps, egressPolicy: () => Promise.reject(new Error('tracker is down')) };
+  const guess = await webSearchImpl({ query: 'why does ord-421 fail' }, unsure);
+  expect(guess.text).toContain('may contain an internal ticket reference');
   expect(server.requests).toEqual([]);
 
   const found = read(await webSearchImpl({ query: ' idempotency key ', count: 50 }, deps));

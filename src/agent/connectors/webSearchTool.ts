@@ -1,16 +1,20 @@
+import { setTimeout as wait } from 'node:timers/promises';
+
 import type { UnknownRecord } from '../../shared/input.ts';
 import type { ToolResult } from '../tools/toolResult.ts';
-import { scrubWebSearchQuery } from '../webSearch/egressScrub.ts';
+import { type EgressPolicy, scrubWebSearchQuery } from '../webSearch/egressScrub.ts';
 import { callService } from './callService.ts';
 import type { ConnectorDeps } from './connectorDeps.ts';
 import { resolveBraveToken } from './credentials.ts';
 import { failure, numberArgument, success, textArgument } from './results.ts';
 
 const DEFAULT_COUNT = 5;
+const POLICY_WAIT_MS = 5_000;
+const PROJECTS_UNKNOWN: EgressPolicy = { projectsUnknown: true };
 
 export function webSearchImpl(input: UnknownRecord, deps: ConnectorDeps): Promise<ToolResult> {
   return callService('brave', resolveBraveToken(deps.keyStore), deps.web, async (token, web) => {
-    const verdict = scrubWebSearchQuery(textArgument(input, 'query'), deps.egressPolicy);
+    const verdict = scrubWebSearchQuery(textArgument(input, 'query'), await policyOf(deps));
     if (!verdict.allowed) {
       return failure(
         'QUERY_BLOCKED',
@@ -22,4 +26,10 @@ export function webSearchImpl(input: UnknownRecord, deps: ConnectorDeps): Promis
     const results = await web.search(token, query, { count });
     return success({ query, results }, results.length);
   });
+}
+
+/** A tracker that is down or slow must not let its tickets' ids out. */
+async function policyOf({ egressPolicy }: ConnectorDeps): Promise<EgressPolicy | undefined> {
+  const isLate = wait(POLICY_WAIT_MS, PROJECTS_UNKNOWN, { ref: false });
+  return await Promise.race([egressPolicy?.(), isLate]).catch(() => PROJECTS_UNKNOWN);
 }

@@ -1,7 +1,16 @@
 import type { ZodObject } from 'zod';
 
 import type { UnknownRecord } from '../../shared/input.ts';
+import type { CodingSessionReader } from '../codingAgent/codingSessionReader.ts';
 import type { ConnectorDeps } from '../connectors/connectorDeps.ts';
+import type { MeetingsDeps } from '../meetings/archive.ts';
+import type { ContextNote, ContextNoteDeps } from '../meetings/contextNotes.ts';
+import type { HandoffWriter } from '../meetings/handoffWriter.ts';
+import type { MobileAnswer } from '../mobile/normalizeMobileAnswer.ts';
+import type { CardSourceEvidence, SurfacingCardPayload } from '../surfacing/cardPayload.ts';
+import type { CalendarReader } from './calendarTool.ts';
+import type { RepoServices } from './localRepoServices.ts';
+import type { ToolResult } from './toolResult.ts';
 
 /** What stands before a tool's short name in every name list, gate and trace of the program. */
 export const TOOL_NAME_PREFIX = 'mcp__kelvo__';
@@ -47,10 +56,31 @@ export function resultText({ content }: ToolContentResult): string {
 
 /** What one run hands to its tools; a runner fills the fields that its tools need. */
 export interface RegistryDeps {
+  readonly calendar?: CalendarReader | undefined;
+  readonly repoServices?: RepoServices | undefined;
   /** The compact map of the codebase. */
-  readonly compactRepoMap?: string;
-  /** Folder of the handoff files. */
-  readonly handoffsDir?: string;
+  readonly compactRepoMap?: string | undefined;
   /** The work tools' clients, and where their credentials are read from. */
-  readonly connectors?: ConnectorDeps;
+  readonly connectors?: ConnectorDeps | undefined;
+  /** Folder of the handoff files. */
+  readonly handoffsDir?: string | undefined;
+  readonly handoffWriter?: HandoffWriter | undefined;
+  readonly meetings?: MeetingsDeps | undefined;
+  /** Where notes to the engineer's own memory go. */
+  readonly memory?: ContextNoteDeps | undefined;
+  /** Reads web pages in the engineer's browser, bound to the run that asks. */
+  readonly browse?: ((args: UnknownRecord) => Promise<ToolResult>) | undefined;
+  readonly codingSessions?: CodingSessionReader | undefined;
+  /** By which a card's claims about its sources are judged; without it they all stay. */
+  readonly cardEvidence?: CardSourceEvidence | undefined;
+
+  // A run that delivers by a tool takes the product here, before the model is told that it arrived.
+  readonly onCard?: ((card: SurfacingCardPayload) => void) | undefined;
+  /** Takes the arguments as the model wrote them, and says whether they make a reply. */
+  readonly onReply?: ((args: UnknownRecord) => boolean) | undefined;
+  /** Five lists, in the order of the briefing's headings. */
+  readonly onBriefing?: ((sections: readonly (readonly string[])[]) => void) | undefined;
+  readonly onMobileAnswer?: ((answer: MobileAnswer) => void) | undefined;
+  /** Told of each note that was kept. */
+  readonly onContextNote?: ((note: ContextNote) => void) | undefined;
 }

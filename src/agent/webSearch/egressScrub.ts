@@ -2,6 +2,8 @@
 export interface EgressPolicy {
   /** Keys of the issue tracker's projects; their tickets are never searched for in public. */
   readonly projectKeys?: readonly string[] | undefined;
+  /** The tracker couldn't say which projects there are: whatever looks like a ticket counts as one. */
+  readonly projectsUnknown?: boolean | undefined;
   readonly internalDomains?: readonly string[] | undefined;
 }
 
@@ -16,6 +18,7 @@ type ScrubVerdict =
 
 const PRIVATE_ADDRESS =
   /\b(?:(?:10|127)\.\d{1,3}|192\.168|172\.(?:1[6-9]|2\d|3[01]))\.\d{1,3}\.\d{1,3}\b/;
+const TICKET_LIKE = /\b[a-z][a-z\d_]*-\d+\b/i;
 const INTERNAL_HOST = /\b[a-z\d][a-z\d-]*\.(?:internal|corp|local|lan|intranet)\b/i;
 
 /**
@@ -40,6 +43,14 @@ export function scrubWebSearchQuery(
       new RegExp(`\\b${key}-\\d+\\b`, 'i'),
       'query contains an internal ticket reference — web search is public-only; rephrase without the ticket ID',
     ]),
+    ...(policy.projectsUnknown
+      ? [
+          [
+            TICKET_LIKE,
+            'query may contain an internal ticket reference, which cannot be checked right now — leave it out, and write public ids with a blank ("CVE 2024-3094")',
+          ] satisfies [RegExp, string],
+        ]
+      : []),
     ...literals(policy.internalDomains).map((domain): [RegExp, string] => [
       new RegExp(`\\b[\\w.+-]*${domain}\\b`, 'i'),
       'query contains an internal domain/email — web search is public-only, remove it',

@@ -1,0 +1,67 @@
+import type { CredentialSource } from '../connectors/connectorDeps.ts';
+import {
+  resolveBraveToken,
+  resolveConfluenceCreds,
+  resolveFigmaToken,
+  resolveJiraCreds,
+  resolveSlackAuth,
+} from '../connectors/credentials.ts';
+import { CONNECTOR_TOOLS_BY_SERVICE } from '../connectors/toolsByService.ts';
+import { CONNECTOR_TOOLS } from './definitions/connectors.ts';
+import { MEETING_TOOLS, recordContextNote } from './definitions/meetings.ts';
+import { REPOSITORY_TOOLS } from './definitions/repositories.ts';
+import {
+  emitBriefing,
+  emitCardReply,
+  emitMobileAnswer,
+  emitSurfacingCard,
+} from './definitions/terminal.ts';
+import {
+  browseBusinessTool,
+  getCodingSession,
+  getUpcomingMeetings,
+  HANDOFF_TOOLS,
+} from './definitions/work.ts';
+import type { KelvoTool } from './toolTypes.ts';
+
+/** By what a run is for: a surface offers whole groups, in this order. */
+const TOOLS_BY_GROUP = {
+  calendar: [getUpcomingMeetings],
+  repo: REPOSITORY_TOOLS,
+  connector: CONNECTOR_TOOLS,
+  handoff: HANDOFF_TOOLS,
+  surfacing: [emitSurfacingCard],
+  cardChat: [emitCardReply],
+  briefing: [emitBriefing],
+  meetings: MEETING_TOOLS,
+  memory: [recordContextNote],
+  mobileAnswer: [emitMobileAnswer],
+  browse: [browseBusinessTool],
+  codingAgent: [getCodingSession],
+} as const satisfies Record<string, readonly KelvoTool[]>;
+
+export type ToolGroup = keyof typeof TOOLS_BY_GROUP;
+
+/** Every tool that an agent run may call. Nothing of a tool stands anywhere else. */
+export const KELVO_TOOLS: readonly KelvoTool[] = Object.values(TOOLS_BY_GROUP).flat();
+
+/** Full names. For the connector group take `configuredConnectorToolNames` in its place. */
+export const REGISTRY_TOOL_NAMES_BY_GROUP: Readonly<Record<ToolGroup, readonly string[]>> =
+  Object.fromEntries(
+    Object.entries(TOOLS_BY_GROUP).map(([group, tools]) => [group, tools.map(({ name }) => name)]),
+  ) as Record<ToolGroup, string[]>;
+
+/**
+ * The connector tools that can work now. Asked anew for each run: the others could only fail, and
+ * the engineer may connect a service at any time.
+ */
+export function configuredConnectorToolNames(keyStore: CredentialSource | undefined): string[] {
+  const { figma, slack, jira, confluence, brave } = CONNECTOR_TOOLS_BY_SERVICE;
+  return [
+    ...(resolveFigmaToken(keyStore) ? figma : []),
+    ...(resolveSlackAuth(keyStore) ? slack : []),
+    ...(resolveJiraCreds(keyStore) ? jira : []),
+    ...(resolveConfluenceCreds(keyStore) ? confluence : []),
+    ...(resolveBraveToken(keyStore) ? brave : []),
+  ];
+}
