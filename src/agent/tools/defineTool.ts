@@ -10,34 +10,23 @@ interface ToolDefinition {
   /** Defaults stand in the fields' descriptions alone: not every provider's loop checks arguments. */
   readonly input: ZodRawShape;
   readonly gated?: boolean;
-  /** Passes on how many hits there were. */
-  readonly counted?: boolean;
   run(args: UnknownRecord, deps: RegistryDeps): Promise<ToolResult>;
 }
 
-export function defineTool({
-  input,
-  gated = false,
-  counted = false,
-  run,
-  ...tool
-}: ToolDefinition): KelvoTool {
+export function defineTool({ input, gated = false, run, ...tool }: ToolDefinition): KelvoTool {
   return {
     ...tool,
     gated,
     inputSchema: z.strictObject(input),
-    async execute(args, deps = {}) {
-      const { resultCount, ...result } = await run(args, deps);
-      const content = contentOf(result);
-      return counted && resultCount !== undefined ? { ...content, resultCount } : content;
-    },
+    execute: async (args, deps = {}) => contentOf(await run(args, deps)),
   };
 }
 
-function contentOf({ ok, text, errorCode, media }: ToolResult): ToolContentResult {
+/** The count goes along with every result: call budgets and the record of a run judge by it. */
+function contentOf({ ok, text, media, ...outcome }: ToolResult): ToolContentResult {
   return {
     content: [{ type: 'text', text }, ...(media ? [{ type: 'image' as const, ...media }] : [])],
     isError: !ok,
-    ...(errorCode && { errorCode }),
+    ...outcome,
   };
 }

@@ -71,16 +71,24 @@ test('the tools reach code, archive, memory, notes and work tools of the run', a
   const found = await call('grep', { pattern: 'RETRIES', output_mode: 'content' }, deps);
   expect(found).toEqual({
     ...success,
+    resultCount: 1,
     text: 'Matching lines (1 shown):\nsrc/retry.ts:1:export const RETRIES = 2;',
   });
   expect((await call('get_compact_repo_map', {}, deps)).text).toBe('src/: everything');
   const past = await call('search_past_meetings', { query: 'retry' }, deps);
   expect(past).toMatchObject({ ...success, resultCount: 1 });
 
-  // Of the work tools only the web search passes on how much it found.
-  const web = await call('web_search', { query: 'idempotency key' }, deps);
-  expect(web.resultCount).toBeGreaterThan(0);
-  expect(await call('search_jira', { query: 'retry' }, deps)).not.toHaveProperty('resultCount');
+  // An empty result must not pass for an answer, whatever its text looks like.
+  const nothing = 'zebra';
+  for (const [name, query] of [
+    ['glob', 'pattern'],
+    ['slack_search', 'query'],
+    ['list_figma_frame_candidates', 'query'],
+    ['git_log', 'path'],
+  ] as const) {
+    const empty = await call(name, { [query]: nothing }, deps);
+    expect([name, empty.isError, empty.resultCount]).toEqual([name, false, 0]);
+  }
   expect(await call('render_figma_frame', { nodeId: '1:14' }, deps)).toMatchObject({
     isError: false,
     others: [{ type: 'image', mimeType: 'image/png' }],

@@ -169,7 +169,6 @@ export const CONNECTOR_TOOLS: readonly KelvoTool[] = [
         .describe('A public search query: general, public terms only, no internal identifiers.'),
       count: z.int().min(1).max(20).optional().describe('Most results to return. Default 5.'),
     },
-    counted: true,
     run: withConnectors(webSearchImpl),
   }),
 ];

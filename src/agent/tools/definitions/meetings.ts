@@ -31,7 +31,6 @@ export const MEETING_TOOLS: readonly KelvoTool[] = [
         ),
       ...dates,
     },
-    counted: true,
     run: (args, { meetings }) => searchPastMeetingsImpl(args, meetings),
   }),
   defineTool({
@@ -49,7 +48,6 @@ export const MEETING_TOOLS: readonly KelvoTool[] = [
       limit: z.number().optional().describe('How many meetings, newest first. Default 15.'),
       ...dates,
     },
-    counted: true,
     run: (args, { meetings }) => listRecentMeetingsImpl(args, meetings),
   }),
   defineTool({
@@ -80,7 +78,6 @@ export const MEETING_TOOLS: readonly KelvoTool[] = [
         .optional()
         .describe('Without a query: skip this many lines in scope, to page past the cap of 20.'),
     },
-    counted: true,
     run: (args, { meetings }) => searchTranscriptImpl(args, meetings),
   }),
   defineTool({
@@ -88,7 +85,6 @@ export const MEETING_TOOLS: readonly KelvoTool[] = [
     description:
       'Lists the owed action items and follow-ups across the whole archive, each with the action, its owner, any deadline and a flag for whether it affects the user. Call it for "what am I on the hook for", "what did I commit to" or "what\'s outstanding from last week". It gathers the structured action items of EVERY meeting in one call, items that affect the user first, so do not open each meeting with get_meeting_detail instead. The "⚑ affects you" flag and the owner tell which items are the user\'s own. An optional date range narrows it.',
     input: dates,
-    counted: true,
     run: (args, { meetings }) => listActionItemsImpl(args, meetings),
   }),
 ];
