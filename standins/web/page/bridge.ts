@@ -61,6 +61,7 @@ export async function call<Reply>(request: Promise<Reply>): Promise<Fulfilled<Re
   if (isRecord(reply) && reply['ok'] === false) {
     // Some reasons name the operation where a person would look for the program.
     const reason = textField(reply, 'error')?.replace(/^[a-z-]+:[a-z-]+(?= )/, 'Kelvo');
+    if (reason?.endsWith('not available') === true) throw new NotAvailable('Not available yet');
     throw new Error(reason ?? 'Kelvo could not do that.');
   }
   return reply as Fulfilled<Reply>;

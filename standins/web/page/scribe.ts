@@ -4,7 +4,7 @@ import { call, type Fulfilled } from './bridge.ts';
 import type { UnwrittenWindows } from './capture/unwrittenWindows.ts';
 import { wavBase64 } from './capture/wav.ts';
 import type { AudioWindow } from './capture/windowCutter.ts';
-import type { PanelContext } from './panel.ts';
+import type { Session } from './session.ts';
 import type { Line, Meeting, Notice, Part, Transcripts } from './transcripts.ts';
 import { reasonOf } from './ui.ts';
 
@@ -53,7 +53,7 @@ class NoAnswer extends Error {
 }
 
 export function createScribe(options: {
-  context: PanelContext;
+  session: Session;
   transcripts: Transcripts;
   unwritten: UnwrittenWindows;
   /** Told what became of each window: its text, or nothing while it waits. */
@@ -61,8 +61,8 @@ export function createScribe(options: {
   /** Told how many windows wait, and why the latest one does. */
   onWaiting: (windows: number, reason: string) => void;
 }): Scribe {
-  const { context, transcripts, unwritten, onTried, onWaiting } = options;
-  const { bridge, account } = context;
+  const { session, transcripts, unwritten, onTried, onWaiting } = options;
+  const { bridge, account } = session;
   let waiting: readonly WaitingWindow[] = [];
   /** Why the latest of them found no answer. */
   let reason = '';

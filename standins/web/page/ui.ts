@@ -1,6 +1,10 @@
 import { NotAvailable } from './bridge.ts';
+import { icon, type IconName } from './icons.ts';
 
-type Child = Node | string | undefined | false;
+export type Child = Node | string | undefined | false;
+
+const present = (children: readonly Child[]): (Node | string)[] =>
+  children.filter((child) => child !== undefined && child !== false);
 
 /** An element with its properties and children. */
 export function el<Tag extends keyof HTMLElementTagNameMap>(
@@ -9,36 +13,16 @@ export function el<Tag extends keyof HTMLElementTagNameMap>(
   ...children: Child[]
 ): HTMLElementTagNameMap[Tag] {
   const element = Object.assign(document.createElement(tag), properties);
-  element.append(...children.filter((child) => child !== undefined && child !== false));
+  element.append(...present(children));
   return element;
 }
 
-const ICONS = {
-  live: 'M4 10v4M8 7v10M12 4v16M16 8v8M20 10v4',
-  meetings: 'M6 4h9l3 3v13H6zM9 11h6M9 15h6',
-  project: 'M12 4l8 4-8 4-8-4zM4 12l8 4 8-4M4 16l8 4 8-4',
-  voices: 'M12 12a4 4 0 1 0 0-8 4 4 0 0 0 0 8zM4 20c1-4 4-6 8-6s7 2 8 6',
-  settings: 'M4 7h9M17 7h3M4 17h3M11 17h9M15 5v4M9 15v4',
-  minimise: 'M6 12h12',
-  maximise: 'M6 6h12v12H6z',
-  close: 'M7 7l10 10M17 7L7 17',
-  play: 'M8 5l11 7-11 7z',
-  stop: 'M7 7h10v10H7z',
-  spark: 'M12 4l2 6 6 2-6 2-2 6-2-6-6-2 6-2z',
-  ask: 'M9 9a3 3 0 1 1 4 3c-1 .5-1 1-1 2M12 17.5v.5',
-} as const;
-export type IconName = keyof typeof ICONS;
+export const quiet = (...children: Child[]): HTMLElement =>
+  el('p', { className: 'quiet' }, ...children);
 
-export function icon(name: IconName): SVGSVGElement {
-  const space = 'http://www.w3.org/2000/svg';
-  const svg = document.createElementNS(space, 'svg');
-  svg.setAttribute('viewBox', '0 0 24 24');
-  svg.setAttribute('class', 'icon');
-  svg.setAttribute('aria-hidden', 'true');
-  const path = document.createElementNS(space, 'path');
-  path.setAttribute('d', ICONS[name]);
-  svg.append(path);
-  return svg;
+/** Fills an element anew. */
+export function fill(element: Element, ...children: Child[]): void {
+  element.replaceChildren(...present(children));
 }
 
 /** What went wrong, in a sentence for the engineer. */
@@ -46,12 +30,15 @@ export function reasonOf(error: unknown): string {
   return error instanceof Error ? error.message : String(error);
 }
 
-const toasts = el('div', { className: 'toasts', role: 'status', ariaLive: 'polite' });
+let toasts: HTMLElement | undefined;
 
 /** A short message that goes away by itself. */
 export function toast(text: string, kind: 'info' | 'error' = 'info'): void {
-  if (!toasts.isConnected) document.documentElement.append(toasts);
-  const message = el('p', { className: `toast ${kind}` }, text);
+  if (!toasts) {
+    toasts = el('div', { className: 'toasts', role: 'status' });
+    document.documentElement.append(toasts);
+  }
+  const message = el('p', { className: kind === 'error' ? 'problem' : '' }, text);
   toasts.append(message);
   setTimeout(() => message.remove(), kind === 'error' ? 9000 : 4000);
 }
@@ -60,19 +47,20 @@ export function toast(text: string, kind: 'info' | 'error' = 'info'): void {
 export function taskButton(
   label: string,
   task: () => Promise<unknown>,
-  className = 'button',
+  { className = '', ariaLabel }: { className?: string; ariaLabel?: string } = {},
 ): HTMLButtonElement {
-  const button = el('button', { type: 'button', className }, label);
+  const button = el('button', { type: 'button', className: `button ${className}` }, label);
+  if (ariaLabel !== undefined) button.ariaLabel = ariaLabel;
   button.addEventListener('click', () => void runTask(button, task));
   return button;
 }
 
+type Control = HTMLButtonElement | HTMLInputElement | HTMLSelectElement | HTMLFieldSetElement;
+
 /** Runs the task with the control disabled meanwhile; a failure becomes a message. */
-export async function runTask(
-  control: HTMLButtonElement | HTMLInputElement | HTMLSelectElement | HTMLFieldSetElement,
-  task: () => Promise<unknown>,
-): Promise<void> {
+export async function runTask(control: Control, task: () => Promise<unknown>): Promise<void> {
   if (control.disabled) return;
+  const focused = document.activeElement;
   control.disabled = true;
   try {
     await task();
@@ -80,25 +68,38 @@ export async function runTask(
     toast(reasonOf(error), 'error');
   } finally {
     control.disabled = false;
+    // A control that is disabled loses the focus.
+    if (control.contains(focused) && document.activeElement === document.body) {
+      (focused as HTMLElement).focus();
+    }
   }
 }
 
-export interface Card {
+export interface Group {
   readonly element: HTMLElement;
   /** Asks for the content again; the old one stays until the new one is there. */
   refresh(): Promise<void>;
 }
 
-/** A part of a panel whose content the program gives. An empty title or intro isn't shown. */
-export function card(title: string, intro: string, content: () => Promise<Child[]>): Card {
-  const body = el('div', { className: 'card-body' });
+/** A heading with what the program says below it. An empty intro isn't shown. */
+export function group(
+  title: string,
+  intro: string,
+  content: () => Promise<Child[]>,
+  action?: HTMLElement,
+): Group {
+  const body = el('div');
   const element = el(
     'section',
-    { className: 'card' },
-    (title !== '' || intro !== '') &&
-      el('header', {}, title !== '' && el('h2', {}, title), intro !== '' && quiet(intro)),
+    { className: 'group', ariaLabel: title },
+    el('header', {}, el('div', {}, el('h2', {}, title), intro !== '' && quiet(intro)), action),
     body,
   );
+  return { element, refresh: filler(body, content) };
+}
+
+/** Fills the element with what the program says, or with why it doesn't. */
+export function filler(element: HTMLElement, content: () => Promise<Child[]>): () => Promise<void> {
   let latest = 0;
   const refresh = async (): Promise<void> => {
     const request = ++latest;
@@ -108,31 +109,23 @@ export function card(title: string, intro: string, content: () => Promise<Child[
     } catch (error) {
       children =
         error instanceof NotAvailable
-          ? [el('p', { className: 'quiet' }, 'Not available yet.')]
-          : [
-              el('p', { className: 'problem' }, reasonOf(error)),
-              taskButton('Try again', refresh, 'button small'),
-            ];
+          ? [quiet('Not available yet.')]
+          : [el('p', { className: 'problem' }, reasonOf(error)), taskButton('Try again', refresh)];
     }
-    if (request !== latest) return;
-    body.replaceChildren(...children.filter((child) => child !== undefined && child !== false));
+    if (request === latest) fill(element, ...children);
   };
-  return { element, refresh };
+  return refresh;
 }
 
-export function quiet(text: string): HTMLElement {
-  return el('p', { className: 'quiet' }, text);
-}
-
-/** One of a few choices, as a row of buttons that the arrow keys move through. */
+/** One of a few choices, each with a word about it. The arrow keys move through them. */
 export function choices<Value extends string>(
   label: string,
-  options: readonly { value: Value; label: string; hint?: string }[],
+  options: readonly { value: Value; label: string; hint: string }[],
   chosen: Value,
-  choose: (value: Value) => Promise<void>,
+  choose: (value: Value) => Promise<unknown>,
 ): HTMLFieldSetElement {
   const name = `choice-${crypto.randomUUID()}`;
-  const group = el('fieldset', { className: 'choices' }, el('legend', {}, label));
+  const set = el('fieldset', { className: 'choices', ariaLabel: label });
   for (const option of options) {
     const input = el('input', {
       type: 'radio',
@@ -140,39 +133,47 @@ export function choices<Value extends string>(
       value: option.value,
       checked: option.value === chosen,
     });
-    input.addEventListener('change', () => void runTask(group, () => choose(option.value)));
-    group.append(
+    input.addEventListener('change', () => void runTask(set, () => choose(option.value)));
+    set.append(
       el(
         'label',
         {},
         input,
         el('strong', {}, option.label),
-        option.hint !== undefined && el('span', {}, option.hint),
+        el('span', { className: 'quiet' }, option.hint),
       ),
     );
   }
-  return group;
+  return set;
 }
 
-const CLOCK = new Intl.DateTimeFormat(undefined, { hour: '2-digit', minute: '2-digit' });
-const DAY = new Intl.DateTimeFormat(undefined, {
-  weekday: 'short',
-  day: 'numeric',
-  month: 'short',
-  hour: '2-digit',
-  minute: '2-digit',
-});
+/** Asks before something that can't be taken back. Escape means no. */
+export async function confirm(question: string, detail: string, yes: string): Promise<boolean> {
+  const dialog = el(
+    'dialog',
+    { ariaLabel: question },
+    el(
+      'form',
+      { method: 'dialog' },
+      el('h2', {}, question),
+      quiet(detail),
+      el(
+        'div',
+        { className: 'row' },
+        el('button', { className: 'button main', value: 'yes' }, yes),
+        el('button', { className: 'button', value: '' }, 'Cancel'),
+      ),
+    ),
+  );
+  document.body.append(dialog);
+  dialog.showModal();
+  await new Promise((resolve) => dialog.addEventListener('close', resolve));
+  dialog.remove();
+  return dialog.returnValue === 'yes';
+}
 
-export const clockTime = (ms: number): string => CLOCK.format(ms);
-export const dayAndTime = (ms: number): string => DAY.format(ms);
-
-/** A running time as "4:07" or "1:04:07". */
-export function duration(ms: number): string {
-  const seconds = Math.max(0, Math.floor(ms / 1000));
-  const two = (value: number): string => String(value).padStart(2, '0');
-  const hours = Math.floor(seconds / 3600);
-  const minutes = Math.floor(seconds / 60) % 60;
-  return hours > 0
-    ? `${hours}:${two(minutes)}:${two(seconds % 60)}`
-    : `${minutes}:${two(seconds % 60)}`;
+/** Words with a sign: what is well, or what isn't. */
+export function state(isWell: boolean, text: string): HTMLElement {
+  const sign: IconName = isWell ? 'done' : 'warning';
+  return el('span', { className: isWell ? 'state' : 'state problem' }, icon(sign), text);
 }

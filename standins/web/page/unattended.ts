@@ -1,5 +1,5 @@
 import { isWordless, type Part, type Transcripts } from './transcripts.ts';
-import { clockTime } from './ui.ts';
+import { clockTime } from './times.ts';
 import { tellTerminal } from './webApp.ts';
 
 /** Without a display nobody sees what is written down: the terminal is told each new part as well. */

@@ -1,48 +1,82 @@
-import type {
-  ProviderStatuses,
-  ProviderStatusRecord,
-} from '../../../../src/agent/providers/llmStatus.ts';
 import { call } from '../bridge.ts';
-import type { PanelContext } from '../panel.ts';
-import { type Card, card, el, quiet, runTask, taskButton, toast } from '../ui.ts';
+import type { Session } from '../session.ts';
+import { el, fill, group, type Group, quiet, reasonOf, runTask, state } from '../ui.ts';
+import { connectionRow } from './connection.ts';
 
 /** `service` is the slot of the key store that holds the provider's key. */
 const PROVIDERS = [
-  { id: 'google', label: 'Google Gemini', service: 'google' },
-  { id: 'anthropic', label: 'Anthropic', service: 'claude' },
-  { id: 'openai', label: 'OpenAI', service: 'openai' },
+  { id: 'google', name: 'Google Gemini', service: 'google' },
+  { id: 'anthropic', name: 'Anthropic', service: 'claude' },
+  { id: 'openai', name: 'OpenAI', service: 'openai' },
 ] as const;
 type Provider = (typeof PROVIDERS)[number];
 
-const TROUBLE: Readonly<Record<ProviderStatusRecord['errorCode'], string>> = {
-  CREDITS: 'The account has run out of credit.',
-  AUTH: 'The provider refuses this key.',
-};
+/** The engineer's own keys, each with what its vendor says of it, and which vendor is asked. */
+export function modelKeys({ bridge }: Session): Group {
+  /** One small request to the vendor for each key, not one for each look at this page. */
+  const checks = new Map<string, Promise<string | undefined>>();
+  const troubleWith = ({ id }: Provider): Promise<string | undefined> => {
+    const check = checks.get(id) ?? call(bridge.keys.validate(id)).then(() => undefined, reasonOf);
+    checks.set(id, check);
+    return check;
+  };
 
-/** The engineer's own keys, and which of the providers answers. */
-export function modelKeysCard({ bridge }: PanelContext): Card {
-  const keys = card(
+  const keyState = (provider: Provider): HTMLElement => {
+    const shown = el(
+      'span',
+      { role: 'status' },
+      el('span', { className: 'quiet busy' }, 'Checking the key'),
+    );
+    void troubleWith(provider).then((trouble) =>
+      fill(shown, trouble === undefined ? state(true, 'The key works') : state(false, trouble)),
+    );
+    return shown;
+  };
+
+  const row = (provider: Provider, isChosen: boolean, isConnected: boolean): HTMLElement => {
+    const { id, name, service } = provider;
+    const input = el('input', { type: 'radio', name: 'provider', checked: isChosen });
+    input.addEventListener(
+      'change',
+      () => void runTask(input, () => call(bridge.provider.set(id))),
+    );
+    const changed = async (): Promise<void> => {
+      checks.delete(id);
+      await keys.refresh();
+    };
+    return connectionRow({
+      name,
+      title: el('label', {}, input, el('strong', {}, name)),
+      isConnected,
+      state: isConnected ? keyState(provider) : el('span', { className: 'quiet' }, 'No key'),
+      hint: `Paste a key of your ${name} account.`,
+      fields: [{ label: `${name} key`, isSecret: true }],
+      what: 'the key',
+      async save([key]) {
+        await call(bridge.keys.set(service, key));
+        await changed();
+      },
+      async remove() {
+        await call(bridge.keys.delete(service));
+        await changed();
+      },
+    });
+  };
+
+  const keys = group(
     'Models',
-    'Kelvo works with your own key and the provider that you choose. A stored key is never shown again.',
+    'Kelvo asks the one that you choose, with your own key. A key stays on this computer and is never shown again.',
     async () => {
-      const [{ services, secure }, { provider }, trouble] = await Promise.all([
+      const [{ services, secure }, { provider }] = await Promise.all([
         call(bridge.keys.status()),
         call(bridge.provider.get()),
-        call(bridge.llmStatus.get()).catch((): ProviderStatuses => ({})),
       ]);
       return [
         el(
-          'fieldset',
-          { className: 'providers' },
-          el('legend', {}, 'Who answers'),
+          'ul',
+          { className: 'things' },
           ...PROVIDERS.map((each) =>
-            el(
-              'div',
-              { className: 'provider' },
-              providerChoice(each, each.id === (provider ?? 'google')),
-              ...(services.includes(each.service) ? storedKey(each) : newKey(each)),
-              problemOf(trouble[each.id]?.errorCode),
-            ),
+            row(each, each.id === (provider ?? 'google'), services.includes(each.service)),
           ),
         ),
         !secure &&
@@ -52,59 +86,5 @@ export function modelKeysCard({ bridge }: PanelContext): Card {
       ];
     },
   );
-
-  const providerChoice = ({ id, label }: Provider, checked: boolean): HTMLElement => {
-    const input = el('input', { type: 'radio', name: 'provider', checked });
-    input.addEventListener(
-      'change',
-      () => void runTask(input, () => call(bridge.provider.set(id))),
-    );
-    return el('label', {}, input, label);
-  };
-
-  const storedKey = ({ id, label, service }: Provider): HTMLElement[] => [
-    el('span', { className: 'state' }, 'Key is set'),
-    taskButton(
-      'Check',
-      async () => {
-        await call(bridge.keys.validate(id));
-        toast(`${label} accepts your key.`);
-      },
-      'button small',
-    ),
-    taskButton(
-      'Remove',
-      async () => {
-        await call(bridge.keys.delete(service));
-        await keys.refresh();
-      },
-      'button small plain',
-    ),
-  ];
-
-  const newKey = ({ label, service }: Provider): HTMLElement[] => {
-    const input = el('input', {
-      type: 'password',
-      autocomplete: 'off',
-      placeholder: 'Paste your key',
-      ariaLabel: `${label} key`,
-    });
-    const save = taskButton(
-      'Save',
-      async () => {
-        await call(bridge.keys.set(service, input.value.trim()));
-        await keys.refresh();
-      },
-      'button small',
-    );
-    input.addEventListener('keydown', (event) => {
-      if (event.key === 'Enter') save.click();
-    });
-    return [input, save];
-  };
   return keys;
-}
-
-function problemOf(code: ProviderStatusRecord['errorCode'] | undefined): HTMLElement | false {
-  return code !== undefined && el('p', { className: 'problem' }, TROUBLE[code]);
 }

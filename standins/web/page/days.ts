@@ -1,0 +1,19 @@
+import { dayOf } from './times.ts';
+import { el } from './ui.ts';
+
+/** A list with a heading for each day. The items are in the order of their time already. */
+export function byDay<Item>(
+  items: readonly Item[],
+  timeOf: (item: Item) => number,
+  draw: (item: Item) => HTMLElement,
+  className = '',
+): HTMLElement[] {
+  const days = new Map<string, HTMLElement>();
+  for (const item of items) {
+    const day = dayOf(timeOf(item));
+    const list = days.get(day) ?? el('ul', { className });
+    list.append(draw(item));
+    days.set(day, list);
+  }
+  return [...days].flatMap(([day, list]) => [el('h3', {}, day), list]);
+}

@@ -1,0 +1,23 @@
+import { type Child, el } from './ui.ts';
+
+/** Headings beside their points. A heading without points isn't shown. */
+export function facts(
+  sections: readonly { title: string; points: readonly Child[]; first?: boolean }[],
+): HTMLElement {
+  return el(
+    'dl',
+    { className: 'facts' },
+    ...sections.flatMap(({ title, points, first }) =>
+      points.length === 0
+        ? []
+        : [
+            el('dt', { className: first === true ? 'first' : '' }, title),
+            el(
+              'dd',
+              {},
+              el('ul', { className: 'points' }, ...points.map((point) => el('li', {}, point))),
+            ),
+          ],
+    ),
+  );
+}

@@ -1,0 +1,38 @@
+import { el } from './ui.ts';
+
+/** Nobody aims at the last pixel. */
+const NEAR_PX = 40;
+
+/**
+ * Keeps the end of a growing list in view for whoever reads the end. While the pointer or the
+ * keyboard's focus is in the list nothing moves, and a button says that there is more.
+ */
+export function followEnd(scroller: HTMLElement, list: HTMLElement, news: string): HTMLElement {
+  const more = el('button', { type: 'button', className: 'button news', hidden: true }, news);
+  let wantsEnd = true;
+  const isAtEnd = (): boolean =>
+    scroller.scrollHeight - scroller.scrollTop - scroller.clientHeight < NEAR_PX;
+  const goToEnd = (): void => {
+    scroller.scrollTop = scroller.scrollHeight;
+    more.hidden = true;
+  };
+  const follow = (): void => {
+    if (scroller.clientHeight === 0) return;
+    if (wantsEnd && !scroller.matches(':hover, :focus-visible, :has(:focus-visible)')) goToEnd();
+    else more.hidden = isAtEnd();
+  };
+
+  scroller.addEventListener('scroll', () => {
+    wantsEnd = isAtEnd();
+    if (wantsEnd) more.hidden = true;
+  });
+  for (const event of ['pointerleave', 'focusout']) scroller.addEventListener(event, follow);
+  more.addEventListener('click', () => {
+    wantsEnd = true;
+    goToEnd();
+  });
+  const growth = new ResizeObserver(follow);
+  growth.observe(list);
+  growth.observe(scroller);
+  return more;
+}

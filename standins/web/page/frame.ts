@@ -1,0 +1,86 @@
+import { icon } from './icons.ts';
+import { createClock } from './live/clock.ts';
+import type { Place, PlaceContext } from './place.ts';
+import { el, taskButton } from './ui.ts';
+
+interface OpenPlace {
+  readonly id: string;
+  readonly name: string;
+  readonly main: HTMLElement;
+  readonly link: HTMLElement;
+  readonly show: (path: readonly string[]) => void;
+}
+
+/** The window: the rail with the places, and beside it the one that the address names. */
+export function showFrame(places: readonly Place[], context: PlaceContext): void {
+  const open = places.map((place) => openPlace(place, context));
+  const account = el(
+    'div',
+    { className: 'account' },
+    el('strong', {}, context.account.name),
+    taskButton('Sign out', context.signOut, { className: 'plain' }),
+  );
+  document.body.replaceChildren(
+    el(
+      'div',
+      { className: 'window' },
+      el(
+        'aside',
+        { className: 'rail' },
+        logo(),
+        el('nav', { ariaLabel: 'Places' }, ...open.map(({ link }) => link)),
+        account,
+      ),
+      ...open.map(({ main }) => main),
+    ),
+  );
+
+  const show = (): void => {
+    const [id, ...path] = location.hash.slice(1).split('/').map(decodeURIComponent);
+    const wanted = open.find((place) => place.id === id) ?? open[0];
+    const { activeElement } = document;
+    for (const place of open) {
+      const isCurrent = place === wanted;
+      place.main.hidden = !isCurrent;
+      place.link.ariaCurrent = isCurrent ? 'page' : null;
+    }
+    if (!wanted) return;
+    document.title = `${wanted.name} – Kelvo`;
+    wanted.show(path);
+    // A link in another place has led here, and is gone.
+    if (activeElement !== document.body && !activeElement?.checkVisibility()) wanted.main.focus();
+  };
+  addEventListener('hashchange', show);
+  show();
+}
+
+function openPlace(place: Place, context: PlaceContext): OpenPlace {
+  const { id, name } = place;
+  const bar = el('header', { className: 'bar' }, el('h1', {}, name));
+  const log = el('section', { className: 'log', tabIndex: 0, ariaLabel: name });
+  const stage = el('div', { className: 'scroll', tabIndex: 0 });
+  const foot = el('div');
+  const main = el(
+    'main',
+    { className: `place ${id}`, tabIndex: -1 },
+    bar,
+    el('div', { className: 'sides' }, log, el('section', { className: 'stage' }, stage, foot)),
+  );
+  const link = el('a', { href: `#${id}` }, icon(place.icon), name);
+  // While a meeting is recorded, every place shows it; the live one has it in its bar.
+  if (id === 'live') {
+    link.append(
+      el(
+        'span',
+        { className: 'running' },
+        el('span', { className: 'dot' }),
+        createClock(context.recorder),
+      ),
+    );
+  }
+  return { id, name, main, link, show: place.open({ bar, log, stage, foot }, context) };
+}
+
+export function logo(): HTMLElement {
+  return el('div', { className: 'logo' }, icon('live'), el('span', {}, 'Kelvo'));
+}

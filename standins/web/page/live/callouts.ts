@@ -1,0 +1,38 @@
+import { call } from '../bridge.ts';
+import type { Capture } from '../capture/capture.ts';
+import { wavBase64 } from '../capture/wav.ts';
+import type { Session } from '../session.ts';
+import type { Meeting } from '../transcripts.ts';
+
+/** How often the newest sound is asked whether somebody just put a question to the engineer. */
+const EVERY_MS = 8000;
+const SECONDS = 10;
+
+/** Closes the window of sound early when somebody has just asked the engineer something. */
+export function askForCallouts(
+  { bridge, account }: Session,
+  capture: Pick<Capture, 'cut' | 'recent'>,
+  meeting: Meeting,
+  signal: AbortSignal,
+): void {
+  let asking = false;
+  const ask = async (): Promise<void> => {
+    const recent = capture.recent(SECONDS);
+    if (asking || recent.length === 0) return;
+    asking = true;
+    try {
+      const requestId = crypto.randomUUID();
+      const sound = wavBase64(recent);
+      const { calledOut } = await call(
+        bridge.liveAsr.calloutProbe(requestId, sound, account.name, meeting.id),
+      );
+      if (calledOut && !signal.aborted) capture.cut();
+    } catch {
+      // The window's own end brings the question, only later.
+    } finally {
+      asking = false;
+    }
+  };
+  const timer = setInterval(() => void ask(), EVERY_MS);
+  signal.addEventListener('abort', () => clearInterval(timer));
+}

@@ -1,0 +1,196 @@
+import { call, NotAvailable } from '../bridge.ts';
+import type { Capture, CaptureOptions } from '../capture/capture.ts';
+import type { MeetingSource } from '../capture/sources.ts';
+import type { UnwrittenWindows } from '../capture/unwrittenWindows.ts';
+import type { Session } from '../session.ts';
+import { createScribe } from '../scribe.ts';
+import { summarise } from '../summaries.ts';
+import { isWordless, type Meeting, type Part, type Transcripts } from '../transcripts.ts';
+import { reasonOf } from '../ui.ts';
+import { askForCallouts } from './callouts.ts';
+
+const DEFAULT_WINDOW_MS = 30_000;
+
+/** Where the sound comes from. */
+export interface MeetingChoice {
+  /** The engineer may be asked for permission. */
+  open(): Promise<MeetingSource>;
+  /** The window that Kelvo may look at, or none for the whole screen. */
+  readonly windowId: string | undefined;
+}
+
+/** What a view can be told. Each member is optional, and none may hold the recording up. */
+export interface RecorderListener {
+  /** A meeting has started or stopped. */
+  onChange?(): void;
+  /** The sound from then on is on its way to the program. */
+  onWindow?(startMs: number): void;
+  /** What became of a window: its text, or nothing while it waits for another try. */
+  onTried?(meeting: Meeting, startMs: number, part: Part | undefined): void;
+  /** How many windows wait for another try, and why the latest one does. */
+  onWaiting?(windows: number, reason: string): void;
+  /** How loud the others and the engineer are, from 0 to 1. */
+  onLevels?(farEnd: number, microphone: number): void;
+  /** The others can't be heard any more; with `shareAgain` the engineer can mend it. */
+  onFarEndLost?(shareAgain: () => Promise<void>): void;
+  onMicrophone?(isHeard: boolean): void;
+  /** The summary of a meeting that is over; nothing while it is being written. */
+  onSummary?(meeting: Meeting, outcome: { readonly failure?: string } | undefined): void;
+}
+
+/** Records one meeting at a time, and has each written down and summarised. */
+export interface MeetingRecorder {
+  /** The one that is being recorded. */
+  readonly meeting: Meeting | undefined;
+  start(choice: MeetingChoice): Promise<void>;
+  /** Done once the last sound is safe; its text follows. */
+  stop(): Promise<void>;
+  /** Tries again what has no text yet, also of earlier runs of the program. */
+  writeRest(): Promise<void>;
+  dropRest(): Promise<void>;
+  listen(listener: RecorderListener): void;
+}
+
+interface Running {
+  readonly meeting: Meeting;
+  readonly capture: Capture;
+  /** Each window that is written down, or waits for another try. */
+  readonly writing: readonly Promise<void>[];
+  /** Ends what goes on beside the capture. */
+  readonly end: AbortController;
+}
+
+export function createMeetingRecorder(options: {
+  session: Session;
+  transcripts: Transcripts;
+  unwritten: UnwrittenWindows;
+  startCapture: (options: CaptureOptions) => Promise<Capture>;
+}): MeetingRecorder {
+  const { session, transcripts, unwritten, startCapture } = options;
+  const { bridge, account } = session;
+  const listeners: RecorderListener[] = [];
+  const tell = (event: (listener: RecorderListener) => void): void => listeners.forEach(event);
+
+  let meeting: Meeting | undefined;
+  let running: Running | undefined;
+
+  const scribe = createScribe({
+    session,
+    transcripts,
+    unwritten,
+    onTried(tried, startMs, part) {
+      tell((listener) => listener.onTried?.(tried, startMs, part));
+      if (part && tried.endedAt !== undefined) summariseWhole(tried);
+    },
+    onWaiting: (windows, reason) => tell((listener) => listener.onWaiting?.(windows, reason)),
+  });
+
+  const summariseWhole = (whole: Meeting): void => {
+    if (isWordless(whole) || !scribe.isWhole(whole)) return;
+    const say = (outcome?: { failure?: string }): void =>
+      tell((listener) => listener.onSummary?.(whole, outcome));
+    say();
+    summarise(session, whole).then(
+      () => say({}),
+      (error: unknown) => say({ failure: error instanceof NotAvailable ? '' : reasonOf(error) }),
+    );
+  };
+
+  /** A meeting that goes on isn't kept from its own windows by those of others. */
+  const writeRest = (): Promise<void> =>
+    scribe.writeRest((each) => meeting === undefined || each === meeting);
+
+  /** An end that comes while the meeting still starts waits for it. */
+  let settled: Promise<void> = Promise.resolve();
+  const next = (step: () => Promise<void>): Promise<void> => {
+    const done = settled.then(step);
+    settled = done.catch(() => undefined);
+    return done;
+  };
+
+  const setMeeting = (value: Meeting | undefined): void => {
+    meeting = value;
+    tell((listener) => listener.onChange?.());
+  };
+
+  const start = async ({ open, windowId }: MeetingChoice): Promise<void> => {
+    if (running) return;
+    const source = await open();
+    const [{ windowMs }, { enabled: mayLook }] = await Promise.all([
+      call(bridge.asrConfig.get()).catch(() => ({ windowMs: DEFAULT_WINDOW_MS })),
+      call(bridge.screenCapture.get()).catch(() => ({ enabled: false })),
+    ]);
+    const starting: Meeting = { id: crypto.randomUUID(), startedAt: Date.now(), parts: [] };
+    const writing: Promise<void>[] = [];
+    const end = new AbortController();
+    source.onEnded = () => {
+      const { shareAgain } = source;
+      if (shareAgain) tell((listener) => listener.onFarEndLost?.(shareAgain));
+      else stop().catch(note);
+    };
+    source.onMicrophone = (isHeard) => tell((listener) => listener.onMicrophone?.(isHeard));
+    setMeeting(starting);
+    try {
+      const capture = await startCapture({
+        source,
+        windowMs,
+        onPiece: (piece) => unwritten.add(starting.id, piece),
+        onWindow(window) {
+          tell((listener) => listener.onWindow?.(window.startMs));
+          // No picture leaves after a stop.
+          const frame =
+            mayLook && !end.signal.aborted ? source.frame() : Promise.resolve(undefined);
+          writing.push(scribe.write(starting, window, frame));
+        },
+        onLevels: (farEnd, microphone) =>
+          tell((listener) => listener.onLevels?.(farEnd, microphone)),
+      });
+      running = { meeting: starting, capture, writing, end };
+    } catch (error) {
+      source.stop();
+      setMeeting(undefined);
+      throw error;
+    }
+    askForCallouts(session, running.capture, starting, end.signal);
+    await call(bridge.screenCapture.setActive(true, account.id, windowId)).catch(note);
+  };
+
+  const finish = async ({ meeting: over, writing }: Running, endedAt: number): Promise<void> => {
+    await Promise.all(writing);
+    over.endedAt = endedAt;
+    transcripts.save(over);
+    summariseWhole(over);
+    await writeRest();
+  };
+
+  const stop = (): Promise<void> =>
+    next(async () => {
+      if (!running) return;
+      const ending = running;
+      running = undefined;
+      const endedAt = Date.now();
+      ending.end.abort();
+      await Promise.all([
+        call(bridge.screenCapture.setActive(false)).catch(note),
+        ending.capture.stop(),
+      ]).finally(() => setMeeting(undefined));
+      // Another meeting can begin meanwhile.
+      finish(ending, endedAt).catch(note);
+    });
+
+  return {
+    get meeting() {
+      return meeting;
+    },
+    start: (choice) => next(() => start(choice)),
+    stop,
+    writeRest,
+    dropRest: scribe.dropRest,
+    listen: (listener) => void listeners.push(listener),
+  };
+}
+
+/** For what a meeting can do without. */
+function note(error: unknown): void {
+  console.warn(reasonOf(error));
+}

@@ -1,0 +1,134 @@
+import { call } from '../bridge.ts';
+import { openRoom, openSampleMeeting, openSharedMeeting } from '../capture/sources.ts';
+import type { PlaceContext } from '../place.ts';
+import { choices, el, fill, runTask } from '../ui.ts';
+import { standinsInfo } from '../webApp.ts';
+import type { MeetingChoice } from './meetingRecorder.ts';
+
+type Kind = 'shared' | 'room' | 'sample';
+
+export interface StartForm {
+  readonly element: HTMLFormElement;
+  /** Looks again at what there is to choose from. */
+  refresh(): Promise<void>;
+}
+
+/** Electron takes the system's sound by itself; a browser has the engineer choose what to share. */
+const asksWhatToShare = !navigator.userAgent.includes('Electron/');
+
+/** Before the first words: where the next meeting's sound comes from. */
+export function createStartForm(
+  { bridge, account }: PlaceContext,
+  start: (choice: MeetingChoice) => Promise<void>,
+): StartForm {
+  let kind: Kind = 'shared';
+  /** Prepared answers stand in for this vendor, and understand the sample meeting only. */
+  let withoutKey: string | undefined;
+  const kinds = el('div');
+  const windows = el('select', { className: 'field', ariaLabel: 'What Kelvo may look at' });
+  const look = el('label', { className: 'row', hidden: true }, 'Kelvo may look at', windows);
+  const note = el('p', { className: 'quiet small' });
+  const button = el('button', { className: 'button main' }, 'Start listening');
+
+  const showNote = (): void => {
+    if (withoutKey !== undefined && kind !== 'sample') {
+      fill(
+        note,
+        `Without a ${withoutKey} key, Kelvo understands the sample meeting only. `,
+        el('a', { href: '#settings/models' }, 'Set your key'),
+      );
+    } else {
+      fill(
+        note,
+        kind === 'shared' &&
+          asksWhatToShare &&
+          'Next, choose the entire screen and leave its sound on. ',
+        'The first words appear after about half a minute.',
+      );
+    }
+  };
+
+  /** Only an online meeting has a picture, and not every system tells its windows. */
+  const showWindows = async (): Promise<void> => {
+    const sources = kind === 'shared' ? await call(bridge.getSources()).catch(() => []) : [];
+    const chosen = windows.value;
+    const others = sources.filter(
+      ({ id, name }) => id.startsWith('window:') && name !== document.title,
+    );
+    windows.replaceChildren(
+      el('option', { value: '' }, 'the whole screen'),
+      ...others.map(({ id, name }) => el('option', { value: id, selected: id === chosen }, name)),
+    );
+    look.hidden = others.length === 0;
+  };
+
+  const open = async () => {
+    if (kind === 'sample') return openSampleMeeting('/sample/meeting.wav', account.name);
+    if (kind === 'room') return openRoom();
+    const access = await call(bridge.getScreenRecordingAccess()).catch(() => 'granted');
+    if (access === 'granted') return openSharedMeeting(bridge);
+    await call(bridge.openScreenRecordingSettings());
+    throw new Error(
+      'Allow Kelvo to record the screen in the settings that opened, then start it again.',
+    );
+  };
+
+  const element = el(
+    'form',
+    { className: 'start' },
+    el(
+      'div',
+      {},
+      el('h2', {}, `Hello, ${account.name.split(' ')[0]}`),
+      el('p', { className: 'quiet' }, 'What should Kelvo listen to?'),
+    ),
+    kinds,
+    look,
+    el('div', { className: 'row' }, button, note),
+  );
+  element.addEventListener('submit', (event) => {
+    event.preventDefault();
+    const windowId = kind === 'shared' && windows.value !== '' ? windows.value : undefined;
+    void runTask(button, () => start({ open, windowId }));
+  });
+
+  return {
+    element,
+    async refresh() {
+      const [info, { provider }] = await Promise.all([
+        standinsInfo(),
+        call(bridge.provider.get()).catch(() => ({ provider: null })),
+      ]);
+      // Speech goes to Google unless the engineer has chosen OpenAI.
+      const listener = provider === 'openai' ? 'OpenAI' : 'Google';
+      withoutKey = info.preparedVendors.includes(listener) ? listener : undefined;
+      if (info.sampleMeeting && (withoutKey !== undefined || info.isUnattended)) kind = 'sample';
+      kinds.replaceChildren(
+        choices<Kind>(
+          'What to listen to',
+          [
+            { value: 'shared', label: 'Online meeting', hint: 'you and the shared sound' },
+            { value: 'room', label: 'In a room', hint: 'your microphone' },
+            ...(info.sampleMeeting
+              ? [
+                  {
+                    value: 'sample' as const,
+                    label: 'Sample meeting',
+                    hint: 'a minute about an order service',
+                  },
+                ]
+              : []),
+          ],
+          kind,
+          async (value) => {
+            kind = value;
+            showNote();
+            await showWindows();
+          },
+        ),
+      );
+      showNote();
+      await showWindows();
+    },
+  };
+}

@@ -1,0 +1,58 @@
+import type {
+  MeetingAction,
+  MeetingAnalysis,
+  TextItem,
+} from '../../../../src/memory/meetingAnalysis.ts';
+import { facts } from '../facts.ts';
+import type { Meeting } from '../transcripts.ts';
+import { type Child, el } from '../ui.ts';
+
+/** What a meeting came to: its summary, then decisions, actions and what is left open. */
+export function analysisView(
+  analysis: MeetingAnalysis,
+  transcript: Meeting | undefined,
+): HTMLElement[] {
+  const { summary, decisions, actions, topics, openQuestions, nextSteps } = analysis;
+  const noticed = (transcript?.parts ?? []).flatMap(({ notice }) => notice ?? []);
+  return [
+    el('p', { className: 'lead' }, summary),
+    facts([
+      {
+        title: 'Decisions',
+        points: decisions.map(({ decision, context, affectsUser }) =>
+          point(decision, context, affectsUser),
+        ),
+      },
+      { title: 'Action items', points: actions.map(actionLine) },
+      { title: 'Open questions', points: openQuestions.map(textPoint) },
+      { title: 'Next steps', points: nextSteps.map(textPoint) },
+      { title: 'Topics', points: topics.map(({ name, summary: about }) => point(name, about)) },
+      {
+        title: 'You were asked',
+        points: noticed.flatMap(({ kind, text }) => (kind === 'question' ? [text] : [])),
+      },
+    ]),
+  ];
+}
+
+function actionLine({ action, owner, deadline, affectsUser }: MeetingAction): HTMLElement {
+  return el(
+    'div',
+    { className: 'action' },
+    affectsUser === true ? el('span', { className: 'you' }, 'You') : el('span', {}, owner),
+    el('span', {}, action),
+    el('span', { className: 'time' }, deadline),
+  );
+}
+
+const textPoint = ({ text, affectsUser }: TextItem): Child => point(text, undefined, affectsUser);
+
+function point(text = '', detail?: string, affectsUser?: boolean): HTMLElement {
+  return el(
+    'div',
+    {},
+    affectsUser === true && el('span', { className: 'you' }, 'You: '),
+    text,
+    detail !== undefined && detail !== '' && el('span', { className: 'quiet' }, ` ${detail}`),
+  );
+}

@@ -1,0 +1,15 @@
+import type { Place } from '../place.ts';
+import { livePlace } from './live.ts';
+import { meetingsPlace } from './meetings.ts';
+import { projectPlace } from './project.ts';
+import { settingsPlace } from './settings.ts';
+import { voicesPlace } from './voices.ts';
+
+/** In the order of the rail. */
+export const PLACES: readonly Place[] = [
+  livePlace,
+  meetingsPlace,
+  projectPlace,
+  voicesPlace,
+  settingsPlace,
+];

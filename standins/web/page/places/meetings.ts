@@ -1,0 +1,188 @@
+import type { MeetingListRow } from '../../../../src/memory/analysisStore.ts';
+import { call } from '../bridge.ts';
+import { byDay } from '../days.ts';
+import { icon } from '../icons.ts';
+import { analysisView } from '../meetings/analysisView.ts';
+import type { Place } from '../place.ts';
+import { summarise } from '../summaries.ts';
+import { clockTime, dayAndTime } from '../times.ts';
+import { type Meeting, openTranscripts } from '../transcripts.ts';
+import { createTranscriptView } from '../transcriptView.ts';
+import { type Child, el, fill, filler, quiet, taskButton } from '../ui.ts';
+
+/** A meeting of the list: with a transcript that this page keeps, a summary, or both. */
+interface Entry {
+  readonly id: string;
+  readonly startedAt: number;
+  readonly transcript: Meeting | undefined;
+  readonly row: MeetingListRow | undefined;
+}
+
+/** What follows a meeting in the address when its transcript takes the list's place. */
+const TRANSCRIPT = 'transcript';
+
+export const meetingsPlace: Place = {
+  id: 'meetings',
+  name: 'Meetings',
+  icon: 'meetings',
+  open({ bar, log, stage }, context) {
+    const { bridge, account } = context;
+    const transcripts = openTranscripts(account.id);
+    const status = el('span', { className: 'quiet' });
+    const list = el('div', { className: 'days' });
+    const page = el('article', { className: 'read' });
+    stage.append(page);
+    let entries: readonly Entry[] = [];
+    let path: readonly string[] = [];
+
+    const loadEntries = async (): Promise<Entry[]> => {
+      const kept = transcripts.list();
+      const { meetings } = await call(bridge.meetings.list(account.id)).catch((error: unknown) => {
+        if (kept.length === 0) throw error;
+        return { meetings: [] };
+      });
+      const summarised = new Set(meetings.map(({ meetingId }) => meetingId));
+      return [
+        ...kept
+          .filter(({ id }) => !summarised.has(id))
+          .map((transcript) => ({ ...transcript, transcript, row: undefined })),
+        ...meetings.map((row) => {
+          const transcript = transcripts.get(row.meetingId);
+          const startedAt = transcript?.startedAt ?? Date.parse(row.createdAt);
+          return { id: row.meetingId, startedAt, transcript, row };
+        }),
+      ].toSorted((one, other) => other.startedAt - one.startedAt);
+    };
+
+    const showList = filler(list, async () => {
+      entries = await loadEntries();
+      const chosen = entries.find(({ id }) => id === path[0]) ?? entries[0];
+      showPage(chosen);
+      if (!chosen) return [quiet('Your meetings will be here.')];
+      return byDay(
+        entries,
+        ({ startedAt }) => startedAt,
+        (entry) => line(entry, entry === chosen),
+        'entries',
+      );
+    });
+
+    const showPage = (entry: Entry | undefined): void => {
+      const isOpened = entry?.transcript !== undefined && path[1] === TRANSCRIPT;
+      if (isOpened) {
+        const view = createTranscriptView();
+        view.open(entry.transcript);
+        fill(log, view.element);
+        fill(
+          bar,
+          el(
+            'a',
+            { className: 'button plain back', href: `#meetings/${entry.id}` },
+            icon('back'),
+            'Meetings',
+          ),
+          el('h1', {}, dayAndTime(entry.startedAt)),
+          el('span', { className: 'quiet' }, withWhom(entry.transcript)),
+        );
+      } else {
+        fill(log, list);
+        fill(bar, el('h1', {}, 'Meetings'), status);
+      }
+      if (!entry) {
+        fill(
+          page,
+          quiet('After a meeting, its summary is here: what was decided, and what is left to do.'),
+        );
+        return;
+      }
+      const body = el('div', { className: 'read-on' });
+      fill(page, !isOpened && header(entry), body);
+      void filler(body, () => contentOf(entry))();
+    };
+
+    const contentOf = async (entry: Entry): Promise<Child[]> => {
+      if (entry.row) {
+        const { analysis } = await call(bridge.meetings.getAnalysis(account.id, entry.id));
+        if (analysis) return analysisView(analysis.analysis, entry.transcript);
+      }
+      return [
+        quiet('This meeting has no summary yet.'),
+        el(
+          'p',
+          {},
+          taskButton(
+            'Write the summary',
+            async () => {
+              await summarise(context, entry);
+              await showList();
+            },
+            { className: 'main' },
+          ),
+        ),
+      ];
+    };
+
+    const showStatus = async (): Promise<void> => {
+      const { total, unsynced } = await call(bridge.memory.status(account.id));
+      const copied = unsynced === 0 ? 'all copied' : `${unsynced} still to be copied`;
+      status.textContent =
+        total === 0 ? '' : `${count(total, 'record')}, ${copied} to your account`;
+    };
+
+    return (next) => {
+      path = next;
+      stage.scrollTop = 0;
+      void showList();
+      showStatus().catch(() => (status.textContent = ''));
+    };
+  },
+};
+
+function line({ id, startedAt, transcript, row }: Entry, isChosen: boolean): HTMLElement {
+  const firstWords = transcript?.parts.flatMap(({ lines }) => lines)[0]?.text;
+  const link = el(
+    'a',
+    { href: `#meetings/${id}` },
+    el('span', { className: 'time' }, clockTime(startedAt)),
+    el('strong', {}, row?.shortSummary || firstWords || 'A meeting'),
+    el(
+      'span',
+      { className: 'quiet' },
+      row
+        ? `${count(row.decisions, 'decision')}, ${count(row.actions, 'action item')}`
+        : 'No summary yet',
+    ),
+  );
+  if (isChosen) link.ariaCurrent = 'true';
+  return el('li', {}, link);
+}
+
+function header({ id, startedAt, transcript }: Entry): HTMLElement {
+  return el(
+    'header',
+    {},
+    el(
+      'div',
+      { className: 'row' },
+      el('h2', {}, dayAndTime(startedAt)),
+      transcript &&
+        el('a', { className: 'button push', href: `#meetings/${id}/${TRANSCRIPT}` }, 'Transcript'),
+    ),
+    transcript && quiet(withWhom(transcript)),
+  );
+}
+
+const NAMES = new Intl.ListFormat('en', { type: 'conjunction' });
+
+/** The others who were heard, by name. */
+function withWhom({ parts }: Meeting): string {
+  const others = parts
+    .flatMap(({ lines }) => lines)
+    .filter(({ mine, speaker }) => !mine && speaker !== '')
+    .map(({ speaker }) => speaker);
+  return others.length === 0 ? '' : `with ${NAMES.format(new Set(others))}`;
+}
+
+function count(number: number, what: string): string {
+  return `${number} ${what}${number === 1 ? '' : 's'}`;
+}

@@ -1,0 +1,89 @@
+import type {
+  ProjectMemoryEntry,
+  ProjectMemorySection,
+} from '../../../../src/memory/projectMemory.ts';
+import { call } from '../bridge.ts';
+import { byDay } from '../days.ts';
+import { facts } from '../facts.ts';
+import type { Place } from '../place.ts';
+import { el, fill, filler, quiet, taskButton, toast } from '../ui.ts';
+
+const TITLES: Readonly<Record<ProjectMemorySection, string>> = {
+  summary: 'In short',
+  activeWork: 'Under way',
+  decisions: 'Decisions',
+  architecture: 'Architecture',
+  codebase: 'Code',
+  team: 'Team',
+  user: 'About you',
+  meetingTypes: 'Kinds of meetings',
+  themes: 'Recurring themes',
+};
+
+/** How many of the latest facts stand in the log. */
+const LATEST = 50;
+
+export const projectPlace: Place = {
+  id: 'project',
+  name: 'Project',
+  icon: 'project',
+  open({ bar, log, stage }, { bridge, account }) {
+    const latest = el('div', { className: 'days' });
+    const page = el('article', { className: 'read' });
+    log.ariaLabel = 'Learnt lately';
+    log.append(latest);
+    stage.append(page);
+
+    const refresh = filler(page, async () => {
+      const { data } = await call(bridge.projectMemory.get(account.id));
+      const sections = Object.entries(TITLES).map(([section, title]) => ({
+        title,
+        entries: data.sections[section as ProjectMemorySection],
+      }));
+      const all = sections
+        .flatMap(({ entries }) => entries)
+        .toSorted((one, other) => Date.parse(other.createdAt) - Date.parse(one.createdAt));
+      fill(
+        latest,
+        ...byDay(all.slice(0, LATEST), ({ createdAt }) => Date.parse(createdAt), learnt),
+      );
+      log.hidden = all.length === 0;
+      if (all.length === 0) {
+        return [
+          quiet(
+            'Lasting facts from your meetings will be here. They help Kelvo with the next one.',
+          ),
+        ];
+      }
+      return [
+        facts(
+          sections.map(({ title, entries }) => ({
+            title,
+            points: entries.map(({ content }) => content),
+          })),
+        ),
+      ];
+    });
+
+    const bringIn = taskButton(
+      'Bring in facts from my account',
+      async () => {
+        const { imported, skipped } = await call(bridge.memory.migrateProjectMemory(account.id));
+        toast(skipped ? 'That was done before.' : `${imported} facts came over.`);
+        await refresh();
+      },
+      { className: 'push' },
+    );
+    bar.append(bringIn);
+    return () => void refresh();
+  },
+};
+
+function learnt({ content, reason }: ProjectMemoryEntry): HTMLElement {
+  return el(
+    'li',
+    {},
+    el('p', {}, content),
+    reason !== '' && el('p', { className: 'quiet small' }, reason),
+  );
+}

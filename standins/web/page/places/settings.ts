@@ -1,0 +1,43 @@
+import type { Place } from '../place.ts';
+import { accountPage } from '../settings/account.ts';
+import { connectionsPage } from '../settings/connections.ts';
+import { meetingPage } from '../settings/meeting.ts';
+import { modelsPage } from '../settings/models.ts';
+import { phonePage } from '../settings/phone.ts';
+import { projectPage } from '../settings/project.ts';
+import { el } from '../ui.ts';
+
+/** In the order of the index. */
+const PAGES = [modelsPage, meetingPage, projectPage, connectionsPage, phonePage, accountPage];
+
+export const settingsPlace: Place = {
+  id: 'settings',
+  name: 'Settings',
+  icon: 'settings',
+  open({ log, stage }, context) {
+    const pages = PAGES.map(({ id, name, groups }) => {
+      const parts = groups(context);
+      const element = el('div', { className: 'read' }, ...parts.map((part) => part.element));
+      const link = el('a', { href: `#settings/${id}` }, name);
+      return { id, element, link, parts };
+    });
+    log.append(
+      el(
+        'nav',
+        { ariaLabel: 'Settings' },
+        el('ul', { className: 'entries' }, ...pages.map(({ link }) => el('li', {}, link))),
+      ),
+    );
+    stage.append(...pages.map(({ element }) => element));
+    return ([id]) => {
+      const wanted = pages.find((page) => page.id === id) ?? pages[0];
+      for (const { element, link } of pages) {
+        const isCurrent = element === wanted?.element;
+        element.hidden = !isCurrent;
+        link.ariaCurrent = isCurrent ? 'true' : null;
+      }
+      stage.scrollTop = 0;
+      for (const part of wanted?.parts ?? []) void part.refresh();
+    };
+  },
+};

@@ -1,0 +1,32 @@
+import type { Place } from '../place.ts';
+import { openTranscripts } from '../transcripts.ts';
+import { createTranscriptView } from '../transcriptView.ts';
+import { el } from '../ui.ts';
+import { heardVoices } from '../voices/heardVoices.ts';
+import { knownVoices } from '../voices/knownVoices.ts';
+
+export const voicesPlace: Place = {
+  id: 'voices',
+  name: 'Voices',
+  icon: 'voices',
+  open({ log, stage }, context) {
+    const transcripts = openTranscripts(context.account.id);
+    const lastMeeting = () => transcripts.list()[0];
+    const refresh = async (): Promise<void> => {
+      await Promise.all([heard.refresh(), known.refresh()]);
+    };
+    const heard = heardVoices(context, lastMeeting, refresh);
+    const known = knownVoices(context, refresh);
+    /** Beside the voices: who says what tells whose voice it is. */
+    const transcript = createTranscriptView();
+    log.ariaLabel = 'Transcript of the last meeting';
+    log.append(transcript.element);
+    stage.append(el('div', { className: 'read' }, heard.element, known.element));
+    return () => {
+      const meeting = lastMeeting();
+      log.hidden = meeting === undefined;
+      if (meeting) transcript.open(meeting);
+      void refresh();
+    };
+  },
+};

@@ -1,0 +1,32 @@
+import { el, group, quiet, taskButton } from '../ui.ts';
+import type { SettingsPage } from './settingsPage.ts';
+
+export const accountPage: SettingsPage = {
+  id: 'account',
+  name: 'Account',
+  groups: ({ account, bridge, signOut }) => [
+    group('Account', '', () =>
+      Promise.resolve([
+        el(
+          'ul',
+          { className: 'things' },
+          el(
+            'li',
+            {},
+            el('strong', {}, account.name),
+            el('span', { className: 'quiet' }, account.email),
+            taskButton('Sign out', signOut),
+          ),
+        ),
+      ]),
+    ),
+    group('This program', '', () =>
+      Promise.resolve([
+        quiet(
+          `Kelvo ${bridge.appVersion}. New versions come by themselves, and never interrupt a meeting. `,
+          el('a', { href: '/download', target: '_blank' }, 'Download by hand'),
+        ),
+      ]),
+    ),
+  ],
+};

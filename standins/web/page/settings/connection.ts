@@ -1,0 +1,88 @@
+import { type Child, el, fill, runTask, taskButton } from '../ui.ts';
+
+export interface ConnectionField {
+  readonly label: string;
+  readonly placeholder?: string;
+  readonly isSecret?: boolean;
+  readonly isOptional?: boolean;
+}
+
+/** Something that Kelvo is connected to with a key of the engineer's. */
+export interface Connection {
+  readonly name: string;
+  /** In place of the plain name. */
+  readonly title?: HTMLElement;
+  readonly isConnected: boolean;
+  readonly state: Child;
+  /** What the form asks for, in a sentence. */
+  readonly hint: string;
+  readonly fields: readonly ConnectionField[];
+  /** What is saved: "the token". */
+  readonly what: string;
+  save(values: readonly string[]): Promise<void>;
+  remove(): Promise<void>;
+}
+
+/** One row: name, state, one action. The form opens inside the row; Escape closes it again. */
+export function connectionRow(connection: Connection): HTMLElement {
+  const { name, title, isConnected, hint, fields, what } = connection;
+  const middle = el('span', {}, connection.state);
+  const action = el('button', { type: 'button' });
+  const row = el('li', {}, title ?? el('strong', {}, name), middle, el('span', {}, action));
+
+  const close = (): void => {
+    form.remove();
+    fill(middle, connection.state);
+    action.textContent = isConnected ? 'Change' : 'Connect';
+    action.className = isConnected ? 'button plain' : 'button';
+    action.ariaLabel = `${action.textContent} ${name}`;
+  };
+  const open = (): void => {
+    fill(middle, el('span', { className: 'quiet' }, hint));
+    action.textContent = 'Cancel';
+    action.className = 'button plain';
+    action.ariaLabel = `Cancel, and leave ${name} as it is`;
+    row.append(form);
+    inputs[0]?.focus();
+  };
+  action.addEventListener('click', () => (form.isConnected ? close() : open()));
+
+  const inputs = fields.map(({ label, placeholder = label, isSecret, isOptional }) =>
+    el('input', {
+      className: 'field',
+      type: isSecret === true ? 'password' : 'text',
+      autocomplete: 'off',
+      spellcheck: false,
+      required: isOptional !== true,
+      ariaLabel: label,
+      placeholder,
+    }),
+  );
+  const save = el('button', { className: 'button main' }, `Save ${what}`);
+  const form = el(
+    'form',
+    { className: 'mend' },
+    ...inputs,
+    el(
+      'div',
+      { className: 'row' },
+      save,
+      isConnected &&
+        taskButton('Disconnect', connection.remove, {
+          className: 'plain',
+          ariaLabel: `Disconnect ${name}`,
+        }),
+    ),
+  );
+  form.addEventListener('submit', (event) => {
+    event.preventDefault();
+    void runTask(save, () => connection.save(inputs.map(({ value }) => value.trim())));
+  });
+  row.addEventListener('keydown', (event) => {
+    if (event.key !== 'Escape' || !form.isConnected) return;
+    close();
+    action.focus();
+  });
+  close();
+  return row;
+}

@@ -1,0 +1,8 @@
+import type { SettingsPage } from './settingsPage.ts';
+import { workTools } from './workTools.ts';
+
+export const connectionsPage: SettingsPage = {
+  id: 'connections',
+  name: 'Connections',
+  groups: (context) => [workTools(context)],
+};

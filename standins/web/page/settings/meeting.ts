@@ -1,0 +1,75 @@
+import type { CostMode } from '../../../../src/agent/surfacing/costModes.ts';
+import { call } from '../bridge.ts';
+import type { Session } from '../session.ts';
+import { choices, el, group, type Group, runTask } from '../ui.ts';
+import { saveRow } from './saveRow.ts';
+import type { SettingsPage } from './settingsPage.ts';
+
+export const meetingPage: SettingsPage = {
+  id: 'meeting',
+  name: 'In the meeting',
+  groups: (context) => [depth(context), screen(context), spelling(context)],
+};
+
+/** How much work goes into what Kelvo finds for a meeting. */
+function depth({ bridge }: Session): Group {
+  return group('Depth', 'How far Kelvo looks into a topic while you talk.', async () => {
+    const { mode } = await call(bridge.costMode.get());
+    return [
+      choices<CostMode>(
+        'Depth',
+        [
+          { value: 'light', label: 'Light', hint: 'quick and cheap' },
+          { value: 'workhorse', label: 'Normal', hint: 'for most meetings' },
+          { value: 'ultra', label: 'Thorough', hint: 'takes its time' },
+        ],
+        mode,
+        (value) => call(bridge.costMode.set(value)),
+      ),
+    ];
+  });
+}
+
+/** Whether what is shared on the screen may help to understand the meeting. */
+function screen({ bridge }: Session): Group {
+  return group('Screen', 'Names and topics on the shared screen help to understand.', async () => {
+    const { enabled } = await call(bridge.screenCapture.get());
+    const box = el('input', { type: 'checkbox', checked: enabled });
+    box.addEventListener('change', () => {
+      const wanted = box.checked;
+      void runTask(box, async () => {
+        try {
+          await call(bridge.screenCapture.set(wanted));
+        } catch (error) {
+          box.checked = !wanted;
+          throw error;
+        }
+      });
+    });
+    return [
+      el('label', { className: 'row' }, box, 'Kelvo may look at the shared screen in a meeting'),
+    ];
+  });
+}
+
+/** Words that a transcription should know how to spell. */
+function spelling({ bridge }: Session): Group {
+  return group('Spelling', 'Names of products, systems and people, one a line.', async () => {
+    const { terms, max } = await call(bridge.glossary.get());
+    const text = el('textarea', {
+      className: 'field',
+      rows: 4,
+      value: terms.join('\n'),
+      ariaLabel: 'Words to spell right',
+    });
+    return [
+      text,
+      saveRow('Save the words', async () => {
+        const lines = text.value.split('\n').filter((line) => line.trim() !== '');
+        const stored = await call(bridge.glossary.set(lines));
+        text.value = stored.terms.join('\n');
+        return `${stored.terms.length} of at most ${max} words are kept.`;
+      }),
+    ];
+  });
+}

@@ -1,0 +1,37 @@
+import type { InferenceMode } from '../../../../src/secureStore/inferenceModes.ts';
+import { call } from '../bridge.ts';
+import type { Session } from '../session.ts';
+import { choices, group, type Group, quiet } from '../ui.ts';
+import { modelKeys } from './modelKeys.ts';
+import type { SettingsPage } from './settingsPage.ts';
+
+export const modelsPage: SettingsPage = {
+  id: 'models',
+  name: 'Models',
+  groups: (context) => [modelKeys(context), inferenceMode(context)],
+};
+
+function inferenceMode({ bridge }: Session): Group {
+  return group('Where models run', '', async () => {
+    const { mode, localEnabled } = await call(bridge.inferenceMode.get());
+    if (!localEnabled) return [quiet('In the cloud, with your key.')];
+    // An unreachable server is an answer here, not a failure.
+    const healthy = await call(bridge.inferenceMode.health()).then(
+      () => true,
+      () => false,
+    );
+    return [
+      choices<InferenceMode>(
+        'Where models run',
+        [
+          { value: 'cloud', label: 'Cloud', hint: 'everything with your key' },
+          { value: 'hybrid', label: 'Both', hint: 'speech here, thinking in the cloud' },
+          { value: 'local', label: 'This computer', hint: 'nothing leaves it' },
+        ],
+        mode ?? 'cloud',
+        (value) => call(bridge.inferenceMode.set(value)),
+      ),
+      quiet(healthy ? 'The local model server answers.' : 'The local model server doesn’t answer.'),
+    ];
+  });
+}

@@ -1,0 +1,84 @@
+import { expect, test } from 'vitest';
+
+import type { Line, Part } from './transcripts.ts';
+import { type ShownPart, turnsOf } from './transcriptTurns.ts';
+
+const line = (speaker: string, text: string, more: Partial<Line> = {}): Line => ({
+  speaker,
+  text,
+  mine: false,
+  atMs: 0,
+  ...more,
+});
+const parts = (...lines: Line[][]): Part[] =>
+  lines.map((each, index) => ({ startMs: index, lines: each }));
+
+/** Each turn as "Name: text", without the name where it stands above. */
+const shown = (of: readonly ShownPart[]): string[] =>
+  turnsOf(of).map((row) =>
+    'text' in row
+      ? `${row.isContinued ? '' : `${row.mine ? 'You' : row.speaker}: `}${row.text}`
+      : `(${row.isLate ? 'late' : 'writing'})`,
+  );
+
+test.each([
+  ['We raise the retry', 'delay to sixty seconds.', 'We raise the retry delay to sixty seconds.'],
+  [
+    'We raise the retry...',
+    '…delay to sixty seconds.',
+    'We raise the retry delay to sixty seconds.',
+  ],
+  ['Ask', 'Callum about it.', 'Ask Callum about it.'],
+])('a sentence that two parts tear apart reads as one: %s | %s', (before, after, whole) => {
+  expect(shown(parts([line('Henrik', before)], [line('Henrik', after)]))).toEqual([
+    `Henrik: ${whole}`,
+  ]);
+});
+
+test('whole sentences, other people and silences keep their own turns', () => {
+  expect(
+    shown([
+      ...parts(
+        [line('Henrik', 'Good.'), line('Henrik', 'and then')],
+        [line('Callum', 'what?')],
+        [line('Callum', 'He said “go.”')],
+        [line('Callum', 'We go.')],
+        [],
+        [line('Callum', 'later')],
+      ),
+      { startMs: 9, isLate: false },
+      { startMs: 10, lines: [line('Callum', 'at last')] },
+    ]),
+  ).toEqual([
+    'Henrik: Good.',
+    'and then',
+    'Callum: what?',
+    'He said “go.”',
+    'We go.',
+    'Callum: later',
+    '(writing)',
+    'Callum: at last',
+  ]);
+});
+
+test('the words that were noticed are marked, also where their sentence began in the part before', () => {
+  const noticed = (of: readonly Part[]) =>
+    turnsOf(of).flatMap((row) =>
+      'noticed' in row && row.noticed ? [`${row.noticed} ${row.text}`] : [],
+    );
+  const notice = { kind: 'question', text: 'Could the idempotency key go in?' } as const;
+  expect(
+    noticed([
+      { startMs: 0, lines: [line('Callum', 'Fine.'), line('Henrik', 'Mira, could the')] },
+      {
+        startMs: 1,
+        lines: [
+          line('Henrik', 'idempotency key go in too?'),
+          line('Mira', 'The idempotency key could, yes.', { mine: true }),
+          line('Callum', 'Good.'),
+        ],
+        notice,
+      },
+    ]),
+  ).toEqual(['question Mira, could the idempotency key go in too?']);
+});

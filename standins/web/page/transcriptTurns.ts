@@ -1,0 +1,98 @@
+import type { Line, Notice, Part } from './transcripts.ts';
+
+/** What one person said without a break. */
+export interface Turn {
+  /** Empty when nobody could tell. */
+  readonly speaker: string;
+  readonly mine: boolean;
+  readonly atMs: number;
+  readonly text: string;
+  readonly withheld: string | undefined;
+  /** The same person goes on: the name stands above. */
+  readonly isContinued: boolean;
+  /** What Kelvo noticed in these words. */
+  readonly noticed: Notice['kind'] | undefined;
+}
+
+/** A stretch of sound that has no text yet. */
+export interface Gap {
+  readonly fromMs: number;
+  /** It found no answer, and waits for another try. */
+  readonly isLate: boolean;
+}
+
+export type ShownPart = Part | { readonly startMs: number; readonly isLate: boolean };
+
+/** What a transcript shows of its parts, so that nobody sees where one ends and the next begins. */
+export function turnsOf(parts: readonly ShownPart[]): (Turn | Gap)[] {
+  const rows: (Turn | Gap)[] = [];
+  let before: Turn | undefined;
+  for (const part of parts) {
+    if (!('lines' in part)) {
+      rows.push({ fromMs: part.startMs, isLate: part.isLate });
+      before = undefined;
+      continue;
+    }
+    const source = part.notice && sourceOf(part.notice, part.lines);
+    part.lines.forEach((line, index) => {
+      const noticed = line === source ? part.notice?.kind : undefined;
+      const isSame = before !== undefined && isSameSpeaker(before, line);
+      const whole = isSame && index === 0 ? joinTorn(before!.text, line.text) : undefined;
+      if (whole !== undefined) rows.pop();
+      const turn: Turn =
+        whole !== undefined
+          ? { ...before!, text: whole, noticed: noticed ?? before!.noticed }
+          : {
+              speaker: line.speaker,
+              mine: line.mine,
+              atMs: line.atMs,
+              text: line.text,
+              withheld: line.withheld,
+              isContinued: isSame,
+              noticed,
+            };
+      rows.push(turn);
+      before = turn;
+    });
+    // After a silence, nobody goes on with a sentence.
+    if (part.lines.length === 0) before = undefined;
+  }
+  return rows;
+}
+
+function isSameSpeaker(one: Turn, other: Line): boolean {
+  return (
+    one.mine === other.mine &&
+    (one.mine || (one.speaker === other.speaker && one.withheld === other.withheld))
+  );
+}
+
+const ENDED = /[.!?…。！？]["'”’»)\]]*$/u;
+const GOES_ON = /^(?:…|\.{3})?\s*\p{Ll}/u;
+const DOTS_AT_END = /\s*(?:…|\.{3})$/;
+const DOTS_AT_START = /^(?:…|\.{3})\s*/;
+
+/** One sentence again, where the end of a part has torn it in two. */
+function joinTorn(before: string, after: string): string | undefined {
+  if (ENDED.test(before) && !GOES_ON.test(after)) return undefined;
+  return `${before.replace(DOTS_AT_END, '')} ${after.replace(DOTS_AT_START, '')}`;
+}
+
+/** The line that a notice is about: the one that shares most words with it. */
+export function sourceOf(notice: Notice, lines: readonly Line[]): Line | undefined {
+  const wanted = wordsOf(notice.text);
+  let best: Line | undefined;
+  let most = 0;
+  for (const line of lines) {
+    // Nobody puts a question to themselves.
+    if (notice.kind === 'question' && line.mine) continue;
+    const shared = [...wordsOf(line.text)].filter((word) => wanted.has(word)).length;
+    if (shared >= most) [best, most] = [line, shared];
+  }
+  return best;
+}
+
+/** Short words say little of what a sentence is about. */
+function wordsOf(text: string): Set<string> {
+  return new Set(text.toLowerCase().match(/[\p{L}\p{N}]{4,}/gu));
+}

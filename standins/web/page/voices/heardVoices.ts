@@ -1,0 +1,144 @@
+import type { HeardVoice } from '../../../../src/agent/speaker/channels.ts';
+import type { NameCandidate } from '../../../../src/agent/speaker/nameCandidates.ts';
+import type { ChannelReplies } from '../../../../src/bridge/replies.ts';
+import { call, type Fulfilled } from '../bridge.ts';
+import type { Session } from '../session.ts';
+import type { Meeting } from '../transcripts.ts';
+import { type Child, el, group, type Group, quiet, runTask, taskButton, toast } from '../ui.ts';
+import { VERDICTS } from './verdicts.ts';
+
+type VoicesReply = Fulfilled<ChannelReplies['voiceprint:voices']>;
+
+/** The voices of the last meeting, to be named. `onNamed` is told when a name was given or taken back. */
+export function heardVoices(
+  { bridge, account }: Session,
+  lastMeeting: () => Meeting | undefined,
+  onNamed: () => Promise<void>,
+): Group {
+  /** The names given since the page was opened, so that each can be taken back. */
+  const given = new Map<string, string>();
+
+  const row = (meetingId: string, voice: HeardVoice, reply: VoicesReply): HTMLElement => {
+    const key = `${meetingId} ${voice.id}`;
+    const name = given.get(key);
+    const known = voice.recognisedAs ?? name;
+    const spoke = `${Math.round(voice.seconds)} s in ${voice.turns} ${voice.turns === 1 ? 'turn' : 'turns'}`;
+    const called = known ?? `Voice ${voice.id + 1}`;
+    const listen = taskButton(
+      'Listen',
+      async () => {
+        const { wavBase64 } = await call(
+          bridge.voiceprints.sample(account.id, meetingId, voice.id),
+        );
+        await new Audio(`data:audio/wav;base64,${wavBase64}`).play();
+      },
+      { ariaLabel: `Listen to ${called}` },
+    );
+    listen.disabled = voice.excerpts === 0;
+    const undo =
+      name !== undefined &&
+      taskButton(
+        'Undo',
+        async () => {
+          await call(bridge.voiceprints.unname(account.id, meetingId, voice.id, name));
+          given.delete(key);
+          await onNamed();
+        },
+        { className: 'plain', ariaLabel: `Take back the name ${name}` },
+      );
+    const isOpen = known === undefined && voice.enrollable;
+    const hasNames = Object.values(reply.candidates).flat().length > 0;
+    return el(
+      'li',
+      {},
+      isOpen && hasNames ? nameChooser(meetingId, voice, reply, key) : el('strong', {}, called),
+      el('span', { className: 'quiet' }, spoke, whyNot(voice, reply, isOpen && !hasNames)),
+      el('span', { className: 'row' }, undo, listen),
+    );
+  };
+
+  const nameChooser = (
+    meetingId: string,
+    voice: HeardVoice,
+    { candidates }: VoicesReply,
+    key: string,
+  ): HTMLElement => {
+    const names = (label: string, of: readonly NameCandidate[]): HTMLElement | false =>
+      of.length > 0 &&
+      el(
+        'optgroup',
+        { label },
+        ...of.map((name) => el('option', { value: name.value }, name.label)),
+      );
+    const chooser = el(
+      'select',
+      { className: 'field', ariaLabel: `Name of voice ${voice.id + 1}` },
+      el('option', { value: '' }, 'Who is this?'),
+      names('Invited', candidates.attendees),
+      names('Heard in the meeting', candidates.heard),
+      names('Known from before', candidates.known),
+    );
+    chooser.addEventListener('change', () => {
+      const name = chooser.value;
+      if (name === '') return;
+      void runTask(chooser, async () => {
+        const { verdict } = await call(
+          bridge.voiceprints.name(account.id, meetingId, voice.id, name),
+        );
+        if (['enrolled', 'pending_corroboration', 'awaiting_confirm'].includes(verdict)) {
+          given.set(key, name);
+        }
+        toast(VERDICTS[verdict]);
+        await onNamed();
+      });
+    });
+    return chooser;
+  };
+
+  const forget = (meetingId: string): HTMLElement =>
+    taskButton(
+      'Forget the names of this meeting',
+      async () => {
+        const { forgotten } = await call(bridge.voiceprints.forgetMeeting(account.id, meetingId));
+        given.clear();
+        toast(forgotten.length === 0 ? 'None was given.' : `Forgotten: ${forgotten.join(', ')}`);
+        await onNamed();
+      },
+      { className: 'plain' },
+    );
+
+  return group(
+    'Who was that?',
+    'Name the voices of your last meeting, and Kelvo tells them apart in the next ones.',
+    async (): Promise<Child[]> => {
+      const meeting = lastMeeting();
+      if (!meeting) return [quiet('After your first meeting, its voices are here.')];
+      const reply = await call(bridge.voiceprints.voices(account.id, meeting.id));
+      if (reply.voices.length === 0) {
+        return [
+          quiet(
+            'No voices to name. They are kept until the next meeting starts or Kelvo closes, and need the speaker model (KELVO_TITANET_MODEL in the README).',
+          ),
+        ];
+      }
+      return [
+        el(
+          'ul',
+          { className: 'things' },
+          ...reply.voices.map((voice) => row(meeting.id, voice, reply)),
+        ),
+        forget(meeting.id),
+      ];
+    },
+  );
+}
+
+/** Why a voice can't be named, if so. */
+function whyNot(voice: HeardVoice, { minSeconds = 0 }: VoicesReply, isNameless: boolean): string {
+  if (voice.recognisedAs !== undefined) return ', known';
+  if (isNameless) return ', and no names were heard to choose from';
+  if (voice.enrollable) return '';
+  return minSeconds > 0
+    ? `, too short to learn: ${Math.ceil(minSeconds)} s are needed`
+    : ', too short to learn';
+}

@@ -1,0 +1,57 @@
+import { call } from '../bridge.ts';
+import type { Session } from '../session.ts';
+import { el, group, type Group, quiet, taskButton, toast } from '../ui.ts';
+import { VERDICTS } from './verdicts.ts';
+
+/** The people whom Kelvo knows by their voice, after those who wait for the engineer's word. */
+export function knownVoices({ bridge, account }: Session, onChanged: () => Promise<void>): Group {
+  const resolve = (
+    name: string,
+    decision: 'confirm' | 'decline' | 'forget',
+    label: string,
+    done: string,
+  ): HTMLElement =>
+    taskButton(
+      label,
+      async () => {
+        const { verdict } = await call(bridge.voiceprints.resolve(account.id, name, decision));
+        toast(verdict === undefined ? done : VERDICTS[verdict]);
+        await onChanged();
+      },
+      { className: decision === 'confirm' ? '' : 'plain', ariaLabel: `${label}: ${name}` },
+    );
+
+  return group('Known voices', 'They stay on this computer.', async () => {
+    const { people, pending } = await call(bridge.voiceprints.list(account.id));
+    if (people.length + pending.length === 0) return [quiet('None yet.')];
+    return [
+      el(
+        'ul',
+        { className: 'things' },
+        ...pending.map(({ name, meetings }) =>
+          el(
+            'li',
+            {},
+            el('strong', {}, name),
+            el('span', {}, `Heard alike in ${meetings} meetings. Is it the same person?`),
+            el(
+              'span',
+              { className: 'row' },
+              resolve(name, 'confirm', 'Yes, learn it', ''),
+              resolve(name, 'decline', 'No', `${name} won’t be learnt.`),
+            ),
+          ),
+        ),
+        ...people.map(({ name, seconds, meetings }) =>
+          el(
+            'li',
+            {},
+            el('strong', {}, name),
+            el('span', { className: 'quiet' }, `${seconds} s from ${meetings} meetings`),
+            resolve(name, 'forget', 'Forget', `${name} is forgotten.`),
+          ),
+        ),
+      ),
+    ];
+  });
+}
