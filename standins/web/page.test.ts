@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 
 import { buildPageScript } from '../../scripts/build.ts';
 import { newTestFolder } from '../../src/shared/testFolder.ts';
@@ -75,9 +75,9 @@ async function openPage(standin: WebStandin, { windowMs = 250, isAway = false } 
     /** Signs in and plays the sample. */
     async startMeeting() {
       await signIn();
-      await until(`document.querySelector('.live input[value=sample]')?.checked`);
-      await evaluate(`document.querySelector('#live-toggle').click()`);
-      await until(`document.querySelector('.recording')`);
+      await until(`document.querySelector('.start input[value=sample]')?.checked`);
+      await evaluate(`document.querySelector('.start').requestSubmit()`);
+      await until(`document.querySelector('.clock').checkVisibility()`);
     },
     async close() {
       shell.app.quit();
@@ -100,10 +100,11 @@ test('a meeting reaches the program whole, each sample of both channels once and
   try {
     const { sent, active, until } = page;
     await page.startMeeting();
-    expect(active).toEqual(['mira-solberg']);
+    await vi.waitFor(() => expect(active).toEqual(['mira-solberg']));
     // A page that draws for a while gets its sound late.
     await page.evaluate(`(() => { for (const end = Date.now() + 1300; Date.now() < end;); })()`);
-    await until(`document.querySelector('.live-status').textContent.startsWith('Ready')`);
+    await until(`document.querySelector('.live .bar').innerText.includes('Ended after')`);
+    await until(`!document.querySelector('.live .turns .waiting')`);
 
     const sound = sent.map((window) => Buffer.from(window.audioWavBase64, 'base64').subarray(44));
     const heard = new Int16Array(Uint8Array.from(Buffer.concat(sound)).buffer);
@@ -125,12 +126,16 @@ test('a meeting reaches the program whole, each sample of both channels once and
     expect(sent[0]).toMatchObject({ userId: 'mira-solberg' });
 
     expect(active).toEqual([]);
-    const text = `document.querySelector('.live .transcript').innerText`;
-    expect(await page.evaluate(text)).toContain(`Part ${sent.length}`);
+    const text = (place: string) => `document.querySelector('.${place} .turns').innerText`;
+    expect(await page.evaluate(text('live'))).toContain(`Part ${sent.length}`);
 
     await page.load();
-    await until(`document.querySelector('.live .transcript')`);
-    expect(await page.evaluate(text)).toContain(`Part ${sent.length}`);
+    await until(`document.querySelector('.window')`);
+    await page.evaluate(`location.hash = 'meetings'`);
+    await until(`document.querySelector('.meetings a[href$=transcript]')`);
+    await page.evaluate(`document.querySelector('.meetings a[href$=transcript]').click()`);
+    await until(`document.querySelector('.meetings .turns')`);
+    expect(await page.evaluate(text('meetings'))).toContain(`Part ${sent.length}`);
   } finally {
     await page.close();
     await standin.close();
@@ -146,7 +151,7 @@ test('what was heard waits for the next start of the program, and for a model th
   const closed = await openPage(standin, { windowMs: 60_000 });
   try {
     await closed.startMeeting();
-    await closed.until(`/^0:(0[3-9]|1)/.test(document.querySelector('.live-status').textContent)`);
+    await closed.until(`/^0:(0[3-9]|1)/.test(document.querySelector('.clock').textContent)`);
   } finally {
     await closed.close();
   }
@@ -154,7 +159,7 @@ test('what was heard waits for the next start of the program, and for a model th
 
   const page = await openPage(standin, { isAway: true });
   try {
-    const banner = `document.querySelector('.banner:not([hidden])')`;
+    const banner = `document.querySelector('.troubles > div')`;
     await page.until(`${banner}?.textContent.includes('One part is not written down yet')`);
     // Silence is an answer, also from a model that says nothing else of a window.
     Object.assign(page.model, { isAway: false, isDeaf: true });
@@ -175,7 +180,7 @@ test('a microphone that goes gives way to the next one, and an ended share can b
   const page = await openPage(standin);
   try {
     await page.signIn();
-    await page.until(`document.querySelector('.live input[value=shared]')?.checked`);
+    await page.until(`document.querySelector('.start input[value=shared]')?.checked`);
     await page.evaluate(`(() => {
       globalThis.heard = [];
       const hear = async () => {
@@ -194,7 +199,7 @@ test('a microphone that goes gives way to the next one, and an ended share can b
         track.stop();
         track.dispatchEvent(new Event('ended'));
       };
-      document.querySelector('#live-toggle').click();
+      document.querySelector('.start').requestSubmit();
     })()`);
     const levels = `[...document.querySelectorAll('.meter')].map((meter) =>
       Number(meter.style.getPropertyValue('--level')) > 0).join()`;
@@ -205,10 +210,8 @@ test('a microphone that goes gives way to the next one, and an ended share can b
     await page.until(`heard.length === 3 && ${levels} === 'true,true'`);
     await page.evaluate(`lose(${share})`);
     await page.until(`${levels} === 'false,true'`);
-    await page.evaluate(`document.querySelector('.banner:not([hidden]) button').click()`);
-    await page.until(
-      `${levels} === 'true,true' && !document.querySelector('.banner:not([hidden])')`,
-    );
+    await page.evaluate(`document.querySelector('.troubles button').click()`);
+    await page.until(`${levels} === 'true,true' && !document.querySelector('.troubles > div')`);
   } finally {
     await page.close();
     await standin.close();

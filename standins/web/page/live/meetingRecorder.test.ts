@@ -1,0 +1,120 @@
+import { expect, test, vi } from 'vitest';
+
+import { SAMPLE_ACCOUNTS } from '../../accounts.ts';
+import type { DesktopBridge } from '../bridge.ts';
+import type { CaptureOptions } from '../capture/capture.ts';
+import type { MeetingSource } from '../capture/sources.ts';
+import type { UnwrittenWindows } from '../capture/unwrittenWindows.ts';
+import type { Meeting, Transcripts } from '../transcripts.ts';
+import { createMeetingRecorder } from './meetingRecorder.ts';
+
+/** A recorder over a program that answers when the test says so. */
+function setUp({ captureFails = false } = {}) {
+  const log: string[] = [];
+  const answers: (() => void)[] = [];
+  const reply = (value: object) => () => Promise.resolve({ ok: true, ...value });
+  const bridge = {
+    asrConfig: { get: reply({ windowMs: 1000 }) },
+    screenCapture: {
+      get: reply({ enabled: true }),
+      setActive: (isActive: boolean) => {
+        log.push(isActive ? 'active' : 'inactive');
+        return Promise.resolve({ ok: true });
+      },
+    },
+    liveAsr: {
+      window: (_id: string, { windowStartMs }: { windowStartMs: number }) =>
+        new Promise((resolve) =>
+          answers.push(() => {
+            const line = { speaker: 'Priya', text: 'Yes.', isZarn: false, tsMs: windowStartMs };
+            resolve({ ok: true, utterances: [line] });
+          }),
+        ),
+    },
+    memory: {
+      enrichMeeting: () => {
+        log.push('summary');
+        return Promise.resolve({ ok: true });
+      },
+    },
+  } as unknown as DesktopBridge;
+  const saved: Meeting[] = [];
+  const transcripts: Transcripts = {
+    list: () => [],
+    get: () => undefined,
+    save: (meeting) => void saved.push(structuredClone(meeting)),
+  };
+  const unwritten = {
+    add: () => undefined,
+    list: () => Promise.resolve(new Map()),
+    finish: (_id: string, _start: number, write: () => Promise<unknown>) => write(),
+  } as unknown as UnwrittenWindows;
+  let hear!: CaptureOptions['onWindow'];
+  const recorder = createMeetingRecorder({
+    session: { bridge, account: SAMPLE_ACCOUNTS[0]! },
+    transcripts,
+    unwritten,
+    startCapture(options) {
+      if (captureFails) return Promise.reject(new Error('No sound'));
+      hear = options.onWindow;
+      const stop = () => {
+        hear({ startMs: 2000, samples: new Int16Array(2) });
+        log.push('captured');
+        return Promise.resolve();
+      };
+      return Promise.resolve({ cut: vi.fn(), recent: () => new Int16Array(0), stop });
+    },
+  });
+  const source: MeetingSource = {
+    connect: () => undefined,
+    frame: () => Promise.resolve(undefined),
+    stop: () => void log.push('let go'),
+  };
+  return {
+    recorder,
+    source,
+    log,
+    saved,
+    choice: { open: () => Promise.resolve(source), windowId: undefined },
+    hear: (startMs: number) => hear({ startMs, samples: new Int16Array(2) }),
+    answerAll: () => answers.splice(0).forEach((answer) => answer()),
+  };
+}
+
+test('a meeting is over and summarised once its last words are there, and the next one can begin before', async () => {
+  const { recorder, choice, log, saved, hear, answerAll } = setUp();
+  await recorder.start(choice);
+  const first = recorder.meeting!;
+  hear(1000);
+  await recorder.stop();
+  expect(recorder.meeting).toBeUndefined();
+  await recorder.start(choice);
+  expect(recorder.meeting?.id).not.toBe(first.id);
+  expect(saved).toEqual([]);
+  expect(log).not.toContain('summary');
+
+  answerAll();
+  await vi.waitFor(() => expect(log).toContain('summary'));
+  expect(saved.at(-1)).toMatchObject({
+    id: first.id,
+    parts: [{ startMs: 1000 }, { startMs: 2000 }],
+  });
+  expect(saved.at(-1)?.endedAt).toBeDefined();
+  await recorder.stop();
+});
+
+test('a recording that ends while the meeting still starts is stopped after it', async () => {
+  const { recorder, source, choice, log } = setUp();
+  const starting = recorder.start(choice);
+  recorder.listen({ onChange: () => recorder.meeting && source.onEnded?.() });
+  await starting;
+  await vi.waitFor(() => expect(recorder.meeting).toBeUndefined());
+  expect(log).toEqual(['active', 'inactive', 'captured']);
+});
+
+test('without a capture the source is let go, and nothing is recorded', async () => {
+  const { recorder, choice, log } = setUp({ captureFails: true });
+  await expect(recorder.start(choice)).rejects.toThrow('No sound');
+  expect(recorder.meeting).toBeUndefined();
+  expect(log).toEqual(['let go']);
+});
