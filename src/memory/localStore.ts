@@ -1,6 +1,7 @@
 import { SqliteError } from 'better-sqlite3';
 
 import type { MemoryDb } from './database.ts';
+import { parseJson } from '../shared/input.ts';
 import { inTransaction, prepared } from '../shared/sqlite.ts';
 
 /** One entry of the record log. It never changes: a later version is a new record. */
@@ -85,7 +86,8 @@ export function createLocalStore(db: MemoryDb, options: LocalStoreOptions = {}):
   function insert(id: string, record: NewRecord): MemoryRecord {
     const { recordType, userId, payload, tier = 'eager' } = record;
     const createdAt = new Date(now()).toISOString();
-    const row = prepared<[object], { seq: number }>(db, INSERT).get({
+    // Only `all` reads on to the end of the statement, where a commit that failed is told.
+    const [row] = prepared<[object], { seq: number }>(db, INSERT).all({
       id,
       recordType,
       userId,
@@ -116,7 +118,7 @@ export function createLocalStore(db: MemoryDb, options: LocalStoreOptions = {}):
             `SELECT ${COLUMNS} FROM memory_records WHERE record_type = ? ORDER BY seq`,
           ).all(recordType)
         : prepared<[], RecordRow>(db, `SELECT ${COLUMNS} FROM memory_records ORDER BY seq`).all();
-      return rows.map(toRecord);
+      return rows.flatMap(toRecord);
     },
     getUnsynced({ limit = -1, afterSeq = 0 } = {}) {
       return prepared<[number, number], RecordRow>(
@@ -124,7 +126,7 @@ export function createLocalStore(db: MemoryDb, options: LocalStoreOptions = {}):
         `SELECT ${COLUMNS} FROM memory_records WHERE synced = 0 AND seq > ? ORDER BY seq LIMIT ?`,
       )
         .all(afterSeq, limit)
-        .map(toRecord);
+        .flatMap(toRecord);
     },
     markSynced(ids) {
       const mark = prepared<[string]>(db, 'UPDATE memory_records SET synced = 1 WHERE id = ?');
@@ -151,15 +153,20 @@ function isTakenId(error: unknown): boolean {
   return error instanceof SqliteError && error.code === 'SQLITE_CONSTRAINT_PRIMARYKEY';
 }
 
-function toRecord(row: RecordRow): MemoryRecord {
-  return {
-    id: row.id,
-    recordType: row.record_type,
-    userId: row.user_id,
-    seq: row.seq,
-    createdAt: row.created_at,
-    updatedAt: row.updated_at,
-    tier: row.tier,
-    payload: JSON.parse(row.payload) as unknown,
-  };
+/** Nothing for a record that a damaged disk left unreadable: the others don't go with it. */
+function toRecord(row: RecordRow): MemoryRecord[] {
+  const payload = parseJson(row.payload);
+  if (payload === undefined) return [];
+  return [
+    {
+      id: row.id,
+      recordType: row.record_type,
+      userId: row.user_id,
+      seq: row.seq,
+      createdAt: row.created_at,
+      updatedAt: row.updated_at,
+      tier: row.tier,
+      payload,
+    },
+  ];
 }

@@ -3,7 +3,8 @@ import { join } from 'node:path';
 import type { SignedInAccount } from '../account/signedInAccount.ts';
 import { backEndUrl } from '../shared/backEndUrl.ts';
 import type { TelemetrySink } from '../shared/telemetry.ts';
-import { type MemoryDb, openDatabase } from './database.ts';
+import { openSoundDatabase } from './damagedFile.ts';
+import type { MemoryDb } from './database.ts';
 import { createLocalStore, type LocalStore } from './localStore.ts';
 import { partitionFolder } from './partitionFolder.ts';
 import { assertValidUserId } from './partitionGuard.ts';
@@ -51,7 +52,7 @@ export function createMemoryManager(options: MemoryManagerOptions): MemoryManage
 
   function open(userId: string): UserMemory {
     const dir = partitionFolder(join(userDataDir, 'memory'), userId);
-    const db = openDatabase(join(dir, 'store.db'));
+    const db = openSoundDatabase(join(dir, 'store.db'));
     const store = createLocalStore(db, { now });
     const getToken = () => account.tokenFor(userId);
     const sync = createSyncClient({

@@ -1,0 +1,216 @@
+import {
+  closeSync,
+  existsSync,
+  openSync,
+  readSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeSync,
+} from 'node:fs';
+import { basename } from 'node:path';
+
+import Database from 'better-sqlite3';
+
+import { damageNote, isDamage, mendIndexes } from './damagedIndex.ts';
+import { type MemoryDb, openDatabase } from './database.ts';
+
+/**
+ * Opens a memory file. One that is damaged is kept aside, and what can be read of it is in the new one
+ * that opens in its place.
+ */
+export function openSoundDatabase(path: string): MemoryDb {
+  const db = openOrCopy(path);
+  mendIndexes(db);
+  return db;
+}
+
+function openOrCopy(path: string): MemoryDb {
+  putInPlace(path);
+  if (!existsSync(damageNote(path))) {
+    try {
+      return openDatabase(path);
+    } catch (error) {
+      if (!isDamage(error) && hasSoundHead(path)) throw error;
+    }
+  }
+  const rows = copyReadable(path);
+  const kept = putInPlace(path);
+  rmSync(damageNote(path), { force: true });
+  console.warn(
+    `[memory] The memory file was damaged: what could be read of it, ${rows} rows, is in a new one, and the old one is kept as ${kept}`,
+  );
+  return openDatabase(path);
+}
+
+/** Complete, and not yet in the place of the damaged file. */
+const copyOf = (path: string) => `${path}.rebuilt`;
+
+/** Also finishes what a process that was killed had begun. Gives the damaged file's new name. */
+function putInPlace(path: string): string | undefined {
+  if (!existsSync(copyOf(path))) return undefined;
+  let number = 1;
+  const nameOf = () => `${path}.damaged-${number}`;
+  while (existsSync(nameOf())) number += 1;
+  for (const part of ['-wal', '']) {
+    if (existsSync(path + part)) renameSync(path + part, nameOf() + part);
+  }
+  rmSync(`${path}-shm`, { force: true });
+  renameSync(copyOf(path), path);
+  return basename(nameOf());
+}
+
+/** Copies the rows of all tables. Opening the copy adds the indexes. */
+function copyReadable(path: string): number {
+  const unfinished = `${path}.unfinished`;
+  for (const part of ['', '-journal']) rmSync(unfinished + part, { force: true });
+  const from = openReadable(path);
+  const to = new Database(unfinished);
+  let rows = 0;
+  try {
+    to.transaction(() => {
+      to.pragma(`user_version = ${Number(from.pragma('user_version', { simple: true }))}`);
+      for (const { name, sql } of tablesOf(from)) {
+        to.exec(sql);
+        rows += copyRows(from, to, name);
+      }
+    })();
+  } finally {
+    to.close();
+    from.close();
+  }
+  renameSync(unfinished, copyOf(path));
+  return rows;
+}
+
+function tablesOf(db: MemoryDb): { name: string; sql: string }[] {
+  return db
+    .prepare<[], { name: string; sql: string }>(
+      `SELECT name, sql FROM sqlite_schema WHERE type = 'table' AND sql LIKE 'CREATE TABLE%'
+         AND name NOT GLOB '*_fts_*' AND name NOT GLOB 'sqlite_*'`,
+    )
+    .all();
+}
+
+const HEAD_BYTES = 100;
+const PAGE_BYTES = 4096;
+
+/**
+ * Opens the damaged file. Its first page is the same in every memory file, but for numbers that SQLite
+ * can do without: where it is broken, a new file's takes its place, or as much of it as is needed.
+ */
+function openReadable(path: string): MemoryDb {
+  for (const length of [0, HEAD_BYTES, PAGE_BYTES]) {
+    if (length > 0) overwriteStart(path, newFirstPage().subarray(0, length));
+    const db = new Database(path);
+    try {
+      db.unsafeMode(true);
+      // What is wrong in the list of tables is passed over.
+      db.pragma('writable_schema = ON');
+      if (tablesOf(db).length > 0) return db;
+    } catch (error) {
+      if (!(error instanceof Database.SqliteError)) throw error;
+    }
+    db.close();
+  }
+  return new Database(':memory:');
+}
+
+function overwriteStart(path: string, bytes: Uint8Array): void {
+  const file = openSync(path, 'r+');
+  try {
+    writeSync(file, bytes, 0, bytes.length, 0);
+  } finally {
+    closeSync(file);
+  }
+}
+
+function newFirstPage(): Buffer {
+  const db = openDatabase(':memory:');
+  const page = db.serialize().subarray(0, PAGE_BYTES);
+  db.close();
+  // It is read with its write-ahead log.
+  page.fill(2, 18, 20);
+  // The number of pages and the free ones: none stands for unknown.
+  page.fill(0, 28, 40);
+  return page;
+}
+
+/** The parts of the head that are the same in every memory file. */
+const FIXED: readonly [from: number, to: number][] = [
+  [0, 24],
+  [44, 48],
+  [52, 60],
+  [64, 68],
+];
+
+function hasSoundHead(path: string): boolean {
+  if (!existsSync(path) || statSync(path).size === 0) return true;
+  const head = Buffer.alloc(HEAD_BYTES);
+  const file = openSync(path, 'r');
+  readSync(file, head);
+  closeSync(file);
+  const fresh = newFirstPage();
+  return FIXED.every(([from, to]) => head.subarray(from, to).equals(fresh.subarray(from, to)));
+}
+
+/** Copies what can be read of a table, also after a damaged place. */
+function copyRows(from: MemoryDb, to: MemoryDb, table: string): number {
+  const columns = from.pragma(`table_info("${table}")`) as { name: string }[];
+  const names = columns.map(({ name }) => `"${name}"`).join(', ');
+  const insert = to.prepare(
+    `INSERT OR IGNORE INTO "${table}" (${names}) VALUES (${columns.map(() => '?').join(', ')})`,
+  );
+  const read = from
+    .prepare<[number], unknown[]>(
+      `SELECT rowid, ${names} FROM "${table}" WHERE rowid > ? ORDER BY rowid`,
+    )
+    .raw();
+  const isReadableAfter = (row: number) => {
+    try {
+      read.get(row);
+      return true;
+    } catch (error) {
+      if (!isDamage(error)) throw error;
+      return false;
+    }
+  };
+
+  let rows = 0;
+  let last: number | undefined = 0;
+  while (last !== undefined) {
+    try {
+      for (const [row, ...values] of read.iterate(last)) {
+        rows += insert.run(...values).changes;
+        last = Number(row);
+      }
+      return rows;
+    } catch (error) {
+      if (!isDamage(error)) throw error;
+      last = nextSoundPlace(last, isReadableAfter);
+    }
+  }
+  return rows;
+}
+
+const MAX_GAP_ROWS = 2 ** 40;
+
+/** The first row number after a damaged place from which rows can be read again. */
+function nextSoundPlace(
+  last: number,
+  isReadableAfter: (row: number) => boolean,
+): number | undefined {
+  let gap = 1;
+  while (!isReadableAfter(last + gap)) {
+    gap *= 2;
+    if (gap > MAX_GAP_ROWS) return undefined;
+  }
+  let broken = last + Math.floor(gap / 2);
+  let sound = last + gap;
+  while (sound - broken > 1) {
+    const middle = Math.floor((broken + sound) / 2);
+    if (isReadableAfter(middle)) sound = middle;
+    else broken = middle;
+  }
+  return sound;
+}
