@@ -1,11 +1,6 @@
 import { describe, expect, it } from 'vitest';
 
-import {
-  getMeetingAnalysis,
-  listMeetingAnalyses,
-  listMeetings,
-  saveMeetingAnalysis,
-} from './analysisStore.ts';
+import { getMeetingAnalysis, listMeetings, saveMeetingAnalysis } from './analysisStore.ts';
 import { openDatabase } from './database.ts';
 import { createLocalStore } from './localStore.ts';
 import type { MeetingAnalysis } from './meetingAnalysis.ts';
@@ -32,7 +27,6 @@ describe('analyses of meetings', () => {
     store.db.exec(`UPDATE memory_records SET created_at = '2020-01-01' WHERE seq = 3`);
     const newest = { meetingId: 'a', analysis: analysis(), createdAt: '2020-01-01' };
     expect(getMeetingAnalysis(store, 'a')).toEqual(newest);
-    expect(listMeetingAnalyses(store)).toEqual([newest, getMeetingAnalysis(store, 'b')]);
     expect(listMeetings(store)).toMatchObject([
       {
         meetingId: 'a',
@@ -65,6 +59,23 @@ describe('analyses of meetings', () => {
     });
     expect(listMeetings(store)).toMatchObject([
       { meetingId: 'old', shortSummary: 's'.repeat(140), decisions: 0, openQuestions: 2 },
+    ]);
+  });
+
+  it('lists a meeting whatever its summary is, and what is stored after the first look', async () => {
+    const store = newStore();
+    const odd = { summary: 5, shortSummary: { text: 'x' } } as unknown as MeetingAnalysis;
+    await saveMeetingAnalysis(store, 'u', 'odd', odd);
+    await saveMeetingAnalysis(store, 'u', 'a', analysis());
+    const listed = () => listMeetings(store).map((row) => [row.meetingId, row.shortSummary]);
+    expect(listed()).toEqual([
+      ['a', 'Release moved'],
+      ['odd', ''],
+    ]);
+    await saveMeetingAnalysis(store, 'u', 'odd', analysis({ shortSummary: 'Mended' }));
+    expect(listed()).toEqual([
+      ['odd', 'Mended'],
+      ['a', 'Release moved'],
     ]);
   });
 

@@ -1,5 +1,7 @@
+import { asRecord, isRecord, parseJson, textField, type UnknownRecord } from '../shared/input.ts';
 import { cutText } from '../shared/text.ts';
 import { prepared } from '../shared/sqlite.ts';
+import type { MemoryDb } from './database.ts';
 import type { LocalStore } from './localStore.ts';
 import { type MeetingAnalysis, normalizeTextItem, type TextItem } from './meetingAnalysis.ts';
 
@@ -46,7 +48,6 @@ export async function saveMeetingAnalysis(
   store.append({ recordType: ANALYSIS_RECORD_TYPE, userId, payload: { meetingId, analysis } });
 }
 
-/** Reads one meeting. For many at once, `listMeetingAnalyses` reads the log once. */
 export function getMeetingAnalysis(
   store: LocalStore,
   meetingId: string,
@@ -59,29 +60,49 @@ export function getMeetingAnalysis(
   return row ? toStored(row) : null;
 }
 
-/** The newest analysis of every meeting, the last stored first. */
-export function listMeetingAnalyses(store: LocalStore): StoredMeetingAnalysis[] {
-  // Where max() is selected, the other columns come from the row that has it.
-  return prepared<[], AnalysisRow>(
-    store.db,
-    `SELECT payload, created_at AS createdAt, max(seq) AS newest ${SOUND_ANALYSES}
-     GROUP BY json_extract(payload, '$.meetingId') ORDER BY newest DESC`,
-  )
-    .all()
-    .map(toStored);
+interface MeetingList {
+  /** The newest first. */
+  rows: ReadonlyMap<string, MeetingListRow>;
+  readUpTo: number;
 }
 
+/** Of each memory that is open. Records are only ever added, so each call reads just the new ones. */
+const lists = new WeakMap<MemoryDb, MeetingList>();
+
 /** Every meeting that has an analysis, the last analysed first. */
-export function listMeetings(store: LocalStore): MeetingListRow[] {
-  return listMeetingAnalyses(store).map(({ meetingId, analysis, createdAt }) => ({
+export function listMeetings({ db }: LocalStore): MeetingListRow[] {
+  const list = lists.get(db) ?? { rows: new Map(), readUpTo: 0 };
+  lists.set(db, list);
+  const records = prepared<[string, number], AnalysisRow & { seq: number }>(
+    db,
+    `SELECT seq, payload, created_at AS createdAt FROM memory_records
+     WHERE record_type = ? AND seq > ? ORDER BY seq DESC`,
+  ).all(ANALYSIS_RECORD_TYPE, list.readUpTo);
+  if (records.length > 0) {
+    const rows = new Map<string, MeetingListRow>();
+    for (const { payload, createdAt } of records) {
+      const { meetingId, analysis } = asRecord(parseJson(payload));
+      if (typeof meetingId !== 'string' || !isRecord(analysis) || rows.has(meetingId)) continue;
+      rows.set(meetingId, toListRow(meetingId, analysis, createdAt));
+    }
+    for (const [meetingId, row] of list.rows) if (!rows.has(meetingId)) rows.set(meetingId, row);
+    list.rows = rows;
+    list.readUpTo = records[0]?.seq ?? list.readUpTo;
+  }
+  return [...list.rows.values()];
+}
+
+function toListRow(meetingId: string, analysis: UnknownRecord, createdAt: string): MeetingListRow {
+  const summary = textField(analysis, 'summary') ?? '';
+  return {
     meetingId,
-    shortSummary: analysis.shortSummary || cutText(analysis.summary ?? '', SHORT_SUMMARY_MAX_CHARS),
-    decisions: countOf(analysis.decisions),
-    actions: countOf(analysis.actions),
-    topics: countOf(analysis.topics),
-    openQuestions: analysis.openQuestions.length,
+    shortSummary: textField(analysis, 'shortSummary') || cutText(summary, SHORT_SUMMARY_MAX_CHARS),
+    decisions: countOf(analysis['decisions']),
+    actions: countOf(analysis['actions']),
+    topics: countOf(analysis['topics']),
+    openQuestions: countOf(analysis['openQuestions']),
     createdAt,
-  }));
+  };
 }
 
 function toStored({ payload, createdAt }: AnalysisRow): StoredMeetingAnalysis {

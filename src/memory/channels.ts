@@ -1,6 +1,7 @@
 import type { MessageRouter } from '../bridge/router.ts';
 import type { AnsweredChannel, Answer, ChannelReplies, Refusal } from '../bridge/replies.ts';
 import { asRecord, textField, type UnknownRecord } from '../shared/input.ts';
+import { tellFailure } from './failureLog.ts';
 import { getMeetingAnalysis, listMeetings } from './analysisStore.ts';
 import type { MemoryManager, UserMemory } from './memoryManager.ts';
 import { getProjectMemory } from './projectMemory.ts';
@@ -67,7 +68,8 @@ export function registerMemoryIpc(router: MessageRouter, options: MemoryIpcOptio
   ): Promise<Answer<Fields>> {
     try {
       return { ok: true, ...answer(await manager.forUser(userId)) };
-    } catch {
+    } catch (error) {
+      tellFailure(error);
       return refusal('read failed');
     }
   }

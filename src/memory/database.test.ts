@@ -95,6 +95,26 @@ it('lets no other process write between a read and the write that rests on it', 
 });
 
 describe('migrate', () => {
+  it('passes over a new file, whose schema has every change, and catches up with an older one', () => {
+    const addTier = (db: MemoryDb) => {
+      db.exec(`ALTER TABLE memory_records ADD COLUMN tier TEXT NOT NULL DEFAULT 'eager'`);
+    };
+    const older = new Database(path);
+    older.exec(`CREATE TABLE memory_records (
+      id TEXT PRIMARY KEY, record_type TEXT, user_id TEXT, seq INTEGER, created_at TEXT,
+      updated_at TEXT, payload TEXT, synced INTEGER);
+      INSERT INTO memory_records (id, seq) VALUES ('kept', 1);`);
+    older.close();
+    for (const file of [path, join(folder, 'new.db'), path]) {
+      const db = openDatabase(file, [addTier]);
+      expect(db.pragma('user_version', { simple: true })).toBe(1);
+      expect(db.prepare('SELECT id, tier FROM memory_records').all()).toEqual(
+        file === path ? [{ id: 'kept', tier: 'eager' }] : [],
+      );
+      db.close();
+    }
+  });
+
   it('runs each migration once, and leaves no trace of one that fails', () => {
     const db = openDatabase(path);
     insertSegment(db, 'kept');

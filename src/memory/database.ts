@@ -1,6 +1,6 @@
 import Database from 'better-sqlite3';
 
-import { migrate } from './migrations.ts';
+import { migrate, type Migration, MIGRATIONS } from './migrations.ts';
 import { SCHEMA } from './schema.ts';
 
 /**
@@ -10,12 +10,20 @@ import { SCHEMA } from './schema.ts';
 export type MemoryDb = Database.Database;
 
 /** Opens the file, whose folder must exist, or `:memory:`. Raises whatever goes wrong. */
-export function openDatabase(path: string): MemoryDb {
+export function openDatabase(
+  path: string,
+  migrations: readonly Migration[] = MIGRATIONS,
+): MemoryDb {
   const db = new Database(path);
   try {
     db.pragma('journal_mode = WAL');
-    db.transaction(() => db.exec(SCHEMA))();
-    migrate(db);
+    const isNew = db.prepare('SELECT name FROM sqlite_schema').get() === undefined;
+    if (!isNew) migrate(db, migrations);
+    db.transaction(() => {
+      db.exec(SCHEMA);
+      // What the migrations change is in the schema already.
+      if (isNew) db.pragma(`user_version = ${migrations.length}`);
+    })();
     indexOlderSegments(db);
     return db;
   } catch (error) {

@@ -1,3 +1,4 @@
+import Database from 'better-sqlite3';
 import { describe, expect, it } from 'vitest';
 
 import { openDatabase } from './database.ts';
@@ -44,6 +45,27 @@ describe('the record log', () => {
     expect(seqs()).toEqual([2, 3, 4]);
     expect(seqs({ limit: 1, afterSeq: 2 })).toEqual([3]);
     expect(store.count()).toEqual({ total: 4, unsynced: 3 });
+  });
+
+  it('tells of a commit that fails, as on a full disk', () => {
+    const db = new Database(':memory:');
+    // The reference is checked only at the commit.
+    db.exec(`CREATE TABLE disk (id TEXT PRIMARY KEY);
+      CREATE TABLE memory_records (
+        id TEXT PRIMARY KEY, record_type TEXT, user_id TEXT, seq INTEGER, created_at TEXT,
+        updated_at TEXT, tier TEXT REFERENCES disk DEFERRABLE INITIALLY DEFERRED, payload TEXT,
+        synced INTEGER)`);
+    const store = createLocalStore(db);
+    expect(() => store.append(note())).toThrow(/FOREIGN KEY/);
+    expect(store.count().total).toBe(0);
+  });
+
+  it('passes over a record that a damaged disk left unreadable', () => {
+    const store = newStore();
+    for (const payload of ['a', 'b']) store.append(note(payload));
+    store.db.exec(`UPDATE memory_records SET payload = '"a' WHERE seq = 1`);
+    expect(store.readAll().map(({ payload }) => payload)).toEqual(['b']);
+    expect(store.getUnsynced().map(({ payload }) => payload)).toEqual(['b']);
   });
 
   it('draws a generated id again when it is taken, and refuses a given one', () => {

@@ -2,7 +2,7 @@ import { chmodSync, mkdtempSync, readdirSync, rmSync, statSync, writeFileSync } 
 import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 
-import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 
 import type { Account } from '../../standins/web/accounts.ts';
 import { startWebStandin, type WebStandin } from '../../standins/web/server.ts';
@@ -87,7 +87,14 @@ describe('the partition of a user', () => {
   it('opens once what was in the way is gone', async () => {
     const obstacle = join(userDataDir, 'memory');
     writeFileSync(obstacle, '');
-    await expect(manager.forUser('u')).rejects.toThrow();
+    const error = vi.spyOn(console, 'error').mockReturnValue();
+    for (let attempt = 0; attempt < 2; attempt += 1) {
+      await expect(manager.forUser('u')).rejects.toThrow();
+    }
+    expect(error.mock.calls).toEqual([
+      [expect.stringMatching(/can't be read: .*(EEXIST|ENOTDIR)/)],
+    ]);
+    error.mockRestore();
     rmSync(obstacle);
     expect((await manager.forUser('u')).store.count().total).toBe(0);
   });

@@ -5,6 +5,7 @@ import { backEndUrl } from '../shared/backEndUrl.ts';
 import type { TelemetrySink } from '../shared/telemetry.ts';
 import { openSoundDatabase } from './damagedFile.ts';
 import type { MemoryDb } from './database.ts';
+import { tellFailure } from './failureLog.ts';
 import { createLocalStore, type LocalStore } from './localStore.ts';
 import { partitionFolder } from './partitionFolder.ts';
 import { assertValidUserId } from './partitionGuard.ts';
@@ -67,8 +68,13 @@ export function createMemoryManager(options: MemoryManagerOptions): MemoryManage
   async function partitionOf(userId: string): Promise<UserMemory> {
     let partition = partitions.get(userId);
     if (!partition) {
-      // A failed opening is not kept: the next call tries again.
-      partition = open(userId);
+      try {
+        partition = open(userId);
+      } catch (error) {
+        // It is not kept: the next call tries again.
+        tellFailure(error);
+        throw error;
+      }
       partitions.set(userId, partition);
     }
     return partition;

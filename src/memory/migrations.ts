@@ -1,16 +1,19 @@
 import type { Database } from 'better-sqlite3';
 
-/** Changes objects of a file that may hold rows. Runs once for each file. */
+/**
+ * Changes objects of a file that holds rows. Runs once for each file that is older, and before the schema
+ * adds what is missing: so a table that isn't there yet comes with the change, and is left to it.
+ */
 export type Migration = (db: Database) => void;
 
 /**
- * Numbered by their place, from 1: append only, never reorder or change one that shipped. They run
- * after the schema, so on a new file they find its tables empty.
+ * Numbered by their place, from 1: append only, never reorder or change one that shipped. A new file
+ * has them all behind it.
  */
 export const MIGRATIONS: readonly Migration[] = [];
 
 /** Runs what the file has not had yet, all or none. Its `user_version` is the number of the last one. */
-export function migrate(db: Database, migrations: readonly Migration[] = MIGRATIONS): void {
+export function migrate(db: Database, migrations: readonly Migration[]): void {
   const done = () => db.pragma('user_version', { simple: true }) as number;
   if (done() >= migrations.length) return;
   db.transaction(() => {

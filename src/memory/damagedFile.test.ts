@@ -1,0 +1,126 @@
+import {
+  closeSync,
+  mkdtempSync,
+  openSync,
+  readdirSync,
+  renameSync,
+  rmSync,
+  writeSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+
+import { openSoundDatabase } from './damagedFile.ts';
+import type { MemoryDb } from './database.ts';
+import { createLocalStore } from './localStore.ts';
+import { searchSegments } from './search.ts';
+import { createTranscriptStore } from './transcriptStore.ts';
+
+const PAGE = 4096;
+const LINES = 400;
+
+let folder: string;
+let path: string;
+let warn: ReturnType<typeof vi.spyOn>;
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'memory-damaged-'));
+  path = join(folder, 'store.db');
+  warn = vi.spyOn(console, 'warn').mockReturnValue();
+});
+afterEach(() => {
+  warn.mockRestore();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+const line = (text: string) => ({ text, timestamp: '2026-01-01', isFinal: true });
+const linesOf = async (db: MemoryDb) =>
+  (await createTranscriptStore(db).getFinalSegments('m')).map(({ text }) => text);
+const append = (db: MemoryDb, text: string) => createTranscriptStore(db).append('m', [line(text)]);
+
+/** Fills the file and gives the pages of its parts, by their names. */
+async function fill(): Promise<Map<string, number[]>> {
+  const db = openSoundDatabase(path);
+  const lines = Array.from({ length: LINES }, (_, n) => line(`line${n} ${'and more '.repeat(30)}`));
+  await createTranscriptStore(db).append('m', lines);
+  const log = createLocalStore(db);
+  for (let n = 0; n < 100; n += 1) {
+    log.append({ recordType: 'note', userId: 'u', payload: 'x'.repeat(500) });
+  }
+  const pages = new Map<string, number[]>();
+  const rows = db
+    .prepare<[], { name: string; page: number }>(
+      `SELECT name, pageno AS page FROM dbstat WHERE pagetype = 'leaf' ORDER BY pageno`,
+    )
+    .all();
+  for (const { name, page } of rows) pages.set(name, [...(pages.get(name) ?? []), page]);
+  db.close();
+  return pages;
+}
+
+function overwrite(start: number, length: number): void {
+  const file = openSync(path, 'r+');
+  writeSync(file, Buffer.alloc(length, 0xee), 0, length, start);
+  closeSync(file);
+}
+
+test.each(['seg_fts_data', 'seg_fts_idx', 'idx_segments_meeting', 'idx_records_synced'])(
+  'with a damaged %s the next line is stored, and all are found',
+  async (index) => {
+    const pages = await fill();
+    for (const page of pages.get(index)!) overwrite((page - 1) * PAGE, PAGE);
+    let db = openSoundDatabase(path);
+    await append(db, 'a zebra');
+    createLocalStore(db).append({ recordType: 'note', userId: 'u' });
+    expect(await linesOf(db)).toHaveLength(LINES + 1);
+    expect(['zebra', 'line7'].map((word) => searchSegments(db, word).length)).toEqual([1, 1]);
+    db.close();
+    db = openSoundDatabase(path);
+    expect(createLocalStore(db).count().total).toBe(101);
+    expect(warn).toHaveBeenCalledTimes(1);
+    db.close();
+  },
+);
+
+test.each([
+  ['first bytes', 16],
+  ['head', 100],
+  ['first page', PAGE],
+])('without its %s a file opens with all that was in it', async (_, length) => {
+  await fill();
+  overwrite(0, length);
+  const db = openSoundDatabase(path);
+  expect(await linesOf(db)).toHaveLength(LINES);
+  expect(searchSegments(db, 'line7')).toHaveLength(1);
+  expect(createLocalStore(db).count().total).toBe(100);
+  expect(db.pragma('integrity_check', { simple: true })).toBe('ok');
+  expect(warn.mock.calls).toEqual([[expect.stringContaining('store.db.damaged-1')]]);
+  db.close();
+});
+
+test('a damaged page takes only its own lines with it, from the next start on', async () => {
+  const pages = await fill();
+  const [, second, , fourth] = pages.get('transcript_segments')!;
+  for (const page of [second!, fourth!]) overwrite((page - 1) * PAGE, PAGE);
+  const damaged = openSoundDatabase(path);
+  await expect(linesOf(damaged)).rejects.toThrow('malformed');
+  damaged.close();
+
+  const db = openSoundDatabase(path);
+  const left = await linesOf(db);
+  expect(left.length).toBeGreaterThan(LINES * 0.8);
+  expect(left.at(-1)).toMatch(/^line399 /);
+  await append(db, 'next');
+  expect(await linesOf(db)).toHaveLength(left.length + 1);
+  db.close();
+  expect(readdirSync(folder)).toEqual(['store.db', 'store.db.damaged-1']);
+});
+
+test('what a killed process had begun to put in place is finished', async () => {
+  await fill();
+  renameSync(path, `${path}.rebuilt`);
+  const db = openSoundDatabase(path);
+  expect(await linesOf(db)).toHaveLength(LINES);
+  db.close();
+});
