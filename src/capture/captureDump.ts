@@ -1,8 +1,5 @@
-import { appendFile, mkdir } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
-
-import { endTornLine } from '../shared/endTornLine.ts';
 import { toJson } from '../shared/longTexts.ts';
+import { createLineFiles } from './lineFiles.ts';
 
 /** Every live window on disk, a file of JSON lines for each meeting. */
 export interface CaptureDump {
@@ -13,23 +10,14 @@ export interface CaptureDump {
 
 export function createCaptureDump(
   dir: string,
-  writeLine: (file: string, line: string | Buffer) => Promise<void> = appendPrivately,
+  writeLine?: Parameters<typeof createLineFiles>[1],
 ): CaptureDump {
-  let latest = Promise.resolve();
+  const files = createLineFiles(dir, writeLine);
   return {
     dir,
     append(meetingId, row) {
-      const file = join(dir, `${meetingId.replace(/[^A-Za-z0-9_-]/g, '_')}.jsonl`);
       const line = toJson(row, '\n');
-      const written = latest.then(() => writeLine(file, line));
-      latest = written.catch(() => undefined);
-      return written;
+      return files.append(meetingId, () => line);
     },
   };
-}
-
-async function appendPrivately(file: string, line: string | Buffer): Promise<void> {
-  await mkdir(dirname(file), { recursive: true });
-  await endTornLine(file);
-  await appendFile(file, line, { mode: 0o600 });
 }

@@ -1,0 +1,8 @@
+/** A short fingerprint, by which two texts can be told apart without keeping them. Not for secrets. */
+export function hashString(text: string): string {
+  let hash = 5381;
+  for (let index = 0; index < text.length; index += 1) {
+    hash = (Math.imul(hash, 33) + text.charCodeAt(index)) >>> 0;
+  }
+  return hash.toString(36);
+}
