@@ -16,6 +16,11 @@ const PROGRAM = `
   setInterval(() => undefined, 1000);
   console.log('shown');`;
 
+const ONLY_COPY = `
+  const { isOnlyCopy } = await import(${JSON.stringify(join(import.meta.dirname, 'chromium/onlyCopy.ts'))});
+  process.stdout.write(String(isOnlyCopy(process.argv.at(-1))));
+  setInterval(() => undefined, 1000);`;
+
 test.concurrent.each([
   ['the browser ends with a program that is killed', 'program', 'SIGKILL', 'shown\n'],
   ['the browser ends with a program that is told to end', 'program', 'SIGTERM', 'shown\nquits\n'],
@@ -55,6 +60,31 @@ test.concurrent.each([
   },
   40_000,
 );
+
+test('a second copy on the same data ends at once, and a killed one leaves no trace', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'kelvo-copies-'));
+  const start = () => {
+    const copy = spawn(
+      process.execPath,
+      ['--import', 'tsx', '--input-type=module', '--eval', ONLY_COPY, folder],
+      { stdio: ['ignore', 'pipe', 'inherit'] },
+    );
+    return { copy, says: once(copy.stdout, 'data').then(String) };
+  };
+  try {
+    const copies = Array.from({ length: 4 }, start);
+    const said = await Promise.all(copies.map(({ says }) => says));
+    expect(said.toSorted()).toEqual(['false', 'false', 'false', 'true']);
+    const ended = copies.map(({ copy }) => once(copy, 'exit'));
+    for (const { copy } of copies) copy.kill('SIGKILL');
+    await Promise.all(ended);
+    const next = start();
+    expect(await next.says).toBe('true');
+    next.copy.kill('SIGKILL');
+  } finally {
+    rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+  }
+}, 40_000);
 
 function isRunning(pid: number): boolean {
   try {

@@ -4,6 +4,10 @@ import { openDesktopShell } from '../shell/openShell.ts';
 /** Starts the desktop app. `programFolder` holds the built script and the pages beside it. */
 export async function startApp(programFolder: string): Promise<void> {
   const shell = await openDesktopShell();
+  if (!shell) {
+    console.log('[KELVO Desktop] The program runs already.');
+    return;
+  }
   const flavour = resolveBuildFlavour({ appIsPackaged: shell.app.isPackaged });
   applyCorpusRecordingPolicy(process.env, flavour);
   // Some components read a recording switch as they load: only now may they.
