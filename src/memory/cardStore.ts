@@ -88,6 +88,17 @@ export function listMeetingIdsByPrefix(db: MemoryDb, userId: string, prefix: str
     .map(({ meetingId }) => meetingId);
 }
 
+/** The meetings under which the user has cards, the one with the newest card first. */
+export function listMeetingIdsByNewestCard(db: MemoryDb, userId: string): string[] {
+  return prepared<[string], { meetingId: string }>(
+    db,
+    `SELECT meeting_id AS meetingId FROM surfacing_cards
+     WHERE user_id = ? GROUP BY meeting_id ORDER BY max(created_at) DESC`,
+  )
+    .all(userId)
+    .map(({ meetingId }) => meetingId);
+}
+
 /** Replaces an earlier detail. Without such a card nothing is kept. */
 export async function saveCardDetail(
   db: MemoryDb,

@@ -1,5 +1,7 @@
 import { asRecord } from '../shared/input.ts';
-import type { LocalStore } from './localStore.ts';
+import type { MemoryDb } from './database.ts';
+import type { LocalStore, MemoryRecord } from './localStore.ts';
+import { newestRecords } from './newestRecords.ts';
 
 /** What the assistant durably knows, in the order in which it is shown and put into prompts. */
 export const PROJECT_MEMORY_SECTIONS = [
@@ -96,18 +98,40 @@ export function projectMemoryPayload(section: ProjectMemorySection, entry: NewPr
 }
 
 export function getProjectMemory(store: LocalStore): ProjectMemory {
+  const view = createView();
+  for (const record of store.readAll(PROJECT_MEMORY_RECORD_TYPE).toReversed()) view.add(record);
+  return view.end();
+}
+
+/** The same, read a few entries at a time: for work in the background of a live meeting. */
+export async function readProjectMemory(db: MemoryDb): Promise<ProjectMemory> {
+  const view = createView();
+  for await (const record of newestRecords(db, PROJECT_MEMORY_RECORD_TYPE)) view.add(record);
+  return view.end();
+}
+
+/**
+ * Takes the newest entry first: an entry goes when a later one names its text as what it replaces.
+ * Stated again after that, it shows again.
+ */
+function createView() {
   const sections = emptyProjectMemorySections();
-  for (const { id, payload, createdAt } of store.readAll(PROJECT_MEMORY_RECORD_TYPE)) {
-    const stored = asRecord(payload);
-    const { section, content, reason } = stored;
-    if (typeof content !== 'string' || typeof reason !== 'string') continue;
-    if (!isProjectMemorySection(section)) continue;
-    sections[section].push({ id, content, reason, createdAt, ...presentFields(stored) });
-  }
-  for (const section of PROJECT_MEMORY_SECTIONS) {
-    sections[section] = withoutSuperseded(sections[section]);
-  }
-  return { sections };
+  const replaced = new Set<string>();
+  return {
+    add({ id, payload, createdAt }: Pick<MemoryRecord, 'id' | 'payload' | 'createdAt'>): void {
+      const stored = asRecord(payload);
+      const { section, content, reason } = stored;
+      if (typeof content !== 'string' || typeof reason !== 'string') return;
+      if (!isProjectMemorySection(section)) return;
+      const entry = { id, content, reason, createdAt, ...presentFields(stored) };
+      if (!replaced.has(`${section} ${comparable(content)}`)) sections[section].push(entry);
+      if (entry.supersedes) replaced.add(`${section} ${comparable(entry.supersedes)}`);
+    },
+    end(): ProjectMemory {
+      for (const section of PROJECT_MEMORY_SECTIONS) sections[section].reverse();
+      return { sections };
+    },
+  };
 }
 
 /** Markdown with a heading for each section that has entries; empty when none has. */
@@ -132,20 +156,6 @@ function presentFields(
       ([, value]) => typeof value === 'string' && value !== '',
     ),
   );
-}
-
-/**
- * An entry goes when a later one names its text as what it replaces. Stated again after that, it
- * shows again.
- */
-function withoutSuperseded(entries: ProjectMemoryEntry[]): ProjectMemoryEntry[] {
-  const replaced = new Set<string>();
-  const kept: ProjectMemoryEntry[] = [];
-  for (const entry of entries.toReversed()) {
-    if (!replaced.has(comparable(entry.content))) kept.push(entry);
-    if (entry.supersedes) replaced.add(comparable(entry.supersedes));
-  }
-  return kept.reverse();
 }
 
 function comparable(text: string): string {

@@ -11,6 +11,7 @@ import { createProjectMemoryImporter } from '../memory/projectMemoryImport.ts';
 import type { SecureKeyStore } from '../secureStore/keyStore.ts';
 import type { AppParts } from './appParts.ts';
 import { guarded, needed } from './guardedStep.ts';
+import { type ProjectContext, warmEachUser } from './steps/projectContext.ts';
 
 interface EarlierParts {
   readonly voices: VoicePriorSessions | undefined;
@@ -18,6 +19,7 @@ interface EarlierParts {
   readonly keyStore: SecureKeyStore | undefined;
   /** As agent runs see them. */
   readonly providerSettings: Readable<ProviderId>;
+  readonly projectContext: ProjectContext;
 }
 
 /**
@@ -26,7 +28,7 @@ interface EarlierParts {
  */
 export async function startMemoryBlock(
   app: AppParts,
-  { voices, attendeeSeeder, keyStore, providerSettings }: EarlierParts,
+  { voices, attendeeSeeder, keyStore, providerSettings, projectContext }: EarlierParts,
 ): Promise<void> {
   const { router, runtime, account, telemetry, userDataFolder, late } = app;
   const { webAppUrl, isDev } = runtime;
@@ -35,6 +37,7 @@ export async function startMemoryBlock(
     createMemoryManager({ userDataDir: userDataFolder, webAppUrl, account, telemetry }),
   );
   late.memory = manager;
+  warmEachUser(account, projectContext);
   await guarded('Failed to register memory IPC', () => {
     const memory = needed(manager, 'memory manager');
     registerMemoryIpc(router, {
@@ -48,6 +51,7 @@ export async function startMemoryBlock(
         telemetry,
       }),
       migrateProjectMemory: createProjectMemoryImporter({ forUser: memory.forUser, webAppUrl }),
+      onMemoryChanged: projectContext.warmArchitectureForCapture,
     });
     console.log('[KELVO Desktop] Memory manager ready (per-user; enrichment cutover live)');
   });

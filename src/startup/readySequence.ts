@@ -1,8 +1,10 @@
 import { createAttendeeSeeder } from '../agent/asr/roster/attendeeSeeder.ts';
 import { resolveAsrWindowMs } from '../agent/asr/windowLength.ts';
+import { createConnectorClients } from '../agent/connectors/connectors.ts';
 import { registerLlmStatusIpc } from '../agent/providers/channels.ts';
 import { createEffectiveProviderSettings } from '../agent/providers/inferenceRouting.ts';
 import { createLlmStatusStore } from '../agent/providers/llmStatus.ts';
+import { createRepoServices } from '../agent/tools/localRepoServices.ts';
 import { printRecordingBanner } from '../capture/recordingBanner.ts';
 import { createDefaultRepositories } from '../localRepoServer/repositories.ts';
 import { calendarService } from '../outlookBridge/calendarService.ts';
@@ -15,6 +17,7 @@ import { startDisclosure } from './steps/disclosure.ts';
 import { startKeyStore } from './steps/keyStore.ts';
 import { startLiveTranscription } from './steps/liveTranscription.ts';
 import { startPairing } from './steps/pairing.ts';
+import { createProjectContext } from './steps/projectContext.ts';
 import { startRepos } from './steps/repos.ts';
 import {
   startCostMode,
@@ -58,7 +61,10 @@ export async function runReadySequence(app: AppParts): Promise<void> {
   await guarded('Failed to initialize screen-capture settings', () =>
     startScreenCaptureSetting(app),
   );
-  await guarded('Failed to initialize project-identity settings', () => startProjectIdentity(app));
+  const projectIdentitySettings = await guarded(
+    'Failed to initialize project-identity settings',
+    () => startProjectIdentity(app),
+  );
   const costModeSettings = await guarded('Failed to initialize cost-mode settings', () =>
     startCostMode(app),
   );
@@ -82,6 +88,13 @@ export async function runReadySequence(app: AppParts): Promise<void> {
   });
   // The first read makes the system ask the engineer, which a test mustn't.
   const attendeeSeeder = runtime.isTestMode ? undefined : createAttendeeSeeder(calendarService);
+  const projectContext = createProjectContext(app, {
+    repoServices: createRepoServices(repositories),
+    connectors: createConnectorClients(),
+    keyStore,
+    providerSettings: effectiveProvider,
+    projectIdentitySettings,
+  });
   const voices = await guarded('Failed to register live ASR IPC', () =>
     startLiveTranscription(app, {
       keyStore,
@@ -90,14 +103,21 @@ export async function runReadySequence(app: AppParts): Promise<void> {
       inferenceModeSettings,
       providerSettings: effectiveProvider,
       attendeeSeeder,
+      peekDiscovery: projectContext.discovery.peek,
     }),
   );
+  late.onUserCaptures = (userId) => {
+    voices?.endVoicePriorSessionsForUser(userId);
+    void attendeeSeeder?.(undefined, Date.now());
+    void projectContext.warmArchitectureForCapture(userId);
+  };
   if (!runtime.isTestMode) {
     await startMemoryBlock(app, {
       voices,
       attendeeSeeder,
       keyStore,
       providerSettings: effectiveProvider,
+      projectContext,
     });
   }
 

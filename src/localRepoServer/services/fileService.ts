@@ -5,6 +5,8 @@ import { basename, join, relative } from 'node:path';
 import { languageLabel } from './fileLanguages.ts';
 import type { RepoConfigService } from './repoConfig.ts';
 import { assertNotSecret } from './repoPathGuard.ts';
+import { isShownInTrees } from './shownEntries.ts';
+import { walkFolders } from './walkFolders.ts';
 
 export interface RepoFileContent {
   readonly repoId: string;
@@ -58,31 +60,16 @@ export interface FileService {
     endLine?: number,
   ): Promise<RepoFileContent>;
   getTree(repoId: string, subPath?: string, depth?: number): Promise<RepoTree>;
+  /**
+   * The folders alone, by path and the shallow ones first, of a repository of any size: it is read as far
+   * as the caller goes on.
+   */
+  listFolders(repoId: string, depth: number): AsyncIterable<string>;
 }
 
 export const MAX_FILE_SIZE = 1_048_576;
 export const MAX_TREE_DEPTH = 10;
 const BINARY_SNIFF_BYTES = 8_192;
-
-/** Left out of trees: what is generated, fetched or kept by tools. */
-const EXCLUDED_PATTERNS = new Set([
-  'node_modules',
-  '.git',
-  'dist',
-  'dist-electron',
-  'release',
-  'out',
-  'build',
-  'coverage',
-  '__pycache__',
-  '.next',
-  '.nuxt',
-  '.cache',
-  '.idea',
-  '.vscode',
-  'vendor',
-  'target',
-]);
 
 export function createFileService(repos: Pick<RepoConfigService, 'resolveRepoPath'>): FileService {
   return {
@@ -120,6 +107,11 @@ export function createFileService(repos: Pick<RepoConfigService, 'resolveRepoPat
       );
       return { repoId, path: subPath, tree };
     },
+
+    async *listFolders(repoId, depth) {
+      const { realPath } = await repos.resolveRepoPath(repoId);
+      yield* walkFolders(realPath, depth);
+    },
   };
 }
 
@@ -144,10 +136,7 @@ async function readTextFile(path: string): Promise<Buffer> {
 /** A folder that cannot be listed shows no children. */
 async function buildTree(root: string, folder: string, depth: number): Promise<TreeNode> {
   const entries = depth > 0 ? await readdir(folder, { withFileTypes: true }).catch(() => []) : [];
-  const shown = entries
-    .filter(({ name }) => !name.startsWith('.') || name.startsWith('.env'))
-    .filter(({ name }) => !EXCLUDED_PATTERNS.has(name))
-    .toSorted(foldersFirst);
+  const shown = entries.filter(({ name }) => isShownInTrees(name)).toSorted(foldersFirst);
   const children = await Promise.all(
     shown.map(async (entry): Promise<TreeNode | undefined> => {
       const path = join(folder, entry.name);

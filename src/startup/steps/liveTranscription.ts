@@ -1,5 +1,6 @@
 import { registerLiveAsrIpc } from '../../agent/asr/channels.ts';
 import type { AttendeeSeeder } from '../../agent/asr/roster/attendeeSeeder.ts';
+import type { LiveAsrDeps } from '../../agent/asr/liveAsrDeps.ts';
 import {
   type CaptureStampSources,
   createCaptureStampResolver,
@@ -22,6 +23,7 @@ type Settings = Omit<CaptureStampSources, 'getConfigStore' | 'env'> & {
   readonly keyStore?: SecureKeyStore | undefined;
   readonly glossarySettings?: GlossarySettings | undefined;
   readonly attendeeSeeder?: AttendeeSeeder | undefined;
+  readonly peekDiscovery: LiveAsrDeps['peekDiscovery'];
 };
 
 /** Serves a capture's windows. Gives the voices of the meetings, which are named afterwards. */
@@ -32,10 +34,6 @@ export function startLiveTranscription(
   const voices = createVoicePriorSessions(async (userId) =>
     late.memory ? await voiceprintDbFor(late.memory, userId) : null,
   );
-  late.onUserCaptures = (userId) => {
-    voices.endVoicePriorSessionsForUser(userId);
-    void settings.attendeeSeeder?.(undefined, Date.now());
-  };
   registerLiveAsrIpc(router, {
     ...settings,
     telemetry,

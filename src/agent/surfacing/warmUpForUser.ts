@@ -1,0 +1,103 @@
+import type { EffectiveBundle } from '../../config/configStore.ts';
+import type { MemoryManager, UserMemory } from '../../memory/memoryManager.ts';
+import { emptyProjectMemorySections, readProjectMemory } from '../../memory/projectMemory.ts';
+import type { SecureKeyStore } from '../../secureStore/keyStore.ts';
+import type { Env } from '../../shared/env.ts';
+import { errorText } from '../../shared/errors.ts';
+import type { JiraService } from '../connectorClients/jira.ts';
+import { resolveJiraCreds } from '../connectors/credentials.ts';
+import {
+  canCreateEnrichmentLlm,
+  createEnrichmentLlm,
+  resolveEnrichmentModel,
+} from '../enrichment/enrichmentLlm.ts';
+import type { Readable } from '../providers/inferenceRouting.ts';
+import { resolveProviderId } from '../providers/providerSelection.ts';
+import type { ProviderId } from '../providers/providerIds.ts';
+import { resolveRunKey } from '../providers/runKeys.ts';
+import type { RepoServices } from '../tools/localRepoServices.ts';
+import { collectIdentityEvidence } from './identityEvidence.ts';
+import { buildRepoDigest } from './repoDigest.ts';
+import type { RepoDigestStore } from './repoDigestStore.ts';
+import { warmArchitectureHead } from './warmUp.ts';
+import type { WarmedArchitectures } from './warmedArchitecture.ts';
+
+/** All of it is asked anew for each warm-up. */
+export interface WarmUpServices {
+  readonly warmed: WarmedArchitectures;
+  readonly repoServices: RepoServices;
+  readonly digestStore: RepoDigestStore;
+  /** None until the memory is up. */
+  readonly getMemory: () => Pick<MemoryManager, 'forUser'> | undefined;
+  readonly keyStore?: Pick<SecureKeyStore, 'get'> | undefined;
+  readonly providerSettings: Readable<ProviderId>;
+  readonly projectIdentitySettings?: { get(): string } | undefined;
+  readonly getBundle: () => EffectiveBundle | undefined;
+  readonly jira: Pick<JiraService, 'getMyProjects'>;
+  readonly env?: Env;
+}
+
+/** Resolves once the user's head is there anew; what needs the network goes on. Never fails. */
+export type WarmArchitectureForCapture = (userId: string) => Promise<void>;
+
+export function createWarmUpForUser(services: WarmUpServices): WarmArchitectureForCapture {
+  const { warmed, repoServices, digestStore, keyStore, env = process.env } = services;
+
+  /** The model that writes up meetings digests the repositories too. */
+  function digestBuilder() {
+    const provider = resolveProviderId(env, services.providerSettings.get());
+    const apiKey = resolveRunKey(provider, keyStore, env);
+    const model = resolveEnrichmentModel(env, provider, services.getBundle()?.models);
+    console.log(
+      `[warm-digest] enrichment wiring: provider=${provider} model=${model} apiKey=${apiKey ? 'present' : 'MISSING'}`,
+    );
+    return async () =>
+      canCreateEnrichmentLlm(provider, apiKey)
+        ? await buildRepoDigest(repoServices, createEnrichmentLlm(provider, apiKey, model))
+        : undefined;
+  }
+
+  async function openMemory(userId: string): Promise<UserMemory | undefined> {
+    try {
+      return await services.getMemory()?.forUser(userId);
+    } catch (error) {
+      console.warn('[warm-digest] the memory cannot be opened:', errorText(error));
+      return undefined;
+    }
+  }
+
+  async function resolveBoardName(prefix: string): Promise<string | undefined> {
+    const creds = resolveJiraCreds(keyStore);
+    if (!creds) return undefined;
+    const { projects } = await services.jira.getMyProjects(creds, 50);
+    return projects.find(({ key }) => key.toUpperCase() === prefix)?.name;
+  }
+
+  return async (userId) => {
+    if (!userId) {
+      console.log('[warm-digest] warmArchitectureForCapture skipped (bound=true userId=empty)');
+      return;
+    }
+    console.log(
+      `[warm-digest] warmArchitectureForCapture firing for userId=${userId.slice(0, 8)}…`,
+    );
+    const setWarmed = warmed.begin(userId);
+    try {
+      const buildDigest = digestBuilder();
+      const db = (await openMemory(userId))?.db;
+      await warmArchitectureHead({
+        repoServices,
+        digestStore,
+        buildDigest,
+        loadProjectMemory: async () =>
+          db ? await readProjectMemory(db) : { sections: emptyProjectMemorySections() },
+        loadIdentityEvidence: async () => (db ? await collectIdentityEvidence(db, userId) : []),
+        identityOverride: services.projectIdentitySettings?.get() ?? '',
+        resolveBoardName,
+        setWarmed,
+      });
+    } catch (error) {
+      console.warn('[warm-digest] warmArchitectureForCapture threw:', errorText(error));
+    }
+  };
+}

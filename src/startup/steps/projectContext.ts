@@ -1,0 +1,68 @@
+import type { createConnectorClients } from '../../agent/connectors/connectors.ts';
+import type { Readable } from '../../agent/providers/inferenceRouting.ts';
+import type { ProviderId } from '../../agent/providers/providerIds.ts';
+import { createDefaultRepoDigestStore } from '../../agent/surfacing/repoDigestStore.ts';
+import {
+  createStaticDiscoveryCache,
+  type StaticDiscoveryCache,
+} from '../../agent/surfacing/staticDiscovery.ts';
+import {
+  createWarmedArchitectures,
+  type WarmedArchitectures,
+} from '../../agent/surfacing/warmedArchitecture.ts';
+import {
+  createWarmUpForUser,
+  type WarmArchitectureForCapture,
+} from '../../agent/surfacing/warmUpForUser.ts';
+import type { RepoServices } from '../../agent/tools/localRepoServices.ts';
+import type { SecureKeyStore } from '../../secureStore/keyStore.ts';
+import type { ProjectIdentitySettings } from '../../secureStore/projectIdentitySettings.ts';
+import type { AppParts } from '../appParts.ts';
+
+/** What prompts start from. Whoever runs a model reads it and never waits for it to be made. */
+export interface ProjectContext {
+  readonly warmed: WarmedArchitectures;
+  readonly discovery: StaticDiscoveryCache;
+  /** Call it when a capture starts and when a user's memory has changed. */
+  readonly warmArchitectureForCapture: WarmArchitectureForCapture;
+}
+
+export function createProjectContext(
+  { userDataFolder, late }: Pick<AppParts, 'userDataFolder' | 'late'>,
+  parts: {
+    readonly repoServices: RepoServices;
+    readonly connectors: ReturnType<typeof createConnectorClients>;
+    readonly keyStore: SecureKeyStore | undefined;
+    /** As agent runs see them. */
+    readonly providerSettings: Readable<ProviderId>;
+    readonly projectIdentitySettings: ProjectIdentitySettings | undefined;
+  },
+): ProjectContext {
+  const warmed = createWarmedArchitectures();
+  return {
+    warmed,
+    discovery: createStaticDiscoveryCache(),
+    warmArchitectureForCapture: createWarmUpForUser({
+      ...parts,
+      warmed,
+      jira: parts.connectors.jira,
+      digestStore: createDefaultRepoDigestStore(userDataFolder),
+      getMemory: () => late.memory,
+      getBundle: () => late.activeConfigStore?.get(),
+    }),
+  };
+}
+
+/** Warms at the first sign-in and at each change of user, so that a head is there before any capture. */
+export function warmEachUser(
+  account: AppParts['account'],
+  { warmArchitectureForCapture }: ProjectContext,
+): void {
+  let lastWarmed: string | undefined;
+  account.onCurrent(({ userId }) => {
+    // A renewed token tells of the same user again.
+    if (userId === lastWarmed) return;
+    lastWarmed = userId;
+    void warmArchitectureForCapture(userId);
+  });
+}
