@@ -7,6 +7,7 @@ import {
   emptyProjectMemorySections,
   formatProjectMemoryForPrompt,
   getProjectMemory,
+  readProjectMemory,
 } from './projectMemory.ts';
 
 const newStore = () => createLocalStore(openDatabase(':memory:'));
@@ -83,5 +84,6 @@ describe('project memory', () => {
     const { codebase, team } = getProjectMemory(store).sections;
     expect(codebase.map(({ content }) => content)).toEqual(shown);
     expect(team).toHaveLength(1);
+    expect(await readProjectMemory(store.db)).toEqual(getProjectMemory(store));
   });
 });

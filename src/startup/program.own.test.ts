@@ -101,6 +101,11 @@ test('what the page hands over is there after a restart, and has reached the bac
   await first.ask(`memory.migrateProjectMemory('${userId}')`);
   await vi.waitFor(() => expect(web.backEnd.recordsOf(userId).length).toBeGreaterThan(0));
   const sent = web.backEnd.recordsOf(userId).length;
+  const warmUps = () =>
+    log.filter((line) => line.includes(`firing for userId=${userId.slice(0, 8)}`)).length;
+  await vi.waitFor(() => expect(warmUps()).toBe(1));
+  await first.ask(`screenCapture.setActive(true, '${userId}')`);
+  expect(warmUps()).toBe(2);
   await first.quit();
 
   const second = await startOnline();

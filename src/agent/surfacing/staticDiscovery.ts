@@ -14,6 +14,7 @@ import { getMyJiraProjectsImpl } from '../connectors/jiraTools.ts';
 import type { RepoServices } from '../tools/localRepoServices.ts';
 import { listRepositoriesImpl } from '../tools/repoTools.ts';
 import type { ToolResult } from '../tools/toolResult.ts';
+import type { EgressPolicy } from '../webSearch/egressScrub.ts';
 import type { DiscoveredContext } from './gatherPromptHead.ts';
 
 export interface DiscoveryDeps {
@@ -30,6 +31,8 @@ export interface StaticDiscoveryCache {
   get(deps: DiscoveryDeps): Promise<DiscoveredContext>;
   /** What is at hand now, or none. Asks nobody. */
   peek(): DiscoveredContext | undefined;
+  /** What web searches must not name. Waits for the issue tracker, within the limit. */
+  egressPolicy(deps: DiscoveryDeps): Promise<EgressPolicy>;
 }
 
 export interface StaticDiscoveryOptions {
@@ -85,12 +88,18 @@ export function createStaticDiscoveryCache(
       });
       return Object.keys(context).length > 0 ? context : undefined;
     },
+    async egressPolicy(deps) {
+      const projects = await jiraProjects.get(deps);
+      return jiraProjects.isKnown()
+        ? { projectKeys: projects.map(({ key }) => key) }
+        : { projectsUnknown: true };
+    },
   };
 }
 
 /**
- * One list with its answer. A source that gave nothing is asked again each time: without the tracker's
- * projects nobody knows which ticket ids must stay out of web searches.
+ * One list. A source that gave nothing is asked again each time: without the tracker's projects nobody
+ * knows which ticket ids must stay out of web searches.
  */
 function createSource<Item>(
   ask: (deps: DiscoveryDeps) => Promise<ToolResult> | undefined,
@@ -99,13 +108,16 @@ function createSource<Item>(
 ) {
   let items: readonly Item[] = [];
   let expiresAt = 0;
+  let isKnown = false;
   let asked: Promise<unknown> | undefined;
 
   async function load(deps: DiscoveryDeps): Promise<void> {
+    // A source that only fails now still has what it had.
+    isKnown = items.length > 0;
     try {
       const result = await ask(deps);
-      // A source that only fails now still has what it had.
       if (result && !result.ok && !NOT_CONFIGURED.includes(result.errorCode)) return;
+      isKnown = true;
       items = result?.ok ? read(asRecord(parseJson(result.text))) : [];
       expiresAt = items.length > 0 ? now() + ttlMs : 0;
     } finally {
@@ -123,6 +135,8 @@ function createSource<Item>(
       return items;
     },
     peek: () => (expiresAt > now() ? items : []),
+    /** Whether it has said what there is, be it nothing. */
+    isKnown: () => isKnown,
   };
 }
 

@@ -1,20 +1,10 @@
-import type { EffectiveBundle } from '../../config/configStore.ts';
 import type { MemoryManager, UserMemory } from '../../memory/memoryManager.ts';
 import { emptyProjectMemorySections, readProjectMemory } from '../../memory/projectMemory.ts';
-import type { SecureKeyStore } from '../../secureStore/keyStore.ts';
-import type { Env } from '../../shared/env.ts';
 import { errorText } from '../../shared/errors.ts';
 import type { JiraService } from '../connectorClients/jira.ts';
 import { resolveJiraCreds } from '../connectors/credentials.ts';
-import {
-  canCreateEnrichmentLlm,
-  createEnrichmentLlm,
-  resolveEnrichmentModel,
-} from '../enrichment/enrichmentLlm.ts';
-import type { Readable } from '../providers/inferenceRouting.ts';
-import { resolveProviderId } from '../providers/providerSelection.ts';
-import type { ProviderId } from '../providers/providerIds.ts';
-import { resolveRunKey } from '../providers/runKeys.ts';
+import { canCreateEnrichmentLlm, createEnrichmentLlm } from '../enrichment/enrichmentLlm.ts';
+import { type EngineSources, resolveEngine } from '../run/engine.ts';
 import type { RepoServices } from '../tools/localRepoServices.ts';
 import { collectIdentityEvidence } from './identityEvidence.ts';
 import { buildRepoDigest } from './repoDigest.ts';
@@ -23,31 +13,25 @@ import { warmArchitectureHead } from './warmUp.ts';
 import type { WarmedArchitectures } from './warmedArchitecture.ts';
 
 /** All of it is asked anew for each warm-up. */
-export interface WarmUpServices {
+export interface WarmUpServices extends EngineSources {
   readonly warmed: WarmedArchitectures;
   readonly repoServices: RepoServices;
   readonly digestStore: RepoDigestStore;
   /** None until the memory is up. */
   readonly getMemory: () => Pick<MemoryManager, 'forUser'> | undefined;
-  readonly keyStore?: Pick<SecureKeyStore, 'get'> | undefined;
-  readonly providerSettings: Readable<ProviderId>;
   readonly projectIdentitySettings?: { get(): string } | undefined;
-  readonly getBundle: () => EffectiveBundle | undefined;
   readonly jira: Pick<JiraService, 'getMyProjects'>;
-  readonly env?: Env;
 }
 
 /** Resolves once the user's head is there anew; what needs the network goes on. Never fails. */
 export type WarmArchitectureForCapture = (userId: string) => Promise<void>;
 
 export function createWarmUpForUser(services: WarmUpServices): WarmArchitectureForCapture {
-  const { warmed, repoServices, digestStore, keyStore, env = process.env } = services;
+  const { warmed, repoServices, digestStore, keyStore } = services;
 
   /** The model that writes up meetings digests the repositories too. */
   function digestBuilder() {
-    const provider = resolveProviderId(env, services.providerSettings.get());
-    const apiKey = resolveRunKey(provider, keyStore, env);
-    const model = resolveEnrichmentModel(env, provider, services.getBundle()?.models);
+    const { provider, apiKey, model } = resolveEngine('enrichment', services);
     console.log(
       `[warm-digest] enrichment wiring: provider=${provider} model=${model} apiKey=${apiKey ? 'present' : 'MISSING'}`,
     );

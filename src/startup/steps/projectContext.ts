@@ -48,7 +48,7 @@ export function createProjectContext(
       jira: parts.connectors.jira,
       digestStore: createDefaultRepoDigestStore(userDataFolder),
       getMemory: () => late.memory,
-      getBundle: () => late.activeConfigStore?.get(),
+      getBundleModels: () => late.activeConfigStore?.get()?.models,
     }),
   };
 }
