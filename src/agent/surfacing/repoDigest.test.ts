@@ -1,7 +1,7 @@
 import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
-import { describe, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 
 import { createDefaultRepositories } from '../../localRepoServer/repositories.ts';
 import { newTestFolder } from '../../shared/testFolder.ts';
@@ -10,6 +10,12 @@ import type { CompletionCall } from '../providers/contracts.ts';
 import { createRepoServices } from '../tools/localRepoServices.ts';
 import { buildRepoDigest } from './repoDigest.ts';
 import { createDefaultRepoDigestStore, repoFingerprint } from './repoDigestStore.ts';
+
+beforeEach(() => {
+  vi.spyOn(console, 'log').mockReturnValue();
+  vi.spyOn(console, 'warn').mockReturnValue();
+});
+afterEach(() => void vi.restoreAllMocks());
 
 const DIGEST = { archDigest: 'A shop.', repoMap: 'src/orders: orders' };
 

@@ -18,7 +18,11 @@ import { createWarmUpForUser } from './warmUpForUser.ts';
 
 const model = await startScriptedServer({ usually: () => HANG });
 beforeAll(() => void vi.stubEnv('GOOGLE_GEMINI_BASE_URL', model.url));
-beforeEach(() => model.reset());
+beforeEach(() => {
+  model.reset();
+  vi.spyOn(console, 'log').mockReturnValue();
+  vi.spyOn(console, 'warn').mockReturnValue();
+});
 afterAll(async () => {
   vi.unstubAllEnvs();
   await model.close();
