@@ -26,6 +26,13 @@ export interface Screen extends ShellScreen {
  */
 export function createScreen(pages: () => readonly Page[]): Screen {
   let displays: readonly [ShellDisplay, ...ShellDisplay[]] = [UNKNOWN_DISPLAY];
+  let latest: Promise<unknown> = Promise.resolve();
+  /** One after the other: two pictures at a time would leave the window itself at a picture's size. */
+  const draw = (page: Page, box: Box): Promise<ShellCaptureSource> => {
+    const picture = latest.then(() => drawWindow(page, box));
+    latest = picture.catch(() => undefined);
+    return picture;
+  };
 
   return {
     getAllDisplays: () => [...displays],
@@ -49,7 +56,7 @@ export function createScreen(pages: () => readonly Page[]): Screen {
     async getSources({ types, thumbnailSize }) {
       const shown = pages();
       const wanted = types.includes('window') ? shown : shown.slice(0, 1);
-      const windows = await Promise.all(wanted.map((page) => drawWindow(page, thumbnailSize)));
+      const windows = await Promise.all(wanted.map((page) => draw(page, thumbnailSize)));
       const screens = windows.slice(0, 1).map((window) => ({
         ...window,
         id: 'screen:0:0',

@@ -1,7 +1,7 @@
 import { icon } from './icons.ts';
 import { createClock } from './live/clock.ts';
 import type { Place, PlaceContext } from './place.ts';
-import { el, taskButton } from './ui.ts';
+import { el, refocus, taskButton } from './ui.ts';
 
 interface OpenPlace {
   readonly id: string;
@@ -38,7 +38,6 @@ export function showFrame(places: readonly Place[], context: PlaceContext): void
   const show = (): void => {
     const [id, ...path] = location.hash.slice(1).split('/').map(decodeURIComponent);
     const wanted = open.find((place) => place.id === id) ?? open[0];
-    const { activeElement } = document;
     for (const place of open) {
       const isCurrent = place === wanted;
       place.main.hidden = !isCurrent;
@@ -47,8 +46,7 @@ export function showFrame(places: readonly Place[], context: PlaceContext): void
     if (!wanted) return;
     document.title = `${wanted.name} – Kelvo`;
     wanted.show(path);
-    // A link in another place has led here, and is gone.
-    if (activeElement !== document.body && !activeElement?.checkVisibility()) wanted.main.focus();
+    refocus(wanted.main);
   };
   addEventListener('hashchange', show);
   show();

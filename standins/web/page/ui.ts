@@ -30,6 +30,17 @@ export function reasonOf(error: unknown): string {
   return error instanceof Error ? error.message : String(error);
 }
 
+/** For a failure that one can do without knowing of. */
+export function note(error: unknown): void {
+  console.warn(reasonOf(error));
+}
+
+/** What had the focus may be gone; the keyboard goes on from the beginning of that place. */
+export function refocus(place: HTMLElement): void {
+  const { activeElement } = document;
+  if (activeElement === document.body || !activeElement?.checkVisibility()) place.focus();
+}
+
 let toasts: HTMLElement | undefined;
 
 /** A short message that goes away by itself. */
@@ -112,7 +123,13 @@ export function filler(element: HTMLElement, content: () => Promise<Child[]>): (
           ? [quiet('Not available yet.')]
           : [el('p', { className: 'problem' }, reasonOf(error)), taskButton('Try again', refresh)];
     }
-    if (request === latest) fill(element, ...children);
+    if (request !== latest) return;
+    const row = [...element.querySelectorAll('li')].findIndex((item) =>
+      item.matches(':focus-within'),
+    );
+    fill(element, ...children);
+    // The keyboard goes on where it was.
+    element.querySelectorAll('li')[row]?.querySelector<HTMLElement>('button, a')?.focus();
   };
   return refresh;
 }

@@ -6,7 +6,7 @@ import type { Session } from '../session.ts';
 import { createScribe } from '../scribe.ts';
 import { summarise } from '../summaries.ts';
 import { isWordless, type Meeting, type Part, type Transcripts } from '../transcripts.ts';
-import { reasonOf } from '../ui.ts';
+import { note, reasonOf } from '../ui.ts';
 import { askForCallouts } from './callouts.ts';
 
 const DEFAULT_WINDOW_MS = 30_000;
@@ -188,9 +188,4 @@ export function createMeetingRecorder(options: {
     dropRest: scribe.dropRest,
     listen: (listener) => void listeners.push(listener),
   };
-}
-
-/** For what a meeting can do without. */
-function note(error: unknown): void {
-  console.warn(reasonOf(error));
 }

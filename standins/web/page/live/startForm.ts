@@ -3,6 +3,7 @@ import { openRoom, openSampleMeeting, openSharedMeeting } from '../capture/sourc
 import type { PlaceContext } from '../place.ts';
 import { choices, el, fill, runTask } from '../ui.ts';
 import { standinsInfo } from '../webApp.ts';
+import { findListener } from './listeningKey.ts';
 import type { MeetingChoice } from './meetingRecorder.ts';
 
 type Kind = 'shared' | 'room' | 'sample';
@@ -11,6 +12,7 @@ export interface StartForm {
   readonly element: HTMLFormElement;
   /** Looks again at what there is to choose from. */
   refresh(): Promise<void>;
+  focus(): void;
 }
 
 /** Electron takes the system's sound by itself; a browser has the engineer choose what to share. */
@@ -18,9 +20,10 @@ const asksWhatToShare = !navigator.userAgent.includes('Electron/');
 
 /** Before the first words: where the next meeting's sound comes from. */
 export function createStartForm(
-  { bridge, account }: PlaceContext,
+  context: PlaceContext,
   start: (choice: MeetingChoice) => Promise<void>,
 ): StartForm {
+  const { bridge, account } = context;
   let kind: Kind = 'shared';
   /** Prepared answers stand in for this vendor, and understand the sample meeting only. */
   let withoutKey: string | undefined;
@@ -94,14 +97,10 @@ export function createStartForm(
 
   return {
     element,
+    focus: () => element.querySelector<HTMLElement>('input:checked')?.focus(),
     async refresh() {
-      const [info, { provider }] = await Promise.all([
-        standinsInfo(),
-        call(bridge.provider.get()).catch(() => ({ provider: null })),
-      ]);
-      // Speech goes to Google unless the engineer has chosen OpenAI.
-      const listener = provider === 'openai' ? 'OpenAI' : 'Google';
-      withoutKey = info.preparedVendors.includes(listener) ? listener : undefined;
+      const [info, listener] = await Promise.all([standinsInfo(), findListener(context)]);
+      withoutKey = info.preparedVendors.find((vendor) => vendor === listener?.name);
       if (info.sampleMeeting && (withoutKey !== undefined || info.isUnattended)) kind = 'sample';
       kinds.replaceChildren(
         choices<Kind>(

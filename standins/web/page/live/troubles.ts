@@ -1,30 +1,83 @@
-import { type Child, el } from '../ui.ts';
+import type { PlaceContext } from '../place.ts';
+import type { Meeting } from '../transcripts.ts';
+import { type Child, el, note, taskButton } from '../ui.ts';
+import { keyTrouble } from './listeningKey.ts';
 
-/** What keeps Kelvo from hearing or writing, one line each, until it is mended. */
+type Kind = 'key' | 'farEnd' | 'microphone' | 'waiting';
+
 export interface Troubles {
   readonly element: HTMLElement;
-  /** Says it, or something else of the same kind in its place. */
-  say(kind: string, title: string, detail: string, ...actions: Child[]): void;
-  end(kind: string): void;
+  /** Looks whether the engineer has mended the key meanwhile. */
+  lookAgain(): void;
 }
 
-export function createTroubles(): Troubles {
+/** What keeps Kelvo from hearing or writing, one line each, until it is mended. */
+export function createTroubles(context: PlaceContext): Troubles {
+  const { recorder } = context;
   const element = el('div', { className: 'troubles', role: 'status' });
-  const lines = new Map<string, HTMLElement>();
+  const lines = new Map<Kind, HTMLElement>();
+
+  const say = (kind: Kind, title: string, detail: string, ...actions: Child[]): void => {
+    const line = lines.get(kind) ?? el('div');
+    line.replaceChildren(
+      el('p', {}, el('strong', {}, title), ` ${detail}`),
+      el('div', { className: 'row' }, ...actions),
+    );
+    lines.set(kind, line);
+    if (!line.isConnected) element.append(line);
+  };
+  const end = (kind: Kind): void => {
+    lines.get(kind)?.remove();
+    lines.delete(kind);
+  };
+
+  const checkKey = async (meeting: Meeting): Promise<void> => {
+    const reason = await keyTrouble(context);
+    if (reason === undefined || recorder.meeting !== meeting) {
+      end('key');
+      return;
+    }
+    const mend = el('a', { className: 'button', href: '#settings/models' }, 'Check the key');
+    say('key', 'Nothing can be written down yet.', reason, mend);
+  };
+
+  recorder.listen({
+    onChange() {
+      for (const kind of ['key', 'farEnd', 'microphone'] as const) end(kind);
+      if (recorder.meeting) checkKey(recorder.meeting).catch(note);
+    },
+    onTried(_meeting, _startMs, part) {
+      if (part) end('key');
+    },
+    onFarEndLost(shareAgain) {
+      const again = taskButton('Share again', async () => {
+        await shareAgain();
+        end('farEnd');
+      });
+      say('farEnd', 'The others are not heard any more.', 'You still are.', again);
+    },
+    onMicrophone(isHeard) {
+      if (isHeard) end('microphone');
+      else say('microphone', 'You are not heard any more.', 'Plug in a microphone.');
+    },
+    onWaiting(windows, reason) {
+      if (windows === 0) {
+        end('waiting');
+        return;
+      }
+      say(
+        'waiting',
+        `${windows === 1 ? 'One part is' : `${windows} parts are`} not written down yet.`,
+        reason,
+        taskButton('Try again', recorder.writeRest),
+        taskButton('Leave out', recorder.dropRest, { className: 'plain' }),
+      );
+    },
+  });
   return {
     element,
-    say(kind, title, detail, ...actions) {
-      const line = lines.get(kind) ?? el('div');
-      line.replaceChildren(
-        el('p', {}, el('strong', {}, title), ' ', detail),
-        el('div', { className: 'row' }, ...actions),
-      );
-      lines.set(kind, line);
-      if (!line.isConnected) element.append(line);
-    },
-    end(kind) {
-      lines.get(kind)?.remove();
-      lines.delete(kind);
+    lookAgain() {
+      if (recorder.meeting && lines.has('key')) checkKey(recorder.meeting).catch(note);
     },
   };
 }

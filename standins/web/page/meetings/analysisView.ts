@@ -1,11 +1,7 @@
-import type {
-  MeetingAction,
-  MeetingAnalysis,
-  TextItem,
-} from '../../../../src/memory/meetingAnalysis.ts';
+import type { MeetingAction, MeetingAnalysis } from '../../../../src/memory/meetingAnalysis.ts';
 import { facts } from '../facts.ts';
 import type { Meeting } from '../transcripts.ts';
-import { type Child, el } from '../ui.ts';
+import { el } from '../ui.ts';
 
 /** What a meeting came to: its summary, then decisions, actions and what is left open. */
 export function analysisView(
@@ -19,13 +15,11 @@ export function analysisView(
     facts([
       {
         title: 'Decisions',
-        points: decisions.map(({ decision, context, affectsUser }) =>
-          point(decision, context, affectsUser),
-        ),
+        points: decisions.map(({ decision, context }) => point(decision, context)),
       },
       { title: 'Action items', points: actions.map(actionLine) },
-      { title: 'Open questions', points: openQuestions.map(textPoint) },
-      { title: 'Next steps', points: nextSteps.map(textPoint) },
+      { title: 'Open questions', points: openQuestions.map(({ text }) => text) },
+      { title: 'Next steps', points: nextSteps.map(({ text }) => text) },
       { title: 'Topics', points: topics.map(({ name, summary: about }) => point(name, about)) },
       {
         title: 'You were asked',
@@ -45,14 +39,6 @@ function actionLine({ action, owner, deadline, affectsUser }: MeetingAction): HT
   );
 }
 
-const textPoint = ({ text, affectsUser }: TextItem): Child => point(text, undefined, affectsUser);
-
-function point(text = '', detail?: string, affectsUser?: boolean): HTMLElement {
-  return el(
-    'div',
-    {},
-    affectsUser === true && el('span', { className: 'you' }, 'You: '),
-    text,
-    detail !== undefined && detail !== '' && el('span', { className: 'quiet' }, ` ${detail}`),
-  );
+function point(text = '', detail = ''): HTMLElement {
+  return el('div', {}, text, detail !== '' && el('p', { className: 'quiet small' }, detail));
 }

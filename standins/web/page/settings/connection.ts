@@ -1,4 +1,4 @@
-import { type Child, el, fill, runTask, taskButton } from '../ui.ts';
+import { type Child, el, fill, quiet, reasonOf, runTask, state, taskButton } from '../ui.ts';
 
 export interface ConnectionField {
   readonly label: string;
@@ -17,16 +17,18 @@ export interface Connection {
   /** What the form asks for, in a sentence. */
   readonly hint: string;
   readonly fields: readonly ConnectionField[];
-  /** What is saved: "the token". */
-  readonly what: string;
+  /** What the button does: "Save the token". */
+  readonly action: string;
+  /** What Kelvo does without as long as this fails. */
+  readonly loss?: string;
   save(values: readonly string[]): Promise<void>;
   remove(): Promise<void>;
 }
 
 /** One row: name, state, one action. The form opens inside the row; Escape closes it again. */
 export function connectionRow(connection: Connection): HTMLElement {
-  const { name, title, isConnected, hint, fields, what } = connection;
-  const middle = el('span', {}, connection.state);
+  const { name, title, isConnected, hint, fields, loss } = connection;
+  const middle = el('div', { role: 'status' });
   const action = el('button', { type: 'button' });
   const row = el('li', {}, title ?? el('strong', {}, name), middle, el('span', {}, action));
 
@@ -58,14 +60,15 @@ export function connectionRow(connection: Connection): HTMLElement {
       placeholder,
     }),
   );
-  const save = el('button', { className: 'button main' }, `Save ${what}`);
+  const save = el('button', { className: 'button main' }, connection.action);
   const form = el(
     'form',
     { className: 'mend' },
-    ...inputs,
+    ...inputs.slice(0, -1),
     el(
       'div',
       { className: 'row' },
+      inputs.at(-1),
       save,
       isConnected &&
         taskButton('Disconnect', connection.remove, {
@@ -76,7 +79,14 @@ export function connectionRow(connection: Connection): HTMLElement {
   );
   form.addEventListener('submit', (event) => {
     event.preventDefault();
-    void runTask(save, () => connection.save(inputs.map(({ value }) => value.trim())));
+    void runTask(save, async () => {
+      fill(middle, el('span', { className: 'quiet busy' }, `Connecting ${name}`));
+      try {
+        await connection.save(inputs.map(({ value }) => value.trim()));
+      } catch (error) {
+        fill(middle, state(false, reasonOf(error)), loss !== undefined && quiet(loss));
+      }
+    });
   });
   row.addEventListener('keydown', (event) => {
     if (event.key !== 'Escape' || !form.isConnected) return;

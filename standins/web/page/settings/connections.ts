@@ -1,8 +1,9 @@
+import { repositories } from './repositories.ts';
 import type { SettingsPage } from './settingsPage.ts';
 import { workTools } from './workTools.ts';
 
 export const connectionsPage: SettingsPage = {
   id: 'connections',
   name: 'Connections',
-  groups: (context) => [workTools(context)],
+  groups: (context) => [repositories(context), workTools(context)],
 };

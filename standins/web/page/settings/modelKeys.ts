@@ -16,7 +16,16 @@ export function modelKeys({ bridge }: Session): Group {
   /** One small request to the vendor for each key, not one for each look at this page. */
   const checks = new Map<string, Promise<string | undefined>>();
   const troubleWith = ({ id }: Provider): Promise<string | undefined> => {
-    const check = checks.get(id) ?? call(bridge.keys.validate(id)).then(() => undefined, reasonOf);
+    const check =
+      checks.get(id) ??
+      call(bridge.keys.validate(id)).then(
+        () => undefined,
+        (error: unknown) => {
+          // It may have been the network.
+          checks.delete(id);
+          return reasonOf(error);
+        },
+      );
     checks.set(id, check);
     return check;
   };
@@ -51,7 +60,7 @@ export function modelKeys({ bridge }: Session): Group {
       state: isConnected ? keyState(provider) : el('span', { className: 'quiet' }, 'No key'),
       hint: `Paste a key of your ${name} account.`,
       fields: [{ label: `${name} key`, isSecret: true }],
-      what: 'the key',
+      action: 'Save the key',
       async save([key]) {
         await call(bridge.keys.set(service, key));
         await changed();

@@ -9,7 +9,7 @@ interface WorkTool {
   readonly name: string;
   readonly service: ServiceKey;
   readonly hint: string;
-  readonly what: string;
+  readonly action: string;
   readonly fields: readonly ConnectionField[];
   stored(values: readonly string[]): string;
 }
@@ -18,7 +18,7 @@ const atlassian = (name: string, service: ServiceKey): WorkTool => ({
   name,
   service,
   hint: 'Make an API token in your Atlassian account’s security settings.',
-  what: 'the account',
+  action: 'Save the account',
   fields: [
     { label: `${name} site`, placeholder: 'Site, as in your-team.atlassian.net' },
     {
@@ -35,7 +35,7 @@ const token = (name: string, service: ServiceKey, label: string, hint: string): 
   name,
   service,
   hint,
-  what: 'the token',
+  action: 'Save the token',
   fields: [{ label, isSecret: true }],
   stored: ([value = '']) => value,
 });
@@ -55,20 +55,39 @@ const WEB_SEARCH = token(
   'Paste a subscription key of the Brave Search API.',
 );
 
+const notConnected = (): HTMLElement => el('span', { className: 'quiet' }, 'Not connected');
+
 /** The services at work that Kelvo may look into. */
 export function workTools({ bridge }: Session): Group {
   const connection = (tool: WorkTool, isConnected: boolean): Connection => ({
     ...tool,
     isConnected,
-    state: isConnected
-      ? state(true, 'Connected')
-      : el('span', { className: 'quiet' }, 'Not connected'),
+    state: isConnected ? state(true, 'Key saved') : notConnected(),
     async save(values) {
       await call(bridge.keys.set(tool.service, tool.stored(values)));
       await tools.refresh();
     },
     async remove() {
       await call(bridge.keys.delete(tool.service));
+      await tools.refresh();
+    },
+  });
+
+  const slack = (isConnected: boolean): Connection => ({
+    name: 'Slack',
+    isConnected,
+    state: isConnected ? state(true, 'Connected') : notConnected(),
+    hint: 'Slack opens in a window of its own. Sign in there as in a browser.',
+    fields: [],
+    action: isConnected ? 'Sign in again' : 'Sign in to Slack',
+    loss: 'Until then, cards and briefings leave your channels out.',
+    async save() {
+      await call(bridge.connectSlack());
+      await tools.refresh();
+    },
+    async remove() {
+      await call(bridge.keys.delete('slack_session'));
+      await call(bridge.keys.delete('slack'));
       await tools.refresh();
     },
   });
@@ -89,9 +108,10 @@ export function workTools({ bridge }: Session): Group {
           connectionRow(
             // One Atlassian account serves both.
             services.includes('jira') && !confluence.isConnected
-              ? { ...confluence, state: state(true, 'Connected with your Jira account') }
+              ? { ...confluence, state: state(true, 'With your Jira account') }
               : confluence,
           ),
+          connectionRow(slack(services.some((service) => service.startsWith('slack')))),
           row(FIGMA),
           row(WEB_SEARCH),
         ),

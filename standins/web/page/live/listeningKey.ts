@@ -1,0 +1,30 @@
+import { call } from '../bridge.ts';
+import type { Session } from '../session.ts';
+import { reasonOf } from '../ui.ts';
+
+/** Who writes down what is said. */
+export type Listener = { readonly id: 'google' | 'openai'; readonly name: 'Google' | 'OpenAI' };
+
+/** Speech goes to Google unless the engineer has chosen OpenAI; none when it stays on this machine. */
+export async function findListener({ bridge }: Session): Promise<Listener | undefined> {
+  const [{ provider }, { mode }] = await Promise.all([
+    call(bridge.provider.get()).catch(() => ({ provider: null })),
+    call(bridge.inferenceMode.get()).catch(() => ({ mode: null })),
+  ]);
+  if (mode === 'local' || mode === 'hybrid') return undefined;
+  return provider === 'openai'
+    ? { id: 'openai', name: 'OpenAI' }
+    : { id: 'google', name: 'Google' };
+}
+
+/**
+ * Asks the vendor whether the stored key works. A wrong one would show only once the first words
+ * should be there.
+ */
+export async function keyTrouble(session: Session): Promise<string | undefined> {
+  const listener = await findListener(session);
+  if (!listener) return undefined;
+  const { services } = await call(session.bridge.keys.status());
+  if (!services.includes(listener.id)) return undefined;
+  return call(session.bridge.keys.validate(listener.id)).then(() => undefined, reasonOf);
+}
