@@ -3,8 +3,13 @@ import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 
-import { connectProtocol, type Protocol, type ProtocolEvent } from './protocol.ts';
-import type { TargetInfo } from './protocolTypes.ts';
+import {
+  connectProtocol,
+  type PausedRequest,
+  type Protocol,
+  type ProtocolEvent,
+  type TargetInfo,
+} from './protocol.ts';
 
 export interface BrowserOptions {
   readonly program: string;
@@ -15,6 +20,11 @@ export interface BrowserOptions {
   readonly switches: readonly string[];
   /** Called for a window that the program hasn't asked for: a page or the user has opened it. */
   readonly onUnasked: (page: BrowserPage) => void;
+  /**
+   * Called for every document that any frame asks for, also of a page that the browser has just
+   * opened by itself. It waits until the browser is told what to do with it.
+   */
+  readonly onRequest: (request: PausedRequest, browser: Protocol) => void;
 }
 
 /** A page of the browser, as new as it gets. */
@@ -138,7 +148,11 @@ export function launchBrowser(options: BrowserOptions): Browser {
       () => undefined,
     );
 
+  // The browser's own, because each page's would miss what a page asks for before it is known.
+  protocol.post('Fetch.enable', { patterns: [{ resourceType: 'Document' }] });
+
   function receive(event: ProtocolEvent): void {
+    if (event.method === 'Fetch.requestPaused') options.onRequest(event.params, protocol);
     if (event.method !== 'Target.attachedToTarget') return;
     const { sessionId, targetInfo: target } = event.params;
     const page = { protocol, sessionId, target };
@@ -168,7 +182,7 @@ export function launchBrowser(options: BrowserOptions): Browser {
     },
     close() {
       isClosing = true;
-      protocol.post('Browser.close', {});
+      protocol.post('Browser.close');
       setTimeout(() => child.kill('SIGKILL'), CLOSE_MS).unref();
     },
   };

@@ -56,7 +56,7 @@ export class BrowserSession implements ShellSession {
   readonly cookies: ShellSession['cookies'] = {
     get: async ({ domain, name }) => {
       const browser = await this.#browser;
-      const { cookies = [] } = (await browser?.protocol.send('Storage.getCookies', {})) ?? {};
+      const { cookies = [] } = (await browser?.protocol.send('Storage.getCookies')) ?? {};
       return cookies.filter(
         (cookie) => cookie.name === name && `.${cookie.domain}`.endsWith(`.${domain}`),
       );

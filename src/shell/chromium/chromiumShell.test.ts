@@ -49,13 +49,15 @@ test('stops a navigation and a redirect before anything leaves', async () => {
   await soon(() => expect(seen).toHaveLength(1));
   await inPage(`location.href = '/leaving'; 0`, shown);
   await soon(() => expect(seen).toHaveLength(3));
-  for (const link of ['mailto:a@b.example', 'file:///etc/hosts', 'data:text/html,x', 'odd:thing']) {
+  const made = await inPage(`URL.createObjectURL(new Blob(['<h1>x']))`, shown);
+  const links = ['mailto:a@b.example', 'file:///etc/hosts', 'data:text/html,x', 'odd:thing'];
+  for (const link of [...links, 'about:blank', made]) {
     await inPage(
       `{ const a = document.createElement('a'); a.href = '${link}'; a.click(); }`,
       shown,
     );
   }
-  await soon(() => expect(seen).toHaveLength(7));
+  await soon(() => expect(seen).toHaveLength(9));
   expect(seen).toEqual([
     `will-navigate ${desk.otherSite}/elsewhere`,
     'will-navigate /leaving',
@@ -64,6 +66,8 @@ test('stops a navigation and a redirect before anything leaves', async () => {
     'will-navigate file:///etc/hosts',
     'will-navigate data:text/html,x',
     'will-navigate odd:thing',
+    'will-navigate about:blank',
+    `will-navigate ${String(made).replace(desk.site, '')}`,
   ]);
   await inPage(`location.href = '${desk.otherSite}/elsewhere/ahead'; 0`, shown);
   await soon(() => expect(seen.at(-1)).toBe(`will-navigate ${desk.otherSite}/elsewhere/ahead`));
@@ -177,8 +181,10 @@ test('a page opens the windows that it may, with the bridge, and no others', asy
 
   // What a page may open doesn't let it through to somewhere else.
   await inPage(`open('/child').location = '${desk.otherSite}/elsewhere'; 0`);
+  await soon(() => expect(asked).toContain(`${desk.otherSite}/elsewhere`));
+  await inPage(`location = '${desk.otherSite}/elsewhere'; 0`, children[0]);
   await soon(() =>
-    expect(seenByChildren[1]).toContain(`will-navigate ${desk.otherSite}/elsewhere`),
+    expect(seenByChildren[0]).toContain(`will-navigate ${desk.otherSite}/elsewhere`),
   );
   expect(desk.takeRequests()).not.toContain('/elsewhere');
   children.forEach((child) => child.close());

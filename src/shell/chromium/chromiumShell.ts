@@ -16,6 +16,7 @@ import { createNoUpdater } from './noUpdater.ts';
 import { openLink } from './openLink.ts';
 import { Page } from './page.ts';
 import { pageScripts } from './pageScripts.ts';
+import type { PausedRequest, Protocol } from './protocol.ts';
 import { Router } from './router.ts';
 import { createScreen } from './screen.ts';
 import { createSecretStorage } from './secretStorage.ts';
@@ -70,7 +71,8 @@ export function createChromiumShell(options: ChromiumShellOptions = {}): Desktop
         isHeadless: isHidden,
         isKept: isMain || partition.startsWith('persist:'),
         switches,
-        onUnasked: adoptPopup,
+        onUnasked: (page) => adoptPopup(partition, page),
+        onRequest: judgeRequest,
       });
       sessions.set(partition, session);
     }
@@ -135,16 +137,34 @@ export function createChromiumShell(options: ChromiumShellOptions = {}): Desktop
     });
   }
 
-  function adoptPopup(page: BrowserPage): void {
-    const opener = Array.from(windows).find(({ targetId }) => targetId === page.target.openerId);
-    if (!opener?.webContents.mayOpenWindow()) {
-      refuseWindow(page);
+  /** Adopts a window that a page or the user has opened, once its first address has been judged. */
+  function adoptPopup(partition: string, page: BrowserPage): void {
+    const { openerId, url } = page.target;
+    const ofSession = Array.from(windows).filter((window) => partitionOf(window) === partition);
+    // The browser doesn't say which page a link was in that the user has opened in a new tab.
+    const opener = openerId
+      ? ofSession.find(({ targetId }) => targetId === openerId)
+      : ofSession[0];
+    // One with an address of its own comes from neither.
+    if (!opener || url !== '') {
+      page.protocol.post('Target.closeTarget', { targetId: page.target.targetId });
       return;
     }
     const child = makeWindow({ webPreferences: opener.options.webPreferences ?? {} });
+    child.webContents.judgeStart((start) => {
+      const isAllowed = opener.webContents.mayOpenWindow(start);
+      if (isAllowed) opener.webContents.emit('did-create-window', child);
+      else child.close();
+      return isAllowed;
+    });
     track(child);
-    opener.webContents.emit('did-create-window', child);
     child.attach(page);
+  }
+
+  function judgeRequest(request: PausedRequest, browser: Protocol): void {
+    const shown = Array.from(windows).find(({ targetId }) => targetId === request.frameId);
+    if (shown) shown.webContents.judgeRequest(request);
+    else browser.post('Fetch.continueRequest', { requestId: request.requestId });
   }
 
   void sessionOf('').start();
@@ -184,14 +204,4 @@ export function createChromiumShell(options: ChromiumShellOptions = {}): Desktop
 /** Empty for the session of every window that names none. */
 function partitionOf(window: Window): string {
   return window.options.webPreferences?.partition ?? '';
-}
-
-/** Closing a window that hasn't begun would freeze its opener, so it begins and loads nothing. */
-function refuseWindow({ protocol, sessionId, target }: BrowserPage): void {
-  const session = protocol.session(sessionId, () => undefined);
-  session.post('Fetch.enable', { patterns: [{ resourceType: 'Document' }] });
-  session
-    .send('Runtime.runIfWaitingForDebugger', {})
-    .finally(() => protocol.post('Target.closeTarget', { targetId: target.targetId }))
-    .catch(() => undefined);
 }

@@ -10,7 +10,7 @@ export interface OwnLoads {
   finished(): Promise<void>;
   /** The page shows another document, by the browser's name for it. */
   onDocument(loaderId: string): void;
-  /** The document that the page shows has loaded. */
+  /** The document that the page shows has loaded, as far as it ever will. */
   onLoaded(): void;
   fail(reason: Error): void;
 }

@@ -2,14 +2,19 @@ import { EventEmitter } from 'node:events';
 
 import type { ShellNavigation, ShellPage, ShellStartedNavigation } from '../types.ts';
 import { isBlankPage } from './browser.ts';
-import { consoleMessage } from './consoleMessage.ts';
+import { browserNote, consoleMessage, uncaughtError } from './consoleMessage.ts';
 import { readLoadFailure } from './loadFailure.ts';
 import { createOwnLoads } from './ownLoads.ts';
 import { createPageCalls, type PageCalls } from './pageCalls.ts';
 import { BRIDGE_GLOBALS, BRIDGE_WORLD, LINK_GUARD, type PageScripts } from './pageScripts.ts';
 import type { Permissions } from './permissions.ts';
-import type { ProtocolEvent, ProtocolSession } from './protocol.ts';
-import type { ProtocolEvents, TargetInfo } from './protocolTypes.ts';
+import type {
+  EventParams,
+  PausedRequest,
+  ProtocolEvent,
+  ProtocolSession,
+  TargetInfo,
+} from './protocol.ts';
 import type { Router } from './router.ts';
 
 export interface PageOptions {
@@ -52,8 +57,8 @@ export class Page extends EventEmitter implements ShellPage {
   /** They pass no guard. */
   readonly #loads = createOwnLoads();
   #isDestroyed = false;
-  /** Where the page's latest new window is to lead. */
-  #openingUrl = '';
+  /** Judges the first address of a page that the program hasn't asked for, until there is one. */
+  #judgeStart: ((url: string) => boolean) | undefined;
   #openHandler: OpenHandler = () => ({ action: 'allow' });
 
   constructor(options: PageOptions) {
@@ -92,9 +97,9 @@ export class Page extends EventEmitter implements ShellPage {
         isAttended: !isHeadless,
       }),
     });
-    session.post('Page.enable', {});
-    session.post('Runtime.enable', {});
-    session.post('Fetch.enable', { patterns: [{ resourceType: 'Document' }] });
+    session.post('Page.enable');
+    session.post('Runtime.enable');
+    session.post('Log.enable');
     session.post('Page.addScriptToEvaluateOnNewDocument', {
       source: LINK_GUARD,
       worldName: BRIDGE_WORLD,
@@ -113,7 +118,7 @@ export class Page extends EventEmitter implements ShellPage {
         worldName: BRIDGE_WORLD,
       });
     }
-    Promise.all([session.send('Runtime.runIfWaitingForDebugger', {}), scriptsSettled]).then(
+    Promise.all([session.send('Runtime.runIfWaitingForDebugger'), scriptsSettled]).then(
       () => this.#setReady(session),
       () => undefined,
     );
@@ -129,9 +134,6 @@ export class Page extends EventEmitter implements ShellPage {
         this.#startNavigation({ url, isMainFrame: frameId === this.#topFrame });
         break;
       }
-      case 'Fetch.requestPaused':
-        this.#judgeRequest(event.params);
-        break;
       case 'Page.frameNavigated':
         if (event.params.frame.id === this.#topFrame) this.#showDocument(event.params.frame);
         break;
@@ -144,13 +146,14 @@ export class Page extends EventEmitter implements ShellPage {
       case 'Page.frameScheduledNavigation':
         if (event.params.frameId === this.#topFrame) this.#judgeOtherLink(event.params.url);
         break;
-      case 'Page.windowOpen':
-        this.#openingUrl = event.params.url;
-        break;
       case 'Page.loadEventFired':
         this.#loads.onLoaded();
         if (this.#unreachableUrl !== undefined) this.#tellFailure(this.#unreachableUrl);
         if (this.#url) this.emit('did-finish-load');
+        break;
+      case 'Page.frameStoppedLoading':
+        // A page that tried to leave while it was loading gets no further, and never says so.
+        if (event.params.frameId === this.#topFrame) this.#loads.onLoaded();
         break;
       case 'Page.javascriptDialogOpening':
         // Nobody could answer, and the page would stand still.
@@ -163,9 +166,13 @@ export class Page extends EventEmitter implements ShellPage {
         this.emit('render-process-gone');
         break;
       case 'Runtime.consoleAPICalled':
-        if (this.listenerCount('console-message') > 0) {
-          this.emit('console-message', consoleMessage(event.params));
-        }
+        if (this.#isListenedTo) this.emit('console-message', consoleMessage(event.params));
+        break;
+      case 'Runtime.exceptionThrown':
+        if (this.#isListenedTo) this.emit('console-message', uncaughtError(event.params));
+        break;
+      case 'Log.entryAdded':
+        if (this.#isListenedTo) this.emit('console-message', browserNote(event.params));
         break;
     }
   }
@@ -192,9 +199,13 @@ export class Page extends EventEmitter implements ShellPage {
     this.#openHandler = handler;
   }
 
-  /** Whether the page may open a window there; by default, the one that it has just asked for. */
-  mayOpenWindow(url = this.#openingUrl): boolean {
+  mayOpenWindow(url: string): boolean {
     return this.#openHandler({ url }).action === 'allow';
+  }
+
+  /** Has the first address of a page judged that the program hasn't asked for; comes before `attach`. */
+  judgeStart(judge: (url: string) => boolean): void {
+    this.#judgeStart = judge;
   }
 
   send(channel: string, ...args: unknown[]): void {
@@ -229,6 +240,10 @@ export class Page extends EventEmitter implements ShellPage {
     return result.value;
   }
 
+  get #isListenedTo(): boolean {
+    return this.listenerCount('console-message') > 0;
+  }
+
   /** Tells the browser what the page on that address may use, before it gets there. */
   #prepare(url: string): void {
     if (this.#browser) this.#options.permissions.prepare(this.#browser, url);
@@ -248,37 +263,61 @@ export class Page extends EventEmitter implements ShellPage {
   }
 
   /**
-   * Documents are asked for here before anything leaves the machine, save those of a site that has
-   * been shown before and answers by a service worker.
+   * Each document of the top frame comes here before anything leaves the machine, save those of a
+   * site that has been shown before and answers by a service worker; and again with its answer.
    */
-  #judgeRequest(request: ProtocolEvents['Fetch.requestPaused']): void {
-    const { requestId, redirectedRequestId, frameId } = request;
+  judgeRequest(request: PausedRequest): void {
+    const { requestId, redirectedRequestId, responseStatusCode, responseErrorReason } = request;
     const { url, method } = request.request;
-    const isMainFrame = frameId === this.#topFrame;
-    const isRedirect = redirectedRequestId !== undefined;
-    const isOwnLoad = isMainFrame && !isRedirect && this.#loads.includes(url);
-    let isPrevented = false;
-    if (isRedirect || (isMainFrame && !isOwnLoad)) {
-      const navigation: ShellNavigation = {
-        url,
-        isMainFrame,
-        preventDefault: () => (isPrevented = true),
-      };
-      this.emit(isRedirect ? 'will-redirect' : 'will-navigate', navigation);
-    }
-    if (isPrevented) {
-      this.#session?.post('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
+    if (responseStatusCode !== undefined || responseErrorReason !== undefined) {
+      this.#passAnswer(request);
       return;
     }
-    if (isMainFrame && this.#isBorrowed && method === 'GET') {
+    const isRedirect = redirectedRequestId !== undefined;
+    const isOwnLoad = !isRedirect && this.#loads.includes(url);
+    if (!this.#mayStart(url) || (!isOwnLoad && !this.#mayGo(isRedirect, url))) {
+      this.#browser?.post('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
+      return;
+    }
+    if (this.#isBorrowed && method === 'GET') {
       // An empty document takes the globals, and the real one is loaded after it.
       this.#isBorrowed = false;
       this.#isFillingIn = true;
-      this.#session?.post('Fetch.fulfillRequest', { requestId, responseCode: 200 });
+      this.#browser?.post('Fetch.fulfillRequest', { requestId, responseCode: 200 });
       return;
     }
-    if (isMainFrame && !isOwnLoad) this.#prepare(url);
-    this.#session?.post('Fetch.continueRequest', { requestId });
+    if (!isOwnLoad) this.#prepare(url);
+    this.#browser?.post('Fetch.continueRequest', { requestId, interceptResponse: true });
+  }
+
+  #mayStart(url: string): boolean {
+    const judge = this.#judgeStart;
+    this.#judgeStart = undefined;
+    return judge?.(url) ?? true;
+  }
+
+  #mayGo(isRedirect: boolean, url: string): boolean {
+    let isPrevented = false;
+    const navigation: ShellNavigation = {
+      url,
+      isMainFrame: true,
+      preventDefault: () => (isPrevented = true),
+    };
+    this.emit(isRedirect ? 'will-redirect' : 'will-navigate', navigation);
+    return !isPrevented;
+  }
+
+  #passAnswer({ requestId, request, responseStatusCode, responseHeaders = [] }: PausedRequest) {
+    const policy = this.#options.permissions.documentPolicy(request.url);
+    if (responseStatusCode === undefined || policy === undefined) {
+      this.#browser?.post('Fetch.continueRequest', { requestId });
+      return;
+    }
+    this.#browser?.post('Fetch.continueResponse', {
+      requestId,
+      responseCode: responseStatusCode,
+      responseHeaders: [...responseHeaders, { name: 'Permissions-Policy', value: policy }],
+    });
   }
 
   /**
@@ -288,14 +327,15 @@ export class Page extends EventEmitter implements ShellPage {
   #judgeOtherLink(url: string): void {
     const isFromFile = this.#url.startsWith('file:');
     if (url.startsWith('file:') ? isFromFile : /^https?:/i.test(url)) return;
-    if (/^(about|blob|javascript):/i.test(url)) return;
+    if (/^javascript:/i.test(url)) return;
     this.emit('will-navigate', { url, isMainFrame: true, preventDefault: () => undefined });
   }
 
-  #showDocument(frame: ProtocolEvents['Page.frameNavigated']['frame']): void {
+  #showDocument(frame: EventParams<'Page.frameNavigated'>['frame']): void {
     const url = frame.url + (frame.urlFragment ?? '');
     this.#loads.onDocument(frame.loaderId);
-    if (isBlankPage(url)) return;
+    // One that was never asked for, such as an empty one, is judged when it is there.
+    if (isBlankPage(url) || !this.#mayStart(url)) return;
     if (this.#isFillingIn) {
       this.#isFillingIn = false;
       this.load(url).catch(() => undefined);

@@ -52,13 +52,14 @@ ${bridgeScript}
 }
 
 /**
- * Runs in every page: by itself, the browser hands a mail link or another program's to the system.
+ * Runs in every page. By itself, the browser hands a mail link or another program's to the system,
+ * and shows what a page has made up without asking anybody.
  */
 export const LINK_GUARD = callAsText(() => {
   if (window !== top) return;
   navigation.addEventListener('navigate', (event) => {
     const { protocol } = new URL(event.destination.url);
-    if (!['http:', 'https:', 'file:', 'about:', 'blob:'].includes(protocol)) event.preventDefault();
+    if (!['http:', 'https:', 'file:'].includes(protocol)) event.preventDefault();
   });
 });
 

@@ -104,25 +104,34 @@ export function routeNewWindows(services: PageServices): void {
   const nativeOpen = globalThis.open.bind(globalThis);
   const isElsewhere = (url: string) => {
     const { origin, protocol } = new URL(url, document.baseURI);
-    return origin !== location.origin && protocol !== 'about:' && protocol !== 'blob:';
+    return origin !== location.origin || protocol === 'blob:';
   };
 
   globalThis.open = (url = '', target = '_blank', features = '') => {
-    if (target === '_blank' && url !== '' && isElsewhere(String(url))) {
-      services.openWindow(new URL(url, document.baseURI).href);
+    const address = String(url) || 'about:blank';
+    if (target === '_blank' && isElsewhere(address)) {
+      services.openWindow(new URL(address, document.baseURI).href);
       return null;
     }
     return nativeOpen(url, target, features || 'popup');
   };
 
-  // The page's own handlers come first and may have dealt with the click.
-  addEventListener('click', (event) => {
+  const MIDDLE_BUTTON = 1;
+  const routeClick = (event: MouseEvent) => {
     const link = event.composedPath().find((node) => node instanceof HTMLAnchorElement);
     const wantsWindow =
-      link?.target === '_blank' || event.ctrlKey || event.metaKey || event.shiftKey;
-    if (event.defaultPrevented || !link?.href || !wantsWindow) return;
+      link?.target === '_blank' ||
+      event.ctrlKey ||
+      event.metaKey ||
+      event.shiftKey ||
+      event.button === MIDDLE_BUTTON;
+    if (event.defaultPrevented || event.button > MIDDLE_BUTTON || !link?.href || !wantsWindow)
+      return;
     event.preventDefault();
     const hasOpener = link.relList.contains('opener');
     globalThis.open(link.href, '_blank', hasOpener ? 'popup' : 'popup,noopener');
-  });
+  };
+  // The page's own handlers come first and may have dealt with the click.
+  addEventListener('click', routeClick);
+  addEventListener('auxclick', routeClick);
 }

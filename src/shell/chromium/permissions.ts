@@ -1,3 +1,4 @@
+import type { Protocol as Devtools } from 'devtools-protocol';
 import type { Session, WebContents } from 'electron';
 
 import type { ShellPage, ShellSession } from '../types.ts';
@@ -14,6 +15,11 @@ export interface Permissions extends Pick<
 > {
   /** Tells the browser what the page on that address may use, before it gets there. */
   prepare(browser: ProtocolSession, url: string): void;
+  /**
+   * What the document on that address may do and hand down to the frames in it, as the value of its
+   * `Permissions-Policy` header; none where no handler decides.
+   */
+  documentPolicy(url: string): string | undefined;
   /** Whether the page may capture now. */
   askForCapture(
     page: ShellPage,
@@ -23,41 +29,56 @@ export interface Permissions extends Pick<
   ): Promise<boolean>;
 }
 
-/** What the browser would ask the user for, under the names that the handlers know. */
-const BROWSER_NAMES = {
-  media: ['microphone', 'camera'],
-  'display-capture': ['display-capture'],
-  'clipboard-read': ['clipboard-read'],
-  geolocation: ['geolocation'],
-  'idle-detection': ['idle-detection'],
-  midi: ['midi'],
-  notifications: ['notifications'],
-  'window-management': ['window-management'],
-} as const;
+/**
+ * What a handler can grant, by the name that it knows. The browser has one name for it as a
+ * permission and another one as a feature of a document. Whatever isn't here is denied.
+ */
+const GRANTABLE = {
+  media: { permissions: ['audioCapture', 'videoCapture'], features: ['microphone', 'camera'] },
+  'display-capture': { permissions: ['displayCapture'], features: ['display-capture'] },
+  'clipboard-sanitized-write': {
+    permissions: ['clipboardSanitizedWrite'],
+    features: ['clipboard-write'],
+  },
+} as const satisfies Record<
+  string,
+  { permissions: Devtools.Browser.PermissionType[]; features: string[] }
+>;
+
+/** Features that a page gets, or that the user is asked for, whatever the permissions say. */
+const NEVER_GRANTED = ['bluetooth', 'fullscreen', 'hid', 'serial', 'storage-access', 'usb'];
 
 export function createPermissions(): Permissions {
   let request: RequestHandler = null;
   let check: CheckHandler = null;
 
+  function grantedTo(url: string) {
+    const names = Object.keys(GRANTABLE) as (keyof typeof GRANTABLE)[];
+    const details = { isMainFrame: true, requestingUrl: url };
+    return names
+      .filter((name) => check?.(null, name, originOf(url), details))
+      .map((name) => GRANTABLE[name]);
+  }
+
   return {
     setPermissionRequestHandler: (handler) => (request = handler),
     setPermissionCheckHandler: (handler) => (check = handler),
     prepare(browser, url) {
-      const origin = URL.canParse(url) ? new URL(url).origin : 'null';
+      const origin = originOf(url);
       if (!check || origin === 'null') return;
-      for (const [permission, names] of Object.entries(BROWSER_NAMES)) {
-        const isGranted = check(null, permission as keyof typeof BROWSER_NAMES, origin, {
-          isMainFrame: true,
-          requestingUrl: url,
-        });
-        for (const name of names) {
-          browser.post('Browser.setPermission', {
-            permission: { name },
-            setting: isGranted ? 'granted' : 'denied',
-            origin,
-          });
-        }
-      }
+      // It denies the site everything else.
+      browser.post('Browser.grantPermissions', {
+        origin,
+        permissions: grantedTo(url).flatMap(({ permissions }) => permissions),
+      });
+    },
+    documentPolicy(url) {
+      if (!check) return undefined;
+      // Or a page could pass on what it was granted to a frame of any other site.
+      const own = grantedTo(url).flatMap(({ features }) =>
+        features.map((name) => `${name}=(self)`),
+      );
+      return [...own, ...NEVER_GRANTED.map((name) => `${name}=()`)].join(', ');
     },
     askForCapture(page, { url, isMainFrame }, permission, mediaTypes) {
       return new Promise((resolve) => {
@@ -72,4 +93,8 @@ export function createPermissions(): Permissions {
       });
     },
   };
+}
+
+function originOf(url: string): string {
+  return URL.canParse(url) ? new URL(url).origin : 'null';
 }

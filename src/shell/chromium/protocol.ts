@@ -1,20 +1,30 @@
 import type { Readable, Writable } from 'node:stream';
 
-import type { ProtocolCommands, ProtocolEvents } from './protocolTypes.ts';
+import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.js';
 
-type Command = keyof ProtocolCommands;
-type Params<Name extends Command> = ProtocolCommands[Name][0];
+type Commands = ProtocolMapping.Commands;
+type Params<Name extends keyof Commands> = Commands[Name]['paramsType'];
 
+type EventName = keyof ProtocolMapping.Events;
+/** What an event of that name tells. */
+export type EventParams<Name extends EventName> = ProtocolMapping.Events[Name][0];
 export type ProtocolEvent = {
-  [Name in keyof ProtocolEvents]: { readonly method: Name; readonly params: ProtocolEvents[Name] };
-}[keyof ProtocolEvents];
+  [Name in EventName]: { readonly method: Name; readonly params: EventParams<Name> };
+}[EventName];
+
+export type TargetInfo = EventParams<'Target.attachedToTarget'>['targetInfo'];
+/** A request that waits for a decision: once before it leaves, and once more when it is answered. */
+export type PausedRequest = EventParams<'Fetch.requestPaused'>;
 
 /** Commands to one target of the browser, or to the browser itself. */
 export interface ProtocolSession {
   /** Commands are carried out in the order of the calls; there is no need to await one before the next. */
-  send<Name extends Command>(name: Name, params: Params<Name>): Promise<ProtocolCommands[Name][1]>;
+  send<Name extends keyof Commands>(
+    name: Name,
+    ...params: Params<Name>
+  ): Promise<Commands[Name]['returnType']>;
   /** Sends a command whose reply nobody needs: the target may be gone by then. */
-  post<Name extends Command>(name: Name, params: Params<Name>): void;
+  post<Name extends keyof Commands>(name: Name, ...params: Params<Name>): void;
 }
 
 export interface Protocol extends ProtocolSession {
@@ -50,13 +60,13 @@ export function connectProtocol(
   let closed = false;
 
   function sessionOf(sessionId?: string): ProtocolSession {
-    const write = (method: string, params: unknown) => {
+    const write = (method: string, [params = {}]: readonly unknown[]) => {
       lastId += 1;
       toBrowser.write(`${JSON.stringify({ id: lastId, method, params, sessionId })}\0`);
       return lastId;
     };
     return {
-      send: (method, params) =>
+      send: (method, ...params) =>
         new Promise((resolve, reject) => {
           if (closed) reject(new Error('Chromium has closed'));
           else
@@ -66,7 +76,7 @@ export function connectProtocol(
               ...(sessionId && { sessionId }),
             });
         }),
-      post: (method, params) => {
+      post: (method, ...params) => {
         if (!closed) write(method, params);
       },
     };

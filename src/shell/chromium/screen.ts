@@ -38,7 +38,7 @@ export function createScreen(pages: () => readonly Page[]): Screen {
     getAllDisplays: () => [...displays],
     getPrimaryDisplay: () => displays[0],
     async learnDisplays(session) {
-      const { screenInfos } = await session.send('Emulation.getScreenInfos', {});
+      const { screenInfos } = await session.send('Emulation.getScreenInfos');
       const [first, ...others] = screenInfos
         .toSorted((one, other) => Number(other.isPrimary) - Number(one.isPrimary))
         .map((info): ShellDisplay => ({
@@ -73,8 +73,8 @@ export function createScreen(pages: () => readonly Page[]): Screen {
 async function drawWindow(page: Page, box: Box): Promise<ShellCaptureSource> {
   const session = await page.ready;
   const [{ targetInfo }, { cssVisualViewport: view, visualViewport: pixels }] = await Promise.all([
-    session.send('Target.getTargetInfo', {}),
-    session.send('Page.getLayoutMetrics', {}),
+    session.send('Target.getTargetInfo'),
+    session.send('Page.getLayoutMetrics'),
   ]);
   const { clientWidth: width, clientHeight: height } = pixels;
   const scale = Math.min(

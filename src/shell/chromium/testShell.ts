@@ -11,6 +11,7 @@ import { installPermissionPolicy } from '../../trust/permissionPolicy.ts';
 import { guardMessageRouter } from '../../trust/senderGuard.ts';
 import type { DesktopShell, ShellWindow } from '../types.ts';
 import { createChromiumShell } from './chromiumShell.ts';
+import type { Page } from './page.ts';
 
 /** A headless shell that trusts one small web site, for the tests of one file. */
 export interface TestShell {
@@ -18,12 +19,20 @@ export interface TestShell {
   /** The site's address, and another one of the same site that makes it a second origin. */
   readonly site: string;
   readonly otherSite: string;
+  /** What the site answers on a path in place of its one small page. */
+  readonly pages: Map<string, string>;
   /** The program's data. */
   readonly folder: string;
   /** Paths that the site has been asked for since the last call. */
   takeRequests(): string[];
   /** A window with the test's bridge script, showing that path of the site. */
   open(path: string): Promise<ShellWindow>;
+  /** Presses a button of the mouse at that place of the page. */
+  press(
+    window: ShellWindow,
+    at: { x: number; y: number },
+    button?: 'left' | 'middle',
+  ): Promise<void>;
   close(): Promise<void>;
 }
 
@@ -40,6 +49,7 @@ export async function openTestShell(
   const preload = join(folder, 'bridge.js');
   writeFileSync(preload, BRIDGE_SCRIPT);
 
+  const pages = new Map<string, string>();
   let requests: string[] = [];
   const server = createServer((request, response) => {
     const path = request.url ?? '';
@@ -48,7 +58,9 @@ export async function openTestShell(
     if (path === '/sandboxed') headers['content-security-policy'] = 'sandbox allow-scripts';
     if (path === '/leaving') headers['location'] = `${otherSite}/elsewhere`;
     response.writeHead(path === '/leaving' ? 302 : 200, headers);
-    response.end('<title>Test</title><script>var bridgeAtStart = typeof bridge</script>');
+    response.end(
+      pages.get(path) ?? '<title>Test</title><script>var bridgeAtStart = typeof bridge</script>',
+    );
   });
   server.listen(0, '127.0.0.1');
   await once(server, 'listening');
@@ -73,6 +85,7 @@ export async function openTestShell(
     shell,
     site,
     otherSite,
+    pages,
     folder,
     takeRequests() {
       const taken = requests;
@@ -85,6 +98,12 @@ export async function openTestShell(
       });
       await window.loadURL(site + path);
       return window;
+    },
+    async press({ webContents }, at, button = 'left') {
+      const browser = await (webContents as Page).ready;
+      for (const type of ['mousePressed', 'mouseReleased'] as const) {
+        await browser.send('Input.dispatchMouseEvent', { type, ...at, button, clickCount: 1 });
+      }
     },
     async close() {
       shell.app.quit();

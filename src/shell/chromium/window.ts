@@ -1,12 +1,12 @@
 import { EventEmitter } from 'node:events';
 
+import type { Protocol as Devtools } from 'devtools-protocol';
 import type { BrowserWindowConstructorOptions, Rectangle } from 'electron';
 
 import type { ShellWindow } from '../types.ts';
 import type { BrowserPage } from './browser.ts';
 import type { Page } from './page.ts';
 import type { ProtocolEvent, ProtocolSession } from './protocol.ts';
-import type { WindowBounds } from './protocolTypes.ts';
 
 const CLOSE_AGAIN_MS = 250;
 
@@ -53,9 +53,7 @@ export class Window extends EventEmitter implements ShellWindow {
       this.close();
       return;
     }
-    this.#windowId = session
-      .send('Browser.getWindowForTarget', {})
-      .then(({ windowId }) => windowId);
+    this.#windowId = session.send('Browser.getWindowForTarget').then(({ windowId }) => windowId);
     const { x: left, y: top, ...size } = this.#wanted;
     this.#setBounds({
       ...size,
@@ -74,7 +72,7 @@ export class Window extends EventEmitter implements ShellWindow {
   }
 
   focus(): void {
-    this.#session?.post('Page.bringToFront', {});
+    this.#session?.post('Page.bringToFront');
   }
 
   close(): void {
@@ -137,7 +135,7 @@ export class Window extends EventEmitter implements ShellWindow {
     this.emit('closed');
   }
 
-  #setBounds(bounds: WindowBounds): void {
+  #setBounds(bounds: Devtools.Browser.Bounds): void {
     this.#withWindowId((session, windowId) =>
       session.send('Browser.setWindowBounds', { windowId, bounds }),
     );
@@ -146,7 +144,7 @@ export class Window extends EventEmitter implements ShellWindow {
   /** The user moves and sizes the window too; the browser tells only of the latter. */
   #readBounds(): void {
     this.#withWindowId(async (session) => {
-      const { bounds } = await session.send('Browser.getWindowForTarget', {});
+      const { bounds } = await session.send('Browser.getWindowForTarget');
       const { left = 0, top = 0, width = 0, height = 0, windowState } = bounds;
       this.#bounds = { x: left, y: top, width, height };
       this.#isMaximized = windowState === 'maximized';
