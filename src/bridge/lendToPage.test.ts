@@ -22,6 +22,7 @@ function load(host: Partial<BridgeHost>) {
       listeners.add(listener);
       return () => void listeners.delete(listener);
     },
+    openWindow: () => undefined,
     argv: [APP_ARG],
     env: {},
     execPath: '/usr/lib/electron/electron',
@@ -94,6 +95,20 @@ test('a subscription gets the payload alone until it ends, and ends alone', () =
   push({ requestId: 'r2' });
   expect(first.mock.calls).toEqual([[{ requestId: 'r1' }]]);
   expect(second).toHaveBeenCalledTimes(2);
+});
+
+test('a subscriber that fails keeps nothing from the others', () => {
+  const { lent, push } = load({});
+  const error = vi.spyOn(console, 'error').mockReturnValue();
+  const later = vi.fn();
+  lent['kelvoDesktop']!['onAgentChunk']!(() => {
+    throw new Error('broken page');
+  });
+  lent['kelvoDesktop']!['onAgentChunk']!(later);
+  push({ requestId: 'r1' });
+  expect(later).toHaveBeenCalledOnce();
+  expect(error).toHaveBeenCalledOnce();
+  error.mockRestore();
 });
 
 test.each([

@@ -28,6 +28,13 @@ function makeOperation(member: BridgeMember, wire: Wire): (...args: never[]) => 
       return (...args) => wire.send(member.channel, ...member.pack(...args));
     case 'subscription':
       return (callback: (payload: unknown) => void) =>
-        wire.on(member.channel, (payload) => callback(payload));
+        wire.on(member.channel, (payload) => {
+          try {
+            callback(payload);
+          } catch (error) {
+            // Thrown on, it would keep the push from those who subscribed later.
+            console.error(`A subscriber of '${member.channel}' failed:`, error);
+          }
+        });
   }
 }

@@ -1,5 +1,9 @@
 // The script that each window runs before its page's own; built into one file.
 import { findBridgeHost } from '../shell/findBridgeHost.ts';
+import { appBridgeAllowedFor } from '../trust/appOrigin.ts';
 import { lendToPage } from './lendToPage.ts';
+import { stayWhole } from './stayWhole.ts';
 
-lendToPage(findBridgeHost());
+const host = findBridgeHost();
+lendToPage(host);
+if (host && appBridgeAllowedFor(host.pageUrl, host.argv)) stayWhole(host);

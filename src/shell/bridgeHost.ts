@@ -15,6 +15,8 @@ export interface BridgeHost {
   send(channel: string, ...args: unknown[]): void;
   /** Calls back with the arguments of each push; gives the function that ends it. */
   on(channel: string, listener: (...args: unknown[]) => void): () => void;
+  /** Asks for a window on that address, as a link of the page would: the program decides. */
+  openWindow(url: string): void;
   /** Holds the window's `additionalArguments`. */
   readonly argv: readonly string[];
   readonly env: BridgeEnv;

@@ -29,6 +29,7 @@ function hostOfElectron({ contextBridge, ipcRenderer }: ElectronInPage): BridgeH
       ipcRenderer.on(channel, forward);
       return () => void ipcRenderer.off(channel, forward);
     },
+    openWindow: (url) => void open(url, '_blank', 'noopener'),
     argv: process.argv,
     env: bridgeEnv(process.env),
     execPath: process.execPath,

@@ -104,7 +104,7 @@ export function composeApp({ shell, flavour, programFolder }: ComposeOptions): M
   shell.app.on('window-all-closed', () => shell.app.quit());
   // Until the ready sequence has opened the window itself, its channels are not all there.
   shell.app.on('activate', () => {
-    if (isComposed && !mainWindow.current()) void mainWindow.open();
+    if (isComposed && !mainWindow.current()) mainWindow.open();
   });
   void shell.app
     .whenReady()

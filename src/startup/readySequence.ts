@@ -121,11 +121,8 @@ export async function runReadySequence(app: AppParts): Promise<void> {
     });
   }
 
-  // The updater follows the window's creation, not its load.
-  await Promise.all([
-    mainWindow.open(),
-    runtime.isTestMode
-      ? undefined
-      : guarded('Failed to initialize auto-update', () => startUpdater(app)),
-  ]);
+  mainWindow.open();
+  if (!runtime.isTestMode) {
+    await guarded('Failed to initialize auto-update', () => startUpdater(app));
+  }
 }

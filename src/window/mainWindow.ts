@@ -1,7 +1,7 @@
 import { probeCorpusBridge } from '../capture/corpusBridgeProbe.ts';
 import { bakeoffRecordEnabled } from '../capture/recordingSwitches.ts';
 import { errorText } from '../shared/errors.ts';
-import type { DesktopShell, ShellWindow } from '../shell/types.ts';
+import type { DesktopShell, ShellPage, ShellWindow } from '../shell/types.ts';
 import { appOriginArg, isTrustedAppUrl } from '../trust/appOrigin.ts';
 import { APP_ENTRY_PATH, type AppRuntime } from '../trust/appRuntime.ts';
 import { requestAudioPermissions } from './audioPermissions.ts';
@@ -24,16 +24,18 @@ export interface MainWindowOptions {
 /** The one window that shows the web app. */
 export interface MainWindow {
   current(): ShellWindow | undefined;
-  /** Creates and loads the window; done when the web app or the offline page is up. */
-  open(): Promise<void>;
+  /** Creates the window and begins to load the web app, or the offline page in its place. */
+  open(): void;
 }
+
+const ABORTED = -3;
 
 export function createMainWindow(options: MainWindowOptions): MainWindow {
   const { shell, runtime, codingPageUrl } = options;
   const entryUrl = `${runtime.webAppUrl}${APP_ENTRY_PATH}`;
   let current: ShellWindow | undefined;
 
-  async function open(): Promise<void> {
+  function open(): void {
     const window = shell.createWindow({
       width: 1200,
       height: 800,
@@ -59,10 +61,20 @@ export function createMainWindow(options: MainWindowOptions): MainWindow {
       codingPageUrl,
       openExternal: (url) => shell.openExternal(url),
     });
+    let hasBeenUp = false;
     page.on('did-finish-load', () => {
       // The offline page is lent nothing, and that is no disagreement.
       if (!isTrustedAppUrl(page.getURL(), runtime.appOrigin)) return;
       void probeCorpusBridge(page, { expected: bakeoffRecordEnabled() });
+      if (!hasBeenUp) onFirstUp(page);
+      hasBeenUp = true;
+    });
+    // Told for the load that fails, not for one that gives way to another: a page that goes on to its
+    // sign-in, or that is reloaded before it has come.
+    page.on('did-fail-load', (_event, code, reason, url, isMainFrame) => {
+      if (!isMainFrame || code === ABORTED || url.startsWith('data:')) return;
+      console.error('Failed to load web app:', `${reason} (${code}) loading '${url}'`);
+      load(window, offlinePageUrl(runtime.webAppUrl, entryUrl));
     });
     for (const event of ['did-navigate', 'render-process-gone', 'destroyed'] as const) {
       page.on(event, options.onPageGone);
@@ -75,27 +87,23 @@ export function createMainWindow(options: MainWindowOptions): MainWindow {
       // The offline page's Retry: as a load of the program's own it may fail once more.
       if (!page.getURL().startsWith('data:')) return;
       navigation.preventDefault();
-      void loadWebApp(window);
+      load(window, entryUrl);
     });
     if (!runtime.isTestMode) options.presentDisclosure(window);
-    await loadWebApp(window);
+    load(window, entryUrl);
   }
 
-  /** Loads the entry page, or the offline page in its place. */
-  async function loadWebApp(window: ShellWindow): Promise<void> {
-    try {
-      await window.loadURL(entryUrl);
-    } catch (error) {
-      if (window.isDestroyed()) return;
-      console.error('Failed to load web app:', errorText(error));
-      window.loadURL(offlinePageUrl(runtime.webAppUrl, entryUrl)).catch(() => undefined);
-      return;
-    }
+  function onFirstUp(page: ShellPage): void {
     requestAudioPermissions(shell, runtime).catch((error: unknown) => {
       console.warn('[KELVO Desktop] Could not ask for audio permissions:', errorText(error));
     });
-    if (runtime.isDev) window.webContents.openDevTools();
+    if (runtime.isDev) page.openDevTools();
   }
 
   return { current: () => current, open };
+}
+
+/** What fails is told by the page's events. */
+function load(window: ShellWindow, url: string): void {
+  window.loadURL(url).catch(() => undefined);
 }

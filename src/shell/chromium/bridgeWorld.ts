@@ -81,10 +81,11 @@ export function setUpBridgeWorld(
 
   const link = linkWorlds(names, () => undefined);
   const inPage = (task: keyof PageWorld, ...args: unknown[]) => void link.call(task, ...args);
+  const openWindow = (url: string) => tell(['open', url]);
   const services: PageServices = {
     askForCapture: (permission, mediaTypes) =>
       request((id) => ['capture', id, permission, mediaTypes]),
-    openWindow: (url) => tell(['open', url]),
+    openWindow,
   };
   inPage('install', services);
   // Frames inside the page get no bridge.
@@ -96,6 +97,7 @@ export function setUpBridgeWorld(
     lend: (name, object) => inPage('publish', name, object),
     invoke: (channel, ...args) => request((id) => ['invoke', id, channel, args]),
     send: (channel, ...args) => tell(['send', channel, args]),
+    openWindow,
     on(channel, listener) {
       // A listener added twice is called twice, and each end takes away its own.
       const own = (...args: unknown[]) => listener(...args);

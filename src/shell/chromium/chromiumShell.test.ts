@@ -49,7 +49,7 @@ test('stops a navigation and a redirect before anything leaves', async () => {
   await soon(() => expect(seen).toHaveLength(1));
   await inPage(`location.href = '/leaving'; 0`, shown);
   await soon(() => expect(seen).toHaveLength(3));
-  const made = await inPage(`URL.createObjectURL(new Blob(['<h1>x']))`, shown);
+  const made = String(await inPage(`URL.createObjectURL(new Blob(['<h1>x']))`, shown));
   const links = ['mailto:a@b.example', 'file:///etc/hosts', 'data:text/html,x', 'odd:thing'];
   for (const link of [...links, 'about:blank', made]) {
     await inPage(
@@ -67,7 +67,7 @@ test('stops a navigation and a redirect before anything leaves', async () => {
     'will-navigate data:text/html,x',
     'will-navigate odd:thing',
     'will-navigate about:blank',
-    `will-navigate ${String(made).replace(desk.site, '')}`,
+    `will-navigate ${made.replace(desk.site, '')}`,
   ]);
   await inPage(`location.href = '${desk.otherSite}/elsewhere/ahead'; 0`, shown);
   await soon(() => expect(seen.at(-1)).toBe(`will-navigate ${desk.otherSite}/elsewhere/ahead`));
@@ -122,6 +122,31 @@ test('pictures of its own windows fit the size that is asked for', async () => {
   const { width, height } = sources[0]!.thumbnail.getSize();
   expect(Math.max(width, height)).toBe(150);
   expect((await sharp(sources[0]!.thumbnail.toJPEG(92)).metadata()).width).toBe(width);
+});
+
+test('whatever a page writes or leaves uncaught is told, with its place', async () => {
+  desk.pages.set(
+    '/faulty',
+    `<script>
+      console.warn('odd', 1);
+      setTimeout(() => { throw new Error('lost'); });
+      Promise.reject(new Error('unheard'));
+    </script>`,
+  );
+  const shown = await desk.open('/');
+  const told: string[] = [];
+  shown.webContents.on('console-message', ({ level, message, sourceId, lineNumber }) => {
+    const file = sourceId.replace(desk.site, '');
+    told.push(`${level} ${message.split('\n')[0]} (${file}:${lineNumber})`);
+  });
+  await shown.loadURL(`${desk.site}/faulty`);
+  await soon(() => expect(told).toHaveLength(3));
+  expect(told.toSorted()).toEqual([
+    'error Uncaught (in promise) Error: unheard (/faulty:4)',
+    'error Uncaught Error: lost (/faulty:3)',
+    'warning odd 1 (/faulty:2)',
+  ]);
+  shown.close();
 });
 
 test('a page that crashes says so, and can be loaded again', async () => {

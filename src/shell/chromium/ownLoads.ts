@@ -6,6 +6,7 @@ export interface OwnLoads {
   start(url: string, session: Promise<ProtocolSession>): Promise<void>;
   /** Whether a request for that address is the one that was asked for. */
   includes(url: string): boolean;
+  isUnderWay(): boolean;
   /** Settles when none is under way. */
   finished(): Promise<void>;
   /** The page shows another document, by the browser's name for it. */
@@ -62,6 +63,7 @@ export function createOwnLoads(): OwnLoads {
       }
     },
     includes: (url) => current !== undefined && isSameAddress(url, current.url),
+    isUnderWay: () => current !== undefined,
     async finished() {
       await current?.done.catch(() => undefined);
     },

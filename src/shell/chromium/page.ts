@@ -56,6 +56,7 @@ export class Page extends EventEmitter implements ShellPage {
   #unreachableUrl: string | undefined;
   /** They pass no guard. */
   readonly #loads = createOwnLoads();
+  #latestLoad: string | undefined;
   #isDestroyed = false;
   /** Judges the first address of a page that the program hasn't asked for, until there is one. */
   #judgeStart: ((url: string) => boolean) | undefined;
@@ -149,7 +150,7 @@ export class Page extends EventEmitter implements ShellPage {
       case 'Page.loadEventFired':
         this.#loads.onLoaded();
         if (this.#unreachableUrl !== undefined) this.#tellFailure(this.#unreachableUrl);
-        if (this.#url) this.emit('did-finish-load');
+        else if (this.#url) this.emit('did-finish-load');
         break;
       case 'Page.frameStoppedLoading':
         // A page that tried to leave while it was loading gets no further, and never says so.
@@ -218,6 +219,7 @@ export class Page extends EventEmitter implements ShellPage {
 
   /** Done when the page has loaded; rejects when it can't be, or another load takes its place. */
   load(url: string): Promise<void> {
+    this.#latestLoad = url;
     const prepared = this.ready.then((session) => {
       this.#prepare(url);
       return session;
@@ -334,8 +336,13 @@ export class Page extends EventEmitter implements ShellPage {
   #showDocument(frame: EventParams<'Page.frameNavigated'>['frame']): void {
     const url = frame.url + (frame.urlFragment ?? '');
     this.#loads.onDocument(frame.loaderId);
-    // One that was never asked for, such as an empty one, is judged when it is there.
-    if (isBlankPage(url) || !this.#mayStart(url)) return;
+    if (isBlankPage(url)) {
+      // Reloaded before its first document has come, a page is back here.
+      if (this.#latestLoad && !this.#loads.isUnderWay()) this.load(this.#latestLoad).catch(() => 0);
+      return;
+    }
+    // A document that was never asked for, such as an empty one, is judged when it is there.
+    if (!this.#mayStart(url)) return;
     if (this.#isFillingIn) {
       this.#isFillingIn = false;
       this.load(url).catch(() => undefined);

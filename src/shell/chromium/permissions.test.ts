@@ -15,13 +15,10 @@ const { inPage } = scriptsIn(() => {
   throw new Error('Name the window');
 });
 
-const NAMES = [
-  ...['accelerometer', 'background-fetch', 'background-sync', 'camera', 'clipboard-read'],
-  ...['clipboard-write', 'display-capture', 'geolocation', 'gyroscope', 'idle-detection'],
-  ...['keyboard-lock', 'local-fonts', 'magnetometer', 'microphone', 'midi', 'notifications'],
-  ...['payment-handler', 'persistent-storage', 'pointer-lock', 'screen-wake-lock'],
-  'window-management',
-];
+const NAMES = `accelerometer background-fetch background-sync camera clipboard-read clipboard-write
+  display-capture geolocation gyroscope idle-detection keyboard-lock local-fonts magnetometer
+  microphone midi notifications payment-handler persistent-storage pointer-lock screen-wake-lock
+  window-management`.split(/\s+/);
 const GRANTED = `Promise.all(${JSON.stringify(NAMES)}.map(async (name) => {
     const { state } = await navigator.permissions.query({ name });
     return state === 'denied' ? [] : [name];

@@ -46,7 +46,7 @@ const GRANTABLE = {
 >;
 
 /** Features that a page gets, or that the user is asked for, whatever the permissions say. */
-const NEVER_GRANTED = ['bluetooth', 'fullscreen', 'hid', 'serial', 'storage-access', 'usb'];
+const NEVER_GRANTED = ['fullscreen', 'hid', 'serial', 'storage-access', 'usb'];
 
 export function createPermissions(): Permissions {
   let request: RequestHandler = null;

@@ -20,7 +20,7 @@ export interface TestShell {
   readonly site: string;
   readonly otherSite: string;
   /** What the site answers on a path in place of its one small page. */
-  readonly pages: Map<string, string>;
+  readonly pages: Map<string, string | Promise<string>>;
   /** The program's data. */
   readonly folder: string;
   /** Paths that the site has been asked for since the last call. */
@@ -36,6 +36,8 @@ export interface TestShell {
   close(): Promise<void>;
 }
 
+const SMALL_PAGE = '<title>Test</title><script>var bridgeAtStart = typeof bridge</script>';
+
 /** Lends the page all that a bridge script can do. */
 const BRIDGE_SCRIPT = `
   const { argv, invoke, send, on, lend } = kelvoBridgeHost;
@@ -49,7 +51,7 @@ export async function openTestShell(
   const preload = join(folder, 'bridge.js');
   writeFileSync(preload, BRIDGE_SCRIPT);
 
-  const pages = new Map<string, string>();
+  const pages: TestShell['pages'] = new Map();
   let requests: string[] = [];
   const server = createServer((request, response) => {
     const path = request.url ?? '';
@@ -57,9 +59,8 @@ export async function openTestShell(
     const headers: Record<string, string> = { 'content-type': 'text/html' };
     if (path === '/sandboxed') headers['content-security-policy'] = 'sandbox allow-scripts';
     if (path === '/leaving') headers['location'] = `${otherSite}/elsewhere`;
-    response.writeHead(path === '/leaving' ? 302 : 200, headers);
-    response.end(
-      pages.get(path) ?? '<title>Test</title><script>var bridgeAtStart = typeof bridge</script>',
+    void Promise.resolve(pages.get(path) ?? SMALL_PAGE).then((page) =>
+      response.writeHead(path === '/leaving' ? 302 : 200, headers).end(page),
     );
   });
   server.listen(0, '127.0.0.1');

@@ -1,0 +1,79 @@
+import { join } from 'node:path';
+
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+
+import { buildPageScript } from '../../scripts/build.ts';
+import type { Page } from '../shell/chromium/page.ts';
+import { openTestShell, scriptsIn, soon, type TestShell } from '../shell/chromium/testShell.ts';
+import type { ShellWindow } from '../shell/types.ts';
+import { resolveAppRuntime } from '../trust/appRuntime.ts';
+import { createMainWindow } from '../window/mainWindow.ts';
+
+let desk: TestShell;
+const errors = vi.fn();
+beforeAll(async () => {
+  desk = await openTestShell();
+  await buildPageScript(desk.folder);
+  vi.spyOn(console, 'error').mockImplementation(errors);
+  vi.spyOn(console, 'log').mockReturnValue();
+});
+afterAll(async () => {
+  await desk.close();
+  vi.restoreAllMocks();
+});
+
+const { inPage } = scriptsIn(() => {
+  throw new Error('Name the window');
+});
+
+/** Opens the main window on an entry page of that content; gives what was opened outside. */
+function openOn(entryPage: string | Promise<string>) {
+  desk.takeRequests();
+  desk.pages.set('/dashboard', entryPage);
+  const outside: string[] = [];
+  const mainWindow = createMainWindow({
+    shell: { ...desk.shell, openExternal: async (url) => void outside.push(url) },
+    runtime: resolveAppRuntime({ KELVO_WEB_URL: desk.site }, 'dev'),
+    pageScriptPath: join(desk.folder, 'pageScript.js'),
+    codingPageUrl: 'file:///nowhere',
+    onPageGone: () => undefined,
+    presentDisclosure: () => undefined,
+  });
+  mainWindow.open();
+  return { window: mainWindow.current() as ShellWindow, outside };
+}
+
+const text = (window: ShellWindow) => inPage('document.body.innerText', window);
+
+test('an entry page that goes on by script is followed', async () => {
+  desk.pages.set('/sign-in', '<h1>Sign in</h1>');
+  const { window } = openOn(`<h1>Wait</h1><script>location.href = '/sign-in'</script>`);
+  await soon(async () => expect(await text(window)).toBe('Sign in'));
+  expect(errors).not.toHaveBeenCalled();
+  window.close();
+});
+
+test('an entry page that asks for an outside address stays whole, and that opens outside', async () => {
+  const address = `${desk.otherSite}/outside`;
+  const { window, outside } = openOn(
+    `<h1>First</h1><script>location.href = '${address}'</script><h1>Last</h1>`,
+  );
+  await soon(() => expect(outside).toEqual([address]));
+  await soon(async () => expect(await text(window)).toMatch(/First\s+Last/));
+  expect(errors).not.toHaveBeenCalled();
+  window.close();
+});
+
+test('an entry page that is reloaded before it has come still comes', async () => {
+  let answer = (_page: string): void => undefined;
+  const { window } = openOn(new Promise((resolve) => (answer = resolve)));
+  const isAskedFor = () => soon(() => expect(desk.takeRequests()).toContain('/dashboard'));
+  await isAskedFor();
+  const browser = await (window.webContents as Page).ready;
+  await browser.send('Page.reload');
+  await isAskedFor();
+  answer('<h1>Here</h1>');
+  await soon(async () => expect(await text(window)).toBe('Here'));
+  expect(errors).not.toHaveBeenCalled();
+  window.close();
+});
