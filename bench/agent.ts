@@ -1,7 +1,9 @@
+import { benchSdkFirst } from './agent/sdkFirst.ts';
 import { benchWarmBlock } from './agent/warmBlock.ts';
 import type { Report } from './report.ts';
 
 /** What the program itself adds to the work of models with tools. */
 export default async function benchAgent(report: Report): Promise<void> {
+  await benchSdkFirst(report);
   await benchWarmBlock(report);
 }

@@ -14,7 +14,7 @@ const SECRET_SHAPES: readonly RegExp[] = [
   /(?<=")[^"]+(?=" is an invalid header value)/g,
   /(?<=[?&](?:key|token|api_key|access_token)=)[^&\s"']+/gi,
   // A vendor that refuses a key quotes its ends.
-  /[\w-]{0,40}\*{3,}[\w-]{0,40}/g,
+  /(?:\b[\w-]{1,40})?\*{3,}[\w-]{0,40}/g,
 ];
 
 const MASK = '***';

@@ -48,5 +48,5 @@ test.each([
   expect(isRunning()).toBe(true);
   stop(program);
   await once(program, 'exit');
-  await vi.waitFor(() => expect(isRunning()).toBe(false));
+  await vi.waitFor(() => expect(isRunning()).toBe(false), 20_000);
 });

@@ -44,6 +44,8 @@ export async function prepareAgentProcess(
       HOME: folder,
       TMPDIR: folder,
       CLAUDE_CONFIG_DIR: folder,
+      // Else it may sign in with the person's own account, whose token the system's key ring holds.
+      CLAUDE_CODE_SIMPLE: '1',
       CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1',
       CLAUDE_CODE_DISABLE_ENVIRONMENT_INFO: '1',
       CLAUDE_CODE_DISABLE_ATTACHMENTS: '1',

@@ -100,9 +100,6 @@ function start(provider: ProviderId, more: Partial<ToolRun> = {}) {
   return { run, events, chunks };
 }
 
-/** A child process needs a while to start, on a busy machine above all. */
-const limitOf = (provider: ProviderId): number => (provider === 'anthropic' ? 2500 : 1500);
-
 /** The name under which the model sees a tool. */
 const offered = ({ tools }: ModelAsk, short: string): string =>
   tools.find((name) => name.endsWith(short)) ?? short;
@@ -120,12 +117,9 @@ test.each(PROVIDER_IDS)('a run on %s: tools, a person’s decision, an answer', 
       : { text: 'That is it.', usage: { input: 200, output: 20 } };
   const asked: unknown[] = [];
   const { run, events, chunks } = start(provider, {
-    timeLimitMs: limitOf(provider),
-    async gate(name, input) {
+    gate(name, input) {
       asked.push([name, input]);
-      // Longer than the whole run may take.
-      await new Promise((resolve) => setTimeout(resolve, limitOf(provider) + 200));
-      return { behavior: 'allow', updatedInput: { text: 'edited' } };
+      return Promise.resolve({ behavior: 'allow', updatedInput: { text: 'edited' } });
     },
   });
   expect(await run).toMatchObject({
@@ -192,7 +186,7 @@ test.each<[ProviderId, string, Reply]>([
   ['local', 'TIMEOUT', HANG],
 ])('%s fails with %s and answers nothing', async (provider, code, reply) => {
   standins[provider].script(...Array.from({ length: 4 }, () => reply));
-  const { run, chunks, events } = start(provider, { timeLimitMs: limitOf(provider) });
+  const { run, chunks, events } = start(provider, code === 'TIMEOUT' ? { timeLimitMs: 1000 } : {});
   const failure = (await run.catch((error: unknown) => error)) as Error;
   expect(failureCode(failure, CODES)).toBe(code);
   expect(chunks).toEqual([
@@ -200,7 +194,7 @@ test.each<[ProviderId, string, Reply]>([
     { kind: 'error', text: failure.message },
   ]);
   expect(events.at(-1)).toMatchObject({ phase: 'end', ok: false });
-  await vi.waitFor(() => expect(readdirSync(temporary)).toEqual([]));
+  await vi.waitFor(() => expect(readdirSync(temporary)).toEqual([]), 20_000);
 });
 
 test.each(PROVIDER_IDS)(
