@@ -3,6 +3,7 @@ import { type Env, envText } from '../src/shared/env.ts';
 import { RUN_MODE_VARIABLE } from '../src/trust/runMode.ts';
 import { SAMPLE_MODEL_KEY, startKeySwitch } from './models/keySwitch.ts';
 import { type ModelStandins, startModelStandins } from './models/modelStandins.ts';
+import { chatAnswers } from './sampleMeeting/chatAnswers.ts';
 import { enrichmentAnswers } from './sampleMeeting/enrichmentAnswers.ts';
 import { readRecording } from './sampleMeeting/recording.ts';
 import { sampleMeetingAnswers } from './sampleMeeting/sampleMeetingAnswers.ts';
@@ -67,7 +68,7 @@ export async function startStandins(options: {
     ).map(({ name }) => name);
   };
   const sampleMeeting = await readRecording();
-  const prepared = [sampleMeetingAnswers(sampleMeeting), enrichmentAnswers];
+  const prepared = [sampleMeetingAnswers(sampleMeeting), enrichmentAnswers, chatAnswers];
   const models = await startModelStandins({ record: false, prepared });
   const web = await startWebStandin({
     port,

@@ -1,6 +1,8 @@
 import type { CalloutProbeReply } from '../agent/asr/calloutProbe.ts';
 import type { LiveAsrWindowReply } from '../agent/asr/window/windowRequest.ts';
 import type { EnrichmentDiag } from '../agent/enrichment/runEnrichment.ts';
+import type { PermissionRequest } from '../agent/hub/approvals.ts';
+import type { AgentChunk } from '../agent/providers/contracts.ts';
 import type { ProviderStatuses } from '../agent/providers/llmStatus.ts';
 import type { ProviderId } from '../agent/providers/providerIds.ts';
 import type { HeardVoice, KnownPerson, UnconfirmedPerson } from '../agent/speaker/channels.ts';
@@ -104,12 +106,21 @@ export interface ChannelReplies {
   'voiceprint:unname': Answer<{ removed: boolean }>;
   'voiceprint:forgetMeeting': Answer<{ forgotten: string[] }>;
 
+  /** The answer, which may be empty. */
+  'agent:run': Answer<{ text: string }>;
+
   'repos:status': { ok: true; health: { status: 'ok'; version: string; uptime: number } };
   'repos:list': RepoAnswer<{ repos: RepoListEntry[] }>;
   'repos:add': RepoAnswer<{ repo: RepoConfig }>;
   'repos:remove': RepoAnswer;
   'repos:refresh': RepoAnswer<{ repo: RepoConfig }>;
   'repos:pick': RepoAnswer<{ repo: RepoConfig } | { canceled: true }>;
+}
+
+/** What is pushed to the page that asked for a run, by the channel on which it subscribes. */
+export interface PushedPayloads {
+  'agent:chunk': { readonly requestId: string; readonly chunk: AgentChunk };
+  'agent:permission-request': PermissionRequest;
 }
 
 interface KeySlots {

@@ -1,9 +1,10 @@
 import type { IpcMainEvent, IpcMainInvokeEvent } from 'electron';
 
+import type { ShellPage } from '../shell/types.ts';
 import type { MessageRouter } from './router.ts';
 import type { MessageChannel, RequestChannel } from './table.ts';
 
-/** A router without a shell, for tests of channels: what a page would send is called directly. */
+/** A router without a shell, for tests of channels: what `sender` would send is called directly. */
 export interface TestRouter extends MessageRouter {
   /** Calls the channel's handler; rejects, as the page's promise does, when there is none. */
   request(channel: RequestChannel, ...args: unknown[]): Promise<unknown>;
@@ -11,7 +12,7 @@ export interface TestRouter extends MessageRouter {
   message(channel: MessageChannel, ...args: unknown[]): void;
 }
 
-export function createTestRouter(): TestRouter {
+export function createTestRouter(sender?: ShellPage): TestRouter {
   const handlers = new Map<string, Parameters<MessageRouter['handle']>[1]>();
   const listeners = new Map<string, Parameters<MessageRouter['on']>[1][]>();
   return {
@@ -25,11 +26,11 @@ export function createTestRouter(): TestRouter {
     async request(channel, ...args) {
       const handler = handlers.get(channel);
       if (!handler) throw new Error(`No handler registered for '${channel}'`);
-      return await handler({} as IpcMainInvokeEvent, ...args);
+      return await handler({ sender } as unknown as IpcMainInvokeEvent, ...args);
     },
     message(channel, ...args) {
       for (const listener of listeners.get(channel) ?? []) {
-        listener({} as IpcMainEvent, ...args);
+        listener({ sender } as unknown as IpcMainEvent, ...args);
       }
     },
   };

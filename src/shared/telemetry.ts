@@ -59,6 +59,7 @@ interface EventFields {
     };
   gather_turn: Tokens & { turnIndex: number; promptTokens: number; durationMs: number };
   tool_call: Outcome & { tool: string; turnIndex: number; resultCount: number };
+  permission: { tool: string; decision: 'auto_allow' | 'allow' | 'edit' | 'deny' };
   enrichment: Outcome &
     Tokens & {
       entriesAdded: number;

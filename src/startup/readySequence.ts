@@ -12,6 +12,7 @@ import { installPermissionPolicy } from '../trust/permissionPolicy.ts';
 import type { AppParts } from './appParts.ts';
 import { guarded } from './guardedStep.ts';
 import { startMemoryBlock } from './memoryBlock.ts';
+import { createHubContext, startAgentHub } from './steps/agentHub.ts';
 import { startConfigStore } from './steps/configStore.ts';
 import { startDisclosure } from './steps/disclosure.ts';
 import { startKeyStore } from './steps/keyStore.ts';
@@ -88,23 +89,28 @@ export async function runReadySequence(app: AppParts): Promise<void> {
   });
   // The first read makes the system ask the engineer, which a test mustn't.
   const attendeeSeeder = runtime.isTestMode ? undefined : createAttendeeSeeder(calendarService);
+  const repoServices = createRepoServices(repositories);
+  const connectorClients = createConnectorClients();
   const projectContext = createProjectContext(app, {
-    repoServices: createRepoServices(repositories),
-    connectors: createConnectorClients(),
+    repoServices,
+    connectors: connectorClients,
     keyStore,
     providerSettings: effectiveProvider,
     projectIdentitySettings,
   });
+  const hub = createHubContext(app, {
+    statusStore,
+    keyStore,
+    providerSettings: effectiveProvider,
+    costModeSettings,
+    inferenceModeSettings,
+    repoServices,
+    connectorClients,
+    projectContext,
+  });
+  await guarded('Failed to register local agent IPC', () => startAgentHub(app, hub));
   const voices = await guarded('Failed to register live ASR IPC', () =>
-    startLiveTranscription(app, {
-      keyStore,
-      glossarySettings,
-      costModeSettings,
-      inferenceModeSettings,
-      providerSettings: effectiveProvider,
-      attendeeSeeder,
-      peekDiscovery: projectContext.discovery.peek,
-    }),
+    startLiveTranscription(app, hub, { glossarySettings, inferenceModeSettings, attendeeSeeder }),
   );
   late.onUserCaptures = (userId) => {
     voices?.endVoicePriorSessionsForUser(userId);

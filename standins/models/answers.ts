@@ -16,8 +16,8 @@ export interface ModelAsk {
   readonly tools: readonly string[];
   /** The one tool that must be called now. */
   readonly forcedTool?: string | undefined;
-  /** How many tool results the conversation holds already. */
-  readonly toolResults: number;
+  /** What the tools have answered so far, oldest first. */
+  readonly toolResults: readonly string[];
   /** JSON Schema that the answer's text must follow. */
   readonly schema?: JsonSchema | undefined;
 }

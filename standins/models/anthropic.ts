@@ -117,6 +117,8 @@ export const anthropicFailures = {
 interface Block {
   type: string;
   text?: string;
+  /** Of a tool's result. */
+  content?: string | Block[];
 }
 
 interface MessagesBody {
@@ -141,7 +143,9 @@ export function readAnthropic({ path, json }: SeenRequest): ModelAsk | undefined
     audio: [],
     tools: (body.tools ?? []).map(({ name }) => name),
     forcedTool: body.tool_choice?.name,
-    toolResults: sent.filter(({ type }) => type === 'tool_result').length,
+    toolResults: sent
+      .filter(({ type }) => type === 'tool_result')
+      .map(({ content = [] }) => textsIn(blocksOf(content)).join('')),
     schema: body.output_config?.format?.schema,
   };
 }

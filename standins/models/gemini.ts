@@ -112,7 +112,7 @@ export const geminiFailures = {
 interface GeminiPart {
   text?: string;
   inlineData?: { mimeType?: string; data?: string };
-  functionResponse?: unknown;
+  functionResponse?: { response?: { content?: string } };
 }
 
 interface GeminiBody {
@@ -142,7 +142,9 @@ export function readGemini({ path, json }: SeenRequest): ModelAsk | undefined {
       .flatMap(({ functionDeclarations }) => functionDeclarations ?? [])
       .map(({ name }) => name),
     forcedTool: body.toolConfig?.functionCallingConfig?.allowedFunctionNames?.[0],
-    toolResults: sent.filter(({ functionResponse }) => functionResponse).length,
+    toolResults: sent.flatMap(({ functionResponse }) =>
+      functionResponse ? [functionResponse.response?.content ?? ''] : [],
+    ),
     schema: body.generationConfig?.responseJsonSchema ?? body.generationConfig?.responseSchema,
   };
 }

@@ -71,7 +71,7 @@ export function readChatCompletion({ path, json }: SeenRequest): ModelAsk | unde
     userTexts: textsIn(sent),
     audio: sent.flatMap(({ input_audio: audio }) => (audio ? [audio.data] : [])),
     tools: (body.tools ?? []).map((tool) => tool.function.name),
-    toolResults: partsFrom('tool').length,
+    toolResults: textsIn(partsFrom('tool')),
     schema: body.response_format?.json_schema?.schema,
   };
 }

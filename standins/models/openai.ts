@@ -108,7 +108,7 @@ export function readTranscription({ path, body }: SeenRequest): ModelAsk | undef
     userTexts: [],
     audio: [wav.toString('base64')],
     tools: [],
-    toolResults: 0,
+    toolResults: [],
     schema: { type: 'object', properties: { segments: { type: 'array' } } },
   };
 }
@@ -178,6 +178,8 @@ interface InputItem {
   type?: string;
   role?: string;
   content?: string | { type: string; text?: string }[];
+  /** Of a tool's call. */
+  output?: string;
 }
 
 interface ResponsesBody {
@@ -204,8 +206,7 @@ export function readOpenAI({ path, json }: SeenRequest): ModelAsk | undefined {
       type === 'function' && name ? [name] : [],
     ),
     forcedTool: body.tool_choice?.name,
-    toolResults: items.filter((item) => 'type' in item && item.type === 'function_call_output')
-      .length,
+    toolResults: items.flatMap(({ output }) => output ?? []),
     schema: body.text?.format?.schema,
   };
 }

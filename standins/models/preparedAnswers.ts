@@ -45,7 +45,7 @@ export function answerTo(ask: ModelAsk, prepared: readonly PreparedAnswer[]): Mo
 function deliverThrough(tool: string, args: Readonly<Record<string, unknown>>): PreparedAnswer {
   return ({ tools, forcedTool, toolResults }) => {
     const offered = tools.find((name) => name.endsWith(tool)) ?? forcedTool;
-    if (!offered?.endsWith(tool) || (toolResults > 0 && !forcedTool)) return undefined;
+    if (!offered?.endsWith(tool) || (toolResults.length > 0 && !forcedTool)) return undefined;
     return { calls: [{ name: offered, args }] };
   };
 }

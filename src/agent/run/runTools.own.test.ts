@@ -106,7 +106,7 @@ const offered = ({ tools }: ModelAsk, short: string): string =>
 
 test.each(PROVIDER_IDS)('a run on %s: tools, a person’s decision, an answer', async (provider) => {
   answer = (ask) =>
-    ask.toolResults === 0
+    ask.toolResults.length === 0
       ? {
           calls: [
             { name: offered(ask, 'search'), args: { query: 'x' } },
@@ -153,7 +153,8 @@ test.each(PROVIDER_IDS)('a run on %s: tools, a person’s decision, an answer', 
 });
 
 test('what a tool says reaches a model of Anthropic’s in the conversation, however long, and a picture too', async () => {
-  answer = (ask) => (ask.toolResults === 0 ? { calls: [{ name: offered(ask, 'long') }] } : {});
+  answer = (ask) =>
+    ask.toolResults.length === 0 ? { calls: [{ name: offered(ask, 'long') }] } : {};
   const frame = { mediaType: 'image/png', base64: PIXEL };
   await start('anthropic', { frame }).run;
   const { messages } = standins.anthropic.requests.at(-1)!.json;

@@ -1,0 +1,41 @@
+import type { MessageRouter } from '../../bridge/router.ts';
+import { errorText } from '../../shared/errors.ts';
+import { asRecord, recordsOf, textField } from '../../shared/input.ts';
+import { createApprovals } from '../hub/approvals.ts';
+import { askingPage } from '../hub/askingPage.ts';
+import type { HubContext } from '../hub/hubContext.ts';
+import { flattenHistory } from './history.ts';
+import { runAgent } from './runAgent.ts';
+
+/** Any number of turns may run at once; nothing ends one but itself. */
+export function registerChatIpc(router: MessageRouter, hub: HubContext): void {
+  const approvals = createApprovals();
+  router.on('agent:permission-response', (_event, reply) => approvals.answer(reply));
+  router.handle('agent:run', async (event, request) => {
+    const page = askingPage(event);
+    const requestId = textField(request, 'requestId') ?? '';
+    try {
+      const text = await runAgent(hub, {
+        prompt: promptOf(request),
+        userId: textField(request, 'userId'),
+        requestPermission: (tool, input) => approvals.ask(page, { requestId, tool, input }),
+        onChunk: (chunk) => page.push('agent:chunk', { requestId, chunk }),
+      });
+      return { ok: true, text };
+    } catch (error) {
+      return { ok: false, error: errorText(error) };
+    }
+  });
+}
+
+/** The conversation, or the bare question of a page that sends none. */
+function promptOf(request: unknown): string {
+  const messages = recordsOf(asRecord(request)['messages']);
+  if (messages.length === 0) return textField(request, 'prompt') ?? '';
+  return flattenHistory(
+    messages.map((message) => ({
+      role: message['role'] === 'user' ? 'user' : 'assistant',
+      text: textField(message, 'text') ?? '',
+    })),
+  );
+}

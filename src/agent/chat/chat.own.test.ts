@@ -1,0 +1,190 @@
+/** The chat as a page has it, on every provider: vendors and work tools are stand-ins. */
+import { readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+
+import { geminiAnswer, geminiFailures } from '../../../standins/models/gemini.ts';
+import { type ModelStandins, startModelStandins } from '../../../standins/models/modelStandins.ts';
+import type { ScriptedServer } from '../../../standins/models/scriptedServer.ts';
+import { chatAnswers } from '../../../standins/sampleMeeting/chatAnswers.ts';
+import { fetchFrom } from '../../../standins/services/sampleConnectors.ts';
+import { SAMPLE_KEYS } from '../../../standins/services/sampleKeys.ts';
+import { startServiceStandins } from '../../../standins/services/serviceStandins.ts';
+import { createTestRouter } from '../../bridge/testRouter.ts';
+import type { MemoryManager } from '../../memory/memoryManager.ts';
+import { asRecord, type UnknownRecord } from '../../shared/input.ts';
+import { TestPage } from '../../shell/testPage.ts';
+import { createConnectorClients } from '../connectors/connectors.ts';
+import type { HubContext } from '../hub/hubContext.ts';
+import { newTestHub } from '../hub/testHub.ts';
+import { newTestArchive } from '../meetings/testArchive.ts';
+import { PROVIDER_IDS, type ProviderId } from '../providers/providerIds.ts';
+import { registerChatIpc } from './channels.ts';
+
+let models: ModelStandins;
+let services: ScriptedServer;
+
+beforeAll(async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => undefined);
+  [models, services] = await Promise.all([
+    startModelStandins({ prepared: [chatAnswers] }),
+    startServiceStandins(),
+  ]);
+  vi.stubEnv('GOOGLE_GEMINI_BASE_URL', models.google.url);
+  vi.stubEnv('OPENAI_BASE_URL', `${models.openai.url}/v1`);
+  vi.stubEnv('ANTHROPIC_BASE_URL', models.anthropic.url);
+  vi.stubEnv('KELVO_LOCAL_BASE_URL', `${models.local.url}/v1`);
+});
+afterAll(() => Promise.all([models.close(), services.close()]));
+beforeEach(() => models.google.reset());
+
+const MODEL_KEYS = { claude: 'a-claude-key', openai: 'an-openai-key', google: 'a-google-key' };
+
+/** A page that talks to the program. It answers each question of the program's by `decide`. */
+function openPage(provider: ProviderId, keys = { ...MODEL_KEYS, ...SAMPLE_KEYS }, more = {}) {
+  const { hub, events } = newTestHub(provider, keys, {
+    connectorClients: createConnectorClients(fetchFrom(services.url)),
+    ...more,
+  });
+  const page = new TestPage();
+  const router = createTestRouter(page.shellPage);
+  registerChatIpc(router, hub);
+  const asked: UnknownRecord[] = [];
+  const said: string[] = [];
+  const opened = { page, hub, events, asked, said, decide: (): UnknownRecord | undefined => ({}) };
+  page.on('pushed', (channel: string, payload: UnknownRecord) => {
+    if (channel === 'agent:chunk') said.push(String(asRecord(payload['chunk'])['text']));
+    if (channel !== 'agent:permission-request') return;
+    asked.push(payload);
+    const decision = opened.decide();
+    if (decision) answer(payload, decision);
+  });
+  const answer = ({ permissionId }: UnknownRecord, decision: UnknownRecord): void =>
+    router.message('agent:permission-response', { permissionId, ...decision });
+  const ask = async (request: UnknownRecord) =>
+    asRecord(await router.request('agent:run', { requestId: 'r1', ...request }));
+  return Object.assign(opened, { answer, ask });
+}
+
+const archive = newTestArchive();
+beforeAll(() =>
+  archive.analyse('m1', {
+    summary: 'Each order gets an idempotency key.',
+    shortSummary: 'Orders get an idempotency key.',
+  }),
+);
+const memory = {
+  forUser: async (userId: string) => {
+    if (userId !== archive.deps.userId) throw new Error('no such user');
+    return archive.deps;
+  },
+} as unknown as MemoryManager;
+
+const QUESTION = 'What did we decide about the retries, and is there a ticket?';
+
+test.each(PROVIDER_IDS)('on %s: an answer from its sources, a file when approved', async (id) => {
+  const chat = openPage(id, undefined, { getMemory: () => memory } satisfies Partial<HubContext>);
+  const answer = await chat.ask({ prompt: QUESTION, userId: 'mira' });
+  expect(answer).toEqual({ ok: true, text: expect.stringMatching(/idempotency key.+ORD-421/s) });
+  expect(chat.said.filter((text) => text.startsWith('Calling'))).toEqual([
+    'Calling search_past_meetings…',
+    'Calling search_jira…',
+    'Calling get_jira_ticket…',
+  ]);
+  expect(chat.asked).toEqual([]);
+
+  const messages = [
+    { role: 'user', text: QUESTION },
+    { role: 'assistant', text: answer['text'] },
+    { role: 'user', text: 'Write that up for Callum.' },
+  ];
+  chat.decide = () => ({
+    verdict: 'edit',
+    updatedInput: { filename: 'mine.md', content: 'My own words' },
+  });
+  expect(await chat.ask({ messages, requestId: 'r2' })).toMatchObject({ ok: true });
+  expect(chat.asked).toMatchObject([{ requestId: 'r2', permissionId: 'r2:perm:1' }]);
+  expect(chat.asked[0]?.['tool']).toMatch(/write_handoff$/);
+  const { handoffsDir } = chat.hub;
+  expect(readdirSync(handoffsDir)).toEqual(['mine.md']);
+  expect(readFileSync(join(handoffsDir, 'mine.md'), 'utf8')).toBe('My own words');
+
+  chat.decide = () => ({ verdict: 'decline', message: 'Not now.' });
+  const declined = await chat.ask({ prompt: 'Write that up for Callum.' });
+  expect(declined['text']).toContain('Not now.');
+  expect(readdirSync(handoffsDir)).toEqual(['mine.md']);
+  const decisions = chat.events.filter(({ kind }) => kind === 'permission');
+  expect(decisions).toMatchObject([{ decision: 'edit' }, { decision: 'deny' }]);
+});
+
+test('a question that is open when the page reloads is declined, and so is each later one of that run', async () => {
+  const chat = openPage('google');
+  chat.decide = () => undefined;
+  models.google.script(
+    ...['a.md', 'b.md'].map((filename) =>
+      geminiAnswer({ calls: [{ name: 'write_handoff', args: { filename, content: '' } }] }),
+    ),
+    geminiAnswer({ text: 'Nothing is written.' }),
+  );
+  const run = chat.ask({ prompt: 'Write two files.' });
+  await vi.waitFor(() => expect(chat.asked).toHaveLength(1));
+  const told = chat.page.pushed.length;
+  chat.page.emit('did-navigate');
+  expect(await run).toEqual({ ok: true, text: 'Nothing is written.' });
+  expect(JSON.stringify(models.google.requests.at(-1)?.json.contents)).toMatch(
+    /The window was closed\..+The window was closed\./,
+  );
+  chat.answer(chat.asked[0]!, { verdict: 'approve' });
+  expect(chat.page.pushed).toHaveLength(told);
+  expect(readdirSync(chat.hub.handoffsDir)).toEqual([]);
+
+  // The document that is there now has its own.
+  const next = chat.ask({ prompt: 'Write that up.' });
+  await vi.waitFor(() => expect(chat.asked).toHaveLength(2));
+  chat.answer(chat.asked[1]!, { verdict: 'approve' });
+  expect(await next).toMatchObject({ ok: true });
+  expect(readdirSync(chat.hub.handoffsDir)).toHaveLength(1);
+});
+
+test('two runs at once wait each for their own decision', async () => {
+  const chat = openPage('google');
+  chat.decide = () => undefined;
+  const runs = ['one', 'two'].map((requestId) => chat.ask({ prompt: 'Write it up.', requestId }));
+  await vi.waitFor(() => expect(chat.asked).toHaveLength(2));
+  const [first, second] = ['one', 'two'].map((id) =>
+    chat.asked.find(({ requestId }) => requestId === id),
+  );
+  expect(first!['permissionId']).toMatch(/^one:perm:[12]$/);
+  expect(second!['permissionId']).toMatch(/^two:perm:[12]$/);
+  chat.answer(second!, { verdict: 'no such verdict' });
+  expect(await runs[1]).toMatchObject({ text: expect.stringContaining('You declined') });
+  chat.answer(second!, { verdict: 'approve' });
+  expect(readdirSync(chat.hub.handoffsDir)).toEqual([]);
+  chat.answer(first!, { verdict: 'approve' });
+  expect(await runs[0]).toMatchObject({ text: expect.stringContaining('order-retries.md') });
+});
+
+test('failures are told in words, and a lasting one is remembered until a run succeeds', async () => {
+  const keys: Partial<typeof MODEL_KEYS> = {};
+  const chat = openPage('google', keys as typeof MODEL_KEYS);
+  const noKey = 'No Google API key available (BYOK). Connect your key in settings.';
+  expect(await chat.ask({ prompt: 'Hi' })).toEqual({ ok: false, error: noKey });
+  expect([chat.said, chat.events]).toEqual([[noKey], []]);
+
+  keys.google = 'a-google-key';
+  models.google.script(geminiFailures.invalidKey());
+  const { ok, error } = await chat.ask({ prompt: 'Hi' });
+  expect(ok).toBe(false);
+  expect(chat.said.at(-1)).toBe(`Agent loop failed: ${String(error)}`);
+  expect(chat.hub.statusStore.getAll()).toMatchObject({ google: { errorCode: 'AUTH' } });
+  expect(await chat.ask({ prompt: 'Hi' })).toMatchObject({ ok: true });
+  expect(chat.hub.statusStore.getAll()).toEqual({});
+
+  const again = { calls: [{ name: 'list_repositories' }] };
+  models.google.script(...Array.from({ length: 13 }, () => geminiAnswer(again)));
+  expect(await chat.ask({ prompt: 'Hi' })).toEqual({
+    ok: false,
+    error: 'No answer after 12 steps. Ask for less at once.',
+  });
+});

@@ -1,0 +1,50 @@
+import { expect, test } from 'vitest';
+
+import { SAMPLE_KEYS } from '../../../standins/services/sampleKeys.ts';
+import type { ServiceKey } from '../../secureStore/serviceKeys.ts';
+import type { TelemetryEvent } from '../../shared/telemetry.ts';
+import type { PermissionDecision } from '../hub/approvals.ts';
+import { createChatGate } from './chatGate.ts';
+import { ALLOWED_TOOLS, chatToolNames } from './chatTools.ts';
+
+const storeOf = (keys: Partial<Record<ServiceKey, string>>) => ({
+  get: (service: ServiceKey) => keys[service] ?? null,
+});
+
+test.each([
+  ['nothing connected', {}, 14],
+  ['the design files', { figma: 'token' }, 17],
+  ['everything', SAMPLE_KEYS, 26],
+])('with %s the chat offers what can work', (_name, keys, count) => {
+  expect(chatToolNames(storeOf(keys))).toHaveLength(count);
+  expect(ALLOWED_TOOLS).toHaveLength(24);
+});
+
+const INPUT = { filename: 'a.md' };
+const OTHER = { filename: 'b.md' };
+const NOT_PERMITTED = 'Tool Bash is not permitted in this build.';
+
+test.each<[string, PermissionDecision | Error, string, unknown]>([
+  ['get_upcoming_meetings', new Error('not asked'), 'auto_allow', INPUT],
+  ['mcp__kelvo__grep', new Error('not asked'), 'auto_allow', INPUT],
+  ['Bash', { verdict: 'approve' }, 'deny', NOT_PERMITTED],
+  ['emit_briefing', { verdict: 'approve' }, 'deny', /^Tool emit_briefing is not permitted/],
+  ['update', { verdict: 'approve' }, 'allow', INPUT],
+  ['mcp__kelvo__update', { verdict: 'approve', updatedInput: OTHER }, 'allow', OTHER],
+  ['write_handoff', { verdict: 'edit', updatedInput: {} }, 'edit', {}],
+  ['write_handoff', { verdict: 'decline', message: 'Later.' }, 'deny', 'Later.'],
+  ['write_handoff', { verdict: 'decline' }, 'deny', 'You declined this action.'],
+  ['write_handoff', new Error('gone'), 'deny', 'The approval prompt was interrupted.'],
+])('%s, answered with %j: %s', async (tool, answer, decision, outcome) => {
+  const events: TelemetryEvent[] = [];
+  const gate = createChatGate({
+    runId: 'run_1',
+    requestPermission: () =>
+      answer instanceof Error ? Promise.reject(answer) : Promise.resolve(answer),
+    telemetry: { emit: async (event) => void events.push(event) },
+  });
+  const verdict = await gate(tool, INPUT);
+  if (verdict.behavior === 'allow') expect(verdict.updatedInput).toEqual(outcome);
+  else expect(verdict.message).toMatch(outcome as string);
+  expect(events).toEqual([{ kind: 'permission', runId: 'run_1', tool, decision }]);
+});

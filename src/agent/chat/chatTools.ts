@@ -1,0 +1,32 @@
+import type { CredentialSource } from '../connectors/connectorDeps.ts';
+import {
+  configuredConnectorToolNames,
+  REGISTRY_TOOL_NAMES_BY_GROUP,
+  type ToolGroup,
+} from '../tools/registry.ts';
+
+/** What the chat may call; a group that is added here is offered, and allowed without asking. */
+export const CHAT_TOOL_GROUPS = [
+  'calendar',
+  'meetings',
+  'repo',
+  'connector',
+  'handoff',
+] as const satisfies readonly ToolGroup[];
+
+/** All but those that write. */
+export const CHAT_AUTO_APPROVE_GROUPS = CHAT_TOOL_GROUPS.filter((group) => group !== 'handoff');
+
+/** Full names, those of work tools that aren't connected included. */
+export const ALLOWED_TOOLS: readonly string[] = CHAT_AUTO_APPROVE_GROUPS.flatMap(
+  (group) => REGISTRY_TOOL_NAMES_BY_GROUP[group],
+);
+
+/** What the next turn offers: of the work tools, those that are connected now. */
+export function chatToolNames(keyStore: CredentialSource | undefined): string[] {
+  return CHAT_TOOL_GROUPS.flatMap((group) =>
+    group === 'connector'
+      ? configuredConnectorToolNames(keyStore)
+      : REGISTRY_TOOL_NAMES_BY_GROUP[group],
+  );
+}

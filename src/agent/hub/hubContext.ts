@@ -1,0 +1,36 @@
+import type { EffectiveBundle } from '../../config/configStore.ts';
+import type { MemoryManager } from '../../memory/memoryManager.ts';
+import type { TelemetrySink } from '../../shared/telemetry.ts';
+import type { createConnectorClients } from '../connectors/connectors.ts';
+import type { LlmStatusStore } from '../providers/llmStatus.ts';
+import type { EngineSources } from '../run/engine.ts';
+import type { StaticDiscoveryCache } from '../surfacing/staticDiscovery.ts';
+import type { WarmedArchitectures } from '../surfacing/warmedArchitecture.ts';
+import type { StampCaptureSession } from '../telemetry/captureSession.ts';
+import type { CalendarReader } from '../tools/calendarTool.ts';
+import type { RepoServices } from '../tools/localRepoServices.ts';
+
+/**
+ * What the model runs that the page starts use of the rest of the program, whichever channel they come
+ * by. There is one for the process, and it remembers nothing that Settings can change.
+ */
+export interface HubContext extends EngineSources {
+  /** None in test mode and when it could not be built: the built-in prompts hold then. */
+  readonly getBundle: () => EffectiveBundle | undefined;
+  readonly statusStore: LlmStatusStore;
+  readonly telemetry: TelemetrySink;
+  /** Marks a capture in the event log, once for each meeting. */
+  readonly emitCaptureSession: StampCaptureSession;
+
+  /** None until the memory is up. */
+  readonly getMemory: () => Pick<MemoryManager, 'forUser'> | undefined;
+  /** The name of whoever the page works for, by their account; none until it is known. */
+  readonly getSelfName: () => string | undefined;
+  readonly connectorClients: ReturnType<typeof createConnectorClients>;
+  readonly repoServices: RepoServices;
+  readonly calendar: CalendarReader;
+  readonly warmed: WarmedArchitectures;
+  readonly discovery: StaticDiscoveryCache;
+  /** Where agents leave files for the engineer; made when the first one is written. */
+  readonly handoffsDir: string;
+}

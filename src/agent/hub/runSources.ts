@@ -1,0 +1,27 @@
+import { envText } from '../../shared/env.ts';
+import type { ConnectorDeps } from '../connectors/connectorDeps.ts';
+import { connectorsForRun } from '../connectors/connectors.ts';
+import type { MeetingsDeps } from '../meetings/archive.ts';
+import type { HubContext } from './hubContext.ts';
+
+// What one run gets of the engineer's sources. Call these as its request arrives.
+
+export function connectorsOf(hub: HubContext): ConnectorDeps {
+  const connectors = connectorsForRun(hub.connectorClients, hub.keyStore, hub.env);
+  return { ...connectors, egressPolicy: () => hub.discovery.egressPolicy({ connectors }) };
+}
+
+/** None without a user, and when their memory can't be opened. */
+export async function meetingsOf(
+  { getMemory, getSelfName, env = process.env }: HubContext,
+  userId: string | undefined,
+): Promise<MeetingsDeps | undefined> {
+  const userName = envText(env, 'KELVO_LOCAL_USER_NAME')?.trim() || getSelfName();
+  if (!userId) return undefined;
+  try {
+    const memory = await getMemory()?.forUser(userId);
+    return memory && { db: memory.db, store: memory.store, userId, userName };
+  } catch {
+    return undefined;
+  }
+}

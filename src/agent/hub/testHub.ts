@@ -1,0 +1,39 @@
+import { createDefaultRepositories } from '../../localRepoServer/repositories.ts';
+import type { ServiceKey } from '../../secureStore/serviceKeys.ts';
+import type { TelemetryEvent } from '../../shared/telemetry.ts';
+import { newTestFolder } from '../../shared/testFolder.ts';
+import { createConnectorClients } from '../connectors/connectors.ts';
+import { createLlmStatusStore } from '../providers/llmStatus.ts';
+import type { ProviderId } from '../providers/providerIds.ts';
+import { createStaticDiscoveryCache } from '../surfacing/staticDiscovery.ts';
+import { createWarmedArchitectures } from '../surfacing/warmedArchitecture.ts';
+import { createRepoServices } from '../tools/localRepoServices.ts';
+import type { HubContext } from './hubContext.ts';
+
+/** What the page's runs share, with nothing in it yet. `keys` is the key store, to be changed at will. */
+export function newTestHub(
+  provider: ProviderId,
+  keys: Partial<Record<ServiceKey, string>> = {},
+  more: Partial<HubContext> = {},
+) {
+  const events: TelemetryEvent[] = [];
+  const hub: HubContext = {
+    keyStore: { get: (service) => keys[service] ?? null },
+    providerSettings: { get: () => provider },
+    getBundle: () => undefined,
+    statusStore: createLlmStatusStore(),
+    telemetry: { emit: async (event) => void events.push(event) },
+    emitCaptureSession: () => undefined,
+    getMemory: () => undefined,
+    getSelfName: () => undefined,
+    connectorClients: createConnectorClients(),
+    repoServices: createRepoServices(createDefaultRepositories(newTestFolder())),
+    calendar: { listRange: async () => [] },
+    warmed: createWarmedArchitectures(),
+    discovery: createStaticDiscoveryCache(),
+    handoffsDir: newTestFolder(),
+    env: {},
+    ...more,
+  };
+  return { hub, events };
+}

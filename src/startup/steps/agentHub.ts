@@ -1,0 +1,66 @@
+import { join } from 'node:path';
+
+import { registerChatIpc } from '../../agent/chat/channels.ts';
+import type { createConnectorClients } from '../../agent/connectors/connectors.ts';
+import {
+  type CaptureStampSources,
+  createCaptureStampResolver,
+} from '../../agent/hub/captureStamps.ts';
+import type { HubContext } from '../../agent/hub/hubContext.ts';
+import type { Readable } from '../../agent/providers/inferenceRouting.ts';
+import type { LlmStatusStore } from '../../agent/providers/llmStatus.ts';
+import type { ProviderId } from '../../agent/providers/providerIds.ts';
+import { resolveAgentCliPath } from '../../agent/run/agentCliPath.ts';
+import { createCaptureSessionStamper } from '../../agent/telemetry/captureSession.ts';
+import type { RepoServices } from '../../agent/tools/localRepoServices.ts';
+import { calendarService } from '../../outlookBridge/calendarService.ts';
+import type { SecureKeyStore } from '../../secureStore/keyStore.ts';
+import type { AppParts } from '../appParts.ts';
+import type { ProjectContext } from './projectContext.ts';
+
+interface HubParts extends Pick<CaptureStampSources, 'costModeSettings' | 'inferenceModeSettings'> {
+  readonly statusStore: LlmStatusStore;
+  readonly keyStore: SecureKeyStore | undefined;
+  /** As agent runs see them. */
+  readonly providerSettings: Readable<ProviderId>;
+  readonly repoServices: RepoServices;
+  readonly connectorClients: ReturnType<typeof createConnectorClients>;
+  readonly projectContext: ProjectContext;
+}
+
+/** What all model runs of the page share. */
+export function createHubContext(
+  { shell, account, telemetry, late }: AppParts,
+  { projectContext, costModeSettings, inferenceModeSettings, ...parts }: HubParts,
+): HubContext {
+  const { providerSettings } = parts;
+  const getBundle = () => late.activeConfigStore?.get();
+  return {
+    ...parts,
+    telemetry,
+    getBundle,
+    getBundleModels: () => getBundle()?.models,
+    cliPath: resolveAgentCliPath(shell.app),
+    emitCaptureSession: createCaptureSessionStamper(
+      telemetry,
+      createCaptureStampResolver({
+        providerSettings,
+        costModeSettings,
+        inferenceModeSettings,
+        getConfigStore: () => late.activeConfigStore,
+      }),
+    ),
+    getMemory: () => late.memory,
+    getSelfName: () => account.current()?.name,
+    calendar: calendarService,
+    warmed: projectContext.warmed,
+    discovery: projectContext.discovery,
+    handoffsDir: join(shell.app.getPath('documents'), 'Kelvo', 'handoffs'),
+  };
+}
+
+/** Each family of channels is a line here. Live transcription has a step of its own. */
+export function startAgentHub({ router }: AppParts, hub: HubContext): void {
+  registerChatIpc(router, hub);
+  console.log('[KELVO Desktop] Local agent IPC registered');
+}

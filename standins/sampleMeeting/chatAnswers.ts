@@ -1,0 +1,102 @@
+import { asRecord, parseJson, textField } from '../../src/shared/input.ts';
+import type { ModelAnswer, ModelAsk, PreparedAnswer } from '../models/answers.ts';
+
+/** Calls a tool under the name by which it is on offer; nothing when it isn't. */
+type Offer = (
+  tool: string,
+  args: Readonly<Record<string, string>>,
+) => Required<ModelAnswer>['calls'];
+
+/** What can be asked in the chat after the sample meeting, each with what a model would do then. */
+const TOPICS: readonly {
+  readonly question: RegExp;
+  answer(results: readonly string[], offer: Offer): ModelAnswer;
+}[] = [
+  {
+    question: /\b(?:change|update|instead)\b/i,
+    answer([result], offer) {
+      if (result === undefined) {
+        const args = { filename: FILE, old_string: 'Thursday', new_string: 'Friday' };
+        return { text: 'I move the date in the file.', calls: offer('update', args) };
+      }
+      return { text: outcomeOf(result, 'It says Friday now') };
+    },
+  },
+  {
+    question: /\b(?:write|save|note|hand ?off)\b/i,
+    answer([result], offer) {
+      if (result === undefined) {
+        return { calls: offer('write_handoff', { filename: FILE, content: HANDOFF }) };
+      }
+      return { text: outcomeOf(result, 'It is written') };
+    },
+  },
+  {
+    question: /\b(?:retry|retries|orders?|ticket|decided?)\b/i,
+    answer(results, offer) {
+      const searches = [
+        ...offer('search_past_meetings', { query: 'idempotency key' }),
+        ...offer('search_jira', { query: 'idempotency key' }),
+      ];
+      if (results.length === 0) return { calls: searches };
+      const isListed = results.some((result) => result.includes(`"${TICKET}"`));
+      if (isListed && results.length === searches.length) {
+        return { calls: offer('get_jira_ticket', { key: TICKET }) };
+      }
+      const ticket = isListed ? ticketIn(results.at(-1)) : NO_TICKET;
+      return { text: [...decisionIn(results[0]), '', searches[1] ? ticket : NO_JIRA].join('\n') };
+    },
+  },
+];
+
+/** Answers in the chat about the sample meeting, from what the tools find. */
+export const chatAnswers: PreparedAnswer = ({ tools, userTexts, toolResults }: ModelAsk) => {
+  const offer: Offer = (tool, args) =>
+    tools.filter((name) => name.endsWith(tool)).map((name) => ({ name, args }));
+  // No other surface may write files.
+  if (offer('write_handoff', {}).length === 0) return undefined;
+  const question = userTexts[0]?.split('Current question:\n').at(-1) ?? '';
+  return TOPICS.find((topic) => topic.question.test(question))?.answer(toolResults, offer);
+};
+
+const TICKET = 'ORD-421';
+const FILE = 'order-retries.md';
+const HANDOFF = `# Order retries (${TICKET})
+
+Each order gets an idempotency key; the retry delay stays as it is.
+
+- Tuesday: the column request_id becomes unique.
+- Callum: check that the worker sends the same key on every attempt.
+- Mira: the duplicates are gone by Thursday.
+`;
+
+const NO_TICKET = 'I found no ticket for it in Jira.';
+const NO_JIRA = 'Jira isn’t connected, so I can’t say whether there is a ticket.';
+
+/** By the first meeting that the search names. */
+function decisionIn(found = ''): string[] {
+  const title = /^- \[[^\]]+\] (.*) \(meetingId/m.exec(found)?.[1];
+  if (title === undefined) {
+    return ['I found no past meeting about it. Record the sample meeting first, then ask again.'];
+  }
+  return [
+    `Each order gets an **idempotency key**, and the retry delay stays as it is. You agreed on it in “${title}”.`,
+    '',
+    '- The unique column goes out with Tuesday’s release.',
+    '- You count and remove the duplicates until Thursday.',
+  ];
+}
+
+function ticketIn(found = ''): string {
+  const ticket = parseJson(found);
+  const assignee = textField(ticket, 'assignee') ?? 'nobody yet';
+  return `The ticket is **${TICKET}**, “${textField(ticket, 'summary')}”: ${textField(ticket, 'status')}, with ${assignee}.`;
+}
+
+/** A refusal comes as plain words, a success with the file's name. */
+function outcomeOf(result: string, success: string): string {
+  const filename = textField(asRecord(parseJson(result)), 'filename');
+  return filename === undefined
+    ? `I changed nothing. ${result}`
+    : `${success}: **${filename}**, in your handoffs folder.`;
+}
