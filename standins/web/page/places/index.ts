@@ -1,4 +1,5 @@
 import type { Place } from '../place.ts';
+import { chatPlace } from './chat.ts';
 import { livePlace } from './live.ts';
 import { meetingsPlace } from './meetings.ts';
 import { projectPlace } from './project.ts';
@@ -9,6 +10,7 @@ import { voicesPlace } from './voices.ts';
 export const PLACES: readonly Place[] = [
   livePlace,
   meetingsPlace,
+  chatPlace,
   projectPlace,
   voicesPlace,
   settingsPlace,

@@ -1,0 +1,45 @@
+import { icon } from './icons.ts';
+import { el } from './ui.ts';
+
+export interface AskLine {
+  readonly element: HTMLElement;
+  focus(): void;
+}
+
+/**
+ * Stands at the foot of a stage: Enter asks, and "/" leads here from anywhere in its place. `ask` says
+ * whether it takes the question; if not, the words stay.
+ */
+export function createAskLine(ask: (question: string) => boolean): AskLine {
+  const input = el('input', {
+    className: 'field',
+    type: 'text',
+    autocomplete: 'off',
+    ariaLabel: 'Ask Kelvo',
+    placeholder: 'Ask Kelvo',
+  });
+  input.setAttribute('aria-keyshortcuts', '/');
+  const element = el(
+    'form',
+    { className: 'ask' },
+    el('label', {}, input, el('kbd', { ariaHidden: 'true' }, '/')),
+    el('button', { className: 'button', ariaLabel: 'Ask' }, icon('send')),
+  );
+  element.addEventListener('submit', (event) => {
+    event.preventDefault();
+    const question = input.value.trim();
+    if (question !== '' && ask(question)) input.value = '';
+    input.focus();
+  });
+  document.addEventListener('keydown', (event) => {
+    const isPlain = !event.ctrlKey && !event.metaKey && !event.altKey;
+    if (event.key !== '/' || !isPlain || !input.checkVisibility() || isTyping()) return;
+    event.preventDefault();
+    input.focus();
+  });
+  return { element, focus: () => input.focus() };
+}
+
+function isTyping(): boolean {
+  return document.activeElement?.matches('textarea, select, input:not([type=radio])') === true;
+}

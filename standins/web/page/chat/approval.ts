@@ -1,0 +1,63 @@
+import type { PermissionDecision, PermissionRequest } from '../../../../src/agent/hub/approvals.ts';
+import { textField } from '../../../../src/shared/input.ts';
+import { el, quiet } from '../ui.ts';
+
+/** The two tools that write, and which of their arguments is the text. */
+const WRITES = {
+  write_handoff: {
+    field: 'content',
+    asks: 'Kelvo wants to write a file',
+    yes: 'Write the file',
+    no: 'Don’t write',
+  },
+  update: {
+    field: 'new_string',
+    asks: 'Kelvo wants to change a file',
+    yes: 'Change the file',
+    no: 'Don’t change',
+  },
+} as const;
+
+/** Shows what would be written and where. The run waits for the decision, however long it takes. */
+export function approvalForm(
+  { tool, input }: PermissionRequest,
+  decide: (decision: PermissionDecision) => void,
+): HTMLElement {
+  const { field, asks, yes, no } = WRITES[tool.endsWith('update') ? 'update' : 'write_handoff'];
+  const filename = textField(input, 'filename') ?? '';
+  const proposed = textField(input, field) ?? '';
+  const replaced = textField(input, 'old_string');
+  const text = el('textarea', { className: 'field', ariaLabel: 'Text of the file' });
+  text.value = proposed;
+  const decline = el('button', { type: 'button', className: 'button' }, no);
+  const form = el(
+    'form',
+    { className: 'approval', ariaLabel: asks },
+    el(
+      'div',
+      {},
+      el('h2', {}, asks),
+      quiet('Documents/Kelvo/handoffs/', el('strong', {}, filename)),
+    ),
+    replaced !== undefined && el('div', {}, quiet('In place of'), el('pre', {}, replaced)),
+    text,
+    el(
+      'div',
+      { className: 'row' },
+      el('button', { className: 'button main' }, yes),
+      decline,
+      el('span', { className: 'quiet small push' }, 'Change the text first if you like.'),
+    ),
+  );
+  form.addEventListener('submit', (event) => {
+    event.preventDefault();
+    decide(
+      // A form gives its line breaks as the page has them.
+      text.value === proposed.replaceAll(/\r\n?/g, '\n')
+        ? { verdict: 'approve' }
+        : { verdict: 'edit', updatedInput: { ...input, [field]: text.value } },
+    );
+  });
+  decline.addEventListener('click', () => decide({ verdict: 'decline' }));
+  return form;
+}

@@ -1,0 +1,58 @@
+import { parseJson, recordsOf, textField, textsOf } from '../../../../src/shared/input.ts';
+
+/** One question, and what came of it. */
+export interface Exchange {
+  readonly question: string;
+  /** Short names of the tools that were called for it, each once. */
+  readonly lookups: string[];
+  answer?: string;
+  /** Why there is no answer. */
+  failure?: string;
+}
+
+/** The program remembers no conversation: this page keeps the current one and sends all of it. */
+export interface Conversation {
+  readonly exchanges: Exchange[];
+  save(): void;
+  clear(): void;
+}
+
+export function openConversation(userId: string): Conversation {
+  const key = `kelvo.chat.${userId}`;
+  const exchanges = recordsOf(parseJson(localStorage.getItem(key) ?? '')).map(
+    (stored): Exchange => {
+      const answer = textField(stored, 'answer');
+      const { failure = 'This page was closed before the answer came.' } = stored;
+      return {
+        question: textField(stored, 'question') ?? '',
+        lookups: textsOf(stored['lookups']),
+        ...(answer === undefined ? { failure: String(failure) } : { answer }),
+      };
+    },
+  );
+  return {
+    exchanges,
+    save() {
+      try {
+        localStorage.setItem(key, JSON.stringify(exchanges));
+      } catch {
+        // Full: it lasts as long as this page then.
+      }
+    },
+    clear() {
+      exchanges.length = 0;
+      localStorage.removeItem(key);
+    },
+  };
+}
+
+/** What the program is sent: the last question, and before it all that was answered. */
+export function messagesOf(
+  exchanges: readonly Exchange[],
+): { role: 'user' | 'assistant'; text: string }[] {
+  return exchanges.flatMap(({ question, answer }, index) => {
+    const asked = { role: 'user' as const, text: question };
+    if (answer !== undefined) return [asked, { role: 'assistant' as const, text: answer }];
+    return index === exchanges.length - 1 ? [asked] : [];
+  });
+}

@@ -1,0 +1,85 @@
+import { markdown } from '../markdown.ts';
+import { type Child, el, fill, taskButton } from '../ui.ts';
+import type { Exchange } from './conversation.ts';
+import { createLookups } from './lookups.ts';
+
+/** A question above its look-ups above its answer. */
+export interface ExchangeView {
+  readonly element: HTMLElement;
+  /** What Kelvo says until now; it may still go on. */
+  say(text: string): void;
+  /** Shows what waits for the engineer's decision. */
+  ask(form: HTMLElement): void;
+  /** Keeps what the engineer decided, before what Kelvo says to it. */
+  decided(form: HTMLElement, decision: string): void;
+  /** Shows the exchange as it is now. */
+  show(isRunning: boolean): void;
+}
+
+export function createExchangeView(
+  exchange: Exchange,
+  { isNew, askAgain }: { readonly isNew: boolean; readonly askAgain: () => void },
+): ExchangeView {
+  const lookups = createLookups(isNew);
+  const decisions = el('div', { className: 'decisions' });
+  const questions = el('div', { className: 'questions' });
+  const words = el('div', { className: 'words' });
+  const answer = el(
+    'div',
+    { className: 'turn' },
+    el('p', { className: 'who' }, el('strong', {}, 'Kelvo')),
+    words,
+  );
+  const state = el('div', { className: 'state' });
+  const element = el(
+    'section',
+    { className: 'exchange' },
+    el(
+      'div',
+      { className: 'turn mine' },
+      el('p', { className: 'who' }, el('strong', {}, 'You')),
+      el('p', {}, exchange.question),
+    ),
+    lookups.element,
+    decisions,
+    answer,
+    questions,
+    state,
+  );
+  let said = '';
+  const say = (text: string): void => {
+    answer.hidden = text === '';
+    // What was read out already isn't read out again.
+    if (text !== said) fill(words, ...markdown(text));
+    said = text;
+  };
+  say('');
+  return {
+    element,
+    say,
+    ask: (form) => questions.append(form),
+    decided(form, decision) {
+      form.remove();
+      decisions.append(el('p', { className: 'quiet small' }, decision));
+    },
+    show(isRunning) {
+      const { answer: final, failure } = exchange;
+      lookups.show(exchange.lookups, !isRunning);
+      if (final !== undefined) say(final);
+      let now: Child[] = [];
+      if (isRunning) now = [el('p', { className: 'quiet small busy' }, 'Working on it')];
+      else questions.replaceChildren();
+      if (failure !== undefined) {
+        now = [failed(failure), taskButton('Ask again', async () => askAgain())];
+      } else if (final === '') now = [el('p', { className: 'quiet' }, 'Kelvo had nothing to say.')];
+      fill(state, ...now);
+    },
+  };
+}
+
+/** The reason, and the way to where it can be mended. */
+function failed(reason: string): HTMLElement {
+  const settings = el('a', { href: '#settings/models' }, 'Open the settings');
+  const isAboutKey = /api key|credit|billing/i.test(reason);
+  return el('p', { className: 'problem' }, `${reason} `, isAboutKey && settings);
+}

@@ -1,0 +1,134 @@
+import { textField } from '../../../../src/shared/input.ts';
+import { createAskLine } from '../askLine.ts';
+import { call } from '../bridge.ts';
+import { approvalForm } from '../chat/approval.ts';
+import { type Exchange, messagesOf, openConversation } from '../chat/conversation.ts';
+import { createExchangeView, type ExchangeView } from '../chat/exchangeView.ts';
+import type { Place } from '../place.ts';
+import { el, quiet, reasonOf, toast } from '../ui.ts';
+
+/** The question that is being answered. */
+interface Run {
+  readonly requestId: string;
+  readonly exchange: Exchange;
+  readonly view: ExchangeView;
+}
+
+export const chatPlace: Place = {
+  id: 'chat',
+  name: 'Chat',
+  icon: 'chat',
+  open({ bar, log, stage, foot }, { bridge, account }) {
+    const conversation = openConversation(account.id);
+    const { exchanges } = conversation;
+    let run: Run | undefined;
+    /** What Kelvo wants to write and waits for. */
+    const undecided = new Set<string>();
+
+    const list = el('div', { className: 'conversation' });
+    const empty = quiet('Ask about your meetings, your code or your work tools.');
+    const another = el('button', { type: 'button', className: 'button push' }, 'New chat');
+    const askLine = createAskLine((question) => {
+      if (run) {
+        toast('Kelvo still answers the last question.');
+        return false;
+      }
+      void ask(question);
+      return true;
+    });
+    log.hidden = true;
+    stage.role = 'log';
+    stage.ariaLabel = 'Conversation';
+    stage.append(list, empty);
+    foot.append(askLine.element);
+    bar.append(another);
+
+    const add = (exchange: Exchange, isNew: boolean): ExchangeView => {
+      const view = createExchangeView(exchange, {
+        isNew,
+        askAgain() {
+          if (run) return;
+          exchanges.splice(exchanges.indexOf(exchange), 1);
+          view.element.remove();
+          askLine.focus();
+          void ask(exchange.question);
+        },
+      });
+      list.append(view.element);
+      return view;
+    };
+
+    const ask = async (question: string): Promise<void> => {
+      const exchange: Exchange = { question, lookups: [] };
+      exchanges.push(exchange);
+      conversation.save();
+      const view = add(exchange, true);
+      const requestId = crypto.randomUUID();
+      run = { requestId, exchange, view };
+      view.show(true);
+      stage.scrollTop = stage.scrollHeight;
+      try {
+        const request = { messages: messagesOf(exchanges) };
+        const { text } = await call(bridge.runAgent(request, requestId, account.id));
+        exchange.answer = text;
+      } catch (error) {
+        exchange.failure = reasonOf(error);
+      }
+      // A new chat may have begun meanwhile.
+      if (run?.requestId !== requestId) return;
+      endRun();
+      view.show(false);
+      conversation.save();
+    };
+
+    const decline = (permissionId: string): void =>
+      bridge.respondToPermission({ permissionId, verdict: 'decline' });
+    const endRun = (): void => {
+      run = undefined;
+      undecided.forEach(decline);
+      undecided.clear();
+    };
+
+    bridge.onAgentChunk(({ requestId, chunk }) => {
+      if (run?.requestId !== requestId) return;
+      const { exchange, view } = run;
+      if (chunk.kind === 'assistant') view.say(chunk.text);
+      const tool = /^Calling (?:mcp__kelvo__)?(\w+)…$/.exec(chunk.text)?.[1];
+      if (chunk.kind !== 'tool' || tool === undefined || exchange.lookups.includes(tool)) return;
+      exchange.lookups.push(tool);
+      view.show(true);
+    });
+    bridge.onPermissionRequest((request) => {
+      const { requestId, permissionId, input } = request;
+      if (run?.requestId !== requestId) {
+        decline(permissionId);
+        return;
+      }
+      const { view } = run;
+      undecided.add(permissionId);
+      const form = approvalForm(request, (decision) => {
+        undecided.delete(permissionId);
+        bridge.respondToPermission({ permissionId, ...decision });
+        const word = decision.verdict === 'decline' ? 'no' : 'yes';
+        view.decided(form, `You said ${word} to ${textField(input, 'filename')}.`);
+        askLine.focus();
+      });
+      view.ask(form);
+      form.scrollIntoView({ block: 'nearest' });
+      if (!stage.checkVisibility()) toast('Kelvo waits for your yes or no in the chat.');
+    });
+
+    another.addEventListener('click', () => {
+      endRun();
+      conversation.clear();
+      list.replaceChildren();
+      askLine.focus();
+    });
+    for (const exchange of exchanges) add(exchange, false).show(false);
+
+    return () => {
+      stage.scrollTop = stage.scrollHeight;
+      askLine.focus();
+    };
+  },
+};
