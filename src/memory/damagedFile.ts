@@ -92,16 +92,18 @@ function tablesOf(db: MemoryDb): { name: string; sql: string }[] {
     .all();
 }
 
-const HEAD_BYTES = 100;
-const PAGE_BYTES = 4096;
+/** Where the head says how many pages there are, and which are free. Zeros stand for unknown. */
+const SIZES = [28, 40] as const;
+const HEAD = [0, 100] as const;
+const FIRST_PAGE = [0, 4096] as const;
 
 /**
- * Opens the damaged file. Its first page is the same in every memory file, but for numbers that SQLite
- * can do without: where it is broken, a new file's takes its place, or as much of it as is needed.
+ * Opens the damaged file. Its head is the same in every memory file, but for numbers that SQLite can do
+ * without, and so is the whole first page in those of one build: a new file's takes the place of it.
  */
 function openReadable(path: string): MemoryDb {
-  for (const length of [0, HEAD_BYTES, PAGE_BYTES]) {
-    if (length > 0) overwriteStart(path, newFirstPage().subarray(0, length));
+  for (const [from, to] of [hasSoundHead(path) ? SIZES : HEAD, HEAD, FIRST_PAGE]) {
+    overwrite(path, from, newFirstPage().subarray(from, to));
     const db = new Database(path);
     try {
       db.unsafeMode(true);
@@ -116,10 +118,10 @@ function openReadable(path: string): MemoryDb {
   return new Database(':memory:');
 }
 
-function overwriteStart(path: string, bytes: Uint8Array): void {
+function overwrite(path: string, start: number, bytes: Uint8Array): void {
   const file = openSync(path, 'r+');
   try {
-    writeSync(file, bytes, 0, bytes.length, 0);
+    writeSync(file, bytes, 0, bytes.length, start);
   } finally {
     closeSync(file);
   }
@@ -127,12 +129,11 @@ function overwriteStart(path: string, bytes: Uint8Array): void {
 
 function newFirstPage(): Buffer {
   const db = openDatabase(':memory:');
-  const page = db.serialize().subarray(0, PAGE_BYTES);
+  const page = db.serialize().subarray(...FIRST_PAGE);
   db.close();
   // It is read with its write-ahead log.
   page.fill(2, 18, 20);
-  // The number of pages and the free ones: none stands for unknown.
-  page.fill(0, 28, 40);
+  page.fill(0, ...SIZES);
   return page;
 }
 
@@ -146,7 +147,7 @@ const FIXED: readonly [from: number, to: number][] = [
 
 function hasSoundHead(path: string): boolean {
   if (!existsSync(path) || statSync(path).size === 0) return true;
-  const head = Buffer.alloc(HEAD_BYTES);
+  const head = Buffer.alloc(HEAD[1]);
   const file = openSync(path, 'r');
   readSync(file, head);
   closeSync(file);
@@ -182,7 +183,9 @@ function copyRows(from: MemoryDb, to: MemoryDb, table: string): number {
     try {
       for (const [row, ...values] of read.iterate(last)) {
         rows += insert.run(...values).changes;
-        last = Number(row);
+        // A damaged page may number its rows anyhow, and lead back to earlier ones.
+        const gap = Number(row) - last;
+        if (gap > 0 && gap <= MAX_GAP_ROWS) last += gap;
       }
       return rows;
     } catch (error) {
@@ -193,7 +196,8 @@ function copyRows(from: MemoryDb, to: MemoryDb, table: string): number {
   return rows;
 }
 
-const MAX_GAP_ROWS = 2 ** 40;
+/** Far more than are ever deleted, or lost with one page, in a row. */
+const MAX_GAP_ROWS = 2 ** 24;
 
 /** The first row number after a damaged place from which rows can be read again. */
 function nextSoundPlace(
