@@ -56,6 +56,12 @@ export interface ScriptedServerOptions {
   readonly record?: boolean;
 }
 
+/**
+ * An idle connection that a server closes can be in use again by then: on a busy machine the client
+ * learns of it too late, and its request fails.
+ */
+export const KEEPS_CONNECTIONS = { keepAliveTimeout: 0 };
+
 export async function startScriptedServer({
   usually = nothingScripted,
   record = true,
@@ -63,7 +69,7 @@ export async function startScriptedServer({
   const requests: SeenRequest[] = [];
   const steps: (Reply | Responder)[] = [];
 
-  const server = createServer((incoming, outgoing) => {
+  const server = createServer(KEEPS_CONNECTIONS, (incoming, outgoing) => {
     const chunks: Buffer[] = [];
     incoming.on('data', (chunk: Buffer) => chunks.push(chunk));
     incoming.on('error', () => outgoing.destroy());

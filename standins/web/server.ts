@@ -2,6 +2,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import type { AddressInfo } from 'node:net';
 
 import { parseJson } from '../../src/shared/input.ts';
+import { KEEPS_CONNECTIONS } from '../models/scriptedServer.ts';
 import type { Account } from './accounts.ts';
 import { type BackEnd, createBackEnd } from './backEnd.ts';
 import { loadPages, type StaticFile } from './pages.ts';
@@ -56,7 +57,7 @@ export async function startWebStandin(options: WebStandinOptions): Promise<WebSt
   ]);
   if (sampleMeeting) pages.set('/sample/meeting.wav', { type: 'audio/wav', body: sampleMeeting });
 
-  const server = createServer((request, response) => {
+  const server = createServer(KEEPS_CONNECTIONS, (request, response) => {
     if (standin.availability === 'unreachable') {
       request.socket.destroy();
       return;
