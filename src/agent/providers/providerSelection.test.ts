@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
 
 import type { ProviderId } from './providerIds.ts';
-import { providerApiKey, resolveProviderId } from './providerSelection.ts';
+import { resolveProviderId } from './providerSelection.ts';
+import { resolveRunKey } from './runKeys.ts';
 
 test.each<[string | undefined, string | null, ProviderId]>([
   [undefined, null, 'google'],
@@ -21,5 +22,13 @@ test.each([
   ['anthropic', 'a'],
   ['a-provider-of-tomorrow', 'a'],
 ])('%s never gets the key of another provider', (provider, expected) => {
-  expect(providerApiKey({ provider, openaiApiKey: 'o' }, 'a')).toBe(expected);
+  const keys: Record<string, string> = { openai: 'o', claude: 'a' };
+  expect(resolveRunKey(provider, { get: (slot) => keys[slot] ?? null }, {})).toBe(expected);
+});
+
+test.each([
+  [{ CLAUDE_API_KEY: 'c' }, 'c'],
+  [{ CLAUDE_API_KEY: 'c', ANTHROPIC_API_KEY: 'a' }, 'a'],
+])('an empty slot counts as none: the environment %j gives %s', (env, expected) => {
+  expect(resolveRunKey('anthropic', { get: () => '' }, env)).toBe(expected);
 });

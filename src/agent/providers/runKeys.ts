@@ -1,7 +1,7 @@
 import type { SecureKeyStore } from '../../secureStore/keyStore.ts';
 import { isServiceKey } from '../../secureStore/serviceKeys.ts';
 import { type Env, envText } from '../../shared/env.ts';
-import { keyServiceForProvider, type ProviderId } from './providerIds.ts';
+import { isProviderId, keyServiceForProvider, type ProviderId } from './providerIds.ts';
 
 /** Where a key is looked for when none is stored, in this order. */
 const KEY_VARIABLES: Readonly<Record<ProviderId, readonly string[]>> = {
@@ -13,18 +13,20 @@ const KEY_VARIABLES: Readonly<Record<ProviderId, readonly string[]>> = {
 
 /**
  * The provider's own key for agent runs, asked anew for each one: the stored key, else the
- * environment's, else an empty text. The local server takes none.
+ * environment's, else an empty text, never another provider's. The local server takes none; a provider
+ * that this version doesn't know runs on Anthropic's models, as everywhere.
  */
 export function resolveRunKey(
-  provider: ProviderId,
+  name: string,
   keyStore: Pick<SecureKeyStore, 'get'> | undefined,
   env: Env = process.env,
 ): string {
+  const provider = isProviderId(name) ? name : 'anthropic';
   const slot = keyServiceForProvider(provider);
   const stored = isServiceKey(slot) ? keyStore?.get(slot) : undefined;
   if (stored) return stored;
-  for (const name of KEY_VARIABLES[provider]) {
-    const key = envText(env, name);
+  for (const variable of KEY_VARIABLES[provider]) {
+    const key = envText(env, variable);
     if (key) return key;
   }
   return '';

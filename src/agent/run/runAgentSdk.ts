@@ -3,6 +3,7 @@ import type { SDKMessage, SDKUserMessage } from '@anthropic-ai/claude-agent-sdk'
 import { failureText } from '../../shared/failureText.ts';
 import { queryWithModelFallback } from '../providers/anthropic/queryWithModelFallback.ts';
 import type { ToolLoopRequest, ToolLoopResult } from '../providers/contracts.ts';
+import { makeModelFallbackLogger } from '../providers/modelFallback.ts';
 import type { ModelTurn } from '../providers/toolLoop/conversation.ts';
 import { type LiveRun, reportRun } from '../providers/toolLoop/reportRun.ts';
 import { runTimeoutMs, startRunDeadline } from '../providers/toolLoop/runDeadline.ts';
@@ -61,7 +62,9 @@ async function converse(
   { cliPath }: AgentSdkHost,
   run: LiveRun<ModelTurn>,
 ): Promise<void> {
-  const { state, report } = run;
+  const { state } = run;
+  const { runId, telemetry } = request;
+  const tellFallback = makeModelFallbackLogger({ provider: 'anthropic', runId, telemetry });
   const execCall = createToolCaller(request, run);
   const start = (model: string | undefined): AsyncIterable<SDKMessage> =>
     sdk.query({
@@ -92,7 +95,7 @@ async function converse(
     fallbackModel: request.fallbackModel,
     onFallback: async (from, to) => {
       state.model = to;
-      await report.emitModelFallback(from, to);
+      await tellFallback(from, to);
     },
   });
 
