@@ -1,5 +1,5 @@
 /** The chat as a page has it, on every provider: vendors and work tools are stand-ins. */
-import { readdirSync, readFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
@@ -14,6 +14,7 @@ import { startServiceStandins } from '../../../standins/services/serviceStandins
 import { createTestRouter } from '../../bridge/testRouter.ts';
 import type { MemoryManager } from '../../memory/memoryManager.ts';
 import { asRecord, type UnknownRecord } from '../../shared/input.ts';
+import { newTestFolder } from '../../shared/testFolder.ts';
 import { TestPage } from '../../shell/testPage.ts';
 import { createConnectorClients } from '../connectors/connectors.ts';
 import type { HubContext } from '../hub/hubContext.ts';
@@ -43,7 +44,7 @@ const MODEL_KEYS = { claude: 'a-claude-key', openai: 'an-openai-key', google: 'a
 
 /** A page that talks to the program. It answers each question of the program's by `decide`. */
 function openPage(provider: ProviderId, keys = { ...MODEL_KEYS, ...SAMPLE_KEYS }, more = {}) {
-  const { hub, events } = newTestHub(provider, keys, {
+  const { hub, events } = newTestHub(newTestFolder(), provider, keys, {
     connectorClients: createConnectorClients(fetchFrom(services.url)),
     ...more,
   });
@@ -137,7 +138,7 @@ test('a question that is open when the page reloads is declined, and so is each 
   );
   chat.answer(chat.asked[0]!, { verdict: 'approve' });
   expect(chat.page.pushed).toHaveLength(told);
-  expect(readdirSync(chat.hub.handoffsDir)).toEqual([]);
+  expect(existsSync(chat.hub.handoffsDir)).toBe(false);
 
   // The document that is there now has its own.
   const next = chat.ask({ prompt: 'Write that up.' });
@@ -160,7 +161,7 @@ test('two runs at once wait each for their own decision', async () => {
   chat.answer(second!, { verdict: 'no such verdict' });
   expect(await runs[1]).toMatchObject({ text: expect.stringContaining('You declined') });
   chat.answer(second!, { verdict: 'approve' });
-  expect(readdirSync(chat.hub.handoffsDir)).toEqual([]);
+  expect(existsSync(chat.hub.handoffsDir)).toBe(false);
   chat.answer(first!, { verdict: 'approve' });
   expect(await runs[0]).toMatchObject({ text: expect.stringContaining('order-retries.md') });
 });

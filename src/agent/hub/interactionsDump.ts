@@ -42,9 +42,9 @@ async function lineOf(record: InteractionRecord): Promise<Buffer> {
   const [before = '', after = ''] = JSON.stringify({ ...record, toolTrace: [] }).split(TRACE);
   const parts = [Buffer.from(before + TRACE)];
   for (const call of record.toolTrace) {
-    await nextTurn();
     const comma = parts.length > 1 ? ',' : '';
     parts.push(Buffer.from(comma), Buffer.from(toJson(call)));
+    await nextTurn();
   }
   parts.push(Buffer.from(`${after}\n`));
   return Buffer.concat(parts);

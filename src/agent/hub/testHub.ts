@@ -1,7 +1,8 @@
+import { join } from 'node:path';
+
 import { createDefaultRepositories } from '../../localRepoServer/repositories.ts';
 import type { ServiceKey } from '../../secureStore/serviceKeys.ts';
 import type { TelemetryEvent } from '../../shared/telemetry.ts';
-import { newTestFolder } from '../../shared/testFolder.ts';
 import { createConnectorClients } from '../connectors/connectors.ts';
 import { createLlmStatusStore } from '../providers/llmStatus.ts';
 import type { ProviderId } from '../providers/providerIds.ts';
@@ -10,8 +11,12 @@ import { createWarmedArchitectures } from '../surfacing/warmedArchitecture.ts';
 import { createRepoServices } from '../tools/localRepoServices.ts';
 import type { HubContext } from './hubContext.ts';
 
-/** What the page's runs share, with nothing in it yet. `keys` is the key store, to be changed at will. */
+/**
+ * What the page's runs share, with nothing in it yet and all that it keeps below `folder`. `keys` is the
+ * key store, to be changed at will.
+ */
 export function newTestHub(
+  folder: string,
   provider: ProviderId,
   keys: Partial<Record<ServiceKey, string>> = {},
   more: Partial<HubContext> = {},
@@ -27,11 +32,11 @@ export function newTestHub(
     getMemory: () => undefined,
     getSelfName: () => undefined,
     connectorClients: createConnectorClients(),
-    repoServices: createRepoServices(createDefaultRepositories(newTestFolder())),
+    repoServices: createRepoServices(createDefaultRepositories(folder)),
     calendar: { listRange: async () => [] },
     warmed: createWarmedArchitectures(),
     discovery: createStaticDiscoveryCache(),
-    handoffsDir: newTestFolder(),
+    handoffsDir: join(folder, 'handoffs'),
     env: {},
     ...more,
   };
