@@ -5,8 +5,13 @@ import type { PermissionRequest } from '../agent/hub/approvals.ts';
 import type { AgentChunk } from '../agent/providers/contracts.ts';
 import type { ProviderStatuses } from '../agent/providers/llmStatus.ts';
 import type { ProviderId } from '../agent/providers/providerIds.ts';
-import type { HeardVoice, KnownPerson, UnconfirmedPerson } from '../agent/speaker/channels.ts';
 import type { NameCandidates } from '../agent/speaker/nameCandidates.ts';
+import type {
+  HeardVoice,
+  KnownPerson,
+  NamedVoice,
+  UnconfirmedPerson,
+} from '../agent/speaker/voiceReplies.ts';
 import type { EnrolmentVerdict } from '../agent/speaker/voiceprintEnrolment.ts';
 import type { CostMode } from '../agent/surfacing/costModes.ts';
 import type { ScreenChangeCheck } from '../capture/screenCapture.ts';
@@ -93,6 +98,8 @@ export interface ChannelReplies {
     candidates: NameCandidates;
     /** The least speech that a voice can be learnt from; missing without voices. */
     minSeconds?: number;
+    /** The names that the engineer gave in this meeting; missing when there are none. */
+    named?: NamedVoice[];
   }>;
   'voiceprint:sample': Answer<{
     wavBase64: string;

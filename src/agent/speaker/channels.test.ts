@@ -139,6 +139,31 @@ describe('a naming', () => {
     expect(forgotten).toEqual({ ok: true, forgotten: [] });
   });
 
+  it('can still be taken back when the program was started anew', async () => {
+    hear(voiceAt(1), 30.44, 1000);
+    hear(voiceAt(0), 25, 60_000);
+    await router.request('voiceprint:name', asDora);
+    await router.request('voiceprint:name', { ...asDora, clusterId: 1, name: 'Mika Vance' });
+    const named = [
+      { id: 0, name: 'Dora Quill', seconds: 30.4 },
+      { id: 1, name: 'Mika Vance', seconds: 25 },
+    ];
+    expect(await router.request('voiceprint:voices', IN_MEETING)).toMatchObject({ named });
+
+    voices = createMeetingVoices();
+    const later = (await router.request('voiceprint:voices', IN_MEETING)) as {
+      named: { id: number; name: string }[];
+    };
+    expect(later).toMatchObject({ voices: [], named: [{ name: 'Dora Quill' }, {}] });
+    const wrong = { ...IN_MEETING, clusterId: later.named[0]?.id, name: 'Dora Quill' };
+    expect(await router.request('voiceprint:unname', wrong)).toEqual({ ok: true, removed: true });
+    const unknown = { ok: false, error: 'unknown voice' };
+    expect(await router.request('voiceprint:unname', wrong)).toEqual(unknown);
+    expect(await router.request('voiceprint:unname', asDora)).toEqual(unknown);
+    const rest = await router.request('voiceprint:voices', IN_MEETING);
+    expect(rest).toMatchObject({ named: [{ name: 'Mika Vance' }] });
+  });
+
   it('goes to the list that the engineer decides on', async () => {
     enrol('Rob');
     hear(voiceAt(0.1), 30.4, 1000);

@@ -5,8 +5,8 @@ import { asRecord, textField, type UnknownRecord } from '../../shared/input.ts';
 import { isPersonName } from '../asr/roster/personName.ts';
 import type { MeetingVoices, VoiceCluster } from './meetingVoices.ts';
 import { nameCandidates } from './nameCandidates.ts';
-import { VOICEPRINT_ACCEPT_COS } from '../asr/perception/nameHedge.ts';
 import { excerptsToWav } from './voicePlayback.ts';
+import { describeVoice, namedVoices, partKeyFor, round } from './voiceReplies.ts';
 import { ENROLMENT_MIN_SECONDS } from './voiceprintEnrolment.ts';
 import { createVoiceprintStore, type VoiceprintStore } from './voiceprintStore.ts';
 
@@ -22,34 +22,6 @@ export interface VoiceprintIpcDeps {
 }
 
 type NamesOfMeeting = (userId: string, meetingId: string) => Promise<readonly string[]>;
-
-/** A voice of a meeting, as far as the page may know it. */
-export interface HeardVoice {
-  readonly id: number;
-  readonly seconds: number;
-  readonly turns: number;
-  /** The longest stretch. */
-  readonly sample: { readonly startMs: number; readonly endMs: number } | null;
-  readonly enrollable: boolean;
-  readonly excerpts: number;
-  readonly recognisedAs?: string;
-}
-
-export interface KnownPerson {
-  readonly name: string;
-  readonly seconds: number;
-  readonly meetings: number;
-  readonly confirmedAt: string | null;
-}
-
-/** Somebody whose voice waits for the engineer's word. */
-export interface UnconfirmedPerson {
-  readonly name: string;
-  readonly seconds: number;
-  readonly meetings: number;
-  /** From 0 to 1: how alike the meetings' voices are. */
-  readonly agreement: number;
-}
 
 type VoiceprintChannel = Extract<AnsweredChannel, `voiceprint:${string}`>;
 
@@ -83,9 +55,14 @@ export function registerVoiceprintIpc(router: MessageRouter, deps: VoiceprintIpc
     return createVoiceprintStore(db);
   }
 
-  function clusterOf({ userId, meetingId, clusterId }: AskedVoice): VoiceCluster {
-    const clusters = deps.voicesFor(userId, meetingId)?.list() ?? [];
-    const cluster = clusters.find(({ id }) => id === clusterId);
+  const findCluster = ({ userId, meetingId, clusterId }: AskedVoice): VoiceCluster | undefined =>
+    deps
+      .voicesFor(userId, meetingId)
+      ?.list()
+      .find(({ id }) => id === clusterId);
+
+  function clusterOf(voice: AskedVoice): VoiceCluster {
+    const cluster = findCluster(voice);
     if (!cluster) throw new Error('unknown voice');
     return cluster;
   }
@@ -99,8 +76,13 @@ export function registerVoiceprintIpc(router: MessageRouter, deps: VoiceprintIpc
       namesOrNone(deps.attendeesFor, userId, meetingId),
       namesOrNone(deps.speakersHeardIn, userId, meetingId),
     ]);
-    const names = { knownNames, candidates: nameCandidates(knownNames, attendees, heard) };
     const voices = deps.voicesFor(userId, meetingId);
+    const named = namedVoices(store?.namedParts(userId, meetingId) ?? [], voices?.list() ?? []);
+    const names = {
+      knownNames,
+      candidates: nameCandidates(knownNames, attendees, heard),
+      ...(named.length > 0 ? { named } : {}),
+    };
     if (!voices) return { ...names, voices: [] };
     return {
       ...names,
@@ -143,9 +125,13 @@ export function registerVoiceprintIpc(router: MessageRouter, deps: VoiceprintIpc
   handle('voiceprint:unname', async (input) => {
     const voice = readVoice(input);
     const name = readName(input);
-    const partKey = partKeyFor(clusterOf(voice));
+    const heard = findCluster(voice);
+    // A name that an earlier run of the program took down is listed with its voice's key.
+    const partKey = heard ? partKeyFor(heard) : String(voice.clusterId);
     const store = await storeOf(voice.userId);
-    return { removed: store.forgetPart(voice.userId, name, voice.meetingId, partKey) };
+    const removed = store.forgetPart(voice.userId, name, voice.meetingId, partKey);
+    if (!removed && !heard) throw new Error('unknown voice');
+    return { removed };
   });
 
   handle('voiceprint:list', async (input) => {
@@ -239,33 +225,4 @@ async function namesOrNone(
   } catch {
     return [];
   }
-}
-
-function describeVoice(
-  cluster: VoiceCluster,
-  store: VoiceprintStore | null,
-  userId: string,
-): HeardVoice {
-  const { id, seconds, samples, clips } = cluster;
-  const [longest] = samples.toSorted((a, b) => b.seconds - a.seconds);
-  const closest = store?.identify(userId, cluster.centroid);
-  const recognisedAs = closest && closest.cos >= VOICEPRINT_ACCEPT_COS ? closest.name : undefined;
-  return {
-    id,
-    seconds: round(seconds, 1),
-    turns: samples.length,
-    sample: longest ? { startMs: longest.startMs, endMs: longest.endMs } : null,
-    enrollable: seconds >= ENROLMENT_MIN_SECONDS && recognisedAs === undefined,
-    excerpts: clips.length,
-    ...(recognisedAs === undefined ? {} : { recognisedAs }),
-  };
-}
-
-/** Tells a meeting's voices apart for good: the first span of a voice never changes. */
-function partKeyFor({ id, samples }: VoiceCluster): string {
-  return String(samples[0]?.startMs ?? id);
-}
-
-function round(value: number, decimals: number): number {
-  return Number(value.toFixed(decimals));
 }

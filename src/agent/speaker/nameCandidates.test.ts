@@ -23,6 +23,8 @@ it.each([
 it.each([
   ['Dora Quill', 'Dora Vanderberg'],
   ['Rob Vance', 'Mika Vance'],
+  ['Peter Vance', 'Peter Petersen'],
+  ['Erik Eriksson', 'Erik Dahl'],
 ])('"%s" on file and "%s" are two people', (known, other) => {
   expect(offered([known], [other])).toEqual({ known: [known], others: [other] });
 });
@@ -31,6 +33,13 @@ it('a short name on file goes to one of two colleagues, never to both', () => {
   expect(offered(['Dora'], ['Dora Quill', 'Dora Vanderberg'])).toEqual({
     known: ['Dora=Dora Quill'],
     others: ['Dora Vanderberg'],
+  });
+});
+
+it('a name that is on file as it stands continues no shorter one', () => {
+  expect(offered(['Erik', 'Erik Eriksson'], ['Erik Eriksson', 'Erik Dahl'])).toEqual({
+    known: ['Erik=Erik Dahl', 'Erik Eriksson'],
+    others: [],
   });
 });
 

@@ -33,7 +33,9 @@ export function nameCandidates(
   function newAmong(names: readonly string[]): NameCandidate[] {
     const candidates: NameCandidate[] = [];
     for (const name of personNames(names)) {
-      const onFile = known.find(({ label }) => isSamePerson(name, label));
+      const onFile =
+        known.find(({ value }) => value.toLowerCase() === name.toLowerCase()) ??
+        known.find(({ label }) => isSamePerson(name, label));
       if (onFile) {
         if (name.length > onFile.label.length) onFile.label = name;
       } else if (!taken.has(name.toLowerCase())) {
@@ -53,18 +55,21 @@ function personNames(names: readonly string[]): string[] {
 }
 
 /**
- * Stricter than `namesMatch`, for which a shared first name or surname is enough: here two colleagues
- * would become one, and the voice of one would get the other's name.
+ * Whether each word of the shorter name stands for a word of its own in the longer one, as in "Bella Q"
+ * and "Annabella Quill". Where one shared word is enough, two colleagues become one, and the voice of
+ * one gets the other's name.
  */
 function isSamePerson(one: string, other: string): boolean {
-  return namesMatch(one, other) && (isShortFormOf(one, other) || isShortFormOf(other, one));
+  const [short = [], long = []] = [one, other].map(wordsOf).toSorted((a, b) => a.length - b.length);
+  return canPair(short, long);
 }
 
-/** Whether each word of the short name stands for one of the long name's, as "Bella Q." does. */
-function isShortFormOf(short: string, long: string): boolean {
-  const words = wordsOf(long);
-  return wordsOf(short).every((word) =>
-    words.some((whole) => whole.startsWith(word) || namesMatch(word, whole)),
+function canPair([word, ...others]: readonly string[], words: readonly string[]): boolean {
+  if (word === undefined) return true;
+  return words.some(
+    (whole, at) =>
+      (whole.startsWith(word) || word.startsWith(whole) || namesMatch(word, whole)) &&
+      canPair(others, words.toSpliced(at, 1)),
   );
 }
 

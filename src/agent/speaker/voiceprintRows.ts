@@ -133,7 +133,7 @@ export function saveMeeting(
 }
 
 /** What the voices that were named alike in the meeting make together; none when there are none. */
-export function mergedParts(db: MemoryDb, meeting: MeetingKey): Speech | undefined {
+function mergedParts(db: MemoryDb, meeting: MeetingKey): Speech | undefined {
   const parts = prepared<[MeetingKey], SpeechRow>(
     db,
     `SELECT vec, seconds FROM voiceprint_part ${OF_MEETING}`,
@@ -148,7 +148,8 @@ export function deleteParts(db: MemoryDb, meeting: MeetingKey): void {
 
 /**
  * Adds a named voice to the meeting, or replaces it when it was named before, and gives what the
- * meeting then holds for the name. Without a key the voice is all that the meeting holds.
+ * meeting then holds for the name. Without a key the voice is all that the meeting holds. A voice has
+ * one name: another one that it had was a mistake.
  */
 export function foldPart(
   db: MemoryDb,
@@ -156,8 +157,12 @@ export function foldPart(
   voice: Speech,
   partKey: string | undefined,
 ): Speech {
-  if (partKey === undefined) deleteParts(db, meeting);
-  else seedLegacyPart(db, meeting);
+  if (partKey === undefined) {
+    deleteParts(db, meeting);
+  } else {
+    forgetOtherNames(db, meeting, partKey);
+    seedLegacyPart(db, meeting);
+  }
   prepared(
     db,
     `INSERT INTO voiceprint_part (user_id, name, meeting_id, part_key, vec, seconds, created_at)
@@ -171,6 +176,39 @@ export function foldPart(
     seconds: voice.seconds,
   });
   return mergedParts(db, meeting) ?? voice;
+}
+
+function forgetOtherNames(db: MemoryDb, meeting: MeetingKey, partKey: string): void {
+  const others = prepared<[object], { name: string }>(
+    db,
+    `SELECT name FROM voiceprint_part
+     WHERE user_id = @userId AND meeting_id = @meetingId AND part_key = @partKey AND name <> @name`,
+  ).all({ ...meeting, partKey });
+  for (const { name } of others) forgetPart(db, { ...meeting, name }, partKey);
+}
+
+/** Undoes one naming; false when there was none. */
+export function forgetPart(db: MemoryDb, meeting: MeetingKey, partKey: string): boolean {
+  const { changes } = prepared(
+    db,
+    `DELETE FROM voiceprint_part ${OF_MEETING} AND part_key = @partKey`,
+  ).run({ ...meeting, partKey });
+  if (changes === 0) return false;
+
+  const rest = mergedParts(db, meeting);
+  for (const table of MEETING_TABLES) {
+    if (rest) {
+      prepared(db, `UPDATE ${table} SET vec = @vec, seconds = @seconds ${OF_MEETING}`).run({
+        ...meeting,
+        vec: toBlob(rest.vec),
+        seconds: rest.seconds,
+      });
+    } else {
+      prepared(db, `DELETE FROM ${table} ${OF_MEETING}`).run(meeting);
+    }
+  }
+  rederivePerson(db, meeting);
+  return true;
 }
 
 /** A meeting of the time before there were parts keeps its speech beside the voice that joins it. */

@@ -36,7 +36,7 @@ function name(meetingId: string, degrees: number, more: object = {}) {
 }
 
 /** All rows of all tables, but for their times. */
-function rows(): unknown {
+function rows(): unknown[] {
   return ['person', 'contribution', 'proposal', 'part', 'declined'].map((table) =>
     db
       .prepare<[], Record<string, unknown>>(`SELECT * FROM voiceprint_${table}`)
@@ -154,12 +154,46 @@ describe('voices that are named alike in one meeting', () => {
   });
 });
 
+describe('a voice that is named anew', () => {
+  it('has no other name in that meeting, and a mistaken person can’t be confirmed', () => {
+    name('a', 0, { partKey: '1', name: 'Mika' });
+    expect(name('b', 0, { partKey: '1', name: 'Mika' })).toBe('awaiting_confirm');
+    name('b', 90, { partKey: '2', name: 'Mika' });
+    name('b', 0, { partKey: '1' });
+    expect(store.namedParts('u', 'b')).toEqual([
+      { name: 'Dora', partKey: '1', seconds: 30 },
+      { name: 'Mika', partKey: '2', seconds: 30 },
+    ]);
+    expect(store.pendingConfirmations('u')).toEqual([]);
+    expect(name('a', 0, { partKey: '1' })).toBe('awaiting_confirm');
+    expect(store.confirmEnrolment('u', 'Mika')).toBe('pending_corroboration');
+    expect(store.confirmEnrolment('u', 'Dora')).toBe('enrolled');
+  });
+
+  it('leaves a confirmed person who was only mistaken for it', () => {
+    for (const meetingId of ['a', 'b', 'c']) name(meetingId, 0, { partKey: '1' });
+    store.confirmEnrolment('u', 'Dora');
+    name('c', 0, { partKey: '1', name: 'Mika' });
+    expect(dora()).toMatchObject({ seconds: 60, meetings: 2 });
+  });
+
+  it('keeps its name when the new one is refused', () => {
+    name('a', 0, { partKey: '1' });
+    const before = rows();
+    store.rejectEnrolment('u', 'Mika');
+    expect(name('a', 0, { partKey: '1', name: 'Mika' })).toBe('declined');
+    expect(name('a', 0, { partKey: '1', name: 'Rob', seconds: 9 })).toBe('below_bar');
+    expect(store.namedParts('u', 'a')).toHaveLength(1);
+    expect(rows().slice(0, 4)).toEqual(before.slice(0, 4));
+  });
+});
+
 describe('forgetting', () => {
   beforeEach(() => {
     name('a', 0, { partKey: '1' });
     name('a', 60, { partKey: '2' });
     name('b', 30, { partKey: '1' });
-    name('b', 30, { partKey: '1', name: 'Mika' });
+    name('b', 30, { partKey: '2', name: 'Mika' });
   });
 
   it('one naming brings back the voice as it was without it', () => {

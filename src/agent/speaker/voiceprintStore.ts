@@ -10,15 +10,14 @@ import {
 } from './voiceprintEnrolment.ts';
 import {
   deleteEverythingOf,
+  forgetPart,
   fromBlob,
   MEETING_TABLES,
   type MeetingKey,
   meetingsOf,
   type MeetingTable,
-  mergedParts,
   OF_MEETING,
   rederivePerson,
-  toBlob,
 } from './voiceprintRows.ts';
 import { CREATE_SQL } from './voiceprintSchema.ts';
 import { dotProduct, toUnitLength } from './voiceVectors.ts';
@@ -42,6 +41,13 @@ export interface PendingPerson {
   readonly proposedAt: string;
 }
 
+/** One voice of a meeting with the name that the engineer gave it. */
+export interface NamedPart {
+  readonly name: string;
+  readonly partKey: string;
+  readonly seconds: number;
+}
+
 /**
  * The voices that the engineer named, for good, in the memory file of their user. Keeps nothing of
  * its own, so any number of them may work on one connection. An operation that fails changes nothing.
@@ -61,6 +67,8 @@ export interface VoiceprintStore {
   /** Undoes one naming; false when there was none. */
   forgetPart(userId: string, name: string, meetingId: string, partKey: string): boolean;
   forgetPerson(userId: string, name: string): void;
+  /** The voices that were named in the meeting, one by one, by name. */
+  namedParts(userId: string, meetingId: string): NamedPart[];
   /** The names that wait for another meeting or for confirmation, by name. */
   proposedNames(userId: string): string[];
   /** Seconds that the meeting holds for the name. */
@@ -85,6 +93,12 @@ export function createVoiceprintStore(db: MemoryDb): VoiceprintStore {
     forgetPart: (userId, name, meetingId, partKey) =>
       whole(() => forgetPart(db, { userId, name, meetingId }, partKey)),
     forgetPerson: (userId, name) => whole(() => deleteEverythingOf(db, { userId, name })),
+    namedParts: (userId, meetingId) =>
+      prepared<[string, string], NamedPart>(
+        db,
+        `SELECT name, part_key AS partKey, seconds FROM voiceprint_part
+         WHERE user_id = ? AND meeting_id = ? ORDER BY name`,
+      ).all(userId, meetingId),
     proposedNames: (userId) =>
       prepared<[string], { name: string }>(
         db,
@@ -152,29 +166,6 @@ function forgetMeeting(db: MemoryDb, userId: string, meetingId: string): string[
   const touched = [...new Set(names)].toSorted();
   for (const name of touched) rederivePerson(db, { userId, name });
   return touched;
-}
-
-function forgetPart(db: MemoryDb, meeting: MeetingKey, partKey: string): boolean {
-  const { changes } = prepared(
-    db,
-    `DELETE FROM voiceprint_part ${OF_MEETING} AND part_key = @partKey`,
-  ).run({ ...meeting, partKey });
-  if (changes === 0) return false;
-
-  const rest = mergedParts(db, meeting);
-  for (const table of MEETING_TABLES) {
-    if (rest) {
-      prepared(db, `UPDATE ${table} SET vec = @vec, seconds = @seconds ${OF_MEETING}`).run({
-        ...meeting,
-        vec: toBlob(rest.vec),
-        seconds: rest.seconds,
-      });
-    } else {
-      prepared(db, `DELETE FROM ${table} ${OF_MEETING}`).run(meeting);
-    }
-  }
-  rederivePerson(db, meeting);
-  return true;
 }
 
 function meetingMass(db: MemoryDb, meeting: MeetingKey): number {

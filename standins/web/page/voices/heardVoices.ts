@@ -1,4 +1,4 @@
-import type { HeardVoice } from '../../../../src/agent/speaker/channels.ts';
+import type { HeardVoice, NamedVoice } from '../../../../src/agent/speaker/voiceReplies.ts';
 import type { NameCandidate } from '../../../../src/agent/speaker/nameCandidates.ts';
 import type { ChannelReplies } from '../../../../src/bridge/replies.ts';
 import { call, type Fulfilled } from '../bridge.ts';
@@ -15,13 +15,19 @@ export function heardVoices(
   lastMeeting: () => Meeting | undefined,
   onNamed: () => Promise<void>,
 ): Group {
-  /** The names given since the page was opened, so that each can be taken back. */
-  const given = new Map<string, string>();
+  const undo = (meetingId: string, { id, name }: NamedVoice): HTMLElement =>
+    taskButton(
+      'Undo',
+      async () => {
+        await call(bridge.voiceprints.unname(account.id, meetingId, id, name));
+        await onNamed();
+      },
+      { className: 'plain', ariaLabel: `Take back the name ${name}` },
+    );
 
   const row = (meetingId: string, voice: HeardVoice, reply: VoicesReply): HTMLElement => {
-    const key = `${meetingId} ${voice.id}`;
-    const name = given.get(key);
-    const known = voice.recognisedAs ?? name;
+    const named = reply.named?.find(({ id }) => id === voice.id);
+    const known = named?.name ?? voice.recognisedAs;
     const spoke = `${Math.round(voice.seconds)} s in ${voice.turns} ${voice.turns === 1 ? 'turn' : 'turns'}`;
     const called = known ?? `Voice ${voice.id + 1}`;
     const listen = taskButton(
@@ -35,25 +41,14 @@ export function heardVoices(
       { ariaLabel: `Listen to ${called}` },
     );
     listen.disabled = voice.excerpts === 0;
-    const undo =
-      name !== undefined &&
-      taskButton(
-        'Undo',
-        async () => {
-          await call(bridge.voiceprints.unname(account.id, meetingId, voice.id, name));
-          given.delete(key);
-          await onNamed();
-        },
-        { className: 'plain', ariaLabel: `Take back the name ${name}` },
-      );
     const isOpen = known === undefined && voice.enrollable;
     const hasNames = Object.values(reply.candidates).flat().length > 0;
     return el(
       'li',
       {},
-      isOpen && hasNames ? nameChooser(meetingId, voice, reply, key) : el('strong', {}, called),
+      isOpen && hasNames ? nameChooser(meetingId, voice, reply) : el('strong', {}, called),
       el('span', { className: 'quiet' }, spoke, whyNot(voice, reply, isOpen && !hasNames)),
-      el('span', { className: 'row' }, undo, listen),
+      el('span', { className: 'row' }, named && undo(meetingId, named), listen),
     );
   };
 
@@ -61,7 +56,6 @@ export function heardVoices(
     meetingId: string,
     voice: HeardVoice,
     { candidates }: VoicesReply,
-    key: string,
   ): HTMLElement => {
     const names = (label: string, of: readonly NameCandidate[]): HTMLElement | false =>
       of.length > 0 &&
@@ -85,9 +79,6 @@ export function heardVoices(
         const { verdict } = await call(
           bridge.voiceprints.name(account.id, meetingId, voice.id, name),
         );
-        if (['enrolled', 'pending_corroboration', 'awaiting_confirm'].includes(verdict)) {
-          given.set(key, name);
-        }
         toast(VERDICTS[verdict]);
         await onNamed();
       });
@@ -100,7 +91,6 @@ export function heardVoices(
       'Forget the names of this meeting',
       async () => {
         const { forgotten } = await call(bridge.voiceprints.forgetMeeting(account.id, meetingId));
-        given.clear();
         toast(forgotten.length === 0 ? 'None was given.' : `Forgotten: ${forgotten.join(', ')}`);
         await onNamed();
       },
@@ -114,7 +104,10 @@ export function heardVoices(
       const meeting = lastMeeting();
       if (!meeting) return [quiet('After your first meeting, its voices are here.')];
       const reply = await call(bridge.voiceprints.voices(account.id, meeting.id));
-      if (reply.voices.length === 0) {
+      const { voices, named = [] } = reply;
+      // Named before the program was started anew: they can't be heard any more, but taken back.
+      const gone = named.filter(({ id }) => !voices.some((voice) => voice.id === id));
+      if (voices.length + gone.length === 0) {
         return [
           quiet(
             'No voices to name. They are kept until the next meeting starts or Kelvo closes, and need the speaker model (KELVO_TITANET_MODEL in the README).',
@@ -125,7 +118,16 @@ export function heardVoices(
         el(
           'ul',
           { className: 'things' },
-          ...reply.voices.map((voice) => row(meeting.id, voice, reply)),
+          ...voices.map((voice) => row(meeting.id, voice, reply)),
+          ...gone.map((voice) =>
+            el(
+              'li',
+              {},
+              el('strong', {}, voice.name),
+              el('span', { className: 'quiet' }, `${Math.round(voice.seconds)} s`),
+              undo(meeting.id, voice),
+            ),
+          ),
         ),
         forget(meeting.id),
       ];
