@@ -1,5 +1,6 @@
 import { spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
+import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 
@@ -29,24 +30,26 @@ const PROGRAM = `
   import { prepareAgentProcess } from ${JSON.stringify(join(import.meta.dirname, 'agentProcess.ts'))};
   const agent = await prepareAgentProcess('k');
   const child = agent.spawn({ command: 'sleep', args: ['60'], env: agent.env, signal: undefined });
-  console.log(child.pid);
+  console.log(child.pid, agent.folder);
   process.stdin.on('data', () => process.exit());
 `;
 
 test.each([
   ['is killed', (program: ReturnType<typeof spawn>) => void program.kill('SIGKILL')],
   ['ends', (program: ReturnType<typeof spawn>) => void program.stdin?.write('end')],
-])('a child ends when the program %s', async (_name, stop) => {
+])('a child and its folder go when the program %s', async (_name, stop) => {
   const args = ['--import', 'tsx', '--input-type=module', '-e', PROGRAM];
   const program = spawn(process.execPath, args, { stdio: ['pipe', 'pipe', 'inherit'] });
   const [line] = (await once(createInterface(program.stdout), 'line')) as [string];
+  const [pid = '', folder = ''] = line.split(' ');
   // A process that nobody has looked after yet is still listed, as a Z.
   const isRunning = (): boolean => {
-    const { stdout } = spawnSync('ps', ['-o', 'stat=', '-p', line], { encoding: 'utf8' });
+    const { stdout } = spawnSync('ps', ['-o', 'stat=', '-p', pid], { encoding: 'utf8' });
     return /^[^Z\s]/.test(stdout);
   };
-  expect(isRunning()).toBe(true);
+  expect([isRunning(), existsSync(folder)]).toEqual([true, true]);
   stop(program);
   await once(program, 'exit');
-  await vi.waitFor(() => expect(isRunning()).toBe(false), 20_000);
+  const isLeft = () => [isRunning(), existsSync(folder)];
+  await vi.waitFor(() => expect(isLeft()).toEqual([false, false]), 20_000);
 });

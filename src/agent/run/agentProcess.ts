@@ -55,7 +55,7 @@ export async function prepareAgentProcess(
       ENABLE_TOOL_SEARCH: 'false',
     }),
     spawn(options) {
-      child = startChild(options);
+      child = startChild(options, folder);
       return child;
     },
     async end() {
@@ -70,7 +70,7 @@ export async function prepareAgentProcess(
   };
 }
 
-function startChild({ command, args, cwd, env }: SpawnOptions) {
+function startChild({ command, args, cwd, env }: SpawnOptions, folder: string) {
   const child = spawn(command, args, {
     cwd,
     env,
@@ -78,7 +78,7 @@ function startChild({ command, args, cwd, env }: SpawnOptions) {
     windowsHide: true,
   });
   running.add(child);
-  const watcher = child.pid === undefined ? undefined : endWithThisProgram(child.pid);
+  const watcher = child.pid === undefined ? undefined : endWithThisProgram(child.pid, folder);
   child.once('exit', () => {
     running.delete(child);
     watcher?.kill('SIGKILL');
@@ -87,14 +87,15 @@ function startChild({ command, args, cwd, env }: SpawnOptions) {
 }
 
 /**
- * Ends the child when this process is killed, which closes its side of the pipe. Windows has no such
- * shell: there the child goes on until its turns are used up.
+ * Ends the child when this process has gone, however suddenly: its side of the pipe closes then. Windows
+ * has no such shell: there the child of a killed program goes on until its turns are used up.
  */
-function endWithThisProgram(pid: number) {
+function endWithThisProgram(pid: number, folder: string) {
   if (process.platform === 'win32') return undefined;
-  const watcher = spawn('/bin/sh', ['-c', 'read -r _; kill -9 "$0"', String(pid)], {
+  const script = 'read -r _; kill -9 "$0"; rm -rf "$1"';
+  const watcher = spawn('/bin/sh', ['-c', script, String(pid), folder], {
     stdio: ['pipe', 'ignore', 'ignore'],
-    env: {},
+    env: { PATH: '/bin:/usr/bin' },
   });
   watcher.on('error', () => undefined);
   return watcher;
