@@ -55,8 +55,8 @@ export function showFrame(places: readonly Place[], context: PlaceContext): void
 function openPlace(place: Place, context: PlaceContext): OpenPlace {
   const { id, name } = place;
   const bar = el('header', { className: 'bar' }, el('h1', {}, name));
-  const log = el('section', { className: 'log', tabIndex: 0, ariaLabel: name });
-  const stage = el('div', { className: 'scroll', tabIndex: 0 });
+  const log = el('section', { className: 'log', ariaLabel: name });
+  const stage = el('div', { className: 'scroll' });
   const foot = el('div');
   const main = el(
     'main',

@@ -178,7 +178,7 @@ export async function confirm(question: string, detail: string, yes: string): Pr
         'div',
         { className: 'row' },
         el('button', { className: 'button main', value: 'yes' }, yes),
-        el('button', { className: 'button', value: '' }, 'Cancel'),
+        el('button', { className: 'button', value: '', autofocus: true }, 'Cancel'),
       ),
     ),
   );

@@ -23,7 +23,7 @@ export function createLiveBar(recorder: MeetingRecorder, startAnother: () => voi
     for (const each of [clock, farEnd, microphone, stop]) each.hidden = !meeting;
     for (const each of [ended, another]) each.hidden = meeting !== undefined || startedAt === 0;
     if (meeting) ({ startedAt } = meeting);
-    else ended.textContent = `Ended after ${duration(Date.now() - startedAt)}`;
+    else if (startedAt > 0) ended.textContent = `Ended after ${duration(Date.now() - startedAt)}`;
   };
   show();
   recorder.listen({
