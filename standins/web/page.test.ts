@@ -37,6 +37,9 @@ async function openPage(standin: WebStandin, { windowMs = 250, isAway = false } 
     if (capture.active) active.push(capture.userId);
     else active.pop();
   });
+  shell.ipcMain.handle('set-auth-token', () => true);
+  shell.ipcMain.handle('keys:status', () => ({ services: ['google'], secure: true }));
+  shell.ipcMain.handle('keys:validate', () => ({ ok: false, error: 'Invalid API key' }));
   const model = { isAway, isDeaf: false };
   shell.ipcMain.handle('live-asr:window', (_event, window: SentWindow) => {
     if (model.isAway) return { ok: true, utterances: [], modelFailure: 'NETWORK' };
@@ -169,6 +172,47 @@ test('what was heard waits for the next start of the program, and for a model th
     const sound = Buffer.from(page.sent[0]!.audioWavBase64, 'base64').subarray(44);
     // On a busy machine the browser hears less than the clock has counted.
     expect(sound.length / 64_000).toBeGreaterThan(1);
+  } finally {
+    await page.close();
+    await standin.close();
+  }
+});
+
+test('while it records every place shows it, a wrong key is told at once, and signing out asks first', async () => {
+  const standin = await startWebStandin({
+    port: 0,
+    sampleMeeting: Buffer.from(wavBase64(new Int16Array(60 * 32_000).fill(900)), 'base64'),
+    preparedVendors: () => ['Google'],
+  });
+  const page = await openPage(standin, { windowMs: 60_000 });
+  try {
+    await page.startMeeting();
+    await page.until(`document.querySelector('.troubles').innerText.includes('Invalid API key')`);
+    expect(await page.evaluate(`document.querySelector('.running').checkVisibility()`)).toBe(false);
+    for (const place of ['meetings', 'project', 'voices', 'settings']) {
+      await page.evaluate(`location.hash = '${place}'`);
+      await page.until(`document.querySelector('.${place}').checkVisibility()`);
+      expect(await page.evaluate(`document.querySelector('.running').innerText`)).toMatch(
+        /^0:\d\d$/,
+      );
+    }
+
+    const signOut = async (answer: string) => {
+      await page.evaluate(`document.querySelector('.account button').click()`);
+      await page.evaluate(`document.querySelector('dialog button[value="${answer}"]').click()`);
+    };
+    await signOut('');
+    await page.until(`!document.querySelector('dialog')`);
+    expect(page.active).toEqual(['mira-solberg']);
+    expect(page.sent).toEqual([]);
+    await signOut('yes');
+    // The page loads anew, and what is asked of the old one fails.
+    await vi.waitFor(
+      async () => expect(await page.evaluate(`!!document.querySelector('.person')`)).toBe(true),
+      10_000,
+    );
+    expect(page.active).toEqual([]);
+    expect(page.sent).toHaveLength(1);
   } finally {
     await page.close();
     await standin.close();

@@ -59,6 +59,8 @@ const HEADLESS_SWITCHES = [
 ];
 
 const SWITCHES = [
+  // Without it, a shared screen has no sound on Linux.
+  '--enable-features=PulseaudioLoopbackForScreenShare',
   '--no-first-run',
   '--no-default-browser-check',
   '--disable-background-networking',

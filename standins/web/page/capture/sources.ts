@@ -123,9 +123,9 @@ async function shareWithSound(bridge: DesktopBridge): Promise<MediaStream> {
   await call(bridge.enableLoopbackAudio()).catch(ignoreAbsent);
   let shared: MediaStream;
   try {
-    // A picture now and then is enough, and a meeting is long.
+    // A picture now and then is enough, and a meeting is long. Only a whole screen has sound everywhere.
     shared = await navigator.mediaDevices.getDisplayMedia({
-      video: { frameRate: { max: 2 } },
+      video: { displaySurface: 'monitor', frameRate: { max: 2 } },
       audio: true,
     });
   } catch (error) {

@@ -1,7 +1,7 @@
 import { call } from '../bridge.ts';
 import { openRoom, openSampleMeeting, openSharedMeeting } from '../capture/sources.ts';
 import type { PlaceContext } from '../place.ts';
-import { choices, el, fill, runTask } from '../ui.ts';
+import { choices, el, fill, reasonOf, runTask } from '../ui.ts';
 import { standinsInfo } from '../webApp.ts';
 import { findListener } from './listeningKey.ts';
 import type { MeetingChoice } from './meetingRecorder.ts';
@@ -30,7 +30,7 @@ export function createStartForm(
   const kinds = el('div');
   const windows = el('select', { className: 'field', ariaLabel: 'What Kelvo may look at' });
   const look = el('label', { className: 'row', hidden: true }, 'Kelvo may look at', windows);
-  const note = el('p', { className: 'quiet small' });
+  const note = el('p', { className: 'quiet small', role: 'status' });
   const button = el('button', { className: 'button main' }, 'Start listening');
 
   const showNote = (): void => {
@@ -45,7 +45,7 @@ export function createStartForm(
         note,
         kind === 'shared' &&
           asksWhatToShare &&
-          'Next, choose the entire screen and leave its sound on. ',
+          'Next, choose the entire screen and switch on its sound. ',
         'The first words appear after about half a minute.',
       );
     }
@@ -86,13 +86,17 @@ export function createStartForm(
       el('p', { className: 'quiet' }, 'What should Kelvo listen to?'),
     ),
     kinds,
-    look,
     el('div', { className: 'row' }, button, note),
+    look,
   );
   element.addEventListener('submit', (event) => {
     event.preventDefault();
     const windowId = kind === 'shared' && windows.value !== '' ? windows.value : undefined;
-    void runTask(button, () => start({ open, windowId }));
+    void runTask(button, () =>
+      start({ open, windowId }).catch((error: unknown) =>
+        fill(note, el('span', { className: 'problem' }, reasonOf(error))),
+      ),
+    );
   });
 
   return {
