@@ -13,17 +13,22 @@ export function registerChatIpc(router: MessageRouter, hub: HubContext): void {
   router.on('agent:permission-response', (_event, reply) => approvals.answer(reply));
   router.handle('agent:run', async (event, request) => {
     const page = askingPage(event);
+    // A run that breaks off while it waits must not write after all.
+    const run = new AbortController();
+    const asker = { ...page, gone: AbortSignal.any([page.gone, run.signal]) };
     const requestId = textField(request, 'requestId') ?? '';
     try {
       const text = await runAgent(hub, {
         prompt: promptOf(request),
         userId: textField(request, 'userId'),
-        requestPermission: (tool, input) => approvals.ask(page, { requestId, tool, input }),
+        requestPermission: (tool, input) => approvals.ask(asker, { requestId, tool, input }),
         onChunk: (chunk) => page.push('agent:chunk', { requestId, chunk }),
       });
       return { ok: true, text };
     } catch (error) {
       return { ok: false, error: errorText(error) };
+    } finally {
+      run.abort();
     }
   });
 }

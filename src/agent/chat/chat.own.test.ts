@@ -166,6 +166,20 @@ test('two runs at once wait each for their own decision', async () => {
   expect(await runs[0]).toMatchObject({ text: expect.stringContaining('order-retries.md') });
 });
 
+test('the engineer’s tickets stay out of web searches', async () => {
+  const chat = openPage('google');
+  const queries = ['ORD-421 retries', 'retries'];
+  models.google.script(
+    geminiAnswer({ calls: queries.map((query) => ({ name: 'web_search', args: { query } })) }),
+  );
+  await chat.ask({ prompt: 'Hi' });
+  const codes = chat.events.flatMap((event) =>
+    event.kind === 'tool_call' ? [event.errorCode ?? 'fine'] : [],
+  );
+  expect(codes.toSorted()).toEqual(['QUERY_BLOCKED', 'fine']);
+  expect(services.requests.filter(({ path }) => path.includes('web/search'))).toHaveLength(1);
+});
+
 test('failures are told in words, and a lasting one is remembered until a run succeeds', async () => {
   const keys: Partial<typeof MODEL_KEYS> = {};
   const chat = openPage('google', keys as typeof MODEL_KEYS);
