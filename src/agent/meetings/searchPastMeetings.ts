@@ -59,7 +59,7 @@ async function updateDocs({ db, userId }: MeetingsDeps, index: readonly MeetingI
     const cardChange = cardChanges.get(meetingId) ?? 0;
     return {
       meetingId,
-      madeFrom: JSON.stringify([DOC_FORMAT, userId, title, analysisSeq, cardChange]),
+      madeFrom: `${DOC_FORMAT} ${analysisSeq} ${cardChange} ${userId} ${title}`,
       makeDoc: () =>
         meetingDoc(
           entry,

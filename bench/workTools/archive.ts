@@ -1,0 +1,51 @@
+import { fork } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+
+import { searchPastMeetingsImpl } from '../../src/agent/meetings/searchPastMeetings.ts';
+import { saveCard } from '../../src/memory/cardStore.ts';
+import { openDatabase } from '../../src/memory/database.ts';
+import { createLocalStore } from '../../src/memory/localStore.ts';
+import { seededRandom, WORDS } from '../memory/partition.ts';
+import { percentile, type Report } from '../report.ts';
+import { longestBlock } from '../shared/longestBlock.ts';
+import { fillArchive, USER } from './filledArchive.ts';
+
+const SEARCHES = 100;
+
+export async function benchArchive(report: Report): Promise<void> {
+  const folder = await mkdtemp(join(tmpdir(), 'kelvo-archive-'));
+  try {
+    const path = join(folder, 'store.db');
+    await fillArchive(path);
+    report('archive.block', await searchBlock(path), 'ms');
+    const script = join(import.meta.dirname, 'archiveMemory.ts');
+    const [bytes] = (await once(fork(script, [path]), 'message')) as [number];
+    report('archive.memory', bytes / 1e6, 'MB');
+  } finally {
+    await rm(folder, { recursive: true });
+  }
+}
+
+/** In a meeting that goes on: a new card came since the last search. */
+async function searchBlock(path: string): Promise<number> {
+  const db = openDatabase(path);
+  const deps = { db, store: createLocalStore(db), userId: USER };
+  const random = seededRandom();
+  const blocks: number[] = [];
+  for (let n = 0; n <= SEARCHES; n += 1) {
+    const words = Array.from(
+      { length: 1 + (n % 4) },
+      () => WORDS[Math.floor(WORDS.length ** random()) - 1],
+    );
+    const card = { id: `new-${n}`, title: words.join(' ') };
+    await saveCard(db, { userId: USER, meetingId: 'meeting-0', card });
+    const search = () => searchPastMeetingsImpl({ query: words.join(' ') }, deps);
+    blocks.push(await longestBlock(search));
+  }
+  db.close();
+  // The first search reads the whole archive, which is then kept.
+  return percentile(blocks.slice(1), 0.95);
+}

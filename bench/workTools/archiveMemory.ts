@@ -1,0 +1,16 @@
+import { searchTranscriptImpl } from '../../src/agent/meetings/searchTranscript.ts';
+import { openDatabase } from '../../src/memory/database.ts';
+import { createLocalStore } from '../../src/memory/localStore.ts';
+import { USER } from './filledArchive.ts';
+
+/** Tells its parent by how many bytes a process grows at most that pages through what everybody said. */
+const [, , path = ''] = process.argv;
+const db = openDatabase(path);
+const deps = { db, store: createLocalStore(db), userId: USER };
+await searchTranscriptImpl({ meetingId: 'meeting-0' }, deps);
+const before = process.memoryUsage.rss();
+for (let offset = 0; offset < 500_000; offset += 50_000) {
+  const { resultCount } = await searchTranscriptImpl({ speaker: 'speaker', offset }, deps);
+  if (resultCount !== 20) throw new Error(`${resultCount} utterances came instead of 20`);
+}
+process.send?.(process.resourceUsage().maxRSS * 1024 - before);
