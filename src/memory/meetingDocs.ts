@@ -15,12 +15,14 @@ const DOCS_AT_ONCE = 25;
 
 /**
  * Makes the given documents, one for each meeting, the only ones. Callers do so before each search, so
- * few are new; many are written a few at a time, and a live meeting doesn't wait for them.
+ * few are new; many are written a few at a time. A live meeting waits for neither all of them nor the
+ * search that follows.
  */
 export async function rebuildMeetingDocs(db: MemoryDb, docs: readonly MeetingDoc[]): Promise<void> {
+  let isDone = false;
   // Others may write between two turns, so each looks up anew what is missing.
-  for (let turns = docs.length / DOCS_AT_ONCE; turns >= 0; turns -= 1) {
-    if (writeDocs(db, docs)) return;
+  for (let turns = docs.length / DOCS_AT_ONCE; turns >= 0 && !isDone; turns -= 1) {
+    isDone = writeDocs(db, docs);
     await nextTurn();
   }
 }

@@ -71,7 +71,7 @@ interface Ranked<Hit> {
   readonly key: unknown;
   /** The lower, the better. */
   readonly score: number;
-  readonly hit: Hit;
+  readonly toHit: () => Hit;
 }
 
 /** A stretch of an index. */
@@ -81,6 +81,10 @@ interface Rows {
 }
 
 const ALL_ROWS: Rows = { after: 0, upTo: Number.MAX_SAFE_INTEGER };
+
+/** Numbers are bound as floats, and by those an index doesn't narrow its walk. */
+const rowsOf = (index: Index) =>
+  `${index}.rowid > CAST(@after AS INTEGER) AND ${index}.rowid <= CAST(@upTo AS INTEGER)`;
 
 /** Ranks those of the rows that match, the best first. */
 type Rank<Hit> = (db: MemoryDb, match: string, rows: Rows, limit: number) => Ranked<Hit>[];
@@ -103,14 +107,14 @@ function search<Hit>(
   const rows = rowsToRank(db, index, byRarity(terms)[0]!, meetingIds);
   const ranked = (match: string) => rank(db, match, rows, limit);
 
-  const hits = new Map<unknown, Hit>();
-  const add = ({ key, hit }: Ranked<Hit>) => hits.has(key) || hits.set(key, hit);
+  const hits = new Map<unknown, () => Hit>();
+  const add = ({ key, toHit }: Ranked<Hit>) => hits.has(key) || hits.set(key, toHit);
   ranked(terms.map(({ text }) => text).join(' ')).forEach(add);
   if (terms.length > 1 && hits.size < limit) {
     const some = matchesOfSome(terms).flatMap(ranked);
     some.toSorted((a, b) => a.score - b.score).forEach(add);
   }
-  return [...hits.values()].slice(0, limit);
+  return [...hits.values()].slice(0, limit).map((toHit) => toHit());
 }
 
 /**
@@ -199,11 +203,11 @@ function rowsToRank(
       ? rowsOfMeetings(db, meetingIds)
       : ALL_ROWS;
   if (!isEverywhere) return rows;
-  const row = prepared<[string, number, number, number], { start: number }>(
+  const row = prepared<[object], { start: number }>(
     db,
-    `SELECT rowid AS start FROM ${index} WHERE ${index} MATCH ? AND rowid > ? AND rowid <= ?
-     ORDER BY rowid DESC LIMIT 1 OFFSET ?`,
-  ).get(rarest.text, rows.after, rows.upTo, MAX_TERM_ROWS);
+    `SELECT rowid AS start FROM ${index} WHERE ${index} MATCH @text AND ${rowsOf(index)}
+     ORDER BY rowid DESC LIMIT 1 OFFSET @newest`,
+  ).get({ text: rarest.text, ...rows, newest: MAX_TERM_ROWS });
   return row ? { ...rows, after: row.start } : rows;
 }
 
@@ -230,7 +234,7 @@ function rankSegments(scope: SegmentScope | undefined): Rank<SegmentSearchHit> {
      FROM (SELECT seg_fts.rowid AS hit, bm25(seg_fts) AS score,
                   snippet(seg_fts, 0, '', '', '…', 24) AS snippet
            FROM seg_fts ${narrowed.join}
-           WHERE seg_fts MATCH @match AND seg_fts.rowid > @after AND seg_fts.rowid <= @upTo
+           WHERE seg_fts MATCH @match AND ${rowsOf('seg_fts')}
              ${narrowed.and} ORDER BY score LIMIT @taken)
      CROSS JOIN transcript_segments ON ord = hit
      ORDER BY score`;
@@ -245,7 +249,7 @@ function rankSegments(scope: SegmentScope | undefined): Rank<SegmentSearchHit> {
       if (final.length >= limit || found.length < taken) {
         return final
           .slice(0, limit)
-          .map(({ isFinal: _, score, ...hit }) => ({ key: hit.ord, score, hit }));
+          .map(({ isFinal: _, score, ...hit }) => ({ key: hit.ord, score, toHit: () => hit }));
       }
     }
   };
@@ -253,19 +257,25 @@ function rankSegments(scope: SegmentScope | undefined): Rank<SegmentSearchHit> {
 
 function rankDocs(meetingIds: readonly string[] | undefined): Rank<MeetingDocHit> {
   const within = meetingIds
-    ? // The plus keeps SQLite from searching the index once for each meeting.
-      `AND +doc_fts.rowid IN (SELECT doc_row FROM meeting_docs
-         WHERE meeting_id IN (SELECT value FROM json_each(@meetingIds)))`
+    ? 'AND meeting_docs.meeting_id IN (SELECT value FROM json_each(@meetingIds))'
     : '';
+  const sql = `SELECT doc_row AS docRow, meeting_docs.meeting_id AS meetingId, bm25(doc_fts) AS score
+     FROM doc_fts CROSS JOIN meeting_docs ON doc_row = doc_fts.rowid
+     WHERE doc_fts MATCH @match AND ${rowsOf('doc_fts')} ${within}
+     ORDER BY score LIMIT @limit`;
   // Cutting a long document costs far more than ranking it: only what is returned is cut.
-  const sql = `SELECT meeting_id AS meetingId, snippet(doc_fts, 1, '', '', '…', 24) AS snippet, score
-     FROM (SELECT rowid AS hit, bm25(doc_fts) AS score FROM doc_fts
-           WHERE doc_fts MATCH @match AND rowid > @after AND rowid <= @upTo ${within}
-           ORDER BY score LIMIT @limit)
-     CROSS JOIN doc_fts ON doc_fts.rowid = hit
-     WHERE doc_fts MATCH @match ORDER BY score`;
+  const cut = (db: MemoryDb, match: string, docRow: number) =>
+    prepared<[string, number], { snippet: string }>(
+      db,
+      `SELECT snippet(doc_fts, 1, '', '', '…', 24) AS snippet FROM doc_fts
+       WHERE doc_fts MATCH ? AND rowid = CAST(? AS INTEGER)`,
+    ).get(match, docRow)?.snippet ?? '';
   return (db, match, rows, limit) =>
-    prepared<[object], MeetingDocHit & { score: number }>(db, sql)
+    prepared<[object], { docRow: number; meetingId: string; score: number }>(db, sql)
       .all({ match, ...rows, meetingIds: JSON.stringify(meetingIds ?? []), limit })
-      .map(({ score, ...hit }) => ({ key: hit.meetingId, score, hit }));
+      .map(({ docRow, meetingId, score }) => ({
+        key: meetingId,
+        score,
+        toHit: () => ({ meetingId, snippet: cut(db, match, docRow) }),
+      }));
 }
