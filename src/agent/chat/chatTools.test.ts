@@ -4,8 +4,9 @@ import { SAMPLE_KEYS } from '../../../standins/services/sampleKeys.ts';
 import type { ServiceKey } from '../../secureStore/serviceKeys.ts';
 import type { TelemetryEvent } from '../../shared/telemetry.ts';
 import type { PermissionDecision } from '../hub/approvals.ts';
+import { offeredToolNames } from '../tools/registry.ts';
 import { createChatGate } from './chatGate.ts';
-import { ALLOWED_TOOLS, chatToolNames } from './chatTools.ts';
+import { ALLOWED_TOOLS, CHAT_TOOL_GROUPS } from './chatTools.ts';
 
 const storeOf = (keys: Partial<Record<ServiceKey, string>>) => ({
   get: (service: ServiceKey) => keys[service] ?? null,
@@ -16,7 +17,7 @@ test.each([
   ['the design files', { figma: 'token' }, 17],
   ['everything', SAMPLE_KEYS, 26],
 ])('with %s the chat offers what can work', (_name, keys, count) => {
-  expect(chatToolNames(storeOf(keys))).toHaveLength(count);
+  expect(offeredToolNames(CHAT_TOOL_GROUPS, storeOf(keys))).toHaveLength(count);
   expect(ALLOWED_TOOLS).toHaveLength(24);
 });
 

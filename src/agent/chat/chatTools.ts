@@ -1,9 +1,4 @@
-import type { CredentialSource } from '../connectors/connectorDeps.ts';
-import {
-  configuredConnectorToolNames,
-  REGISTRY_TOOL_NAMES_BY_GROUP,
-  type ToolGroup,
-} from '../tools/registry.ts';
+import { REGISTRY_TOOL_NAMES_BY_GROUP, type ToolGroup } from '../tools/registry.ts';
 
 /** What the chat may call; a group that is added here is offered, and allowed without asking. */
 export const CHAT_TOOL_GROUPS = [
@@ -21,12 +16,3 @@ export const CHAT_AUTO_APPROVE_GROUPS = CHAT_TOOL_GROUPS.filter((group) => group
 export const ALLOWED_TOOLS: readonly string[] = CHAT_AUTO_APPROVE_GROUPS.flatMap(
   (group) => REGISTRY_TOOL_NAMES_BY_GROUP[group],
 );
-
-/** What the next turn offers: of the work tools, those that are connected now. */
-export function chatToolNames(keyStore: CredentialSource | undefined): string[] {
-  return CHAT_TOOL_GROUPS.flatMap((group) =>
-    group === 'connector'
-      ? configuredConnectorToolNames(keyStore)
-      : REGISTRY_TOOL_NAMES_BY_GROUP[group],
-  );
-}

@@ -11,9 +11,9 @@ import { resolveEngine } from '../run/engine.ts';
 import { AgentSdkMissing } from '../run/failureCode.ts';
 import { runTools } from '../run/runTools.ts';
 import { newRunId } from '../telemetry/runId.ts';
-import { KELVO_TOOLS } from '../tools/registry.ts';
+import { KELVO_TOOLS, offeredToolNames } from '../tools/registry.ts';
 import { createChatGate, type RequestPermission } from './chatGate.ts';
-import { chatToolNames } from './chatTools.ts';
+import { CHAT_TOOL_GROUPS } from './chatTools.ts';
 
 const MAX_TURNS = 12;
 
@@ -46,7 +46,7 @@ export async function runAgent(hub: HubContext, turn: ChatTurn): Promise<string>
   }
 
   const runId = newRunId();
-  const belt = makeBelt(KELVO_TOOLS, chatToolNames(keyStore), {
+  const belt = makeBelt(KELVO_TOOLS, offeredToolNames(CHAT_TOOL_GROUPS, keyStore), {
     calendar: hub.calendar,
     repoServices: hub.repoServices,
     compactRepoMap: hub.warmed.read(userId).repoMap || undefined,

@@ -9,6 +9,7 @@ import type { WarmedArchitectures } from '../surfacing/warmedArchitecture.ts';
 import type { StampCaptureSession } from '../telemetry/captureSession.ts';
 import type { CalendarReader } from '../tools/calendarTool.ts';
 import type { RepoServices } from '../tools/localRepoServices.ts';
+import type { InteractionsDump } from './interactionsDump.ts';
 
 /**
  * What the model runs that the page starts use of the rest of the program, whichever channel they come
@@ -19,6 +20,8 @@ export interface HubContext extends EngineSources {
   readonly getBundle: () => EffectiveBundle | undefined;
   readonly statusStore: LlmStatusStore;
   readonly telemetry: TelemetrySink;
+  /** Where the runs of all surfaces put their content records. */
+  readonly interactions: InteractionsDump;
   /** Marks a capture in the event log, once for each meeting. */
   readonly emitCaptureSession: StampCaptureSession;
 

@@ -11,15 +11,20 @@ export function connectorsOf(hub: HubContext): ConnectorDeps {
   return { ...connectors, egressPolicy: () => hub.discovery.egressPolicy({ connectors }) };
 }
 
+/** The engineer's own name; none until the account is known. */
+export function userNameOf({ getSelfName, env = process.env }: HubContext): string | undefined {
+  return envText(env, 'KELVO_LOCAL_USER_NAME')?.trim() || getSelfName();
+}
+
 /** None without a user, and when their memory can't be opened. */
 export async function meetingsOf(
-  { getMemory, getSelfName, env = process.env }: HubContext,
+  hub: HubContext,
   userId: string | undefined,
 ): Promise<MeetingsDeps | undefined> {
-  const userName = envText(env, 'KELVO_LOCAL_USER_NAME')?.trim() || getSelfName();
+  const userName = userNameOf(hub);
   if (!userId) return undefined;
   try {
-    const memory = await getMemory()?.forUser(userId);
+    const memory = await hub.getMemory()?.forUser(userId);
     return memory && { db: memory.db, store: memory.store, userId, userName };
   } catch {
     return undefined;

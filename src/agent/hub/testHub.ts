@@ -10,6 +10,7 @@ import { createStaticDiscoveryCache } from '../surfacing/staticDiscovery.ts';
 import { createWarmedArchitectures } from '../surfacing/warmedArchitecture.ts';
 import { createRepoServices } from '../tools/localRepoServices.ts';
 import type { HubContext } from './hubContext.ts';
+import type { InteractionRecord } from './interactionRecord.ts';
 
 /**
  * What the page's runs share, with nothing in it yet and all that it keeps below `folder`. `keys` is the
@@ -22,12 +23,14 @@ export function newTestHub(
   more: Partial<HubContext> = {},
 ) {
   const events: TelemetryEvent[] = [];
+  const interactions: InteractionRecord[] = [];
   const hub: HubContext = {
     keyStore: { get: (service) => keys[service] ?? null },
     providerSettings: { get: () => provider },
     getBundle: () => undefined,
     statusStore: createLlmStatusStore(),
     telemetry: { emit: async (event) => void events.push(event) },
+    interactions: { dir: folder, append: async (record) => void interactions.push(record) },
     emitCaptureSession: () => undefined,
     getMemory: () => undefined,
     getSelfName: () => undefined,
@@ -40,5 +43,5 @@ export function newTestHub(
     env: {},
     ...more,
   };
-  return { hub, events };
+  return { hub, events, interactions };
 }

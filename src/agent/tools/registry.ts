@@ -45,11 +45,23 @@ export type ToolGroup = keyof typeof TOOLS_BY_GROUP;
 /** Every tool that an agent run may call. Nothing of a tool stands anywhere else. */
 export const KELVO_TOOLS: readonly KelvoTool[] = Object.values(TOOLS_BY_GROUP).flat();
 
-/** Full names. For the connector group take `configuredConnectorToolNames` in its place. */
+/** Full names, those of work tools that aren't connected included: a run takes `offeredToolNames`. */
 export const REGISTRY_TOOL_NAMES_BY_GROUP: Readonly<Record<ToolGroup, readonly string[]>> =
   Object.fromEntries(
     Object.entries(TOOLS_BY_GROUP).map(([group, tools]) => [group, tools.map(({ name }) => name)]),
   ) as Record<ToolGroup, string[]>;
+
+/** What a run of these groups offers now: of the work tools, those that are connected. Full names. */
+export function offeredToolNames(
+  groups: readonly ToolGroup[],
+  keyStore: CredentialSource | undefined,
+): string[] {
+  return groups.flatMap((group) =>
+    group === 'connector'
+      ? configuredConnectorToolNames(keyStore)
+      : REGISTRY_TOOL_NAMES_BY_GROUP[group],
+  );
+}
 
 /**
  * The connector tools that can work now. Asked anew for each run: the others could only fail, and

@@ -7,6 +7,7 @@ import {
   createCaptureStampResolver,
 } from '../../agent/hub/captureStamps.ts';
 import type { HubContext } from '../../agent/hub/hubContext.ts';
+import { createInteractionsDump } from '../../agent/hub/interactionsDump.ts';
 import type { Readable } from '../../agent/providers/inferenceRouting.ts';
 import type { LlmStatusStore } from '../../agent/providers/llmStatus.ts';
 import type { ProviderId } from '../../agent/providers/providerIds.ts';
@@ -38,6 +39,7 @@ export function createHubContext(
   return {
     ...parts,
     telemetry,
+    interactions: createInteractionsDump(),
     getBundle,
     getBundleModels: () => getBundle()?.models,
     cliPath: resolveAgentCliPath(shell.app),
