@@ -28,8 +28,8 @@ describe('the speaker embedder', () => {
     const other = embedder?.embed(tone(2000, 1), 16_000) ?? new Float32Array();
     expect(voice).toHaveLength(192);
     expect(dotProduct(voice, voice)).toBeCloseTo(1, 5);
-    expect(dotProduct(voice, later)).toBeCloseTo(1, 3);
-    expect(dotProduct(voice, other)).toBeCloseTo(0, 3);
+    expect(dotProduct(voice, later)).toBeGreaterThan(0.95);
+    expect(dotProduct(voice, other)).toBeLessThan(0.05);
   });
 
   it('has no vector for a span that is too short', () => {
@@ -39,8 +39,10 @@ describe('the speaker embedder', () => {
 });
 
 describe('a model file', () => {
-  // The extractor would end this process at each of the first five.
+  // The extractor would end this process at each of the first seven.
   it.each([
+    ['whose graph takes something else', { feat_dim: '80' }],
+    ['whose voices are shorter than it says', { output_dim: '2000000000' }],
     ['of another maker', { framework: 'wespeaker' }],
     ['without a maker', { framework: '' }],
     ['without a size', { feat_dim: '' }],

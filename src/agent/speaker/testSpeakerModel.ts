@@ -41,7 +41,7 @@ const METADATA = {
   sample_rate: '16000',
   window_size_ms: '25',
   window_stride_ms: '10',
-  feature_normalize_type: '',
+  feature_normalize_type: 'per_feature',
 };
 
 /** Writes a model of some kilobytes, unless layers make it larger; gives its path. */
@@ -81,7 +81,10 @@ export function writeSpeakerModel(
   return path;
 }
 
-/** How far each band of the whole span stands out from those two above and below, if it does. */
+/**
+ * Each band comes with mean 0 and deviation 1, so its loudness says nothing. What is left of a voice is
+ * how often a band is loud for its own measure, and by how much more often than those beside it.
+ */
 function outstandingPitches(): Layers {
   const contrast = new Float32Array(BANDS * BANDS);
   for (let band = 0; band < BANDS; band += 1) {
@@ -92,23 +95,32 @@ function outstandingPitches(): Layers {
   }
   return {
     steps: [
-      ['ReduceMean', ['audio'], 'loudness', { axes: [2], keepdims: 1 }],
+      ['Add', ['audio', 'quiet'], 'loud'],
+      ['Relu', ['loud'], 'peaks'],
+      ['ReduceMean', ['peaks'], 'loudness', { axes: [2], keepdims: 1 }],
       ['Conv', ['loudness', 'contrast', 'threshold'], 'contrasts'],
       ['Relu', ['contrasts'], 'heard'],
     ],
     weights: {
+      quiet: { shape: [1], values: Float32Array.of(-1) },
       contrast: { shape: [BANDS, BANDS, 1], values: contrast },
-      threshold: { shape: [BANDS], values: new Float32Array(BANDS).fill(-1) },
+      threshold: { shape: [BANDS], values: new Float32Array(BANDS).fill(-0.016) },
     },
   };
 }
 
-/** A second of a voice is a second of this tone. */
+/**
+ * A second of a voice is a second of this tone. It comes in short bursts over a faint noise: what
+ * never changes is gone once a band has mean 0.
+ */
 export function tone(hertz: number, seconds: number, sampleRate = 16_000): Float32Array {
-  return Float32Array.from(
-    { length: Math.round(seconds * sampleRate) },
-    (_, index) => 0.3 * Math.sin((2 * Math.PI * hertz * index) / sampleRate),
-  );
+  let noise = 1;
+  return Float32Array.from({ length: Math.round(seconds * sampleRate) }, (_, index) => {
+    const time = index / sampleRate;
+    noise = (noise * 48_271) % 2_147_483_647;
+    const burst = time % 0.2 < 0.05 ? 0.3 * Math.sin(2 * Math.PI * hertz * time) : 0;
+    return burst + 0.001 * (noise / 2_147_483_647 - 0.5);
+  });
 }
 
 function node([kind, inputs, output, attributes = {}]: Step): Buffer {

@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 
 import { type Env, envText } from '../../shared/env.ts';
-import { readOnnxMetadata } from './onnxMetadata.ts';
+import { readOnnxModel, type Shape } from './onnxModel.ts';
 
 const MODEL_FILE = join('models', 'nemo_en_titanet_large.onnx');
 
@@ -24,11 +24,19 @@ export function resolveTitanetModelPath(
 
 /** Fails for a file that the extractor would answer by ending the whole process. */
 export function assertTitanetModel(path: string): void {
-  const metadata = readOnnxMetadata(path);
-  const isUsable =
+  const { metadata, inputs, outputs } = readOnnxModel(path);
+  const isNemo =
     metadata.get('framework') === 'nemo' &&
     metadata.get('language') &&
     ['', 'per_feature'].includes(metadata.get('feature_normalize_type') ?? '') &&
     SIZES.every((name) => /^[1-9]\d*$/.test(metadata.get(name) ?? ''));
-  if (!isUsable) throw new Error('the model file is not a NeMo speaker model');
+  if (!isNemo) throw new Error('the model file is not a NeMo speaker model');
+
+  // The extractor goes by the notes alone: it would feed the graph what it can't take, and read a voice
+  // beyond its end.
+  const isOf = (shape: Shape | undefined, name: string): boolean =>
+    shape !== undefined && [undefined, Number(metadata.get(name))].includes(shape[1]);
+  if (!isOf(inputs[0], 'feat_dim') || !isOf(outputs[1], 'output_dim')) {
+    throw new Error("the model file's notes don't fit its graph");
+  }
 }
