@@ -1,22 +1,14 @@
-import type { MeetingListRow } from '../../../../src/memory/analysisStore.ts';
 import { call } from '../bridge.ts';
 import { byDay } from '../days.ts';
 import { icon } from '../icons.ts';
 import { analysisView } from '../meetings/analysisView.ts';
+import { type Entry, loadEntries, withWhom } from '../meetings/entries.ts';
 import type { Place } from '../place.ts';
 import { summarise } from '../summaries.ts';
 import { clockTime, dayAndTime } from '../times.ts';
-import { type Meeting, openTranscripts } from '../transcripts.ts';
+import { openTranscripts } from '../transcripts.ts';
 import { createTranscriptView } from '../transcriptView.ts';
 import { type Child, el, fill, filler, quiet, taskButton } from '../ui.ts';
-
-/** A meeting of the list: with a transcript that this page keeps, a summary, or both. */
-interface Entry {
-  readonly id: string;
-  readonly startedAt: number;
-  readonly transcript: Meeting | undefined;
-  readonly row: MeetingListRow | undefined;
-}
 
 /** What follows a meeting in the address when its transcript takes the list's place. */
 const TRANSCRIPT = 'transcript';
@@ -32,30 +24,15 @@ export const meetingsPlace: Place = {
     const list = el('div', { className: 'days' });
     const page = el('article', { className: 'read' });
     stage.append(page);
-    let entries: readonly Entry[] = [];
     let path: readonly string[] = [];
-
-    const loadEntries = async (): Promise<Entry[]> => {
-      const kept = transcripts.list();
-      const { meetings } = await call(bridge.meetings.list(account.id)).catch((error: unknown) => {
-        if (kept.length === 0) throw error;
-        return { meetings: [] };
-      });
-      const summarised = new Set(meetings.map(({ meetingId }) => meetingId));
-      return [
-        ...kept
-          .filter(({ id }) => !summarised.has(id))
-          .map((transcript) => ({ ...transcript, transcript, row: undefined })),
-        ...meetings.map((row) => {
-          const transcript = transcripts.get(row.meetingId);
-          const startedAt = transcript?.startedAt ?? Date.parse(row.createdAt);
-          return { id: row.meetingId, startedAt, transcript, row };
-        }),
-      ].toSorted((one, other) => other.startedAt - one.startedAt);
-    };
+    /** Back from a transcript, the list is where it was. */
+    let listTop = 0;
+    log.addEventListener('scroll', () => {
+      if (list.isConnected) listTop = log.scrollTop;
+    });
 
     const showList = filler(list, async () => {
-      entries = await loadEntries();
+      const entries = await loadEntries(context, transcripts);
       const chosen = entries.find(({ id }) => id === path[0]) ?? entries[0];
       showPage(chosen);
       if (!chosen) return [quiet('Your meetings will be here.')];
@@ -73,6 +50,7 @@ export const meetingsPlace: Place = {
         const view = createTranscriptView();
         view.open(entry.transcript);
         fill(log, view.element);
+        log.scrollTop = 0;
         fill(
           bar,
           el(
@@ -86,6 +64,7 @@ export const meetingsPlace: Place = {
         );
       } else {
         fill(log, list);
+        log.scrollTop = listTop;
         fill(bar, el('h1', {}, 'Meetings'), status);
       }
       if (!entry) {
@@ -104,6 +83,9 @@ export const meetingsPlace: Place = {
       if (entry.row) {
         const { analysis } = await call(bridge.meetings.getAnalysis(account.id, entry.id));
         if (analysis) return analysisView(analysis.analysis, entry.transcript);
+      }
+      if (entry.id === context.recorder.meeting?.id) {
+        return [quiet('This meeting still goes on. Its summary will be here.')];
       }
       return [
         quiet('This meeting has no summary yet.'),
@@ -170,17 +152,6 @@ function header({ id, startedAt, transcript }: Entry): HTMLElement {
     ),
     transcript && quiet(withWhom(transcript)),
   );
-}
-
-const NAMES = new Intl.ListFormat('en', { type: 'conjunction' });
-
-/** The others who were heard, by name. */
-function withWhom({ parts }: Meeting): string {
-  const others = parts
-    .flatMap(({ lines }) => lines)
-    .filter(({ mine, speaker }) => !mine && speaker !== '')
-    .map(({ speaker }) => speaker);
-  return others.length === 0 ? '' : `with ${NAMES.format(new Set(others))}`;
 }
 
 function count(number: number, what: string): string {
