@@ -14,6 +14,7 @@ import type {
 } from '../agent/speaker/voiceReplies.ts';
 import type { EnrolmentVerdict } from '../agent/speaker/voiceprintEnrolment.ts';
 import type { CostMode } from '../agent/surfacing/costModes.ts';
+import type { SurfacingEnvelope } from '../agent/surfacing/surfacingEvents.ts';
 import type { ScreenChangeCheck } from '../capture/screenCapture.ts';
 import type { CaptureSource } from '../capture/screenReader.ts';
 import type { RepoAnswer } from '../localRepoServer/channels.ts';
@@ -113,6 +114,10 @@ export interface ChannelReplies {
   'voiceprint:unname': Answer<{ removed: boolean }>;
   'voiceprint:forgetMeeting': Answer<{ forgotten: string[] }>;
 
+  /** Once the run has ended. What became of it, a failure included, is told by its events. */
+  'live-surface:run': Answer<{ topicDetected: boolean }>;
+  'ask-kelvo:run': Answer<{ topicDetected: boolean }>;
+
   /** The answer, which may be empty. */
   'agent:run': Answer<{ text: string }>;
 
@@ -126,6 +131,8 @@ export interface ChannelReplies {
 
 /** What is pushed to the page that asked for a run, by the channel on which it subscribes. */
 export interface PushedPayloads {
+  'live-surface:event': SurfacingEnvelope;
+  'ask-kelvo:event': SurfacingEnvelope;
   'agent:chunk': { readonly requestId: string; readonly chunk: AgentChunk };
   'agent:permission-request': PermissionRequest;
 }

@@ -57,6 +57,38 @@ interface EventFields {
       stopReason: 'forced_emit' | 'natural_emit' | 'capped_no_card' | 'no_card';
       cardEmitted: boolean;
     };
+  /** One for each run of live surfacing. */
+  live_surface: Outcome & {
+    topicDetected: boolean;
+    cardType: string;
+    numTurns: number;
+    inputTokens: number;
+    outputTokens: number;
+    reasoningTokens: number;
+    cacheReadTokens: number;
+    cacheCreationTokens: number;
+    estimatedCostUsd: number;
+    detectInputTokens: number;
+    detectOutputTokens: number;
+    detectCostUsd: number;
+    answerFirst: true;
+    answerFirstMs: number;
+    visionUsed: boolean;
+    frameBytes: number;
+    visionSkipReason: string;
+    visionCacheHit: true;
+    visionCapped: true;
+    /** Names of sources, of a closed list. */
+    rejectedSourceLabels: readonly string[];
+    fusedDetect: true;
+    affectsUser: boolean;
+    detectMateriality: Materiality;
+    /** That there was a question, never which. */
+    directedQuestion: true;
+    captureStartBrief: true;
+    provider: string;
+    bundleVersion: string;
+  };
   gather_turn: Tokens & { turnIndex: number; promptTokens: number; durationMs: number };
   tool_call: Outcome & { tool: string; turnIndex: number; resultCount: number };
   permission: { tool: string; decision: 'auto_allow' | 'allow' | 'edit' | 'deny' };

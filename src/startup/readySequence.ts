@@ -59,7 +59,7 @@ export async function runReadySequence(app: AppParts): Promise<void> {
     startGlossary(app),
   );
   if (keyStore && providerSettings) startPairing(app, { keyStore, providerSettings });
-  await guarded('Failed to initialize screen-capture settings', () =>
+  const screenCaptureSettings = await guarded('Failed to initialize screen-capture settings', () =>
     startScreenCaptureSetting(app),
   );
   const projectIdentitySettings = await guarded(
@@ -107,6 +107,7 @@ export async function runReadySequence(app: AppParts): Promise<void> {
     repoServices,
     connectorClients,
     projectContext,
+    screenCaptureSettings,
   });
   await guarded('Failed to register local agent IPC', () => startAgentHub(app, hub));
   const voices = await guarded('Failed to register live ASR IPC', () =>

@@ -1,13 +1,16 @@
 import type { EffectiveBundle } from '../../config/configStore.ts';
 import type { MemoryManager } from '../../memory/memoryManager.ts';
+import type { CalendarService } from '../../outlookBridge/calendarService.ts';
 import type { TelemetrySink } from '../../shared/telemetry.ts';
 import type { createConnectorClients } from '../connectors/connectors.ts';
+import type { Readable } from '../providers/inferenceRouting.ts';
 import type { LlmStatusStore } from '../providers/llmStatus.ts';
 import type { EngineSources } from '../run/engine.ts';
+import type { CostMode } from '../surfacing/costModes.ts';
+import type { GrabFrame } from '../surfacing/gather/gatherFrame.ts';
 import type { StaticDiscoveryCache } from '../surfacing/staticDiscovery.ts';
 import type { WarmedArchitectures } from '../surfacing/warmedArchitecture.ts';
 import type { StampCaptureSession } from '../telemetry/captureSession.ts';
-import type { CalendarReader } from '../tools/calendarTool.ts';
 import type { RepoServices } from '../tools/localRepoServices.ts';
 import type { InteractionsDump } from './interactionsDump.ts';
 
@@ -18,6 +21,7 @@ import type { InteractionsDump } from './interactionsDump.ts';
 export interface HubContext extends EngineSources {
   /** None in test mode and when it could not be built: the built-in prompts hold then. */
   readonly getBundle: () => EffectiveBundle | undefined;
+  readonly costModeSettings?: Readable<CostMode> | undefined;
   readonly statusStore: LlmStatusStore;
   readonly telemetry: TelemetrySink;
   /** Where the runs of all surfaces put their content records. */
@@ -31,7 +35,9 @@ export interface HubContext extends EngineSources {
   readonly getSelfName: () => string | undefined;
   readonly connectorClients: ReturnType<typeof createConnectorClients>;
   readonly repoServices: RepoServices;
-  readonly calendar: CalendarReader;
+  readonly calendar: Pick<CalendarService, 'listRange' | 'listToday' | 'attendeeNamesForEvent'>;
+  /** What the engineer lets a run see of the shared screen. */
+  readonly grabFrame: GrabFrame;
   readonly warmed: WarmedArchitectures;
   readonly discovery: StaticDiscoveryCache;
   /** Where agents leave files for the engineer; made when the first one is written. */

@@ -36,7 +36,12 @@ export function newTestHub(
     getSelfName: () => undefined,
     connectorClients: createConnectorClients(),
     repoServices: createRepoServices(createDefaultRepositories(folder)),
-    calendar: { listRange: async () => [] },
+    calendar: {
+      listRange: async () => [],
+      listToday: async () => [],
+      attendeeNamesForEvent: async () => [],
+    },
+    grabFrame: async () => ({ frame: null }),
     warmed: createWarmedArchitectures(),
     discovery: createStaticDiscoveryCache(),
     handoffsDir: join(folder, 'handoffs'),

@@ -78,6 +78,8 @@ export interface ToolLoopRequest {
   telemetry?: TelemetrySink | undefined;
   /** Short name of the tool through which the run must deliver: forced when the model ends without it. */
   forcedTerminalTool?: string | undefined;
+  /** The word by which the model says that there is nothing to deliver: nothing is forced then. */
+  nothingToDeliver?: string | undefined;
   /** An image for the first user turn. */
   frame?: { mediaType: string; base64: string } | undefined;
   /** Tried once when the provider doesn't know `model`. */

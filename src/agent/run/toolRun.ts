@@ -37,6 +37,8 @@ export interface ToolRun {
    * would end without it is made to call it; on Anthropic's models only the prompt asks for that.
    */
   readonly terminalTool?: string | undefined;
+  /** What a model answers that has nothing to deliver: it isn't made to then. */
+  readonly nothingToDeliver?: string | undefined;
   /** On OpenAI's models the vendor's web search takes the place of the belt's. */
   readonly webSearch?: boolean | undefined;
   /** Gemini: handle of a cache that holds the system prompt, the tools and the prompt's stable head. */

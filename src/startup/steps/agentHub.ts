@@ -8,6 +8,7 @@ import {
 } from '../../agent/hub/captureStamps.ts';
 import type { HubContext } from '../../agent/hub/hubContext.ts';
 import { createInteractionsDump } from '../../agent/hub/interactionsDump.ts';
+import { registerSurfacingIpc } from '../../agent/hub/surfacingChannels.ts';
 import type { Readable } from '../../agent/providers/inferenceRouting.ts';
 import type { LlmStatusStore } from '../../agent/providers/llmStatus.ts';
 import type { ProviderId } from '../../agent/providers/providerIds.ts';
@@ -15,7 +16,9 @@ import { resolveAgentCliPath } from '../../agent/run/agentCliPath.ts';
 import { createCaptureSessionStamper } from '../../agent/telemetry/captureSession.ts';
 import type { RepoServices } from '../../agent/tools/localRepoServices.ts';
 import { calendarService } from '../../outlookBridge/calendarService.ts';
+import { detectFrameCache } from '../../screenVision/detectFrameCache.ts';
 import type { SecureKeyStore } from '../../secureStore/keyStore.ts';
+import type { ScreenCaptureSettings } from '../../secureStore/screenCaptureSettings.ts';
 import type { AppParts } from '../appParts.ts';
 import type { ProjectContext } from './projectContext.ts';
 
@@ -27,14 +30,15 @@ interface HubParts extends Pick<CaptureStampSources, 'costModeSettings' | 'infer
   readonly repoServices: RepoServices;
   readonly connectorClients: ReturnType<typeof createConnectorClients>;
   readonly projectContext: ProjectContext;
+  readonly screenCaptureSettings: ScreenCaptureSettings | undefined;
 }
 
 /** What all model runs of the page share. */
 export function createHubContext(
-  { shell, account, telemetry, late }: AppParts,
-  { projectContext, costModeSettings, inferenceModeSettings, ...parts }: HubParts,
+  { shell, account, capture, telemetry, late }: AppParts,
+  { projectContext, screenCaptureSettings, inferenceModeSettings, ...parts }: HubParts,
 ): HubContext {
-  const { providerSettings } = parts;
+  const { providerSettings, costModeSettings } = parts;
   const getBundle = () => late.activeConfigStore?.get();
   return {
     ...parts,
@@ -55,6 +59,10 @@ export function createHubContext(
     getMemory: () => late.memory,
     getSelfName: () => account.current()?.name,
     calendar: calendarService,
+    grabFrame: async (triggerWindowMs) =>
+      screenCaptureSettings?.get()
+        ? await capture.grabFrame({ pinned: detectFrameCache.get(triggerWindowMs) })
+        : { frame: null },
     warmed: projectContext.warmed,
     discovery: projectContext.discovery,
     handoffsDir: join(shell.app.getPath('documents'), 'Kelvo', 'handoffs'),
@@ -64,5 +72,6 @@ export function createHubContext(
 /** Each family of channels is a line here. Live transcription has a step of its own. */
 export function startAgentHub({ router }: AppParts, hub: HubContext): void {
   registerChatIpc(router, hub);
+  registerSurfacingIpc(router, hub);
   console.log('[KELVO Desktop] Local agent IPC registered');
 }

@@ -29,7 +29,7 @@ async function converse<Turn extends ModelTurn>(
   { provider, conversation }: LoopProvider<Turn>,
   run: LiveRun<Turn>,
 ): Promise<void> {
-  const { forcedTerminalTool, fallbackModel } = request;
+  const { forcedTerminalTool, nothingToDeliver, fallbackModel } = request;
   const { state, report, tell } = run;
   const maxTurns =
     Number.isFinite(request.maxTurns) && request.maxTurns > 0
@@ -73,7 +73,7 @@ async function converse<Turn extends ModelTurn>(
 
     if (turn.calls.length === 0) {
       state.text = turn.text;
-      if (!forcedTerminalTool) return;
+      if (!forcedTerminalTool || wordOf(turn.text) === nothingToDeliver) return;
       conversation.addDemand(turn, forcedTerminalTool);
       await askLast();
       return;
@@ -90,6 +90,11 @@ async function converse<Turn extends ModelTurn>(
       return;
     }
   }
+}
+
+/** Models put the word into quotes, as the prompt does. */
+function wordOf(text: string): string {
+  return text.replace(/^\W+|\W+$/g, '');
 }
 
 function accumulateUsage(sum: ToolLoopUsage, one: ToolLoopUsage): void {

@@ -1,0 +1,43 @@
+import type { BridgeCalendarEvent } from '../../outlookBridge/calendarEvent.ts';
+import type { CalendarService } from '../../outlookBridge/calendarService.ts';
+import { normalizeAttendeeName } from '../asr/roster/calendarNames.ts';
+import type { CaptureStartBriefEvent } from './captureStartBriefPrompt.ts';
+
+/** People join early, but never so early that the next slot of a full day counts. */
+const BRIEF_IMMINENT_GRACE_MS = 15 * 60_000;
+
+type TimedEvent = Pick<BridgeCalendarEvent, 'startAt' | 'endAt' | 'isAllDay'>;
+
+/**
+ * The meeting that a capture belongs to when it starts now: the one in progress that began last, else
+ * the next one that is about to begin.
+ */
+export function selectBriefEvent<Event extends TimedEvent>(
+  events: readonly Event[],
+  now: number,
+): Event | undefined {
+  const timed = events
+    .filter(({ isAllDay }) => !isAllDay)
+    .map((event) => ({ event, start: Date.parse(event.startAt), end: Date.parse(event.endAt) }))
+    .filter(({ start, end }) => Number.isFinite(start) && Number.isFinite(end));
+  const inProgress = timed
+    .filter(({ start, end }) => start <= now && now < end)
+    .toSorted((a, b) => b.start - a.start);
+  const imminent = timed
+    .filter(({ start }) => start > now && start - now <= BRIEF_IMMINENT_GRACE_MS)
+    .toSorted((a, b) => a.start - b.start);
+  return [...inProgress, ...imminent][0]?.event;
+}
+
+/** The invite of that meeting; none without one, and when the calendar can't be read. Never fails. */
+export async function resolveCaptureStartBriefContext(
+  calendar: Pick<CalendarService, 'listToday' | 'attendeeNamesForEvent'>,
+  now: number,
+): Promise<CaptureStartBriefEvent | undefined> {
+  const event = selectBriefEvent(await calendar.listToday().catch(() => []), now);
+  if (!event) return undefined;
+  const names = await calendar.attendeeNamesForEvent(event.id).catch(() => []);
+  const attendeeNames = new Set(names.map(normalizeAttendeeName).filter((name) => name !== ''));
+  const { title, startAt, bodyPreview } = event;
+  return { title, startAt, attendeeNames: [...attendeeNames], bodyPreview };
+}

@@ -1,0 +1,98 @@
+import { roleTunable } from '../../config/tunables.ts';
+import { asRecord, parseJson } from '../../shared/input.ts';
+import { closedObject } from '../asr/closedObject.ts';
+import type { CompletionCall, LlmComplete } from '../providers/contracts.ts';
+import { CARD_TYPES } from './cardPayload.ts';
+import {
+  buildDetectSystemPrompt,
+  buildDetectUserPrompt,
+  type DetectInput,
+} from './detectPrompt.ts';
+import {
+  type DetectMateriality,
+  MATERIALITY_LEVELS,
+  readSurfacingTopic,
+  type SurfacingTopic,
+} from './surfacingTopic.ts';
+
+/** Whether a window of the transcript holds one topic that is worth a card. */
+export type DetectResult =
+  | (SurfacingTopic & { readonly detected: true; readonly materiality: DetectMateriality })
+  /** A topic that stands here was considered and turned down. */
+  | { readonly detected: false; readonly topic?: string };
+
+const text = (description: string) => ({ type: 'string', description });
+
+/** Strict modes know no optional fields: a negative answer fills them with the values named here. */
+export const DETECT_RESULT_JSON_SCHEMA: NonNullable<CompletionCall['jsonSchema']> = {
+  name: 'surfacing_detect_result',
+  schema: closedObject(
+    {
+      detected: {
+        type: 'boolean',
+        description: 'true when the window holds one concrete, surfaceable topic.',
+      },
+      materiality: {
+        type: 'string',
+        enum: MATERIALITY_LEVELS,
+        description:
+          'How much grounding would MATERIALLY help the engineer act or decide RIGHT NOW, judged for the engineer personally from who said what. high = a live decision, disagreement or tradeoff involving the engineer, a specific ticket, design or system under active discussion, or a sharp question to raise. medium = a real topic worth context for them, but lower stakes or not urgent. low = concrete, but nothing for the engineer to decide or ground, including another attendee\'s routine status update that does not touch the engineer\'s work. "low" when detected is false.',
+      },
+      topic: text('Short noun phrase naming the topic. Empty string when detected is false.'),
+      type: {
+        type: 'string',
+        enum: CARD_TYPES,
+        description:
+          'context = grounding or background; comparison = two options weighed; investigation = a thing to check. "context" when detected is false.',
+      },
+      triggerPhrase: text(
+        'The exact transcript phrase that triggered detection. Empty string when detected is false.',
+      ),
+      affectsUser: {
+        type: 'boolean',
+        description:
+          "true ONLY when the topic directly involves the engineer: their ticket, system or area, a decision they are part of, or a question they could answer or should raise. Someone else's status update with no impact on the engineer's work is false. false when detected is false.",
+      },
+      directedQuestion: text(
+        'The question another participant just directed AT the engineer, by name or clearly to them, verbatim. Only questions FROM other speakers TO the engineer. Empty string when nobody asked the engineer anything directly in this window.',
+      ),
+    },
+    [
+      'detected',
+      'topic',
+      'type',
+      'triggerPhrase',
+      'materiality',
+      'affectsUser',
+      'directedQuestion',
+    ],
+  ),
+};
+
+/** Room for a long question, which the answer quotes twice: one that is cut off reads as "nothing". */
+const DEFAULT_MAX_TOKENS = 600;
+
+export interface DetectDeps {
+  readonly complete: LlmComplete;
+  /** The built-in text unless given. */
+  readonly systemPrompt?: string | undefined;
+}
+
+/** One call of a model. Fails only with that call: an answer of any other form reads as "nothing". */
+export async function detectSurfacingTopic(
+  input: DetectInput,
+  { complete, systemPrompt = buildDetectSystemPrompt() }: DetectDeps,
+): Promise<DetectResult> {
+  const answer = await complete({
+    system: systemPrompt,
+    prompt: buildDetectUserPrompt(input),
+    maxTokens: roleTunable('surfacingDetect', 'maxTokens') ?? DEFAULT_MAX_TOKENS,
+    temperature: 0,
+    jsonSchema: DETECT_RESULT_JSON_SCHEMA,
+  });
+  const verdict = parseJson(answer);
+  const found = readSurfacingTopic(verdict);
+  if (!found) return { detected: false };
+  if (asRecord(verdict)['detected'] !== true) return { detected: false, topic: found.topic };
+  return { materiality: 'medium', ...found, detected: true };
+}

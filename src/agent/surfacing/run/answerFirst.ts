@@ -1,0 +1,25 @@
+import { cutText } from '../../../shared/text.ts';
+import type { Engine } from '../../run/toolRun.ts';
+import { createDetectComplete } from '../detectComplete.ts';
+import { buildAnswerFirstPrompt } from '../gatherPrompt.ts';
+
+const MAX_TOKENS = 300;
+const MAX_CHARS = 400;
+
+/**
+ * Asks for what the engineer can say at once, while the card is still being made. Nothing waits for it,
+ * and nothing is told when it fails.
+ */
+export function startAnswerFirst(
+  about: Parameters<typeof buildAnswerFirstPrompt>[0],
+  { provider, apiKey, model }: Engine,
+  onAnswer: (answer: string) => void,
+): void {
+  const ask = async (): Promise<void> => {
+    const complete = createDetectComplete(provider, apiKey, model);
+    const text = await complete({ prompt: buildAnswerFirstPrompt(about), maxTokens: MAX_TOKENS });
+    const answer = cutText(text.trim(), MAX_CHARS);
+    if (answer) onAnswer(answer);
+  };
+  ask().catch(() => undefined);
+}

@@ -1,0 +1,79 @@
+import { errorText } from '../../../shared/errors.ts';
+import type { TelemetryEvent } from '../../../shared/telemetry.ts';
+import { cutText } from '../../../shared/text.ts';
+import type { ToolLoopUsage } from '../../providers/contracts.ts';
+import { estimateCostUsd } from '../../providers/pricing.ts';
+import type { Engine } from '../../run/toolRun.ts';
+import { debugLine } from '../debugLine.ts';
+import { createDetectComplete } from '../detectComplete.ts';
+import { detectSurfacingTopic } from '../detectTopic.ts';
+import { normalizeSurfacedRefs } from '../surfacedRefs.ts';
+import { readSurfacingTopic, type SurfacingTopic } from '../surfacingTopic.ts';
+import type { LiveSurfaceInput } from './liveSurfaceInput.ts';
+
+export interface DetectStageDeps {
+  readonly engine: Engine;
+  readonly detectModel: string;
+  /** The built-in text unless given. */
+  readonly detectSystemPrompt?: string | undefined;
+}
+
+export interface FoundTopic {
+  /** None in a run that has another subject. */
+  readonly topic?: SurfacingTopic | undefined;
+  /** The window was looked at, and nothing in it is worth a card. */
+  readonly isNothing?: boolean;
+  readonly report: Pick<
+    TelemetryEvent<'live_surface'>,
+    'fusedDetect' | 'detectInputTokens' | 'detectOutputTokens' | 'detectCostUsd'
+  >;
+}
+
+/**
+ * The run's topic. A run that comes without one and without any other subject gets a cheap look at its
+ * window first; this rejects when that fails.
+ */
+export async function findTopic(
+  input: LiveSurfaceInput,
+  deps: DetectStageDeps,
+): Promise<FoundTopic> {
+  const topic = readSurfacingTopic(input.precomputedDetect);
+  if (topic) return { topic, report: { fusedDetect: true } };
+  const hasSubject =
+    input.explicitQuery?.trim() || input.screenChangeTriggered || input.captureStartBrief;
+  return hasSubject ? { report: {} } : await detect(input, deps);
+}
+
+async function detect(
+  { transcriptWindow, alreadySurfacedTitles }: LiveSurfaceInput,
+  { engine: { provider, apiKey }, detectModel, detectSystemPrompt }: DetectStageDeps,
+): Promise<FoundTopic> {
+  const titles = normalizeSurfacedRefs(alreadySurfacedTitles).length;
+  const snippet = JSON.stringify(cutText(transcriptWindow, 220));
+  debugLine(`INPUT len=${transcriptWindow.length} titles=${titles} snippet=${snippet}`);
+  let usage: ToolLoopUsage | undefined;
+  try {
+    const complete = createDetectComplete(provider, apiKey, detectModel, (told) => {
+      usage = told;
+    });
+    const verdict = await detectSurfacingTopic(
+      { transcriptWindow, alreadySurfacedTitles },
+      { complete, systemPrompt: detectSystemPrompt },
+    );
+    const materiality = verdict.detected ? verdict.materiality : '-';
+    const named = JSON.stringify(verdict.topic ?? '');
+    debugLine(`DETECT detected=${verdict.detected} materiality=${materiality} topic=${named}`);
+    const report = usage && {
+      detectInputTokens: usage.inputTokens,
+      detectOutputTokens: usage.outputTokens,
+      detectCostUsd: estimateCostUsd(provider, detectModel, usage),
+    };
+    return {
+      ...(verdict.detected ? { topic: verdict } : { isNothing: true }),
+      report: { ...report },
+    };
+  } catch (failure) {
+    debugLine(`detect threw: ${cutText(errorText(failure), 200)}`);
+    throw failure;
+  }
+}

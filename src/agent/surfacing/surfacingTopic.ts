@@ -1,0 +1,41 @@
+import { asRecord, textField } from '../../shared/input.ts';
+import { CARD_TYPES, type SurfacingCardPayload } from './cardPayload.ts';
+
+export const MATERIALITY_LEVELS = ['high', 'medium', 'low'] as const;
+
+/** How much it would help the engineer right now to know more about a topic. */
+export type DetectMateriality = (typeof MATERIALITY_LEVELS)[number];
+
+/** What a stretch of the meeting is about that is worth a card. */
+export interface SurfacingTopic {
+  readonly topic: string;
+  readonly type?: SurfacingCardPayload['type'];
+  /** The words that brought it up. */
+  readonly triggerPhrase?: string;
+  readonly materiality?: DetectMateriality;
+  /** Whether it concerns the engineer; absent when that wasn't judged. */
+  readonly affectsUser?: boolean;
+  /** What another participant just asked the engineer. */
+  readonly directedQuestion?: string;
+}
+
+/** The topic that a verdict names, whatever else it says; fields of a wrong kind are left out. */
+export function readSurfacingTopic(verdict: unknown): SurfacingTopic | undefined {
+  const given = asRecord(verdict);
+  const text = (name: string): string | undefined => textField(verdict, name)?.trim();
+  const topic = text('topic');
+  if (!topic) return undefined;
+  const type = CARD_TYPES.find((one) => one === given['type']);
+  const triggerPhrase = text('triggerPhrase');
+  const materiality = MATERIALITY_LEVELS.find((one) => one === given['materiality']);
+  const { affectsUser } = given;
+  const directedQuestion = text('directedQuestion');
+  return {
+    topic,
+    ...(type && { type }),
+    ...(triggerPhrase && { triggerPhrase }),
+    ...(materiality && { materiality }),
+    ...(typeof affectsUser === 'boolean' && { affectsUser }),
+    ...(directedQuestion && { directedQuestion }),
+  };
+}
