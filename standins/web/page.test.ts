@@ -213,6 +213,7 @@ test('while it records every place shows it, a wrong key is told at once, and si
     );
     expect(page.active).toEqual([]);
     expect(page.sent).toHaveLength(1);
+    expect(await page.evaluate(`Object.values(localStorage).join()`)).toContain('Part 1');
   } finally {
     await page.close();
     await standin.close();

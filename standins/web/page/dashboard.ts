@@ -12,6 +12,8 @@ import { standinsInfo } from './webApp.ts';
 import { showFailure, showOutside, showSignIn } from './welcome.ts';
 
 const ACCOUNT_KEY = 'kelvo.account';
+/** How long signing out waits for them. Later ones are in the program's memory, and not on this page. */
+const LAST_WORDS_MS = 20_000;
 
 async function main(): Promise<void> {
   const bridge = findBridge();
@@ -58,6 +60,11 @@ async function signIn(
       );
       if (!isSure) return;
       await recorder.stop();
+      toast('The last words are being written down.');
+      await Promise.race([
+        recorder.written(),
+        new Promise((done) => setTimeout(done, LAST_WORDS_MS)),
+      ]);
     }
     await call(bridge.setAuthToken(''));
     localStorage.removeItem(ACCOUNT_KEY);

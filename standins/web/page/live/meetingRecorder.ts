@@ -45,6 +45,8 @@ export interface MeetingRecorder {
   start(choice: MeetingChoice): Promise<void>;
   /** Done once the last sound is safe; its text follows. */
   stop(): Promise<void>;
+  /** Done once the last meeting that was stopped has all the text that it gets for now. */
+  written(): Promise<void>;
   /** Tries again what has no text yet, also of earlier runs of the program. */
   writeRest(): Promise<void>;
   dropRest(): Promise<void>;
@@ -160,8 +162,8 @@ export function createMeetingRecorder(options: {
     over.endedAt = endedAt;
     transcripts.save(over);
     summariseWhole(over);
-    await writeRest();
   };
+  let written: Promise<void> = Promise.resolve();
 
   const stop = (): Promise<void> =>
     next(async () => {
@@ -175,7 +177,8 @@ export function createMeetingRecorder(options: {
         ending.capture.stop(),
       ]).finally(() => setMeeting(undefined));
       // Another meeting can begin meanwhile.
-      finish(ending, endedAt).catch(note);
+      written = finish(ending, endedAt);
+      written.then(writeRest).catch(note);
     });
 
   return {
@@ -184,6 +187,7 @@ export function createMeetingRecorder(options: {
     },
     start: (choice) => next(() => start(choice)),
     stop,
+    written: () => written,
     writeRest,
     dropRest: scribe.dropRest,
     listen: (listener) => void listeners.push(listener),
