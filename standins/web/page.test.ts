@@ -1,13 +1,9 @@
-import { join } from 'node:path';
-
 import { beforeEach, expect, test, vi } from 'vitest';
 
-import { buildPageScript } from '../../scripts/build.ts';
 import { newTestFolder } from '../../src/shared/testFolder.ts';
-import { createChromiumShell } from '../../src/shell/chromium/chromiumShell.ts';
-import { appOriginArg } from '../../src/trust/appOrigin.ts';
 import { wavBase64 } from './page/capture/wav.ts';
 import { startWebStandin, type WebStandin } from './server.ts';
+import { openTestWindow } from './testWindow.ts';
 
 interface SentWindow {
   audioWavBase64: string;
@@ -16,75 +12,50 @@ interface SentWindow {
 }
 
 let folder: string;
-beforeEach(async () => {
+beforeEach(() => {
   folder = newTestFolder();
-  await buildPageScript(folder);
 });
 
 /** The page over a program that has windows of a quarter second and keeps what it is sent. */
 async function openPage(standin: WebStandin, { windowMs = 250, isAway = false } = {}) {
-  let onExit = (): void => undefined;
-  const exited = new Promise<void>((resolve) => (onExit = resolve));
-  const shell = createChromiumShell({
-    env: { ...process.env, KELVO_USER_DATA: folder, KELVO_HEADLESS: '1' },
-    exit: onExit,
-  });
   const sent: SentWindow[] = [];
   const active: string[] = [];
-  shell.ipcMain.handle('asr-config:get', () => ({ windowMs }));
-  shell.ipcMain.handle('provider:get', () => ({ provider: null }));
-  shell.ipcMain.handle('screen-capture:active', (_event, capture) => {
-    if (capture.active) active.push(capture.userId);
-    else active.pop();
-  });
-  shell.ipcMain.handle('set-auth-token', () => true);
-  shell.ipcMain.handle('keys:status', () => ({ services: ['google'], secure: true }));
-  shell.ipcMain.handle('keys:validate', () => ({ ok: false, error: 'Invalid API key' }));
   const model = { isAway, isDeaf: false };
-  shell.ipcMain.handle('live-asr:window', (_event, window: SentWindow) => {
-    if (model.isAway) return { ok: true, utterances: [], modelFailure: 'NETWORK' };
-    sent.push(window);
-    if (model.isDeaf) return { ok: true, utterances: [] };
-    const text = `Part ${sent.length}`;
-    const line = { speaker: 'Priya', text, isZarn: false, tsMs: window.windowStartMs };
-    return { ok: true, utterances: [line] };
-  });
-  const window = shell.createWindow({
-    webPreferences: {
-      preload: join(folder, 'pageScript.js'),
-      additionalArguments: [appOriginArg(standin.url)],
+  const window = await openTestWindow(
+    standin,
+    (router) => {
+      router.handle('asr-config:get', () => ({ windowMs }));
+      router.handle('provider:get', () => ({ provider: null }));
+      router.handle('screen-capture:active', (_event, capture) => {
+        if (capture.active) active.push(capture.userId);
+        else active.pop();
+      });
+      router.handle('set-auth-token', () => true);
+      router.handle('keys:status', () => ({ services: ['google'], secure: true }));
+      router.handle('keys:validate', () => ({ ok: false, error: 'Invalid API key' }));
+      router.handle('live-asr:window', (_event, asked: SentWindow) => {
+        if (model.isAway) return { ok: true, utterances: [], modelFailure: 'NETWORK' };
+        sent.push(asked);
+        if (model.isDeaf) return { ok: true, utterances: [] };
+        const text = `Part ${sent.length}`;
+        const line = { speaker: 'Priya', text, isZarn: false, tsMs: asked.windowStartMs };
+        return { ok: true, utterances: [line] };
+      });
     },
-  });
-  const load = () => window.loadURL(`${standin.url}/dashboard`);
-  await load();
-  const evaluate = (code: string) => window.webContents.executeJavaScript(code, true);
-  const until = (condition: string) =>
-    evaluate(`new Promise((done) => {
-      const look = () => (${condition}) ? done() : setTimeout(look, 20);
-      look();
-    })`);
-  const signIn = async () => {
-    await until(`document.querySelector('.person')`);
-    await evaluate(`document.querySelector('.person').click()`);
-  };
+    folder,
+  );
+  const { evaluate, until, signIn } = window;
   return {
+    ...window,
     sent,
     active,
     model,
-    load,
-    evaluate,
-    until,
-    signIn,
     /** Signs in and plays the sample. */
     async startMeeting() {
       await signIn();
       await until(`document.querySelector('.start input[value=sample]')?.checked`);
       await evaluate(`document.querySelector('.start').requestSubmit()`);
       await until(`document.querySelector('.clock').checkVisibility()`);
-    },
-    async close() {
-      shell.app.quit();
-      await exited;
     },
   };
 }

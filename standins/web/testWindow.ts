@@ -11,8 +11,9 @@ import type { WebStandin } from './server.ts';
 export async function openTestWindow(
   standin: WebStandin,
   registerOn: (router: ShellRouter) => void,
+  /** The same one again is the same program, started anew. */
+  folder = newTestFolder(),
 ) {
-  const folder = newTestFolder();
   await buildPageScript(folder);
   let onExit = (): void => undefined;
   const exited = new Promise<void>((resolve) => (onExit = resolve));
