@@ -136,6 +136,7 @@ test('a step that fails leaves out its own component alone, and says so', async 
     'project-identity:get',
     'cost-mode:get',
     'inference-mode:get',
+    'agent:run',
     'live-asr:window',
     'memory:status',
   ]);
@@ -148,6 +149,7 @@ test('a step that fails leaves out its own component alone, and says so', async 
     '[KELVO Desktop] Failed to initialize project-identity settings',
     '[KELVO Desktop] Failed to initialize cost-mode settings',
     '[KELVO Desktop] Failed to initialize inference-mode settings',
+    '[KELVO Desktop] Failed to register local agent IPC',
     '[KELVO Desktop] Failed to register live ASR IPC',
     '[KELVO Desktop] Failed to register memory IPC',
     '[KELVO Desktop] Failed to register voiceprint IPC',
@@ -166,6 +168,11 @@ test('test mode leaves out what needs the network or the screen', async () => {
   expect(await program.ask('captureScreenshot()')).toBeTruthy();
   expect(await program.ask('enableLoopbackAudio()')).toBeUndefined();
   await expect(program.ask('memory.status("u")')).rejects.toThrow(/No handler/);
+  vi.stubEnv('OPENAI_API_KEY', '');
+  await program.ask(`provider.set('openai')`);
+  expect(await program.ask(`runAgent('Hi', 'r1')`)).toMatchObject({
+    error: expect.stringMatching(/^No OpenAI API key/),
+  });
   expect(log.join('\n')).not.toMatch(/Memory manager|Auto-update/);
   await program.quit();
 });
