@@ -3,6 +3,7 @@ import { type Env, envText } from '../src/shared/env.ts';
 import { RUN_MODE_VARIABLE } from '../src/trust/runMode.ts';
 import { SAMPLE_MODEL_KEY, startKeySwitch } from './models/keySwitch.ts';
 import { type ModelStandins, startModelStandins } from './models/modelStandins.ts';
+import { cardChatAnswers } from './sampleMeeting/cardChatAnswers.ts';
 import { chatAnswers } from './sampleMeeting/chatAnswers.ts';
 import { enrichmentAnswers } from './sampleMeeting/enrichmentAnswers.ts';
 import { readRecording } from './sampleMeeting/recording.ts';
@@ -68,7 +69,12 @@ export async function startStandins(options: {
     ).map(({ name }) => name);
   };
   const sampleMeeting = await readRecording();
-  const prepared = [sampleMeetingAnswers(sampleMeeting), enrichmentAnswers, chatAnswers];
+  const prepared = [
+    sampleMeetingAnswers(sampleMeeting),
+    enrichmentAnswers,
+    cardChatAnswers,
+    chatAnswers,
+  ];
   const models = await startModelStandins({ record: false, prepared });
   const web = await startWebStandin({
     port,

@@ -1,5 +1,6 @@
 import type { CalloutProbeReply } from '../agent/asr/calloutProbe.ts';
 import type { LiveAsrWindowReply } from '../agent/asr/window/windowRequest.ts';
+import type { CardChatResult } from '../agent/cards/cardChat.ts';
 import type { EnrichmentDiag } from '../agent/enrichment/runEnrichment.ts';
 import type { PermissionRequest } from '../agent/hub/approvals.ts';
 import type { AgentChunk } from '../agent/providers/contracts.ts';
@@ -21,6 +22,7 @@ import type { RepoAnswer } from '../localRepoServer/channels.ts';
 import type { RepoListEntry } from '../localRepoServer/repoList.ts';
 import type { RepoConfig } from '../localRepoServer/services/repoConfig.ts';
 import type { MeetingListRow, StoredMeetingAnalysis } from '../memory/analysisStore.ts';
+import type { StoredCard, ThreadTurn } from '../memory/cardStore.ts';
 import type { ProjectMemory } from '../memory/projectMemory.ts';
 import type { InferenceMode } from '../secureStore/inferenceModes.ts';
 import type { ServiceKey } from '../secureStore/serviceKeys.ts';
@@ -120,6 +122,13 @@ export interface ChannelReplies {
 
   /** The answer, which may be empty. */
   'agent:run': Answer<{ text: string }>;
+
+  'card-chat:run': CardChatResult;
+  'cards:save': Answer;
+  /** In the order in which they were first saved. */
+  'cards:list': Answer<{ cards: StoredCard[] }>;
+  'cards:thread': Answer<{ turns: ThreadTurn[] }>;
+  'cards:correct': Answer;
 
   'repos:status': { ok: true; health: { status: 'ok'; version: string; uptime: number } };
   'repos:list': RepoAnswer<{ repos: RepoListEntry[] }>;

@@ -25,6 +25,12 @@ export interface ThreadTurn extends NewThreadTurn {
   readonly seq: number;
 }
 
+interface SavedCard {
+  readonly userId: string;
+  readonly meetingId: string;
+  readonly card: { readonly id: string };
+}
+
 interface CardRow {
   payload: string;
   detail: string | null;
@@ -35,10 +41,12 @@ interface CardRow {
  * Saving a card again replaces it and may move it to another meeting. It keeps its detail, its time
  * of creation and so its place in the list.
  */
-export async function saveCard(
-  db: MemoryDb,
-  saved: { userId: string; meetingId: string; card: { readonly id: string } },
-): Promise<void> {
+export async function saveCard(db: MemoryDb, saved: SavedCard): Promise<void> {
+  saveCardNow(db, saved);
+}
+
+/** The same at once, for what must hold together with it in one transaction. */
+export function saveCardNow(db: MemoryDb, saved: SavedCard): void {
   prepared(
     db,
     `INSERT INTO surfacing_cards (user_id, card_id, meeting_id, payload, created_at)

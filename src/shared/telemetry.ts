@@ -102,6 +102,15 @@ interface EventFields {
       rawEntries: number;
       keptEntries: number;
     };
+  card_chat: Outcome &
+    Pick<Tokens, 'inputTokens' | 'outputTokens' | 'estimatedCostUsd'> & {
+      mode: 'detail' | 'thread';
+      numTurns: number;
+      cacheReadTokens: number;
+      cacheCreationTokens: number;
+      groundingStatus: string;
+      questionCategory: string;
+    };
   model_fallback: { provider: string; fromModel: string | null; toModel: string };
 }
 
@@ -127,6 +136,7 @@ type Materiality = 'high' | 'medium' | 'low';
 interface EventScope {
   userId: string;
   meetingId: string;
+  cardId: string;
   runId: string;
 }
 

@@ -1,5 +1,6 @@
 import type { AttendeeSeeder } from '../agent/asr/roster/attendeeSeeder.ts';
 import { createEnrichMeeting } from '../agent/enrichment/enrichMeeting.ts';
+import { registerCardCorrectionIpc, registerCardStoreIpc } from '../agent/cards/channels.ts';
 import type { Readable } from '../agent/providers/inferenceRouting.ts';
 import type { ProviderId } from '../agent/providers/providerIds.ts';
 import { registerVoiceprintIpc } from '../agent/speaker/channels.ts';
@@ -54,6 +55,15 @@ export async function startMemoryBlock(
       onMemoryChanged: projectContext.warmArchitectureForCapture,
     });
     console.log('[KELVO Desktop] Memory manager ready (per-user; enrichment cutover live)');
+  });
+  await guarded('Failed to register card store IPC', () => {
+    const memory = needed(manager, 'memory manager');
+    registerCardStoreIpc(router, { manager: memory });
+    registerCardCorrectionIpc(router, {
+      manager: memory,
+      onMemoryChanged: projectContext.warmArchitectureForCapture,
+    });
+    console.log('[KELVO Desktop] Card store IPC registered (on-device card persistence)');
   });
   await guarded('Failed to register voiceprint IPC', () => {
     const memory = needed(manager, 'memory manager');

@@ -1,5 +1,5 @@
 import type { LocalStore } from '../../memory/localStore.ts';
-import { addProjectMemoryEntry } from '../../memory/projectMemory.ts';
+import { PROJECT_MEMORY_RECORD_TYPE, projectMemoryPayload } from '../../memory/projectMemory.ts';
 import type { UnknownRecord } from '../../shared/input.ts';
 import { textArg } from './archive.ts';
 
@@ -48,6 +48,14 @@ export async function recordContextNoteImpl(
   args: UnknownRecord,
   deps: ContextNoteDeps | undefined,
 ): Promise<ContextNoteResult> {
+  return keepContextNote(args, deps);
+}
+
+/** The same at once, for what must hold together with it in one transaction. */
+export function keepContextNote(
+  args: UnknownRecord,
+  deps: ContextNoteDeps | undefined,
+): ContextNoteResult {
   if (!deps?.store || !deps.userId) {
     return refused('Context memory is not available in this run.');
   }
@@ -69,15 +77,17 @@ export async function recordContextNoteImpl(
     );
   }
   const supersedes = textArg(args, 'supersedes');
-  await addProjectMemoryEntry(deps.store, deps.userId, section, {
+  const { store, userId, sourceQuestionId } = deps;
+  const payload = projectMemoryPayload(section, {
     content,
     reason: reasonFor(kind, supersedes),
     sourceMeetingId: textArg(args, 'sourceMeetingId'),
     origin: 'qa-context-note',
     kind,
     supersedes,
-    sourceQuestionId: deps.sourceQuestionId,
+    sourceQuestionId,
   });
+  store.append({ recordType: PROJECT_MEMORY_RECORD_TYPE, userId, payload });
   return {
     ok: true,
     text: `Noted to the "${section}" section of your private memory — it will inform future answers and briefs.`,

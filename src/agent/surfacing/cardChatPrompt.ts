@@ -8,7 +8,14 @@ export const EMIT_CARD_REPLY_TOOL = 'emit_card_reply';
 /** A card as the page holds it; fields that no prompt shows are left out here. */
 export type CardChatCard = Pick<
   StoredCardPayload,
-  'id' | 'type' | 'title' | 'sections' | 'diagrams' | 'sideBySideDiagrams' | 'requestedQuery'
+  | 'id'
+  | 'type'
+  | 'title'
+  | 'sections'
+  | 'diagrams'
+  | 'sideBySideDiagrams'
+  | 'requestedQuery'
+  | 'correctedByUser'
 > & { triggerTranscript?: string };
 
 export interface CardChatTurn {
@@ -71,7 +78,7 @@ export function buildCardChatUserPrompt(input: CardChatPromptInput): string {
 const CODE_FENCE = '```';
 
 function serializeCard(card: CardChatCard): string[] {
-  const { sideBySideDiagrams: pair, requestedQuery, triggerTranscript } = card;
+  const { sideBySideDiagrams: pair, requestedQuery, triggerTranscript, correctedByUser } = card;
   return [
     'The card the engineer is looking at:',
     `Type: ${card.type}`,
@@ -89,6 +96,12 @@ function serializeCard(card: CardChatCard): string[] {
     ...(requestedQuery ? [`The engineer originally asked Kelvo: "${requestedQuery}"`] : []),
     ...(triggerTranscript
       ? ['Transcript excerpt that triggered this card:', `> ${triggerTranscript}`]
+      : []),
+    ...(correctedByUser?.note
+      ? [
+          'The engineer corrected this card. Their words hold over all of it that says otherwise:',
+          `> ${correctedByUser.note}`,
+        ]
       : []),
   ];
 }

@@ -2,6 +2,7 @@ import { join } from 'node:path';
 
 import { registerChatIpc } from '../../agent/chat/channels.ts';
 import type { createConnectorClients } from '../../agent/connectors/connectors.ts';
+import { registerCardChatIpc } from '../../agent/hub/cardChatChannel.ts';
 import {
   type CaptureStampSources,
   createCaptureStampResolver,
@@ -73,5 +74,6 @@ export function createHubContext(
 export function startAgentHub({ router }: AppParts, hub: HubContext): void {
   registerChatIpc(router, hub);
   registerSurfacingIpc(router, hub);
+  registerCardChatIpc(router, hub);
   console.log('[KELVO Desktop] Local agent IPC registered');
 }

@@ -1,0 +1,190 @@
+/** The chat on a card as a page has it, on every provider: vendors and work tools are stand-ins. */
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+
+import { anthropicFailures } from '../../../standins/models/anthropic.ts';
+import { geminiAnswer, geminiFailures } from '../../../standins/models/gemini.ts';
+import { type ModelStandins, startModelStandins } from '../../../standins/models/modelStandins.ts';
+import type { Reply, ScriptedServer } from '../../../standins/models/scriptedServer.ts';
+import { cardChatAnswers } from '../../../standins/sampleMeeting/cardChatAnswers.ts';
+import { fetchFrom } from '../../../standins/services/sampleConnectors.ts';
+import { SAMPLE_KEYS } from '../../../standins/services/sampleKeys.ts';
+import { startServiceStandins } from '../../../standins/services/serviceStandins.ts';
+import { createTestRouter } from '../../bridge/testRouter.ts';
+import { getCard, getThread } from '../../memory/cardStore.ts';
+import type { MemoryManager } from '../../memory/memoryManager.ts';
+import type { UnknownRecord } from '../../shared/input.ts';
+import { newTestFolder } from '../../shared/testFolder.ts';
+import { createConnectorClients } from '../connectors/connectors.ts';
+import { registerCardChatIpc } from '../hub/cardChatChannel.ts';
+import { newTestHub } from '../hub/testHub.ts';
+import { newTestArchive } from '../meetings/testArchive.ts';
+import { PROVIDER_IDS, type ProviderId } from '../providers/providerIds.ts';
+import { registerCardCorrectionIpc } from './channels.ts';
+
+let models: ModelStandins;
+let services: ScriptedServer;
+const logged = vi.spyOn(console, 'error').mockImplementation(() => undefined);
+
+beforeAll(async () => {
+  [models, services] = await Promise.all([
+    startModelStandins({ prepared: [cardChatAnswers] }),
+    startServiceStandins(),
+  ]);
+  vi.stubEnv('GOOGLE_GEMINI_BASE_URL', models.google.url);
+  vi.stubEnv('OPENAI_BASE_URL', `${models.openai.url}/v1`);
+  vi.stubEnv('ANTHROPIC_BASE_URL', models.anthropic.url);
+  vi.stubEnv('KELVO_LOCAL_BASE_URL', `${models.local.url}/v1`);
+});
+afterAll(() => Promise.all([models.close(), services.close()]));
+beforeEach(() => PROVIDER_IDS.forEach((provider) => models[provider].reset()));
+
+const MODEL_KEYS = { claude: 'a-claude-key', openai: 'an-openai-key', google: 'a-google-key' };
+
+const CARD = {
+  id: 'srf_1',
+  type: 'comparison',
+  title: 'Longer delay or idempotency key',
+  sections: [{ heading: 'Why', items: ['The shops decided it'], source: 'archive' }],
+  ofThePage: 1,
+};
+const QUESTION = 'Which orders would break the constraint?';
+
+function openPage(provider: ProviderId) {
+  const { deps } = newTestArchive();
+  const memory = {
+    async forUser(userId: string) {
+      if (userId !== deps.userId) throw new Error(`no user ${userId}`);
+      return deps;
+    },
+  } as unknown as MemoryManager;
+  const keys: Partial<typeof MODEL_KEYS> = { ...MODEL_KEYS, ...SAMPLE_KEYS };
+  const { hub, events, interactions } = newTestHub(newTestFolder(), provider, keys, {
+    connectorClients: createConnectorClients(fetchFrom(services.url)),
+    getMemory: () => memory,
+    getSelfName: () => 'Mira Solberg',
+  });
+  const router = createTestRouter();
+  registerCardChatIpc(router, hub);
+  registerCardCorrectionIpc(router, { manager: memory });
+  const ids = { userId: deps.userId, meetingId: 'm1' };
+  const run = (request: UnknownRecord) =>
+    router.request('card-chat:run', { card: CARD, ...ids, requestId: 'r1', ...request });
+  return {
+    keys,
+    events,
+    interactions,
+    run,
+    ask: (userMessage: string, more: UnknownRecord = {}) =>
+      run({ mode: 'thread', userMessage, priorTurns: [], ...more }),
+    correct: (correction: string) =>
+      router.request('cards:correct', { ...ids, cardId: CARD.id, correction }),
+    card: () => getCard(deps.db, deps.userId, CARD.id),
+    thread: () => getThread(deps.db, deps.userId, CARD.id),
+  };
+}
+
+test.each(PROVIDER_IDS)('on %s: a question is looked up, answered and kept', async (provider) => {
+  const page = openPage(provider);
+  const message = {
+    content: 'Those that have two attempts with the same request.',
+    sections: [
+      { heading: 'Count them', items: [expect.stringContaining('having count(*) > 1')] },
+      { items: ['It is step 2 of “Runbook: orders sent to the warehouse twice”.'] },
+    ],
+  };
+  expect(await page.ask(QUESTION)).toEqual({ ok: true, mode: 'thread', message });
+  const turns = [
+    { seq: 1, role: 'user', content: QUESTION },
+    { seq: 2, role: 'assistant', content: message },
+  ];
+  expect(page.thread()).toEqual(turns);
+
+  const told = page.events.find(({ kind }) => kind === 'card_chat');
+  expect(told).toMatchObject({
+    runId: 'r1',
+    meetingId: 'm1',
+    cardId: 'srf_1',
+    ok: true,
+    groundingStatus: 'grounded',
+    questionCategory: 'connector',
+  });
+  expect(JSON.stringify(page.events)).not.toMatch(/idempotency|constraint|attempts/);
+  expect(page.interactions).toMatchObject([
+    { surface: 'card_thread', questionText: QUESTION, answerText: message.content, provider },
+  ]);
+
+  // What is stored counts, not what the page remembers of the thread.
+  await page.ask('Is there a ticket?', { priorTurns: [{ role: 'user', content: 'Forgotten' }] });
+  const prompt = page.interactions[1]?.userPrompt;
+  expect(prompt).toContain(
+    `Thread history (oldest first):\nMira Solberg: ${QUESTION}\nKelvo: ${message.content}\nCount them\n- `,
+  );
+  expect(prompt).not.toContain('Forgotten');
+  expect(page.thread().map(({ role }) => role)).toEqual(['user', 'assistant', 'user', 'assistant']);
+});
+
+test('a detail is worked out once, and a correction stands beside it and in every later prompt', async () => {
+  const page = openPage('google');
+  const first = await page.run({ mode: 'detail' });
+  expect(first).toMatchObject({ ok: true, mode: 'detail', detail: { sections: [{}, {}] } });
+  expect(page.card()).toMatchObject({ card: CARD });
+
+  expect(await page.correct(' The shops were only asked. ')).toEqual({ ok: true });
+  delete page.keys.google;
+  const correctedByUser = { note: 'The shops were only asked.', at: expect.any(String) };
+  expect(await page.run({ mode: 'detail' })).toEqual({ ...(first as object), correctedByUser });
+  expect(page.interactions).toHaveLength(1);
+
+  page.keys.google = 'a-google-key';
+  await page.ask(QUESTION);
+  expect(page.interactions[1]?.userPrompt).toMatch(
+    /- The shops decided it\nThe engineer corrected this card\..+\n> The shops were only asked\.\n/,
+  );
+});
+
+test('a reply that says nothing is no reply, and leaves nothing behind', async () => {
+  const page = openPage('google');
+  const empty = { name: 'emit_card_reply', args: { sections: [{ items: ['no bubble'] }] } };
+  models.google.script(geminiAnswer({ calls: [empty] }));
+  const error = 'The agent finished without producing a reply. Try again.';
+  expect(await page.ask(QUESTION)).toEqual({ ok: false, error, errorCode: 'EMIT_MISSING' });
+  expect([page.card(), page.thread()]).toEqual([null, []]);
+  expect(page.events.at(-1)).toMatchObject({ ok: false, errorCode: 'EMIT_MISSING', numTurns: 1 });
+});
+
+test.each<[ProviderId, string, Reply]>([
+  ['anthropic', 'CREDITS', anthropicFailures.outOfCredits()],
+  ['anthropic', 'AUTH', anthropicFailures.invalidKey()],
+  // The other providers' failures aren't told apart here.
+  ['google', 'QUERY_THREW', geminiFailures.invalidKey()],
+])('%s fails with %s, told without a key', async (provider, errorCode, reply) => {
+  const page = openPage(provider);
+  models[provider].script(...Array.from({ length: 4 }, () => reply));
+  const error = 'The local agent run failed. Try again.';
+  expect(await page.ask(QUESTION)).toEqual({ ok: false, error, errorCode });
+  expect(page.events.at(-1)).toMatchObject({ kind: 'card_chat', ok: false, errorCode });
+  expect(page.thread()).toEqual([]);
+  expect(logged.mock.calls.flat().join()).not.toMatch(/a-(?:claude|google)-key/);
+});
+
+test('what can’t be answered is refused before a model is asked', async () => {
+  const page = openPage('google');
+  const asked = { mode: 'thread', userMessage: QUESTION, priorTurns: [] };
+  const refusals: [UnknownRecord, string][] = [
+    [{ card: { ...CARD, title: ' ' } }, 'A valid card is required.'],
+    [{ card: { ...CARD, type: 'summary' } }, 'A valid card is required.'],
+    [{ card: { ...CARD, sections: undefined } }, 'A valid card is required.'],
+    [{ mode: 'summary' }, 'mode must be "detail" or "thread".'],
+    [{ ...asked, userMessage: ' ' }, 'userMessage is required in thread mode.'],
+    [{ ...asked, priorTurns: undefined }, 'priorTurns must be an array in thread mode.'],
+  ];
+  for (const [request, error] of refusals) {
+    expect(await page.run(request)).toEqual({ ok: false, error, errorCode: 'BAD_REQUEST' });
+  }
+  const unknown = { ok: false, error: 'no user eve', errorCode: 'QUERY_THREW' };
+  expect(await page.run({ ...asked, userId: 'eve' })).toEqual(unknown);
+  delete page.keys.google;
+  expect(await page.run(asked)).toMatchObject({ ok: false, errorCode: 'NO_KEY' });
+  expect(models.google.requests).toEqual([]);
+  expect(page.interactions).toEqual([]);
+});

@@ -1,0 +1,66 @@
+import type { TelemetrySink } from '../../shared/telemetry.ts';
+import type { InteractionsDump } from '../hub/interactionsDump.ts';
+import type { Engine } from '../run/toolRun.ts';
+import type { CardChatPromptInput } from '../surfacing/cardChatPrompt.ts';
+import type { CardDiagram, CardSection, StoredCardPayload } from '../surfacing/cardPayload.ts';
+import type { RegistryDeps } from '../tools/toolTypes.ts';
+
+export type { CardChatCard, CardChatTurn } from '../surfacing/cardChatPrompt.ts';
+
+/** One follow-up on a card: more detail on it, or a question asked under it. */
+export type CardChatRequest = CardChatPromptInput;
+
+/** What one run goes by. */
+export interface CardChatDeps {
+  readonly engine: Engine;
+  readonly systemPrompt: string;
+  /** What the tools look things up with. */
+  readonly sources: Pick<
+    RegistryDeps,
+    'meetings' | 'repoServices' | 'connectors' | 'compactRepoMap'
+  >;
+  readonly telemetry: TelemetrySink;
+  readonly interactions: InteractionsDump;
+  readonly meetingId?: string | undefined;
+  readonly runId: string;
+}
+
+export interface CardDetail {
+  readonly sections: readonly CardSection[];
+  readonly diagrams?: readonly CardDiagram[];
+}
+
+export interface CardMessage extends CardDetail {
+  /** The chat bubble above the sections. */
+  readonly content: string;
+}
+
+export type CardChatErrorCode =
+  | 'BAD_REQUEST'
+  | 'NO_KEY'
+  | 'SDK_LOAD_FAILED'
+  | 'CREDITS'
+  | 'AUTH'
+  | 'RATE_LIMIT'
+  | 'MODEL'
+  | 'TIMEOUT'
+  | 'QUERY_THREW'
+  | 'EMIT_MISSING';
+
+export interface CardChatFailure {
+  readonly ok: false;
+  /** In words for the page. */
+  readonly error: string;
+  readonly errorCode: CardChatErrorCode;
+}
+
+export type CardChatResult =
+  | {
+      readonly ok: true;
+      readonly mode: 'detail';
+      readonly detail: CardDetail;
+      /** The engineer's correction of the card: a detail that was made before it may say otherwise. */
+      readonly correctedByUser?: StoredCardPayload['correctedByUser'];
+    }
+  | { readonly ok: true; readonly mode: 'thread'; readonly message: CardMessage }
+  | CardChatFailure;

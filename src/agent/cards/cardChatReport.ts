@@ -1,0 +1,101 @@
+import type { TelemetryEvent } from '../../shared/telemetry.ts';
+import {
+  buildInteractionRecord,
+  countGroundingHits,
+  deriveGroundingStatus,
+} from '../hub/interactionRecord.ts';
+import { deriveMobileQuestionCategory } from '../mobile/questionCategory.ts';
+import { estimateCostUsd } from '../providers/pricing.ts';
+import type { BeltHooks, FinishedCall } from '../run/belt.ts';
+import type { ToolRunResult } from '../run/toolRun.ts';
+import type { CardChatDeps, CardChatErrorCode, CardChatRequest } from './cardChat.ts';
+import type { CardReplyPayload } from './normalizeReply.ts';
+
+/** How a run ended: with a reply, or with the code of its failure. */
+type Ending = {
+  /** Of the model's run, when it came to its end. */
+  readonly run?: ToolRunResult | undefined;
+} & (
+  | { readonly reply: CardReplyPayload; readonly errorCode?: undefined }
+  | { readonly reply?: undefined; readonly errorCode: CardChatErrorCode }
+);
+
+/** These end a run before it has reached a model. */
+const NOT_STARTED: readonly (CardChatErrorCode | undefined)[] = ['NO_KEY', 'SDK_LOAD_FAILED'];
+
+/** Notes what a run does, and tells of it at the end: one event without content, one content record. */
+export function createCardChatReport(
+  request: CardChatRequest,
+  userPrompt: string,
+  deps: CardChatDeps,
+): { readonly hooks: BeltHooks; end(ending: Ending): Promise<void> } {
+  const { engine, runId, telemetry, interactions } = deps;
+  const { mode } = request;
+  const startedAt = Date.now();
+  const called = new Set<string>();
+  const toolTrace: FinishedCall[] = [];
+  return {
+    hooks: { onStart: (tool) => called.add(tool), onEnd: (call) => toolTrace.push(call) },
+    async end({ reply, errorCode, run }) {
+      const ok = errorCode === undefined;
+      const latencyMs = Date.now() - startedAt;
+      const event = { kind: 'card_chat', runId, mode, ok, durationMs: latencyMs } as const;
+      if (NOT_STARTED.includes(errorCode)) {
+        await telemetry.emit({ ...event, errorCode });
+        return;
+      }
+      const groundingStatus = deriveGroundingStatus({
+        timedOut: errorCode === 'TIMEOUT',
+        groundingHits: countGroundingHits(toolTrace),
+      });
+      const questionCategory = deriveMobileQuestionCategory(called);
+      await telemetry.emit({
+        ...event,
+        ...(run && usageFields(run)),
+        estimatedCostUsd:
+          ok && run ? estimateCostUsd(engine.provider, engine.model, run.usage) : undefined,
+        groundingStatus,
+        questionCategory,
+        errorCode,
+      });
+      const record = buildInteractionRecord({
+        surface: mode === 'thread' ? 'card_thread' : 'card_detail',
+        runId,
+        meetingId: deps.meetingId,
+        questionText: questionOf(request),
+        answerText: reply ? textOf(reply) : '',
+        groundingStatus,
+        latencyMs,
+        systemPrompt: deps.systemPrompt,
+        userPrompt,
+        // A call that outlives its run must not change the record while it is written.
+        toolTrace: [...toolTrace],
+        questionCategory,
+        ok,
+        errorCode,
+        model: engine.model,
+        provider: engine.provider,
+        corpusManifest: { warm: { compactRepoMap: Boolean(deps.sources.compactRepoMap) } },
+      });
+      interactions.append(record).catch(() => undefined);
+    },
+  };
+}
+
+function questionOf({ mode, userMessage = '', card }: CardChatRequest): string {
+  return mode === 'thread' ? userMessage : (card.requestedQuery ?? card.title);
+}
+
+function textOf({ content, sections }: CardReplyPayload): string {
+  return content || sections.flatMap(({ items }) => items).join('\n');
+}
+
+function usageFields({ numTurns, usage }: ToolRunResult): Partial<TelemetryEvent<'card_chat'>> {
+  return {
+    numTurns,
+    inputTokens: usage.inputTokens,
+    outputTokens: usage.outputTokens,
+    cacheReadTokens: usage.cacheReadInputTokens,
+    cacheCreationTokens: usage.cacheCreationInputTokens,
+  };
+}

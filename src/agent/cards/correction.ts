@@ -1,0 +1,52 @@
+import { getCard, saveCardNow } from '../../memory/cardStore.ts';
+import type { UserMemory } from '../../memory/memoryManager.ts';
+import { asRecord, textField } from '../../shared/input.ts';
+import { inTransaction } from '../../shared/sqlite.ts';
+import { type ContextNoteSection, keepContextNote } from '../meetings/contextNotes.ts';
+import type { StoredCardPayload } from '../surfacing/cardPayload.ts';
+
+export interface Correction {
+  readonly userId: string;
+  readonly meetingId: string;
+  readonly cardId: string;
+  /** The fact as it is right. */
+  readonly correction: string;
+  readonly section: ContextNoteSection;
+}
+
+/**
+ * Keeps the corrected fact in the engineer's project memory and marks the card with it: both or neither,
+ * or a second try would note the fact twice. Gives what keeps it from being done.
+ */
+export function correctCard(
+  { db, store }: Pick<UserMemory, 'db' | 'store'>,
+  { userId, meetingId, cardId, correction, section }: Correction,
+): string | undefined {
+  return inTransaction(db, () => {
+    const card = getCard(db, userId, cardId)?.card;
+    if (!card) return 'card not found';
+    const note = keepContextNote(
+      {
+        kind: 'correction',
+        section,
+        content: correction,
+        // The wrong claim rides only here: whoever reads the fact itself takes it for true.
+        supersedes: textField(card, 'title'),
+        sourceMeetingId: meetingId,
+      },
+      { store, userId },
+    );
+    if (!note.ok) return note.text;
+    const correctedByUser = { note: correction, at: new Date().toISOString() };
+    const corrected = { ...card, id: cardId, correctedByUser };
+    saveCardNow(db, { userId, meetingId, card: corrected });
+    return undefined;
+  });
+}
+
+/** How a stored card was corrected; none for one that stands as it was made. */
+export function correctionOf(card: unknown): StoredCardPayload['correctedByUser'] {
+  const correction = asRecord(card)['correctedByUser'];
+  const note = textField(correction, 'note');
+  return note ? { note, at: textField(correction, 'at') ?? '' } : undefined;
+}

@@ -1,0 +1,103 @@
+import {
+  appendThreadExchange,
+  getCard,
+  getThread,
+  saveCard,
+  saveCardDetail,
+  type ThreadTurn,
+} from '../../memory/cardStore.ts';
+import type { MemoryDb } from '../../memory/database.ts';
+import { asRecord, recordsOf, textField, textsOf } from '../../shared/input.ts';
+import type {
+  CardChatDeps,
+  CardChatRequest,
+  CardChatResult,
+  CardChatTurn,
+  CardDetail,
+} from './cardChat.ts';
+import { correctionOf } from './correction.ts';
+import { runCardChat } from './runCardChat.ts';
+
+/** Where a card's detail and thread are kept. */
+export interface CardChatPersistence {
+  readonly userId: string;
+  /** Without it a card that isn't stored yet is not stored by its chat either. */
+  readonly meetingId?: string | undefined;
+  readonly db: MemoryDb;
+  /** The card with all that the page sent, to be stored when it isn't yet. */
+  readonly newCard: { readonly id: string };
+}
+
+/**
+ * The same as `runCardChat` on what is stored of the card: a detail is worked out once, a thread goes on
+ * where it ended, and a correction holds over the card that the page sent. Rejects when the store fails.
+ */
+export async function runCardChatPersisted(
+  request: CardChatRequest,
+  deps: CardChatDeps,
+  persistence: CardChatPersistence | undefined,
+): Promise<CardChatResult> {
+  if (!persistence?.userId) return runCardChat(request, deps);
+  const { db, userId } = persistence;
+  const stored = getCard(db, userId, request.card.id);
+  const correctedByUser = correctionOf(stored?.card);
+  const card = correctedByUser ? { ...request.card, correctedByUser } : request.card;
+  const run = request.mode === 'detail' ? detailOf : answerInThread;
+  return run({ ...request, card }, deps, { ...persistence, stored });
+}
+
+type Kept = CardChatPersistence & { readonly stored: ReturnType<typeof getCard> };
+
+async function detailOf(
+  request: CardChatRequest,
+  deps: CardChatDeps,
+  { db, userId, meetingId, newCard, stored }: Kept,
+): Promise<CardChatResult> {
+  const { card } = request;
+  const { correctedByUser } = card;
+  if (stored?.detail) {
+    const detail = stored.detail as CardDetail;
+    return { ok: true, mode: 'detail', detail, ...(correctedByUser && { correctedByUser }) };
+  }
+  if (meetingId && !stored) await saveCard(db, { userId, meetingId, card: newCard });
+  const result = await runCardChat(request, deps);
+  if (result.ok && result.mode === 'detail') {
+    await saveCardDetail(db, userId, card.id, result.detail);
+  }
+  return result;
+}
+
+async function answerInThread(
+  request: CardChatRequest,
+  deps: CardChatDeps,
+  { db, userId }: Kept,
+): Promise<CardChatResult> {
+  const { card, userMessage } = request;
+  const kept = getThread(db, userId, card.id);
+  const priorTurns = kept.length > 0 ? kept.map(toPromptTurn) : request.priorTurns;
+  const result = await runCardChat({ ...request, priorTurns }, deps);
+  if (result.ok && result.mode === 'thread') {
+    const question = { role: 'user', content: userMessage };
+    const answer = { role: 'assistant', content: result.message };
+    await appendThreadExchange(db, userId, card.id, question, answer);
+  }
+  return result;
+}
+
+function toPromptTurn({ role, content }: ThreadTurn): CardChatTurn {
+  return { role: role === 'user' ? 'user' : 'assistant', content: flattenTurnContent(content) };
+}
+
+/** A stored turn as the text that stands after its speaker's name. Drawings are left out. */
+function flattenTurnContent(content: unknown): string {
+  // The engineer's own turns, and answers of earlier builds.
+  if (typeof content === 'string') return content;
+  const lines = [
+    textField(content, 'content'),
+    ...recordsOf(asRecord(content)['sections']).flatMap((section) => [
+      textField(section, 'heading'),
+      ...textsOf(section['items']).map((item) => `- ${item}`),
+    ]),
+  ].filter(Boolean);
+  return lines.length > 0 ? lines.join('\n') : JSON.stringify(content);
+}

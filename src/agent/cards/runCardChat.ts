@@ -1,0 +1,99 @@
+import { errorText } from '../../shared/errors.ts';
+import { logText } from '../../shared/text.ts';
+import { makeBelt } from '../run/belt.ts';
+import { failureCode } from '../run/failureCode.ts';
+import { runTools } from '../run/runTools.ts';
+import type { ToolRunResult } from '../run/toolRun.ts';
+import { buildCardChatUserPrompt, EMIT_CARD_REPLY_TOOL } from '../surfacing/cardChatPrompt.ts';
+import { KELVO_TOOLS, offeredToolNames, type ToolGroup } from '../tools/registry.ts';
+import type {
+  CardChatDeps,
+  CardChatErrorCode,
+  CardChatRequest,
+  CardChatResult,
+} from './cardChat.ts';
+import { createCardChatReport } from './cardChatReport.ts';
+import { type CardReplyPayload, normalizeReply } from './normalizeReply.ts';
+
+/** A guard against runs that never end: what sets the pace is the system prompt. */
+const MAX_TURNS = 8;
+
+/** What a card's chat may call. All of it only reads. */
+export const CARD_CHAT_TOOL_GROUPS = [
+  'meetings',
+  'repo',
+  'connector',
+  'cardChat',
+] as const satisfies readonly ToolGroup[];
+
+/** Told apart on Anthropic's models alone. */
+const TOLD_CLASSES = ['CREDITS', 'AUTH', 'RATE_LIMIT', 'MODEL', 'TIMEOUT'] as const;
+
+const RUN_FAILED = 'The local agent run failed. Try again.';
+const FAILURE_TEXTS: Partial<Record<CardChatErrorCode, string>> = {
+  NO_KEY: 'No Claude API key is configured. Add it in Settings.',
+  SDK_LOAD_FAILED: 'The local agent runtime failed to load.',
+  EMIT_MISSING: 'The agent finished without producing a reply. Try again.',
+};
+
+/**
+ * Answers one follow-up on a card. The model delivers through its reply tool alone: what else it writes
+ * is dropped. Whatever goes wrong comes back as a failure.
+ */
+export async function runCardChat(
+  request: CardChatRequest,
+  deps: CardChatDeps,
+): Promise<CardChatResult> {
+  const { engine, systemPrompt, sources, telemetry, runId } = deps;
+  const { mode } = request;
+  const userPrompt = buildCardChatUserPrompt(request);
+  const report = createCardChatReport(request, userPrompt, deps);
+
+  async function fail(errorCode: CardChatErrorCode, run?: ToolRunResult): Promise<CardChatResult> {
+    await report.end({ errorCode, run });
+    return { ok: false, error: FAILURE_TEXTS[errorCode] ?? RUN_FAILED, errorCode };
+  }
+
+  if (engine.apiKey === '' && engine.provider !== 'local') return fail('NO_KEY');
+
+  const replies: CardReplyPayload[] = [];
+  function onReply(args: unknown): boolean {
+    const reply = normalizeReply(args, mode);
+    if (reply) replies.push(reply);
+    return reply !== null;
+  }
+  let run: ToolRunResult;
+  try {
+    run = await runTools({
+      engine,
+      role: 'cardChat',
+      runId,
+      systemPrompt,
+      userPrompt,
+      belt: makeBelt(
+        KELVO_TOOLS,
+        offeredToolNames(CARD_CHAT_TOOL_GROUPS, sources.connectors?.keyStore),
+        { ...sources, onReply },
+        report.hooks,
+      ),
+      terminalTool: EMIT_CARD_REPLY_TOOL,
+      maxTurns: MAX_TURNS,
+      gate: async (tool) => ({
+        behavior: 'deny',
+        message: `Tool ${tool} is not permitted in card chat.`,
+      }),
+      telemetry,
+    });
+  } catch (error) {
+    console.error(`[cardChat] ${engine.provider} query threw: ${logText(errorText(error), 300)}`);
+    return fail(failureCode(error, engine.provider === 'anthropic' ? TOLD_CLASSES : []));
+  }
+
+  const reply = replies.at(-1);
+  if (!reply) return fail('EMIT_MISSING', run);
+  await report.end({ reply, run });
+  const { content = '', ...detail } = reply;
+  return mode === 'thread'
+    ? { ok: true, mode, message: { content, ...detail } }
+    : { ok: true, mode, detail };
+}

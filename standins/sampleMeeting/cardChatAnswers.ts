@@ -1,0 +1,67 @@
+import { asRecord, parseJson, recordsOf, textField } from '../../src/shared/input.ts';
+import type { ModelAnswer, PreparedAnswer } from '../models/answers.ts';
+
+/** What a model makes of a question under a card of the sample meeting, and of a wish for detail. */
+const TOPICS: readonly {
+  readonly question: RegExp;
+  readonly search: string;
+  readonly args: Readonly<Record<string, string>>;
+  reply(found: unknown): Readonly<Record<string, unknown>>;
+}[] = [
+  {
+    question: /\b(?:duplicates?|constraint|unique|count)\b/i,
+    search: 'search_confluence',
+    args: { query: 'orders sent to the warehouse twice' },
+    reply: (found) => ({
+      content: 'Those that have two attempts with the same request.',
+      sections: [
+        { heading: 'Count them', items: [COUNT] },
+        ...recordsOf(asRecord(found)['documents'])
+          .slice(0, 1)
+          .map((page) => ({ items: [`It is step 2 of “${textField(page, 'title')}”.`] })),
+      ],
+    }),
+  },
+  {
+    question: /./,
+    search: 'search_jira',
+    args: { query: 'idempotency key' },
+    reply(found) {
+      const tickets = recordsOf(asRecord(found)['tickets']).map(
+        (ticket) => `**${textField(ticket, 'key')}** ${textField(ticket, 'summary')}`,
+      );
+      return {
+        content: tickets.length > 0 ? 'There is a ticket for it.' : 'I found no ticket for it.',
+        sections: [
+          ...(tickets.length > 0 ? [{ heading: 'In Jira', items: tickets.slice(0, 3) }] : []),
+          { heading: 'In the table', items: ['`request_id` is filled already, nothing reads it.'] },
+        ],
+      };
+    },
+  },
+];
+
+const COUNT = `\`\`\`sql
+select request_id, count(*) from order_attempts
+group by request_id having count(*) > 1;
+\`\`\``;
+
+/** Answers under cards about the sample meeting, from what the tools find. */
+export const cardChatAnswers: PreparedAnswer = ({
+  tools,
+  forcedTool,
+  userTexts,
+  toolResults,
+}): ModelAnswer | undefined => {
+  const emit = [...tools, forcedTool].find((name) => name?.endsWith('emit_card_reply'));
+  if (!emit) return undefined;
+  const question = /\nThe engineer asks: ([^\n]*)/.exec(userTexts.join('\n'))?.[1] ?? 'detail';
+  const topic = TOPICS.find((one) => one.question.test(question));
+  const search = tools.find((name) => topic && name.endsWith(topic.search));
+  if (topic && search && toolResults.length === 0 && !forcedTool) {
+    return { calls: [{ name: search, args: topic.args }] };
+  }
+  // Its result is read by nobody: the run is over.
+  if (!topic || toolResults.length > 1) return { text: '' };
+  return { calls: [{ name: emit, args: topic.reply(parseJson(toolResults[0] ?? '')) }] };
+};
