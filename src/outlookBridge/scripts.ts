@@ -86,10 +86,10 @@ tell application "Microsoft Outlook"
       set masterId to (id of aMaster) as text
       set startsAt to start time of aMaster
       set endsAt to end time of aMaster
-      set rule to recurrence of aMaster
-      set ruleKind to (recurrence type of rule) as text
-      set ruleInterval to (occurrence interval of rule) as text
-      set ruleStart to start date of rule
+      set seriesRule to recurrence of aMaster
+      set ruleKind to (recurrence type of seriesRule) as text
+      set ruleInterval to (occurrence interval of seriesRule) as text
+      set ruleStart to start date of seriesRule
       set masterSubject to ""
       try
         set masterSubject to my textOf(subject of aMaster)
@@ -104,7 +104,7 @@ tell application "Microsoft Outlook"
       end try
       set weekdayFlags to {"0", "0", "0", "0", "0", "0", "0"}
       try
-        set ruleDays to days of week of rule
+        set ruleDays to days of week of seriesRule
         set item 1 of weekdayFlags to my flagOf(sunday of ruleDays)
         set item 2 of weekdayFlags to my flagOf(monday of ruleDays)
         set item 3 of weekdayFlags to my flagOf(tuesday of ruleDays)
@@ -115,19 +115,19 @@ tell application "Microsoft Outlook"
       end try
       set ruleDayOfMonth to "0"
       try
-        set ruleDayOfMonth to (day of month of rule) as text
+        set ruleDayOfMonth to (day of month of seriesRule) as text
       end try
       set ruleOrdinal to "0"
       try
-        set ruleOrdinal to (ordinal of rule) as text
+        set ruleOrdinal to (ordinal of seriesRule) as text
       end try
       set ruleMonth to "0"
       try
-        set ruleMonth to ((month number of rule) as integer) as text
+        set ruleMonth to ((month number of seriesRule) as integer) as text
       end try
       set endFields to my fieldsOf({"none", "0", "0", "0", "0"})
       try
-        set ruleEnd to end date of rule
+        set ruleEnd to end date of seriesRule
         set endKind to (end type of ruleEnd) as text
         if endKind is "end numbered type" then
           set endFields to my fieldsOf({"count", (data of ruleEnd) as text, "0", "0", "0"})
@@ -135,9 +135,9 @@ tell application "Microsoft Outlook"
           set endFields to my fieldsOf({"date", "0"}) & my dayFields(data of ruleEnd)
         end if
       end try
-      set clock to my fieldsOf({hours of startsAt, minutes of startsAt, ((endsAt - startsAt) / 60) as integer})
+      set clockPart to my fieldsOf({hours of startsAt, minutes of startsAt, ((endsAt - startsAt) / 60) as integer})
       set ruleFields to my fieldsOf({ruleKind, ruleInterval}) & my dayFields(ruleStart) & my fieldsOf(weekdayFlags) & my fieldsOf({ruleDayOfMonth, ruleOrdinal, ruleMonth}) & endFields
-      set output to output & masterId & unitSep & masterSubject & unitSep & isAllDay & unitSep & clock & ruleFields & masterBody & recordSep
+      set output to output & masterId & unitSep & masterSubject & unitSep & isAllDay & unitSep & clockPart & ruleFields & masterBody & recordSep
     end try
   end repeat
 end tell
@@ -151,12 +151,12 @@ set output to ""
 ${withEvent(eventId)}
   repeat with anAttendee in (required attendees of theEvent)
     try
-      set output to output & (name of (email address of anAttendee)) & unitSep
+      set output to output & my textOf(name of (email address of anAttendee)) & unitSep
     end try
   end repeat
   repeat with anAttendee in (optional attendees of theEvent)
     try
-      set output to output & (name of (email address of anAttendee)) & unitSep
+      set output to output & my textOf(name of (email address of anAttendee)) & unitSep
     end try
   end repeat
 end tell
