@@ -1,6 +1,10 @@
 import { asRecord, textField } from '../../shared/input.ts';
+import { cutText } from '../../shared/text.ts';
 import type { AsrUtterance } from './types.ts';
 import { LONGEST_WINDOW_MS } from './windowLength.ts';
+
+/** Far above any name; a model that loops in one would push what was said out of the next prompt. */
+const MAX_SPEAKER_CHARS = 200;
 
 /** The utterances of a model's answer, as it gave them. Anything but a list reads as none. */
 export function readUtterances(value: unknown, windowStartMs: number): AsrUtterance[] {
@@ -8,7 +12,7 @@ export function readUtterances(value: unknown, windowStartMs: number): AsrUttera
   const utterances = value.map((item) => {
     const { isSelf, offsetMs } = asRecord(item);
     return {
-      speaker: textField(item, 'speaker') ?? '',
+      speaker: cutText(textField(item, 'speaker') ?? '', MAX_SPEAKER_CHARS),
       text: textField(item, 'text') ?? '',
       isZarn: isSelf === true,
       tsMs: windowStartMs + (typeof offsetMs === 'number' ? offsetMs : 0),

@@ -1,15 +1,22 @@
 import { asRecord, textField } from '../../../shared/input.ts';
+import { cutText } from '../../../shared/text.ts';
 import type { FusedDetect } from '../types.ts';
 
 const CARD_TYPES = ['context', 'comparison', 'investigation'] as const;
 const MATERIALITY_LEVELS = ['high', 'medium', 'low'] as const;
+
+/**
+ * Nobody says more in a window. A longer text is a model that loops, and each later window would be told
+ * of it again.
+ */
+const MAX_CHARS = 1000;
 
 export const EMPTY_DETECT: FusedDetect = { detected: false, affectsUser: false };
 
 /** The verdict in a model's answer. A question put to the engineer is always worth a card. */
 export function parseDetect(raw: unknown): FusedDetect {
   const answer = asRecord(raw);
-  const text = (name: string): string => textField(raw, name)?.trim() ?? '';
+  const text = (name: string): string => cutText(textField(raw, name)?.trim() ?? '', MAX_CHARS);
   const topic = text('topic');
   const directedQuestion = text('directedQuestion');
   const triggerPhrase = text('triggerPhrase') || directedQuestion;

@@ -44,6 +44,15 @@ test('what the model left out or garbled takes its default', async () => {
   expect(result).toMatchObject({ utterances: [empty, empty], tileNames: ['Dora', ''] });
 });
 
+test('a model that loops in a name or a topic leaves no endless text behind', async () => {
+  const endless = 'again and '.repeat(10_000);
+  const utterances = [{ ...line(endless, 0), isSelf: false }];
+  const detect = { detected: true, topic: endless, directedQuestion: endless };
+  const result = await fuse({ utterances, detect }, [[10, 1000, 0]]);
+  expect(JSON.stringify(result).length).toBeLessThan(5000);
+  expect(result).toMatchObject({ utterances: [{ text: 'Hello.' }], detect: { detected: true } });
+});
+
 test('a time beyond all times loses no line', async () => {
   const answer = `{"utterances":[{"text":"One.","offsetMs":1e400},{"text":"Two.","offsetMs":500}]}`;
   const { utterances } = await fuse(answer, [[10, 1000, 0]]);

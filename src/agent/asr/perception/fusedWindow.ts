@@ -1,6 +1,4 @@
 import { isRecord, parseJson, textsOf } from '../../../shared/input.ts';
-import { hedgeAgainstVoicePrior, isHedgeableName, VOICEPRINT_ACCEPT_COS } from './nameHedge.ts';
-import { identifyWindowVoices, type WindowVoices } from './windowVoices.ts';
 import { readUtterances } from '../modelUtterances.ts';
 import type {
   AsrUtterance,
@@ -14,6 +12,8 @@ import { suppressContradictedAttribution } from './contradictedNames.ts';
 import { EMPTY_DETECT, parseDetect } from './detectVerdict.ts';
 import { measureIsZarn } from './engineerLines.ts';
 import { buildFusedRequest, type FusedWindowInput } from './fusedRequest.ts';
+import { hedgeAgainstVoicePrior, isHedgeableName, VOICEPRINT_ACCEPT_COS } from './nameHedge.ts';
+import { identifyWindowVoices, type WindowVoices } from './windowVoices.ts';
 
 /** The channel layout of the page's recordings, for which the measurements were calibrated. */
 const CALIBRATED_SELF_CHANNEL = 1;

@@ -1,6 +1,6 @@
-import type { AsrUtterance, VoiceIdentity } from '../types.ts';
 import { namesMatch } from '../roster/namesMatch.ts';
 import { namesMatchOnRoster } from '../roster/rosterNames.ts';
+import type { AsrUtterance, VoiceIdentity } from '../types.ts';
 
 /** A known voice counts from this cosine on. */
 export const VOICEPRINT_ACCEPT_COS = 0.45;

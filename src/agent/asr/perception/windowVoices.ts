@@ -1,7 +1,7 @@
-import type { AsrUtterance, DecodedWav, VoiceIdentity, VoicePrior } from '../types.ts';
 import { type AudioSpan, utteranceSpans } from '../audio/utteranceSpans.ts';
 import { MIN_VOICED_FRAMES, VOICED_FLOOR, wholeTenths } from '../audio/voicedFrames.ts';
 import { farChannel, frameCount, frameRms } from '../audio/wav.ts';
+import type { AsrUtterance, DecodedWav, VoiceIdentity, VoicePrior } from '../types.ts';
 import { MIN_PRIOR_SPAN_SECONDS } from './nameHedge.ts';
 
 export interface WindowVoices {
