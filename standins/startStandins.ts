@@ -3,6 +3,7 @@ import { type Env, envText } from '../src/shared/env.ts';
 import { RUN_MODE_VARIABLE } from '../src/trust/runMode.ts';
 import { SAMPLE_MODEL_KEY, startKeySwitch } from './models/keySwitch.ts';
 import { type ModelStandins, startModelStandins } from './models/modelStandins.ts';
+import { cardAnswers } from './sampleMeeting/cardAnswers.ts';
 import { cardChatAnswers } from './sampleMeeting/cardChatAnswers.ts';
 import { chatAnswers } from './sampleMeeting/chatAnswers.ts';
 import { enrichmentAnswers } from './sampleMeeting/enrichmentAnswers.ts';
@@ -74,6 +75,7 @@ export async function startStandins(options: {
     enrichmentAnswers,
     cardChatAnswers,
     chatAnswers,
+    cardAnswers,
   ];
   const models = await startModelStandins({ record: false, prepared });
   const web = await startWebStandin({

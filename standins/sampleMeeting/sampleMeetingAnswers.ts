@@ -2,6 +2,7 @@ import { decodeWav, readWav, wavSeconds } from '../../src/agent/asr/audio/wav.ts
 import type { ModelAsk, PreparedAnswer } from '../models/answers.ts';
 import { findInRecording } from './findInRecording.ts';
 import { QUESTION, QUESTION_LINE, SCRIPT, type ScriptLine, TOPIC_LINE } from './script.ts';
+import { ASKED, NOTHING_DETECTED, TOPIC } from './verdicts.ts';
 
 /** A line of the script as far as it was heard. */
 interface HeardLine {
@@ -10,36 +11,6 @@ interface HeardLine {
   readonly offsetMs: number;
   readonly endMs: number;
 }
-
-const NOTHING_DETECTED = {
-  detected: false,
-  topic: '',
-  type: 'context',
-  triggerPhrase: '',
-  materiality: 'low',
-  affectsUser: false,
-  directedQuestion: '',
-};
-
-const TOPIC = {
-  detected: true,
-  topic: 'Longer retry delay or idempotency keys for orders',
-  type: 'comparison',
-  triggerPhrase: TOPIC_LINE.text,
-  materiality: 'high',
-  affectsUser: true,
-  directedQuestion: '',
-};
-
-const ASKED = {
-  detected: true,
-  topic: 'Idempotency key in the retry worker’s new database',
-  type: 'investigation',
-  triggerPhrase: QUESTION,
-  materiality: 'high',
-  affectsUser: true,
-  directedQuestion: QUESTION,
-};
 
 /** Each field that the program asks a model for when it sends a meeting's sound. */
 const FIELDS: Readonly<Record<string, (heard: readonly HeardLine[], ask: ModelAsk) => unknown>> = {

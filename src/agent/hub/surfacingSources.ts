@@ -4,7 +4,7 @@ import { resolveRoleModel } from '../providers/roleModels.ts';
 import { resolveEngine } from '../run/engine.ts';
 import type { StoredCardPayload } from '../surfacing/cardPayload.ts';
 import { resolveModeKnobs } from '../surfacing/costModes.ts';
-import type { LiveSurfaceDeps } from '../surfacing/run/runLiveSurface.ts';
+import type { LiveSurfaceDeps } from '../surfacing/run/liveSurfaceTypes.ts';
 import type { HubContext } from './hubContext.ts';
 import { connectorsOf, meetingsOf } from './runSources.ts';
 import type { SurfacingRequest } from './surfacingRequest.ts';

@@ -3,20 +3,14 @@ import type { TelemetryEvent } from '../../../shared/telemetry.ts';
 import { cutText } from '../../../shared/text.ts';
 import type { ToolLoopUsage } from '../../providers/contracts.ts';
 import { estimateCostUsd } from '../../providers/pricing.ts';
-import type { Engine } from '../../run/toolRun.ts';
 import { debugLine } from '../debugLine.ts';
 import { createDetectComplete } from '../detectComplete.ts';
 import { detectSurfacingTopic } from '../detectTopic.ts';
 import { normalizeSurfacedRefs } from '../surfacedRefs.ts';
 import { readSurfacingTopic, type SurfacingTopic } from '../surfacingTopic.ts';
-import type { LiveSurfaceInput } from './liveSurfaceInput.ts';
+import type { LiveSurfaceDeps, LiveSurfaceInput } from './liveSurfaceTypes.ts';
 
-export interface DetectStageDeps {
-  readonly engine: Engine;
-  readonly detectModel: string;
-  /** The built-in text unless given. */
-  readonly detectSystemPrompt?: string | undefined;
-}
+type DetectDeps = Pick<LiveSurfaceDeps, 'engine' | 'detectModel' | 'detectSystemPrompt'>;
 
 export interface FoundTopic {
   /** None in a run that has another subject. */
@@ -33,10 +27,7 @@ export interface FoundTopic {
  * The run's topic. A run that comes without one and without any other subject gets a cheap look at its
  * window first; this rejects when that fails.
  */
-export async function findTopic(
-  input: LiveSurfaceInput,
-  deps: DetectStageDeps,
-): Promise<FoundTopic> {
+export async function findTopic(input: LiveSurfaceInput, deps: DetectDeps): Promise<FoundTopic> {
   const topic = readSurfacingTopic(input.precomputedDetect);
   if (topic) return { topic, report: { fusedDetect: true } };
   const hasSubject =
@@ -46,7 +37,7 @@ export async function findTopic(
 
 async function detect(
   { transcriptWindow, alreadySurfacedTitles }: LiveSurfaceInput,
-  { engine: { provider, apiKey }, detectModel, detectSystemPrompt }: DetectStageDeps,
+  { engine: { provider, apiKey }, detectModel, detectSystemPrompt }: DetectDeps,
 ): Promise<FoundTopic> {
   const titles = normalizeSurfacedRefs(alreadySurfacedTitles).length;
   const snippet = JSON.stringify(cutText(transcriptWindow, 220));

@@ -2,31 +2,16 @@ import { envNumber } from '../../../shared/env.ts';
 import { errorText } from '../../../shared/errors.ts';
 import { classifyLlmError } from '../../../shared/llmErrors.ts';
 import { cutText } from '../../../shared/text.ts';
-import type { InteractionsDump } from '../../hub/interactionsDump.ts';
-import type { LlmStatusStore } from '../../providers/llmStatus.ts';
 import { failureCode } from '../../run/failureCode.ts';
 import type { SurfacingCardPayload } from '../cardPayload.ts';
-import { gatherCard, type GatherDeps } from '../gather/gatherCard.ts';
-import { type GrabFrame, lookAtScreen } from '../gather/gatherFrame.ts';
+import { gatherCard } from '../gather/gatherCard.ts';
+import { lookAtScreen } from '../gather/gatherFrame.ts';
 import type { SurfacingTopic } from '../surfacingTopic.ts';
 import { startAnswerFirst } from './answerFirst.ts';
-import { type DetectStageDeps, findTopic, type FoundTopic } from './findTopic.ts';
-import { pumpRecord, runReport, visionReport } from './gatherReport.ts';
-import type { LiveSurfaceInput } from './liveSurfaceInput.ts';
-import { type LiveSurfaceResult, startSurfaceRun, type SurfaceRunListeners } from './surfaceRun.ts';
-
-export interface LiveSurfaceDeps extends SurfaceRunListeners, GatherDeps, DetectStageDeps {
-  /** The most turns of the gather; the environment's unless given, else 50. */
-  readonly maxTurns?: number | undefined;
-  readonly bundleVersion?: string | undefined;
-  /** While it holds a failure of the provider, no model is called. */
-  readonly statusStore?: LlmStatusStore | undefined;
-  readonly interactions?: InteractionsDump | undefined;
-  readonly meetingId?: string | undefined;
-  readonly grabFrame?: GrabFrame | undefined;
-  /** Stores the card before anybody sees it, and gives its id. */
-  readonly persistCard?: ((card: SurfacingCardPayload) => Promise<string>) | undefined;
-}
+import { findTopic, type FoundTopic } from './findTopic.ts';
+import { gatherReport, pumpRecord, visionReport } from './gatherReport.ts';
+import type { LiveSurfaceDeps, LiveSurfaceInput } from './liveSurfaceTypes.ts';
+import { type LiveSurfaceResult, startSurfaceRun } from './surfaceRun.ts';
 
 /**
  * One run of live surfacing: is there something worth a card, and if so, which one? Its failures are
@@ -36,7 +21,7 @@ export async function runLiveSurface(
   input: LiveSurfaceInput,
   deps: LiveSurfaceDeps,
 ): Promise<LiveSurfaceResult> {
-  const { engine, statusStore, interactions } = deps;
+  const { engine, statusStore } = deps;
   const { provider } = engine;
   const run = startSurfaceRun(deps, { provider, bundleVersion: deps.bundleVersion || undefined });
   const failAt = (
@@ -87,7 +72,7 @@ export async function runLiveSurface(
     { runId: run.runId, maxTurns: turnCap(input, topic, deps.maxTurns) },
     deps,
   );
-  const { card, end, userPrompt, rejectedSourceLabels } = gathered;
+  const { card, end } = gathered;
   if ('failure' in end) {
     const text = cutText(errorText(end.failure), 300);
     console.error(`[live-surface] ${provider} gather threw: ${text}`);
@@ -96,37 +81,12 @@ export async function runLiveSurface(
 
   // The key works, card or not.
   statusStore?.clear(provider);
-  const record = pumpRecord({
-    card,
-    startedAt: run.startedAt,
-    runId: run.runId,
-    meetingId: deps.meetingId,
-    questionText: topic?.topic ?? input.explicitQuery ?? input.directedQuestion ?? '',
-    systemPrompt: deps.gatherSystemPrompt,
-    userPrompt,
-    model: end.result.model,
-    provider,
-    corpusManifest: {
-      warm: {
-        architectureMap: Boolean(input.architectureMap),
-        projectIdentity: Boolean(input.projectIdentity),
-        compactRepoMap: Boolean(deps.sources.compactRepoMap),
-      },
-    },
-  });
-  interactions?.append(record).catch(() => undefined);
+  const finished = { input, deps, run, found, vision, gathered, result: end.result };
+  deps.interactions?.append(pumpRecord(finished)).catch(() => undefined);
   const cardId = card && (await storeCard(card, deps));
-
   const report = {
-    ...runReport(provider, end.result),
-    ...found.report,
+    ...gatherReport(finished),
     ...(answerFirstMs !== undefined && { answerFirst: true as const, answerFirstMs }),
-    ...visionReport(vision),
-    rejectedSourceLabels: rejectedSourceLabels.length > 0 ? rejectedSourceLabels : undefined,
-    affectsUser: topic?.affectsUser,
-    detectMateriality: topic?.materiality,
-    directedQuestion: directedQuestion ? (true as const) : undefined,
-    captureStartBrief: input.captureStartBrief ? (true as const) : undefined,
   };
   if (!card) return await run.endEmpty(report);
   const affectsUser = topic?.affectsUser;

@@ -1,0 +1,29 @@
+import { mkdir, rm, writeFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+
+import { gitOutput } from '../../src/shared/git.ts';
+import { COMMITS } from './orderService.ts';
+
+/** Makes the sample people's repository in the folder, in place of whatever is there. */
+export async function makeSampleRepository(folder: string): Promise<void> {
+  await rm(folder, { recursive: true, force: true });
+  await mkdir(folder, { recursive: true });
+  await gitOutput(folder, ['init', '-q', '-b', 'main']);
+  for (const { author, date, message, files } of COMMITS) {
+    for (const [path, content] of Object.entries(files)) {
+      await mkdir(dirname(join(folder, path)), { recursive: true });
+      await writeFile(join(folder, path), content);
+    }
+    await gitOutput(folder, ['add', '--all']);
+    const env = {
+      GIT_AUTHOR_NAME: author,
+      GIT_COMMITTER_NAME: author,
+      GIT_AUTHOR_EMAIL: 'order-service@kelvo.example',
+      GIT_COMMITTER_EMAIL: 'order-service@kelvo.example',
+      GIT_AUTHOR_DATE: date.toISOString(),
+      GIT_COMMITTER_DATE: date.toISOString(),
+    };
+    // The person's own settings may want each commit signed.
+    await gitOutput(folder, ['-c', 'commit.gpgsign=false', 'commit', '-q', '-m', message], { env });
+  }
+}

@@ -1,0 +1,202 @@
+import { asRecord, parseJson, recordsOf, textField } from '../../src/shared/input.ts';
+import type { ModelAnswer, ModelAsk, PreparedAnswer } from '../models/answers.ts';
+import { QUESTION, QUESTION_LINE, type ScriptLine, TOPIC_LINE } from './script.ts';
+import { ASKED, NOTHING_DETECTED, TOPIC } from './verdicts.ts';
+
+interface Section {
+  readonly heading?: string;
+  readonly items: readonly string[];
+  readonly source: string;
+}
+
+/** One look into a source, and what a card says of the answer; nothing when there was none. */
+interface LookUp {
+  readonly tool: string;
+  readonly args: Readonly<Record<string, string>>;
+  readonly heading: string;
+  readonly source: string;
+  read(result: string): readonly string[];
+}
+
+/** A card about the sample meeting. */
+interface SampleCard {
+  /** Stands in the prompt that asks for it. */
+  readonly about: string | RegExp;
+  readonly type: string;
+  readonly title: string;
+  readonly opening: readonly Section[];
+  readonly lookUps: readonly LookUp[];
+}
+
+const tickets = (query: string): LookUp => ({
+  tool: 'search_jira',
+  args: { query },
+  heading: 'Tickets',
+  source: 'jira',
+  read: (result) =>
+    recordsOf(asRecord(parseJson(result))['tickets']).map((ticket) => {
+      const field = (name: string) => textField(ticket, name);
+      return `**${field('key')}** ${field('summary')}: ${field('status')}, ${field('assignee') ?? 'nobody’s yet'}`;
+    }),
+});
+
+const pages = (query: string): LookUp => ({
+  tool: 'search_confluence',
+  args: { query },
+  heading: 'Written down',
+  source: 'confluence',
+  read: (result) =>
+    recordsOf(asRecord(parseJson(result))['documents']).map(
+      (page) => `“${textField(page, 'title')}”`,
+    ),
+});
+
+const code = (pattern: string): LookUp => ({
+  tool: 'grep',
+  args: { pattern, output_mode: 'content' },
+  heading: 'In the code',
+  source: 'repo',
+  // "path:line:text"
+  read: (result) =>
+    [...result.matchAll(/^(\S+?):(\d+):\s*(.+)$/gm)].map(
+      ([, path, line, text]) => `**${path}:${line}** ${text}`,
+    ),
+});
+
+const meetings = (query: string): LookUp => ({
+  tool: 'search_past_meetings',
+  args: { query },
+  heading: 'Earlier meetings',
+  source: 'archive',
+  read: (result) =>
+    [...result.matchAll(/^- (\[[^\]]+\]) (.*) \(meetingId/gm)].map(
+      ([, date, title]) => `${date} ${title}`,
+    ),
+});
+
+const EVERY_SOURCE = [
+  tickets('idempotency key'),
+  pages('idempotency keys'),
+  code('delaySeconds'),
+  meetings('idempotency key'),
+];
+
+const ANSWER_TITLE = 'Idempotency key in the same change';
+const CHOICE_TITLE = 'Longer retry delay or idempotency keys';
+
+const CARDS: readonly SampleCard[] = [
+  {
+    about: /^The engineer just hit record .*"Order service"/m,
+    type: 'context',
+    title: 'Order service: orders sent twice last night',
+    opening: [
+      {
+        items: ['The retry worker doubled forty orders last night; no customer was charged twice.'],
+        source: 'inferred',
+      },
+      {
+        heading: 'High-level picture',
+        items: [
+          'The worker tries again after **30 seconds**, while the warehouse may still be at work on the first attempt. It can’t tell the two apart, so it packs both.',
+        ],
+        source: 'inferred',
+      },
+    ],
+    lookUps: [tickets('retry worker'), code('delaySeconds'), meetings('retry worker')],
+  },
+  {
+    about:
+      /^The engineer asked you directly: ".*\b(?:retr|order|ticket|idempoten|duplicate|decid)/im,
+    type: 'context',
+    title: 'Idempotency key for orders',
+    opening: [
+      {
+        items: ['A request keeps its id over all attempts, so that the second one can be ignored.'],
+        source: 'inferred',
+      },
+    ],
+    lookUps: EVERY_SOURCE,
+  },
+  {
+    about: `Another participant just asked the engineer directly: "${QUESTION}"`,
+    type: 'investigation',
+    title: ANSWER_TITLE,
+    opening: [
+      {
+        items: ['Yes. The new table has a column for the request; it only has to become unique.'],
+        source: 'inferred',
+      },
+      {
+        heading: 'High-level picture',
+        items: [
+          'All attempts of an order carry the same **request id**. A unique column turns the second attempt away, as a cloakroom does with a ticket that it has seen. It can’t be added while *duplicates* are in the table.',
+        ],
+        source: 'inferred',
+      },
+    ],
+    lookUps: [tickets('duplicate'), code('request_id')],
+  },
+  {
+    about: `already been detected in this window: "${TOPIC.topic}"`,
+    type: 'comparison',
+    title: CHOICE_TITLE,
+    opening: [
+      {
+        heading: 'The choice',
+        items: [
+          '**Longer delay:** no new code, but every real outage gets worse for the shops.',
+          '**Idempotency key:** the warehouse ignores a second attempt.',
+        ],
+        source: 'transcript',
+      },
+    ],
+    lookUps: EVERY_SOURCE,
+  },
+];
+
+/** What a model would make of the sample meeting's text: a topic, a first answer, a card. */
+export const cardAnswers: PreparedAnswer = (ask) => {
+  const prompt = ask.userTexts[0] ?? '';
+  if (ask.schema?.['properties'] && 'triggerPhrase' in Object(ask.schema['properties'])) {
+    return ask.audio.length > 0 ? undefined : { text: JSON.stringify(detectIn(prompt)) };
+  }
+  if (prompt.startsWith('Another participant just asked the engineer out loud')) {
+    return { text: 'Yes. The new table has a column for the request already.' };
+  }
+  const card = CARDS.find(({ about }) =>
+    typeof about === 'string' ? prompt.includes(about) : about.test(prompt),
+  );
+  return card && gather(card, ask);
+};
+
+/** The latest of what was said counts, unless it has its card. */
+function detectIn(prompt: string) {
+  const [said = '', surfaced = ''] = prompt.split('Already surfaced earlier this meeting');
+  const isNew = (line: ScriptLine, title: string) =>
+    said.includes(line.text) && !surfaced.includes(title);
+  if (isNew(QUESTION_LINE, ANSWER_TITLE)) return ASKED;
+  return isNew(TOPIC_LINE, CHOICE_TITLE) ? TOPIC : NOTHING_DETECTED;
+}
+
+/** Asks every source that is on offer at once, then writes the card from what came back. */
+function gather(card: SampleCard, { tools, toolResults }: ModelAsk): ModelAnswer | undefined {
+  const named = (tool: string) => tools.find((name) => name.endsWith(tool));
+  const emit = named('emit_surfacing_card');
+  if (!emit) return undefined;
+  const { type, title, opening, lookUps } = card;
+  if (toolResults.length === 0) {
+    const calls = lookUps.flatMap(({ tool, args }) => {
+      const name = named(tool);
+      return name ? [{ name, args }] : [];
+    });
+    return { calls };
+  }
+  // Only Anthropic's models are told what became of their card.
+  if (toolResults.some((result) => result.startsWith('Surfaced'))) return { text: 'Done.' };
+  const found = lookUps.flatMap(({ heading, source, read }) => {
+    // Not every vendor's client keeps to the order of the calls.
+    const items = toolResults.flatMap(read);
+    return items.length > 0 ? [{ heading, items, source }] : [];
+  });
+  return { calls: [{ name: emit, args: { type, title, sections: [...opening, ...found] } }] };
+}
