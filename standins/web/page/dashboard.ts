@@ -2,6 +2,8 @@ import type { Account } from '../accounts.ts';
 import { call, type DesktopBridge, findBridge } from './bridge.ts';
 import { startCapture } from './capture/capture.ts';
 import { openUnwrittenWindows } from './capture/unwrittenWindows.ts';
+import { followMeetings } from './cards/followMeetings.ts';
+import { createLiveCards } from './cards/liveCards.ts';
 import { showFrame } from './frame.ts';
 import { createMeetingRecorder } from './live/meetingRecorder.ts';
 import { PLACES } from './places/index.ts';
@@ -45,12 +47,15 @@ async function signIn(
   );
   const session = { bridge, account };
   const transcripts = openTranscripts(account.id);
+  const cards = createLiveCards(session);
   const recorder = createMeetingRecorder({
     session,
     transcripts: isUnattended ? toldTranscripts(transcripts) : transcripts,
     unwritten: openUnwrittenWindows(account.id),
     startCapture,
+    surfacedTitles: () => cards.cards.map(({ title }) => title),
   });
+  followMeetings(session, recorder, cards);
   const signOut = async (): Promise<void> => {
     if (recorder.meeting) {
       const isSure = await confirm(
@@ -70,7 +75,7 @@ async function signIn(
     localStorage.removeItem(ACCOUNT_KEY);
     location.reload();
   };
-  showFrame(PLACES, { ...session, recorder, isUnattended, signOut });
+  showFrame(PLACES, { ...session, recorder, cards, isUnattended, signOut });
 }
 
 main().catch(showFailure);

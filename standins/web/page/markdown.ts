@@ -69,13 +69,15 @@ export function markdown(text: string): HTMLElement[] {
 }
 
 const SPECIAL =
-  /(`[^`\n]+`|\*\*[^*\n]+\*\*|\[[^\]\n]+\]\(https?:\/\/[^\s)]+\)|https?:\/\/[^\s<>)]+)/;
+  /(`[^`\n]+`|\*\*[^*\n]+\*\*|\*(?!\s)[^*\n]+(?<!\s)\*|\[[^\]\n]+\]\(https?:\/\/[^\s)]+\)|https?:\/\/[^\s<>)]+)/;
 
-function wordsOf(text: string): Child[] {
+/** One line with its emphasis, code and links. */
+export function wordsOf(text: string): Child[] {
   return text.split(SPECIAL).map((part, index) => {
     if (index % 2 === 0) return part;
     if (part.startsWith('`')) return el('code', {}, part.slice(1, -1));
     if (part.startsWith('**')) return el('strong', {}, part.slice(2, -2));
+    if (part.startsWith('*')) return el('em', {}, part.slice(1, -1));
     const [, name = part, href = part] = /^\[(.+)\]\((.+)\)$/.exec(part) ?? [];
     return el('a', { href, target: '_blank', rel: 'noreferrer' }, name);
   });

@@ -1,3 +1,4 @@
+import type { LiveCards } from './cards/liveCards.ts';
 import type { IconName } from './icons.ts';
 import type { MeetingRecorder } from './live/meetingRecorder.ts';
 import type { Session } from './session.ts';
@@ -5,6 +6,7 @@ import type { Session } from './session.ts';
 /** What every place is handed. */
 export interface PlaceContext extends Session {
   readonly recorder: MeetingRecorder;
+  readonly cards: LiveCards;
   /** There is no display: the sample meeting plays by itself. */
   readonly isUnattended: boolean;
   /** Ends the session; asks first while a meeting is recorded. */

@@ -9,6 +9,8 @@ import type { Line, Meeting, Notice, Part, Transcripts } from './transcripts.ts'
 import { reasonOf } from './ui.ts';
 
 type WindowReply = Fulfilled<LiveAsrWindowReply>;
+/** What comes with a window's text when one call both writes down and looks for topics. */
+export type Verdict = NonNullable<WindowReply['detect']>;
 
 /** Has the program write down what was said. A window that found no answer waits for another try. */
 export interface Scribe {
@@ -57,11 +59,18 @@ export function createScribe(options: {
   transcripts: Transcripts;
   unwritten: UnwrittenWindows;
   /** Told what became of each window: its text, or nothing while it waits. */
-  onTried: (meeting: Meeting, startMs: number, part: Part | undefined) => void;
+  onTried: (
+    meeting: Meeting,
+    startMs: number,
+    part: Part | undefined,
+    verdict: Verdict | undefined,
+  ) => void;
   /** Told how many windows wait, and why the latest one does. */
   onWaiting: (windows: number, reason: string) => void;
+  /** The titles of the cards that the engineer has already. */
+  surfacedTitles: () => readonly string[];
 }): Scribe {
-  const { session, transcripts, unwritten, onTried, onWaiting } = options;
+  const { session, transcripts, unwritten, onTried, onWaiting, surfacedTitles } = options;
   const { bridge, account } = session;
   let waiting: readonly WaitingWindow[] = [];
   /** Why the latest of them found no answer. */
@@ -88,6 +97,7 @@ export function createScribe(options: {
         audioWavBase64: wavBase64(samples),
         windowStartMs: Math.round(startMs),
         selfName: account.name,
+        alreadySurfacedTitles: surfacedTitles(),
         ...(frame === undefined ? {} : { frameJpegBase64: frame, frameAgeMs: 0 }),
       }),
     );
@@ -103,10 +113,13 @@ export function createScribe(options: {
   ): Promise<boolean> => {
     const { startMs } = window;
     let part: Part | undefined;
+    let verdict: Verdict | undefined;
     let mayOthers = true;
     try {
       part = await unwritten.finish(meeting.id, startMs, async () => {
-        const written = partOf(startMs, await ask(meeting.id, window, frame));
+        const reply = await ask(meeting.id, window, frame);
+        const written = partOf(startMs, reply);
+        verdict = reply.detect;
         meeting.parts.push(written);
         meeting.parts.sort((a, b) => a.startMs - b.startMs);
         transcripts.save(meeting);
@@ -118,7 +131,7 @@ export function createScribe(options: {
       onWaiting(waiting.length, reason);
       mayOthers = error instanceof NoAnswer && error.failure === 'ERROR';
     }
-    onTried(meeting, startMs, part);
+    onTried(meeting, startMs, part, verdict);
     return mayOthers;
   };
 

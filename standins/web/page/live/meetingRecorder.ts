@@ -3,7 +3,7 @@ import type { Capture, CaptureOptions } from '../capture/capture.ts';
 import type { MeetingSource } from '../capture/sources.ts';
 import type { UnwrittenWindows } from '../capture/unwrittenWindows.ts';
 import type { Session } from '../session.ts';
-import { createScribe } from '../scribe.ts';
+import { createScribe, type Verdict } from '../scribe.ts';
 import { summarise } from '../summaries.ts';
 import { isWordless, type Meeting, type Part, type Transcripts } from '../transcripts.ts';
 import { note, reasonOf } from '../ui.ts';
@@ -26,7 +26,12 @@ export interface RecorderListener {
   /** The sound from then on is on its way to the program. */
   onWindow?(startMs: number): void;
   /** What became of a window: its text, or nothing while it waits for another try. */
-  onTried?(meeting: Meeting, startMs: number, part: Part | undefined): void;
+  onTried?(
+    meeting: Meeting,
+    startMs: number,
+    part: Part | undefined,
+    verdict: Verdict | undefined,
+  ): void;
   /** How many windows wait for another try, and why the latest one does. */
   onWaiting?(windows: number, reason: string): void;
   /** How loud the others and the engineer are, from 0 to 1. */
@@ -67,8 +72,9 @@ export function createMeetingRecorder(options: {
   transcripts: Transcripts;
   unwritten: UnwrittenWindows;
   startCapture: (options: CaptureOptions) => Promise<Capture>;
+  surfacedTitles?: () => readonly string[];
 }): MeetingRecorder {
-  const { session, transcripts, unwritten, startCapture } = options;
+  const { session, transcripts, unwritten, startCapture, surfacedTitles = () => [] } = options;
   const { bridge, account } = session;
   const listeners: RecorderListener[] = [];
   const tell = (event: (listener: RecorderListener) => void): void => listeners.forEach(event);
@@ -80,11 +86,12 @@ export function createMeetingRecorder(options: {
     session,
     transcripts,
     unwritten,
-    onTried(tried, startMs, part) {
-      tell((listener) => listener.onTried?.(tried, startMs, part));
+    onTried(tried, startMs, part, verdict) {
+      tell((listener) => listener.onTried?.(tried, startMs, part, verdict));
       if (part && tried.endedAt !== undefined) summariseWhole(tried);
     },
     onWaiting: (windows, reason) => tell((listener) => listener.onWaiting?.(windows, reason)),
+    surfacedTitles,
   });
 
   const summariseWhole = (whole: Meeting): void => {

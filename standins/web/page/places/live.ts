@@ -1,5 +1,5 @@
+import { createCardStage } from '../cards/cardStage.ts';
 import { followEnd } from '../followEnd.ts';
-import { createFindings } from '../live/findings.ts';
 import { createLiveBar } from '../live/liveBar.ts';
 import { createStartForm } from '../live/startForm.ts';
 import { createSummaryNote } from '../live/summaryNote.ts';
@@ -21,26 +21,27 @@ export const livePlace: Place = {
     const form = createStartForm(context, recorder.start);
     const transcript = createTranscriptView();
     const before = el('p', { className: 'waiting' });
-    const findings = createFindings();
+    const troubles = createTroubles(context);
+    foot.append(troubles.element);
+    const cards = createCardStage(context, stage, foot);
     const meeting = el(
       'div',
       {},
-      findings.element,
-      el('p', { className: 'after empty quiet' }, 'What concerns you appears here.'),
+      cards.element,
+      el('p', { className: 'after empty quiet' }, 'Cards appear here when something concerns you.'),
       createSummaryNote(recorder),
     );
-    const troubles = createTroubles(context);
     log.role = 'log';
     log.ariaLabel = 'Transcript';
     log.append(transcript.element, before, followEnd(log, transcript.element, 'Newer words below'));
     stage.append(form.element, meeting);
-    foot.append(troubles.element);
 
     const show = (next: Meeting | undefined): void => {
       shown = next;
       form.element.hidden = next !== undefined;
       log.hidden = next === undefined;
       meeting.hidden = next === undefined;
+      cards.begin(next);
       if (bar.parentElement) refocus(bar.parentElement);
     };
     const refreshForm = (): Promise<void> => form.refresh().catch(note);
@@ -62,7 +63,6 @@ export const livePlace: Place = {
           return;
         }
         transcript.open(current);
-        findings.show(current);
         before.textContent = 'The first words appear after about half a minute.';
         show(current);
       },
@@ -70,14 +70,14 @@ export const livePlace: Place = {
       onTried(tried, startMs, part) {
         if (tried !== shown) return;
         transcript.show(startMs, part);
-        findings.show(tried);
         before.textContent = part && isWordless(tried) ? 'Nobody has said anything yet.' : '';
       },
     });
 
     recorder.writeRest().catch(note);
     if (isUnattended) void refreshForm().then(() => form.element.requestSubmit());
-    return () => {
+    return ([id]) => {
+      cards.open(id);
       troubles.lookAgain();
       if (!shown) void refreshForm();
     };

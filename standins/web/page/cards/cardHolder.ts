@@ -1,0 +1,64 @@
+import type { Session } from '../session.ts';
+import { el } from '../ui.ts';
+import type { EntryContext } from './cardEntry.ts';
+import type { MeetingCard } from './meetingCard.ts';
+import { type CardPlace, createOpenedCard, type OpenedCard } from './openedCard.ts';
+
+/** Shows one opened card where a stage shows something else otherwise. */
+export interface CardHolder {
+  /** The id of the card that is opened now. */
+  readonly opened: string | undefined;
+  open(card: MeetingCard, context: EntryContext, place: CardPlace): void;
+  /** Gives the stage back. What it showed is where it was. */
+  close(): void;
+}
+
+export function createCardHolder(
+  session: Session,
+  stage: HTMLElement,
+  foot: HTMLElement,
+): CardHolder {
+  const scroller = el('div', { className: 'scroll', tabIndex: 0, hidden: true, ariaLabel: 'Card' });
+  scroller.role = 'region';
+  const line = el('div', { hidden: true });
+  stage.after(scroller);
+  foot.append(line);
+  /** Each goes on being asked about while another one is in view. */
+  const cards = new Map<string, OpenedCard>();
+  let opened: { readonly id: string; readonly back: string } | undefined;
+
+  const setOpen = (isOpen: boolean): void => {
+    stage.hidden = isOpen;
+    scroller.hidden = !isOpen;
+    line.hidden = !isOpen;
+  };
+
+  document.addEventListener('keydown', ({ key, isComposing }) => {
+    if (key !== 'Escape' || isComposing || !opened || !scroller.checkVisibility()) return;
+    if (document.querySelector('dialog[open]') || cards.get(opened.id)?.closeLast()) return;
+    location.hash = opened.back;
+  });
+
+  return {
+    get opened() {
+      return opened?.id;
+    },
+    open(card, context, place) {
+      const { id } = card;
+      const view = cards.get(id) ?? createOpenedCard(session, card, place);
+      cards.set(id, view);
+      view.show(card, context);
+      if (opened?.id === id) return;
+      opened = { id, back: place.back.href };
+      scroller.replaceChildren(view.element);
+      line.replaceChildren(view.askLine);
+      setOpen(true);
+      scroller.scrollTop = 0;
+      scroller.focus();
+    },
+    close() {
+      opened = undefined;
+      setOpen(false);
+    },
+  };
+}

@@ -1,0 +1,89 @@
+import { followEnd } from '../followEnd.ts';
+import { icon } from '../icons.ts';
+import { el } from '../ui.ts';
+import { type CardEntry, createCardEntry, type EntryContext } from './cardEntry.ts';
+import type { MeetingCard } from './meetingCard.ts';
+
+export interface CardList {
+  readonly element: HTMLElement;
+  /** Tells of cards below what is being read, and leads there. */
+  readonly news: HTMLElement;
+  show(cards: readonly MeetingCard[], context: EntryContext): void;
+  focus(id: string): void;
+}
+
+/** The cards of a meeting, one below the other. `goToList` brings the list into view. */
+export function createCardList(
+  scroller: HTMLElement,
+  { close, goToList }: { readonly close: (id: string) => void; readonly goToList: () => void },
+): CardList {
+  const element = el('div', { className: 'findings' });
+  const entries = new Map<string, CardEntry>();
+  const unseen = new Set<Element>();
+  const news = el('button', { type: 'button', className: 'button news', hidden: true });
+
+  const showNews = (): void => {
+    const count = unseen.size;
+    news.hidden = count === 0;
+    news.replaceChildren(icon('unfold'), `${count} new card${count === 1 ? '' : 's'}`);
+  };
+  const seeing = new IntersectionObserver(
+    (changes) => {
+      for (const { target, isIntersecting } of changes) {
+        if (!isIntersecting) continue;
+        unseen.delete(target);
+        seeing.unobserve(target);
+      }
+      showNews();
+    },
+    { root: scroller, threshold: 0.5 },
+  );
+  const forget = (entry: CardEntry): void => {
+    seeing.unobserve(entry.element);
+    unseen.delete(entry.element);
+    entry.element.remove();
+  };
+  news.addEventListener('click', () => {
+    goToList();
+    const [first] = unseen;
+    first?.scrollIntoView({ block: 'nearest' });
+    first?.querySelector('a')?.focus({ preventScroll: true });
+  });
+  followEnd(scroller, element, '');
+
+  /** Whoever points at a card or works in the list by keyboard keeps what is there. */
+  const isInUse = (): boolean => element.matches(':hover, :focus-within');
+
+  return {
+    element,
+    news,
+    show(cards, context) {
+      const last = cards.at(-1);
+      if (last?.state === 'empty' && last.reason === 'topic' && !isInUse()) {
+        close(last.id);
+        return;
+      }
+      const ids = new Set(cards.map(({ id }) => id));
+      for (const [id, entry] of entries) {
+        if (ids.has(id)) continue;
+        forget(entry);
+        entries.delete(id);
+      }
+      cards.forEach((card, place) => {
+        let entry = entries.get(card.id);
+        if (!entry) {
+          entry = createCardEntry();
+          entries.set(card.id, entry);
+          unseen.add(entry.element);
+          seeing.observe(entry.element);
+        }
+        entry.show(card, context);
+        const { children } = element;
+        if (children[place] !== entry.element)
+          element.insertBefore(entry.element, children[place] ?? null);
+      });
+      showNews();
+    },
+    focus: (id) => entries.get(id)?.link.focus({ preventScroll: true }),
+  };
+}

@@ -1,0 +1,98 @@
+import { createAskLine } from '../askLine.ts';
+import type { PlaceContext } from '../place.ts';
+import type { Meeting } from '../transcripts.ts';
+import { el, note } from '../ui.ts';
+import type { EntryContext } from './cardEntry.ts';
+import { createCardHolder } from './cardHolder.ts';
+import { createCardList } from './cardList.ts';
+import type { MeetingCard } from './meetingCard.ts';
+import { recentTalk } from './recentTalk.ts';
+import { connectedSources } from './sources.ts';
+
+/** Beside the transcript: the cards of the meeting, one of them opened, and the line to ask. */
+export interface CardStage {
+  /** The list, for the stage. */
+  readonly element: HTMLElement;
+  /** Shows the cards of that meeting; none hides all of it. */
+  begin(meeting: Meeting | undefined): void;
+  /** Opens the card of that id, or closes the one that is opened. */
+  open(id: string | undefined): void;
+}
+
+const ADDRESS = '#live';
+
+export function createCardStage(
+  context: PlaceContext,
+  stage: HTMLElement,
+  foot: HTMLElement,
+): CardStage {
+  const { recorder, cards } = context;
+  const list = createCardList(stage, {
+    close: cards.close,
+    goToList: () => open(undefined),
+  });
+  const askLine = createAskLine((question) => {
+    cards.ask(question);
+    return true;
+  }, 'Ask Kelvo about this meeting or your project');
+  const announced = el('p', { className: 'announced', role: 'status' });
+  const asking = el('div', { className: 'asking' }, list.news, askLine.element, announced);
+  foot.append(asking);
+  const holder = createCardHolder(context, stage, asking);
+
+  let entries: EntryContext = {
+    address: ADDRESS,
+    startedAt: 0,
+    sources: ['past meetings'],
+    tryAgain: cards.tryAgain,
+  };
+  const finished = new Set<string>();
+
+  const show = (): void => {
+    list.show(cards.cards, entries);
+    const opened = cards.cards.find(({ id }) => id === holder.opened);
+    if (opened) openCard(opened);
+    for (const { id, state, title } of cards.cards) {
+      if (state !== 'finished' || finished.has(id)) continue;
+      finished.add(id);
+      announced.textContent = `New card: ${title}`;
+    }
+  };
+  const openCard = (card: MeetingCard): void =>
+    holder.open(card, entries, {
+      meetingId: cards.meeting?.id ?? '',
+      back: { href: ADDRESS, label: 'All cards' },
+      talk: () => recorder.meeting && recentTalk(recorder.meeting),
+      change: cards.change,
+    });
+
+  const open = (id: string | undefined): void => {
+    const card = cards.cards.find((each) => each.id === id);
+    askLine.element.hidden = card !== undefined;
+    if (card) {
+      openCard(card);
+      return;
+    }
+    const { opened } = holder;
+    holder.close();
+    if (opened !== undefined) list.focus(opened);
+  };
+
+  cards.listen(show);
+  return {
+    element: list.element,
+    begin(meeting) {
+      asking.hidden = meeting === undefined;
+      open(undefined);
+      if (!meeting) return;
+      entries = { ...entries, startedAt: meeting.startedAt };
+      connectedSources(context)
+        .then((sources) => {
+          entries = { ...entries, sources };
+          show();
+        })
+        .catch(note);
+    },
+    open,
+  };
+}

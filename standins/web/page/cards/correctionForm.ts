@@ -1,0 +1,48 @@
+import { el, reasonOf, runTask } from '../ui.ts';
+
+/** Takes what the engineer knows better. `save` keeps it; what it fails with is said, and the words stay. */
+export function createCorrectionForm(
+  save: (correction: string) => Promise<void>,
+  close: () => void,
+): HTMLFormElement {
+  const text = el('textarea', { className: 'field', rows: 1, id: 'right', required: true });
+  const button = el('button', { className: 'button main' }, 'Save the correction');
+  const cancel = el('button', { type: 'button', className: 'button plain' }, 'Cancel');
+  const says = el('p', { className: 'problem', role: 'alert', hidden: true });
+  const form = el(
+    'form',
+    { className: 'correct' },
+    el('label', { htmlFor: text.id }, 'What is right?'),
+    text,
+    says,
+    el(
+      'div',
+      { className: 'row' },
+      button,
+      cancel,
+      el('span', { className: 'quiet small push' }, 'Kelvo keeps it in your project memory.'),
+    ),
+  );
+  const send = (): void =>
+    void runTask(button, async () => {
+      says.hidden = true;
+      try {
+        await save(text.value.trim());
+      } catch (error) {
+        says.textContent = `It isn’t saved: ${reasonOf(error)}`;
+        says.hidden = false;
+      }
+    });
+  form.addEventListener('submit', (event) => {
+    event.preventDefault();
+    if (text.value.trim() !== '') send();
+  });
+  // One fact is one line; a longer one breaks by itself.
+  text.addEventListener('keydown', (event) => {
+    if (event.key !== 'Enter' || event.shiftKey || event.isComposing) return;
+    event.preventDefault();
+    form.requestSubmit();
+  });
+  cancel.addEventListener('click', close);
+  return form;
+}

@@ -1,0 +1,43 @@
+import { call } from '../bridge.ts';
+import type { MeetingRecorder } from '../live/meetingRecorder.ts';
+import type { Session } from '../session.ts';
+import type { Meeting } from '../transcripts.ts';
+import type { LiveCards } from './liveCards.ts';
+
+/** How often the shared screen is looked at, where that is switched on. */
+const LOOK_MS = 5000;
+
+/** Has every meeting that is recorded looked at for cards. */
+export function followMeetings(
+  { bridge }: Session,
+  recorder: MeetingRecorder,
+  cards: LiveCards,
+): void {
+  let isPrepared = true;
+  let looking: ReturnType<typeof setInterval> | undefined;
+
+  const look = async (meeting: Meeting): Promise<void> => {
+    const { fire, enabled } = await call(bridge.screenChange.shouldFire());
+    if (!enabled) clearInterval(looking);
+    if (fire && recorder.meeting === meeting) cards.look(meeting);
+  };
+
+  recorder.listen({
+    onChange() {
+      clearInterval(looking);
+      const { meeting } = recorder;
+      if (!meeting) return;
+      cards.begin(meeting);
+      isPrepared = false;
+      looking = setInterval(() => void look(meeting).catch(() => clearInterval(looking)), LOOK_MS);
+    },
+    onLevels() {
+      // Not before there is sound: a meeting that can't start needs no card.
+      if (recorder.meeting && !isPrepared) cards.prepare(recorder.meeting);
+      isPrepared = true;
+    },
+    onTried(meeting, _startMs, part, verdict) {
+      if (part) cards.hear(meeting, part, verdict);
+    },
+  });
+}

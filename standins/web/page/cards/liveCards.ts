@@ -1,0 +1,217 @@
+import type {
+  DeliveredCard,
+  SurfacingEnvelope,
+  SurfacingErrorCode,
+} from '../../../../src/agent/surfacing/surfacingEvents.ts';
+import { call } from '../bridge.ts';
+import type { Verdict } from '../scribe.ts';
+import type { Session } from '../session.ts';
+import type { Meeting, Part } from '../transcripts.ts';
+import { sourceOf } from '../transcriptTurns.ts';
+import { note, reasonOf, toast } from '../ui.ts';
+import { type MeetingCard, placed, readContent, storedFields } from './meetingCard.ts';
+import { problemOf } from './problems.ts';
+import { recentTalk, shownCards } from './recentTalk.ts';
+
+/** The cards of the meeting that is being recorded, and of the last one until the next begins. */
+export interface LiveCards {
+  /** In the order in which they are shown. */
+  readonly cards: readonly MeetingCard[];
+  readonly meeting: Meeting | undefined;
+  listen(listener: () => void): void;
+  begin(meeting: Meeting): void;
+  /** Has a card made from the calendar's invite, if there is one. */
+  prepare(meeting: Meeting): void;
+  /** Looks whether what was just written down is worth a card. */
+  hear(meeting: Meeting, part: Part, verdict: Verdict | undefined): void;
+  /** The shared screen shows something new, and nobody speaks of it. */
+  look(meeting: Meeting): void;
+  /** Answers the engineer's question with a card of its own. */
+  ask(question: string): void;
+  /** Tries a card once more that failed. */
+  tryAgain(id: string): void;
+  /** Takes a card away that came to nothing. */
+  close(id: string): void;
+  /** Takes over what the engineer did to a card. */
+  change(id: string, content: MeetingCard['content']): void;
+}
+
+/** What was said longer ago needs no card any more. */
+const LATE_MS = 3 * 60_000;
+
+export function createLiveCards(session: Session): LiveCards {
+  const { bridge, account } = session;
+  const listeners: (() => void)[] = [];
+  let meeting: Meeting | undefined;
+  let cards: readonly MeetingCard[] = [];
+  /** How each card's run is started. */
+  const starts = new Map<string, () => Promise<unknown>>();
+  const failures = new Map<string, SurfacingErrorCode>();
+
+  const set = (next: readonly MeetingCard[]): void => {
+    cards = next;
+    for (const listener of listeners) listener();
+  };
+  const add = (card: Pick<MeetingCard, 'id' | 'reason' | 'title' | 'atMs' | 'quote'>): void =>
+    set([...cards, { state: 'gathering', say: '', ...card }]);
+  const patch = (id: string, change: Partial<MeetingCard>): void => {
+    if (cards.some((card) => card.id === id)) {
+      set(cards.map((card) => (card.id === id ? { ...card, ...change } : card)));
+    }
+  };
+  const fail = async (id: string, reason?: string): Promise<void> => {
+    const told = await problemOf(session, failures.get(id));
+    const problem = reason === undefined ? told : { text: reason, isInSettings: false };
+    patch(id, { state: 'failed', problem });
+  };
+
+  const run = (id: string, start: () => Promise<unknown>): void => {
+    starts.set(id, start);
+    failures.delete(id);
+    start()
+      .then(() => {
+        // Its end may have been told to a document that has gone.
+        if (cards.find((card) => card.id === id)?.state === 'gathering' && !failures.has(id)) {
+          patch(id, { state: 'empty' });
+        }
+      })
+      .catch((error: unknown) => fail(id, reasonOf(error)))
+      .catch(note);
+  };
+
+  const surface = (
+    of: Meeting,
+    requestId: string,
+    {
+      verdict,
+      isScreen = false,
+      isStart = false,
+    }: { verdict?: Verdict | undefined; isScreen?: boolean; isStart?: boolean },
+  ): void =>
+    run(`srf_${requestId}`, () => {
+      const { titles, recent } = shownCards(cards.filter(({ id }) => id !== `srf_${requestId}`));
+      return call(
+        bridge.liveSurfacing.run(
+          recentTalk(of),
+          requestId,
+          titles,
+          isScreen,
+          verdict,
+          account.id,
+          of.id,
+          recent,
+          isStart,
+        ),
+      );
+    });
+
+  /** Shows a card that has arrived, and keeps what this page knows of it. */
+  const finish = (id: string, delivered: DeliveredCard): void => {
+    const { card, affectsUser } = delivered;
+    const begun = cards.find((each) => each.id === id);
+    const of = meeting;
+    if (!of) return;
+    const base: MeetingCard = begun ?? {
+      id,
+      reason: 'topic',
+      state: 'gathering',
+      title: card.title,
+      atMs: Date.now(),
+      quote: '',
+      say: '',
+    };
+    const stored = storedFields(base, card, affectsUser === undefined ? {} : { affectsUser });
+    const finished: MeetingCard = {
+      ...base,
+      state: 'finished',
+      title: base.reason === 'topic' ? card.title : base.title,
+      content: readContent(stored),
+    };
+    set(placed(cards, finished));
+    // Stored already, as it came; now with what this page knows of it.
+    call(bridge.cardStore.save(account.id, of.id, stored)).catch((error: unknown) => {
+      if (delivered.cardId === undefined) {
+        toast(`The card “${finished.title}” can’t be kept: ${reasonOf(error)}`, 'error');
+      }
+    });
+  };
+
+  const take =
+    (prefix: string) =>
+    ({ requestId, event }: SurfacingEnvelope): void => {
+      const id = prefix + requestId;
+      if (!starts.has(id)) return;
+      if (event.type === 'topic_detected' && !cards.some((card) => card.id === id)) {
+        const { topic, triggerPhrase = '', directedQuestion } = event.data;
+        add({
+          id,
+          reason: directedQuestion === undefined ? 'topic' : 'question',
+          title: directedQuestion ?? topic,
+          atMs: event.timestamp,
+          quote: triggerPhrase,
+        });
+      }
+      if (event.type === 'answer_first') patch(id, { say: event.data.answer });
+      if (event.type === 'error') failures.set(id, event.data.errorCode);
+      if (event.type !== 'complete') return;
+      if (event.data) finish(id, event.data);
+      else if (failures.has(id)) fail(id).catch(note);
+      else patch(id, { state: 'empty' });
+    };
+  bridge.liveSurfacing.onEvent(take('srf_'));
+  bridge.askKelvo.onEvent(take('ask_'));
+
+  return {
+    get cards() {
+      return cards;
+    },
+    get meeting() {
+      return meeting;
+    },
+    listen: (listener) => void listeners.push(listener),
+    begin(next) {
+      meeting = next;
+      starts.clear();
+      failures.clear();
+      set([]);
+    },
+    prepare: (of) => surface(of, crypto.randomUUID(), { isStart: true }),
+    hear(of, part, verdict) {
+      const { notice, startMs, lines } = part;
+      const isWorthIt = verdict ? notice !== undefined : lines.length > 0;
+      if (of !== meeting || !isWorthIt || Date.now() - startMs > LATE_MS) return;
+      const requestId = crypto.randomUUID();
+      if (notice) {
+        const source = sourceOf(notice, lines);
+        add({
+          id: `srf_${requestId}`,
+          reason: notice.kind,
+          title: notice.text,
+          atMs: source?.atMs ?? startMs,
+          quote: source?.text ?? '',
+        });
+      }
+      surface(of, requestId, { verdict });
+    },
+    look: (of) => surface(of, crypto.randomUUID(), { isScreen: true }),
+    ask(question) {
+      const of = meeting;
+      if (!of) return;
+      const requestId = crypto.randomUUID();
+      const id = `ask_${requestId}`;
+      const { titles } = shownCards(cards);
+      add({ id, reason: 'request', title: question, atMs: Date.now(), quote: '' });
+      run(id, () =>
+        call(bridge.askKelvo.run(recentTalk(of), question, requestId, titles, account.id, of.id)),
+      );
+    },
+    tryAgain(id) {
+      const start = starts.get(id);
+      if (!start) return;
+      patch(id, { state: 'gathering', problem: undefined, say: '' });
+      run(id, start);
+    },
+    close: (id) => set(cards.filter((card) => card.id !== id)),
+    change: (id, content) => patch(id, { content }),
+  };
+}

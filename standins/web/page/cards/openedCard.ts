@@ -1,0 +1,167 @@
+import { call } from '../bridge.ts';
+import { icon } from '../icons.ts';
+import type { Session } from '../session.ts';
+import { el, fill, reasonOf } from '../ui.ts';
+import { gistOf, originOf, type EntryContext } from './cardEntry.ts';
+import { correctedView, diagramView, sectionView } from './cardParts.ts';
+import { createCorrectionForm } from './correctionForm.ts';
+import { type CardContent, type MeetingCard, readDetail } from './meetingCard.ts';
+import { problemOf } from './problems.ts';
+import { createThread } from './thread.ts';
+
+/** Where an opened card stands. */
+export interface CardPlace {
+  readonly meetingId: string;
+  /** Leads back to where the card was opened. */
+  readonly back: { readonly href: string; readonly label: string };
+  /** What was said last, while the meeting goes on. */
+  talk(): string | undefined;
+  /** Takes over what the engineer did to the card. */
+  change(id: string, content: CardContent): void;
+}
+
+/** One card with all that it says, its sources, and the conversation on it. */
+export interface OpenedCard {
+  readonly element: HTMLElement;
+  /** The line to ask about it. */
+  readonly askLine: HTMLElement;
+  /** Shows the card as it is now; what the engineer is doing to it goes on. */
+  show(card: MeetingCard, context: EntryContext): void;
+  /** Closes what was opened last within the card. False when there is nothing. */
+  closeLast(): boolean;
+}
+
+export function createOpenedCard(
+  session: Session,
+  first: MeetingCard,
+  place: CardPlace,
+): OpenedCard {
+  const { bridge, account } = session;
+  const { id } = first;
+  const { meetingId, back } = place;
+  let card = first;
+  let shown = '';
+
+  const title = el('h2');
+  const body = el('div', { className: 'whole' });
+  const more = el('div', { className: 'whole' });
+  const deeper = el('button', { type: 'button', className: 'button' }, 'More detail');
+  const correct = el('button', { type: 'button', className: 'button' }, 'Correct this');
+  const says = el('p', { className: 'quiet small', role: 'status' });
+  const actions = el('div', { className: 'row' }, deeper, correct, says);
+  const correction = el('div');
+
+  const thread = createThread(session, {
+    id,
+    meetingId,
+    card: () => payloadOf(card),
+    talk: place.talk,
+  });
+  const element = el(
+    'article',
+    { className: 'opened' },
+    el(
+      'header',
+      {},
+      el('a', { className: 'button plain back', href: back.href }, icon('back'), back.label),
+      title,
+    ),
+    body,
+    more,
+    actions,
+    correction,
+    thread.element,
+  );
+
+  const change = (next: Partial<CardContent>): void => {
+    if (card.content) place.change(id, { ...card.content, ...next });
+  };
+
+  deeper.addEventListener('click', () => {
+    deeper.disabled = true;
+    fill(says, el('span', { className: 'busy' }, 'Looking deeper'));
+    askForDetail()
+      .then((problem) => fill(says, problem))
+      .catch((error: unknown) => fill(says, reasonOf(error)))
+      .finally(() => (deeper.disabled = false));
+  });
+  const askForDetail = async (): Promise<string> => {
+    const reply = await bridge.cardChat.run({
+      card: payloadOf(card),
+      mode: 'detail',
+      transcriptWindow: place.talk(),
+      userId: account.id,
+      meetingId,
+      requestId: crypto.randomUUID(),
+    });
+    if (!reply.ok) return (await problemOf(session, reply.errorCode)).text;
+    if (reply.mode === 'detail') change({ detail: readDetail(reply.detail) });
+    return '';
+  };
+
+  const closeForm = (): void => {
+    correction.replaceChildren();
+    correct.hidden = false;
+    correct.focus();
+  };
+  correct.addEventListener('click', () => {
+    const form = createCorrectionForm(async (text) => {
+      await call(bridge.cardStore.correct(account.id, meetingId, id, text));
+      closeForm();
+      const correctedByUser = { note: text, at: new Date().toISOString() };
+      change({ correction: text, stored: { ...card.content?.stored, correctedByUser } });
+    }, closeForm);
+    correct.hidden = true;
+    correction.replaceChildren(form);
+    form.querySelector('textarea')?.focus();
+    form.scrollIntoView({ block: 'nearest' });
+  });
+
+  return {
+    element,
+    askLine: thread.askLine,
+    show(next, context) {
+      card = next;
+      const key = JSON.stringify([card, context.sources]);
+      if (key === shown) return;
+      shown = key;
+      const { content } = card;
+      title.textContent = card.title;
+      actions.hidden = !content;
+      if (!content) {
+        fill(
+          body,
+          ...gistOf(card, context),
+          el('p', { className: 'from' }, ...originOf(card, context)),
+        );
+        return;
+      }
+      const { pair, diagrams, sections, detail } = content;
+      fill(
+        body,
+        pair && el('div', { className: 'pair' }, ...pair.map(diagramView)),
+        ...sections.map(sectionView),
+        ...diagrams.map(diagramView),
+      );
+      fill(
+        more,
+        ...(detail?.sections ?? []).map(sectionView),
+        ...(detail?.diagrams ?? []).map(diagramView),
+        content.correction !== undefined && correctedView(content.correction),
+      );
+      deeper.hidden = detail !== undefined;
+      correct.textContent = content.correction === undefined ? 'Correct this' : 'Correct it again';
+    },
+    closeLast() {
+      const isOpen = correction.hasChildNodes();
+      if (isOpen) closeForm();
+      return isOpen;
+    },
+  };
+}
+
+/** Also of a card that isn't there yet: one can ask about its topic meanwhile. */
+function payloadOf({ id, title, quote, content }: MeetingCard): object {
+  const begun = { id, type: 'context', title, sections: [], triggerTranscript: quote };
+  return content?.stored ?? begun;
+}

@@ -1,0 +1,58 @@
+import type { SectionSource } from '../../../../src/agent/surfacing/cardPayload.ts';
+import type { ServiceKey } from '../../../../src/secureStore/serviceKeys.ts';
+import { call } from '../bridge.ts';
+import type { Session } from '../session.ts';
+import type { CardContent } from './meetingCard.ts';
+
+/** Where a section comes from, as it stands in a sentence. What Kelvo concluded has no source. */
+const NAMES: Readonly<Record<SectionSource, string>> = {
+  transcript: 'this meeting',
+  screen: 'the shared screen',
+  jira: 'Jira',
+  confluence: 'Confluence',
+  slack: 'Slack',
+  figma: 'Figma',
+  repo: 'code',
+  archive: 'past meetings',
+  memory: 'your project memory',
+  inferred: '',
+};
+
+/** Beside a heading. */
+export function sourceLabel(source: SectionSource | undefined): string {
+  const name = (source && NAMES[source]) ?? '';
+  return name.charAt(0).toUpperCase() + name.slice(1);
+}
+
+const AND = new Intl.ListFormat('en-GB');
+const OR = new Intl.ListFormat('en-GB', { type: 'disjunction' });
+
+/** "From Jira, code and past meetings"; empty when the card names no source. */
+export function fromSources({ sections }: CardContent): string {
+  const names = new Set(sections.flatMap(({ source }) => (source && NAMES[source]) || []));
+  return names.size > 0 ? `From ${AND.format(names)}` : '';
+}
+
+/** What Kelvo can look into now: only what is connected. */
+export async function connectedSources({ bridge }: Session): Promise<readonly string[]> {
+  const [{ services }, { repos }] = await Promise.all([
+    call(bridge.keys.status()).catch(() => ({ services: [] })),
+    call(bridge.repos.list()).catch(() => ({ repos: [] })),
+  ]);
+  const filled: readonly ServiceKey[] = services;
+  const has = (...keys: ServiceKey[]): boolean => keys.some((key) => filled.includes(key));
+  return [
+    ...(has('jira') ? ['Jira'] : []),
+    // One account serves both.
+    ...(has('confluence', 'jira') ? ['Confluence'] : []),
+    ...(has('slack', 'slack_session') ? ['Slack'] : []),
+    ...(has('figma') ? ['Figma'] : []),
+    ...(repos.length > 0 ? ['code'] : []),
+    'past meetings',
+  ];
+}
+
+export const lookingIn = (sources: readonly string[]): string =>
+  `Looking in ${AND.format(sources)}`;
+export const nothingIn = (sources: readonly string[]): string =>
+  `Nothing in ${OR.format(sources)} answers this.`;

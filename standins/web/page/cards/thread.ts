@@ -1,0 +1,160 @@
+import type { CardMessage } from '../../../../src/agent/cards/cardChat.ts';
+import type { ThreadTurn } from '../../../../src/memory/cardStore.ts';
+import { asRecord, textField } from '../../../../src/shared/input.ts';
+import { createAskLine } from '../askLine.ts';
+import { call } from '../bridge.ts';
+import { wordsOf } from '../markdown.ts';
+import { createRows } from '../rows.ts';
+import type { Session } from '../session.ts';
+import { el, note, reasonOf, toast } from '../ui.ts';
+import { diagramView, sectionView } from './cardParts.ts';
+import { type Problem, readDetail } from './meetingCard.ts';
+import { problemOf } from './problems.ts';
+
+/** A question under a card, and what came of it. */
+interface Exchange {
+  readonly question: string;
+  readonly answer?: CardMessage;
+  readonly problem?: Problem;
+}
+
+/** What a question is asked about. */
+export interface Subject {
+  readonly id: string;
+  readonly meetingId: string;
+  /** The card as it is now. */
+  card(): object;
+  /** What was said last, while the meeting goes on. */
+  talk(): string | undefined;
+}
+
+/** The conversation on one card. It goes on while another card is in view. */
+export interface Thread {
+  readonly element: HTMLElement;
+  readonly askLine: HTMLElement;
+  focus(): void;
+}
+
+export function createThread(session: Session, subject: Subject): Thread {
+  const { bridge, account } = session;
+  const element = el('section', { className: 'thread', ariaLabel: 'Thread', role: 'log' });
+  let exchanges: readonly Exchange[] = [];
+  let isAsking = false;
+
+  const showRows = createRows<Exchange>(element, (exchange) =>
+    exchangeView(exchange, () => {
+      if (isAsking) return;
+      exchanges = exchanges.filter((each) => each !== exchange);
+      ask(exchange.question);
+    }),
+  );
+  const show = (): void => {
+    element.hidden = exchanges.length === 0;
+    showRows(exchanges);
+  };
+
+  const answer = async (question: string): Promise<Omit<Exchange, 'question'>> => {
+    try {
+      const reply = await bridge.cardChat.run({
+        card: subject.card(),
+        mode: 'thread',
+        userMessage: question,
+        priorTurns: exchanges.flatMap(turnsOf),
+        transcriptWindow: subject.talk(),
+        userId: account.id,
+        meetingId: subject.meetingId,
+        requestId: crypto.randomUUID(),
+      });
+      if (!reply.ok) return { problem: await problemOf(session, reply.errorCode) };
+      return reply.mode === 'thread' ? { answer: reply.message } : {};
+    } catch (error) {
+      return { problem: { text: reasonOf(error), isInSettings: false } };
+    }
+  };
+
+  const ask = (question: string): boolean => {
+    if (isAsking) {
+      toast('Kelvo still answers the last question.');
+      return false;
+    }
+    isAsking = true;
+    const answered = answer(question);
+    exchanges = [...exchanges, { question }];
+    show();
+    element.classList.add('asked');
+    element.scrollIntoView({ block: 'end' });
+    answered
+      .then((outcome) => {
+        isAsking = false;
+        exchanges = [...exchanges.slice(0, -1), { question, ...outcome }];
+        show();
+      })
+      .catch(note);
+    return true;
+  };
+
+  show();
+  call(bridge.cardStore.thread(account.id, subject.id))
+    .then(({ turns }) => {
+      exchanges = [...readTurns(turns), ...exchanges];
+      show();
+    })
+    .catch(note);
+  const line = createAskLine(ask, 'Ask about this card');
+  return { element, askLine: line.element, focus: line.focus };
+}
+
+function turnsOf({ question, answer }: Exchange) {
+  return answer
+    ? [
+        { role: 'user', content: question },
+        { role: 'assistant', ...answer },
+      ]
+    : [];
+}
+
+function readTurns(turns: readonly ThreadTurn[]): Exchange[] {
+  const exchanges: Exchange[] = [];
+  for (const { role, content } of turns) {
+    if (role === 'user') exchanges.push({ question: String(content) });
+    else exchanges.push({ question: '', ...exchanges.pop(), answer: readMessage(content) });
+  }
+  return exchanges;
+}
+
+/** Answers of earlier builds are plain text. */
+function readMessage(content: unknown): CardMessage {
+  if (typeof content === 'string') return { content, sections: [] };
+  return { content: textField(content, 'content') ?? '', ...readDetail(asRecord(content)) };
+}
+
+function exchangeView({ question, answer, problem }: Exchange, askAgain: () => void): HTMLElement {
+  const again = el('button', { type: 'button', className: 'button' }, 'Ask again');
+  again.addEventListener('click', askAgain);
+  return el(
+    'div',
+    { className: 'question' },
+    el(
+      'div',
+      { className: 'turn mine' },
+      el('p', { className: 'who' }, el('strong', {}, 'You')),
+      el('p', {}, question),
+    ),
+    !answer && !problem && el('p', { className: 'quiet small busy' }, 'Looking for an answer'),
+    answer &&
+      el(
+        'div',
+        { className: 'turn' },
+        el('p', { className: 'who' }, el('strong', {}, 'Kelvo')),
+        el('p', {}, ...wordsOf(answer.content)),
+        ...answer.sections.map(sectionView),
+        ...(answer.diagrams ?? []).map(diagramView),
+      ),
+    problem && el('p', { className: 'problem' }, problem.text),
+    problem && el('div', { className: 'row' }, problem.isInSettings ? settingsLink() : again),
+  );
+}
+
+export function settingsLink(): HTMLElement {
+  return el('a', { className: 'button', href: '#settings/models' }, 'Open Settings');
+}
