@@ -73,6 +73,8 @@ const SWITCHES = [
   '--password-store=basic',
   '--autoplay-policy=no-user-gesture-required',
   '--window-size=1200,800',
+  // Without it, a shared screen has no sound on Linux: an online meeting couldn't be heard.
+  '--enable-features=PulseaudioLoopbackForScreenShare',
   // As root, and only then, Chromium won't start with its sandbox. The second keeps its warning out
   // of the window: the program's log has one.
   ...(isRoot ? ['--no-sandbox', '--test-type'] : []),
@@ -89,12 +91,12 @@ export function launchBrowser(options: BrowserOptions): Browser {
   // An empty page leaves its process to the next one, but no browser can be started with it.
   const blankPage = (window: number) =>
     `${isHeadless && window > 1 ? 'about:blank' : BLANK_PAGE}#${MARK}-${window}`;
-  const switches = [
+  const switches = joinFeatures([
     `--user-data-dir=${profile}`,
     ...(isHeadless ? HEADLESS_SWITCHES : []),
     ...SWITCHES,
     ...options.switches,
-  ];
+  ]);
   // The first window comes with the browser: a program that starts one wants a window at once.
   const child = spawn(
     program,
@@ -188,6 +190,17 @@ export function launchBrowser(options: BrowserOptions): Browser {
       setTimeout(() => child.kill('SIGKILL'), CLOSE_MS).unref();
     },
   };
+}
+
+/** One switch for each list of features: of several, the browser takes the last one alone. */
+export function joinFeatures(switches: readonly string[]): string[] {
+  const joined = new Map<string, string>();
+  for (const each of switches) {
+    const [name, value = ''] = each.split(/=(.*)/s, 2) as [string, string?];
+    const before = name.endsWith('able-features') ? joined.get(name) : undefined;
+    joined.set(name, before === undefined ? value : `${before},${value}`);
+  }
+  return Array.from(joined, ([name, value]) => (value ? `${name}=${value}` : name));
 }
 
 /** What to tell of a browser that ended at once because another one has its profile. */

@@ -5,10 +5,17 @@ import { escapeHtml } from '../../shared/html.ts';
 /** The pages of the program's own dialogs. Each puts what the user answers in a promise. */
 
 export const DIALOG_WIDTH = 480;
+/** For a message of several paragraphs, which would otherwise be taller than it is wide. */
+const WIDE_DIALOG_WIDTH = 600;
+const LONG_DETAIL = 300;
+
+export function widthFor({ detail = '' }: MessageBoxOptions): number {
+  return detail.length > LONG_DETAIL ? WIDE_DIALOG_WIDTH : DIALOG_WIDTH;
+}
 
 const STYLE = `
   :root { color-scheme: light dark; font: 14px/1.5 system-ui, sans-serif; }
-  body { margin: 0; padding: 20px 24px; box-sizing: border-box; width: ${DIALOG_WIDTH}px; }
+  body { margin: 0; padding: 20px 24px; box-sizing: border-box; }
   h1 { font-size: 16px; margin: 0 0 8px; }
   p { margin: 0 0 12px; white-space: pre-line; overflow-wrap: anywhere; }
   footer { display: flex; justify-content: flex-end; gap: 8px; margin-top: 20px; }
@@ -22,10 +29,12 @@ const STYLE = `
   li:hover { background: #8883; }`;
 
 /** The window takes the height of what it says, also when it gets its first size after the page. */
-const FIT = `(onresize = () => resizeTo(
-  ${DIALOG_WIDTH} + outerWidth - innerWidth,
-  document.body.offsetHeight + outerHeight - innerHeight,
-))();`;
+const fit = (width: number) => `
+  document.body.style.width = '${width}px';
+  (onresize = () => resizeTo(
+    ${width} + outerWidth - innerWidth,
+    document.body.offsetHeight + outerHeight - innerHeight,
+  ))();`;
 
 function pageUrl(title: string, body: string, script: string): string {
   const html = `<!doctype html><meta charset="utf-8"><title>${escapeHtml(title)}</title>
@@ -51,7 +60,7 @@ export function messagePageUrl(options: MessageBoxOptions, cancelId: number): st
       });
       onkeydown = (event) => { if (event.key === 'Escape') resolve(${cancelId}); };
     });
-    ${FIT}`,
+    ${fit(widthFor(options))}`,
   );
 }
 
@@ -84,6 +93,6 @@ export function folderPageUrl(title: string, message: string, button: string): s
         };
       });
     }
-    ${FIT}`,
+    ${fit(DIALOG_WIDTH)}`,
   );
 }

@@ -26,7 +26,14 @@ function dialogsWith(...steps: string[]) {
 async function use(window: ShellWindow, steps: string[]): Promise<void> {
   for (const step of steps) {
     if (step === 'close') window.close();
-    else await window.webContents.executeJavaScript(`(async () => { ${step} })()`);
+    else {
+      try {
+        await window.webContents.executeJavaScript(`(async () => { ${step} })()`);
+      } catch (error) {
+        // An answer closes the dialog, often before the page has told that the step is done.
+        if (!window.isDestroyed()) throw error;
+      }
+    }
   }
 }
 

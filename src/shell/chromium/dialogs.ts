@@ -10,7 +10,13 @@ import type {
 } from 'electron';
 
 import type { ShellDialog, ShellWindow } from '../types.ts';
-import { DIALOG_WIDTH, type FolderAnswer, folderPageUrl, messagePageUrl } from './dialogPages.ts';
+import {
+  DIALOG_WIDTH,
+  type FolderAnswer,
+  folderPageUrl,
+  messagePageUrl,
+  widthFor,
+} from './dialogPages.ts';
 
 const HEIGHT = 240;
 
@@ -25,13 +31,14 @@ export function createDialogs(
   async function inWindow<Answer>(
     parent: ShellWindow | undefined,
     url: string,
+    width: number,
     ask: (run: (code: string) => Promise<unknown>) => Promise<Answer>,
   ): Promise<Answer | undefined> {
     if (!openWindow) return undefined;
     const window = openWindow({
-      width: DIALOG_WIDTH,
+      width,
       height: HEIGHT,
-      ...(parent && { parent: parent as BrowserWindow }),
+      ...(parent && { parent: parent as BrowserWindow, modal: true }),
     });
     try {
       await window.loadURL(url);
@@ -49,9 +56,8 @@ export function createDialogs(
       const cancelId = cancelIdOf(options);
       // An answer would pass for the user's: what has to be told once would never be told.
       if (!openWindow) throw new Error(`Nobody can see the dialog "${options.message}"`);
-      const chosen = await inWindow(parent, messagePageUrl(options, cancelId), (run) =>
-        run('answer'),
-      );
+      const url = messagePageUrl(options, cancelId);
+      const chosen = await inWindow(parent, url, widthFor(options), (run) => run('answer'));
       return { response: typeof chosen === 'number' ? chosen : cancelId };
     },
     showErrorBox(title, content) {
@@ -59,7 +65,7 @@ export function createDialogs(
       dialogs.showMessageBox(undefined, { message: title, detail: content }).catch(() => undefined);
     },
     async showOpenDialog(parent, options) {
-      const folder = await inWindow(parent, openPageUrl(options), (run) =>
+      const folder = await inWindow(parent, openPageUrl(options), DIALOG_WIDTH, (run) =>
         chooseFolder(options.defaultPath ?? homedir(), run),
       );
       return { canceled: folder === undefined, filePaths: folder === undefined ? [] : [folder] };

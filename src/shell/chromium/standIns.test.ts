@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path';
 
 import { expect, test, vi } from 'vitest';
 
+import { joinFeatures } from './browser.ts';
 import { findChromium } from './findChromium.ts';
 import { openLink } from './openLink.ts';
 import { createSecretStorage } from './secretStorage.ts';
@@ -45,6 +46,15 @@ test('no link but one to the web or to a mail program is handed to the system', 
   for (const url of ['file:///etc/hosts', 'javascript:alert(1)', '--help', '']) {
     await expect(openLink(url)).rejects.toThrow('Only web and mail links');
   }
+});
+
+test('features of several switches are all given to the browser, which reads one', () => {
+  const switches = ['--enable-features=A,B', '--mute-audio', '--enable-features=C=1', '--top=x=y'];
+  expect(joinFeatures(switches)).toEqual([
+    '--enable-features=A,B,C=1',
+    '--mute-audio',
+    '--top=x=y',
+  ]);
 });
 
 test('a missing browser is told in one clear line', () => {

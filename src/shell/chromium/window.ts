@@ -22,8 +22,9 @@ export class Window extends EventEmitter implements ShellWindow {
   /** Names the window where its bounds are concerned. */
   #windowId: Promise<number> | undefined;
   #bounds: Rectangle;
-  /** What the program says of them; the rest is left to the page that opens it, or the system. */
-  readonly #wanted: Partial<Rectangle>;
+  /** Settles when the window has its place on the screen. */
+  readonly #placed: Promise<void>;
+  #setPlaced!: () => void;
   #isMaximized = false;
   #isClosing = false;
 
@@ -31,14 +32,10 @@ export class Window extends EventEmitter implements ShellWindow {
     super();
     this.webContents = page;
     this.options = options;
-    const { parent, width = 800, height = 600 } = options;
-    this.#wanted = {
-      ...(parent && centreOver(parent.getBounds(), width, height)),
-      ...definedBounds(options),
-    };
-    this.#bounds = { x: 0, y: 0, width, height, ...this.#wanted };
+    this.#bounds = { x: 0, y: 0, width: 800, height: 600, ...definedBounds(options) };
+    this.#placed = new Promise((resolve) => (this.#setPlaced = resolve));
     // A child doesn't outlive the window that it belongs to.
-    parent?.once('closed', () => this.close());
+    options.parent?.once('closed', () => this.close());
     page.once('did-finish-load', () => this.emit('ready-to-show'));
   }
 
@@ -54,13 +51,7 @@ export class Window extends EventEmitter implements ShellWindow {
       return;
     }
     this.#windowId = session.send('Browser.getWindowForTarget').then(({ windowId }) => windowId);
-    const { x: left, y: top, ...size } = this.#wanted;
-    this.#setBounds({
-      ...size,
-      ...(left !== undefined && { left }),
-      ...(top !== undefined && { top }),
-    });
-    this.#readBounds();
+    void this.#place();
   }
 
   loadURL(url: string): Promise<void> {
@@ -93,17 +84,17 @@ export class Window extends EventEmitter implements ShellWindow {
   }
 
   minimize(): void {
-    this.#setBounds({ windowState: 'minimized' });
+    void this.#setBounds({ windowState: 'minimized' });
   }
 
   maximize(): void {
     this.#isMaximized = true;
-    this.#setBounds({ windowState: 'maximized' });
+    void this.#setBounds({ windowState: 'maximized' });
   }
 
   unmaximize(): void {
     this.#isMaximized = false;
-    this.#setBounds({ windowState: 'normal' });
+    void this.#setBounds({ windowState: 'normal' });
   }
 
   isMaximized(): boolean {
@@ -125,7 +116,7 @@ export class Window extends EventEmitter implements ShellWindow {
       return;
     }
     this.webContents.receive(event);
-    if (event.method === 'Page.frameResized') this.#readBounds();
+    if (event.method === 'Page.frameResized') void this.#readBounds();
   }
 
   /** The browser has closed the window, or has ended without ever opening it. */
@@ -135,15 +126,37 @@ export class Window extends EventEmitter implements ShellWindow {
     this.emit('closed');
   }
 
-  #setBounds(bounds: Devtools.Browser.Bounds): void {
-    this.#withWindowId((session, windowId) =>
+  /** What the program doesn't say of its place is left to the page that opens it, or the system. */
+  async #place(): Promise<void> {
+    const { parent, modal = false, width = 800, height = 600 } = this.options;
+    // Both may be opened at once, and the system decides where the parent goes.
+    if (parent) await (parent as unknown as Window).#placed;
+    const {
+      x: left,
+      y: top,
+      ...size
+    } = {
+      ...(parent && placeOver(parent.getBounds(), { width, height }, modal)),
+      ...definedBounds(this.options),
+    };
+    void this.#setBounds({
+      ...size,
+      ...(left !== undefined && { left }),
+      ...(top !== undefined && { top }),
+    });
+    await this.#readBounds();
+    this.#setPlaced();
+  }
+
+  #setBounds(bounds: Devtools.Browser.Bounds): Promise<void> {
+    return this.#withWindowId((session, windowId) =>
       session.send('Browser.setWindowBounds', { windowId, bounds }),
     );
   }
 
   /** The user moves and sizes the window too; the browser tells only of the latter. */
-  #readBounds(): void {
-    this.#withWindowId(async (session) => {
+  #readBounds(): Promise<void> {
+    return this.#withWindowId(async (session) => {
       const { bounds } = await session.send('Browser.getWindowForTarget');
       const { left = 0, top = 0, width = 0, height = 0, windowState } = bounds;
       this.#bounds = { x: left, y: top, width, height };
@@ -151,7 +164,7 @@ export class Window extends EventEmitter implements ShellWindow {
       // The browser knows no smallest size, so a window that has become smaller grows back.
       const { minWidth = 0, minHeight = 0 } = this.options;
       if (windowState === 'normal' && (width < minWidth || height < minHeight)) {
-        this.#setBounds({
+        await this.#setBounds({
           width: Math.max(width, minWidth),
           height: Math.max(height, minHeight),
         });
@@ -160,10 +173,14 @@ export class Window extends EventEmitter implements ShellWindow {
   }
 
   /** Bounds are a matter of looks: a window that closes meanwhile has none. */
-  #withWindowId(act: (session: ProtocolSession, windowId: number) => Promise<unknown>): void {
-    const session = this.#session;
-    if (!session) return;
-    this.#windowId?.then((windowId) => act(session, windowId)).catch(() => undefined);
+  async #withWindowId(
+    act: (session: ProtocolSession, windowId: number) => Promise<unknown>,
+  ): Promise<void> {
+    try {
+      if (this.#session && this.#windowId) await act(this.#session, await this.#windowId);
+    } catch {
+      return;
+    }
   }
 }
 
@@ -174,9 +191,14 @@ function definedBounds(options: BrowserWindowConstructorOptions): Partial<Rectan
   );
 }
 
-function centreOver(parent: Rectangle, width: number, height: number): { x: number; y: number } {
+/** In the middle; a modal one hangs from the top, so that the page isn't hidden behind it. */
+function placeOver(
+  parent: Rectangle,
+  { width, height }: { width: number; height: number },
+  isModal: boolean,
+): { x: number; y: number } {
   return {
     x: Math.round(parent.x + (parent.width - width) / 2),
-    y: Math.round(parent.y + (parent.height - height) / 2),
+    y: isModal ? parent.y : Math.round(parent.y + (parent.height - height) / 2),
   };
 }
