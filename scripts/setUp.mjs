@@ -1,13 +1,13 @@
 // Puts in place what the program needs to run here: its packages, and Chromium for its window.
 // Plain JavaScript without packages, because it runs before any are installed.
-import { spawnSync } from 'node:child_process';
+import { spawn, spawnSync } from 'node:child_process';
 import { existsSync, readFileSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 
 checkNode();
 process.chdir(join(import.meta.dirname, '..'));
-installPackages();
-installChromium();
+await installPackages();
+await installChromium();
 
 function checkNode() {
   const [major, minor] = process.versions.node.split('.').map(Number);
@@ -16,67 +16,108 @@ function checkNode() {
   }
 }
 
-function installPackages() {
+async function installPackages() {
   if (packagesAreThere()) return;
-  console.log('Installing the packages that Kelvo is built with…');
-  if (npmCi()) return;
+  console.log('Installing the packages that Kelvo is built with, once. It takes a minute or two.');
+  if (await npmCi()) return;
   // Where its built file can't be had, the database is compiled here.
   const canCompile = ['make', 'g++', 'python3'].every(isOnPath);
-  if (!canCompile && aptInstall('build-essential', 'python3') && npmCi()) return;
+  if (!canCompile && (await aptInstall('build-essential', 'python3')) && (await npmCi())) return;
   const advice = canCompile
     ? ''
     : ' It may lack a compiler: on Debian, build-essential and python3.';
   fail(`The packages could not be installed; npm says why above.${advice}`);
 }
 
-function npmCi() {
-  const { status } = spawnSync('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error'], {
-    stdio: 'inherit',
-    shell: process.platform === 'win32',
-  });
-  return status === 0;
+async function npmCi() {
+  const wanted = Object.entries(packagesOf('package-lock.json')).flatMap(([path, { optional }]) =>
+    path === '' || optional ? [] : [join(path, 'package.json')],
+  );
+  return await runs(
+    ['npm', 'ci', '--no-audit', '--no-fund', '--no-progress', '--loglevel=error'],
+    () => {
+      const here = wanted.filter((path) => existsSync(path)).length;
+      return here < wanted.length
+        ? `${here} of ${wanted.length} packages`
+        : `All ${here} packages are here; the database is being built`;
+    },
+  );
 }
 
 /** Compares what npm noted of its last installation with what is asked for. */
 function packagesAreThere() {
   const note = 'node_modules/.package-lock.json';
   if (!existsSync(note)) return false;
-  const { packages: installed } = JSON.parse(readFileSync(note, 'utf8'));
-  const { packages: wanted } = JSON.parse(readFileSync('package-lock.json', 'utf8'));
-  return Object.entries(wanted).every(
+  const installed = packagesOf(note);
+  return Object.entries(packagesOf('package-lock.json')).every(
     ([path, { version, optional }]) =>
       path === '' || optional || installed[path]?.version === version,
   );
 }
 
-function installChromium() {
+function packagesOf(lockFile) {
+  return JSON.parse(readFileSync(lockFile, 'utf8')).packages;
+}
+
+async function installChromium() {
   const names = ['chromium', 'chromium-browser', 'google-chrome-stable', 'google-chrome'];
   if (process.platform !== 'linux' || process.env.KELVO_CHROMIUM || names.some(isOnPath)) return;
-  if (aptInstall('chromium')) return;
+  if (await aptInstall('chromium')) return;
   fail(
     'Kelvo shows its window in Chromium: install the package "chromium" (on Debian: sudo apt-get install chromium), or name a Chromium in KELVO_CHROMIUM.',
   );
 }
 
 /** Installs them where that takes no password; says whether they are there now. */
-function aptInstall(...packages) {
+async function aptInstall(...packages) {
   const sudo = process.getuid?.() === 0 ? [] : ['sudo', '-n'];
   const mayInstall = sudo.length === 0 || spawnSync('sudo', ['-n', 'true']).status === 0;
   if (!isOnPath('apt-get') || !mayInstall) return false;
-  console.log(`Installing ${packages.join(' and ')}…`);
   const apt = [...sudo, 'env', 'DEBIAN_FRONTEND=noninteractive', 'apt-get', '-q', '-y'];
-  return runs([...apt, 'update']) && runs([...apt, 'install', ...packages]);
+  const tell = () => `Installing ${packages.join(' and ')}`;
+  return (
+    (await runs([...apt, 'update'], tell)) && (await runs([...apt, 'install', ...packages], tell))
+  );
 }
 
 function isOnPath(program) {
   return (process.env.PATH ?? '').split(delimiter).some((dir) => existsSync(join(dir, program)));
 }
 
-/** Shows what the command printed only when it failed. */
-function runs([command, ...args]) {
-  const { status, stdout, stderr } = spawnSync(command, args, { encoding: 'utf8' });
-  if (status !== 0) console.error(stdout + stderr);
-  return status === 0;
+/** Tells meanwhile how far the command is; shows what it printed only when it failed. */
+async function runs([command, ...args], tellProgress) {
+  const child = spawn(command, args, {
+    stdio: ['ignore', 'pipe', 'pipe'],
+    shell: process.platform === 'win32',
+  });
+  const printed = [];
+  for (const stream of [child.stdout, child.stderr])
+    stream.on('data', (part) => printed.push(part));
+  const stopTelling = tellEverySecond(tellProgress);
+  const isDone = await new Promise((resolve) => {
+    child.on('error', () => resolve(false));
+    child.on('close', (code) => resolve(code === 0));
+  });
+  stopTelling();
+  if (!isDone) console.error(Buffer.concat(printed).toString());
+  return isDone;
+}
+
+/** On a terminal one line that changes; elsewhere a line now and then. */
+function tellEverySecond(tellProgress) {
+  const { isTTY } = process.stdout;
+  const startedAt = Date.now();
+  let seconds = 0;
+  const timer = setInterval(() => {
+    seconds = Math.round((Date.now() - startedAt) / 1000);
+    const line = `  ${tellProgress()} (${seconds} s)`;
+    if (isTTY) process.stdout.write(`\r\u001b[K${line}`);
+    else if (seconds % 15 === 0) console.log(line);
+  }, 1000);
+  return () => {
+    clearInterval(timer);
+    if (isTTY && seconds > 0) console.log();
+  };
 }
 
 function fail(message) {
