@@ -4,8 +4,10 @@ import { readFileSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 
 import { asRecord, parseJson } from '../src/shared/input.ts';
+import { CannotStart } from '../src/shell/cannotStart.ts';
+import { findChromium } from '../src/shell/chromium/findChromium.ts';
 import { isHeadless } from '../src/shell/isHeadless.ts';
-import { defaultUserDataFolder } from '../src/shell/userDataFolder.ts';
+import { defaultUserDataFolder, openUserDataFolder } from '../src/shell/userDataFolder.ts';
 import { DEV_WEB_URL } from '../src/trust/appRuntime.ts';
 import { startStandins } from '../standins/startStandins.ts';
 import { buildCalendar, buildPreload, buildProgram, PROGRAM_FOLDER } from './build.ts';
@@ -13,7 +15,18 @@ import { findElectron } from './findElectron.ts';
 
 const PORT = Number(new URL(DEV_WEB_URL).port);
 
+const isUnattended = isHeadless(process.env);
+const electron = isUnattended ? undefined : findElectron();
 const ownFolder = defaultUserDataFolder(process.env);
+// Known before anything is started that would have to be ended again.
+try {
+  openUserDataFolder(ownFolder);
+  if (!electron) findChromium(process.env);
+} catch (error) {
+  if (!(error instanceof CannotStart)) throw error;
+  console.error(error.message);
+  process.exit(1);
+}
 
 /** The file names the slots in the clear; their values are encrypted and nobody's business here. */
 function filledKeySlots(): string[] {
@@ -26,7 +39,6 @@ function filledKeySlots(): string[] {
   }
 }
 
-const isUnattended = isHeadless(process.env);
 const standins = await startStandins({
   port: PORT,
   programEnv: process.env,
@@ -59,7 +71,6 @@ ${
 }
 `);
 
-const electron = isUnattended ? undefined : findElectron();
 const program = spawn(
   electron ?? process.execPath,
   // Electron takes the name and the version from the package.

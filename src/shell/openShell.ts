@@ -1,5 +1,5 @@
 import type { DesktopShell } from './types.ts';
-import { defaultUserDataFolder } from './userDataFolder.ts';
+import { defaultUserDataFolder, openUserDataFolder } from './userDataFolder.ts';
 
 /**
  * Electron where the program runs inside it; else plain Node with a Chromium window. None when a copy of
@@ -14,8 +14,10 @@ export async function openDesktopShell(): Promise<DesktopShell | undefined> {
     shell.app.quit();
     return undefined;
   }
+  const userDataFolder = defaultUserDataFolder(process.env);
+  openUserDataFolder(userDataFolder);
   const { isOnlyCopy } = await import('./chromium/onlyCopy.ts');
-  if (!isOnlyCopy(defaultUserDataFolder(process.env))) return undefined;
+  if (!isOnlyCopy(userDataFolder)) return undefined;
   const { createChromiumShell } = await import('./chromium/chromiumShell.ts');
   const shell = createChromiumShell();
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => shell.app.quit());

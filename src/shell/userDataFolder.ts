@@ -1,11 +1,25 @@
+import { accessSync, constants, mkdirSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 
 import { type Env, envText } from '../shared/env.ts';
+import { CannotStart } from './cannotStart.ts';
 
 /** Where a program that runs outside Electron keeps its settings and data. */
 export function defaultUserDataFolder(env: Env): string {
   return envText(env, 'KELVO_USER_DATA') ?? join(configFolder(env), 'kelvo-desktop');
+}
+
+/** Makes the folder where it is missing. */
+export function openUserDataFolder(folder: string): void {
+  try {
+    mkdirSync(folder, { recursive: true, mode: 0o700 });
+    accessSync(folder, constants.W_OK);
+  } catch {
+    throw new CannotStart(
+      `Kelvo can't write to its data folder ${folder}: make that possible, or set KELVO_USER_DATA to another folder.`,
+    );
+  }
 }
 
 function configFolder(env: Env): string {

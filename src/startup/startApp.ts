@@ -1,9 +1,15 @@
 import { applyCorpusRecordingPolicy, resolveBuildFlavour } from '../capture/recordingSwitches.ts';
+import { CannotStart } from '../shell/cannotStart.ts';
 import { openDesktopShell } from '../shell/openShell.ts';
 
 /** Starts the desktop app. `programFolder` holds the built script and the pages beside it. */
 export async function startApp(programFolder: string): Promise<void> {
-  const shell = await openDesktopShell();
+  const shell = await openDesktopShell().catch((error: unknown) => {
+    // Electron shows it in a window of its own, where nobody reads the log.
+    if (!(error instanceof CannotStart) || process.versions['electron']) throw error;
+    console.error(error.message);
+    process.exit(1);
+  });
   if (!shell) {
     console.log('[KELVO Desktop] The program runs already.');
     return;

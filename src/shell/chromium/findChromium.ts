@@ -2,6 +2,7 @@ import { accessSync, constants } from 'node:fs';
 import { delimiter, join } from 'node:path';
 
 import { type Env, envText } from '../../shared/env.ts';
+import { CannotStart } from '../cannotStart.ts';
 
 const NAMES = ['chromium', 'chromium-browser', 'google-chrome-stable', 'google-chrome'];
 
@@ -10,14 +11,18 @@ export function findChromium(env: Env): string {
   const chosen = envText(env, 'KELVO_CHROMIUM');
   if (chosen !== undefined) {
     if (isExecutable(chosen)) return chosen;
-    throw new Error(`KELVO_CHROMIUM names "${chosen}", which can't be run`);
+    throw new CannotStart(
+      `KELVO_CHROMIUM names "${chosen}", which can't be run: set it to the program file of a Chromium, or to nothing.`,
+    );
   }
   const folders = (env.PATH ?? '').split(delimiter).filter(Boolean);
   const found = NAMES.flatMap((name) => folders.map((folder) => join(folder, name))).find(
     isExecutable,
   );
   if (found === undefined) {
-    throw new Error('Kelvo needs Chromium: install it, or set KELVO_CHROMIUM to its program file');
+    throw new CannotStart(
+      'Kelvo needs Chromium: install it, or set KELVO_CHROMIUM to its program file.',
+    );
   }
   return found;
 }

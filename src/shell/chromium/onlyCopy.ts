@@ -1,4 +1,3 @@
-import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 
 import Database from 'better-sqlite3';
@@ -8,7 +7,6 @@ let lock: Database.Database | undefined;
 
 /** As under Electron. The lock is a database's own, which the system takes back from a dead process. */
 export function isOnlyCopy(userDataFolder: string): boolean {
-  mkdirSync(userDataFolder, { recursive: true, mode: 0o700 });
   lock = new Database(join(userDataFolder, 'running.lock'), { timeout: 0 });
   try {
     lock.exec('BEGIN EXCLUSIVE');

@@ -1,4 +1,3 @@
-import { mkdirSync } from 'node:fs';
 import { resolve } from 'node:path';
 
 import {
@@ -19,13 +18,14 @@ import { initMain } from 'electron-audio-loopback';
 
 import { envText } from '../../shared/env.ts';
 import type { DesktopShell, ShellUpdater } from '../types.ts';
+import { openUserDataFolder } from '../userDataFolder.ts';
 
 /** Electron as it is. Nothing else may load this file: it fails outside Electron. */
 export function createElectronShell(): DesktopShell {
   // Electron takes no folder that isn't there, and reads its own files from it once it is ready.
   const folder = envText(process.env, 'KELVO_USER_DATA');
   if (folder !== undefined) {
-    mkdirSync(folder, { recursive: true, mode: 0o700 });
+    openUserDataFolder(folder);
     app.setPath('userData', resolve(folder));
   }
   return {
