@@ -148,7 +148,8 @@ export function getThread(db: MemoryDb, userId: string, cardId: string): ThreadT
     'SELECT seq, role, content FROM card_threads WHERE user_id = ? AND card_id = ? ORDER BY seq',
   )
     .all(userId, cardId)
-    .map((turn) => ({ ...turn, content: JSON.parse(turn.content) as unknown }));
+    .map((turn) => ({ ...turn, content: parseJson(turn.content) }))
+    .filter(({ content }) => content !== undefined);
 }
 
 function insertTurns(

@@ -97,7 +97,8 @@ function search<Hit>(
   rank: Rank<Hit>,
   meetingIds?: readonly string[],
 ): Hit[] {
-  const words = (query.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? []).slice(0, MAX_QUERY_TOKENS);
+  const typed = (query.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? []).slice(0, MAX_QUERY_TOKENS);
+  const words = [...new Set(typed)];
   if (words.length === 0 || limit <= 0) return [];
   // In quotes, nothing that was typed is an operator.
   const terms = words.map((word) => ({

@@ -25,6 +25,8 @@ it('finds the last time that a series met before a given start', async () => {
   await save('no series', '10', '   ');
   const untitled = { meetingId: 'x', seriesMasterId: 'weekly', startedAt: '2026-06-12' };
   store.append({ recordType: 'meeting_series_instance', userId: 'u', payload: untitled });
+  await save('damaged', '14');
+  store.db.exec(`UPDATE memory_records SET payload = '{"meetingId' WHERE payload LIKE '%damaged%'`);
   expect(prior('15')).toEqual({
     meetingId: 'week 2 again',
     title: 'Weekly 08',

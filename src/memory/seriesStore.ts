@@ -35,8 +35,9 @@ export function getPriorSeriesInstance(
   const row = prepared<[string, string, string], { payload: string; seq: number }>(
     store.db,
     `SELECT payload, seq, json_extract(payload, '$.startedAt') AS startedAt
-     FROM memory_records WHERE record_type = ?
-       AND json_type(payload, '$.meetingId') = 'text' AND json_type(payload, '$.title') = 'text'
+     FROM (SELECT seq, iif(json_valid(payload), payload, 'null') AS payload
+           FROM memory_records WHERE record_type = ?)
+     WHERE json_type(payload, '$.meetingId') = 'text' AND json_type(payload, '$.title') = 'text'
        AND json_type(payload, '$.startedAt') = 'text'
        AND json_extract(payload, '$.seriesMasterId') = ? AND startedAt < ?
      ORDER BY startedAt DESC, seq DESC LIMIT 1`,

@@ -1,0 +1,36 @@
+import { listMeetings, saveMeetingAnalysis } from '../../src/memory/analysisStore.ts';
+import { openDatabase } from '../../src/memory/database.ts';
+import { createLocalStore } from '../../src/memory/localStore.ts';
+import type { Report } from '../report.ts';
+import { timed } from '../shared/timed.ts';
+
+const MEETINGS = 1_000;
+
+const words = (count: number) => 'word '.repeat(count);
+const list = <Item>(length: number, item: Item) => Array<Item>(length).fill(item);
+/** About 10,000 characters, as of a long meeting. */
+const ANALYSIS = {
+  summary: words(400),
+  shortSummary: words(20),
+  decisions: list(8, { decision: words(20), context: words(40), affectsUser: true }),
+  actions: list(8, { action: words(20), owner: 'Ana', deadline: 'Friday', context: words(30) }),
+  topics: list(8, { name: words(3), summary: words(40) }),
+  openQuestions: list(5, { text: words(15) }),
+  nextSteps: list(5, { text: words(15) }),
+};
+
+/** The list of meetings as the page first asks for it, and then again. */
+export async function benchMeetings(report: Report): Promise<void> {
+  const store = createLocalStore(openDatabase(':memory:'));
+  for (let n = 0; n < MEETINGS; n += 1) await saveMeetingAnalysis(store, 'u', `m${n}`, ANALYSIS);
+  report(
+    'list.first',
+    timed(() => listMeetings(store)),
+    'ms',
+  );
+  report(
+    'list.next',
+    timed(() => listMeetings(store)),
+    'ms',
+  );
+}
