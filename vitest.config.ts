@@ -1,3 +1,5 @@
+import { readdirSync } from 'node:fs';
+
 import { defineConfig } from 'vitest/config';
 
 const tests = ['src/**/*.test.ts', 'standins/**/*.test.ts', 'scripts/**/*.test.ts'];
@@ -5,8 +7,17 @@ const ownModuleTests = ['**/*.own.test.ts'];
 // A test that starts Chromium takes a second or two, and many times that on a busy machine.
 const common = { environment: 'node', testTimeout: 60_000, hookTimeout: 60_000 } as const;
 
+const testsIn = (folder: string) => readdirSync(folder).filter((name) => name.endsWith('.test.ts'));
+
 export default defineConfig({
   test: {
+    // Tests bundle the window's page themselves, so no import tells that they need it.
+    watchTriggerPatterns: [
+      {
+        pattern: /\/standins\/web\/page\/.+(?<!\.test\.ts)$/,
+        testsToRun: () => testsIn('standins/web').map((name) => `standins/web/${name}`),
+      },
+    ],
     projects: [
       // One module graph for all files of a worker: several times faster than a fresh one each.
       {

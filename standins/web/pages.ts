@@ -33,7 +33,7 @@ export async function loadPages(): Promise<Map<string, StaticFile>> {
       target: 'chrome120',
       write: false,
       outdir: 'assets',
-      logLevel: 'silent',
+      logLevel: 'error',
     }),
   ]);
   const pages = new Map<string, StaticFile>([

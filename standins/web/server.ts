@@ -51,11 +51,11 @@ const MAX_BODY_BYTES = 16 * 1024 * 1024;
 /** The web app that the program's window shows, and the back end that the program talks to. */
 export async function startWebStandin(options: WebStandinOptions): Promise<WebStandin> {
   const { sampleMeeting, preparedVendors = () => [], onTranscript } = options;
-  const [backEnd, pages] = await Promise.all([
-    createBackEnd(options.recordsFile ? { recordsFile: options.recordsFile } : {}),
-    loadPages(),
-  ]);
-  if (sampleMeeting) pages.set('/sample/meeting.wav', { type: 'audio/wav', body: sampleMeeting });
+  const backEnd = await createBackEnd(
+    options.recordsFile ? { recordsFile: options.recordsFile } : {},
+  );
+  /** Bundled anew as a document is loaded: what was edited meanwhile shows. */
+  let pages: ReturnType<typeof loadPages> | undefined;
 
   const server = createServer(KEEPS_CONNECTIONS, (request, response) => {
     if (standin.availability === 'unreachable') {
@@ -70,8 +70,13 @@ export async function startWebStandin(options: WebStandinOptions): Promise<WebSt
 
   const answer = async (request: IncomingMessage, response: ServerResponse): Promise<void> => {
     const { pathname, searchParams } = new URL(request.url ?? '/', 'http://localhost');
+    if (pathname === '/sample/meeting.wav') {
+      sendFile(response, sampleMeeting && { type: 'audio/wav', body: sampleMeeting });
+      return;
+    }
     if (!pathname.startsWith('/api/')) {
-      sendFile(response, pages.get(pathname));
+      if (!pages || !pathname.includes('.')) pages = loadPages();
+      sendFile(response, (await pages).get(pathname));
       return;
     }
     if (pathname === '/api/standins') {
