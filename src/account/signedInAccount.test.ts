@@ -83,6 +83,17 @@ test('while the back end says nothing a token is nobody\u2019s, and it is asked 
   expect(await tokensFor()).toEqual([undefined, undefined]);
 });
 
+test('listeners are told once the back end can be reached again', async () => {
+  account = createSignedInAccount({ webAppUrl: web.url, initialToken: mira.token, retryMs: 20 });
+  web.availability = 'unreachable';
+  const told = vi.fn();
+  account.onCurrent(told);
+  await account.validate();
+  expect(told).not.toHaveBeenCalled();
+  web.availability = 'up';
+  await vi.waitFor(() => expect(told.mock.calls).toEqual([[mira]]));
+});
+
 test('of a back end that names no user, the token serves who is named under it first', async () => {
   web.backEnd.namesUsers = false;
   account.userNamed(tomas.userId);

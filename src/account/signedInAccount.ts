@@ -44,10 +44,12 @@ export interface SignedInAccountOptions {
   readonly webAppUrl: string;
   readonly initialToken?: string | undefined;
   readonly fetchFn?: FetchFn;
+  /** When to ask again for listeners who wait for an answer. */
+  readonly retryMs?: number;
 }
 
 export function createSignedInAccount(options: SignedInAccountOptions): SignedInAccount {
-  const { webAppUrl, fetchFn = fetch } = options;
+  const { webAppUrl, fetchFn = fetch, retryMs = 30_000 } = options;
   const tokenListeners: (() => void)[] = [];
   const watchers: { listener: (account: Account) => void; told: Account | undefined }[] = [];
 
@@ -60,6 +62,7 @@ export function createSignedInAccount(options: SignedInAccountOptions): SignedIn
   let firstNamed: string | undefined;
   let formerOwner: string | undefined;
   let running: { token: string; check: Promise<TokenCheck> } | undefined;
+  let retry: NodeJS.Timeout | undefined;
 
   /**
    * Whose the token is, by the back end's word. Where it has none, the first user counts who is named
@@ -96,6 +99,9 @@ export function createSignedInAccount(options: SignedInAccountOptions): SignedIn
     if (result.status === 'ok') {
       reply = result.reply;
       update();
+    } else if (!reply && watchers.length > 0) {
+      clearTimeout(retry);
+      retry = setTimeout(() => void validate(), retryMs).unref();
     }
     return result;
   }
