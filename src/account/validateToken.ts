@@ -4,8 +4,8 @@ import { isRecord, type UnknownRecord } from '../shared/input.ts';
 
 /** What the back end says of a token. */
 export type TokenCheck =
-  /** The reply holds the account's `user` and what the account agreed to. */
-  | { readonly status: 'ok'; readonly reply: UnknownRecord }
+  /** The reply holds the token's `user` and what that account agreed to. */
+  | { readonly status: 'ok'; readonly token: string; readonly reply: UnknownRecord }
   /** There is no token, or the back end refused it. */
   | { readonly status: 'unauthorized' }
   /** No definite answer. */
@@ -22,5 +22,5 @@ export async function validateToken(
   const reply = await httpRequest(fetchFn, { url, token, timeoutMs: TIMEOUT_MS });
   if (reply.status === 401 || reply.status === 403) return { status: 'unauthorized' };
   if (!reply.ok || !isRecord(reply.json)) return { status: 'unreachable' };
-  return { status: 'ok', reply: reply.json };
+  return { status: 'ok', token, reply: reply.json };
 }

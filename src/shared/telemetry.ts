@@ -112,6 +112,23 @@ interface EventFields {
       questionCategory: string;
     };
   model_fallback: { provider: string; fromModel: string | null; toModel: string };
+  /** One for each launch, so that an installation that never captures is seen as well. */
+  app_session: { hasProviderKey: boolean };
+
+  // What the engineer does with it all, as the page reports it: each text is of a closed list.
+  card_event: {
+    action: string;
+    msSinceSurfaced: number;
+    msSinceTriggerWindow: number;
+    reason: string;
+    surface: string;
+  };
+  chat_event: { action: string; mode: string; turnIndex: number };
+  consult_event: { action: string };
+  briefing_event: { action: string; touchpoint: string };
+  meeting_outcome: { helped: string };
+  moment_flag: { valence: string };
+  correction_event: { correctionType: string };
 }
 
 interface Outcome {

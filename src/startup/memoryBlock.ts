@@ -13,6 +13,7 @@ import type { SecureKeyStore } from '../secureStore/keyStore.ts';
 import type { AppParts } from './appParts.ts';
 import { guarded, needed } from './guardedStep.ts';
 import { type ProjectContext, warmEachUser } from './steps/projectContext.ts';
+import { startTelemetry } from './steps/telemetry.ts';
 
 interface EarlierParts {
   readonly voices: VoicePriorSessions | undefined;
@@ -34,6 +35,7 @@ export async function startMemoryBlock(
   const { router, runtime, account, telemetry, userDataFolder, late } = app;
   const { webAppUrl, isDev } = runtime;
 
+  await startTelemetry(app, keyStore);
   const manager = await guarded('Failed to initialize memory manager', () =>
     createMemoryManager({ userDataDir: userDataFolder, webAppUrl, account, telemetry }),
   );

@@ -1,4 +1,4 @@
-import { mkdtemp, readdir, rm } from 'node:fs/promises';
+import { mkdtemp, readdir, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
@@ -106,7 +106,11 @@ test('what the page hands over is there after a restart, and has reached the bac
   await vi.waitFor(() => expect(warmUps()).toBe(1));
   await first.ask(`screenCapture.setActive(true, '${userId}')`);
   expect(warmUps()).toBe(2);
+  await first.ask(`telemetry.emitUxEvent({ kind: 'moment_flag', note: 'Friday' })`);
   await first.quit();
+  const events = await readFile(join(folder, 'data', 'telemetry', 'events.ndjson'), 'utf8');
+  expect(events).toMatch(/"userRole":"engineer","kind":"app_session","hasProviderKey":/);
+  expect(events).toMatch(/"kind":"moment_flag"}/);
 
   const second = await startOnline();
   expect(await second.ask('keys.status()')).toMatchObject({ services: ['google'] });

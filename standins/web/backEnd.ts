@@ -6,6 +6,7 @@ import {
   asRecord,
   isRecord,
   parseJson,
+  recordsOf,
   textField,
   type UnknownRecord,
 } from '../../src/shared/input.ts';
@@ -43,8 +44,10 @@ export interface BackEnd {
   readonly accounts: readonly Account[];
   /** The records filed under a user, in the order of their first arrival. */
   recordsOf(userId: string): readonly UnknownRecord[];
-  /** Every telemetry event received since the start. */
-  readonly telemetryEvents: readonly UnknownRecord[];
+  /** The telemetry events filed under a user since the start, in the order of their first arrival. */
+  telemetryOf(userId: string): readonly UnknownRecord[];
+  /** Who lets others read their questions, by user. */
+  readonly questionConsents: Map<string, boolean>;
   /** Every request in order, by method and path. */
   readonly requests: readonly string[];
   policy: AppPolicy;
@@ -54,7 +57,7 @@ export interface BackEnd {
   projectMemory: Map<string, unknown>;
   /** Whether its word on a token names the user. */
   namesUsers: boolean;
-  /** Records that this says true for aren't accepted. */
+  /** Records and telemetry events that this says true for aren't accepted. */
   refuses: (record: UnknownRecord) => boolean;
   answer(request: ApiRequest): Promise<ApiReply>;
 }
@@ -64,8 +67,7 @@ const MAX_SYNC_RECORDS = 50;
 /** `recordsFile` keeps the received records over a restart. */
 export async function createBackEnd(options: { recordsFile?: string } = {}): Promise<BackEnd> {
   const records = new Map<string, Map<string, UnknownRecord>>();
-  const telemetryEvents: UnknownRecord[] = [];
-  const telemetryIds = new Set<string>();
+  const telemetryEvents = new Map<string, Map<string, UnknownRecord>>();
   const requests: string[] = [];
 
   const file = (received: ReceivedRecord): boolean => {
@@ -108,24 +110,27 @@ export async function createBackEnd(options: { recordsFile?: string } = {}): Pro
     return { status: 200, json: bundle };
   };
 
-  const telemetry = (body: unknown): ApiReply => {
-    const sent = asRecord(body)['events'];
-    const events = Array.isArray(sent) ? sent : [];
-    const accepted = events.filter(isRecord).filter((event) => textField(event, 'id'));
+  const telemetry = (account: Account, body: unknown): ApiReply => {
+    const events = recordsOf(asRecord(body)['events']);
+    const accepted = events.filter(
+      (event) => textField(event, 'eventId') && !backEnd.refuses(event),
+    );
+    const ofUser = telemetryEvents.get(account.id) ?? new Map<string, UnknownRecord>();
+    telemetryEvents.set(account.id, ofUser);
     for (const event of accepted) {
-      const id = String(event['id']);
-      if (telemetryIds.has(id)) continue;
-      telemetryIds.add(id);
-      telemetryEvents.push(event);
+      ofUser.set(JSON.stringify([event['deviceId'], event['eventId']]), event);
     }
-    const acceptedIds = accepted.map((event) => event['id']);
+    const acceptedIds = accepted.map((event) => event['eventId']);
     return { status: 200, json: { acceptedIds, rejected: events.length - accepted.length } };
   };
 
   const backEnd: BackEnd = {
     accounts: SAMPLE_ACCOUNTS,
     recordsOf: (userId) => [...(records.get(userId)?.values() ?? [])],
-    telemetryEvents,
+    telemetryOf: (userId) => [...(telemetryEvents.get(userId)?.values() ?? [])],
+    questionConsents: new Map(
+      SAMPLE_ACCOUNTS.map(({ id, telemetryQuestionsOptIn }) => [id, telemetryQuestionsOptIn]),
+    ),
     requests,
     policy: { minSupportedVersion: '0.0.0', downloadUrl: 'https://kelvo.example/download' },
     bundle: SAMPLE_CONFIG_BUNDLE,
@@ -143,7 +148,7 @@ export async function createBackEnd(options: { recordsFile?: string } = {}): Pro
       if (!account) return { status: 401, json: { error: 'Sign in first' } };
       switch (route) {
         case 'GET /api/desktop/validate':
-          return { status: 200, json: validation(account, backEnd.namesUsers) };
+          return { status: 200, json: validation(account, backEnd) };
         case 'GET /api/desktop/config-bundle':
           return configBundle(query);
         case 'GET /api/desktop/project-memory':
@@ -151,7 +156,12 @@ export async function createBackEnd(options: { recordsFile?: string } = {}): Pro
         case 'POST /api/desktop/memory/sync':
           return sync(account, body);
         case 'POST /api/desktop/telemetry':
-          return telemetry(body);
+          return telemetry(account, body);
+        case 'GET /api/web/question-consent':
+          return { status: 200, json: { optedIn: backEnd.questionConsents.get(account.id) } };
+        case 'POST /api/web/question-consent':
+          backEnd.questionConsents.set(account.id, asRecord(body)['optedIn'] === true);
+          return { status: 200, json: {} };
         case 'POST /api/web/pairing-code':
           return { status: 200, json: { pairingCode: newPairingCode() } };
         default:
@@ -174,14 +184,16 @@ function isTokenOf({ token }: Account, given: string | undefined): boolean {
   return given === token || given?.startsWith(`${token}.`) === true;
 }
 
-function validation(account: Account, namesUser: boolean): unknown {
-  const { id, name, email, userRole, tosAcceptedVersion, telemetryQuestionsOptIn } = account;
+function validation(
+  { id, name, email, userRole, tosAcceptedVersion }: Account,
+  { namesUsers, questionConsents }: BackEnd,
+): unknown {
   return {
     valid: true,
-    user: { ...(namesUser ? { id } : {}), name, email },
+    user: { ...(namesUsers ? { id } : {}), name, email },
     userRole,
     tosAcceptedVersion,
-    telemetryQuestionsOptIn,
+    telemetryQuestionsOptIn: questionConsents.get(id),
   };
 }
 

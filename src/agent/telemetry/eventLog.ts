@@ -1,4 +1,4 @@
-import { appendFile, mkdir } from 'node:fs/promises';
+import { mkdir, open } from 'node:fs/promises';
 import { join } from 'node:path';
 
 import { endTornLine } from '../../shared/endTornLine.ts';
@@ -20,23 +20,38 @@ export function createTelemetry(
   envelope: Fields = {},
 ): Telemetry {
   const filePath = join(folder, 'events.ndjson');
-  let folderExists = false;
+  /** The folder is there, and the file doesn't end in half a line. */
+  let isReady = false;
   return {
     filePath,
     async emit(event) {
       try {
         const line = `${JSON.stringify({ ts: now(), ...envelope, ...event })}\n`;
-        if (!folderExists) {
+        if (!isReady) {
           await mkdir(folder, { recursive: true, mode: 0o700 });
           await endTornLine(filePath);
-          folderExists = true;
+          isReady = true;
         }
-        await appendFile(filePath, line);
+        if (!(await appendAtOnce(filePath, Buffer.from(line)))) isReady = false;
       } catch {
         // What is reported must never break what reports it.
       }
     },
   };
+}
+
+/**
+ * In a single write: lines that are written in pieces would mix with others. Says whether all of it
+ * found room.
+ */
+async function appendAtOnce(path: string, line: Buffer): Promise<boolean> {
+  const file = await open(path, 'a');
+  try {
+    const { bytesWritten } = await file.write(line);
+    return bytesWritten === line.length;
+  } finally {
+    await file.close();
+  }
 }
 
 /** The only way the running program makes a sink: no line goes out without its envelope. */

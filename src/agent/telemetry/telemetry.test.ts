@@ -79,6 +79,15 @@ describe('the event log', () => {
     expect(numbers.toSorted((a, b) => a - b)).toEqual(Array.from({ length: 200 }, (_, n) => n));
   });
 
+  it('keeps long lines whole too', async () => {
+    const sink = createTelemetry(folder);
+    const pad = 'x'.repeat(1_500_000);
+    await Promise.all(['a', 'b', 'c'].map((kind) => sink.emit(anEvent({ kind, pad }))));
+    expect(new Set((await linesOf(sink)).map(({ kind }) => kind))).toEqual(
+      new Set(['a', 'b', 'c']),
+    );
+  });
+
   it('never fails its caller', async () => {
     await createTelemetry('no\0folder').emit(anEvent({ kind: 'a' }));
     const circle: Record<string, unknown> = {};

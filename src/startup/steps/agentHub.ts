@@ -15,6 +15,7 @@ import type { LlmStatusStore } from '../../agent/providers/llmStatus.ts';
 import type { ProviderId } from '../../agent/providers/providerIds.ts';
 import { resolveAgentCliPath } from '../../agent/run/agentCliPath.ts';
 import { createCaptureSessionStamper } from '../../agent/telemetry/captureSession.ts';
+import { registerUxEventIpc } from '../../agent/telemetry/channels.ts';
 import type { RepoServices } from '../../agent/tools/localRepoServices.ts';
 import { calendarService } from '../../outlookBridge/calendarService.ts';
 import { detectFrameCache } from '../../screenVision/detectFrameCache.ts';
@@ -75,5 +76,6 @@ export function startAgentHub({ router }: AppParts, hub: HubContext): void {
   registerChatIpc(router, hub);
   registerSurfacingIpc(router, hub);
   registerCardChatIpc(router, hub);
+  registerUxEventIpc(router, hub.telemetry);
   console.log('[KELVO Desktop] Local agent IPC registered');
 }

@@ -1,0 +1,144 @@
+import { readdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
+
+import { isRecord, parseJson, textField, type UnknownRecord } from '../../shared/input.ts';
+import { getUserRoleStamp } from '../telemetry/accountStamps.ts';
+import { projectInteraction } from './projectInteraction.ts';
+import type { Spool } from './spool.ts';
+import { readCompleteLines, type WholeLine } from './wholeLines.ts';
+import { deriveEventId, type WireEvent } from './wireEvent.ts';
+
+/** The kinds that the back end takes. It would only refuse others, and count them. */
+export const UPLOADABLE_EVENT_KINDS: ReadonlySet<string> = new Set([
+  'app_session',
+  'card_event',
+  'coding_run',
+  'meeting_outcome',
+  'moment_flag',
+  'correction_event',
+  'live_asr_window',
+  'detect_negative',
+]);
+
+/** Brings into the spool what the program has written down since the last time. */
+export interface Collector {
+  /** Gives the number of events. Never fails. */
+  collectOnce(): Promise<number>;
+}
+
+export interface CollectorOptions {
+  readonly spool: Spool;
+  readonly eventFile: string;
+  readonly interactionsFolder: string;
+  readonly appVersion: string | undefined;
+  /** Whether the text of a question that was asked then may leave. */
+  readonly mayQuestionLeave: (askedAtMs: number) => boolean;
+}
+
+/** What a file's record becomes on the wire, if it may leave at all. */
+type Rule = (record: TimedRecord, eventId: () => string) => WireEvent | undefined;
+type TimedRecord = UnknownRecord & { readonly ts: number };
+
+export function createCollector(options: CollectorOptions): Collector {
+  const { spool, eventFile, interactionsFolder, appVersion, mayQuestionLeave } = options;
+
+  /** What fails leaves the cursor where it was. */
+  async function drainSource(source: string, path: string, rule: Rule): Promise<number> {
+    const cursor = spool.getCursorOrNull(source);
+    const { lines, nextCursor } = await readCompleteLines(path, cursor);
+    let collected = 0;
+    let reached = cursor;
+    for (const slice of slicesOf(lines)) {
+      const events = slice.flatMap((line) => eventOf(line, source, rule) ?? []);
+      reached = slice.at(-1)?.end ?? nextCursor;
+      if (!spool.collect(source, events, reached)) return collected;
+      collected += events.length;
+      await nextTurn();
+    }
+    if (reached !== nextCursor) spool.collect(source, [], nextCursor);
+    return collected;
+  }
+
+  return {
+    async collectOnce() {
+      const deviceId = spool.deviceId();
+      const eventRule: Rule = (record, eventId) => {
+        const kind = textField(record, 'kind');
+        if (!kind || !UPLOADABLE_EVENT_KINDS.has(kind)) return undefined;
+        return {
+          ...record,
+          kind,
+          schemaVersion: typeof record['schemaVersion'] === 'number' ? record['schemaVersion'] : 1,
+          eventId: eventId(),
+          deviceId,
+          ...(appVersion ? { appVersion } : {}),
+        };
+      };
+      const interactionRule: Rule = (record, eventId) => {
+        const surface = textField(record, 'surface');
+        if (surface === undefined) return undefined;
+        return projectInteraction(
+          { ...record, surface },
+          {
+            eventId: eventId(),
+            deviceId,
+            appVersion,
+            userRole: getUserRoleStamp(),
+            withQuestion: mayQuestionLeave(askedAt(record)),
+          },
+        );
+      };
+
+      const names = await readdir(interactionsFolder).catch(() => []);
+      const sources: [source: string, path: string, rule: Rule][] = [
+        ['events', eventFile, eventRule],
+        ...names
+          .filter((name) => name.endsWith('.jsonl'))
+          .toSorted()
+          .map((name): [string, string, Rule] => [
+            `interactions:${name}`,
+            join(interactionsFolder, name),
+            interactionRule,
+          ]),
+      ];
+      let collected = 0;
+      for (const source of sources) {
+        if (!spool.isOpen) break;
+        // A file that isn't there yet or can't be read waits for another time.
+        collected += await drainSource(...source).catch(() => 0);
+      }
+      return collected;
+    },
+  };
+}
+
+/** A record is written once the answer is there. */
+export function askedAt(event: TimedRecord): number {
+  const { ts, latencyMs } = event;
+  return typeof latencyMs === 'number' ? ts - latencyMs : ts;
+}
+
+function eventOf(line: WholeLine, source: string, rule: Rule): WireEvent | undefined {
+  const record = parseJson(line.text);
+  return isTimed(record) ? rule(record, () => deriveEventId(source, line)) : undefined;
+}
+
+function isTimed(record: unknown): record is TimedRecord {
+  return isRecord(record) && typeof record['ts'] === 'number';
+}
+
+/** How much is stored at once, so that the program never stands still for long. */
+const SLICE = { lines: 250, bytes: 256 * 1024 };
+
+function* slicesOf(lines: Iterable<WholeLine>): Generator<readonly WholeLine[]> {
+  let slice: WholeLine[] = [];
+  for (const line of lines) {
+    slice.push(line);
+    const bytes = line.end - (slice[0]?.offset ?? 0);
+    if (slice.length < SLICE.lines && bytes < SLICE.bytes) continue;
+    yield slice;
+    slice = [];
+  }
+  if (slice.length > 0) yield slice;
+}

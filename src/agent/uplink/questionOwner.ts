@@ -1,0 +1,59 @@
+import { createHash } from 'node:crypto';
+
+import type { SignedInAccount } from '../../account/signedInAccount.ts';
+import type { Spool } from './spool.ts';
+
+/**
+ * Whose questions the sources and the spool hold, and since when. Their records don't say, and
+ * somebody else may have been signed in when they were asked.
+ */
+export interface QuestionOwner {
+  /** Whether whoever is signed in now asked all questions from then on. */
+  hasAsked(atMs: number): boolean;
+  /** Questions until now never leave. */
+  disownEarlier(): void;
+}
+
+export function createQuestionOwner(options: {
+  readonly spool: Pick<Spool, 'getMeta' | 'setMeta'>;
+  readonly account: Pick<SignedInAccount, 'getToken' | 'onToken' | 'current' | 'onCurrent'>;
+  readonly now?: (() => number) | undefined;
+}): QuestionOwner {
+  const { spool, account, now = Date.now } = options;
+  /** Tokens since the owner was last known, over restarts: any but the newest may be another's. */
+  const unsettled = () => Number(spool.getMeta('unsettledTokens') ?? 0);
+  let token: string | undefined;
+
+  const noticeToken = (): void => {
+    const current = account.getToken();
+    if (!current || current === token) return;
+    token = current;
+    spool.setMeta('unsettledTokens', String(unsettled() + 1));
+  };
+  noticeToken();
+  account.onToken(noticeToken);
+  account.onCurrent(({ userId }) => {
+    const owner = hashOf(userId);
+    if (owner !== spool.getMeta('owner') || unsettled() > 1) {
+      spool.setMeta('owner', owner);
+      spool.setMeta('ownerSince', String(now()));
+    }
+    spool.setMeta('unsettledTokens', '0');
+  });
+
+  return {
+    hasAsked(atMs) {
+      const userId = account.current()?.userId;
+      return (
+        userId !== undefined &&
+        hashOf(userId) === spool.getMeta('owner') &&
+        atMs >= Number(spool.getMeta('ownerSince') ?? Infinity)
+      );
+    },
+    disownEarlier: () => spool.setMeta('ownerSince', String(now())),
+  };
+}
+
+function hashOf(userId: string): string {
+  return createHash('sha256').update(userId).digest('hex');
+}

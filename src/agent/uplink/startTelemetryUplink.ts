@@ -1,0 +1,73 @@
+import { join } from 'node:path';
+
+import type { SignedInAccount } from '../../account/signedInAccount.ts';
+import { interactionsDir } from '../../capture/corpusRoot.ts';
+import type { FetchFn } from '../../shared/http.ts';
+import type { StreamCConsentStore } from '../telemetry/consentStore.ts';
+import { askedAt, createCollector } from './collector.ts';
+import { createQuestionOwner } from './questionOwner.ts';
+import { createSpool } from './spool.ts';
+import { createUplinkTransport } from './transport.ts';
+import { createUploader, type UploadTrace } from './uploader.ts';
+
+/** Not a setting: the environment of a shipped build may lessen what is sent, never begin it. */
+export const UPLINK_ENABLED: boolean = true;
+
+export interface TelemetryUplink {
+  drainNow(): Promise<UploadTrace>;
+  /** What waits is sent after the next start. */
+  stop(): void;
+}
+
+export interface TelemetryUplinkOptions {
+  readonly userDataDir: string;
+  readonly webAppUrl: string;
+  readonly account: SignedInAccount;
+  readonly appVersion: string;
+  readonly consent: Pick<StreamCConsentStore, 'allowed' | 'get'>;
+  readonly refreshConsent: () => Promise<unknown>;
+  readonly enabled?: boolean;
+  readonly interactionsFolder?: string;
+  readonly intervalMs?: number;
+  readonly fetchFn?: FetchFn;
+  readonly now?: () => number;
+}
+
+/** Passes events on to the back end from time to time, and questions while the engineer lets it. */
+export function startTelemetryUplink(options: TelemetryUplinkOptions): TelemetryUplink | undefined {
+  if (!(options.enabled ?? UPLINK_ENABLED)) return undefined;
+  const { userDataDir, webAppUrl, account, consent, refreshConsent, fetchFn, now } = options;
+  const folder = join(userDataDir, 'telemetry');
+  const spool = createSpool(join(folder, 'uplink'));
+  const owner = createQuestionOwner({ spool, account, now });
+  const mayQuestionLeave = (askedAtMs: number) => consent.allowed() && owner.hasAsked(askedAtMs);
+  const uploader = createUploader({
+    spool,
+    collector: createCollector({
+      spool,
+      eventFile: join(folder, 'events.ndjson'),
+      interactionsFolder: options.interactionsFolder ?? interactionsDir(),
+      appVersion: options.appVersion,
+      mayQuestionLeave,
+    }),
+    transport: createUplinkTransport({ webAppUrl, getToken: account.getToken, fetchFn }),
+    async beforeDrain() {
+      await refreshConsent();
+      if (consent.get()?.optedIn === false) owner.disownEarlier();
+    },
+    // Asked once more: the engineer may have changed their mind since it was collected.
+    asAllowed: (event) =>
+      'questionText' in event && !mayQuestionLeave(askedAt(event))
+        ? { ...event, questionText: undefined }
+        : event,
+    now,
+  });
+  const end = uploader.start(options.intervalMs);
+  return {
+    drainNow: uploader.drain,
+    stop() {
+      end();
+      spool.close();
+    },
+  };
+}

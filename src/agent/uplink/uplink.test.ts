@@ -1,0 +1,280 @@
+import { appendFileSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+
+import { startWebStandin, type WebStandin } from '../../../standins/web/server.ts';
+import { createSignedInAccount, type SignedInAccount } from '../../account/signedInAccount.ts';
+import { newTestFolder } from '../../shared/testFolder.ts';
+import { createAccountStamps, createStreamCConsentStore } from '../telemetry/consentStore.ts';
+import { setAcceptedTosVersion, setUserRole } from '../telemetry/accountStamps.ts';
+import { startTelemetryUplink, type TelemetryUplink } from './startTelemetryUplink.ts';
+
+const MIRA = 'mira-solberg';
+const TOMAS = 'tomas-okoro';
+const T0 = Date.UTC(2026, 7, 10, 9);
+
+let web: WebStandin;
+let folder: string;
+let clock: number;
+let account: SignedInAccount;
+let uplink: TelemetryUplink;
+/** What stands between the program and the back end. */
+let fetchFn: typeof fetch;
+
+beforeEach(async () => {
+  web = await startWebStandin({ port: 0 });
+  folder = newTestFolder();
+  mkdirSync(join(folder, 'telemetry'));
+  mkdirSync(join(folder, 'interactions'));
+  clock = T0;
+  fetchFn = fetch;
+  start();
+});
+afterEach(async () => {
+  uplink.stop();
+  await web.close();
+  setAcceptedTosVersion(null);
+  setUserRole(null);
+});
+
+/** As at a start of the program. */
+function start(): void {
+  const now = () => clock;
+  const viaNetwork: typeof fetch = (...request) => fetchFn(...request);
+  account = createSignedInAccount({ webAppUrl: web.url, fetchFn: viaNetwork });
+  const consent = createStreamCConsentStore({ account, now });
+  uplink = startTelemetryUplink({
+    userDataDir: folder,
+    webAppUrl: web.url,
+    account,
+    appVersion: '1.2.3',
+    consent,
+    refreshConsent: createAccountStamps(consent).refresh,
+    interactionsFolder: join(folder, 'interactions'),
+    fetchFn: viaNetwork,
+    now,
+  })!;
+}
+
+function restart(): void {
+  uplink.stop();
+  start();
+}
+
+/** As the page does it: the token first, then whom it works for. */
+async function signIn(userId: string): Promise<void> {
+  account.setToken(`sample-token-${userId}`);
+  account.userNamed(userId);
+  await account.validate();
+}
+
+function writeEvent(fields: object): void {
+  const line = JSON.stringify({ ts: clock, schemaVersion: 1, ...fields });
+  appendFileSync(join(folder, 'telemetry', 'events.ndjson'), `${line}\n`);
+}
+
+/** Each question takes a second of the clock to answer. */
+function ask(questionText: string): void {
+  clock += 1000;
+  const record = {
+    ts: clock,
+    surface: 'card_thread',
+    runId: 'run_1',
+    questionText,
+    answerText: 'a secret answer',
+    userPrompt: 'a secret prompt',
+    latencyMs: 1000,
+    ok: true,
+    toolTrace: [
+      {
+        tool: 'mcp__kelvo__grep',
+        args: { query: 'secret' },
+        result: { hits: ['a', 'secret'] },
+        ok: true,
+      },
+    ],
+    meetingId: 'm1',
+  };
+  appendFileSync(join(folder, 'interactions', 'm1.jsonl'), `${JSON.stringify(record)}\n`);
+  clock += 1000;
+}
+
+/** What the back end has of questions, each with its text or none. */
+const questionsOf = (userId: string) =>
+  web.backEnd
+    .telemetryOf(userId)
+    .filter(({ kind }) => kind === 'interaction')
+    .map(({ questionText }) => questionText);
+
+test('events that the back end takes reach it once, whatever the program lives through', async () => {
+  const numbers = () => web.backEnd.telemetryOf(MIRA).map(({ turnIndex }) => turnIndex);
+  const write = (turnIndex: number) =>
+    writeEvent({ kind: 'card_event', turnIndex, eventId: 'own', appVersion: '0.9' });
+  write(1);
+  writeEvent({ kind: 'agent_run' });
+  writeEvent({ kind: 'card_event', ts: 'today' });
+  expect(await uplink.drainNow()).toMatchObject({ collected: 1, accepted: 0, failed: false });
+
+  await signIn(MIRA);
+  for (const [index, availability] of (['unreachable', 'unavailable'] as const).entries()) {
+    web.availability = availability;
+    write(index + 2);
+    expect(await uplink.drainNow()).toMatchObject({ accepted: 0, failed: true });
+  }
+  restart();
+  web.availability = 'up';
+  await signIn(MIRA);
+  // Half a line is still being written.
+  const file = join(folder, 'telemetry', 'events.ndjson');
+  appendFileSync(file, '{"kind":"card_event","ts":1,');
+  await uplink.drainNow();
+  appendFileSync(file, `"ts":${clock},"turnIndex":9}\n`);
+  await uplink.drainNow();
+  expect(numbers()).toEqual([1, 2, 3, 9]);
+  const [first] = web.backEnd.telemetryOf(MIRA);
+  expect(first).toMatchObject({
+    kind: 'card_event',
+    ts: T0,
+    appVersion: '1.2.3',
+    schemaVersion: 1,
+  });
+  expect(first?.['eventId']).toMatch(/^[0-9a-f]{32}$/);
+
+  // The same lines in a file that was put back say nothing new.
+  const lines = readFileSync(file, 'utf8');
+  writeFileSync(file, '');
+  await uplink.drainNow();
+  writeFileSync(file, lines);
+  await uplink.drainNow();
+  expect(numbers()).toHaveLength(4);
+});
+
+test('a question leaves only while its engineer lets it, and nothing else of its content does', async () => {
+  await signIn(MIRA);
+  ask('How long is the delay?');
+  await uplink.drainNow();
+  expect(questionsOf(MIRA)).toEqual(['How long is the delay?']);
+  const sent = JSON.stringify(web.backEnd.telemetryOf(MIRA));
+  expect(sent).not.toContain('secret');
+  expect(JSON.parse(sent)).toMatchObject([
+    {
+      surface: 'card_thread',
+      latencyMs: 1000,
+      userRole: 'engineer',
+      toolTrace: [{ resultCount: 2 }],
+    },
+  ]);
+
+  // Collected under consent and held up; then consent is withdrawn, and given again.
+  fetchFn = (url, init) =>
+    init?.method === 'POST' ? Promise.reject(new Error('down')) : fetch(url, init);
+  ask('Held up');
+  expect(await uplink.drainNow()).toMatchObject({ collected: 1, failed: true });
+  web.backEnd.questionConsents.set(MIRA, false);
+  ask('Not for you');
+  await uplink.drainNow();
+  web.backEnd.questionConsents.set(MIRA, true);
+  fetchFn = fetch;
+  ask('Again for you');
+  await uplink.drainNow();
+  expect(questionsOf(MIRA)).toEqual([
+    'How long is the delay?',
+    undefined,
+    undefined,
+    'Again for you',
+  ]);
+});
+
+test('a question of one engineer never leaves with the token or the consent of another', async () => {
+  web.backEnd.questionConsents.set(TOMAS, true);
+  await signIn(MIRA);
+  ask('Of Mira');
+  await signIn(TOMAS);
+  ask('Of Tomas');
+  await uplink.drainNow();
+  expect(questionsOf(TOMAS)).toEqual([undefined, 'Of Tomas']);
+
+  // Whoever signs in while the back end knows nobody may ask too, over a restart as well.
+  web.availability = 'unavailable';
+  await signIn(MIRA);
+  ask('Of Mira, unknown');
+  restart();
+  web.availability = 'up';
+  await signIn(TOMAS);
+  ask('Of Tomas again');
+  await uplink.drainNow();
+  expect(questionsOf(TOMAS).slice(2)).toEqual([undefined, 'Of Tomas again']);
+
+  // A mere restart loses nothing.
+  ask('Before the restart');
+  restart();
+  await signIn(TOMAS);
+  await uplink.drainNow();
+  expect(questionsOf(TOMAS).at(-1)).toBe('Before the restart');
+});
+
+test('a late word on one account is no consent of the next', async () => {
+  await signIn(MIRA);
+  ask('Of Mira');
+  let goOn = () => {};
+  const late = new Promise<void>((resolve) => (goOn = resolve));
+  fetchFn = async (url, init) => {
+    const reply = await fetch(url, init);
+    const isMira = new Headers(init?.headers).get('authorization')?.includes(MIRA);
+    if (isMira) await late;
+    return reply;
+  };
+  const draining = uplink.drainNow();
+  await signIn(TOMAS);
+  ask('Of Tomas, who keeps his to himself');
+  goOn();
+  await draining;
+  await uplink.drainNow();
+  expect([questionsOf(MIRA), questionsOf(TOMAS)]).toEqual([[], [undefined, undefined]]);
+});
+
+test('events that the back end refuses hold up nothing behind them', async () => {
+  await signIn(MIRA);
+  for (let n = 0; n < 450; n += 1) writeEvent({ kind: 'moment_flag', n });
+  web.backEnd.refuses = ({ n }) => Number(n) < 430;
+  expect(await uplink.drainNow()).toMatchObject({ sent: 450, accepted: 20, rejected: 430 });
+  web.backEnd.refuses = () => false;
+  expect(await uplink.drainNow()).toMatchObject({ sent: 430, accepted: 430 });
+});
+
+test.each([
+  ['a web page', '<!doctype html><p>Please sign in to the hotel’s network</p>'],
+  ['nothing', ''],
+])('%s in place of an answer acknowledges nothing', async (_name, body) => {
+  await signIn(MIRA);
+  writeEvent({ kind: 'moment_flag' });
+  fetchFn = () => Promise.resolve(new Response(body, { status: 200 }));
+  expect(await uplink.drainNow()).toMatchObject({ sent: 1, accepted: 0, failed: true });
+  fetchFn = fetch;
+  expect(await uplink.drainNow()).toMatchObject({ sent: 1, accepted: 1, failed: false });
+});
+
+test('what no request can carry goes, and what is old is not sent', async () => {
+  await signIn(MIRA);
+  writeEvent({ kind: 'moment_flag', pad: 'x'.repeat(900_000) });
+  writeEvent({ kind: 'moment_flag', pad: 'x'.repeat(500_000) });
+  writeEvent({ kind: 'moment_flag', pad: 'x'.repeat(500_001) });
+  writeEvent({ kind: 'moment_flag', ts: clock - 14 * 86_400_000 });
+  writeEvent({ kind: 'moment_flag', ts: clock - 14 * 86_400_000 - 1 });
+  const requests = vi.fn();
+  fetchFn = (url, init) => {
+    if (init?.body) requests(Buffer.from(init.body as string).length);
+    return fetch(url, init);
+  };
+  expect(await uplink.drainNow()).toEqual({
+    collected: 5,
+    sent: 3,
+    accepted: 3,
+    rejected: 0,
+    expired: 1,
+    oversized: 1,
+    failed: false,
+  });
+  expect(requests).toHaveBeenCalledTimes(2);
+});
