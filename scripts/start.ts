@@ -9,6 +9,7 @@ import { findChromium } from '../src/shell/chromium/findChromium.ts';
 import { isHeadless } from '../src/shell/isHeadless.ts';
 import { defaultUserDataFolder, openUserDataFolder } from '../src/shell/userDataFolder.ts';
 import { DEV_WEB_URL } from '../src/trust/appRuntime.ts';
+import { makeSampleRepository } from '../standins/repository/makeSampleRepository.ts';
 import { startStandins } from '../standins/startStandins.ts';
 import { buildCalendar, buildPreload, buildProgram, PROGRAM_FOLDER } from './build.ts';
 import { findElectron } from './findElectron.ts';
@@ -52,9 +53,14 @@ const standins = await startStandins({
 });
 // Only now: a program that runs already reads the files of its build.
 await buildProgram();
-const preload = await buildPreload();
+const [preload, calendar] = await Promise.all([
+  buildPreload(),
+  buildCalendar(),
+  // Without git there is nothing to connect.
+  makeSampleRepository(join(PROGRAM_FOLDER, 'order-service')).catch(() => undefined),
+]);
 // At the end: a Mac has the real program.
-const path = [process.env['PATH'], await buildCalendar()].join(delimiter);
+const path = [process.env['PATH'], calendar].join(delimiter);
 
 const preparedVendors = standins.preparedVendors();
 console.log(`
