@@ -4,6 +4,7 @@ import { RUN_MODE_VARIABLE } from '../src/trust/runMode.ts';
 import { SAMPLE_MODEL_KEY, startKeySwitch } from './models/keySwitch.ts';
 import { type ModelStandins, startModelStandins } from './models/modelStandins.ts';
 import { cardAnswers } from './sampleMeeting/cardAnswers.ts';
+import { briefingAnswers } from './sampleMeeting/briefingAnswers.ts';
 import { cardChatAnswers } from './sampleMeeting/cardChatAnswers.ts';
 import { chatAnswers } from './sampleMeeting/chatAnswers.ts';
 import { enrichmentAnswers } from './sampleMeeting/enrichmentAnswers.ts';
@@ -73,6 +74,7 @@ export async function startStandins(options: {
   const prepared = [
     sampleMeetingAnswers(sampleMeeting),
     enrichmentAnswers,
+    briefingAnswers,
     cardChatAnswers,
     chatAnswers,
     cardAnswers,

@@ -1,5 +1,6 @@
 import type { CalloutProbeReply } from '../agent/asr/calloutProbe.ts';
 import type { LiveAsrWindowReply } from '../agent/asr/window/windowRequest.ts';
+import type { BriefingFeedEvent } from '../agent/briefing/feed.ts';
 import type { CardChatResult } from '../agent/cards/cardChat.ts';
 import type { EnrichmentDiag } from '../agent/enrichment/runEnrichment.ts';
 import type { PermissionRequest } from '../agent/hub/approvals.ts';
@@ -130,6 +131,9 @@ export interface ChannelReplies {
   'cards:thread': Answer<{ turns: ThreadTurn[] }>;
   'cards:correct': Answer;
 
+  /** Once the feed is complete. What became of it is told by its events. */
+  'briefing:run': Answer;
+
   'repos:status': { ok: true; health: { status: 'ok'; version: string; uptime: number } };
   'repos:list': RepoAnswer<{ repos: RepoListEntry[] }>;
   'repos:add': RepoAnswer<{ repo: RepoConfig }>;
@@ -144,6 +148,7 @@ export interface PushedPayloads {
   'ask-kelvo:event': SurfacingEnvelope;
   'agent:chunk': { readonly requestId: string; readonly chunk: AgentChunk };
   'agent:permission-request': PermissionRequest;
+  'briefing:event': { readonly requestId: string; readonly event: BriefingFeedEvent };
 }
 
 interface KeySlots {

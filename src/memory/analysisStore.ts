@@ -4,6 +4,7 @@ import { prepared } from '../shared/sqlite.ts';
 import type { MemoryDb } from './database.ts';
 import type { LocalStore } from './localStore.ts';
 import { type MeetingAnalysis, normalizeTextItem, type TextItem } from './meetingAnalysis.ts';
+import { payloadMember } from './schema.ts';
 
 /** The newest analysis of one meeting. */
 export interface StoredMeetingAnalysis {
@@ -32,11 +33,6 @@ interface AnalysisRow {
 export const ANALYSIS_RECORD_TYPE = 'meeting_analysis';
 const SHORT_SUMMARY_MAX_CHARS = 140;
 
-// SQLite's JSON functions raise for a damaged text, and one such row would hide all meetings.
-const SOUND_ANALYSES = `
-FROM memory_records WHERE record_type = '${ANALYSIS_RECORD_TYPE}' AND iif(json_valid(payload),
-  json_type(payload, '$.meetingId') = 'text' AND json_type(payload, '$.analysis') = 'object', 0)`;
-
 /** Appends: the newest analysis of a meeting holds. A blank meeting id stores nothing. */
 export async function saveMeetingAnalysis(
   store: LocalStore,
@@ -54,8 +50,9 @@ export function getMeetingAnalysis(
 ): StoredMeetingAnalysis | null {
   const row = prepared<[string], AnalysisRow>(
     store.db,
-    `SELECT payload, created_at AS createdAt ${SOUND_ANALYSES}
-       AND iif(json_valid(payload), json_extract(payload, '$.meetingId') = ?, 0) ORDER BY seq DESC LIMIT 1`,
+    `SELECT payload, created_at AS createdAt FROM memory_records
+     WHERE record_type = '${ANALYSIS_RECORD_TYPE}' AND ${payloadMember('meetingId')} = ?
+       AND json_type(payload, '$.analysis') = 'object' ORDER BY seq DESC LIMIT 1`,
   ).get(meetingId);
   return row ? toStored(row) : null;
 }

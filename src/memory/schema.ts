@@ -1,4 +1,11 @@
 /**
+ * A member of a record's payload, as the indexes below hold it: only a query with this very text uses
+ * them. SQLite's JSON functions raise for a damaged payload, and one such row would hide all others.
+ */
+export const payloadMember = (name: string): string =>
+  `iif(json_valid(payload), json_extract(payload, '$.${name}'), NULL)`;
+
+/**
  * Applied at every open: each statement creates its object only where it is missing, so a file of
  * an earlier build gains every table, index and trigger that came since. What must change an object
  * that exists is a migration (migrations.ts).
@@ -17,6 +24,11 @@ CREATE TABLE IF NOT EXISTS memory_records (
 );
 CREATE INDEX IF NOT EXISTS idx_records_type_seq ON memory_records (record_type, seq);
 CREATE INDEX IF NOT EXISTS idx_records_synced ON memory_records (synced, seq);
+CREATE INDEX IF NOT EXISTS idx_records_analysis
+  ON memory_records (${payloadMember('meetingId')}, seq) WHERE record_type = 'meeting_analysis';
+CREATE INDEX IF NOT EXISTS idx_records_series
+  ON memory_records (${payloadMember('seriesMasterId')}, ${payloadMember('startedAt')}, seq)
+  WHERE record_type = 'meeting_series_instance';
 
 CREATE TABLE IF NOT EXISTS transcript_segments (
   ord INTEGER PRIMARY KEY AUTOINCREMENT,

@@ -1,5 +1,6 @@
 import { prepared } from '../shared/sqlite.ts';
 import type { LocalStore } from './localStore.ts';
+import { payloadMember } from './schema.ts';
 
 /** One time that a recurring meeting met. */
 export interface MeetingSeriesInstance {
@@ -32,15 +33,14 @@ export function getPriorSeriesInstance(
   seriesMasterId: string,
   beforeISO: string,
 ): (MeetingSeriesInstance & { readonly seq: number }) | null {
-  const row = prepared<[string, string, string], { payload: string; seq: number }>(
+  const startedAt = payloadMember('startedAt');
+  const row = prepared<[string, string], { payload: string; seq: number }>(
     store.db,
-    `SELECT payload, seq, json_extract(payload, '$.startedAt') AS startedAt
-     FROM (SELECT seq, iif(json_valid(payload), payload, 'null') AS payload
-           FROM memory_records WHERE record_type = ?)
-     WHERE json_type(payload, '$.meetingId') = 'text' AND json_type(payload, '$.title') = 'text'
+    `SELECT payload, seq FROM memory_records WHERE record_type = '${SERIES_RECORD_TYPE}'
+       AND ${payloadMember('seriesMasterId')} = ? AND ${startedAt} < ?
        AND json_type(payload, '$.startedAt') = 'text'
-       AND json_extract(payload, '$.seriesMasterId') = ? AND startedAt < ?
-     ORDER BY startedAt DESC, seq DESC LIMIT 1`,
-  ).get(SERIES_RECORD_TYPE, seriesMasterId, beforeISO);
+       AND json_type(payload, '$.meetingId') = 'text' AND json_type(payload, '$.title') = 'text'
+     ORDER BY ${startedAt} DESC, seq DESC LIMIT 1`,
+  ).get(seriesMasterId, beforeISO);
   return row ? { ...(JSON.parse(row.payload) as MeetingSeriesInstance), seq: row.seq } : null;
 }

@@ -111,6 +111,14 @@ interface EventFields {
       groundingStatus: string;
       questionCategory: string;
     };
+  /** One for each briefing that is made. */
+  briefing: Outcome &
+    Pick<Tokens, 'inputTokens' | 'outputTokens' | 'estimatedCostUsd'> & {
+      hadBullets: boolean;
+      numTurns: number;
+      cacheReadTokens: number;
+      cacheCreationTokens: number;
+    };
   model_fallback: { provider: string; fromModel: string | null; toModel: string };
   /** One for each launch, so that an installation that never captures is seen as well. */
   app_session: { hasProviderKey: boolean };

@@ -1,6 +1,8 @@
 import type { AttendeeSeeder } from '../agent/asr/roster/attendeeSeeder.ts';
+import { registerBriefingIpc } from '../agent/briefing/channels.ts';
 import { createEnrichMeeting } from '../agent/enrichment/enrichMeeting.ts';
 import { registerCardCorrectionIpc, registerCardStoreIpc } from '../agent/cards/channels.ts';
+import type { HubContext } from '../agent/hub/hubContext.ts';
 import type { Readable } from '../agent/providers/inferenceRouting.ts';
 import type { ProviderId } from '../agent/providers/providerIds.ts';
 import { registerVoiceprintIpc } from '../agent/speaker/channels.ts';
@@ -22,6 +24,7 @@ interface EarlierParts {
   /** As agent runs see them. */
   readonly providerSettings: Readable<ProviderId>;
   readonly projectContext: ProjectContext;
+  readonly hub: HubContext;
 }
 
 /**
@@ -30,7 +33,7 @@ interface EarlierParts {
  */
 export async function startMemoryBlock(
   app: AppParts,
-  { voices, attendeeSeeder, keyStore, providerSettings, projectContext }: EarlierParts,
+  { voices, attendeeSeeder, keyStore, providerSettings, projectContext, hub }: EarlierParts,
 ): Promise<void> {
   const { router, runtime, account, telemetry, userDataFolder, late } = app;
   const { webAppUrl, isDev } = runtime;
@@ -57,6 +60,10 @@ export async function startMemoryBlock(
       onMemoryChanged: projectContext.warmArchitectureForCapture,
     });
     console.log('[KELVO Desktop] Memory manager ready (per-user; enrichment cutover live)');
+  });
+  await guarded('Failed to register briefing IPC', () => {
+    registerBriefingIpc(router, hub, needed(manager, 'memory manager'));
+    console.log('[KELVO Desktop] Briefing IPC registered (on-device today-prep)');
   });
   await guarded('Failed to register card store IPC', () => {
     const memory = needed(manager, 'memory manager');

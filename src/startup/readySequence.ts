@@ -125,6 +125,7 @@ export async function runReadySequence(app: AppParts): Promise<void> {
       keyStore,
       providerSettings: effectiveProvider,
       projectContext,
+      hub,
     });
   }
 

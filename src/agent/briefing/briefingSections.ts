@@ -18,6 +18,14 @@ export const BRIEFING_SECTION_HEADINGS = [
   'Heads up',
 ] as const;
 
+/** One generated briefing, as the page gets it and as it is kept. */
+export interface BriefingDraft {
+  /** Five lists, one for each heading, of which any may be empty; null when the model gave nothing. */
+  readonly bullets: readonly (readonly string[])[] | null;
+  /** ISO 8601 in UTC with milliseconds. */
+  readonly generatedAt: string;
+}
+
 const MAX_BULLETS = 3;
 
 /**

@@ -1,5 +1,5 @@
 /** Each child takes some 135 MB. Whoever waits for an answer goes before what is prepared for later. */
-const MAX_FOR_LATER = 3;
+const MAX_FOR_LATER = 5;
 const MAX_AT_ONCE = 8;
 
 let running = 0;

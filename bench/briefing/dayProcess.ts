@@ -1,0 +1,46 @@
+/** Prepares a day of cold meetings, in a process of its own whose memory is the program's. */
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+
+import { registerBriefingIpc } from '../../src/agent/briefing/channels.ts';
+import { newTestHub } from '../../src/agent/hub/testHub.ts';
+import { createSignedInAccount } from '../../src/account/signedInAccount.ts';
+import { createTestRouter } from '../../src/bridge/testRouter.ts';
+import { createMemoryManager } from '../../src/memory/memoryManager.ts';
+import { toCalendarEvent } from '../../src/outlookBridge/calendarEvent.ts';
+import { localMidnight } from '../../src/shared/localTime.ts';
+import { TestPage } from '../../src/shell/testPage.ts';
+
+const MEETINGS = 15;
+
+const folder = await mkdtemp(join(tmpdir(), 'kelvo-bench-briefing-'));
+const webAppUrl = 'http://127.0.0.1:1';
+const manager = createMemoryManager({
+  userDataDir: folder,
+  webAppUrl,
+  account: createSignedInAccount({ webAppUrl }),
+});
+const { hub } = newTestHub(folder, 'anthropic', { claude: 'key-of-the-bench' });
+const page = new TestPage();
+const router = createTestRouter(page.shellPage);
+const calendar = {
+  ...hub.calendar,
+  listRange: async (startDays: number) =>
+    Array.from({ length: MEETINGS }, (_, n) => {
+      const start = localMidnight(new Date(), startDays);
+      // None of them is over yet.
+      const end = localMidnight(new Date(), startDays + 1);
+      const content = { id: `${n}`, title: `Meeting ${n}`, body: 'The release.' };
+      return toCalendarEvent({ ...content, start, end, isAllDay: false, seriesMasterId: null });
+    }),
+};
+registerBriefingIpc(router, { ...hub, calendar }, manager);
+const startedAt = performance.now();
+await router.request('briefing:run', { userId: 'mira', requestId: 'r' });
+const seconds = (performance.now() - startedAt) / 1000;
+const made = JSON.stringify(page.pushed).split('"bullets":[').length - 1;
+manager.stopAll();
+await rm(folder, { recursive: true, force: true });
+process.send?.(made === MEETINGS ? seconds : Number.NaN);
+process.disconnect();

@@ -1,0 +1,148 @@
+/** The day's briefings as a page has them, on every provider: vendors and work tools are stand-ins. */
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+
+import {
+  anthropicAnswer,
+  anthropicFailures,
+  anthropicStream,
+} from '../../../standins/models/anthropic.ts';
+import { type ModelStandins, startModelStandins } from '../../../standins/models/modelStandins.ts';
+import type { ScriptedServer } from '../../../standins/models/scriptedServer.ts';
+import { briefingAnswers } from '../../../standins/sampleMeeting/briefingAnswers.ts';
+import { fetchFrom } from '../../../standins/services/sampleConnectors.ts';
+import { SAMPLE_KEYS } from '../../../standins/services/sampleKeys.ts';
+import { startServiceStandins } from '../../../standins/services/serviceStandins.ts';
+import { createTestRouter } from '../../bridge/testRouter.ts';
+import type { MemoryManager } from '../../memory/memoryManager.ts';
+import { toCalendarEvent } from '../../outlookBridge/calendarEvent.ts';
+import { localMidnight } from '../../shared/localTime.ts';
+import { newTestFolder } from '../../shared/testFolder.ts';
+import { TestPage } from '../../shell/testPage.ts';
+import { createConnectorClients } from '../connectors/connectors.ts';
+import { newTestHub } from '../hub/testHub.ts';
+import { newTestArchive } from '../meetings/testArchive.ts';
+import { PROVIDER_IDS, type ProviderId } from '../providers/providerIds.ts';
+import { registerBriefingIpc } from './channels.ts';
+import type { BriefingFeedEvent } from './feed.ts';
+
+let models: ModelStandins;
+let services: ScriptedServer;
+vi.spyOn(console, 'error').mockImplementation(() => undefined);
+
+beforeAll(async () => {
+  [models, services] = await Promise.all([
+    startModelStandins({ prepared: [briefingAnswers] }),
+    startServiceStandins(),
+  ]);
+  vi.stubEnv('GOOGLE_GEMINI_BASE_URL', models.google.url);
+  vi.stubEnv('OPENAI_BASE_URL', `${models.openai.url}/v1`);
+  vi.stubEnv('ANTHROPIC_BASE_URL', models.anthropic.url);
+  vi.stubEnv('KELVO_LOCAL_BASE_URL', `${models.local.url}/v1`);
+});
+afterAll(() => Promise.all([models.close(), services.close()]));
+beforeEach(() => PROVIDER_IDS.forEach((provider) => models[provider].reset()));
+
+const MODEL_KEYS = { claude: 'a-claude-key', openai: 'an-openai-key', google: 'a-google-key' };
+
+function openPage(provider: ProviderId, titles = ['Order service', 'Henrik and Mira']) {
+  const archive = newTestArchive();
+  const manager = {
+    async forUser(userId: string) {
+      if (userId !== archive.deps.userId) throw new Error(`no user ${userId}`);
+      return archive.deps;
+    },
+  } as unknown as MemoryManager;
+  const keys: Partial<typeof MODEL_KEYS> = { ...MODEL_KEYS, ...SAMPLE_KEYS };
+  const { hub, events } = newTestHub(newTestFolder(), provider, keys, {
+    connectorClients: createConnectorClients(fetchFrom(services.url)),
+    calendar: {
+      async listRange(from, to) {
+        const [start, end] = [localMidnight(new Date(), from), localMidnight(new Date(), to)];
+        const series = { isAllDay: false, seriesMasterId: 'series', body: 'Last night first.' };
+        return titles.map((title) => toCalendarEvent({ id: title, title, start, end, ...series }));
+      },
+      listToday: async () => [],
+      attendeeNamesForEvent: async () => [],
+    },
+  });
+  const page = new TestPage();
+  const router = createTestRouter(page.shellPage);
+  registerBriefingIpc(router, hub, manager);
+  return {
+    archive,
+    events,
+    keys,
+    page,
+    run: (request: object = { userId: 'mira', requestId: 'r1' }) =>
+      router.request('briefing:run', request),
+    told: () => page.pushed.map(({ payload }) => (payload as { event: BriefingFeedEvent }).event),
+  };
+}
+
+const briefingsIn = (told: readonly BriefingFeedEvent[]) =>
+  Object.fromEntries(
+    told.flatMap((event) =>
+      event.type === 'briefing' ? [[event.eventId, event.briefing?.bullets]] : [],
+    ),
+  );
+
+test.each(PROVIDER_IDS)(
+  'on %s: a briefing knows what the last meeting left open, and what the tools find',
+  async (provider) => {
+    const { archive, run, told, page, events } = openPage(provider);
+    await archive.inSeries('m1', 'Order service', '2026-06-01T10:00:00.000Z');
+    await archive.analyse('m1', {
+      decisions: [{ decision: 'Each order gets a key' }],
+      actions: [{ action: 'Count the duplicates', owner: 'Mira' }, { owner: 'Nobody' }],
+    });
+    expect(await run()).toEqual({ ok: true });
+
+    expect(told()[0]).toMatchObject({
+      events: [{ priorInstance: { title: 'Order service' } }, {}],
+    });
+    const [, recent, items, open, ahead] = briefingsIn(told())['Order service'] ?? [];
+    expect(recent).toEqual(['Each order gets a key']);
+    expect(items?.[0]).toMatch(/^ORD-\d+: /);
+    expect(open).toEqual(['Count the duplicates (Mira)']);
+    expect(ahead).toEqual(['Last time left you this: Count the duplicates (Mira)']);
+    expect(new Set(page.pushed.map(({ channel }) => channel))).toEqual(new Set(['briefing:event']));
+    const reports = events.filter(({ kind }) => kind === 'briefing');
+    expect(reports).toHaveLength(2);
+    expect(reports[0]).toMatchObject({ ok: true, hadBullets: true, numTurns: expect.any(Number) });
+    expect(JSON.stringify(events)).not.toMatch(/duplicates|Order service/);
+
+    const asked = models[provider].requests.length;
+    page.pushed.length = 0;
+    expect(await run()).toEqual({ ok: true });
+    expect(told().map(({ type }) => type)).toEqual(['events', 'complete']);
+    expect(models[provider].requests).toHaveLength(asked);
+  },
+);
+
+test('what was delivered before a failure stands, and is told as a failure', async () => {
+  const { run, told, events } = openPage('anthropic', ['Henrik and Mira']);
+  const none = { context: [], recentActivity: [], keyItems: [], openThreads: [] };
+  const args = { ...none, headsUp: ['Bring the numbers.'] };
+  models.anthropic.script(
+    anthropicStream(anthropicAnswer({ calls: [{ name: 'mcp__kelvo__emit_briefing', args }] })),
+    anthropicFailures.outOfCredits(),
+  );
+  await run();
+  expect(briefingsIn(told())['Henrik and Mira']?.[4]).toEqual(['Bring the numbers.']);
+  expect(events.at(-1)).toMatchObject({ kind: 'briefing', ok: false, errorCode: 'CREDITS' });
+});
+
+test('without a key or a user nothing is asked of a model', async () => {
+  const { run, told, events, keys } = openPage('google');
+  keys.google = '';
+  expect(await run({ requestId: 'r' })).toEqual({ ok: false, error: 'userId required' });
+  expect(await run({ requestId: 'r', userId: 'tomas' })).toEqual({
+    ok: false,
+    error: 'no user tomas',
+  });
+  expect(told()).toEqual([]);
+  expect(await run()).toEqual({ ok: true });
+  expect(briefingsIn(told())).toEqual({});
+  expect(events).toMatchObject([{ errorCode: 'NO_KEY' }, { errorCode: 'NO_KEY' }]);
+  expect(models.google.requests).toEqual([]);
+});

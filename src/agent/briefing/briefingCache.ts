@@ -1,0 +1,72 @@
+import type { MemoryDb } from '../../memory/database.ts';
+import { parseJson } from '../../shared/input.ts';
+import { prepared } from '../../shared/sqlite.ts';
+import type { BriefingDraft } from './briefingSections.ts';
+
+const TWELVE_HOURS_MS = 12 * 60 * 60 * 1000;
+
+/** Briefings that were made already, each for half a day. */
+export interface BriefingCache {
+  /** Null also for one that is too old, which is forgotten then. */
+  get(key: string): BriefingDraft | null;
+  set(key: string, draft: BriefingDraft): void;
+}
+
+/** Under this key every surface finds a meeting's briefing; moved to another time, it has none. */
+export function cacheKey(event: { readonly id: string; readonly scheduledAt: string }): string {
+  return `${event.id}::${event.scheduledAt}`;
+}
+
+export function createInMemoryBriefingCache(
+  ttlMs = TWELVE_HOURS_MS,
+  now: () => number = Date.now,
+): BriefingCache {
+  const entries = new Map<string, { readonly draft: BriefingDraft; readonly expiresAt: number }>();
+  return {
+    get(key) {
+      const entry = entries.get(key);
+      if (entry && entry.expiresAt >= now()) return entry.draft;
+      entries.delete(key);
+      return null;
+    },
+    set: (key, draft) => void entries.set(key, { draft, expiresAt: now() + ttlMs }),
+  };
+}
+
+/** Keeps one user's briefings in that user's memory, also over a restart. */
+export function createSQLiteBriefingCache({
+  userId,
+  db,
+  ttlMs = TWELVE_HOURS_MS,
+  now = Date.now,
+}: {
+  readonly userId: string;
+  readonly db: MemoryDb;
+  readonly ttlMs?: number;
+  readonly now?: () => number;
+}): BriefingCache {
+  return {
+    get(key) {
+      const row = prepared<[string, string], { draft: string; expiresAt: number }>(
+        db,
+        'SELECT draft, expires_at AS expiresAt FROM briefing_cache WHERE user_id = ? AND key = ?',
+      ).get(userId, key);
+      if (!row) return null;
+      if (row.expiresAt >= now())
+        return (parseJson(row.draft) as BriefingDraft | undefined) ?? null;
+      prepared<[string, string]>(
+        db,
+        'DELETE FROM briefing_cache WHERE user_id = ? AND key = ?',
+      ).run(userId, key);
+      return null;
+    },
+    set(key, draft) {
+      prepared<[string, string, string, number]>(
+        db,
+        `INSERT INTO briefing_cache (user_id, key, draft, expires_at) VALUES (?, ?, ?, ?)
+         ON CONFLICT (user_id, key) DO UPDATE
+           SET draft = excluded.draft, expires_at = excluded.expires_at`,
+      ).run(userId, key, JSON.stringify(draft), now() + ttlMs);
+    },
+  };
+}

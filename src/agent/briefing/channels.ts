@@ -1,0 +1,43 @@
+import type { MessageRouter } from '../../bridge/router.ts';
+import type { MemoryManager } from '../../memory/memoryManager.ts';
+import { errorText } from '../../shared/errors.ts';
+import { textField } from '../../shared/input.ts';
+import { askingPage } from '../hub/askingPage.ts';
+import type { HubContext } from '../hub/hubContext.ts';
+import { bindBriefingGenerate } from './bindBriefing.ts';
+import { createSQLiteBriefingCache } from './briefingCache.ts';
+import { type BriefingsInFlight, runTodayBriefing } from './feed.ts';
+import { localPriorInstanceProvider } from './priorInstance.ts';
+
+/** The day's briefings. A page that goes doesn't end them: they are kept for the next one. */
+export function registerBriefingIpc(
+  router: MessageRouter,
+  hub: HubContext,
+  manager: Pick<MemoryManager, 'forUser'>,
+): void {
+  const inflightOf = new Map<string, BriefingsInFlight>();
+  router.handle('briefing:run', async (event, input) => {
+    const page = askingPage(event);
+    const requestId = textField(input, 'requestId') ?? '';
+    const userId = textField(input, 'userId');
+    if (!userId) return { ok: false, error: 'userId required' };
+    try {
+      const memory = await manager.forUser(userId);
+      const inflight: BriefingsInFlight = inflightOf.get(userId) ?? new Map();
+      inflightOf.set(userId, inflight);
+      await runTodayBriefing(
+        {
+          calendar: hub.calendar,
+          generate: bindBriefingGenerate(hub, memory),
+          cache: createSQLiteBriefingCache(memory),
+          inflight,
+          priorInstanceProvider: localPriorInstanceProvider(memory.store),
+        },
+        (step) => page.push('briefing:event', { requestId, event: step }),
+      );
+      return { ok: true };
+    } catch (error) {
+      return { ok: false, error: errorText(error) };
+    }
+  });
+}

@@ -1,0 +1,144 @@
+import { expect, test, vi } from 'vitest';
+
+import { openDatabase } from '../../memory/database.ts';
+import { toCalendarEvent } from '../../outlookBridge/calendarEvent.ts';
+import { createInMemoryBriefingCache, createSQLiteBriefingCache } from './briefingCache.ts';
+import type { BriefingDraft } from './briefingSections.ts';
+import { type BriefingFeedDeps, type BriefingFeedEvent, runTodayBriefing } from './feed.ts';
+
+const NOW = new Date(2026, 5, 1, 9);
+
+function calendarOf(...titles: string[]): BriefingFeedDeps['calendar'] {
+  const event = (title: string, index: number) =>
+    toCalendarEvent({
+      id: title,
+      title,
+      start: new Date(2026, 5, 1, 10 + index),
+      end: new Date(2026, 5, 1, 11 + index),
+      isAllDay: false,
+      seriesMasterId: null,
+      body: '',
+    });
+  return { listRange: async () => titles.map(event) };
+}
+
+const draft = (point: string): BriefingDraft => ({
+  bullets: [[point], [], [], [], []],
+  generatedAt: NOW.toISOString(),
+});
+
+async function run(deps: Partial<BriefingFeedDeps>) {
+  const told: BriefingFeedEvent[] = [];
+  const outcome = await runTodayBriefing(
+    {
+      calendar: calendarOf('a'),
+      generate: async ({ title }) => draft(title),
+      cache: createInMemoryBriefingCache(),
+      now: () => NOW,
+      ...deps,
+    },
+    (event) => told.push(event),
+  ).catch((error: Error) => error.message);
+  return { told, outcome, types: told.map(({ type }) => type).join() };
+}
+
+test('the day is told at once, each briefing when it is there, and the next time all of it', async () => {
+  const cache = createInMemoryBriefingCache();
+  const finish: Record<string, (made: BriefingDraft | null) => void> = {};
+  const generate = vi.fn(
+    ({ title }: { title: string }) =>
+      new Promise<BriefingDraft | null>((resolve) => (finish[title] = resolve)),
+  );
+  const first = run({ calendar: calendarOf('a', 'b', 'c', 'd'), cache, generate });
+  await vi.waitFor(() => expect(generate).toHaveBeenCalledTimes(4));
+  const empty = { bullets: null, generatedAt: '' };
+  for (const [title, made] of [
+    ['b', draft('b')],
+    ['a', draft('a')],
+    ['d', empty],
+    ['c', null],
+  ] as const) {
+    finish[title]?.(made);
+    await Promise.resolve();
+  }
+  const { told } = await first;
+  expect(told).toMatchObject([
+    { type: 'events', events: ['a', 'b', 'c', 'd'].map((id) => ({ id, briefing: null })) },
+    { type: 'briefing', eventId: 'b', briefing: draft('b') },
+    { type: 'briefing', eventId: 'a', briefing: draft('a') },
+    { type: 'briefing', eventId: 'd', briefing: empty },
+    { type: 'briefing', eventId: 'c', briefing: null },
+    { type: 'complete' },
+  ]);
+
+  // Only what came to nothing is made again.
+  const again = await run({ calendar: calendarOf('a', 'b', 'c', 'd'), cache });
+  expect(again.told[0]).toMatchObject({ events: [{ briefing: draft('a') }, {}, {}, {}] });
+  expect(again.types).toBe('events,briefing,briefing,complete');
+});
+
+test('feeds that overlap make a briefing once, and all of them get it', async () => {
+  const shared = { cache: createInMemoryBriefingCache(), inflight: new Map() };
+  const set = vi.spyOn(shared.cache, 'set');
+  const generate = vi.fn(async () => draft('once'));
+  const runs = await Promise.all([1, 2].map(() => run({ ...shared, generate })));
+  expect(runs.map(({ told }) => told[1])).toMatchObject([
+    { briefing: draft('once') },
+    { briefing: draft('once') },
+  ]);
+  expect([generate.mock.calls.length, set.mock.calls.length]).toEqual([1, 1]);
+  expect(shared.inflight.size).toBe(0);
+});
+
+test.each<[string, Partial<BriefingFeedDeps>, string, unknown]>([
+  [
+    'a calendar that can’t be read',
+    { calendar: { listRange: () => Promise.reject(new Error('no Outlook')) } },
+    'error,complete',
+    undefined,
+  ],
+  ['an empty day', { calendar: calendarOf() }, 'events,complete', undefined],
+  [
+    'a generation that fails',
+    { generate: () => Promise.reject(new Error('no model')) },
+    'events,briefing,complete',
+    undefined,
+  ],
+  [
+    'a predecessor that can’t be read',
+    { priorInstanceProvider: { forEvent: () => Promise.reject(new Error('damaged')) } },
+    'events,briefing,complete',
+    undefined,
+  ],
+  [
+    'a cache that fails',
+    {
+      cache: {
+        get: () => null,
+        set() {
+          throw new Error('disk full');
+        },
+      },
+    },
+    'events',
+    'disk full',
+  ],
+])('%s', async (_name, deps, types, outcome) => {
+  expect(await run(deps)).toMatchObject({ types, outcome });
+});
+
+test('a briefing is kept for its time, and for its user alone', () => {
+  const db = openDatabase(':memory:');
+  let now = 1000;
+  const cacheOf = (userId: string) =>
+    createSQLiteBriefingCache({ db, userId, ttlMs: 100, now: () => now });
+  const [mira, tomas] = [cacheOf('mira'), cacheOf('tomas')];
+  mira.set('k', draft('old'));
+  mira.set('k', draft('new'));
+  now = 1100;
+  expect([mira.get('k'), tomas.get('k')]).toEqual([draft('new'), null]);
+  now = 1101;
+  expect(mira.get('k')).toBeNull();
+  now = 0;
+  expect(mira.get('k')).toBeNull();
+});

@@ -1,0 +1,127 @@
+import type { CalendarReader } from '../tools/calendarTool.ts';
+import { type BriefingCache, cacheKey } from './briefingCache.ts';
+import { type BriefingEvent, listBriefingEvents } from './briefingEvents.ts';
+import type { PriorInstanceContext } from './briefingPrompt.ts';
+import type { BriefingDraft } from './briefingSections.ts';
+import { nullPriorInstanceProvider, type PriorInstanceProvider } from './priorInstance.ts';
+import { resolveBriefingWindow } from './referenceDay.ts';
+
+/** Makes one meeting's briefing; null when that failed. */
+export type GenerateBriefing = (
+  event: BriefingEvent,
+  priorInstance: PriorInstanceContext | null,
+) => Promise<BriefingDraft | null>;
+
+/** Briefings that are being made, by their keys in the cache. */
+export type BriefingsInFlight = Map<string, Promise<BriefingDraft | null>>;
+
+export interface BriefingFeedDeps {
+  readonly calendar: CalendarReader;
+  readonly generate: GenerateBriefing;
+  readonly cache: BriefingCache;
+  /** Shared by the feeds of one user, so that feeds that overlap make each briefing once. */
+  readonly inflight?: BriefingsInFlight;
+  readonly priorInstanceProvider?: PriorInstanceProvider;
+  readonly now?: () => Date;
+  readonly limit?: number;
+}
+
+/** One meeting of the day, with its briefing if there is one already. */
+export interface BriefingFeedItem extends Pick<
+  BriefingEvent,
+  'id' | 'title' | 'scheduledAt' | 'source' | 'joinUrl'
+> {
+  readonly series: null;
+  readonly briefing: BriefingDraft | null;
+  /** The last meeting of the series. The id is the upcoming meeting's own. */
+  readonly priorInstance: {
+    readonly id: string;
+    readonly title: string;
+    readonly startedAt: string;
+  } | null;
+}
+
+export type BriefingFeedEvent =
+  | { readonly type: 'events'; readonly events: readonly BriefingFeedItem[] }
+  | {
+      readonly type: 'briefing';
+      readonly eventId: string;
+      readonly briefing: BriefingDraft | null;
+    }
+  | { readonly type: 'error'; readonly errorCode: 'CALENDAR_READ_FAILED' }
+  | { readonly type: 'complete' };
+
+/**
+ * Tells the day's meetings at once, then each briefing that was missing as soon as it is there, and at
+ * last that it is complete. Only a cache that fails makes it reject, without "complete".
+ */
+export async function runTodayBriefing(
+  deps: BriefingFeedDeps,
+  onEvent: (event: BriefingFeedEvent) => void,
+): Promise<void> {
+  const { calendar, generate, cache, limit, inflight = new Map() } = deps;
+  const { priorInstanceProvider = nullPriorInstanceProvider } = deps;
+  const now = deps.now?.() ?? new Date();
+
+  let events: BriefingEvent[];
+  try {
+    events = await listBriefingEvents(calendar, resolveBriefingWindow(now), {
+      now,
+      ...(limit === undefined ? {} : { limit }),
+    });
+  } catch {
+    onEvent({ type: 'error', errorCode: 'CALENDAR_READ_FAILED' });
+    onEvent({ type: 'complete' });
+    return;
+  }
+
+  const meetings = await Promise.all(
+    events.map(async (event) => {
+      const prior = await priorInstanceProvider.forEvent(event).catch(() => null);
+      return { event, prior, cached: cache.get(cacheKey(event)) };
+    }),
+  );
+  onEvent({ type: 'events', events: meetings.map(toItem) });
+
+  /** Nothing waits between the end of a generation and its place in the cache. */
+  const generateOnce = async ({ event, prior }: ListedMeeting): Promise<BriefingDraft | null> => {
+    const key = cacheKey(event);
+    const running = inflight.get(key);
+    if (running) return await running;
+    const generation = generate(event, prior).catch(() => null);
+    inflight.set(key, generation);
+    const briefing = await generation;
+    inflight.delete(key);
+    if (briefing?.bullets) cache.set(key, briefing);
+    return briefing;
+  };
+  await Promise.all(
+    meetings
+      .filter(({ cached }) => !cached)
+      .map(async (meeting) => {
+        const briefing = await generateOnce(meeting);
+        onEvent({ type: 'briefing', eventId: meeting.event.id, briefing });
+      }),
+  );
+  onEvent({ type: 'complete' });
+}
+
+interface ListedMeeting {
+  readonly event: BriefingEvent;
+  readonly prior: PriorInstanceContext | null;
+  readonly cached: BriefingDraft | null;
+}
+
+function toItem({ event, prior, cached }: ListedMeeting): BriefingFeedItem {
+  const { id, title, scheduledAt, source, joinUrl } = event;
+  return {
+    id,
+    title,
+    scheduledAt,
+    source,
+    joinUrl,
+    series: null,
+    briefing: cached,
+    priorInstance: prior && { id, title: prior.title, startedAt: prior.startedAt },
+  };
+}

@@ -1,0 +1,51 @@
+import { getMeetingAnalysis } from '../../memory/analysisStore.ts';
+import type { LocalStore } from '../../memory/localStore.ts';
+import { getPriorSeriesInstance } from '../../memory/seriesStore.ts';
+import { recordsOf, textField } from '../../shared/input.ts';
+import type { BriefingEvent } from './briefingEvents.ts';
+import type { PriorInstanceContext } from './briefingPrompt.ts';
+
+/** Finds the last recorded meeting of an event's series. */
+export interface PriorInstanceProvider {
+  /** None without a series, and before its second meeting. */
+  forEvent(
+    event: Pick<BriefingEvent, 'seriesMasterId' | 'scheduledAt'>,
+  ): Promise<PriorInstanceContext | null>;
+}
+
+export const nullPriorInstanceProvider: PriorInstanceProvider = { forEvent: async () => null };
+
+/** Reads one user's memory anew for each event. */
+export function localPriorInstanceProvider(store: LocalStore): PriorInstanceProvider {
+  return {
+    async forEvent({ seriesMasterId, scheduledAt }) {
+      if (!seriesMasterId || !scheduledAt) return null;
+      // Recorded starts are in UTC with milliseconds, and compared as texts.
+      const before = new Date(scheduledAt).toISOString();
+      const instance = getPriorSeriesInstance(store, seriesMasterId, before);
+      if (!instance) return null;
+      const { meetingId, title, startedAt } = instance;
+      const analysis = getMeetingAnalysis(store, meetingId)?.analysis;
+      return {
+        title,
+        startedAt,
+        summary: textField(analysis, 'summary') ?? null,
+        keyTopics: listOf(analysis?.topics, (topic) => textField(topic, 'name')),
+        decisions: listOf(analysis?.decisions, (decision) => textField(decision, 'decision')),
+        actionItems: listOf(analysis?.actions, (item) => {
+          const [action, owner] = [textField(item, 'action'), textField(item, 'owner')];
+          return action && owner ? `${action} (${owner})` : action;
+        }),
+      };
+    },
+  };
+}
+
+/** The texts that items have; null without any. Stored items may lack every member. */
+function listOf(
+  items: unknown,
+  read: (item: unknown) => string | undefined,
+): readonly string[] | null {
+  const texts = recordsOf(items).flatMap((item) => read(item) || []);
+  return texts.length > 0 ? texts : null;
+}

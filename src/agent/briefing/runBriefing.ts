@@ -1,0 +1,135 @@
+import { errorText } from '../../shared/errors.ts';
+import type { TelemetryEvent, TelemetrySink } from '../../shared/telemetry.ts';
+import { logText } from '../../shared/text.ts';
+import { estimateCostUsd } from '../providers/pricing.ts';
+import { makeBelt } from '../run/belt.ts';
+import { failureCode } from '../run/failureCode.ts';
+import { runTools } from '../run/runTools.ts';
+import type { Engine, ToolRun, ToolRunResult } from '../run/toolRun.ts';
+import { newRunId } from '../telemetry/runId.ts';
+import { KELVO_TOOLS, offeredToolNames, type ToolGroup } from '../tools/registry.ts';
+import type { RegistryDeps } from '../tools/toolTypes.ts';
+import type { BriefingEvent } from './briefingEvents.ts';
+import {
+  buildBriefingUserPrompt,
+  EMIT_BRIEFING_TOOL,
+  type PriorInstanceContext,
+} from './briefingPrompt.ts';
+import type { BriefingDraft } from './briefingSections.ts';
+
+/** What a briefing may call. All of it only reads. */
+export const BRIEFING_TOOL_GROUPS = [
+  'calendar',
+  'meetings',
+  'repo',
+  'connector',
+  'briefing',
+] as const satisfies readonly ToolGroup[];
+
+/** A few look-ups and the delivery. */
+const MAX_TURNS = 6;
+
+/** A run that hangs would hold up those that wait for its place, and the whole day's end. */
+const TIME_LIMIT_MS = 120_000;
+const LOCAL_TIME_LIMIT_MS = 600_000;
+
+/** Told apart on Anthropic's models alone. */
+const TOLD_CLASSES = ['CREDITS', 'AUTH', 'RATE_LIMIT', 'MODEL', 'TIMEOUT'] as const;
+
+export interface BriefingRunDeps {
+  readonly engine: Engine;
+  readonly systemPrompt: string;
+  /** Empty when there is none. */
+  readonly projectMemoryMarkdown: string;
+  /** Where the tools look things up. */
+  readonly sources: Pick<RegistryDeps, 'calendar' | 'repoServices' | 'meetings' | 'connectors'>;
+  readonly telemetry: TelemetrySink;
+}
+
+/**
+ * Has the model prepare one meeting. It delivers through its tool alone: what else it writes is dropped.
+ * Null when the run failed before it had delivered. Never rejects.
+ */
+export async function runBriefing(
+  event: BriefingEvent,
+  priorInstance: PriorInstanceContext | null,
+  deps: BriefingRunDeps,
+): Promise<BriefingDraft | null> {
+  const { engine, systemPrompt, projectMemoryMarkdown, sources, telemetry } = deps;
+  const { provider, model } = engine;
+  const runId = newRunId();
+  const startedAt = Date.now();
+  const report = (outcome: Partial<TelemetryEvent<'briefing'>>): Promise<void> =>
+    telemetry.emit({
+      kind: 'briefing',
+      runId,
+      ok: false,
+      hadBullets: false,
+      durationMs: Date.now() - startedAt,
+      ...outcome,
+    });
+  if (engine.apiKey === '' && provider !== 'local') {
+    await report({ durationMs: 0, errorCode: 'NO_KEY' });
+    return null;
+  }
+
+  let bullets: BriefingDraft['bullets'] = null;
+  const draft = (): BriefingDraft => ({ bullets, generatedAt: new Date().toISOString() });
+  let run: ToolRunResult;
+  try {
+    run = await runInTurn({
+      engine,
+      role: 'briefing',
+      runId,
+      systemPrompt,
+      userPrompt: buildBriefingUserPrompt({
+        meetingTitle: event.title,
+        scheduledAt: event.scheduledAt,
+        attendees: event.attendees,
+        calendarNotes: event.calendarNotes,
+        projectMemoryMarkdown,
+        priorInstance,
+      }),
+      belt: makeBelt(
+        KELVO_TOOLS,
+        offeredToolNames(BRIEFING_TOOL_GROUPS, sources.connectors?.keyStore),
+        { ...sources, onBriefing: (sections) => (bullets = sections) },
+      ),
+      terminalTool: EMIT_BRIEFING_TOOL,
+      maxTurns: MAX_TURNS,
+      timeLimitMs: provider === 'local' ? LOCAL_TIME_LIMIT_MS : TIME_LIMIT_MS,
+      gate: async (tool) => ({
+        behavior: 'deny',
+        message: `Tool ${tool} is not permitted in briefing.`,
+      }),
+      telemetry,
+    });
+  } catch (error) {
+    console.error(`[briefing] ${provider} query threw: ${logText(errorText(error), 300)}`);
+    await report({ errorCode: failureCode(error, provider === 'anthropic' ? TOLD_CLASSES : []) });
+    // What was delivered before the failure stands.
+    return bullets && draft();
+  }
+  const { usage, numTurns } = run;
+  await report({
+    ok: true,
+    hadBullets: bullets !== null,
+    numTurns,
+    inputTokens: usage.inputTokens,
+    outputTokens: usage.outputTokens,
+    cacheReadTokens: usage.cacheReadInputTokens,
+    cacheCreationTokens: usage.cacheCreationInputTokens,
+    estimatedCostUsd: estimateCostUsd(provider, model, usage),
+  });
+  return draft();
+}
+
+let localRuns: Promise<unknown> = Promise.resolve();
+
+/** A model on the engineer's own machine gets one after the other: of all at once none would be in time. */
+function runInTurn(run: ToolRun): Promise<ToolRunResult> {
+  if (run.engine.provider !== 'local') return runTools(run);
+  const result = localRuns.then(() => runTools(run));
+  localRuns = result.catch(() => undefined);
+  return result;
+}
