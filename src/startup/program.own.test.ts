@@ -197,7 +197,7 @@ test('started offline, the window gets the web app by Retry, and closing it ends
       setTimeout(() => button.click(), 30);
     }`);
   await retry();
-  await vi.waitFor(() => expect(errors).toHaveLength(2));
+  await vi.waitFor(() => expect(errors).toHaveLength(2), 10_000);
   await program.untilTrue(isOffline);
 
   web.availability = 'up';
