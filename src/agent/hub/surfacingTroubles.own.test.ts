@@ -2,6 +2,11 @@
 import { expect, test, vi } from 'vitest';
 
 import type { PreparedAnswer } from '../../../standins/models/answers.ts';
+import {
+  anthropicAnswer,
+  anthropicFailures,
+  anthropicStream,
+} from '../../../standins/models/anthropic.ts';
 import { geminiFailures } from '../../../standins/models/gemini.ts';
 import { ASKED, TOPIC } from '../../../standins/sampleMeeting/verdicts.ts';
 import { fetchFrom } from '../../../standins/services/sampleConnectors.ts';
@@ -54,6 +59,21 @@ test.each<[string, PreparedAnswer, { cards: string[]; turns: number }]>([
   expect(meeting.stored()).toEqual(
     cards.map((title) => ({ id: 'srf_r1', type: 'context', title, sections, affectsUser: true })),
   );
+});
+
+test('a card whose run fails after it is neither shown nor kept', async () => {
+  const meeting = openMeeting(world, 'anthropic');
+  const { name, args } = card('Early');
+  const calls = [{ name: `mcp__kelvo__${name}`, args }];
+  const { outOfCredits } = anthropicFailures;
+  // The agent SDK asks again.
+  const failures = Array.from({ length: 5 }, outOfCredits);
+  world.models.anthropic.script(anthropicStream(anthropicAnswer({ calls })), ...failures);
+  expect(await meeting.run({ detect: TOPIC })).toEqual({ ok: true, topicDetected: true });
+  const failed = [{ type: 'error', data: { errorCode: 'CREDITS' } }, { type: 'complete' }];
+  expect(meeting.told.slice(-2)).toMatchObject(failed);
+  expect(meeting.told.at(-1)).not.toHaveProperty('data');
+  expect(meeting.stored()).toEqual([]);
 });
 
 test('a refused key stops the live runs until a question shows that it works', async () => {

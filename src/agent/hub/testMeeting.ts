@@ -22,7 +22,7 @@ import { newTestFolder } from '../../shared/testFolder.ts';
 import { TestPage } from '../../shell/testPage.ts';
 import { createConnectorClients } from '../connectors/connectors.ts';
 import { newTestArchive } from '../meetings/testArchive.ts';
-import type { ProviderId } from '../providers/providerIds.ts';
+import { PROVIDER_IDS, type ProviderId } from '../providers/providerIds.ts';
 import type { SurfacingEnvelope, SurfacingEvent } from '../surfacing/surfacingEvents.ts';
 import { createRepoServices, type RepoServices } from '../tools/localRepoServices.ts';
 import type { HubContext } from './hubContext.ts';
@@ -71,7 +71,7 @@ export function useSampleWorld(): SampleWorld {
     await rm(folder, { recursive: true, force: true });
   });
   beforeEach(() => {
-    world.models.google.reset();
+    for (const provider of PROVIDER_IDS) world.models[provider].reset();
     world.asks.length = 0;
     world.sayInstead = undefined;
   });
