@@ -1,0 +1,85 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+
+import { createCodingRelay } from './relay.ts';
+
+const aase = { userId: 'aase', name: 'Åse Berg', token: 'token-of-aase' };
+let signedIn: typeof aase | undefined;
+let answer: () => Response;
+let requests: { line: string; token: string | null; body: unknown }[];
+let warnings: unknown[][];
+beforeEach(() => {
+  signedIn = aase;
+  requests = [];
+  warnings = [];
+  vi.spyOn(console, 'warn').mockImplementation((...words) => void warnings.push(words));
+});
+afterEach(() => vi.restoreAllMocks());
+
+const relay = createCodingRelay({
+  relayUrl: 'https://kelvo.example/',
+  account: {
+    current: () => signedIn,
+    tokenFor: (userId) => Promise.resolve(signedIn?.userId === userId ? signedIn.token : undefined),
+  },
+  async fetchFn(...call) {
+    const request = new Request(...call);
+    const { method, url, headers } = request;
+    const body: unknown = method === 'POST' ? await request.json() : undefined;
+    requests.push({ line: `${method} ${url}`, token: headers.get('authorization'), body });
+    return answer();
+  },
+});
+const hello = { type: 'question', data: { text: 'Which one?' } } as const;
+
+test('a session’s rows go to the phone of the account that started it, and to nobody else’s', async () => {
+  answer = () => Response.json({ event: { id: 'row-1' } });
+  expect(await relay.post('aase', 's1', hello)).toBe('row-1');
+  expect(await relay.post('aase', 's1', hello)).toBe('row-1');
+  expect(requests[0]).toEqual({
+    line: 'POST https://kelvo.example/api/desktop/coding-agent/events',
+    token: 'Bearer token-of-aase',
+    body: { clientId: expect.any(String) as string, sessionRef: 's1', ...hello },
+  });
+  expect(requests[0]?.body).not.toEqual(requests[1]?.body);
+
+  signedIn = { ...aase, userId: 'tomas' };
+  expect(await relay.post('aase', 's1', hello)).toBeNull();
+  expect(await relay.post(null, 's1', hello)).toBeNull();
+  expect(await relay.consume('aase', ['row-1'])).toBe(false);
+  signedIn = undefined;
+  expect(await relay.pending()).toBeUndefined();
+  expect(requests).toHaveLength(2);
+  expect(warnings).toEqual([]);
+});
+
+test('rows come in whole, whatever their writer left out', async () => {
+  const row = { from: 'phone', sessionRef: 's1', type: 'reply', data: { text: 'Blåbær' } };
+  answer = () =>
+    Response.json({ events: [{ id: '1', ...row, response: null }, row, { id: '2', data: 'x' }] });
+  expect(await relay.pending()).toEqual({
+    userId: 'aase',
+    events: [
+      { id: '1', ...row },
+      { id: '2', from: '', sessionRef: '', type: '', data: {} },
+    ],
+  });
+  answer = () => new Response('', { status: 200 });
+  expect(await relay.consume('aase', ['1', '2'])).toBe(true);
+  expect(await relay.pending()).toEqual({ userId: 'aase', events: [] });
+});
+
+test('a relay that refuses or is away costs one warning and no more', async () => {
+  answer = () => new Response('', { status: 500 });
+  expect(await relay.post('aase', 's1', hello)).toBeNull();
+  expect(await relay.pending()).toBeUndefined();
+  answer = () => {
+    throw new Error('connect ECONNREFUSED');
+  };
+  expect(await relay.consume('aase', ['1'])).toBe(false);
+  const start = '[coding-agent] relay';
+  expect(warnings).toEqual([
+    [`${start} POST /api/desktop/coding-agent/events → 500`],
+    [`${start} GET /api/desktop/coding-agent/pending → 500`],
+    [`${start} POST /api/desktop/coding-agent/consume failed:`, 'connect ECONNREFUSED'],
+  ]);
+});

@@ -1,0 +1,113 @@
+import { randomUUID } from 'node:crypto';
+
+import type { SignedInAccount } from '../../account/signedInAccount.ts';
+import { backEndUrl } from '../../shared/backEndUrl.ts';
+import { type FetchFn, type HttpReply, httpRequest } from '../../shared/http.ts';
+import {
+  asRecord,
+  isRecord,
+  recordsOf,
+  textField,
+  type UnknownRecord,
+} from '../../shared/input.ts';
+import type { CodingAgentEvent, DesktopEventType } from './relayContract.ts';
+
+/**
+ * The way to the engineer's phone. Nothing here ever fails: a session goes on at the desk when the
+ * phone can't be reached.
+ */
+export interface CodingRelay {
+  /**
+   * Writes a row for the phone of the account under which the session was started, and gives the row's
+   * id. None while somebody else, or nobody, is signed in.
+   */
+  post(
+    userId: string | null | undefined,
+    sessionRef: string,
+    event: { readonly type: DesktopEventType; readonly data: UnknownRecord },
+  ): Promise<string | null>;
+  /** What waits for the signed-in account; none when nobody is signed in or the relay is away. */
+  pending(): Promise<PendingRows | undefined>;
+  /** The relay won't hand these rows out again. False when that didn't get through. */
+  consume(userId: string, ids: readonly string[]): Promise<boolean>;
+}
+
+export interface PendingRows {
+  /** Whose phone wrote them. */
+  readonly userId: string;
+  /** Oldest first. */
+  readonly events: readonly CodingAgentEvent[];
+}
+
+export interface CodingRelayOptions {
+  readonly relayUrl: string;
+  readonly account: Pick<SignedInAccount, 'current' | 'tokenFor'>;
+  readonly fetchFn?: FetchFn;
+}
+
+const TIMEOUT_MS = 30_000;
+
+export function createCodingRelay(options: CodingRelayOptions): CodingRelay {
+  const { relayUrl, account, fetchFn = fetch } = options;
+
+  /** None when the request failed. */
+  async function call(
+    token: string,
+    route: Route,
+    json?: UnknownRecord,
+  ): Promise<HttpReply | undefined> {
+    const method = json ? 'POST' : 'GET';
+    const url = backEndUrl(relayUrl, route);
+    const reply = await httpRequest(fetchFn, { url, method, token, json, timeoutMs: TIMEOUT_MS });
+    const what = `[coding-agent] relay ${method} ${route}`;
+    if ('reason' in reply) console.warn(`${what} failed:`, reply.error);
+    else if (reply.ok) return reply;
+    else console.warn(`${what} → ${reply.status}`);
+    return undefined;
+  }
+
+  return {
+    async post(userId, sessionRef, { type, data }) {
+      const token = userId ? await account.tokenFor(userId) : undefined;
+      if (!token) return null;
+      const row = { clientId: randomUUID(), sessionRef, type, data };
+      const reply = await call(token, '/api/desktop/coding-agent/events', row);
+      return textField(asRecord(reply?.json)['event'], 'id') ?? null;
+    },
+
+    async pending() {
+      const now = account.current();
+      if (!now) return undefined;
+      const reply = await call(now.token, '/api/desktop/coding-agent/pending');
+      if (!reply) return undefined;
+      const { events } = asRecord(reply.json);
+      return { userId: now.userId, events: recordsOf(events).flatMap(readRow) };
+    },
+
+    async consume(userId, ids) {
+      if (ids.length === 0) return true;
+      const token = await account.tokenFor(userId);
+      if (!token) return false;
+      const reply = await call(token, '/api/desktop/coding-agent/consume', { ids });
+      return reply !== undefined;
+    },
+  };
+}
+
+type Route = `/api/desktop/coding-agent/${'events' | 'pending' | 'consume'}`;
+
+/** Only a row without an id is left out: any other has to be consumed, whatever it holds. */
+function readRow(row: UnknownRecord): CodingAgentEvent[] {
+  const { id, data, response } = row;
+  if (typeof id !== 'string') return [];
+  return [
+    {
+      id,
+      from: textField(row, 'from') ?? '',
+      sessionRef: textField(row, 'sessionRef') ?? '',
+      type: textField(row, 'type') ?? '',
+      data: isRecord(data) ? data : {},
+      ...(isRecord(response) && { response }),
+    },
+  ];
+}

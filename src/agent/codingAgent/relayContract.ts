@@ -1,0 +1,71 @@
+/** The rows through which the desktop and the engineer's phone talk about coding sessions. */
+import type { UnknownRecord } from '../../shared/input.ts';
+
+export const PHONE_EVENT_TYPES = ['start', 'reply', 'interrupt'] as const;
+
+export const DESKTOP_EVENT_TYPES = [
+  'confirm',
+  'progress',
+  'question',
+  'permission',
+  'permission-cleared',
+  'done',
+  'interrupted',
+  'handed-off',
+] as const;
+
+export type DesktopEventType = (typeof DESKTOP_EVENT_TYPES)[number];
+
+/** The desktop's rows that the phone answers on the row itself; a question is answered by a `reply`. */
+export const RESPONDABLE_TYPES = ['confirm', 'permission'] as const;
+
+/** A row as the relay hands it out. What stands in `data` and `response` is outside input. */
+export interface CodingAgentEvent {
+  readonly id: string;
+  /** "phone" or "desktop". */
+  readonly from: string;
+  readonly sessionRef: string;
+  readonly type: string;
+  readonly data: UnknownRecord;
+  /** What the other side wrote on the row; the first one stays. */
+  readonly response?: UnknownRecord;
+}
+
+/** A `progress` row tells of so many changed files; the others are only counted. */
+export const CODING_DIFF_BLOCKS_PER_EVENT = 4;
+export const CODING_DIFF_LINES_PER_BLOCK = 40;
+
+/** One turn of a run, as the phone shows it. */
+export interface CodingProgress {
+  readonly steps: readonly CodingProgressStep[];
+  /** Changed files beyond those in `steps`. */
+  readonly moreFiles?: number;
+}
+
+export type CodingProgressStep =
+  | { readonly kind: 'message' | 'input'; readonly text: string }
+  | {
+      readonly kind: 'lookup';
+      readonly tool: string;
+      readonly query: string;
+      readonly result: 'found' | 'empty' | 'failed';
+    }
+  | { readonly kind: 'command'; readonly cmd: string; readonly exitCode: number }
+  | {
+      readonly kind: 'commit';
+      readonly sha: string;
+      readonly message: string;
+      readonly files: number;
+    }
+  | { readonly kind: 'approval'; readonly command: string; readonly approved: boolean }
+  | ProgressDiff;
+
+/** `summary` or `lines`; neither when the change has no lines. */
+export interface ProgressDiff {
+  readonly kind: 'diff';
+  readonly file: string;
+  readonly created?: true;
+  readonly summary?: string;
+  readonly lines?: readonly string[];
+  readonly moreLines?: number;
+}

@@ -1,0 +1,175 @@
+import { basename, isAbsolute, join } from 'node:path';
+
+import { asRecord, recordsOf, textsOf, type UnknownRecord } from '../../shared/input.ts';
+import { createSettingsFile } from '../../shared/settingsFile.ts';
+import type { CodingDraft, CodingSessionRecord, CodingSettings } from './codingSession.ts';
+
+/** What outlives the program of the coding agent. Reads give copies; a write is done when it is on disk. */
+export interface CodingAgentStore {
+  /** The sessions whose run ended with the program, in the order of the file. */
+  justInterrupted(): string[];
+
+  settings(): CodingSettings;
+  setEnabled(enabled: boolean): Promise<void>;
+  /** Rejects with words for the engineer when the key or the folder can't be one. */
+  setRepo(projectKey: string, path: string): Promise<void>;
+  removeRepo(projectKey: string): Promise<void>;
+  /** The folder of the ticket's project. */
+  repoFor(ticketKey: string): string | null;
+  /** By project key or by the folder's own name, in any letter case. */
+  repoNamed(name: string): { projectKey: string; path: string } | null;
+
+  sessions(): CodingSessionRecord[];
+  session(ref: string): CodingSessionRecord | null;
+  putSession(record: CodingSessionRecord): Promise<void>;
+  deleteSession(ref: string): Promise<void>;
+
+  hasDrafts(): boolean;
+  draft(ref: string): CodingDraft | null;
+  putDraft(draft: CodingDraft): Promise<void>;
+  deleteDraft(ref: string): Promise<void>;
+
+  /**
+   * Rows of the relay that were dealt with and that it may hand out again. A reply that was taken
+   * twice would pay for another run.
+   */
+  handledRows(): string[];
+  putHandledRow(id: string): Promise<void>;
+  /** The relay won't hand them out any more. */
+  deleteHandledRows(ids: readonly string[]): Promise<void>;
+}
+
+/** Everything that the file holds, in the order in which it is written. */
+interface StoredState {
+  settings: { enabled: boolean; repoMap: Record<string, string> };
+  sessions: CodingSessionRecord[];
+  drafts: CodingDraft[];
+  handledRows: string[];
+}
+
+export interface StorePersistence {
+  load(): Promise<unknown>;
+  save(state: unknown): Promise<void>;
+}
+
+const PROJECT_KEY = /^[A-Z][A-Z0-9_]+$/;
+
+export const codingAgentStorePath = (userData: string): string =>
+  join(userData, 'kelvo-coding-agent.json');
+
+export const fileStorePersistence = (path: string): StorePersistence =>
+  createSettingsFile(path, { indent: 2 });
+
+export function projectKeyOf(ticketKey: string): string {
+  return (ticketKey.split('-', 1)[0] ?? '').toUpperCase();
+}
+
+export async function createCodingAgentStore(
+  persistence: StorePersistence,
+): Promise<CodingAgentStore> {
+  const state = readState(await persistence.load());
+  const { settings } = state;
+  const justInterrupted: string[] = [];
+  state.sessions = state.sessions.map((session) => {
+    if (session.state !== 'running' && session.state !== 'waiting') return session;
+    justInterrupted.push(session.ref);
+    return { ...session, state: 'interrupted' };
+  });
+
+  const save = () => persistence.save(state);
+  const without = <Item extends { ref: string }>(items: readonly Item[], ref: string) =>
+    items.filter((item) => item.ref !== ref);
+
+  return {
+    justInterrupted: () => [...justInterrupted],
+
+    settings: () => structuredClone(settings),
+    async setEnabled(enabled) {
+      settings.enabled = enabled;
+      await save();
+    },
+    async setRepo(projectKey, path) {
+      const key = projectKey.trim().toUpperCase();
+      if (!PROJECT_KEY.test(key)) throw new Error('Invalid JIRA project key (e.g. QPX).');
+      if (!isAbsolute(path)) throw new Error('Repo folder must be an absolute path.');
+      settings.repoMap[key] = path;
+      await save();
+    },
+    async removeRepo(projectKey) {
+      delete settings.repoMap[projectKey.trim().toUpperCase()];
+      await save();
+    },
+    repoFor(ticketKey) {
+      const key = projectKeyOf(ticketKey);
+      return (Object.hasOwn(settings.repoMap, key) && settings.repoMap[key]) || null;
+    },
+    repoNamed(name) {
+      const wanted = name.trim().toLowerCase();
+      const found = Object.entries(settings.repoMap).find(
+        ([key, path]) => key.toLowerCase() === wanted || basename(path).toLowerCase() === wanted,
+      );
+      return found ? { projectKey: found[0], path: found[1] } : null;
+    },
+
+    sessions: () => structuredClone(state.sessions),
+    session: (ref) => structuredClone(state.sessions.find((item) => item.ref === ref) ?? null),
+    async putSession(record) {
+      const place = state.sessions.findIndex(({ ref }) => ref === record.ref);
+      if (place < 0) state.sessions.push(structuredClone(record));
+      else state.sessions[place] = structuredClone(record);
+      await save();
+    },
+    async deleteSession(ref) {
+      state.sessions = without(state.sessions, ref);
+      await save();
+    },
+
+    hasDrafts: () => state.drafts.length > 0,
+    draft: (ref) => structuredClone(state.drafts.find((item) => item.ref === ref) ?? null),
+    async putDraft(draft) {
+      state.drafts = [...without(state.drafts, draft.ref), structuredClone(draft)];
+      await save();
+    },
+    async deleteDraft(ref) {
+      state.drafts = without(state.drafts, ref);
+      await save();
+    },
+
+    handledRows: () => [...state.handledRows],
+    async putHandledRow(id) {
+      if (state.handledRows.includes(id)) return;
+      state.handledRows.push(id);
+      await save();
+    },
+    async deleteHandledRows(ids) {
+      state.handledRows = state.handledRows.filter((id) => !ids.includes(id));
+      await save();
+    },
+  };
+}
+
+function readState(stored: unknown): StoredState {
+  const { settings, sessions, drafts, handledRows } = asRecord(stored);
+  const { enabled, repoMap } = asRecord(settings);
+  return {
+    settings: {
+      enabled: enabled === true,
+      repoMap: Object.fromEntries(
+        Object.entries(asRecord(repoMap)).filter(
+          (entry): entry is [string, string] =>
+            PROJECT_KEY.test(entry[0]) && typeof entry[1] === 'string' && isAbsolute(entry[1]),
+        ),
+      ),
+    },
+    sessions: entriesOf<CodingSessionRecord>(sessions),
+    drafts: entriesOf<CodingDraft>(drafts),
+    handledRows: textsOf(handledRows),
+  };
+}
+
+/** Entries of an earlier design have no target. */
+function entriesOf<Entry>(list: unknown): Entry[] {
+  const isOfThisDesign = ({ ref, target }: UnknownRecord) =>
+    typeof ref === 'string' && (target === 'repo' || target === 'scratch');
+  return recordsOf(list).filter(isOfThisDesign) as Entry[];
+}
