@@ -179,7 +179,7 @@ interface InputItem {
   role?: string;
   content?: string | { type: string; text?: string }[];
   /** Of a tool's call. */
-  output?: string;
+  output?: string | { type: string; text?: string }[];
 }
 
 interface ResponsesBody {
@@ -206,7 +206,9 @@ export function readOpenAI({ path, json }: SeenRequest): ModelAsk | undefined {
       type === 'function' && name ? [name] : [],
     ),
     forcedTool: body.tool_choice?.name,
-    toolResults: items.flatMap(({ output }) => output ?? []),
+    toolResults: items.flatMap(({ output }) =>
+      Array.isArray(output) ? textsIn(output).join('') : (output ?? []),
+    ),
     schema: body.text?.format?.schema,
   };
 }

@@ -54,6 +54,10 @@ export function resultText({ content }: ToolContentResult): string {
   return content.map((block) => (block.type === 'text' ? block.text : '')).join('');
 }
 
+export function resultImages({ content }: ToolContentResult) {
+  return content.filter((block) => block.type === 'image');
+}
+
 /** What one run hands to its tools; a runner fills the fields that its tools need. */
 export interface RegistryDeps {
   readonly calendar?: CalendarReader | undefined;

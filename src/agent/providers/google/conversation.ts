@@ -8,6 +8,7 @@ import type {
 
 import { failureText } from '../../../shared/failureText.ts';
 import { toGeminiFunctionDeclarations } from '../../tools/toGeminiFunctionDeclarations.ts';
+import { resultImages, resultText } from '../../tools/toolTypes.ts';
 import type { ToolLoopRequest } from '../contracts.ts';
 import type { Conversation, ModelTurn } from '../toolLoop/conversation.ts';
 import type { GoogleModelsClient, GoogleResponse } from './client.ts';
@@ -68,10 +69,17 @@ export function createGeminiConversation(
         },
         {
           role: 'user',
-          parts: replies.map((content, index) => {
-            const { id, name = '' } = response.functionCalls?.[index] ?? {};
-            return { functionResponse: { ...(id ? { id } : {}), name, response: { content } } };
-          }),
+          parts: [
+            ...replies.map((reply, index) => {
+              const { id, name = '' } = response.functionCalls?.[index] ?? {};
+              const content = resultText(reply);
+              return { functionResponse: { ...(id ? { id } : {}), name, response: { content } } };
+            }),
+            // Only the newest models take a picture within the response itself.
+            ...replies
+              .flatMap(resultImages)
+              .map(({ data, mimeType }) => ({ inlineData: { data, mimeType } })),
+          ],
         },
       );
     },

@@ -419,6 +419,23 @@ test('the deadline ends a run that hangs', async () => {
   expect(events.at(-1)).toMatchObject({ phase: 'end', ok: false, errorCode: 'TIMEOUT' });
 });
 
+test('the model gets to see the picture that a tool brought', async () => {
+  const render = tool('render', () =>
+    Promise.resolve({
+      content: [
+        { type: 'text', text: 'Rendered.' },
+        { type: 'image', data: 'AAAA', mimeType: 'image/png' },
+      ],
+    }),
+  );
+  server.script(geminiAnswer({ calls: [{ name: 'render' }] }), geminiAnswer({ text: 'A list.' }));
+  await start({ tools: [render] }).result;
+  expect(server.requests.at(-1)?.json.contents.at(-1).parts).toEqual([
+    { functionResponse: expect.objectContaining({ response: { content: 'Rendered.' } }) },
+    { inlineData: { mimeType: 'image/png', data: 'AAAA' } },
+  ]);
+});
+
 test('a cache stands for instructions and tools, also when the API refuses to force a tool', async () => {
   server.script(
     geminiAnswer({ text: 'prose' }),

@@ -2,7 +2,12 @@ import type { Responses } from 'openai/resources/responses/responses';
 
 import { asRecord, parseJson } from '../../../shared/input.ts';
 import { toOpenAITools } from '../../tools/toOpenAITools.ts';
-import { shortToolName } from '../../tools/toolTypes.ts';
+import {
+  resultImages,
+  resultText,
+  shortToolName,
+  type ToolContentResult,
+} from '../../tools/toolTypes.ts';
 import type { ToolLoopRequest, ToolLoopUsage } from '../contracts.ts';
 import { LOCAL_LOW_REASONING_KWARGS } from '../local/client.ts';
 import type { Conversation, ModelTurn } from '../toolLoop/conversation.ts';
@@ -18,6 +23,9 @@ export interface ResponsesToolLoopClient {
     ): PromiseLike<Responses.Response>;
   };
 }
+
+const UNSEEN_IMAGE =
+  '[The image can’t be shown to you. Say that you could not see it, and describe nothing of it.]';
 
 interface ResponsesTurn extends ModelTurn {
   readonly items: readonly Responses.ResponseFunctionToolCall[];
@@ -61,10 +69,10 @@ export function createResponsesConversation(
           call_id,
           arguments: args,
         })),
-        ...replies.map((output, index) => ({
+        ...replies.map((reply, index) => ({
           type: 'function_call_output' as const,
           call_id: items[index]?.call_id ?? '',
-          output,
+          output: outputOf(reply, request),
         })),
       );
     },
@@ -91,6 +99,22 @@ function firstTurn({ userPrompt, frame }: ToolLoopRequest): Responses.ResponseIn
         ]
       : userPrompt,
   };
+}
+
+/** A local server may know pictures in a question only, and a model invents what it can't see. */
+function outputOf(reply: ToolContentResult, { providerLabel }: ToolLoopRequest) {
+  const text = resultText(reply);
+  const images = resultImages(reply);
+  if (images.length === 0) return text;
+  if (providerLabel === 'local') return `${text}\n${UNSEEN_IMAGE}`;
+  return [
+    { type: 'input_text' as const, text },
+    ...images.map(({ data, mimeType }) => ({
+      type: 'input_image' as const,
+      image_url: `data:${mimeType};base64,${data}`,
+      detail: 'auto' as const,
+    })),
+  ];
 }
 
 /** What all requests of a run share. */

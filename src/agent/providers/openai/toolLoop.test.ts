@@ -169,6 +169,35 @@ test('prose is followed by the demand to deliver, the last turn by a request wit
   expect(capped?.['tools']).toHaveLength(2);
 });
 
+test.each([
+  [
+    'is shown to the model',
+    runOpenAIToolLoop,
+    [
+      { type: 'input_text', text: 'Rendered.' },
+      { type: 'input_image', image_url: 'data:image/png;base64,AAAA', detail: 'auto' },
+    ],
+  ],
+  [
+    'is none that a local model may describe',
+    runLocalToolLoop,
+    expect.stringMatching(/^Rendered\.\n\[The image can’t be shown/),
+  ],
+])('a picture that a tool brought %s', async (_case, run, output) => {
+  const render: KelvoTool = {
+    ...tool('render'),
+    execute: async () => ({
+      content: [
+        { type: 'text', text: 'Rendered.' },
+        { type: 'image', data: 'AAAA', mimeType: 'image/png' },
+      ],
+    }),
+  };
+  server.script(openaiAnswer({ calls: [call('render', '')] }), openaiAnswer({ text: 'A list.' }));
+  await start({ tools: [render] }, run).result;
+  expect(server.requests.at(-1)?.json.input.at(-1)).toMatchObject({ output });
+});
+
 test('a local model is asked to think little, and for nothing that only the vendor has', async () => {
   server.script(openaiAnswer({ calls: [call('web_search', 'x')] }), openaiAnswer({ text: 'ok' }));
   const { result, events } = start(

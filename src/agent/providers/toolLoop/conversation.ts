@@ -1,3 +1,4 @@
+import type { ToolContentResult } from '../../tools/toolTypes.ts';
 import type { ToolLoopUsage } from '../contracts.ts';
 
 /** A tool that the model wants to be run. */
@@ -31,7 +32,7 @@ export interface Conversation<Turn extends ModelTurn> {
   /** Makes one request with all that was said so far. */
   ask(model: string, last?: LastAsk): Promise<Turn>;
   /** Adds the model's turn and what its calls brought, in the order of the calls. */
-  addReplies(turn: Turn, replies: readonly string[]): void;
+  addReplies(turn: Turn, replies: readonly ToolContentResult[]): void;
   /** Adds a turn without calls and the demand to deliver through the tool after all. */
   addDemand(turn: Turn, tool: string): void;
 }

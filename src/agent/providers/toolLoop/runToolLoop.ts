@@ -1,5 +1,4 @@
 import { withTransientRetry } from '../../../shared/transientRetry.ts';
-import { resultText } from '../../tools/toolTypes.ts';
 import type { ToolLoopRequest, ToolLoopResult, ToolLoopUsage } from '../contracts.ts';
 import { callWithModelFallback, newModelFallbackState } from '../modelFallback.ts';
 import type { Conversation, LastAsk, ModelTurn, RequestedCall } from './conversation.ts';
@@ -81,7 +80,7 @@ async function converse<Turn extends ModelTurn>(
 
     turn.calls.forEach(announce);
     const results = await Promise.all(turn.calls.map(execCall));
-    conversation.addReplies(turn, results.map(resultText));
+    conversation.addReplies(turn, results);
     if (state.terminalToolCalled) return;
     if (state.numTurns >= maxTurns) {
       state.cappedOut = true;
