@@ -2,7 +2,6 @@ import { asRecord, recordsOf, textField } from '../../shared/input.ts';
 
 /** A node whose name matched. The name is a hint at most: it often outlives a copied design. */
 export interface FigmaFrameMatch {
-  readonly id: string;
   readonly name: string;
   readonly type: string;
   readonly pageName: string;
@@ -16,8 +15,7 @@ export function walkMatchingFrames(document: unknown, query: string): FigmaFrame
   const matchesBelow = (parent: unknown, pageName: string): FigmaFrameMatch[] =>
     recordsOf(asRecord(parent)['children']).flatMap((node) => {
       const name = textField(node, 'name') ?? '';
-      const [id = '', type = ''] = [textField(node, 'id'), textField(node, 'type')];
-      const match = { id, name, type, pageName };
+      const match = { name, type: textField(node, 'type') ?? '', pageName };
       const own = name.toLowerCase().includes(wanted) ? [match] : [];
       return [...own, ...matchesBelow(node, pageName)];
     });

@@ -23,7 +23,7 @@ export function listFigmaFrameCandidatesImpl(
     const frames = await figma.searchFrames(token, fileKey, textArgument(input, 'query'));
     const candidates = frames
       .slice(0, MAX_CANDIDATES)
-      .map(({ id, name, pageName, type }) => ({ nodeId: id, frameName: name, pageName, type }));
+      .map(({ name, pageName, type }) => ({ frameName: name, pageName, type }));
     const note =
       'Frame names are routing hints only — they may be stale. Use render_figma_frame to see actual content.';
     return success({ fileKey, candidates, note }, candidates.length);

@@ -185,8 +185,8 @@ test('design frames are named as hints, comments filtered, a frame comes as a pi
   expect(read(frames)).toEqual({
     fileKey: SAMPLE_KEYS.figma_file_key,
     candidates: [
-      { nodeId: '1:14', frameName: 'Order details, sent twice', pageName: 'Orders', type: 'FRAME' },
-      { nodeId: '1:31', frameName: 'Filter: sent twice', pageName: 'Orders', type: 'INSTANCE' },
+      { frameName: 'Order details, sent twice', pageName: 'Orders', type: 'FRAME' },
+      { frameName: 'Filter: sent twice', pageName: 'Orders', type: 'INSTANCE' },
     ],
     note: 'Frame names are routing hints only — they may be stale. Use render_figma_frame to see actual content.',
   });
