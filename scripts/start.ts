@@ -3,13 +3,14 @@ import { once } from 'node:events';
 import { readFileSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 
+import { errorText } from '../src/shared/errors.ts';
 import { asRecord, parseJson } from '../src/shared/input.ts';
 import { CannotStart } from '../src/shell/cannotStart.ts';
 import { findChromium } from '../src/shell/chromium/findChromium.ts';
 import { isHeadless } from '../src/shell/isHeadless.ts';
 import { defaultUserDataFolder, openUserDataFolder } from '../src/shell/userDataFolder.ts';
 import { DEV_WEB_URL } from '../src/trust/appRuntime.ts';
-import { makeSampleRepository } from '../standins/repository/makeSampleRepository.ts';
+import { connectSampleRepository } from '../standins/repository/sampleRepository.ts';
 import { startStandins } from '../standins/startStandins.ts';
 import { buildCalendar, buildPreload, buildProgram, PROGRAM_FOLDER } from './build.ts';
 import { findElectron } from './findElectron.ts';
@@ -51,13 +52,14 @@ const standins = await startStandins({
   console.error(`Port ${PORT} is taken: Kelvo may be running already.`);
   process.exit(1);
 });
-// Only now: a program that runs already reads the files of its build.
+// Only now: a program that runs already reads the files of its build, and keeps a list of its own.
 await buildProgram();
 const [preload, calendar] = await Promise.all([
   buildPreload(),
   buildCalendar(),
-  // Without git there is nothing to connect.
-  makeSampleRepository(join(PROGRAM_FOLDER, 'order-service')).catch(() => undefined),
+  connectSampleRepository(ownFolder).catch((error: unknown) =>
+    console.error('The sample repository could not be made:', errorText(error)),
+  ),
 ]);
 // At the end: a Mac has the real program.
 const path = [process.env['PATH'], calendar].join(delimiter);

@@ -85,6 +85,7 @@ export async function startStandins(options: {
     ...(recordsFile ? { recordsFile } : {}),
     ...(onTranscript ? { onTranscript } : {}),
     sampleMeeting,
+    hasWorkTools: true,
     preparedVendors,
   });
   // A development run copies these into its key store, where a placeholder would pass for a key.

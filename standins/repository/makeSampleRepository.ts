@@ -1,4 +1,5 @@
 import { mkdir, rm, writeFile } from 'node:fs/promises';
+import { devNull } from 'node:os';
 import { dirname, join } from 'node:path';
 
 import { gitOutput } from '../../src/shared/git.ts';
@@ -16,6 +17,9 @@ export async function makeSampleRepository(folder: string): Promise<void> {
     }
     await gitOutput(folder, ['add', '--all']);
     const env = {
+      // The person's own settings may want commits signed, or hooks run.
+      GIT_CONFIG_GLOBAL: devNull,
+      GIT_CONFIG_NOSYSTEM: '1',
       GIT_AUTHOR_NAME: author,
       GIT_COMMITTER_NAME: author,
       GIT_AUTHOR_EMAIL: 'order-service@kelvo.example',
@@ -23,7 +27,6 @@ export async function makeSampleRepository(folder: string): Promise<void> {
       GIT_AUTHOR_DATE: date.toISOString(),
       GIT_COMMITTER_DATE: date.toISOString(),
     };
-    // The person's own settings may want each commit signed.
-    await gitOutput(folder, ['-c', 'commit.gpgsign=false', 'commit', '-q', '-m', message], { env });
+    await gitOutput(folder, ['commit', '-q', '-m', message], { env });
   }
 }

@@ -48,6 +48,15 @@ export async function sendToWarehouse(order: Order, requestId?: string): Promise
     },
   },
   {
+    author: CALLUM.name,
+    date: daysAgo(5, 10, 10),
+    message: 'Whoever is on call may pause the retry worker',
+    files: {
+      'docs/on-call.md':
+        '# On call\n\nWhen the retry worker runs wild, pause it and say so in #incidents. Nobody has to be asked first.\n\n    kubectl scale deploy/retry-worker --replicas=0\n',
+    },
+  },
+  {
     author: MIRA.name,
     date: daysAgo(4, 16, 5),
     message: 'ORD-418: table for retry attempts in the worker’s own database',

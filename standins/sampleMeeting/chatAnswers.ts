@@ -35,16 +35,28 @@ const TOPICS: readonly {
     question: /\b(?:retry|retries|orders?|ticket|decided?)\b/i,
     answer(results, offer) {
       const searches = [
-        ...offer('search_past_meetings', { query: 'idempotency key' }),
+        ...offer('search_past_meetings', { query: 'retries idempotency key' }),
         ...offer('search_jira', { query: 'idempotency key' }),
       ];
       if (results.length === 0) return { calls: searches };
-      const isListed = results.some((result) => result.includes(`"${TICKET}"`));
-      if (isListed && results.length === searches.length) {
-        return { calls: offer('get_jira_ticket', { key: TICKET }) };
+      const [found = '', tickets] = results;
+      if (results.length === searches.length) {
+        const meetingId = newestMeetingIn(found);
+        const details = [
+          ...(meetingId === undefined ? [] : offer('get_meeting_detail', { meetingId })),
+          ...(tickets?.includes(`"${TICKET}"`) ? offer('get_jira_ticket', { key: TICKET }) : []),
+        ];
+        if (details.length > 0) return { calls: details };
       }
-      const ticket = isListed ? ticketIn(results.at(-1)) : NO_TICKET;
-      return { text: [...decisionIn(results[0]), '', searches[1] ? ticket : NO_JIRA].join('\n') };
+      const ticket = results.find((result) => result.startsWith(`{"key":"${TICKET}"`));
+      const hasJira = searches.length > 1;
+      return {
+        text: [
+          ...decisionsIn(results.find((result) => result.startsWith('# '))),
+          '',
+          ticket ? aboutTicket(ticket) : hasJira ? NO_TICKET : NO_JIRA,
+        ].join('\n'),
+      };
     },
   },
 ];
@@ -73,24 +85,34 @@ Each order gets an idempotency key; the retry delay stays as it is.
 const NO_TICKET = 'I found no ticket for it in Jira.';
 const NO_JIRA = 'Jira isn’t connected, so I can’t say whether there is a ticket.';
 
-/** By the first meeting that the search names. */
-function decisionIn(found = ''): string[] {
-  const title = /^- \[[^\]]+\] (.*) \(meetingId/m.exec(found)?.[1];
+/** Of the meetings that a search lists. */
+function newestMeetingIn(found: string): string | undefined {
+  const meetings = [...found.matchAll(/^- \[(\S+)\] .*\(meetingId: (.+)\)$/gm)];
+  return meetings.toSorted(([, one = ''], [, other = '']) => other.localeCompare(one))[0]?.[2];
+}
+
+/** What a meeting's page says, in its own words. */
+function decisionsIn(page = ''): string[] {
+  const title = /^# (.+)/.exec(page)?.[1];
   if (title === undefined) {
     return ['I found no past meeting about it. Record the sample meeting first, then ask again.'];
   }
+  const day = /^Date: (.+)/m.exec(page)?.[1];
+  const [, summary = ''] = /^## Summary\n(.+)/m.exec(page) ?? [];
+  const [, decisions = ''] = /^## Decisions.*\n((?:- .+\n?)+)/m.exec(page) ?? [];
+  const points = [...decisions.matchAll(/^- (.+?)(?: — .+| \(by: .+)?$/gm)].map(
+    ([, point]) => point,
+  );
   return [
-    `Each order gets an **idempotency key**, and the retry delay stays as it is. You agreed on it in “${title}”.`,
-    '',
-    '- The unique column goes out with Tuesday’s release.',
-    '- You count and remove the duplicates until Thursday.',
+    `The last time was in “${title}” on ${day}. ${summary}`,
+    ...(points.length > 0 ? ['', ...points.map((point) => `- **${point}**`)] : []),
   ];
 }
 
-function ticketIn(found = ''): string {
-  const ticket = parseJson(found);
-  const assignee = textField(ticket, 'assignee') ?? 'nobody yet';
-  return `The ticket is **${TICKET}**, “${textField(ticket, 'summary')}”: ${textField(ticket, 'status')}, with ${assignee}.`;
+function aboutTicket(ticket: string): string {
+  const fields = parseJson(ticket);
+  const assignee = textField(fields, 'assignee') ?? 'nobody yet';
+  return `The ticket is **${TICKET}**, “${textField(fields, 'summary')}”: ${textField(fields, 'status')}, with ${assignee}.`;
 }
 
 /** A refusal comes as plain words, a success with the file's name. */

@@ -16,6 +16,8 @@ export interface WebStandinOptions {
   sampleMeeting?: Uint8Array;
   /** The model vendors whose answers are prepared ones just now, by the names people know. */
   preparedVendors?: () => readonly string[];
+  /** The work tools have stand-ins too, which the sample keys lead to. */
+  hasWorkTools?: boolean;
   /** With it nobody needs to be at the window: the page plays the sample and says here what it heard. */
   onTranscript?: (text: string) => void;
 }
@@ -25,6 +27,7 @@ export interface StandinsInfo {
   readonly accounts: readonly Account[];
   readonly preparedVendors: readonly string[];
   readonly sampleMeeting: boolean;
+  readonly hasWorkTools: boolean;
   /** Nobody is at the window: the page plays the sample meeting by itself. */
   readonly isUnattended: boolean;
 }
@@ -84,6 +87,7 @@ export async function startWebStandin(options: WebStandinOptions): Promise<WebSt
         accounts: backEnd.accounts,
         preparedVendors: preparedVendors(),
         sampleMeeting: sampleMeeting !== undefined,
+        hasWorkTools: options.hasWorkTools === true,
         isUnattended: onTranscript !== undefined,
       };
       sendJson(response, 200, info);

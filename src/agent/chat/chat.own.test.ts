@@ -91,6 +91,7 @@ test.each(PROVIDER_IDS)('on %s: an answer from its sources, a file when approved
   expect(chat.said.filter((text) => text.startsWith('Calling'))).toEqual([
     'Calling search_past_meetings…',
     'Calling search_jira…',
+    'Calling get_meeting_detail…',
     'Calling get_jira_ticket…',
   ]);
   expect(chat.asked).toEqual([]);

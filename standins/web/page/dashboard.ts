@@ -1,4 +1,5 @@
 import type { Account } from '../accounts.ts';
+import type { StandinsInfo } from '../server.ts';
 import { call, type DesktopBridge, findBridge } from './bridge.ts';
 import { startCapture } from './capture/capture.ts';
 import { openUnwrittenWindows } from './capture/unwrittenWindows.ts';
@@ -7,10 +8,11 @@ import { createLiveCards } from './cards/liveCards.ts';
 import { showFrame } from './frame.ts';
 import { createMeetingRecorder } from './live/meetingRecorder.ts';
 import { PLACES } from './places/index.ts';
+import { connectSampleWorld } from './sampleWorld.ts';
 import { openTranscripts } from './transcripts.ts';
-import { confirm, reasonOf, toast } from './ui.ts';
+import { confirm, note, reasonOf, toast } from './ui.ts';
 import { toldTranscripts } from './unattended.ts';
-import { standinsInfo } from './webApp.ts';
+import { standinsInfo, tellTerminal } from './webApp.ts';
 import { showFailure, showOutside, showSignIn } from './welcome.ts';
 
 const ACCOUNT_KEY = 'kelvo.account';
@@ -23,23 +25,24 @@ async function main(): Promise<void> {
     showOutside();
     return;
   }
-  const { accounts, isUnattended } = await standinsInfo();
+  const info = await standinsInfo();
+  const { accounts, isUnattended } = info;
   const signedIn = accounts.find((each) => each.id === localStorage.getItem(ACCOUNT_KEY));
   const account = signedIn ?? (isUnattended ? accounts[0] : undefined);
   if (account) {
-    await signIn(bridge, account, isUnattended);
+    await signIn(bridge, account, info);
     return;
   }
   showSignIn(accounts, (chosen) => {
     localStorage.setItem(ACCOUNT_KEY, chosen.id);
-    signIn(bridge, chosen, false).catch(showFailure);
+    signIn(bridge, chosen, info).catch(showFailure);
   });
 }
 
 async function signIn(
   bridge: DesktopBridge,
   account: Account,
-  isUnattended: boolean,
+  { isUnattended, hasWorkTools, preparedVendors }: StandinsInfo,
 ): Promise<void> {
   // The program keeps the token in memory only, so each load hands it over.
   await call(bridge.setAuthToken(account.token)).catch((error: unknown) =>
@@ -76,6 +79,11 @@ async function signIn(
     location.reload();
   };
   showFrame(PLACES, { ...session, recorder, cards, isUnattended, signOut });
+  if (!hasWorkTools) return;
+  connectSampleWorld(session, transcripts, preparedVendors).then(
+    (said) => said !== undefined && (isUnattended ? tellTerminal(said) : toast(said)),
+    note,
+  );
 }
 
 main().catch(showFailure);

@@ -1,12 +1,14 @@
+import type { EnrichmentDiag } from '../../../src/agent/enrichment/runEnrichment.ts';
 import { call } from './bridge.ts';
 import type { Session } from './session.ts';
 import type { Meeting } from './transcripts.ts';
 
-/** Has the program draw the decisions, actions and topics from a meeting that is over. */
+/** Has the program draw the decisions, actions and topics from a meeting that is over. Says how far it got. */
 export async function summarise(
   { bridge, account }: Session,
-  meeting: Pick<Meeting, 'id' | 'startedAt'>,
-): Promise<void> {
-  const startedAt = new Date(meeting.startedAt).toISOString();
-  await call(bridge.memory.enrichMeeting(account.id, meeting.id, account.name, { startedAt }));
+  { id, startedAt, series }: Pick<Meeting, 'id' | 'startedAt' | 'series'>,
+): Promise<EnrichmentDiag['stage']> {
+  const event = { ...series, startedAt: new Date(startedAt).toISOString() };
+  const { diag } = await call(bridge.memory.enrichMeeting(account.id, id, account.name, event));
+  return diag.stage;
 }

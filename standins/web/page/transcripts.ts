@@ -27,6 +27,8 @@ export interface Meeting {
   readonly id: string;
   readonly startedAt: number;
   endedAt?: number;
+  /** The recurring event of the calendar that it belongs to. */
+  readonly series?: { readonly title: string; readonly seriesMasterId: string };
   /** In the order in which they were spoken. */
   readonly parts: Part[];
 }

@@ -51,7 +51,8 @@ export function toast(text: string, kind: 'info' | 'error' = 'info'): void {
   }
   const message = el('p', { className: kind === 'error' ? 'problem' : '' }, text);
   toasts.append(message);
-  setTimeout(() => message.remove(), kind === 'error' ? 9000 : 4000);
+  // Long enough to be read.
+  setTimeout(() => message.remove(), Math.max(kind === 'error' ? 9000 : 4000, text.length * 80));
 }
 
 /** A button that runs one task at a time, and says what failed. */

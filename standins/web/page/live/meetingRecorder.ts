@@ -17,6 +17,7 @@ export interface MeetingChoice {
   open(): Promise<MeetingSource>;
   /** The window that Kelvo may look at, or none for the whole screen. */
   readonly windowId: string | undefined;
+  readonly series?: Meeting['series'];
 }
 
 /** What a view can be told. Each member is optional, and none may hold the recording up. */
@@ -122,14 +123,19 @@ export function createMeetingRecorder(options: {
     tell((listener) => listener.onChange?.());
   };
 
-  const start = async ({ open, windowId }: MeetingChoice): Promise<void> => {
+  const start = async ({ open, windowId, series }: MeetingChoice): Promise<void> => {
     if (running) return;
     const source = await open();
     const [{ windowMs }, { enabled: mayLook }] = await Promise.all([
       call(bridge.asrConfig.get()).catch(() => ({ windowMs: DEFAULT_WINDOW_MS })),
       call(bridge.screenCapture.get()).catch(() => ({ enabled: false })),
     ]);
-    const starting: Meeting = { id: crypto.randomUUID(), startedAt: Date.now(), parts: [] };
+    const starting: Meeting = {
+      id: crypto.randomUUID(),
+      startedAt: Date.now(),
+      parts: [],
+      ...(series && { series }),
+    };
     const writing: Promise<void>[] = [];
     const end = new AbortController();
     source.onEnded = () => {

@@ -95,7 +95,7 @@ export const meetingsPlace: Place = {
           taskButton(
             'Write the summary',
             async () => {
-              await summarise(context, entry);
+              await summarise(context, entry.transcript ?? entry);
               await showList();
             },
             { className: 'main' },

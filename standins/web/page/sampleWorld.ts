@@ -1,0 +1,104 @@
+import { ORDER_SERVICE } from '../../calendar/sampleCalendar.ts';
+import { EARLIER_MEETINGS, type EarlierMeeting } from '../../sampleMeeting/earlierMeetings.ts';
+import { MIRA } from '../../services/people.ts';
+import { SAMPLE_KEYS } from '../../services/sampleKeys.ts';
+import { call } from './bridge.ts';
+import type { Session } from './session.ts';
+import { summarise } from './summaries.ts';
+import type { Meeting, Transcripts } from './transcripts.ts';
+
+/** What the sample meeting and those before it are in the calendar. */
+export const SAMPLE_SERIES = { title: ORDER_SERVICE.title, seriesMasterId: ORDER_SERVICE.id };
+
+/** How the slots of the key store are told to the engineer. */
+const NAMES: Readonly<Record<string, string>> = {
+  jira: 'Jira and Confluence',
+  figma: 'Figma',
+  slack: 'Slack',
+  brave: 'web search',
+};
+const LINE_MS = 6000;
+
+const LIST = new Intl.ListFormat('en', { type: 'conjunction' });
+
+/**
+ * Connects what stands around the sample people, once: their work tools for the whole program, their
+ * earlier meetings for each of them. Says what it did; nothing when all was there.
+ */
+export async function connectSampleWorld(
+  session: Session,
+  transcripts: Transcripts,
+  preparedVendors: readonly string[],
+): Promise<string | undefined> {
+  const { provider } = await call(session.bridge.provider.get());
+  // Nobody's own key is spent on this unasked: the summaries can be had under Meetings.
+  const mayAskModel = preparedVendors.some((name) => name.toLowerCase() === (provider ?? 'google'));
+  const done = [
+    ...(await once('workTools', () => connectWorkTools(session))),
+    ...(await once(`meetings.${session.account.id}`, async () => {
+      for (const meeting of EARLIER_MEETINGS) {
+        await addMeeting(session, transcripts, meeting, mayAskModel);
+      }
+      return [`the last two meetings of “${SAMPLE_SERIES.title}”`];
+    })),
+  ];
+  return done.length === 0
+    ? undefined
+    : `Connected for you to try: ${LIST.format(done)}. Change it under Settings.`;
+}
+
+/** A step that fails is tried again with the next load of the page. */
+async function once(step: string, take: () => Promise<string[]>): Promise<string[]> {
+  const mark = `kelvo.sampleWorld.${step}`;
+  if (localStorage.getItem(mark) !== null) return [];
+  const done = await take();
+  localStorage.setItem(mark, new Date().toISOString());
+  return done;
+}
+
+/** A slot that is filled stays as it is. */
+async function connectWorkTools({ bridge }: Session): Promise<string[]> {
+  const { services } = await call(bridge.keys.status());
+  const filled: readonly string[] = services;
+  const missing = Object.entries(SAMPLE_KEYS).filter(
+    ([service]) =>
+      // The sample's design file is nothing to the engineer's own account.
+      !filled.includes(service) && !(service === 'figma_file_key' && filled.includes('figma')),
+  );
+  for (const [service, value] of missing) await call(bridge.keys.set(service, value));
+  return missing.flatMap(([service]) => NAMES[service] ?? []);
+}
+
+async function addMeeting(
+  session: Session,
+  transcripts: Transcripts,
+  { id, startedAt, lines }: EarlierMeeting,
+  mayAskModel: boolean,
+): Promise<void> {
+  const { bridge, account } = session;
+  const start = startedAt.getTime();
+  const said = lines.map(([speaker, text], index) => {
+    const mine = speaker === MIRA.name;
+    return { speaker: mine ? account.name : speaker, text, mine, atMs: index * LINE_MS };
+  });
+  const meeting: Meeting = {
+    id,
+    startedAt: start,
+    endedAt: start + said.length * LINE_MS,
+    series: SAMPLE_SERIES,
+    parts: [{ startMs: 0, lines: said }],
+  };
+  // Lines can only be added: an earlier try that was cut short may have got this far.
+  if ((await summarise(session, meeting)) === 'empty_transcript') {
+    const segments = said.map(({ speaker, text, mine, atMs }) => ({
+      text,
+      speaker,
+      channel: mine ? 'right' : 'left',
+      timestamp: new Date(start + atMs).toISOString(),
+      isFinal: true,
+    }));
+    await call(bridge.transcript.append(account.id, id, segments));
+    if (mayAskModel) await summarise(session, meeting);
+  }
+  transcripts.save(meeting);
+}
