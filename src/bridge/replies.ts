@@ -140,6 +140,13 @@ export interface ChannelReplies {
   'repos:remove': RepoAnswer;
   'repos:refresh': RepoAnswer<{ repo: RepoConfig }>;
   'repos:pick': RepoAnswer<{ repo: RepoConfig } | { canceled: true }>;
+
+  'corpus:start': Answer;
+  'corpus:audio': Answer;
+  'corpus:video': Answer;
+  'corpus:frame': Answer<{ readonly seq: number }>;
+  'corpus:transcript': Answer;
+  'corpus:stop': Answer<{ readonly meetingId: string }>;
 }
 
 /** What is pushed to the page that asked for a run, by the channel on which it subscribes. */

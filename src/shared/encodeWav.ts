@@ -1,4 +1,4 @@
-const HEADER_BYTES = 44;
+export const WAV_HEADER_BYTES = 44;
 
 export interface PcmAudio {
   /** Interleaved by channel. */
@@ -7,21 +7,29 @@ export interface PcmAudio {
   readonly channels: number;
 }
 
+/** The beginning of a 16-bit PCM WAV file that holds so many bytes of samples. */
+export function buildWavHeader(sampleRate: number, channels: number, dataBytes: number): Buffer {
+  const header = Buffer.alloc(WAV_HEADER_BYTES);
+  header.write('RIFF', 0, 'latin1');
+  header.writeUInt32LE(36 + dataBytes, 4);
+  header.write('WAVEfmt ', 8, 'latin1');
+  header.writeUInt32LE(16, 16);
+  header.writeUInt16LE(1, 20); // PCM
+  header.writeUInt16LE(channels, 22);
+  header.writeUInt32LE(sampleRate, 24);
+  header.writeUInt32LE(sampleRate * channels * 2, 28);
+  header.writeUInt16LE(channels * 2, 32);
+  header.writeUInt16LE(16, 34);
+  header.write('data', 36, 'latin1');
+  header.writeUInt32LE(dataBytes, 40);
+  return header;
+}
+
 /** The audio as the bytes of a 16-bit PCM WAV file. */
 export function encodeWav({ samples, sampleRate, channels }: PcmAudio): Buffer {
-  const wav = Buffer.alloc(HEADER_BYTES + samples.byteLength);
-  wav.write('RIFF', 0, 'latin1');
-  wav.writeUInt32LE(wav.length - 8, 4);
-  wav.write('WAVEfmt ', 8, 'latin1');
-  wav.writeUInt32LE(16, 16);
-  wav.writeUInt16LE(1, 20); // PCM
-  wav.writeUInt16LE(channels, 22);
-  wav.writeUInt32LE(sampleRate, 24);
-  wav.writeUInt32LE(sampleRate * channels * 2, 28);
-  wav.writeUInt16LE(channels * 2, 32);
-  wav.writeUInt16LE(16, 34);
-  wav.write('data', 36, 'latin1');
-  wav.writeUInt32LE(samples.byteLength, 40);
-  wav.set(new Uint8Array(samples.buffer, samples.byteOffset, samples.byteLength), HEADER_BYTES);
-  return wav;
+  const { buffer, byteOffset, byteLength } = samples;
+  return Buffer.concat([
+    buildWavHeader(sampleRate, channels, byteLength),
+    new Uint8Array(buffer, byteOffset, byteLength),
+  ]);
 }

@@ -14,6 +14,7 @@ import { guarded } from './guardedStep.ts';
 import { startMemoryBlock } from './memoryBlock.ts';
 import { createHubContext, startAgentHub } from './steps/agentHub.ts';
 import { startConfigStore } from './steps/configStore.ts';
+import { startCorpusRecorder } from './steps/corpusRecorder.ts';
 import { startDisclosure } from './steps/disclosure.ts';
 import { startKeyStore } from './steps/keyStore.ts';
 import { startLiveTranscription } from './steps/liveTranscription.ts';
@@ -42,6 +43,9 @@ export async function runReadySequence(app: AppParts): Promise<void> {
   if (!runtime.isTestMode) {
     await guarded('Failed to register repo IPC', () => startRepos(app, repositories));
   }
+  const corpusRecorder = await guarded('Failed to register corpus recorder IPC', () =>
+    startCorpusRecorder(app),
+  );
   printRecordingBanner(app.flavour);
 
   const statusStore = createLlmStatusStore();
@@ -111,7 +115,12 @@ export async function runReadySequence(app: AppParts): Promise<void> {
   });
   await guarded('Failed to register local agent IPC', () => startAgentHub(app, hub));
   const voices = await guarded('Failed to register live ASR IPC', () =>
-    startLiveTranscription(app, hub, { glossarySettings, inferenceModeSettings, attendeeSeeder }),
+    startLiveTranscription(app, hub, {
+      glossarySettings,
+      inferenceModeSettings,
+      attendeeSeeder,
+      getCorpusRecorder: () => corpusRecorder,
+    }),
   );
   late.onUserCaptures = (userId) => {
     voices?.endVoicePriorSessionsForUser(userId);

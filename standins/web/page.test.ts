@@ -1,5 +1,10 @@
+import { readdir, readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+
 import { beforeEach, expect, test, vi } from 'vitest';
 
+import { loadCorpus, readMeta } from '../../src/agent/bakeoff/corpusBundle.ts';
+import { registerCorpusRecorderIpc } from '../../src/agent/bakeoff/recorder/channels.ts';
 import { newTestFolder } from '../../src/shared/testFolder.ts';
 import { wavBase64 } from './page/capture/wav.ts';
 import { startWebStandin, type WebStandin } from './server.ts';
@@ -26,11 +31,13 @@ async function openPage(standin: WebStandin, { windowMs = 250, isAway = false } 
     (router) => {
       router.handle('asr-config:get', () => ({ windowMs }));
       router.handle('provider:get', () => ({ provider: null }));
+      router.handle('screen-capture:get', () => ({ enabled: true }));
       router.handle('screen-capture:active', (_event, capture) => {
         if (capture.active) active.push(capture.userId);
         else active.pop();
       });
       router.handle('set-auth-token', () => true);
+      registerCorpusRecorderIpc(router, { root: join(folder, 'corpus') }, {});
       router.handle('keys:status', () => ({ services: ['google'], secure: true }));
       router.handle('keys:validate', () => ({ ok: false, error: 'Invalid API key' }));
       router.handle('live-asr:window', (_event, asked: SentWindow) => {
@@ -98,6 +105,17 @@ test('a meeting reaches the program whole, each sample of both channels once and
     const gaps = starts.slice(1).map((start, index) => start - starts[index]!);
     expect(Math.min(...gaps)).toBeGreaterThanOrEqual(250);
     expect(sent[0]).toMatchObject({ userId: 'mira-solberg' });
+
+    // A development build's recording holds the same sound, with pictures.
+    const root = join(folder, 'corpus');
+    const [recording = ''] = await readdir(root);
+    expect(recording).toMatch(/^mtg-/);
+    await vi.waitFor(() => readMeta(recording, root));
+    const recorded = await loadCorpus(recording, root);
+    const soundFile = await readFile(recorded.paths.audioWav);
+    expect(soundFile.subarray(44).equals(Buffer.concat(sound))).toBe(true);
+    expect(recorded.frames[0]).toMatchObject({ seq: 0, tsMs: 0 });
+    expect(recorded.meta).toMatchObject({ userId: 'mira-solberg', mic: { healthy: true } });
 
     expect(active).toEqual([]);
     const text = (place: string) => `document.querySelector('.${place} .turns').innerText`;

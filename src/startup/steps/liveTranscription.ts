@@ -12,13 +12,16 @@ import { frameStore } from '../../capture/savedFrames.ts';
 import { detectFrameCache } from '../../screenVision/detectFrameCache.ts';
 import type { AppParts } from '../appParts.ts';
 
-type Settings = Pick<LiveAsrDeps, 'glossarySettings' | 'inferenceModeSettings' | 'attendeeSeeder'>;
+type OwnParts = Pick<
+  LiveAsrDeps,
+  'glossarySettings' | 'inferenceModeSettings' | 'attendeeSeeder' | 'getCorpusRecorder'
+>;
 
 /** Serves a capture's windows. Gives the voices of the meetings, which are named afterwards. */
 export function startLiveTranscription(
   { router }: AppParts,
   hub: HubContext,
-  settings: Settings,
+  own: OwnParts,
 ): VoicePriorSessions {
   const voices = createVoicePriorSessions(async (userId) => {
     const memory = hub.getMemory();
@@ -26,7 +29,7 @@ export function startLiveTranscription(
   });
   registerLiveAsrIpc(router, {
     ...hub,
-    ...settings,
+    ...own,
     peekDiscovery: hub.discovery.peek,
     voicePriorFor: voices.voicePriorFor,
     detectFrameCache,

@@ -36,7 +36,7 @@ export function readWav(buf: Buffer): DecodedWav | null {
 }
 
 /** Reading the samples through the buffer's own methods takes ten times as long. */
-function samplesAt(buf: Buffer, dataOffset: number, dataLen: number): Int16Array {
+export function samplesAt(buf: Buffer, dataOffset: number, dataLen: number): Int16Array {
   const start = buf.byteOffset + dataOffset;
   const length = dataLen >> 1;
   return start % 2 === 0

@@ -1,5 +1,6 @@
 import { call, NotAvailable } from '../bridge.ts';
 import type { Capture, CaptureOptions } from '../capture/capture.ts';
+import { type CorpusRecording, recordCorpus } from '../capture/recordCorpus.ts';
 import type { MeetingSource } from '../capture/sources.ts';
 import type { UnwrittenWindows } from '../capture/unwrittenWindows.ts';
 import type { Session } from '../session.ts';
@@ -64,6 +65,7 @@ interface Running {
   readonly capture: Capture;
   /** Each window that is written down, or waits for another try. */
   readonly writing: readonly Promise<void>[];
+  readonly corpus: CorpusRecording;
   /** Ends what goes on beside the capture. */
   readonly end: AbortController;
 }
@@ -144,23 +146,27 @@ export function createMeetingRecorder(options: {
       else stop().catch(note);
     };
     source.onMicrophone = (isHeard) => tell((listener) => listener.onMicrophone?.(isHeard));
+    // No picture leaves after a stop.
+    const frame = () =>
+      mayLook && !end.signal.aborted ? source.frame() : Promise.resolve(undefined);
+    const corpus = recordCorpus(session, starting.id, frame);
     setMeeting(starting);
     try {
       const capture = await startCapture({
         source,
         windowMs,
-        onPiece: (piece) => unwritten.add(starting.id, piece),
+        onPiece(piece) {
+          unwritten.add(starting.id, piece);
+          corpus.add(piece);
+        },
         onWindow(window) {
           tell((listener) => listener.onWindow?.(window.startMs));
-          // No picture leaves after a stop.
-          const frame =
-            mayLook && !end.signal.aborted ? source.frame() : Promise.resolve(undefined);
-          writing.push(scribe.write(starting, window, frame));
+          writing.push(scribe.write(starting, window, frame()));
         },
         onLevels: (farEnd, microphone) =>
           tell((listener) => listener.onLevels?.(farEnd, microphone)),
       });
-      running = { meeting: starting, capture, writing, end };
+      running = { meeting: starting, capture, writing, corpus, end };
     } catch (error) {
       source.stop();
       setMeeting(undefined);
@@ -170,8 +176,12 @@ export function createMeetingRecorder(options: {
     await call(bridge.screenCapture.setActive(true, account.id, windowId)).catch(note);
   };
 
-  const finish = async ({ meeting: over, writing }: Running, endedAt: number): Promise<void> => {
+  const finish = async (
+    { meeting: over, writing, corpus }: Running,
+    endedAt: number,
+  ): Promise<void> => {
     await Promise.all(writing);
+    corpus.stop();
     over.endedAt = endedAt;
     transcripts.save(over);
     summariseWhole(over);

@@ -1,0 +1,15 @@
+import type { CorpusRecorder } from '../../agent/bakeoff/recorder/corpusRecorder.ts';
+import { registerCorpusRecorderIpc } from '../../agent/bakeoff/recorder/channels.ts';
+import type { AppParts } from '../appParts.ts';
+
+/** None in a packaged build, nor where it is switched off. */
+export function startCorpusRecorder({
+  router,
+}: Pick<AppParts, 'router'>): CorpusRecorder | undefined {
+  const recorder = registerCorpusRecorderIpc(router);
+  if (!recorder) return undefined;
+  console.log(
+    '[KELVO Desktop] Bake-off corpus recorder IPC registered (default ON; KELVO_BAKEOFF_RECORD=0 to disable)',
+  );
+  return recorder;
+}

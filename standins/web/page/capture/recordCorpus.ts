@@ -1,0 +1,59 @@
+import { call } from '../bridge.ts';
+import type { Session } from '../session.ts';
+import type { AudioWindow } from './windowCutter.ts';
+
+/** What a development build of the program records of a meeting, for its developers' tools. */
+export interface CorpusRecording {
+  /** Takes the sound piece by piece. The recording begins with the first one. */
+  add(piece: AudioWindow): void;
+  /** Call it once the last words are written down: they belong to the recording. */
+  stop(): void;
+}
+
+const FRAME_INTERVAL_MS = 5000;
+
+let latest: CorpusRecording | undefined;
+
+/** Other builds lend no way to record. A meeting never waits for its recording, nor fails with it. */
+export function recordCorpus(
+  { bridge, account }: Session,
+  meetingId: string,
+  frame: () => Promise<string | undefined>,
+): CorpusRecording {
+  // Missing where nothing is recorded.
+  const corpus = bridge.corpus as typeof bridge.corpus | undefined;
+  if (!corpus) return { add: () => undefined, stop: () => undefined };
+
+  let sent: Promise<unknown> | undefined;
+  /** One after the other, so that the sound keeps its order. */
+  const send = (request: () => Promise<unknown>): void => {
+    sent = sent?.then(request).catch(() => undefined);
+  };
+  const sendFrame = async (): Promise<void> => {
+    const seenAt = Date.now();
+    const base64 = await frame().catch(() => undefined);
+    if (base64 !== undefined) send(() => call(corpus.frame(base64, seenAt)));
+  };
+  let timer: ReturnType<typeof setInterval> | undefined;
+
+  const recording: CorpusRecording = {
+    add({ samples }) {
+      if (!sent) {
+        latest = recording;
+        // The first picture belongs to the first sound.
+        void sendFrame();
+        timer = setInterval(() => void sendFrame(), FRAME_INTERVAL_MS);
+        sent = call(corpus.start(`mtg-${meetingId}`, { userId: account.id })).catch(
+          () => undefined,
+        );
+      }
+      send(() => call(corpus.audio(samples)));
+    },
+    stop() {
+      clearInterval(timer);
+      // The next meeting's start has ended this one's recording.
+      if (latest === recording) send(() => call(corpus.stop()));
+    },
+  };
+  return recording;
+}
