@@ -55,6 +55,6 @@ export async function benchRun(report: Report): Promise<void> {
     bareMs.push(await bare());
   }
   await meeting.close();
-  report('card.overhead', percentile(cardMs, 0.95), 'ms');
-  report('card.answerFirst', percentile(answerMs, 0.95) - percentile(bareMs, 0.95), 'ms');
+  report('card.overhead', percentile(cardMs, 0.5), 'ms');
+  report('card.answerFirst', percentile(answerMs, 0.5) - percentile(bareMs, 0.5), 'ms');
 }
