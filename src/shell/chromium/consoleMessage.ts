@@ -1,48 +1,63 @@
 import type { ShellConsoleMessage } from '../types.ts';
-import type { EventParams } from './protocol.ts';
+import type { EventParams, ProtocolEvent } from './protocol.ts';
+
+type ConsoleEvent = Extract<
+  ProtocolEvent,
+  { method: 'Runtime.consoleAPICalled' | 'Runtime.exceptionThrown' | 'Log.entryAdded' }
+>;
 
 const LEVELS: Readonly<Record<string, ShellConsoleMessage['level']>> = {
   debug: 'debug',
+  verbose: 'debug',
   warning: 'warning',
   error: 'error',
   assert: 'error',
 };
 
-/** What a page wrote to its console, in Electron's form. */
-export function consoleMessage(call: EventParams<'Runtime.consoleAPICalled'>): ShellConsoleMessage {
-  const place = call.stackTrace?.callFrames[0];
-  return {
-    level: LEVELS[call.type] ?? 'info',
-    message: call.args
-      .map(({ value, description = '' }: { value?: unknown; description?: string }) =>
-        typeof value === 'string' ? value : description || JSON.stringify(value),
-      )
-      .join(' '),
-    lineNumber: place ? place.lineNumber + 1 : 0,
-    sourceId: place?.url ?? '',
-  };
+/**
+ * A line of a page's console in Electron's form: what the page wrote or left uncaught, or what the
+ * browser noted there.
+ */
+export function consoleMessage(event: ConsoleEvent): ShellConsoleMessage {
+  switch (event.method) {
+    case 'Runtime.consoleAPICalled':
+      return written(event.params);
+    case 'Runtime.exceptionThrown':
+      return uncaught(event.params);
+    case 'Log.entryAdded': {
+      const { level, text, url, lineNumber } = event.params.entry;
+      return message(LEVELS[level], text, url, lineNumber);
+    }
+  }
 }
 
-/** An error that nothing in the page has caught. */
-export function uncaughtError({
+function written({
+  type,
+  args,
+  stackTrace,
+}: EventParams<'Runtime.consoleAPICalled'>): ShellConsoleMessage {
+  const place = stackTrace?.callFrames[0];
+  const texts = args.map(({ value, description = '' }: { value?: unknown; description?: string }) =>
+    typeof value === 'string' ? value : description || JSON.stringify(value),
+  );
+  return message(LEVELS[type], texts.join(' '), place?.url, place?.lineNumber);
+}
+
+function uncaught({
   exceptionDetails,
 }: EventParams<'Runtime.exceptionThrown'>): ShellConsoleMessage {
   const { text, exception, lineNumber, url, stackTrace } = exceptionDetails;
   const thrown = exception?.description ?? String(exception?.value ?? '');
-  return {
-    level: 'error',
-    message: `${text} ${thrown}`.trim(),
-    lineNumber: lineNumber + 1,
-    sourceId: url ?? stackTrace?.callFrames[0]?.url ?? '',
-  };
+  const place = url ?? stackTrace?.callFrames[0]?.url;
+  return message('error', `${text} ${thrown}`.trim(), place, lineNumber);
 }
 
-/** What the browser itself noted in the page's console, such as a script that it refused to load. */
-export function browserNote({ entry }: EventParams<'Log.entryAdded'>): ShellConsoleMessage {
-  return {
-    level: entry.level === 'verbose' ? 'debug' : entry.level,
-    message: entry.text,
-    lineNumber: (entry.lineNumber ?? -1) + 1,
-    sourceId: entry.url ?? '',
-  };
+/** The browser counts lines from 0, people from 1; without a place the line is 0. */
+function message(
+  level: ShellConsoleMessage['level'] = 'info',
+  text: string,
+  sourceId = '',
+  line = -1,
+): ShellConsoleMessage {
+  return { level, message: text, lineNumber: line + 1, sourceId };
 }

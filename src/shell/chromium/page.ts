@@ -2,11 +2,11 @@ import { EventEmitter } from 'node:events';
 
 import type { ShellNavigation, ShellPage, ShellStartedNavigation } from '../types.ts';
 import { isBlankPage } from './browser.ts';
-import { browserNote, consoleMessage, uncaughtError } from './consoleMessage.ts';
+import { consoleMessage } from './consoleMessage.ts';
 import { readLoadFailure } from './loadFailure.ts';
 import { createOwnLoads } from './ownLoads.ts';
 import { createPageCalls, type PageCalls } from './pageCalls.ts';
-import { BRIDGE_GLOBALS, BRIDGE_WORLD, LINK_GUARD, type PageScripts } from './pageScripts.ts';
+import { installScripts, type PageScripts } from './pageScripts.ts';
 import type { Permissions } from './permissions.ts';
 import type {
   EventParams,
@@ -101,24 +101,10 @@ export class Page extends EventEmitter implements ShellPage {
     session.post('Page.enable');
     session.post('Runtime.enable');
     session.post('Log.enable');
-    session.post('Page.addScriptToEvaluateOnNewDocument', {
-      source: LINK_GUARD,
-      worldName: BRIDGE_WORLD,
-    });
     // The browser keeps no order between this command and the others: a load could overtake it.
     const scriptsSettled =
       runsScripts || session.send('Emulation.setScriptExecutionDisabled', { value: true });
-    if (scripts) {
-      session.post('Runtime.addBinding', {
-        name: BRIDGE_GLOBALS.toProgram,
-        executionContextName: BRIDGE_WORLD,
-      });
-      session.post('Page.addScriptToEvaluateOnNewDocument', { source: scripts.pageWorld });
-      session.post('Page.addScriptToEvaluateOnNewDocument', {
-        source: scripts.bridgeWorld,
-        worldName: BRIDGE_WORLD,
-      });
-    }
+    installScripts(session, scripts);
     Promise.all([session.send('Runtime.runIfWaitingForDebugger'), scriptsSettled]).then(
       () => this.#setReady(session),
       () => undefined,
@@ -167,13 +153,11 @@ export class Page extends EventEmitter implements ShellPage {
         this.emit('render-process-gone');
         break;
       case 'Runtime.consoleAPICalled':
-        if (this.#isListenedTo) this.emit('console-message', consoleMessage(event.params));
-        break;
       case 'Runtime.exceptionThrown':
-        if (this.#isListenedTo) this.emit('console-message', uncaughtError(event.params));
-        break;
       case 'Log.entryAdded':
-        if (this.#isListenedTo) this.emit('console-message', browserNote(event.params));
+        if (this.listenerCount('console-message') > 0) {
+          this.emit('console-message', consoleMessage(event));
+        }
         break;
     }
   }
@@ -242,10 +226,6 @@ export class Page extends EventEmitter implements ShellPage {
     return result.value;
   }
 
-  get #isListenedTo(): boolean {
-    return this.listenerCount('console-message') > 0;
-  }
-
   /** Tells the browser what the page on that address may use, before it gets there. */
   #prepare(url: string): void {
     if (this.#browser) this.#options.permissions.prepare(this.#browser, url);
@@ -269,27 +249,29 @@ export class Page extends EventEmitter implements ShellPage {
    * site that has been shown before and answers by a service worker; and again with its answer.
    */
   judgeRequest(request: PausedRequest): void {
+    const browser = this.#browser;
+    if (!browser) return;
     const { requestId, redirectedRequestId, responseStatusCode, responseErrorReason } = request;
     const { url, method } = request.request;
     if (responseStatusCode !== undefined || responseErrorReason !== undefined) {
-      this.#passAnswer(request);
+      this.#options.permissions.passAnswer(browser, request);
       return;
     }
     const isRedirect = redirectedRequestId !== undefined;
     const isOwnLoad = !isRedirect && this.#loads.includes(url);
     if (!this.#mayStart(url) || (!isOwnLoad && !this.#mayGo(isRedirect, url))) {
-      this.#browser?.post('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
+      browser.post('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
       return;
     }
     if (this.#isBorrowed && method === 'GET') {
       // An empty document takes the globals, and the real one is loaded after it.
       this.#isBorrowed = false;
       this.#isFillingIn = true;
-      this.#browser?.post('Fetch.fulfillRequest', { requestId, responseCode: 200 });
+      browser.post('Fetch.fulfillRequest', { requestId, responseCode: 200 });
       return;
     }
     if (!isOwnLoad) this.#prepare(url);
-    this.#browser?.post('Fetch.continueRequest', { requestId, interceptResponse: true });
+    browser.post('Fetch.continueRequest', { requestId, interceptResponse: true });
   }
 
   #mayStart(url: string): boolean {
@@ -307,19 +289,6 @@ export class Page extends EventEmitter implements ShellPage {
     };
     this.emit(isRedirect ? 'will-redirect' : 'will-navigate', navigation);
     return !isPrevented;
-  }
-
-  #passAnswer({ requestId, request, responseStatusCode, responseHeaders = [] }: PausedRequest) {
-    const policy = this.#options.permissions.documentPolicy(request.url);
-    if (responseStatusCode === undefined || policy === undefined) {
-      this.#browser?.post('Fetch.continueRequest', { requestId });
-      return;
-    }
-    this.#browser?.post('Fetch.continueResponse', {
-      requestId,
-      responseCode: responseStatusCode,
-      responseHeaders: [...responseHeaders, { name: 'Permissions-Policy', value: policy }],
-    });
   }
 
   /**

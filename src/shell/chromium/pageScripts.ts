@@ -3,6 +3,7 @@ import { randomUUID } from 'node:crypto';
 import { BRIDGE_HOST_GLOBAL } from '../findBridgeHost.ts';
 import { type BridgeGlobals, type HostFacts, setUpBridgeWorld } from './bridgeWorld.ts';
 import { guardCapture, routeNewWindows, setUpPageWorld } from './pageWorld.ts';
+import type { ProtocolSession } from './protocol.ts';
 import { createWireCodec } from './wireCodec.ts';
 import { createWorldLink } from './worldLink.ts';
 
@@ -51,11 +52,28 @@ ${bridgeScript}
   };
 }
 
+/** Has every document of the page run them first; without any, only its links are guarded. */
+export function installScripts(session: ProtocolSession, scripts: PageScripts | undefined): void {
+  const addScript = (source: string, worldName?: string) =>
+    session.post('Page.addScriptToEvaluateOnNewDocument', {
+      source,
+      ...(worldName !== undefined && { worldName }),
+    });
+  addScript(LINK_GUARD, BRIDGE_WORLD);
+  if (!scripts) return;
+  session.post('Runtime.addBinding', {
+    name: BRIDGE_GLOBALS.toProgram,
+    executionContextName: BRIDGE_WORLD,
+  });
+  addScript(scripts.pageWorld);
+  addScript(scripts.bridgeWorld, BRIDGE_WORLD);
+}
+
 /**
  * Runs in every page. By itself, the browser hands a mail link or another program's to the system,
  * and shows what a page has made up without asking anybody.
  */
-export const LINK_GUARD = callAsText(() => {
+const LINK_GUARD = callAsText(() => {
   if (window !== top) return;
   navigation.addEventListener('navigate', (event) => {
     const { protocol } = new URL(event.destination.url);

@@ -3,7 +3,7 @@ import type { Session, WebContents } from 'electron';
 
 import type { ShellPage, ShellSession } from '../types.ts';
 import type { CapturePermission, MediaType } from './pageMessages.ts';
-import type { ProtocolSession } from './protocol.ts';
+import type { PausedRequest, ProtocolSession } from './protocol.ts';
 
 type RequestHandler = Parameters<Session['setPermissionRequestHandler']>[0];
 type CheckHandler = Parameters<Session['setPermissionCheckHandler']>[0];
@@ -15,11 +15,8 @@ export interface Permissions extends Pick<
 > {
   /** Tells the browser what the page on that address may use, before it gets there. */
   prepare(browser: ProtocolSession, url: string): void;
-  /**
-   * What the document on that address may do and hand down to the frames in it, as the value of its
-   * `Permissions-Policy` header; none where no handler decides.
-   */
-  documentPolicy(url: string): string | undefined;
+  /** Passes an answer on to the page, with what its document may do and hand down to its frames. */
+  passAnswer(browser: ProtocolSession, answer: PausedRequest): void;
   /** Whether the page may capture now. */
   askForCapture(
     page: ShellPage,
@@ -60,6 +57,13 @@ export function createPermissions(): Permissions {
       .map((name) => GRANTABLE[name]);
   }
 
+  /** A document's `Permissions-Policy`. */
+  function policyFor(url: string): string {
+    // Or a page could pass on what it was granted to a frame of any other site.
+    const own = grantedTo(url).flatMap(({ features }) => features.map((name) => `${name}=(self)`));
+    return [...own, ...NEVER_GRANTED.map((name) => `${name}=()`)].join(', ');
+  }
+
   return {
     setPermissionRequestHandler: (handler) => (request = handler),
     setPermissionCheckHandler: (handler) => (check = handler),
@@ -72,13 +76,19 @@ export function createPermissions(): Permissions {
         permissions: grantedTo(url).flatMap(({ permissions }) => permissions),
       });
     },
-    documentPolicy(url) {
-      if (!check) return undefined;
-      // Or a page could pass on what it was granted to a frame of any other site.
-      const own = grantedTo(url).flatMap(({ features }) =>
-        features.map((name) => `${name}=(self)`),
-      );
-      return [...own, ...NEVER_GRANTED.map((name) => `${name}=()`)].join(', ');
+    passAnswer(browser, { requestId, request: { url }, responseStatusCode, responseHeaders = [] }) {
+      if (!check || responseStatusCode === undefined) {
+        browser.post('Fetch.continueRequest', { requestId });
+        return;
+      }
+      browser.post('Fetch.continueResponse', {
+        requestId,
+        responseCode: responseStatusCode,
+        responseHeaders: [
+          ...responseHeaders,
+          { name: 'Permissions-Policy', value: policyFor(url) },
+        ],
+      });
     },
     askForCapture(page, { url, isMainFrame }, permission, mediaTypes) {
       return new Promise((resolve) => {
