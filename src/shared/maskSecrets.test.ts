@@ -20,6 +20,7 @@ test.each([
     'bad value "***"',
   ],
   ['one half of a broken known key', 'near plain2', ['plain1\nplain2'], 'near ***'],
+  ['a known key with half a character', 'bad "plain1\ud83c"', ['plain1\ud83c'], 'bad "***"'],
   ['no secret at all', 'HTTP 500 from the server', [undefined, ''], 'HTTP 500 from the server'],
 ])('%s', (_name, text, known, expected) => {
   expect(maskSecrets(text, known)).toBe(expected);

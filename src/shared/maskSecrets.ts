@@ -30,7 +30,9 @@ export function maskSecrets(text: string, known: readonly (string | undefined)[]
   let masked = text;
   for (const secret of known) {
     if (!secret) continue;
-    const whole = [secret, JSON.stringify(secret).slice(1, -1), encodeURIComponent(secret)];
+    // One that was cut inside a character can't stand in an address, and encoding it would throw.
+    const inAddress = /\p{Surrogate}/u.test(secret) ? [] : [encodeURIComponent(secret)];
+    const whole = [secret, JSON.stringify(secret).slice(1, -1), ...inAddress];
     for (const form of [...whole, ...secret.split(/\s+/)]) {
       if (form.length >= MIN_KNOWN_LENGTH) masked = masked.replaceAll(form, MASK);
     }
