@@ -69,7 +69,8 @@ const meetings = (query: string): LookUp => ({
   heading: 'Earlier meetings',
   source: 'archive',
   read: (result) =>
-    [...result.matchAll(/^- (\[[^\]]+\]) (.*) \(meetingId/gm)].map(
+    // Without a date it is the meeting under way.
+    [...result.matchAll(/^- (\[\d[^\]]*\]) (.*) \(meetingId/gm)].map(
       ([, date, title]) => `${date} ${title}`,
     ),
 });

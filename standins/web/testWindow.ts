@@ -32,8 +32,13 @@ export async function openTestWindow(
   await load();
   const evaluate = (code: string) => window.webContents.executeJavaScript(code, true);
   const until = (condition: string) =>
-    evaluate(`new Promise((done) => {
-      const look = () => (${condition}) ? done() : setTimeout(look, 20);
+    evaluate(`new Promise((done, fail) => {
+      const isOver = AbortSignal.timeout(20_000);
+      const look = () => {
+        if (${condition}) done();
+        else if (isOver.aborted) fail(new Error('It never came true: ' + ${JSON.stringify(condition)}));
+        else setTimeout(look, 20);
+      };
       look();
     })`);
   return {

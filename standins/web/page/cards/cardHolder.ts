@@ -1,14 +1,21 @@
+import { icon } from '../icons.ts';
 import type { Session } from '../session.ts';
-import { el } from '../ui.ts';
+import { el, fill } from '../ui.ts';
 import type { EntryContext } from './cardEntry.ts';
 import type { MeetingCard } from './meetingCard.ts';
 import { type CardPlace, createOpenedCard, type OpenedCard } from './openedCard.ts';
+
+/** Leads to where the card was opened. */
+export interface Back {
+  readonly href: string;
+  readonly label: string;
+}
 
 /** Shows one opened card where a stage shows something else otherwise. */
 export interface CardHolder {
   /** The id of the card that is opened now. */
   readonly opened: string | undefined;
-  open(card: MeetingCard, context: EntryContext, place: CardPlace): void;
+  open(card: MeetingCard, context: EntryContext, place: CardPlace, back: Back): void;
   /** Gives the stage back. What it showed is where it was. */
   close(): void;
 }
@@ -25,7 +32,8 @@ export function createCardHolder(
   foot.append(line);
   /** Each goes on being asked about while another one is in view. */
   const cards = new Map<string, OpenedCard>();
-  let opened: { readonly id: string; readonly back: string } | undefined;
+  let opened: string | undefined;
+  const backLink = el('a', { className: 'button plain back' });
 
   const setOpen = (isOpen: boolean): void => {
     stage.hidden = isOpen;
@@ -35,22 +43,24 @@ export function createCardHolder(
 
   document.addEventListener('keydown', ({ key, isComposing }) => {
     if (key !== 'Escape' || isComposing || !opened || !scroller.checkVisibility()) return;
-    if (document.querySelector('dialog[open]') || cards.get(opened.id)?.closeLast()) return;
-    location.hash = opened.back;
+    if (document.querySelector('dialog[open]') || cards.get(opened)?.closeLast()) return;
+    location.hash = backLink.hash;
   });
 
   return {
     get opened() {
-      return opened?.id;
+      return opened;
     },
-    open(card, context, place) {
+    open(card, context, place, { href, label }) {
       const { id } = card;
+      backLink.href = href;
+      fill(backLink, icon('back'), label);
       const view = cards.get(id) ?? createOpenedCard(session, card, place);
       cards.set(id, view);
       view.show(card, context);
-      if (opened?.id === id) return;
-      opened = { id, back: place.back.href };
-      scroller.replaceChildren(view.element);
+      if (opened === id) return;
+      opened = id;
+      scroller.replaceChildren(backLink, view.element);
       line.replaceChildren(view.askLine);
       setOpen(true);
       scroller.scrollTop = 0;

@@ -59,12 +59,16 @@ export function createCardStage(
     }
   };
   const openCard = (card: MeetingCard): void =>
-    holder.open(card, entries, {
-      meetingId: cards.meeting?.id ?? '',
-      back: { href: ADDRESS, label: 'All cards' },
-      talk: () => recorder.meeting && recentTalk(recorder.meeting),
-      change: cards.change,
-    });
+    holder.open(
+      card,
+      entries,
+      {
+        meetingId: cards.meeting?.id ?? '',
+        talk: () => recorder.meeting && recentTalk(recorder.meeting),
+        change: cards.change,
+      },
+      { href: ADDRESS, label: 'All cards' },
+    );
 
   const open = (id: string | undefined): void => {
     const card = cards.cards.find((each) => each.id === id);

@@ -1,5 +1,4 @@
 import { call } from '../bridge.ts';
-import { icon } from '../icons.ts';
 import type { Session } from '../session.ts';
 import { el, fill, reasonOf } from '../ui.ts';
 import { gistOf, originOf, type EntryContext } from './cardEntry.ts';
@@ -12,8 +11,6 @@ import { createThread } from './thread.ts';
 /** Where an opened card stands. */
 export interface CardPlace {
   readonly meetingId: string;
-  /** Leads back to where the card was opened. */
-  readonly back: { readonly href: string; readonly label: string };
   /** What was said last, while the meeting goes on. */
   talk(): string | undefined;
   /** Takes over what the engineer did to the card. */
@@ -38,7 +35,7 @@ export function createOpenedCard(
 ): OpenedCard {
   const { bridge, account } = session;
   const { id } = first;
-  const { meetingId, back } = place;
+  const { meetingId } = place;
   let card = first;
   let shown = '';
 
@@ -60,12 +57,7 @@ export function createOpenedCard(
   const element = el(
     'article',
     { className: 'opened' },
-    el(
-      'header',
-      {},
-      el('a', { className: 'button plain back', href: back.href }, icon('back'), back.label),
-      title,
-    ),
+    title,
     body,
     more,
     actions,

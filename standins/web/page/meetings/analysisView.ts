@@ -1,15 +1,13 @@
 import type { MeetingAction, MeetingAnalysis } from '../../../../src/memory/meetingAnalysis.ts';
 import { facts } from '../facts.ts';
-import type { Meeting } from '../transcripts.ts';
 import { el } from '../ui.ts';
 
 /** What a meeting came to: its summary, then decisions, actions and what is left open. */
 export function analysisView(
   analysis: MeetingAnalysis,
-  transcript: Meeting | undefined,
+  cards: readonly HTMLElement[],
 ): HTMLElement[] {
   const { summary, decisions, actions, topics, openQuestions, nextSteps } = analysis;
-  const noticed = (transcript?.parts ?? []).flatMap(({ notice }) => notice ?? []);
   return [
     el('p', { className: 'lead' }, summary),
     facts([
@@ -21,10 +19,7 @@ export function analysisView(
       { title: 'Open questions', points: openQuestions.map(({ text }) => text) },
       { title: 'Next steps', points: nextSteps.map(({ text }) => text) },
       { title: 'Topics', points: topics.map(({ name, summary: about }) => point(name, about)) },
-      {
-        title: 'You were asked',
-        points: noticed.flatMap(({ kind, text }) => (kind === 'question' ? [text] : [])),
-      },
+      { title: 'Cards', points: cards },
     ]),
   ];
 }

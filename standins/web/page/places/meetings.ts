@@ -1,5 +1,7 @@
 import { call } from '../bridge.ts';
+import { createPastCards } from '../cards/pastCards.ts';
 import { byDay } from '../days.ts';
+import { facts } from '../facts.ts';
 import { icon } from '../icons.ts';
 import { analysisView } from '../meetings/analysisView.ts';
 import { type Entry, loadEntries, withWhom } from '../meetings/entries.ts';
@@ -12,18 +14,21 @@ import { type Child, el, fill, filler, quiet, taskButton } from '../ui.ts';
 
 /** What follows a meeting in the address when its transcript takes the list's place. */
 const TRANSCRIPT = 'transcript';
+/** Stands there otherwise when a card's id follows: that card takes the place of the meeting's page. */
+const CARD = 'card';
 
 export const meetingsPlace: Place = {
   id: 'meetings',
   name: 'Meetings',
   icon: 'meetings',
-  open({ bar, log, stage }, context) {
+  open({ bar, log, stage, foot }, context) {
     const { bridge, account } = context;
     const transcripts = openTranscripts(account.id);
     const status = el('span', { className: 'quiet' });
     const list = el('div', { className: 'days' });
     const page = el('article', { className: 'read' });
     stage.append(page);
+    const cards = createPastCards(context, stage, foot);
     let path: readonly string[] = [];
     /** Back from a transcript, the list is where it was. */
     let listTop = 0;
@@ -80,12 +85,15 @@ export const meetingsPlace: Place = {
     };
 
     const contentOf = async (entry: Entry): Promise<Child[]> => {
+      const part = path[1] === TRANSCRIPT ? TRANSCRIPT : CARD;
+      const links = await cards.links(entry.id, `#meetings/${entry.id}/${part}`).catch(() => []);
       if (entry.row) {
         const { analysis } = await call(bridge.meetings.getAnalysis(account.id, entry.id));
-        if (analysis) return analysisView(analysis.analysis, entry.transcript);
+        if (analysis) return analysisView(analysis.analysis, links);
       }
+      const linked = facts([{ title: 'Cards', points: links }]);
       if (entry.id === context.recorder.meeting?.id) {
-        return [quiet('This meeting still goes on. Its summary will be here.')];
+        return [quiet('This meeting still goes on. Its summary will be here.'), linked];
       }
       return [
         quiet('This meeting has no summary yet.'),
@@ -101,6 +109,7 @@ export const meetingsPlace: Place = {
             { className: 'main' },
           ),
         ),
+        linked,
       ];
     };
 
@@ -112,7 +121,16 @@ export const meetingsPlace: Place = {
     };
 
     return (next) => {
+      const [id = '', part, cardId] = next;
+      const isTranscript = part === TRANSCRIPT;
+      const isStillThere =
+        id === path[0] && isTranscript === (path[1] === TRANSCRIPT) && page.hasChildNodes();
+      const hadCard = path[2] !== undefined;
       path = next;
+      if (cardId === undefined) cards.close();
+      else cards.open(id, cardId, `#meetings/${id}${isTranscript ? `/${TRANSCRIPT}` : ''}`);
+      // What a card covers stays as it was.
+      if (isStillThere && (cardId !== undefined || hadCard)) return;
       stage.scrollTop = 0;
       void showList();
       showStatus().catch(() => (status.textContent = ''));

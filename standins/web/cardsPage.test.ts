@@ -1,0 +1,206 @@
+/** The page's cards in a real window. Their store is the program's own; their runs are the test's. */
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+
+import { registerCardCorrectionIpc, registerCardStoreIpc } from '../../src/agent/cards/channels.ts';
+import type { SurfacingStep } from '../../src/agent/surfacing/surfacingEvents.ts';
+import type { MessageRouter } from '../../src/bridge/router.ts';
+import { openDatabase } from '../../src/memory/database.ts';
+import { createLocalStore } from '../../src/memory/localStore.ts';
+import type { MemoryManager } from '../../src/memory/memoryManager.ts';
+import { getProjectMemory } from '../../src/memory/projectMemory.ts';
+import type { UnknownRecord } from '../../src/shared/input.ts';
+import type { ShellPage } from '../../src/shell/types.ts';
+import { wavBase64 } from './page/capture/wav.ts';
+import { startWebStandin, type WebStandin } from './server.ts';
+import { openTestWindow } from './testWindow.ts';
+
+const TOPIC = 'Longer delay or idempotency key';
+const CARD = {
+  type: 'comparison',
+  title: 'Idempotency key or longer delay',
+  sections: [
+    { heading: 'The choice', items: ['**A key** removes the cause. <img src=x>'], source: 'jira' },
+    { heading: 'Why', items: ['The worker tries again after 10 s.'], source: 'repo' },
+  ],
+} as const;
+
+/** A run that the page asked for. */
+interface Run {
+  readonly request: UnknownRecord;
+  tell(...steps: SurfacingStep[]): void;
+  /** Tells the last step too, and answers the request. */
+  end(card?: object): void;
+}
+
+let standin: WebStandin;
+let page: Awaited<ReturnType<typeof startMeeting>>;
+beforeEach(async () => {
+  standin = await startWebStandin({
+    port: 0,
+    sampleMeeting: Buffer.from(wavBase64(new Int16Array(60 * 32_000).fill(900)), 'base64'),
+    preparedVendors: () => ['Google'],
+  });
+  page = await startMeeting();
+});
+afterEach(async () => {
+  await page.close();
+  await standin.close();
+});
+
+/** Signs in and plays a meeting. Each run of a card waits in `runs`. */
+async function startMeeting() {
+  const store = createLocalStore(openDatabase(':memory:'));
+  const manager = { forUser: async () => ({ db: store.db, store }) } as unknown as MemoryManager;
+  const runs: Run[] = [];
+  const questions: { request: UnknownRecord; answer: (reply: object) => void }[] = [];
+  const window = await openTestWindow(standin, (router) => {
+    const cards = router as unknown as MessageRouter;
+    registerCardStoreIpc(cards, { manager });
+    registerCardCorrectionIpc(cards, { manager });
+    router.handle('asr-config:get', () => ({ windowMs: 60_000 }));
+    router.handle('keys:status', () => ({ services: ['google', 'jira'], secure: true }));
+    router.handle('keys:validate', () => ({ ok: true }));
+    router.handle('provider:get', () => ({ provider: 'google' }));
+    router.handle('meetings:list', () => ({ ok: true, meetings: [] }));
+    router.handle('live-asr:window', (_event, { windowStartMs: tsMs }) => ({
+      ok: true,
+      utterances: [{ speaker: 'Priya', text: 'Hello.', isZarn: false, tsMs }],
+    }));
+    for (const kind of ['live-surface', 'ask-kelvo'] as const) {
+      router.handle(`${kind}:run`, ({ sender }, request: UnknownRecord) =>
+        waitingRun(sender, kind, request),
+      );
+    }
+    router.handle(
+      'card-chat:run',
+      (_event, request: UnknownRecord) =>
+        new Promise((answer) => questions.push({ request, answer })),
+    );
+  });
+
+  const waitingRun = (sender: ShellPage, kind: string, request: UnknownRecord) =>
+    new Promise((answer) => {
+      const { requestId } = request;
+      const tell: Run['tell'] = (...steps) => {
+        for (const step of steps) {
+          const event = { timestamp: Date.now(), ...step };
+          sender.send(`${kind}:event`, { requestId, event });
+        }
+      };
+      runs.push({
+        request,
+        tell,
+        end(card) {
+          const cardId = `${kind === 'ask-kelvo' ? 'ask' : 'srf'}_${String(requestId)}`;
+          const data = card && ({ card, cardId } as never);
+          tell(data ? { type: 'complete', data } : { type: 'complete' });
+          answer({ ok: true, topicDetected: data !== undefined });
+        },
+      });
+    });
+
+  const { evaluate, until } = window;
+  await window.signIn();
+  await until(`document.querySelector('.start input[value=sample]')?.checked`);
+  await evaluate(`document.querySelector('.start').requestSubmit()`);
+  /** The run for the meeting's start. */
+  await vi.waitFor(() => expect(runs).toHaveLength(1), 20_000);
+  return {
+    ...window,
+    store,
+    runs,
+    questions,
+    /** Types into the ask line that is in view. */
+    async ask(question: string) {
+      await evaluate(`(() => {
+        const line = [...document.querySelectorAll('.ask')].find((one) => one.checkVisibility());
+        line.querySelector('input').value = ${JSON.stringify(question)};
+        line.requestSubmit();
+      })()`);
+    },
+    /** Asks Kelvo, and gives the run. */
+    async askForCard(question: string): Promise<Run> {
+      const count = runs.length;
+      await this.ask(question);
+      await vi.waitFor(() => expect(runs).toHaveLength(count + 1));
+      return runs.at(-1)!;
+    },
+    press: (key: string) =>
+      evaluate(`document.activeElement.dispatchEvent(
+        new KeyboardEvent('keydown', { key: '${key}', bubbles: true }))`),
+    textOf: (selector: string) => evaluate(`document.querySelector('${selector}').innerText`),
+  };
+}
+
+test('a topic becomes a card in its place, is asked about and corrected, and is there after a restart', async () => {
+  const { evaluate, until, store, questions } = page;
+  const [run] = page.runs;
+  run!.tell({ type: 'topic_detected', data: { topic: TOPIC, triggerPhrase: 'A key, or wait?' } });
+  await until(`document.querySelector('.finding.gathering')`);
+  const height = () => evaluate(`document.querySelector('.finding').offsetHeight`);
+  const before = await height();
+  expect(await page.textOf('.finding')).toMatch(
+    /A key, or wait\?.+Looking in Jira, Confluence and past meetings/s,
+  );
+  run!.end(CARD);
+  await until(`!document.querySelector('.gathering')`);
+  expect(await height()).toBe(before);
+  expect(await page.textOf('.finding')).toMatch(/A key removes .+<img.+From Jira and code/s);
+  expect(await page.textOf('.announced')).toBe(`New card: ${CARD.title}`);
+
+  await evaluate(`document.querySelector('.finding a').click()`);
+  await until(`document.querySelector('.opened')?.checkVisibility()`);
+  await page.ask('Which orders?');
+  await vi.waitFor(() => expect(questions).toHaveLength(1));
+  expect(questions[0]!.request).toMatchObject({
+    mode: 'thread',
+    userMessage: 'Which orders?',
+    card: { ...CARD, triggerTranscript: 'A key, or wait?' },
+  });
+  const message = { content: 'Those with two attempts.', sections: [{ items: ['About forty.'] }] };
+  questions[0]!.answer({ ok: true, mode: 'thread', message });
+  await until(`document.querySelector('.thread').innerText.includes('About forty.')`);
+
+  await evaluate(`[...document.querySelectorAll('.opened button')].at(-1).click()`);
+  await evaluate(`document.execCommand('insertText', false, 'It waits 45 s.')`);
+  await evaluate(`document.querySelector('.correct').requestSubmit()`);
+  await until(`document.querySelector('.opened .corrected')`);
+  expect(getProjectMemory(store).sections.user).toMatchObject([{ content: 'It waits 45 s.' }]);
+
+  await page.press('Escape');
+  await until(`document.querySelector('.finding').checkVisibility()`);
+  expect(await evaluate(`document.activeElement.innerText`)).toBe(CARD.title);
+  expect(await page.textOf('.gist')).toMatch(/^You corrected this: It waits 45 s\./);
+
+  await evaluate(`document.querySelector('.button.stop').click()`);
+  await until(`document.querySelector('.turns .turn')`);
+  await page.load();
+  await until(`document.querySelector('.window')`);
+  await evaluate(`location.hash = 'meetings'`);
+  await until(`document.querySelector('.meetings .facts a')`);
+  await evaluate(`document.querySelector('.meetings .facts a').click()`);
+  await until(`document.querySelector('.meetings .opened')`);
+  expect(await page.textOf('.opened')).toMatch(/removes .+You corrected this: It waits 45 s\./s);
+});
+
+test('nothing moves for who reads: new cards are counted, and one that comes to nothing keeps its place', async () => {
+  const { evaluate, until } = page;
+  const [run] = page.runs;
+  for (const question of ['One?', 'Two?', 'Three?']) (await page.askForCard(question)).end(CARD);
+  await until(`document.querySelectorAll('.finding:not(.gathering)').length === 3`);
+  // Who asked sees the end; then they work in the list.
+  await until(`document.querySelector('.live .scroll').scrollTop > 0`);
+  await evaluate(`document.querySelector('.finding a').focus()`);
+  await evaluate(`document.querySelector('.live .scroll').scrollTop = 0`);
+  run!.tell({ type: 'topic_detected', data: { topic: TOPIC } });
+  await until(`document.querySelector('.asking .news').checkVisibility()`);
+  expect(await page.textOf('.asking .news')).toBe('1 new card');
+  expect(await evaluate(`document.querySelector('.live .scroll').scrollTop`)).toBe(0);
+  run!.end();
+  await until(
+    `document.querySelector('.finding:last-child').innerText.includes('Nothing to add.')`,
+  );
+  await evaluate(`document.querySelector('.asking .news').click()`);
+  expect(await evaluate(`document.activeElement.innerText`)).toBe(TOPIC);
+  await until(`!document.querySelector('.asking .news').checkVisibility()`);
+});

@@ -1,0 +1,70 @@
+import { call } from '../bridge.ts';
+import type { Session } from '../session.ts';
+import { el, note, toast } from '../ui.ts';
+import type { EntryContext } from './cardEntry.ts';
+import { createCardHolder } from './cardHolder.ts';
+import { type MeetingCard, readCards } from './meetingCard.ts';
+
+/** The cards of meetings that are over. Each opens in place of its meeting's page. */
+export interface PastCards {
+  /** The cards of the meeting as links: `address` and the card's id. */
+  links(meetingId: string, address: string): Promise<HTMLElement[]>;
+  /** Opens a card of the meeting; `back` leads to the meeting's page. */
+  open(meetingId: string, cardId: string, back: string): void;
+  /** Brings the meeting's page back as it was. */
+  close(): void;
+}
+
+/** A card that is stored is finished: nothing is looked up for it. */
+const FINISHED: EntryContext = {
+  address: '',
+  startedAt: 0,
+  sources: [],
+  tryAgain: () => undefined,
+};
+
+export function createPastCards(
+  session: Session,
+  stage: HTMLElement,
+  foot: HTMLElement,
+): PastCards {
+  const { bridge, account } = session;
+  const holder = createCardHolder(session, stage, foot);
+  const load = async (meetingId: string): Promise<MeetingCard[]> =>
+    readCards((await call(bridge.cardStore.list(account.id, meetingId))).cards);
+
+  const show = (meetingId: string, card: MeetingCard, back: string): void =>
+    holder.open(
+      card,
+      FINISHED,
+      {
+        meetingId,
+        talk: () => undefined,
+        change: (_id, content) => show(meetingId, { ...card, content }, back),
+      },
+      { href: back, label: 'The meeting' },
+    );
+
+  return {
+    async links(meetingId, address) {
+      const cards = await load(meetingId);
+      return cards.map(({ id, title }) => el('a', { href: `${address}/${id}` }, title));
+    },
+    open(meetingId, cardId, back) {
+      load(meetingId)
+        .then((cards) => {
+          const card = cards.find(({ id }) => id === cardId);
+          if (card) show(meetingId, card, back);
+          else toast('This card is not there any more.', 'error');
+        })
+        .catch(note);
+    },
+    close() {
+      const { opened } = holder;
+      holder.close();
+      if (opened === undefined) return;
+      const links = [...stage.querySelectorAll('a')];
+      links.find(({ hash }) => hash.endsWith(`/${opened}`))?.focus({ preventScroll: true });
+    },
+  };
+}
