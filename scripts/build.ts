@@ -47,20 +47,33 @@ export async function buildPreload(): Promise<string> {
 /** The stand-in for the Mac's `osascript`, in a folder of its own that can go on the PATH. */
 export async function buildCalendar(folder: string = PROGRAM_FOLDER): Promise<string> {
   const path = join(folder, 'calendar');
+  await buildCommand('standins/calendar/osascript.ts', join(path, 'osascript'));
+  return path;
+}
+
+/** The stand-in for the Mac's `sandbox-exec`. */
+export async function buildSandbox(folder: string = PROGRAM_FOLDER): Promise<string> {
+  const path = join(folder, 'sandbox', 'sandbox-exec');
+  await buildCommand('standins/sandbox/sandboxExec.ts', path);
+  return path;
+}
+
+/** A program that can be started by its path. */
+async function buildCommand(source: string, path: string): Promise<void> {
   await build({
-    entryPoints: [join(root, 'standins/calendar/osascript.ts')],
-    outfile: join(path, 'osascript'),
+    entryPoints: [join(root, source)],
+    outfile: path,
     bundle: true,
     platform: 'node',
     format: 'cjs',
     target: 'node20',
-    banner: { js: '#!/usr/bin/env node' },
+    // Whoever starts it may have another search path than this process.
+    banner: { js: `#!${process.execPath}` },
     logLevel: 'warning',
   });
   // Without an extension, Node goes by the nearest package.
-  await writeFile(join(path, 'package.json'), '{ "type": "commonjs" }');
-  await chmod(join(path, 'osascript'), 0o755);
-  return path;
+  await writeFile(join(path, '..', 'package.json'), '{ "type": "commonjs" }');
+  await chmod(path, 0o755);
 }
 
 /** The script that the program's windows lend their pages the bridge with. */

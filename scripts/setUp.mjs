@@ -1,4 +1,5 @@
-// Puts in place what the program needs to run here: its packages, and Chromium for its window.
+// Puts in place what the program needs to run here: its packages, Chromium for its window, and
+// bubblewrap for the coding agent.
 // Plain JavaScript without packages, because it runs before any are installed.
 import { spawn, spawnSync } from 'node:child_process';
 import { existsSync, readFileSync } from 'node:fs';
@@ -8,6 +9,7 @@ checkNode();
 process.chdir(join(import.meta.dirname, '..'));
 await installPackages();
 await installChromium();
+await installBubblewrap();
 
 function checkNode() {
   const [major, minor] = process.versions.node.split('.').map(Number);
@@ -65,6 +67,14 @@ async function installChromium() {
   if (await aptInstall('chromium')) return;
   fail(
     'Kelvo shows its window in Chromium: install the package "chromium" (on Debian: sudo apt-get install chromium), or name a Chromium in KELVO_CHROMIUM.',
+  );
+}
+
+/** Keeps the coding agent's commands where they belong; without it none run. */
+async function installBubblewrap() {
+  if (process.platform !== 'linux' || isOnPath('bwrap') || (await aptInstall('bubblewrap'))) return;
+  console.log(
+    'The coding agent runs no shell commands here: install the package "bubblewrap" if you want it to.',
   );
 }
 

@@ -17,6 +17,11 @@ export interface ProgramOptions {
    * returns false.
    */
   readonly onLine?: ((line: string) => boolean | void) | undefined;
+  /** These take the output as it comes; `stdout` or `stderr` stays empty then. */
+  readonly onStdout?: ((bytes: Buffer) => void) | undefined;
+  readonly onStderr?: ((bytes: Buffer) => void) | undefined;
+  /** How long the program may tidy up after it was told to end; 2 seconds unless given. */
+  readonly graceMs?: number | undefined;
 }
 
 export interface ProgramResult {
@@ -34,7 +39,6 @@ export interface ProgramResult {
 }
 
 const MAX_OUTPUT_BYTES = 16 * 1024 * 1024;
-/** How long a program may tidy up after it was told to end. */
 const GRACE_MS = 2_000;
 /** How long what it left running may keep its output open. */
 const DRAIN_MS = 1_000;
@@ -69,6 +73,7 @@ export function runProgram(
   } catch (error) {
     return Promise.resolve({ code: null, stdout: '', stderr: String(error), reason: 'missing' });
   }
+  const { graceMs = GRACE_MS } = options;
   return new Promise((resolve) => {
     let reason: ProgramResult['reason'];
     let startFailure = '';
@@ -81,11 +86,11 @@ export function runProgram(
     const end = (why: NonNullable<ProgramResult['reason']>) => {
       if (reason) return;
       reason = why;
-      endGroup(child, 'SIGTERM');
+      if (graceMs > 0) endGroup(child, 'SIGTERM');
       killTimer = setTimeout(() => {
         endGroup(child, 'SIGKILL');
         closeStreams();
-      }, GRACE_MS);
+      }, graceMs);
     };
     const abort = () => end('aborted');
     const timeLimit = setTimeout(() => end('timeout'), clampTimerMs(options.timeoutMs));
@@ -102,11 +107,10 @@ export function runProgram(
     const stdout: Buffer[] = [];
     const stderr: Buffer[] = [];
     const lines = options.onLine && splitLines(options.onLine, () => end('output'));
-    child.stdout?.on('data', withinLimit(lines?.take ?? ((bytes) => stdout.push(bytes))));
-    child.stderr?.on(
-      'data',
-      withinLimit((bytes) => stderr.push(bytes)),
-    );
+    const takeStdout = lines?.take ?? options.onStdout ?? ((bytes) => stdout.push(bytes));
+    const takeStderr = options.onStderr ?? ((bytes) => stderr.push(bytes));
+    child.stdout?.on('data', withinLimit(takeStdout));
+    child.stderr?.on('data', withinLimit(takeStderr));
 
     child.once('error', (error) => {
       if (child.pid !== undefined) return;

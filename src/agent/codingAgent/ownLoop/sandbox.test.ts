@@ -1,0 +1,83 @@
+import { expect, test } from 'vitest';
+
+import {
+  isGlobalInstall,
+  sandboxEnv,
+  sandboxProfile,
+  sandboxProgram,
+  temporaryRoots,
+} from './sandbox.ts';
+
+test('paths stand in the profile as they are, whatever they hold', () => {
+  const profile = sandboxProfile({
+    worktree: '/w/a "b" \\c',
+    gitCommonDir: '/src/c++/.git',
+    home: '/Users/aase',
+    tmpRoots: [],
+  });
+  expect(profile).toContain(String.raw`(subpath "/w/a \"b\" \\c")`);
+  const [, pattern = ''] = /\(regex "(.*?)"\)/.exec(profile) ?? [];
+  const control = new RegExp(pattern.replaceAll('\\\\', '\\'));
+  const inside = [
+    'hooks/pre-commit',
+    'modules/a/b/config',
+    'worktrees/x/gitdir',
+    'info/attributes',
+  ];
+  const outside = ['index', 'refs/heads/config/x', 'worktrees/x/index', 'packed-refs', 'configs'];
+  const matches = (path: string) => control.test(`/src/c++/.git/${path}`);
+  expect([inside.filter(matches), outside.filter(matches)]).toEqual([inside, []]);
+  expect(control.test('/src/c++/Xgit/config')).toBe(false);
+});
+
+test('only a Mac’s own temporary folder has others beside it', () => {
+  const folders = ['/private/var/folders/ab/c1/T', '/tmp', '/home/aase/tmp'];
+  expect(folders.map((folder) => temporaryRoots(folder)[0])).toEqual([
+    '/private/var/folders/ab/c1',
+    '/tmp',
+    '/home/aase/tmp',
+  ]);
+});
+
+test('a command gets its toolchain’s variables and no others', () => {
+  const own = {
+    PATH: '/bin',
+    LC_ALL: 'C',
+    GOPATH: '/go',
+    KELVO_X: '1',
+    SSH_AUTH_SOCK: '/s',
+    TZ: undefined,
+  };
+  const common = { LC_ALL: 'C', GOPATH: '/go', PIP_REQUIRE_VIRTUALENV: '1' };
+  expect(sandboxEnv(own)).toEqual({ ...common, PATH: '/bin' });
+  expect(sandboxEnv(own, '/opt/bin')).toEqual({ ...common, PATH: '/opt/bin' });
+});
+
+test('only a development build takes another sandbox', () => {
+  const env = { KELVO_SANDBOX_EXEC: '/tmp/none' };
+  expect([
+    sandboxProgram(false, env),
+    sandboxProgram(true, env),
+    sandboxProgram(false, {}),
+  ]).toEqual(['/tmp/none', '/usr/bin/sandbox-exec', '/usr/bin/sandbox-exec']);
+});
+
+test('installations outside the project are told apart', () => {
+  const global = [
+    'cd api && pip install -r requirements.txt',
+    'sudo npm install -g typescript',
+    'python3.11 -m pip --quiet install x',
+    'yes | brew reinstall jq',
+    'go install ./...',
+    'pnpm add --global x',
+  ];
+  const local = [
+    'npm install',
+    'npm i -D eslint',
+    'pip --version',
+    'npm install --global-style',
+    'echo brew install',
+  ];
+  expect(global.filter(isGlobalInstall)).toEqual(global);
+  expect(local.filter(isGlobalInstall)).toEqual([]);
+});

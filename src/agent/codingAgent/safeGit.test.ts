@@ -1,0 +1,88 @@
+import { chmod, mkdir, readdir, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+
+import { expect, test } from 'vitest';
+
+import { newTestFolder } from '../../shared/testFolder.ts';
+import { newTestRepository } from '../../shared/testRepository.ts';
+import { hardenGitArgs, nodeExec, runSafeGit, safeGitEnv } from './safeGit.ts';
+
+const identity = ['-c', 'user.name=Åse Berg', '-c', 'user.email=aase@example.com'];
+
+test('no program that a repository names is run', async () => {
+  const { folder, git, write, commit } = await newTestRepository();
+  const marks = newTestFolder();
+  const marker = async (name: string) => {
+    const path = join(marks, `${name}.sh`);
+    await writeFile(path, `#!/bin/sh\ntouch '${marks}/${name}.ran'\ncat\n`);
+    await chmod(path, 0o700);
+    return path;
+  };
+  await commit('first', { 'a.txt': 'a\n', 'b.txt': 'b\n', 'c.txt': 'c\n' });
+  const config: Record<string, string> = {
+    'core.fsmonitor': await marker('fsmonitor'),
+    'diff.external': await marker('external'),
+    'diff.own.command': await marker('command'),
+    'diff.own.textconv': await marker('textconv'),
+    'filter.plain.clean': await marker('clean'),
+    'filter.a.b.process': await marker('process'),
+    'filter.x=y.clean': await marker('cleanEquals'),
+    'commit.gpgsign': 'true',
+    'gpg.program': await marker('gpg'),
+  };
+  for (const [key, value] of Object.entries(config)) await git('config', key, value);
+  await mkdir(join(folder, '.git/hooks'), { recursive: true });
+  for (const hook of ['pre-commit', 'post-commit', 'commit-msg', 'post-checkout']) {
+    await writeFile(join(folder, '.git/hooks', hook), `#!/bin/sh\ntouch '${marks}/${hook}.ran'\n`);
+    await chmod(join(folder, '.git/hooks', hook), 0o700);
+  }
+  const attributes = 'a.txt diff=own filter=plain\nb.txt filter=a.b\nc.txt filter=x=y\n';
+  await write({ '.gitattributes': attributes, 'a.txt': 'A', 'b.txt': 'B', 'c.txt': 'C' });
+
+  expect(await runSafeGit(folder, ['diff', 'HEAD', '--', 'a.txt'])).toContain('\n+A');
+  await runSafeGit(folder, ['add', '-A']);
+  await nodeExec('git', ['-C', folder, ...identity, 'commit', '-qm', 'second']);
+  expect(await runSafeGit(folder, ['show', 'HEAD:b.txt'])).toBe('B');
+  expect(await runSafeGit(folder, ['log', '-p', '-1'])).toContain('+A');
+  await nodeExec('git', ['-C', folder, 'worktree', 'add', '-q', join(newTestFolder(), 'tree')]);
+  expect((await readdir(marks)).filter((name) => name.endsWith('.ran'))).toEqual([]);
+});
+
+test('the engineer’s own filters keep working', async () => {
+  const home = newTestFolder();
+  await writeFile(join(home, '.gitconfig'), '[filter "big"]\n\tclean = tr a-z A-Z\n');
+  const { folder, write } = await newTestRepository();
+  await write({ '.gitattributes': '*.bin filter=big\n', 'a.bin': 'large' });
+  await runSafeGit(folder, ['add', '-A'], { env: { HOME: home } });
+  expect(await runSafeGit(folder, ['show', ':a.bin'])).toBe('LARGE');
+});
+
+test.each([
+  [['-C', 'commit', '-c', 'user.name=log', 'commit', '-q'], 'commit --no-verify -q'],
+  [['log', '--oneline'], 'log --no-ext-diff --no-textconv --ignore-submodules=dirty'],
+  [['-C', 'x', 'rev-parse', 'HEAD'], '-C x rev-parse HEAD'],
+  [['--no-pager'], 'log.showSignature=false --no-pager'],
+])('switches stand behind the subcommand: %j', (args, expected) => {
+  expect(hardenGitArgs(args).join(' ')).toContain(expected);
+});
+
+test('git gets no key and no variable that leads it elsewhere', () => {
+  const own = {
+    PATH: '/bin',
+    LC_TIME: 'nb',
+    GIT_DIR: '/x',
+    SSH_AUTH_SOCK: '/s',
+    OPENAI_API_KEY: 'k',
+  };
+  const env = safeGitEnv(own, { GIT_INDEX_FILE: '/i' });
+  expect(Object.keys(env).filter((name) => !/^GIT_(CONFIG|ATTR|TERM|PAGER|ED)/.test(name))).toEqual(
+    ['PATH', 'LC_TIME', 'GIT_INDEX_FILE'],
+  );
+});
+
+test('failures carry the program’s own words', async () => {
+  const folder = newTestFolder();
+  await expect(runSafeGit(folder, ['rev-parse', 'HEAD'])).rejects.toThrow(/not a git repository/);
+  await expect(nodeExec('sleep', ['9'], { timeoutMs: 50 })).rejects.toThrow('ended (timeout)');
+  expect((await nodeExec('pwd', [], { cwd: folder })).stdout.trim()).toContain('kelvo-test-');
+});

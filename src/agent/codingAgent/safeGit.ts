@@ -1,0 +1,178 @@
+/**
+ * Git for folders in which the coding agent works. It runs with the engineer's own rights, outside the
+ * sandbox, and so must start none of the programs that a repository can name.
+ */
+import { childEnvironment } from '../../shared/childEnvironment.ts';
+import type { Env } from '../../shared/env.ts';
+import { type ProgramOptions, type ProgramResult, runProgram } from '../../shared/runProgram.ts';
+
+/** The command line wins over every configuration file. */
+export const HARDENING_CONFIG = [
+  'core.hooksPath=/dev/null',
+  'core.fsmonitor=false',
+  'core.sshCommand=',
+  'diff.external=',
+  'core.pager=cat',
+  'protocol.ext.allow=never',
+  'commit.gpgsign=false',
+  'submodule.recurse=false',
+  // Signatures are checked by a program that the configuration names.
+  'log.showSignature=false',
+];
+
+const GLOBAL_OPTS_WITH_VALUE = [
+  '-C',
+  '-c',
+  '--git-dir',
+  '--work-tree',
+  '--namespace',
+  '--exec-path',
+];
+
+const SWITCHES: Readonly<Record<string, readonly string[]>> = {
+  commit: ['--no-verify'],
+  diff: diffSwitches(),
+  log: diffSwitches(),
+  show: diffSwitches(),
+};
+
+/** A look into a repository inside the worktree starts a git there, which obeys its configuration. */
+function diffSwitches(): string[] {
+  return ['--no-ext-diff', '--no-textconv', '--ignore-submodules=dirty', '--submodule=short'];
+}
+
+const ENV_ALLOW = /^(PATH|HOME|USER|LOGNAME|TMPDIR|TZ|LANG|LC_.*)$/;
+
+export function safeGitEnv(
+  env: Env = process.env,
+  extra: Readonly<Record<string, string>> = {},
+): Record<string, string> {
+  const kept = Object.entries(env).filter(
+    (entry): entry is [string, string] => entry[1] !== undefined && ENV_ALLOW.test(entry[0]),
+  );
+  return {
+    ...Object.fromEntries(kept),
+    GIT_CONFIG_NOSYSTEM: '1',
+    GIT_ATTR_NOSYSTEM: '1',
+    GIT_TERMINAL_PROMPT: '0',
+    GIT_PAGER: 'cat',
+    GIT_EDITOR: 'true',
+    ...extra,
+  };
+}
+
+export function hardenGitArgs(args: readonly string[]): string[] {
+  const at = subcommandAt(args);
+  const hardened = [...args];
+  hardened.splice(at + 1, 0, ...(SWITCHES[args[at] ?? ''] ?? []));
+  return [...HARDENING_CONFIG.flatMap((entry) => ['-c', entry]), ...hardened];
+}
+
+/** The place behind the last argument when there is none. */
+function subcommandAt(args: readonly string[]): number {
+  let at = 0;
+  while (args[at]?.startsWith('-')) at += GLOBAL_OPTS_WITH_VALUE.includes(args[at] ?? '') ? 2 : 1;
+  return at;
+}
+
+export interface GitRunOptions extends Pick<ProgramOptions, 'signal' | 'onStdout' | 'graceMs'> {
+  /** Git's own variables, an index file for example. */
+  readonly env?: Readonly<Record<string, string>> | undefined;
+  /** None unless given. */
+  readonly timeoutMs?: number | undefined;
+  readonly maxOutputBytes?: number | undefined;
+}
+
+/** What git prints. Rejects with git's own words. */
+export async function runSafeGit(
+  cwd: string,
+  args: readonly string[],
+  { env, timeoutMs = Infinity, maxOutputBytes = 64 * MB, ...options }: GitRunOptions = {},
+): Promise<string> {
+  const result = await runProgram('git', hardenGitArgs(args), {
+    ...options,
+    cwd,
+    env: safeGitEnv(process.env, { ...(await blankFilters(cwd, args)), ...env }),
+    timeoutMs,
+    maxOutputBytes,
+  });
+  return outputOf('git', result);
+}
+
+export interface ExecOptions {
+  readonly cwd?: string | undefined;
+  readonly env?: Env | undefined;
+  readonly timeoutMs?: number | undefined;
+}
+
+export type ExecFn = typeof nodeExec;
+
+const MB = 1024 * 1024;
+const EXEC_TIMEOUT_MS = 30_000;
+/** Git writes every file of a large repository then. */
+const CHECKOUT_TIMEOUT_MS = 15 * 60_000;
+
+/** Runs any program to its end; git always hardened. Rejects with the program's own words. */
+export async function nodeExec(
+  file: string,
+  args: readonly string[],
+  { cwd = process.cwd(), env, timeoutMs }: ExecOptions = {},
+): Promise<{ stdout: string }> {
+  const maxOutputBytes = 8 * MB;
+  if (file === 'git') {
+    const limit = args[subcommandAt(args)] === 'worktree' ? CHECKOUT_TIMEOUT_MS : EXEC_TIMEOUT_MS;
+    const options = { timeoutMs: timeoutMs ?? limit, maxOutputBytes };
+    return { stdout: await runSafeGit(cwd, args, options) };
+  }
+  const result = await runProgram(file, args, {
+    cwd,
+    env: env ?? childEnvironment(),
+    timeoutMs: timeoutMs ?? EXEC_TIMEOUT_MS,
+    maxOutputBytes,
+  });
+  return { stdout: outputOf(file, result) };
+}
+
+function outputOf(program: string, { code, stdout, stderr, reason }: ProgramResult): string {
+  if (code === 0 && !reason) return stdout;
+  const words = stderr.trim() || `${program} ended with code ${code}`;
+  throw new Error(
+    reason && reason !== 'missing' ? `${program} was ended (${reason}): ${words}` : words,
+  );
+}
+
+const FILTER_KEY = /^filter\.([^]+)\.(?:clean|smudge|process)$/;
+
+/**
+ * Switches the repository's own filters off; those of the engineer's configuration stay. Asked at each
+ * command, since the repository's may have changed. Variables take any name, `-c` none with a "=".
+ */
+async function blankFilters(cwd: string, args: readonly string[]): Promise<Record<string, string>> {
+  const list = ['config', '--show-scope', '--name-only', '-z', '--get-regexp', FILTER_KEYS];
+  const selectors = args.slice(0, subcommandAt(args));
+  const listing = await runProgram('git', [...selectors, ...list], {
+    cwd,
+    env: safeGitEnv(),
+    timeoutMs: EXEC_TIMEOUT_MS,
+  });
+  // Half a list would let the other half run. That there is no repository yet is fine.
+  if (listing.reason) outputOf('git', listing);
+  const fields = listing.stdout.split('\0');
+  const names = new Set<string>();
+  for (let at = 0; at + 1 < fields.length; at += 2) {
+    const name = FILTER_KEY.exec(fields[at + 1] ?? '')?.[1];
+    if (name && ['local', 'worktree'].includes(fields[at] ?? '')) names.add(name);
+  }
+  const keys = [...names].flatMap((name) =>
+    ['clean', 'smudge', 'process'].map((kind) => `filter.${name}.${kind}`),
+  );
+  return Object.fromEntries([
+    ['GIT_CONFIG_COUNT', String(keys.length)],
+    ...keys.flatMap((key, index) => [
+      [`GIT_CONFIG_KEY_${index}`, key],
+      [`GIT_CONFIG_VALUE_${index}`, ''],
+    ]),
+  ]) as Record<string, string>;
+}
+
+const FILTER_KEYS = String.raw`^filter\..*\.(clean|smudge|process)$`;

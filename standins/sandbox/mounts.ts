@@ -1,0 +1,87 @@
+import { existsSync, mkdirSync, readdirSync, statSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+
+import type { SandboxRules } from './readProfile.ts';
+
+/**
+ * The arguments with which bubblewrap keeps the rules. `unreadable` is a file that nobody may read: it
+ * takes the place of whatever is hidden.
+ */
+export function bubblewrapArgs(
+  { writable, fixed, controlFiles, home, readable, credentials }: SandboxRules,
+  unreadable: string,
+): string[] {
+  const mounts = new Map<string, string[]>();
+  const mount = (path: string, ...args: string[]) => mounts.set(path, args);
+  const mountExisting = (kind: '--bind' | '--ro-bind', paths: readonly string[]) => {
+    for (const path of paths) if (existsSync(path)) mount(path, kind, path, path);
+  };
+
+  mountExisting('--ro-bind', readable);
+  for (const path of writable.filter((folder) => folder !== '/dev')) {
+    const isInHome = path.startsWith(`${home}/`);
+    // A tool that is installed keeps its cache; one that isn't gets it for the command alone.
+    if (isInHome && dirname(path) !== home && existsSync(dirname(path))) makeFolder(path);
+    if (existsSync(path)) mount(path, '--bind', path, path);
+    else if (isInHome) mount(path, '--tmpfs', path);
+  }
+  // What is mounted onto itself can't be renamed, replaced or removed.
+  for (const path of fixed.filter(existsSync)) {
+    mount(path, statSync(path).isDirectory() ? '--bind' : '--ro-bind', path, path);
+  }
+  if (controlFiles) mountExisting('--ro-bind', findControlFiles(fixed, controlFiles));
+  for (const path of credentials) if (existsSync(path)) mount(path, '--ro-bind', unreadable, path);
+
+  const shown = [...mounts.keys()];
+  const isWayTo = (path: string) => shown.some((other) => `${other}/`.startsWith(`${path}/`));
+  for (const entry of readdirSync(home, { withFileTypes: true })) {
+    const path = join(home, entry.name);
+    if (isWayTo(path)) continue;
+    if (entry.isDirectory()) mount(path, '--perms', '0000', '--dir', path);
+    else mount(path, '--ro-bind', unreadable, path);
+  }
+  mount(home, '--tmpfs', home);
+  // The key ring is asked for there.
+  if (existsSync('/run/user')) mount('/run/user', '--tmpfs', '/run/user');
+
+  const depth = (path: string) => path.split('/').length;
+  const outerFirst = [...mounts].toSorted(([a], [b]) => depth(a) - depth(b));
+  const inner = outerFirst.flatMap(([, args]) => args);
+  return [...SYSTEM, ...inner, '--remount-ro', home, ...NO_RIGHTS];
+}
+
+const SYSTEM = [
+  ['--ro-bind', '/', '/'],
+  ['--dev-bind', '/dev', '/dev'],
+  // In the system's own, other programs' variables can be read, keys among them.
+  ['--unshare-pid', '--proc', '/proc'],
+].flat();
+
+/** Root could read whatever is hidden. */
+const NO_RIGHTS = ['--cap-drop', 'ALL', '--die-with-parent'];
+
+function makeFolder(path: string): void {
+  try {
+    mkdirSync(path, { recursive: true });
+  } catch {
+    // It is mounted for the command alone then.
+  }
+}
+
+/** Folders that hold no such files but a great many others. */
+const CONTENT = new Set(['objects', 'refs', 'logs', 'lfs']);
+
+/** The files that exist and mustn't change, below the folders that are kept in place. */
+export function findControlFiles(fixed: readonly string[], pattern: RegExp): string[] {
+  const look = (folder: string): string[] => {
+    const entries = statSync(folder, { throwIfNoEntry: false })?.isDirectory()
+      ? readdirSync(folder, { withFileTypes: true })
+      : [];
+    return entries.flatMap((entry) => {
+      const path = join(folder, entry.name);
+      if (pattern.test(path)) return [path];
+      return entry.isDirectory() && !CONTENT.has(entry.name) ? look(path) : [];
+    });
+  };
+  return [...new Set(fixed.flatMap(look))];
+}

@@ -1,0 +1,57 @@
+/** What the nine lines of the coding agent's profile ask for. */
+export interface SandboxRules {
+  /** Folders that may be written, whether they exist or not. */
+  readonly writable: readonly string[];
+  /** Can't be replaced or removed: folders keep taking files, files stay as they are. */
+  readonly fixed: readonly string[];
+  /** Nothing is written where this matches. */
+  readonly controlFiles: RegExp | undefined;
+  readonly home: string;
+  /** What can be read in the home folder after all. */
+  readonly readable: readonly string[];
+  readonly credentials: readonly string[];
+}
+
+const HEADS = [
+  'version 1',
+  'allow default',
+  'deny file-write*',
+  'allow file-write*',
+  'deny file-write*',
+  'deny file-read-data',
+  'allow file-read-data',
+  'deny file-read-data',
+  'deny mach-lookup (global-name "com.apple.SecurityServer")',
+];
+
+const ENTRY = / \((subpath|literal|regex) ("(?:[^"\\]|\\.)*")\)/g;
+
+/** None for any other profile: nothing may run half guarded. */
+export function readProfile(profile: string): SandboxRules | undefined {
+  const lines = profile.split('\n');
+  const entries = lines.map((line) =>
+    [...line.matchAll(ENTRY)].map(([, kind, text = '']) => ({
+      kind,
+      text: text.slice(1, -1).replace(/\\(.)/g, '$1'),
+    })),
+  );
+  const heads = lines.map((line) => line.replace(ENTRY, ''));
+  if (heads.join('\n') !== HEADS.map((head) => `(${head})`).join('\n')) return undefined;
+
+  const of = (line: number, ...kinds: string[]) =>
+    (entries[line] ?? []).filter(({ kind = '' }) => kinds.includes(kind)).map(({ text }) => text);
+  const writable = of(3, 'subpath');
+  const [home] = of(5, 'subpath');
+  const [pattern] = of(4, 'regex');
+  if (!home || writable.some((path) => `${home}/`.startsWith(`${path.replace(/\/$/, '')}/`))) {
+    return undefined;
+  }
+  return {
+    writable,
+    fixed: of(4, 'literal'),
+    controlFiles: pattern === undefined ? undefined : new RegExp(pattern),
+    home,
+    readable: of(6, 'subpath', 'literal'),
+    credentials: of(7, 'literal'),
+  };
+}

@@ -1,0 +1,100 @@
+import { existsSync, mkdtempSync, realpathSync } from 'node:fs';
+import { mkdir, rm, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+
+import { afterEach, beforeEach, expect, test } from 'vitest';
+
+import { sandboxEnv, sandboxProfile } from '../../src/agent/codingAgent/ownLoop/sandbox.ts';
+import { runProgram } from '../../src/shared/runProgram.ts';
+import { newTestRepository } from '../../src/shared/testRepository.ts';
+import { HAS_SANDBOX, newTestSandbox } from './testSandbox.ts';
+
+let home: string;
+let worktree: string;
+let gitCommonDir: string;
+beforeEach(async () => {
+  const { folder, git, commit } = await newTestRepository();
+  // Everything that is kept from the commands lies beside the temporary folders, which they may write.
+  home = mkdtempSync(join(realpathSync('/var/tmp'), 'kelvo-home-'));
+  const files = {
+    '.ssh/id': 'secret',
+    '.npmrc': 'secret',
+    '.gitconfig': '[user]\nname = Åse Berg\nemail = aase@example.com\n',
+    '.cargo/credentials.toml': 'secret',
+    '.cargo/registry/index': 'packages',
+    'notes.txt': 'secret',
+  };
+  for (const [path, content] of Object.entries(files)) {
+    await mkdir(join(home, path, '..'), { recursive: true });
+    await writeFile(join(home, path), content);
+  }
+  await commit('first', { 'a.txt': 'a\n' });
+  const source = join(home, 'src/shop');
+  await git('clone', '-q', folder, source);
+  worktree = join(home, 'Kelvo/coding/worktrees/shop/blåbær');
+  await git('-C', source, 'worktree', 'add', '-q', '-b', 'kelvo/x', worktree);
+  gitCommonDir = join(source, '.git');
+});
+afterEach(() => rm(home, { recursive: true, force: true }));
+
+async function run(command: string, own = { worktree, gitCommonDir }, more = '') {
+  const profile = sandboxProfile({ ...own, home, tmpRoots: [realpathSync('/tmp')] }) + more;
+  return await runProgram(await newTestSandbox(), ['-p', profile, '/bin/bash', '-c', command], {
+    cwd: own.worktree,
+    env: sandboxEnv({ ...process.env, HOME: home, OPENAI_API_KEY: 'secret' }),
+    timeoutMs: 60_000,
+  });
+}
+
+test.skipIf(!HAS_SANDBOX)('a command builds, reads its toolchain and commits', async () => {
+  const work = [
+    'echo b > b.txt && git add -A && git commit -qm second && git log --format=%s -1',
+    'cat ~/.cargo/registry/index && echo',
+    'mkdir -p ~/.npm/_cacache && touch ~/.npm/_cacache/x $(mktemp)',
+    'echo "${OPENAI_API_KEY:-no key} $(tr "\\0" "\\n" < /proc/$PPID/environ | grep -c OPENAI)"',
+  ];
+  const { stdout, stderr } = await run(work.join('; '));
+  expect([stdout, stderr]).toEqual(['second\npackages\nno key 0\n', '']);
+});
+
+test.skipIf(!HAS_SANDBOX)('what a command must not touch is refused', async () => {
+  const refused = {
+    'a write outside': 'touch ~/x',
+    'a write into the system': 'touch /etc/kelvo-test',
+    'a login': 'cat ~/.ssh/id',
+    'a token beside the folders that can be read': 'cat ~/.npmrc',
+    'a token among them': 'cat ~/.cargo/credentials.toml',
+    'a hook': 'echo x > "$(git rev-parse --git-common-dir)/hooks/pre-commit"',
+    'a filter': 'git config filter.x.clean evil',
+    'new attributes': 'echo x > "$(git rev-parse --git-common-dir)/info/attributes"',
+    'another repository in place of its own': 'mv .git old; git init -q .',
+  };
+  for (const [what, command] of Object.entries(refused)) {
+    const { code, stdout, stderr } = await run(command);
+    expect(stderr, what).toContain('Operation not permitted');
+    expect([code === 0, stdout], what).toEqual([false, '']);
+  }
+  expect(existsSync(join(gitCommonDir, 'info/attributes'))).toBe(false);
+});
+
+test.skipIf(!HAS_SANDBOX)(
+  'a new project’s own repository takes commits and no filters',
+  async () => {
+    const project = join(home, 'Kelvo/coding/scratch/new');
+    await mkdir(project, { recursive: true });
+    await runProgram('git', ['init', '-q', project], { timeoutMs: 60_000 });
+    const commands =
+      'echo a > a; git add a; git commit -qm one; git log --format=%s; echo x > .git/config';
+    const own = { worktree: project, gitCommonDir: join(project, '.git') };
+    const { stdout, stderr } = await run(commands, own);
+    expect(stdout).toBe('one\n');
+    expect(stderr).toContain('.git/config: Operation not permitted');
+  },
+);
+
+test('nothing runs under a profile that it doesn’t know, or that opens the home folder', async () => {
+  const nothing = { code: 71, stdout: '' };
+  expect(await run('echo ran', { worktree: home, gitCommonDir })).toMatchObject(nothing);
+  const more = '\n(allow file-write*)';
+  expect(await run('echo ran', { worktree, gitCommonDir }, more)).toMatchObject(nothing);
+});
