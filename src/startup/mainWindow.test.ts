@@ -64,6 +64,17 @@ test('an entry page that asks for an outside address stays whole, and that opens
   window.close();
 });
 
+test('an entry page that the server redirects outside opens there, and can be tried again', async () => {
+  const address = `${desk.otherSite}/outside`;
+  const { window, outside } = openOn(address);
+  await soon(async () => expect(await text(window)).toContain('Retry'));
+  expect(outside).toEqual([address]);
+  desk.pages.set('/dashboard', '<h1>Signed in</h1>');
+  await inPage(`document.querySelector('[role=button]').click()`, window);
+  await soon(async () => expect(await text(window)).toBe('Signed in'));
+  window.close();
+});
+
 test('an entry page that is reloaded before it has come still comes', async () => {
   let answer = (_page: string): void => undefined;
   const { window } = openOn(new Promise((resolve) => (answer = resolve)));

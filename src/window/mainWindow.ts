@@ -61,10 +61,12 @@ export function createMainWindow(options: MainWindowOptions): MainWindow {
       codingPageUrl,
       openExternal: (url) => shell.openExternal(url),
     });
+    const isOnApp = () => isTrustedAppUrl(page.getURL(), runtime.appOrigin);
+    const showOfflinePage = () => load(window, offlinePageUrl(runtime.webAppUrl, entryUrl));
     let hasBeenUp = false;
     page.on('did-finish-load', () => {
       // The offline page is lent nothing, and that is no disagreement.
-      if (!isTrustedAppUrl(page.getURL(), runtime.appOrigin)) return;
+      if (!isOnApp()) return;
       void probeCorpusBridge(page, { expected: bakeoffRecordEnabled() });
       if (!hasBeenUp) onFirstUp(page);
       hasBeenUp = true;
@@ -74,7 +76,14 @@ export function createMainWindow(options: MainWindowOptions): MainWindow {
     page.on('did-fail-load', (_event, code, reason, url, isMainFrame) => {
       if (!isMainFrame || code === ABORTED || url.startsWith('data:')) return;
       console.error('Failed to load web app:', `${reason} (${code}) loading '${url}'`);
-      load(window, offlinePageUrl(runtime.webAppUrl, entryUrl));
+      showOfflinePage();
+    });
+    let showsApp = false;
+    page.on('did-navigate', () => (showsApp = isOnApp()));
+    page.on('will-redirect', ({ url, isMainFrame = true }) => {
+      // The guard has sent a sign-in outside: without a page here, there would be no way back.
+      const isOutside = !isTrustedAppUrl(url, runtime.appOrigin);
+      if (isMainFrame && isOutside && !showsApp) showOfflinePage();
     });
     for (const event of ['did-navigate', 'render-process-gone', 'destroyed'] as const) {
       page.on(event, options.onPageGone);

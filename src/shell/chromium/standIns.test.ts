@@ -6,6 +6,7 @@ import { expect, test, vi } from 'vitest';
 import { joinFeatures } from './browser.ts';
 import { findChromium } from './findChromium.ts';
 import { openLink } from './openLink.ts';
+import { openUserDataFolder } from '../userDataFolder.ts';
 import { createSecretStorage } from './secretStorage.ts';
 import { watchResume } from './watchResume.ts';
 import { newTestFolder } from '../../shared/testFolder.ts';
@@ -57,7 +58,12 @@ test('features of several switches are all given to the browser, which reads one
   ]);
 });
 
-test('a missing browser is told in one clear line', () => {
+test('a missing browser or data folder is told in one clear line', () => {
+  const folder = join(newTestFolder(), 'file', 'data');
+  writeFileSync(dirname(folder), '');
+  expect(() => openUserDataFolder(folder)).toThrow(
+    `Kelvo can't write to its data folder ${folder}: make that possible, or set KELVO_USER_DATA`,
+  );
   expect(() => findChromium({ PATH: '/nowhere' })).toThrow('Kelvo needs Chromium: install it');
   expect(() => findChromium({ KELVO_CHROMIUM: '/nowhere/chromium' })).toThrow('KELVO_CHROMIUM');
 });

@@ -19,7 +19,7 @@ export interface TestShell {
   /** The site's address, and another one of the same site that makes it a second origin. */
   readonly site: string;
   readonly otherSite: string;
-  /** What the site answers on a path in place of its one small page. */
+  /** What the site answers on a path in place of its one small page; an address is redirected to. */
   readonly pages: Map<string, string | Promise<string>>;
   /** The program's data. */
   readonly folder: string;
@@ -58,16 +58,17 @@ export async function openTestShell(
     if (path !== '/favicon.ico') requests.push(path);
     const headers: Record<string, string> = { 'content-type': 'text/html' };
     if (path === '/sandboxed') headers['content-security-policy'] = 'sandbox allow-scripts';
-    if (path === '/leaving') headers['location'] = `${otherSite}/elsewhere`;
-    void Promise.resolve(pages.get(path) ?? SMALL_PAGE).then((page) =>
-      response.writeHead(path === '/leaving' ? 302 : 200, headers).end(page),
-    );
+    void Promise.resolve(pages.get(path) ?? SMALL_PAGE).then((page) => {
+      if (page.startsWith('http')) response.writeHead(302, { location: page }).end();
+      else response.writeHead(200, headers).end(page);
+    });
   });
   server.listen(0, '127.0.0.1');
   await once(server, 'listening');
   const { port } = server.address() as AddressInfo;
   const site = `http://127.0.0.1:${port}`;
   const otherSite = `http://localhost:${port}`;
+  pages.set('/leaving', `${otherSite}/elsewhere`);
 
   let onExit!: () => void;
   const exited = new Promise<void>((resolve) => (onExit = resolve));
