@@ -206,7 +206,9 @@ test('a page opens the windows that it may, with the bridge, and no others', asy
 
   // What a page may open doesn't let it through to somewhere else.
   await inPage(`open('/child').location = '${desk.otherSite}/elsewhere'; 0`);
-  await soon(() => expect(asked).toContain(`${desk.otherSite}/elsewhere`));
+  // The window may have begun on its first address or not: either way somebody is asked.
+  const judged = () => [...asked, ...seenByChildren.flat()].join();
+  await soon(() => expect(judged()).toContain(`${desk.otherSite}/elsewhere`));
   await inPage(`location = '${desk.otherSite}/elsewhere'; 0`, children[0]);
   await soon(() =>
     expect(seenByChildren[0]).toContain(`will-navigate ${desk.otherSite}/elsewhere`),
