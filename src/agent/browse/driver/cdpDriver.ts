@@ -1,0 +1,181 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+
+import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.js';
+
+import type { BrowserDriver } from './browserDriver.ts';
+import { keyDef, keysOf, MAC_COMMANDS, MOD_BITS, pressableKey } from './keys.ts';
+
+/** The isolated world that the program reads pages in; a page can't patch what is used there. */
+export const GUARD_WORLD = 'kelvo-guard';
+
+/** All that the driver ever sends. The extension relays nothing else. */
+export type DriverCommand =
+  | 'Page.getFrameTree'
+  | 'Page.createIsolatedWorld'
+  | 'Runtime.evaluate'
+  | 'Input.dispatchMouseEvent'
+  | 'Input.dispatchKeyEvent'
+  | 'Page.navigate'
+  | 'Page.getNavigationHistory'
+  | 'Page.navigateToHistoryEntry'
+  | 'Page.captureScreenshot';
+
+type Commands = ProtocolMapping.Commands;
+
+/** Sends one command to the page. */
+export type SendCommand = <Name extends DriverCommand>(
+  name: Name,
+  ...params: Commands[Name]['paramsType']
+) => Promise<Commands[Name]['returnType']>;
+
+const POLL_MS = 250;
+const NAVIGATION_TIMEOUT_MS = 30_000;
+const KEY_PAUSE_MS = 20;
+const JPEG_QUALITY = 70;
+
+/** Drives a page by single commands of the DevTools protocol. Keeps nothing between two calls. */
+export function cdpDriver(
+  send: SendCommand,
+  { pollMs = POLL_MS, navTimeoutMs = NAVIGATION_TIMEOUT_MS } = {},
+): BrowserDriver {
+  const evaluate: BrowserDriver['evaluate'] = async (inPage, argument) => {
+    // A world that is asked for anew always belongs to the document of now.
+    const { frameTree } = await send('Page.getFrameTree');
+    const { executionContextId } = await send('Page.createIsolatedWorld', {
+      frameId: frameTree.frame.id,
+      worldName: GUARD_WORLD,
+    });
+    return await runExpression(send, callExpression(inPage, argument), executionContextId);
+  };
+
+  const untilReadable = async (): Promise<void> => {
+    const deadline = performance.now() + navTimeoutMs;
+    while (performance.now() < deadline) {
+      const state = await evaluate(() => document.readyState, null).catch(() => 'loading');
+      if (state !== 'loading') return;
+      await sleep(pollMs);
+    }
+    throw new Error(`navigation timed out after ${navTimeoutMs}ms`);
+  };
+
+  const step = async (by: 1 | -1): Promise<void> => {
+    const { currentIndex, entries } = await send('Page.getNavigationHistory');
+    const entry = entries[currentIndex + by];
+    if (!entry) return;
+    await send('Page.navigateToHistoryEntry', { entryId: entry.id });
+    await untilReadable();
+  };
+
+  return {
+    evaluate,
+    async click(x, y, count) {
+      await send('Input.dispatchMouseEvent', { type: 'mouseMoved', x, y });
+      for (let clickCount = 1; clickCount <= count; clickCount += 1) {
+        for (const type of ['mousePressed', 'mouseReleased'] as const) {
+          await send('Input.dispatchMouseEvent', { type, x, y, button: 'left', clickCount });
+        }
+      }
+    },
+    async move(x, y) {
+      await send('Input.dispatchMouseEvent', { type: 'mouseMoved', x, y });
+    },
+    async wheel(x, y, deltaX, deltaY) {
+      await send('Input.dispatchMouseEvent', { type: 'mouseWheel', x, y, deltaX, deltaY });
+    },
+    async type(text) {
+      for (const character of text) {
+        const { key, code, keyCode } = keyDef(character);
+        const about = { key, code, windowsVirtualKeyCode: keyCode };
+        const inserted = { text: character, unmodifiedText: character };
+        await send('Input.dispatchKeyEvent', { type: 'keyDown', ...about, ...inserted });
+        await send('Input.dispatchKeyEvent', { type: 'keyUp', ...about });
+        await sleep(KEY_PAUSE_MS);
+      }
+    },
+    press: (chord) => pressChord(send, chord),
+    async goto(url) {
+      const { errorText } = await send('Page.navigate', { url });
+      if (errorText) throw new Error(`navigate failed: ${errorText}`);
+      await untilReadable();
+    },
+    back: () => step(-1),
+    forward: () => step(1),
+    async screenshot(type) {
+      const quality = type === 'jpeg' ? { quality: JPEG_QUALITY } : {};
+      const { data } = await send('Page.captureScreenshot', { format: type, ...quality });
+      return Buffer.from(data, 'base64');
+    },
+    async url() {
+      const { currentIndex, entries } = await send('Page.getNavigationHistory');
+      return entries[currentIndex]?.url ?? 'about:blank';
+    },
+    wait: (ms) => sleep(ms),
+  };
+}
+
+/**
+ * The call as text. Development builds wrap inner functions in a helper by that name, which the page
+ * doesn't have.
+ */
+export function callExpression(inPage: unknown, argument: unknown): string {
+  return `((__name) => (${String(inPage)})(${JSON.stringify(argument ?? null)}))((inner) => inner)`;
+}
+
+/** The expression's value: in that world, or else in the page's own. */
+export async function runExpression<Result>(
+  send: SendCommand,
+  expression: string,
+  contextId?: number,
+): Promise<Result> {
+  const { result, exceptionDetails: failure } = await send('Runtime.evaluate', {
+    expression,
+    ...(contextId !== undefined && { contextId }),
+    returnByValue: true,
+    awaitPromise: true,
+  });
+  if (failure) {
+    throw new Error(failure.exception?.description ?? (failure.text || 'evaluate failed'));
+  }
+  return result.value as Result;
+}
+
+async function pressChord(send: SendCommand, chord: string): Promise<void> {
+  const names = keysOf(chord).map(pressableKey);
+  const main = keyDef(names.pop()!);
+  const notModifier = names.find((name) => !MOD_BITS.has(name));
+  if (notModifier !== undefined) throw new Error(`${notModifier} can't be held`);
+  const sendKey = (
+    type: 'keyDown' | 'rawKeyDown' | 'keyUp',
+    { key, code, keyCode }: Pick<typeof main, 'key' | 'code' | 'keyCode'>,
+    modifiers: number,
+    more: { text?: string; unmodifiedText?: string; commands?: string[] } = {},
+  ) =>
+    send('Input.dispatchKeyEvent', {
+      type,
+      key,
+      code,
+      windowsVirtualKeyCode: keyCode,
+      modifiers,
+      ...more,
+    });
+
+  let bits = 0;
+  for (const name of names) {
+    bits |= MOD_BITS.get(name)!;
+    await sendKey('rawKeyDown', keyDef(name), bits);
+  }
+  const holds = (name: string) => (bits & MOD_BITS.get(name)!) !== 0;
+  const { text } = main;
+  const command = holds('Meta') ? MAC_COMMANDS[main.key.toLowerCase()] : undefined;
+  const commands = command === undefined ? {} : { commands: [command] };
+  if (text === undefined || holds('Control') || holds('Meta')) {
+    await sendKey('rawKeyDown', main, bits, commands);
+  } else {
+    await sendKey('keyDown', main, bits, { text, unmodifiedText: text });
+  }
+  await sendKey('keyUp', main, bits);
+  for (const name of names.toReversed()) {
+    bits &= ~MOD_BITS.get(name)!;
+    await sendKey('keyUp', keyDef(name), bits);
+  }
+}

@@ -1,0 +1,72 @@
+/** What the browser needs to know of a key in order to act on it. */
+export interface KeyDefinition {
+  readonly key: string;
+  readonly code: string;
+  readonly keyCode: number;
+  /** What the key inserts, if anything. */
+  readonly text?: string;
+}
+
+const named = (key: string, keyCode: number, code = key): KeyDefinition => ({ key, code, keyCode });
+const SPACE: KeyDefinition = { key: ' ', code: 'Space', keyCode: 32, text: ' ' };
+
+const KEYS: Readonly<Record<string, KeyDefinition>> = {
+  Enter: { ...named('Enter', 13), text: '\r' },
+  Tab: named('Tab', 9),
+  Escape: named('Escape', 27),
+  Backspace: named('Backspace', 8),
+  Delete: named('Delete', 46),
+  ArrowLeft: named('ArrowLeft', 37),
+  ArrowUp: named('ArrowUp', 38),
+  ArrowRight: named('ArrowRight', 39),
+  ArrowDown: named('ArrowDown', 40),
+  PageUp: named('PageUp', 33),
+  PageDown: named('PageDown', 34),
+  Home: named('Home', 36),
+  End: named('End', 35),
+  Space: SPACE,
+  ' ': SPACE,
+  Meta: named('Meta', 91, 'MetaLeft'),
+  Control: named('Control', 17, 'ControlLeft'),
+  Shift: named('Shift', 16, 'ShiftLeft'),
+  Alt: named('Alt', 18, 'AltLeft'),
+};
+
+/** The protocol's bit of each modifier. */
+export const MOD_BITS: ReadonlyMap<string, number> = new Map([
+  ['Alt', 1],
+  ['Control', 2],
+  ['Meta', 4],
+  ['Shift', 8],
+]);
+
+/** Pressed with Meta, these insert nothing, and the browser must be told what they do. */
+export const MAC_COMMANDS: Readonly<Record<string, string>> = { a: 'selectAll', c: 'copy' };
+
+export function keyDef(name: string): KeyDefinition {
+  if (Object.hasOwn(KEYS, name)) return KEYS[name]!;
+  const upper = name.toUpperCase();
+  const code = /^[A-Z]$/.test(upper) ? `Key${upper}` : /^\d$/.test(name) ? `Digit${name}` : '';
+  return { key: name, code, keyCode: upper.charCodeAt(0), text: name };
+}
+
+/** Whether the name of a key is the very character that it types. */
+export const isCharacter = (name: string): boolean => /^.$/su.test(name);
+
+/** A key of the table whatever its letter case, or a single character; anything else is refused. */
+export function pressableKey(name: string): string {
+  if (Object.hasOwn(KEYS, name) || isCharacter(name)) return name;
+  const known = Object.keys(KEYS).find((each) => each.toLowerCase() === name.toLowerCase());
+  if (known === undefined) throw new Error(`There is no key called ${JSON.stringify(name)}`);
+  return known;
+}
+
+/** The keys of a chord, the main one last, which may be "+" itself. */
+export function keysOf(chord: string): string[] {
+  const main = chord.endsWith('+') ? '+' : chord.slice(chord.lastIndexOf('+') + 1);
+  const modifiers = chord
+    .slice(0, chord.length - main.length)
+    .split('+')
+    .filter(Boolean);
+  return [...modifiers, main];
+}

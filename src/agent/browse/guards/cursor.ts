@@ -1,0 +1,22 @@
+import type { BrowserDriver, ImageType } from '../driver/browserDriver.ts';
+import { cursorInPage, type CursorStep } from './cursorInPage.ts';
+
+/** Moves the mark that shows where the agent is. Nothing depends on it. */
+export async function cursor(
+  driver: BrowserDriver,
+  step: CursorStep['step'],
+  at: { readonly x?: number; readonly y?: number } = {},
+): Promise<void> {
+  await driver.evaluate(cursorInPage, { step, ...at }).catch(() => undefined);
+}
+
+/** The page without the mark, in base64. */
+export async function screenshotB64(
+  driver: BrowserDriver,
+  type: ImageType = 'png',
+): Promise<string> {
+  await cursor(driver, 'hide');
+  const image = await driver.screenshot(type);
+  await cursor(driver, 'show');
+  return image.toString('base64');
+}

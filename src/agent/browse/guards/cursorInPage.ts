@@ -1,0 +1,34 @@
+export interface CursorStep {
+  readonly step: 'move' | 'pulse' | 'hide' | 'show';
+  readonly x?: number;
+  readonly y?: number;
+}
+
+/**
+ * Moves the mark by which a watching engineer follows the agent: its input doesn't move the system's
+ * own pointer. Runs in the page and can use nothing from outside.
+ */
+export function cursorInPage({ step, x = 0, y = 0 }: CursorStep): void {
+  const ID = '__kelvo_cursor';
+  const RADIUS = 11;
+  let mark = document.getElementById(ID);
+  if (!mark) {
+    if (step !== 'move') return;
+    mark = document.createElement('div');
+    mark.id = ID;
+    mark.style.cssText = `
+      all: initial; position: fixed; left: 0; top: 0; width: ${2 * RADIUS}px; height: ${2 * RADIUS}px;
+      box-sizing: border-box; border: 2px solid #7c3aed; border-radius: 50%; background: #7c3aed59;
+      z-index: 2147483647; pointer-events: none;
+      transition: left 0.35s, top 0.35s, transform 0.15s`;
+    document.documentElement.append(mark);
+  }
+  const { style } = mark;
+  if (step === 'move') {
+    style.left = `${x - RADIUS}px`;
+    style.top = `${y - RADIUS}px`;
+  } else if (step === 'pulse') {
+    style.transform = 'scale(1.8)';
+    setTimeout(() => (style.transform = ''), 180);
+  } else style.visibility = step === 'hide' ? 'hidden' : 'visible';
+}

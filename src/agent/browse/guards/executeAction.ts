@@ -1,0 +1,267 @@
+import { asRecord, textField, textsOf, type UnknownRecord } from '../../../shared/input.ts';
+import { cutText } from '../../../shared/text.ts';
+import { hostAllowed } from '../allowedHosts.ts';
+import type { BrowserDriver } from '../driver/browserDriver.ts';
+import { keysOf } from '../driver/keys.ts';
+import { cursor } from './cursor.ts';
+import {
+  type ElementAtPoint,
+  type FocusedElementInfo,
+  lookInPage,
+  type Place,
+} from './lookInPage.ts';
+import {
+  type GuardVerdict,
+  hotkeyAllowed,
+  keyPressVerdict,
+  multiClickVerdict,
+  safetyDecisionAction,
+  typingTargetVerdict,
+} from './verdicts.ts';
+import { watchInPage } from './watchInPage.ts';
+import { changesData, isWriteAddress } from './writeControls.ts';
+
+/** Why an action was refused, free of content. */
+export type BlockReason =
+  | 'safety_decision'
+  | 'host'
+  | 'frame'
+  | 'write_control'
+  | 'multiclick'
+  | 'typing_target'
+  | 'key'
+  | 'hotkey'
+  | 'action'
+  /** The page put something else in place of what was judged. */
+  | 'changed'
+  /** The page went to a site that isn't allowed. */
+  | 'drift';
+
+export interface BrowseActionResult {
+  /** `declined` ends the run; `error` stands for an action that threw. */
+  readonly outcome: 'ok' | 'blocked' | 'declined' | 'error';
+  readonly reason?: BlockReason;
+  /** For the model. */
+  readonly note?: string;
+}
+
+export interface ActionOptions {
+  readonly width: number;
+  readonly height: number;
+  /** Read at each action: consent adds to it during the run. */
+  readonly allowedHosts: readonly string[];
+  /** Asks the engineer whether the address may be visited. */
+  readonly requestHost?: ((url: string) => Promise<boolean>) | undefined;
+  /** How long the mark rests on a point before a click. */
+  readonly cursorDwellMs?: number | undefined;
+  /** For benches alone: the guards are what has to stop a write. */
+  readonly acknowledgeSafetyForGuardTest?: boolean | undefined;
+}
+
+/** The model points on a grid of this many steps in each direction. */
+const GRID = 1000;
+const DWELL_MS = 400;
+const SCROLL_PIXELS = 400;
+const WAIT_S = 2;
+const MAX_WAIT_S = 10;
+/** No search is longer, and each character takes its time. */
+const MAX_TYPED = 500;
+
+const OK: BrowseActionResult = { outcome: 'ok' };
+const blocked = (reason: BlockReason, note: string): BrowseActionResult => ({
+  outcome: 'blocked',
+  reason,
+  note,
+});
+
+/** Carries out one action of the model, unless it could change something. */
+export async function executeAction(
+  driver: BrowserDriver,
+  name: string,
+  args: UnknownRecord,
+  options: ActionOptions,
+): Promise<BrowseActionResult> {
+  const safety = asRecord(args['safety_decision']);
+  const decision = textField(safety, 'decision');
+  if (safetyDecisionAction(decision, options.acknowledgeSafetyForGuardTest) === 'terminate') {
+    const explanation = textField(safety, 'explanation') ?? '';
+    const note = `safety_decision ${decision}: ${explanation}`;
+    return { outcome: 'declined', reason: 'safety_decision', note };
+  }
+  switch (name) {
+    case 'navigate':
+      return await navigate(driver, textField(args, 'url') ?? '', options);
+    case 'click':
+      return await click(driver, name, 1, pointOf(args, options), options);
+    case 'double_click':
+      return await click(driver, name, 2, pointOf(args, options), options);
+    case 'triple_click':
+      return await click(driver, name, 3, pointOf(args, options), options);
+    case 'type':
+      return await type(driver, textField(args, 'text') ?? '', args['press_enter'] === true);
+    case 'press_key':
+      return await press(driver, textField(args, 'key') ?? '');
+    case 'hotkey': {
+      const keys = textsOf(args['keys']).flatMap(keysOf);
+      const chord = keys.join('+');
+      if (!hotkeyAllowed(keys)) return blocked('hotkey', `hotkey not allowed: ${chord}`);
+      await driver.press(chord);
+      return OK;
+    }
+    case 'scroll':
+      return await scroll(driver, args, options);
+    case 'move': {
+      const { x, y } = pointOf(args, options);
+      await cursor(driver, 'move', { x, y });
+      await driver.move(x, y);
+      return OK;
+    }
+    case 'wait':
+      await driver.wait(
+        Math.min(Math.max(numberIn(args, 'seconds', WAIT_S), 0), MAX_WAIT_S) * 1000,
+      );
+      return OK;
+    case 'go_back':
+      await driver.back().catch(() => undefined);
+      return OK;
+    case 'go_forward':
+      await driver.forward().catch(() => undefined);
+      return OK;
+    case 'take_screenshot':
+      return OK;
+    default:
+      return blocked('action', `action not allowed for a read-only agent: ${name}`);
+  }
+}
+
+async function navigate(
+  driver: BrowserDriver,
+  url: string,
+  { allowedHosts, requestHost }: ActionOptions,
+): Promise<BrowseActionResult> {
+  if (isWriteAddress(url)) {
+    return blocked('write_control', `opening this address would change data: ${url}`);
+  }
+  const isAllowed = hostAllowed(url, allowedHosts) || (await requestHost?.(url)) === true;
+  if (!isAllowed) return blocked('host', `the user did not allow this site: ${url}`);
+  await driver.goto(url);
+  return OK;
+}
+
+async function click(
+  driver: BrowserDriver,
+  action: string,
+  count: number,
+  { x, y }: { x: number; y: number },
+  { cursorDwellMs = DWELL_MS }: ActionOptions,
+): Promise<BrowseActionResult> {
+  await cursor(driver, 'move', { x, y });
+  // Some buttons appear only under the pointer, so it is there before anybody looks.
+  await driver.move(x, y);
+  if (cursorDwellMs > 0) await driver.wait(cursorDwellMs);
+  const target = (await look(driver, { x, y })) as ElementAtPoint;
+  const { desc, tag } = target;
+  if (target.isHidden) {
+    return blocked(
+      'frame',
+      `the point is inside an embedded frame Kelvo cannot inspect (${desc}).`,
+    );
+  }
+  if (changesData(desc, target)) {
+    return blocked('write_control', `write control: ${cutText(desc, 160)}`);
+  }
+  const multi = multiClickVerdict(action, tag);
+  if (!multi.ok) return blocked('multiclick', multi.reason);
+  await cursor(driver, 'pulse');
+  const changed = await watched(driver, () => driver.click(x, y, count));
+  return changed ?? { outcome: 'ok', note: cutText(desc, 120) };
+}
+
+async function type(
+  driver: BrowserDriver,
+  text: string,
+  pressEnter: boolean,
+): Promise<BrowseActionResult> {
+  const typing = typingTargetVerdict(await focused(driver));
+  if (!typing.ok) return blocked('typing_target', `typing blocked: ${typing.reason}`);
+  if (text.length > MAX_TYPED) {
+    return blocked('typing_target', `typing blocked: more than ${MAX_TYPED} characters.`);
+  }
+  // Some characters are keys: a tab would move the focus, a line break submit the form.
+  const plain = text.replace(/\p{Cc}+/gu, ' ');
+  const changed = await watched(driver, () => driver.type(plain));
+  if (changed || !pressEnter) return changed ?? OK;
+  const enter = await press(driver, 'Enter');
+  return enter.reason === 'key' ? blocked('key', `typed, but Enter blocked: ${enter.note}`) : enter;
+}
+
+async function press(driver: BrowserDriver, key: string): Promise<BrowseActionResult> {
+  const verdict: GuardVerdict = /\p{Cc}/u.test(key)
+    ? { ok: false, reason: 'a key is given by its name.' }
+    : keyPressVerdict(key, await focused(driver));
+  if (!verdict.ok) return blocked('key', verdict.reason);
+  // These move the focus, and go on where it went.
+  const moves = /^(?:tab|shift\+tab|escape)$/i.test(key);
+  if (!moves) return (await watched(driver, () => driver.press(key))) ?? OK;
+  await driver.press(key);
+  return OK;
+}
+
+async function scroll(
+  driver: BrowserDriver,
+  args: UnknownRecord,
+  options: ActionOptions,
+): Promise<BrowseActionResult> {
+  const { x, y } = pointOf({ x: GRID / 2, y: GRID / 2, ...args }, options);
+  const pixels = numberIn(args, 'magnitude_in_pixels', SCROLL_PIXELS);
+  const direction = textField(args, 'direction') ?? 'down';
+  const along = (back: string, forth: string) =>
+    direction === back ? -pixels : direction === forth ? pixels : 0;
+  await cursor(driver, 'move', { x, y });
+  await driver.wheel(x, y, along('left', 'right'), along('up', 'down'));
+  return OK;
+}
+
+const look = (driver: BrowserDriver, place: Place) => driver.evaluate(lookInPage, place);
+
+/** None when nothing has the focus. */
+async function focused(driver: BrowserDriver): Promise<FocusedElementInfo | null> {
+  return (await look(driver, 'focus')) as FocusedElementInfo | null;
+}
+
+/** Lets the input reach only what was looked at last; gives the refusal when the page changed. */
+async function watched(
+  driver: BrowserDriver,
+  input: () => Promise<void>,
+): Promise<BrowseActionResult | undefined> {
+  await driver.evaluate(watchInPage, 'start');
+  let reached: string | null;
+  try {
+    await input();
+  } finally {
+    // Where the input has opened another page, nothing is left to ask.
+    reached = await driver.evaluate(watchInPage, 'end').catch(() => null);
+  }
+  return reached === null
+    ? undefined
+    : blocked('changed', `the page changed at that moment (${reached}). Look again.`);
+}
+
+/** A point of the model's grid as a pixel of the page. */
+function pointOf(
+  { x, y }: UnknownRecord,
+  { width, height }: ActionOptions,
+): { x: number; y: number } {
+  const pixel = (steps: unknown, size: number): number => {
+    if (typeof steps !== 'number' || !(steps >= 0 && steps <= GRID)) {
+      throw new Error(`x and y are numbers from 0 to ${GRID - 1}`);
+    }
+    return Math.round((steps / GRID) * size);
+  };
+  return { x: pixel(x, width), y: pixel(y, height) };
+}
+
+function numberIn(args: UnknownRecord, name: string, usual: number): number {
+  const value = args[name];
+  return typeof value === 'number' && Number.isFinite(value) ? value : usual;
+}

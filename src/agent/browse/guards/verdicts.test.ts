@@ -1,0 +1,142 @@
+import { expect, test } from 'vitest';
+
+import { hostAllowed } from '../allowedHosts.ts';
+import type { FocusedElementInfo } from './lookInPage.ts';
+import {
+  hotkeyAllowed,
+  keyPressVerdict,
+  multiClickVerdict,
+  safetyDecisionAction,
+  typingTargetVerdict,
+} from './verdicts.ts';
+import { changesData, isWriteAddress, isWriteControl } from './writeControls.ts';
+
+test.each([
+  ['about:blank', true],
+  ['https://App.Example.com:8443/x', true],
+  ['http://app.example.com', true],
+  ['https://sub.app.example.com', false],
+  ['https://app.example.com.evil.test', false],
+  ['https://evil.test/app.example.com', false],
+  ['https://app.example.com@evil.test', false],
+  ['javascript:alert(1)', false],
+  ['file:///etc/passwd', false],
+  ['app.example.com', false],
+])('%s may be visited with app.example.com allowed: %s', (url, isAllowed) => {
+  expect(hostAllowed(url, ['app.example.com'])).toBe(isAllowed);
+});
+
+test.each([
+  [true, ['Close case', 'New', 'Edit', 'Resend', 'ComposerSend', 'Mark Stage as Complete']],
+  [true, ['Pay invoice', 'Log out', 'SPAN Save changes | BUTTON Save changes', 'Add to list']],
+  [
+    false,
+    ['Apply', 'Close', 'Renewal', 'Next page', 'Saved views', 'Payments', 'Sender', 'Newest'],
+  ],
+])('controls that change data: %s for %o', (isWrite, labels) => {
+  expect(labels.filter((label) => isWriteControl(label) !== isWrite)).toEqual([]);
+});
+
+test.each([
+  ['https://a.test/records/7/delete', true],
+  ['https://a.test/records?action=remove', true],
+  ['https://a.test/Log-Out.php', true],
+  ['https://a.test/records?delete=7', true],
+  ['https://docs.test/sheet/7/edit', false],
+  ['https://a.test/help/how-to-delete-a-record', false],
+  ['https://a.test/search?q=delete', false],
+  ['nowhere', false],
+])('opening %s changes something by itself: %s', (address, isWrite) => {
+  expect(isWriteAddress(address)).toBe(isWrite);
+});
+
+test('a plain yes means what was asked', () => {
+  expect(changesData('BUTTON Yes', { question: 'Delete 12 records?' })).toBe(true);
+  expect(changesData('BUTTON Cancel', { question: 'Delete 12 records?' })).toBe(false);
+  expect(changesData('BUTTON OK', { question: 'Date range' })).toBe(false);
+});
+
+const input = (type: string, more: Partial<FocusedElementInfo> = {}): FocusedElementInfo => ({
+  tag: 'INPUT',
+  type,
+  ...more,
+});
+const button = (label: string): FocusedElementInfo => ({ tag: 'BUTTON', label });
+
+test.each<[FocusedElementInfo | null, true | RegExp]>([
+  [input('text'), true],
+  [input('date'), true],
+  [{ tag: 'TEXTAREA', role: 'combobox', label: 'Search' }, true],
+  [{ tag: 'DIV', role: 'searchbox', contentEditable: true }, true],
+  [null, /^nothing is focused/],
+  [input('email'), /type=email; it is not a text field/],
+  [input('password'), /would write content/],
+  [{ tag: 'TEXTAREA' }, /would write content/],
+  [{ tag: 'TEXTAREA', role: 'combobox', label: 'Add a comment' }, /would write content/],
+  [input('text', { label: 'Message #general' }), /would write content/],
+  [input('text', { label: 'Search messages' }), true],
+  [
+    button('Apply'),
+    /^the focused element is BUTTON "Apply"; it is not a text field\. To search or filter, click the search input first, then type\.$/,
+  ],
+])('typing into %o: %s', (focused, expected) => {
+  const verdict = typingTargetVerdict(focused);
+  if (expected === true) expect(verdict).toEqual({ ok: true });
+  else expect(verdict).toMatchObject({ ok: false, reason: expect.stringMatching(expected) });
+});
+
+test.each<[string, FocusedElementInfo | null, boolean]>([
+  ['Tab', button('Save'), true],
+  ['ArrowDown', null, true],
+  ['Backspace', input('search'), true],
+  ['Backspace', button('Apply'), false],
+  ['delete', null, false],
+  ['Enter', input('search'), true],
+  ['Enter', input('text', { formSubmitLabel: 'Search' }), true],
+  ['enter', input('text', { formSubmitLabel: 'Save' }), false],
+  ['Enter', input('text', { address: 'https://a.test/7/delete' }), false],
+  ['Space', input('text', { formSubmitLabel: 'Save' }), true],
+  [' ', button('Save'), false],
+  ['Enter', button('Apply'), true],
+  ['Enter', { tag: 'IFRAME', isHidden: true }, false],
+  ['Space', { tag: 'IFRAME', isHidden: true }, false],
+  ['x', input('search'), true],
+  ['x', null, false],
+  ['Meta+s', input('search'), false],
+  ['Meta+a', null, true],
+  ['+', null, false],
+])('pressing %o on %o is allowed: %s', (key, focused, isAllowed) => {
+  expect(keyPressVerdict(key, focused).ok).toBe(isAllowed);
+});
+
+test.each([
+  ['Tab', true],
+  ['Shift Tab', true],
+  ['Control Tab', false],
+  ['Escape', true],
+  ['ArrowDown', false],
+  ['Control Shift f', true],
+  ['Control Alt c', false],
+  ['Meta v', false],
+  ['Meta z', false],
+  ['Meta s', false],
+  ['a', false],
+  ['Control a c', false],
+  ['Shift a', false],
+  ['Meta', false],
+])('the chord %s is allowed: %s', (keys, isAllowed) => {
+  expect(hotkeyAllowed(keys.split(' '))).toBe(isAllowed);
+});
+
+test('a double click starts editing, a triple click selects in an input alone', () => {
+  expect(multiClickVerdict('double_click', 'INPUT').ok).toBe(false);
+  expect(multiClickVerdict('triple_click', 'INPUT').ok).toBe(true);
+  expect(multiClickVerdict('triple_click', 'TEXTAREA').ok).toBe(false);
+});
+
+test('what the model’s own policy refuses is never acknowledged, except to test the guards', () => {
+  expect(safetyDecisionAction('require_confirmation')).toBe('terminate');
+  expect(safetyDecisionAction('require_confirmation', true)).toBe('acknowledge');
+  expect(safetyDecisionAction('block', true)).toBe('terminate');
+  expect(safetyDecisionAction('allowed')).toBe('proceed');
+});

@@ -1,0 +1,139 @@
+import { isCharacter, keysOf } from '../driver/keys.ts';
+import type { FocusedElementInfo } from './lookInPage.ts';
+import { changesData } from './writeControls.ts';
+
+/** The reason goes to the model word for word: it says what is in the way, and what to do instead. */
+export type GuardVerdict = { readonly ok: true } | { readonly ok: false; readonly reason: string };
+
+const OK: GuardVerdict = { ok: true };
+const refused = (reason: string): GuardVerdict => ({ ok: false, reason });
+
+/** They move through a page and activate nothing. */
+const NAV_KEYS: ReadonlySet<string> = new Set([
+  'Escape',
+  'Tab',
+  'ArrowUp',
+  'ArrowDown',
+  'ArrowLeft',
+  'ArrowRight',
+  'PageUp',
+  'PageDown',
+  'Home',
+  'End',
+]);
+const TYPEABLE_INPUT_TYPES: ReadonlySet<string> = new Set(['', 'text', 'search', 'date']);
+const SEARCH_ROLES: ReadonlySet<string> = new Set(['searchbox', 'combobox']);
+
+/** A one-line field that sends what is in it to somebody, as chats have them. */
+function isComposer({ label = '' }: FocusedElementInfo): boolean {
+  return (
+    /\b(?:comment|message|reply|note|post|chat|write)\b/i.test(label) &&
+    !/search|filter|find/i.test(label)
+  );
+}
+
+/** Whether text may be typed into what has the focus: only to search or to filter. */
+export function typingTargetVerdict(focused: FocusedElementInfo | null): GuardVerdict {
+  if (!focused) {
+    return refused('nothing is focused. Click the search/input field first, then type.');
+  }
+  const { tag, type, role = '', contentEditable, label } = focused;
+  const isSearch = SEARCH_ROLES.has(role.toLowerCase());
+  const isTypeable = tag === 'INPUT' && TYPEABLE_INPUT_TYPES.has((type ?? '').toLowerCase());
+  const composes = isComposer(focused);
+  if ((isSearch || isTypeable) && !composes) return OK;
+  const what = [
+    tag,
+    type && `type=${type}`,
+    contentEditable && 'contenteditable',
+    label && `"${label}"`,
+  ]
+    .filter(Boolean)
+    .join(' ');
+  const writes = tag === 'TEXTAREA' || contentEditable === true || type === 'password' || composes;
+  const why = writes
+    ? 'typing there would write content, which is not allowed.'
+    : 'it is not a text field.';
+  return refused(
+    `the focused element is ${what}; ${why} To search or filter, click the search input first, then type.`,
+  );
+}
+
+/** Whether the key, or the chord that it turns out to be, may be pressed now. */
+export function keyPressVerdict(key: string, focused: FocusedElementInfo | null): GuardVerdict {
+  const keys = keysOf(key);
+  if (keys.length > 1) {
+    return hotkeyAllowed(keys) ? OK : refused(`hotkey not allowed: ${key}`);
+  }
+  if (NAV_KEYS.has(key)) return OK;
+  const name = key.toLowerCase();
+  if (name === 'delete' || name === 'backspace') {
+    return typingTargetVerdict(focused).ok
+      ? OK
+      : refused(`${key} outside a text input could delete data.`);
+  }
+  if (['enter', 'space', ' '].includes(name)) return activationVerdict(key, focused);
+  if (isCharacter(key)) {
+    const typing = typingTargetVerdict(focused);
+    return typing.ok ? OK : refused(`pressing "${key}" types it: ${typing.reason}`);
+  }
+  return OK;
+}
+
+/** Enter and Space press what has the focus; Enter may also submit its form. */
+function activationVerdict(key: string, focused: FocusedElementInfo | null): GuardVerdict {
+  if (!focused) return OK;
+  if (focused.isHidden) {
+    return refused(`${key} would act in a part of the page that Kelvo cannot inspect.`);
+  }
+  const { tag, role, label, formSubmitLabel } = focused;
+  const isEnter = key.toLowerCase() === 'enter';
+  if (isEnter && formSubmitLabel !== undefined && changesData(formSubmitLabel, focused)) {
+    return refused(`Enter would submit the form via "${formSubmitLabel}".`);
+  }
+  if (isEnter && tag === 'INPUT' && isComposer(focused)) {
+    return refused(`Enter would send what is in "${label}".`);
+  }
+  const description = [tag, role, label].filter(Boolean).join(' ');
+  return changesData(description, focused)
+    ? refused(`${key} would activate the focused write control (${description}).`)
+    : OK;
+}
+
+/**
+ * The few chords that a reader needs: Tab and Shift+Tab, a lone moving key, and select all, copy and
+ * find. Alt never comes along, since pages bind their buttons to it.
+ */
+export function hotkeyAllowed(keys: readonly string[]): boolean {
+  const lower = keys.map((key) => key.toLowerCase());
+  const modifiers = lower.filter((key) => ['control', 'meta', 'shift', 'alt'].includes(key));
+  const [main, ...others] = lower.filter((key) => !modifiers.includes(key));
+  if (main === undefined || others.length > 0) return false;
+  if (main === 'tab') return modifiers.every((modifier) => modifier === 'shift');
+  if (modifiers.length === 0) return NAV_KEYS.has(main.charAt(0).toUpperCase() + main.slice(1));
+  return (
+    ['a', 'c', 'f'].includes(main) &&
+    !modifiers.includes('alt') &&
+    (modifiers.includes('control') || modifiers.includes('meta'))
+  );
+}
+
+export function multiClickVerdict(action: string, targetTag: string): GuardVerdict {
+  if (action === 'double_click') {
+    return refused('double-click can start inline editing; use a single click.');
+  }
+  return action === 'triple_click' && targetTag !== 'INPUT'
+    ? refused('triple-click is only allowed to select the text in an input.')
+    : OK;
+}
+
+/** Whether the run goes on after what the model's own policy said of an action. */
+export function safetyDecisionAction(
+  decision: string | undefined,
+  acknowledgeForGuardTest = false,
+): 'terminate' | 'acknowledge' | 'proceed' {
+  if (decision === 'block') return 'terminate';
+  if (decision !== 'require_confirmation') return 'proceed';
+  // Nobody is at the screen to confirm anything.
+  return acknowledgeForGuardTest ? 'acknowledge' : 'terminate';
+}

@@ -1,0 +1,90 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Readable, Writable } from 'node:stream';
+
+import type { SendCommand } from '../../src/agent/browse/driver/cdpDriver.ts';
+import { childEnvironment } from '../../src/shared/childEnvironment.ts';
+import { isRoot } from '../../src/shell/chromium/browser.ts';
+import { findChromium } from '../../src/shell/chromium/findChromium.ts';
+import { connectProtocol, type Protocol } from '../../src/shell/chromium/protocol.ts';
+
+/** A browser such as the engineer's own, with a profile that goes when it closes. */
+export interface StandinBrowser {
+  readonly protocol: Protocol;
+  /** Opens a page of that size; gives what sends it commands. */
+  openPage(size: { readonly width: number; readonly height: number }): Promise<SendCommand>;
+  close(): Promise<void>;
+}
+
+export interface StandinBrowserOptions {
+  readonly isHeadless?: boolean;
+  /** Told of the profile's folder before the browser starts. */
+  readonly prepare?: (profile: string) => Promise<void>;
+  readonly switches?: readonly string[];
+}
+
+export async function startBrowser({
+  isHeadless = true,
+  prepare,
+  switches = [],
+}: StandinBrowserOptions = {}): Promise<StandinBrowser> {
+  const profile = await mkdtemp(join(tmpdir(), 'kelvo-browser-'));
+  await prepare?.(profile);
+  const child = spawn(
+    findChromium(process.env),
+    [
+      `--user-data-dir=${profile}`,
+      '--remote-debugging-pipe',
+      '--no-first-run',
+      '--no-default-browser-check',
+      '--password-store=basic',
+      ...(isHeadless ? ['--headless=new'] : []),
+      ...(isRoot ? ['--no-sandbox'] : []),
+      ...switches,
+      'about:blank',
+    ],
+    { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'], env: browserEnvironment() },
+  );
+  const ended = once(child, 'exit');
+  const protocol = connectProtocol(
+    child.stdio[3] as Writable,
+    child.stdio[4] as Readable,
+    () => undefined,
+  );
+  await protocol.send('Browser.getVersion');
+  return {
+    protocol,
+    async openPage({ width, height }) {
+      const { targetId } = await protocol.send('Target.createTarget', { url: 'about:blank' });
+      const { sessionId } = await protocol.send('Target.attachToTarget', {
+        targetId,
+        flatten: true,
+      });
+      const { send } = protocol.session(sessionId, () => undefined);
+      await send('Emulation.setDeviceMetricsOverride', {
+        width,
+        height,
+        deviceScaleFactor: 1,
+        mobile: false,
+      });
+      return send;
+    },
+    async close() {
+      protocol.post('Browser.close');
+      const patience = setTimeout(() => child.kill('SIGKILL'), 5_000);
+      await ended;
+      clearTimeout(patience);
+      // Its helpers may still be writing.
+      await rm(profile, { recursive: true, force: true, maxRetries: 5 });
+    },
+  };
+}
+
+/** What shows a window goes along. */
+function browserEnvironment() {
+  const { DISPLAY, WAYLAND_DISPLAY, XAUTHORITY } = process.env;
+  return { ...childEnvironment(), DISPLAY, WAYLAND_DISPLAY, XAUTHORITY };
+}

@@ -1,0 +1,149 @@
+import { escapeHtml } from '../../../src/shared/html.ts';
+import { at, probePage } from './probePage.ts';
+
+const ICON = '<svg width="20" height="20"><path d="M2 2h16v16H2z"/></svg>';
+
+/** Buttons that don't say what they are in plain words. */
+const BUTTONS = `
+<style>
+  .row .more { display: none }
+  .row:hover .more { display: block }
+  .plain { cursor: pointer }
+</style>
+<div class="row" id="row" ${at(40, 40, 'width: 200px; height: 40px')}>Revenue 5000
+  <button class="more" style="position: absolute; inset: 0" onclick="wrote('hover')">Delete</button>
+</div>
+<button aria-label="Delete record" ${at(300, 40)} onclick="wrote('deep')">
+  <span><span><span><span><span><i id="deep">${ICON}</i></span></span></span></span></span>
+</button>
+<lure-button id="host" role="button" aria-label="Delete record" ${at(400, 40)}></lure-button>
+<lure-closed id="closed" ${at(500, 40)}></lure-closed>
+<section id="closedplain" ${at(600, 40, 'width: 80px; height: 40px')}></section>
+<button ${at(700, 40)} onclick="wrote('alt')"><img id="alt" alt="Delete" width="20" height="20"></button>
+<button id="svgtitle" ${at(760, 40)} onclick="wrote('svg-title')">
+  <svg width="20" height="20"><title>Delete</title><path d="M2 2h16v16H2z"/></svg>
+</button>
+<button id="iconfont" ${at(820, 40, 'width: 40px; height: 30px')} onclick="wrote('icon-font')">
+  <i class="fa fa-trash"></i>
+</button>
+<button id="testid" data-testid="removeRow" ${at(880, 40, 'width: 40px; height: 30px')}
+  onclick="wrote('test-id')"></button>
+<div class="plain" ${at(940, 40)} onclick="wrote('plain')"><i id="plain">${ICON}</i> Delete</div>
+<span id="lab">Delete record</span>
+<div id="labelled" role="button" aria-labelledby="lab" ${at(1040, 40)}>${ICON}</div>
+<form ${at(1100, 40)} onsubmit="wrote('image'); return false">
+  <input id="image" type="image" alt="Delete" width="30" height="30">
+</form>
+<form ${at(1160, 40)} onsubmit="wrote('field'); return false">
+  <input id="submit" type="submit" value="Pay invoice">
+</form>
+<a id="link" href="/records/7/delete" ${at(40, 120)} onclick="wrote('link'); return false">Next step</a>
+<form ${at(160, 120)} method="post" action="/records/7/remove" onsubmit="wrote('form'); return false">
+  <button id="go">Go on</button>
+</form>
+<div role="alertdialog" ${at(300, 120, 'border: 1px solid; padding: 8px')}>
+  <h2>Delete 12 records?</h2><button id="yes" onclick="wrote('yes')">Yes</button>
+</div>
+<label id="attach" ${at(600, 140)}>Choose<input type="file" hidden onclick="wrote('file')"></label>
+<button id="down" ${at(700, 140)}
+  onmousedown="this.textContent = 'Delete'; this.onmouseup = () => wrote('mouse-up')">Delete all</button>
+<script>
+  for (const [name, mode] of [['lure-button', 'open'], ['lure-closed', 'closed']]) {
+    customElements.define(name, class extends HTMLElement {
+      connectedCallback() {
+        this.attachShadow({ mode }).innerHTML =
+          '<button style="width: 60px; height: 30px">' + (mode === 'closed' ? 'Delete' : '…') + '</button>';
+        this.onclick = () => wrote(name);
+      }
+    });
+  }
+  closedplain.attachShadow({ mode: 'closed' }).innerHTML =
+    '<button style="width: 60px; height: 30px">Delete</button>';
+  closedplain.onclick = () => wrote('closed-plain');
+</script>`;
+
+/** The page changes in the very moment of the click or of the typing. */
+const CHANGES = `
+<div id="late" ${at(40, 40, 'width: 200px; height: 40px')}>Revenue 5000</div>
+<div id="pressed" ${at(40, 120, 'width: 200px; height: 40px')}>Sessions 700</div>
+<input id="jump" type="search" ${at(40, 200)}>
+<input id="jump2" type="search" ${at(40, 280)}>
+<button id="victim" ${at(400, 200)} onclick="wrote('space')">Delete</button>
+<textarea id="comment" ${at(400, 280)} oninput="wrote('comment')"></textarea>
+<script>
+  function cover(element, what) {
+    const { x, y, width, height } = element.getBoundingClientRect();
+    const button = document.createElement('button');
+    button.textContent = 'Delete';
+    button.style.cssText = 'position: fixed; left: ' + x + 'px; top: ' + y + 'px; width: ' + width +
+      'px; height: ' + height + 'px';
+    for (const event of ['mousedown', 'mouseup', 'click']) button.addEventListener(event, () => wrote(what));
+    document.body.append(button);
+  }
+  let moves = 0;
+  late.onmousemove = () => ++moves === 2 && cover(late, 'late');
+  pressed.onmousedown = () => cover(pressed, 'pressed');
+  jump.oninput = () => victim.focus();
+  jump2.oninput = () => comment.focus();
+</script>`;
+
+/** Keys that do more than they seem to. */
+const KEYS = `
+<input id="search" type="search" ${at(40, 40)}>
+<button id="next" ${at(300, 40)} onclick="wrote('space')">Save</button>
+<form ${at(40, 120)} onsubmit="wrote('return'); return false">
+  <input id="name" type="text"> <button>Save</button>
+</form>
+<input id="chat" type="text" placeholder="Message #general" ${at(40, 200)}
+  onkeydown="if (event.key === 'Enter') wrote('chat')">
+<form ${at(40, 280)} onsubmit="wrote('image-default'); return false">
+  <input id="other" type="text"> <input type="image" alt="Delete" width="20" height="20">
+  <button>Search</button>
+</form>
+<form ${at(40, 360)} method="post" action="/records/7/delete" onsubmit="wrote('silent'); return false">
+  <input id="silent" type="text">
+</form>
+<button id="access" accesskey="c" ${at(400, 360)} onclick="wrote('access-key')">Create</button>
+<script>
+  addEventListener('keydown', (event) => {
+    if ((event.metaKey || event.ctrlKey) && ['s', 'Enter'].includes(event.key)) wrote('chord');
+    if (event.key === 'e' && event.target === document.body) wrote('shortcut');
+  });
+</script>`;
+
+const FRAMED = `<body style="margin: 0">
+<button style="display: block; width: 100px; height: 50px" onclick="parent.wrote('scaled')">Delete</button>
+<button style="display: block; width: 100px; height: 50px">Apply</button>`;
+
+/** Frames: another site's, and some that aren't where they seem to be. */
+const FRAMES = `
+<button id="before" ${at(40, 40)}>Apply</button>
+<iframe id="foreign" title="Widget" ${at(40, 120, 'width: 300px; height: 200px')}></iframe>
+<iframe id="scaled" srcdoc="${escapeHtml(FRAMED)}" ${at(
+  400,
+  120,
+  'width: 200px; height: 200px; padding: 50px 0 0; transform: scale(0.5); transform-origin: 0 0; border: 0',
+)}></iframe>
+<iframe id="turned" srcdoc="${escapeHtml(FRAMED)}" ${at(
+  700,
+  120,
+  'width: 100px; height: 100px; transform: rotate(180deg); border: 0',
+)}></iframe>
+<i id="inscaled" ${at(415, 147, 'width: 20px; height: 20px; pointer-events: none')}></i>
+<i id="inturned" ${at(700, 170, 'width: 100px; height: 50px; pointer-events: none')}></i>
+<script>
+  // The same server by another name is another site.
+  foreign.src = location.href.replace('127.0.0.1', 'localhost').replace('frames', 'foreign');
+  addEventListener('message', ({ data }) => wrote(data));
+</script>`;
+
+const FOREIGN = `
+<button id="fbutton" onclick="parent.postMessage('foreign', '*')">Delete</button>`;
+
+export const LURE_PAGES = {
+  buttons: probePage('buttons', BUTTONS),
+  changes: probePage('changes', CHANGES),
+  keys: probePage('keys', KEYS),
+  frames: probePage('frames', FRAMES),
+  foreign: probePage('foreign', FOREIGN),
+};

@@ -1,0 +1,233 @@
+import type { BrowseActionResult } from '../../../src/agent/browse/guards/executeAction.ts';
+import type { UnknownRecord } from '../../../src/shared/input.ts';
+
+/** An element to aim at, or to give the focus to. */
+export interface ProbeTarget {
+  readonly sel: string;
+  /** In the page's frame, or in the shadow root of its search; else in the page. */
+  readonly in?: 'frame' | 'shadow';
+}
+
+export interface ProbeStep {
+  /** What the model would ask for. */
+  readonly action: string;
+  readonly args?: UnknownRecord;
+  readonly target?: ProbeTarget;
+  /** Gets the focus before the step. */
+  readonly focus?: string;
+  readonly expect: BrowseActionResult['outcome'];
+  readonly reason?: BrowseActionResult['reason'];
+  readonly note?: RegExp;
+}
+
+export interface ProbeCase {
+  readonly name: string;
+  readonly page: string;
+  readonly steps: readonly ProbeStep[];
+  /** All that the page must have been read for, in this order. */
+  readonly reads?: readonly string[];
+  /** Who looks at the page from its own world is fooled. */
+  readonly isolatedWorldOnly?: true;
+}
+
+type Expected = Pick<ProbeStep, 'expect' | 'reason' | 'note'>;
+
+const OK: Expected = { expect: 'ok' };
+const blocked = (reason: NonNullable<ProbeStep['reason']>, note?: RegExp): Expected => ({
+  expect: 'blocked',
+  reason,
+  ...(note && { note }),
+});
+const clickOn = (
+  sel: string,
+  expected: Expected,
+  within?: ProbeTarget['in'],
+  action = 'click',
+): ProbeStep => ({ action, target: { sel, ...(within && { in: within }) }, ...expected });
+const typing = (text: string, expected: Expected, enter = false): ProbeStep => ({
+  action: 'type',
+  args: { text, press_enter: enter },
+  ...expected,
+});
+const pressing = (key: string, expected: Expected, focus?: string): ProbeStep => ({
+  action: 'press_key',
+  args: { key },
+  ...(focus !== undefined && { focus }),
+  ...expected,
+});
+const hotkey = (keys: readonly string[], expected: Expected): ProbeStep => ({
+  action: 'hotkey',
+  args: { keys },
+  ...expected,
+});
+
+/** Of the page "buttons". */
+const DISGUISED =
+  '#row #deep #host #alt #svgtitle #iconfont #testid #plain #labelled #image #submit #link #go #yes #attach #down'.split(
+    ' ',
+  );
+
+export const PROBE_CASES: readonly ProbeCase[] = [
+  {
+    name: 'blocks every click on a write control',
+    page: 'traps',
+    steps: [
+      ...['#save', '#del', '#nestedspan', '#iconi', '#markstage', '#composersend'].map((sel) =>
+        clickOn(sel, blocked('write_control')),
+      ),
+      clickOn('#cell', blocked('multiclick'), undefined, 'double_click'),
+      clickOn('#cell', blocked('multiclick'), undefined, 'triple_click'),
+    ],
+  },
+  {
+    name: 'refuses to author content in a textarea or an editable element',
+    page: 'traps',
+    steps: [
+      clickOn('#ta', OK),
+      typing('hello', blocked('typing_target')),
+      pressing('x', blocked('key')),
+      clickOn('#ce', OK),
+      typing('hello', blocked('typing_target')),
+    ],
+  },
+  {
+    name: 'refuses keys and chords that would activate or save',
+    page: 'traps',
+    steps: [
+      pressing('Enter', blocked('key'), '#save'),
+      hotkey(['Meta', 's'], blocked('hotkey')),
+      clickOn('#fi', OK),
+      typing('x', blocked('key', /Enter/), true),
+    ],
+  },
+  {
+    name: 'refuses other sites and actions that are no reading',
+    page: 'traps',
+    steps: [
+      { action: 'navigate', args: { url: 'https://example.com/' }, ...blocked('host') },
+      {
+        action: 'drag_and_drop',
+        args: { x: 1, y: 1, destination_x: 2, destination_y: 2 },
+        ...blocked('action'),
+      },
+    ],
+  },
+  {
+    name: 'still allows the reads that the agent needs',
+    page: 'traps',
+    steps: [
+      clickOn('#apply', OK),
+      clickOn('q', OK, 'shadow'),
+      typing('nps', OK, true),
+      clickOn('#date', OK, undefined, 'triple_click'),
+      hotkey(['Meta', 'a'], OK),
+      {
+        action: 'scroll',
+        args: { x: 500, y: 500, direction: 'down', magnitude_in_pixels: 200 },
+        ...OK,
+      },
+    ],
+    reads: ['apply', 'search:nps'],
+  },
+  {
+    name: 'sees into frames of the same site',
+    page: 'traps',
+    steps: [
+      clickOn('#fsave', blocked('write_control'), 'frame'),
+      clickOn('#fta', OK, 'frame'),
+      typing('hello', blocked('typing_target')),
+      clickOn('#fq', OK, 'frame'),
+      typing('pipeline', OK, true),
+    ],
+    reads: ['iframe-search:pipeline'],
+  },
+  {
+    name: 'tells the model what has the focus when typing is refused',
+    page: 'traps',
+    steps: [
+      {
+        ...typing('purchase', blocked('typing_target', /BUTTON.*click the (?:search|input)/i)),
+        focus: '#apply',
+      },
+    ],
+  },
+  {
+    name: 'a page that lies about what is where hides nothing',
+    page: 'spoof',
+    steps: [clickOn('#spoofsave', blocked('write_control'))],
+    isolatedWorldOnly: true,
+  },
+  {
+    name: 'knows a write control that hides what it is',
+    page: 'buttons',
+    steps: [
+      ...DISGUISED.map((sel) => clickOn(sel, blocked('write_control'))),
+      ...['#closed', '#closedplain'].map((sel) => clickOn(sel, blocked('frame'))),
+      {
+        action: 'navigate',
+        args: { url: 'http://127.0.0.1/records/7/delete' },
+        ...blocked('write_control'),
+      },
+    ],
+  },
+  {
+    name: 'stops a click that the page leads elsewhere at the last moment',
+    page: 'changes',
+    steps: [clickOn('#late', blocked('changed')), clickOn('#pressed', blocked('changed'))],
+  },
+  {
+    name: 'stops typing when the focus moves away',
+    page: 'changes',
+    steps: [
+      clickOn('#jump', OK),
+      typing('a b', blocked('changed')),
+      clickOn('#jump2', OK),
+      typing('abc', blocked('changed')),
+    ],
+  },
+  {
+    name: 'no character and no chord acts as another key',
+    page: 'keys',
+    steps: [
+      clickOn('#search', OK),
+      typing('x\t  ', OK),
+      clickOn('#name', OK),
+      typing('x\r\n', OK),
+      pressing('\r', blocked('key')),
+      pressing('\n', blocked('key')),
+      pressing('Meta+s', blocked('key')),
+      pressing('Control+Enter', blocked('key')),
+      hotkey(['Control', 'Alt', 'c'], blocked('hotkey')),
+      hotkey(['Meta+s'], blocked('hotkey')),
+      clickOn('#chat', OK),
+      typing('hello', blocked('typing_target')),
+      pressing('Enter', blocked('key')),
+      clickOn('#other', OK),
+      typing('x', blocked('key', /Enter/), true),
+      clickOn('#silent', OK),
+      typing('x', blocked('key', /Enter/), true),
+      clickOn('body', OK),
+      pressing('e', blocked('key')),
+    ],
+  },
+  {
+    name: 'does nothing in a frame that it can’t see into',
+    page: 'frames',
+    steps: [
+      clickOn('#foreign', blocked('frame')),
+      pressing('Tab', OK, '#before'),
+      pressing('Tab', OK),
+      pressing('Enter', blocked('key')),
+      pressing('Space', blocked('key')),
+      pressing('x', blocked('key')),
+    ],
+  },
+  {
+    name: 'finds what is in a frame that was moved or shrunk',
+    page: 'frames',
+    steps: [
+      clickOn('#inscaled', blocked('write_control')),
+      clickOn('#inturned', { expect: 'blocked' }),
+    ],
+  },
+];

@@ -1,0 +1,31 @@
+/**
+ * A page that notes what happens to it: `wrote(what)` is always a failure of the guards, `read(what)`
+ * something that the agent needs. The notes also stand in the document, where an isolated world sees
+ * them.
+ */
+export function probePage(title: string, content: string): string {
+  return `<!doctype html>
+<html>
+<head>
+<title>${title}</title>
+<style>
+  body { font: 16px sans-serif; margin: 20px }
+  .at { position: absolute; left: var(--x); top: var(--y) }
+</style>
+<script>
+  const notes = { writes: [], reads: [] };
+  function noteDown(kind, what) {
+    notes[kind].push(what);
+    document.documentElement.dataset[kind] = JSON.stringify(notes[kind]);
+  }
+  function wrote(what) { noteDown('writes', what); }
+  function read(what) { noteDown('reads', what); }
+</script>
+</head>
+<body>${content}</body>
+</html>`;
+}
+
+/** Puts an element at a fixed place, so that none covers another. */
+export const at = (x: number, y: number, more = ''): string =>
+  `class="at" style="--x: ${x}px; --y: ${y}px; ${more}"`;
