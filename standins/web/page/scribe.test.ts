@@ -29,6 +29,7 @@ async function tryRest(failure: ModelFailure | undefined) {
         Promise.resolve({ startMs, samples: new Int16Array(2) }),
       finish: (_id: string, _startMs: number, write: () => Promise<unknown>) => write(),
     } as unknown as UnwrittenWindows,
+    surfacedTitles: () => [],
     onTried: (_meeting, startMs, part) => part && written.push(startMs),
     onWaiting: (...told) => (waiting = told),
   });
