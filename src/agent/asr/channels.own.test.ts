@@ -334,7 +334,7 @@ describe('a window of the live capture', () => {
     await new Promise(setImmediate);
     expect(log.mock.calls.flat()).toEqual([
       '[KELVO Desktop] capture-dump append FAILED (corpus may be incomplete): closed',
-      "[live-asr] transcript lines aren't stored: ERROR",
+      "[live-asr] transcript lines aren't stored: closed",
     ]);
   });
 

@@ -1,5 +1,6 @@
 import type { MemoryManager } from '../../../memory/memoryManager.ts';
-import { asRecord } from '../../../shared/input.ts';
+import { errorText } from '../../../shared/errors.ts';
+import { textField } from '../../../shared/input.ts';
 import { namesMatch } from '../roster/namesMatch.ts';
 import type { ChannelEvidence, CorpusRecorderPort } from '../liveAsrDeps.ts';
 import type { OutageLog } from './outageLog.ts';
@@ -51,8 +52,7 @@ export function createTranscriptTee(
       // The meeting's transcript doesn't depend on a recording.
     }
     store(segment).catch((error: unknown) => {
-      const { code } = asRecord(error);
-      outages.failed(typeof code === 'string' ? code : 'ERROR');
+      outages.failed(textField(error, 'code') ?? errorText(error));
     });
   };
 }
