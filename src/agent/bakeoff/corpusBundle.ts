@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { mkdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
@@ -102,6 +103,13 @@ export function corpusPaths(meetingId: string, root?: string): CorpusPaths {
 
 export function frameFile(paths: CorpusPaths, seq: number): string {
   return join(paths.framesDir, `${String(seq).padStart(6, '0')}.jpg`);
+}
+
+/** The paths of a bundle that is there; a mistyped name is told as such. */
+export function findBundle(meetingId: string, root: string = corpusRoot()): CorpusPaths {
+  const paths = corpusPaths(meetingId, root);
+  if (!existsSync(paths.dir)) throw new Error(`there is no bundle "${meetingId}" in ${root}`);
+  return paths;
 }
 
 export async function ensureCorpusDir(meetingId: string, root?: string): Promise<CorpusPaths> {
