@@ -200,7 +200,48 @@ test('nothing moves for who reads: new cards are counted, and one that comes to 
   await until(
     `document.querySelector('.finding:last-child').innerText.includes('Nothing to add.')`,
   );
+  // It leads back from an opened card, whose link works again then.
+  const open = () => evaluate(`document.querySelector('.finding a').click()`);
+  await open();
+  await until(`document.querySelector('.opened')?.checkVisibility()`);
   await evaluate(`document.querySelector('.asking .news').click()`);
   expect(await evaluate(`document.activeElement.innerText`)).toBe(TOPIC);
   await until(`!document.querySelector('.asking .news').checkVisibility()`);
+  await open();
+  await until(`document.querySelector('.opened').checkVisibility()`);
+});
+
+test('what fails says why, and goes on in its place once that is mended', async () => {
+  const { evaluate, until } = page;
+  const run = await page.askForCard('How many duplicates?');
+  run.tell({ type: 'error', data: { errorCode: 'AUTH' } });
+  run.end();
+  await until(`document.querySelector('.finding .problem')?.innerText.includes('Google refused')`);
+  expect(await evaluate(`document.querySelector('.finding .button').hash`)).toBe(
+    '#settings/models',
+  );
+
+  const late = await page.askForCard('Who has them?');
+  late.tell({ type: 'error', data: { errorCode: 'TIMEOUT' } });
+  late.end();
+  await until(`document.querySelector('.finding button')?.innerText === 'Ask again'`);
+  await evaluate(`document.querySelector('.finding button').click()`);
+  await vi.waitFor(() => expect(page.runs).toHaveLength(4));
+  const again = page.runs.at(-1)!;
+  expect(again.request).toEqual(late.request);
+  again.end(CARD);
+  await until(`document.querySelector('.finding:last-child .points')`);
+
+  // On a full disk the words of a correction stay.
+  page.store.db.exec(`CREATE TRIGGER full BEFORE INSERT ON memory_records
+                      BEGIN SELECT raise(ABORT, 'database or disk is full'); END`);
+  await evaluate(`document.querySelector('.finding:last-child a').click()`);
+  await until(`document.querySelector('.opened')?.checkVisibility()`);
+  await evaluate(`[...document.querySelectorAll('.opened button')].at(-1).click()`);
+  await evaluate(`document.execCommand('insertText', false, 'Priya.')`);
+  await evaluate(`document.querySelector('.correct').requestSubmit()`);
+  await until(`document.querySelector('.correct .problem').innerText.includes('disk is full')`);
+  page.store.db.exec('DROP TRIGGER full');
+  await evaluate(`document.querySelector('.correct').requestSubmit()`);
+  await until(`document.querySelector('.corrected')?.innerText.includes('Priya.')`);
 });

@@ -11,7 +11,7 @@ import { PLACES } from './places/index.ts';
 import { connectSampleWorld } from './sampleWorld.ts';
 import { openTranscripts } from './transcripts.ts';
 import { confirm, note, reasonOf, toast } from './ui.ts';
-import { toldTranscripts } from './unattended.ts';
+import { tellCards, toldTranscripts } from './unattended.ts';
 import { standinsInfo, tellTerminal } from './webApp.ts';
 import { showFailure, showOutside, showSignIn } from './welcome.ts';
 
@@ -59,6 +59,7 @@ async function signIn(
     surfacedTitles: () => cards.cards.map(({ title }) => title),
   });
   followMeetings(session, recorder, cards);
+  if (isUnattended) tellCards(cards);
   const signOut = async (): Promise<void> => {
     if (recorder.meeting) {
       const isSure = await confirm(

@@ -1,26 +1,46 @@
+import type { LiveCards } from './cards/liveCards.ts';
+import { fromSources } from './cards/sources.ts';
 import { isWordless, type Part, type Transcripts } from './transcripts.ts';
 import { clockTime } from './times.ts';
 import { tellTerminal } from './webApp.ts';
 
-/** Without a display nobody sees what is written down: the terminal is told each new part as well. */
+// Without a display nobody sees the page: the terminal is told what appears on it.
+
+let latest = Promise.resolve();
+function tell(text: string): void {
+  latest = latest.then(() => tellTerminal(text)).catch(() => undefined);
+}
+
+/** Tells each card once it is finished. */
+export function tellCards(cards: LiveCards): void {
+  const told = new Set<string>();
+  cards.listen(() => {
+    for (const { id, title, content } of cards.cards) {
+      if (!content || told.has(id)) continue;
+      told.add(id);
+      const items = content.sections.flatMap((section) => section.items);
+      const lines = items.map((item) => `         - ${item.replaceAll('*', '')}`);
+      tell([`       Card: ${title}`, ...lines, `         ${fromSources(content)}`].join('\n'));
+    }
+  });
+}
+
+/** Tells each new part of a transcript. */
 export function toldTranscripts(transcripts: Transcripts): Transcripts {
-  const told = new Set<Part>();
-  let latest = Promise.resolve();
-  const tell = (text: string): void => {
-    latest = latest.then(() => tellTerminal(text)).catch(() => undefined);
-  };
+  /** By the time at which they begin: a part can be saved anew. */
+  const told = new Set<number>();
   return {
     ...transcripts,
     get(id) {
       const meeting = transcripts.get(id);
-      meeting?.parts.forEach((part) => told.add(part));
+      meeting?.parts.forEach((part) => told.add(part.startMs));
       return meeting;
     },
     save(meeting) {
       transcripts.save(meeting);
       for (const part of meeting.parts) {
-        if (!told.has(part)) tell(textOf(part));
-        told.add(part);
+        if (!told.has(part.startMs)) tell(textOf(part));
+        told.add(part.startMs);
       }
       if (meeting.endedAt === undefined) return;
       tell(

@@ -30,9 +30,10 @@ export function createCardList(
   const seeing = new IntersectionObserver(
     (changes) => {
       for (const { target, isIntersecting } of changes) {
-        if (!isIntersecting) continue;
-        unseen.delete(target);
-        seeing.unobserve(target);
+        if (isIntersecting) {
+          unseen.delete(target);
+          seeing.unobserve(target);
+        } else unseen.add(target);
       }
       showNews();
     },
@@ -42,6 +43,7 @@ export function createCardList(
     seeing.unobserve(entry.element);
     unseen.delete(entry.element);
     entry.element.remove();
+    showNews();
   };
   news.addEventListener('click', () => {
     goToList();
@@ -49,6 +51,7 @@ export function createCardList(
     first?.scrollIntoView({ block: 'nearest' });
     first?.querySelector('a')?.focus({ preventScroll: true });
   });
+  // Its own button isn't shown: this one counts.
   followEnd(scroller, element, '');
 
   /** Whoever points at a card or works in the list by keyboard keeps what is there. */
@@ -74,7 +77,6 @@ export function createCardList(
         if (!entry) {
           entry = createCardEntry();
           entries.set(card.id, entry);
-          unseen.add(entry.element);
           seeing.observe(entry.element);
         }
         entry.show(card, context);
@@ -82,7 +84,6 @@ export function createCardList(
         if (children[place] !== entry.element)
           element.insertBefore(entry.element, children[place] ?? null);
       });
-      showNews();
     },
     focus: (id) => entries.get(id)?.link.focus({ preventScroll: true }),
   };

@@ -33,6 +33,8 @@ export function createCardStage(
   });
   const askLine = createAskLine((question) => {
     cards.ask(question);
+    // Whoever asks wants to see what comes of it.
+    stage.scrollTop = stage.scrollHeight;
     return true;
   }, 'Ask Kelvo about this meeting or your project');
   const announced = el('p', { className: 'announced', role: 'status' });
@@ -77,6 +79,8 @@ export function createCardStage(
       openCard(card);
       return;
     }
+    // The address of a card that isn't shown would keep its link from working.
+    if (location.hash.startsWith(`${ADDRESS}/`)) history.replaceState(null, '', ADDRESS);
     const { opened } = holder;
     holder.close();
     if (opened !== undefined) list.focus(opened);

@@ -31,6 +31,7 @@ export function createCorrectionForm(
       } catch (error) {
         says.textContent = `It isn’t saved: ${reasonOf(error)}`;
         says.hidden = false;
+        form.scrollIntoView({ block: 'nearest' });
       }
     });
   form.addEventListener('submit', (event) => {

@@ -37,7 +37,8 @@ export function followMeetings(
       isPrepared = true;
     },
     onTried(meeting, _startMs, part, verdict) {
-      if (part) cards.hear(meeting, part, verdict);
+      if (!part) return;
+      cards.hear(meeting, part, verdict, (notice) => recorder.addNotice(meeting, part, notice));
     },
   });
 }

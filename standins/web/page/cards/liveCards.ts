@@ -6,7 +6,7 @@ import type {
 import { call } from '../bridge.ts';
 import type { Verdict } from '../scribe.ts';
 import type { Session } from '../session.ts';
-import type { Meeting, Part } from '../transcripts.ts';
+import type { Meeting, Notice, Part } from '../transcripts.ts';
 import { sourceOf } from '../transcriptTurns.ts';
 import { note, reasonOf, toast } from '../ui.ts';
 import { type MeetingCard, placed, readContent, storedFields } from './meetingCard.ts';
@@ -22,8 +22,16 @@ export interface LiveCards {
   begin(meeting: Meeting): void;
   /** Has a card made from the calendar's invite, if there is one. */
   prepare(meeting: Meeting): void;
-  /** Looks whether what was just written down is worth a card. */
-  hear(meeting: Meeting, part: Part, verdict: Verdict | undefined): void;
+  /**
+   * Looks whether what was just written down is worth a card. `onNoticed` is told when only that look
+   * finds a topic in it.
+   */
+  hear(
+    meeting: Meeting,
+    part: Part,
+    verdict: Verdict | undefined,
+    onNoticed: (notice: Notice) => void,
+  ): void;
   /** The shared screen shows something new, and nobody speaks of it. */
   look(meeting: Meeting): void;
   /** Answers the engineer's question with a card of its own. */
@@ -46,6 +54,8 @@ export function createLiveCards(session: Session): LiveCards {
   let cards: readonly MeetingCard[] = [];
   /** How each card's run is started. */
   const starts = new Map<string, () => Promise<unknown>>();
+  /** What runs look for a topic in. */
+  const heard = new Map<string, { part: Part; onNoticed: (notice: Notice) => void }>();
   const failures = new Map<string, SurfacingErrorCode>();
 
   const set = (next: readonly MeetingCard[]): void => {
@@ -143,13 +153,17 @@ export function createLiveCards(session: Session): LiveCards {
       if (!starts.has(id)) return;
       if (event.type === 'topic_detected' && !cards.some((card) => card.id === id)) {
         const { topic, triggerPhrase = '', directedQuestion } = event.data;
+        const kind = directedQuestion === undefined ? 'topic' : 'question';
+        const { part, onNoticed } = heard.get(id) ?? {};
+        const source = part && sourceOf({ kind, text: triggerPhrase || topic }, part.lines);
         add({
           id,
-          reason: directedQuestion === undefined ? 'topic' : 'question',
+          reason: kind,
           title: directedQuestion ?? topic,
-          atMs: event.timestamp,
+          atMs: source?.atMs ?? event.timestamp,
           quote: triggerPhrase,
         });
+        onNoticed?.({ kind, text: directedQuestion ?? topic });
       }
       if (event.type === 'answer_first') patch(id, { say: event.data.answer });
       if (event.type === 'error') failures.set(id, event.data.errorCode);
@@ -172,11 +186,12 @@ export function createLiveCards(session: Session): LiveCards {
     begin(next) {
       meeting = next;
       starts.clear();
+      heard.clear();
       failures.clear();
       set([]);
     },
     prepare: (of) => surface(of, crypto.randomUUID(), { isStart: true }),
-    hear(of, part, verdict) {
+    hear(of, part, verdict, onNoticed) {
       const { notice, startMs, lines } = part;
       const isWorthIt = verdict ? notice !== undefined : lines.length > 0;
       if (of !== meeting || !isWorthIt || Date.now() - startMs > LATE_MS) return;
@@ -190,7 +205,7 @@ export function createLiveCards(session: Session): LiveCards {
           atMs: source?.atMs ?? startMs,
           quote: source?.text ?? '',
         });
-      }
+      } else heard.set(`srf_${requestId}`, { part, onNoticed });
       surface(of, requestId, { verdict });
     },
     look: (of) => surface(of, crypto.randomUUID(), { isScreen: true }),

@@ -6,7 +6,13 @@ import type { UnwrittenWindows } from '../capture/unwrittenWindows.ts';
 import type { Session } from '../session.ts';
 import { createScribe, type Verdict } from '../scribe.ts';
 import { summarise } from '../summaries.ts';
-import { isWordless, type Meeting, type Part, type Transcripts } from '../transcripts.ts';
+import {
+  isWordless,
+  type Meeting,
+  type Notice,
+  type Part,
+  type Transcripts,
+} from '../transcripts.ts';
 import { note, reasonOf } from '../ui.ts';
 import { askForCallouts } from './callouts.ts';
 
@@ -34,6 +40,8 @@ export interface RecorderListener {
     part: Part | undefined,
     verdict: Verdict | undefined,
   ): void;
+  /** Only now it is known what was noticed in a window. */
+  onNotice?(meeting: Meeting, part: Part): void;
   /** How many windows wait for another try, and why the latest one does. */
   onWaiting?(windows: number, reason: string): void;
   /** How loud the others and the engineer are, from 0 to 1. */
@@ -57,6 +65,8 @@ export interface MeetingRecorder {
   /** Tries again what has no text yet, also of earlier runs of the program. */
   writeRest(): Promise<void>;
   dropRest(): Promise<void>;
+  /** Keeps what was noticed in a part that is written down already. */
+  addNotice(meeting: Meeting, part: Part, notice: Notice): void;
   listen(listener: RecorderListener): void;
 }
 
@@ -213,6 +223,15 @@ export function createMeetingRecorder(options: {
     written: () => written,
     writeRest,
     dropRest: scribe.dropRest,
+    addNotice(of, { startMs }, notice) {
+      const at = of.parts.findIndex((part) => part.startMs === startMs);
+      const part = of.parts[at];
+      if (!part) return;
+      const noticed = { ...part, notice };
+      of.parts[at] = noticed;
+      transcripts.save(of);
+      tell((listener) => listener.onNotice?.(of, noticed));
+    },
     listen: (listener) => void listeners.push(listener),
   };
 }

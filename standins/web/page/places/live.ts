@@ -67,6 +67,9 @@ export const livePlace: Place = {
         show(current);
       },
       onWindow: transcript.expect,
+      onNotice(of, part) {
+        if (of === shown) transcript.show(part.startMs, part);
+      },
       onTried(tried, startMs, part) {
         if (tried !== shown) return;
         transcript.show(startMs, part);
