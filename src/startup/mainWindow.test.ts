@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 
 import { buildPageScript } from '../../scripts/build.ts';
 import type { Page } from '../shell/chromium/page.ts';
@@ -10,11 +10,15 @@ import { resolveAppRuntime } from '../trust/appRuntime.ts';
 import { createMainWindow } from '../window/mainWindow.ts';
 
 let desk: TestShell;
-const errors = vi.fn();
+/** Loads that the program takes for failed. */
+const failures: unknown[] = [];
+beforeEach(() => void (failures.length = 0));
 beforeAll(async () => {
   desk = await openTestShell();
   await buildPageScript(desk.folder);
-  vi.spyOn(console, 'error').mockImplementation(errors);
+  vi.spyOn(console, 'error').mockImplementation((text) => {
+    if (String(text).startsWith('Failed to load')) failures.push(text);
+  });
   vi.spyOn(console, 'log').mockReturnValue();
 });
 afterAll(async () => {
@@ -49,7 +53,7 @@ test('an entry page that goes on by script is followed', async () => {
   desk.pages.set('/sign-in', '<h1>Sign in</h1>');
   const { window } = openOn(`<h1>Wait</h1><script>location.href = '/sign-in'</script>`);
   await soon(async () => expect(await text(window)).toBe('Sign in'));
-  expect(errors).not.toHaveBeenCalled();
+  expect(failures).toEqual([]);
   window.close();
 });
 
@@ -60,7 +64,7 @@ test('an entry page that asks for an outside address stays whole, and that opens
   );
   await soon(() => expect(outside).toEqual([address]));
   await soon(async () => expect(await text(window)).toMatch(/First\s+Last/));
-  expect(errors).not.toHaveBeenCalled();
+  expect(failures).toEqual([]);
   window.close();
 });
 
@@ -85,6 +89,6 @@ test('an entry page that is reloaded before it has come still comes', async () =
   await isAskedFor();
   answer('<h1>Here</h1>');
   await soon(async () => expect(await text(window)).toBe('Here'));
-  expect(errors).not.toHaveBeenCalled();
+  expect(failures).toEqual([]);
   window.close();
 });

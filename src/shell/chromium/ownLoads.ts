@@ -6,7 +6,6 @@ export interface OwnLoads {
   start(url: string, session: Promise<ProtocolSession>): Promise<void>;
   /** Whether a request for that address is the one that was asked for. */
   includes(url: string): boolean;
-  isUnderWay(): boolean;
   /** Settles when none is under way. */
   finished(): Promise<void>;
   /** The page shows another document, by the browser's name for it. */
@@ -63,7 +62,6 @@ export function createOwnLoads(): OwnLoads {
       }
     },
     includes: (url) => current !== undefined && isSameAddress(url, current.url),
-    isUnderWay: () => current !== undefined,
     async finished() {
       await current?.done.catch(() => undefined);
     },

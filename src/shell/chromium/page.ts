@@ -57,6 +57,8 @@ export class Page extends EventEmitter implements ShellPage {
   /** They pass no guard. */
   readonly #loads = createOwnLoads();
   #latestLoad: string | undefined;
+  /** The blank page is coming back: somebody has reloaded before the first document came. */
+  #isBackAtStart = false;
   #isDestroyed = false;
   /** Judges the first address of a page that the program hasn't asked for, until there is one. */
   #judgeStart: ((url: string) => boolean) | undefined;
@@ -116,6 +118,7 @@ export class Page extends EventEmitter implements ShellPage {
     switch (event.method) {
       case 'Page.frameStartedNavigating': {
         const { url, frameId, navigationType } = event.params;
+        if (isBlankPage(url)) this.#isBackAtStart = navigationType.startsWith('reload');
         // Moves within a document are told once they are made.
         if (isBlankPage(url) || /sameDocument/i.test(navigationType)) break;
         this.#startNavigation({ url, isMainFrame: frameId === this.#topFrame });
@@ -306,8 +309,8 @@ export class Page extends EventEmitter implements ShellPage {
     const url = frame.url + (frame.urlFragment ?? '');
     this.#loads.onDocument(frame.loaderId);
     if (isBlankPage(url)) {
-      // Reloaded before its first document has come, a page is back here.
-      if (this.#latestLoad && !this.#loads.isUnderWay()) this.load(this.#latestLoad).catch(() => 0);
+      if (this.#isBackAtStart && this.#latestLoad) this.load(this.#latestLoad).catch(() => 0);
+      this.#isBackAtStart = false;
       return;
     }
     // A document that was never asked for, such as an empty one, is judged when it is there.
