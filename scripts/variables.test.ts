@@ -1,0 +1,24 @@
+import { execFileSync } from 'node:child_process';
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+
+import { expect, test } from 'vitest';
+
+const root = join(import.meta.dirname, '..');
+
+/** Names that look like variables: a list of tools, and what the stand-ins hand each other. */
+const NO_VARIABLES = ['KELVO_TOOLS', 'KELVO_SAMPLE_SERVICES_URL', 'KELVO_JIRA', 'KELVO_CONFLUENCE'];
+
+test('docs/variables.md names every variable that the program reads', () => {
+  const files = execFileSync('git', ['ls-files', 'src/*.ts', ':!*.test.ts'], { cwd: root });
+  const used = files
+    .toString()
+    .trim()
+    .split('\n')
+    .flatMap((file) => readFileSync(join(root, file), 'utf8').match(/\bKELVO_[A-Z0-9_]+\b/g) ?? []);
+  const described = readFileSync(join(root, 'docs/variables.md'), 'utf8');
+  const missing = [...new Set(used)].filter(
+    (name) => !NO_VARIABLES.includes(name) && !described.includes(`\`${name}\``),
+  );
+  expect(missing).toEqual([]);
+});
