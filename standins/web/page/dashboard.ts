@@ -9,6 +9,7 @@ import { showFrame } from './frame.ts';
 import { createMeetingRecorder } from './live/meetingRecorder.ts';
 import { PLACES } from './places/index.ts';
 import { connectSampleWorld } from './sampleWorld.ts';
+import { createDay } from './today/day.ts';
 import { openTranscripts } from './transcripts.ts';
 import { confirm, note, reasonOf, toast } from './ui.ts';
 import { tellCards, toldTranscripts } from './unattended.ts';
@@ -51,6 +52,7 @@ async function signIn(
   const session = { bridge, account };
   const transcripts = openTranscripts(account.id);
   const cards = createLiveCards(session);
+  const day = createDay(session);
   const recorder = createMeetingRecorder({
     session,
     transcripts: isUnattended ? toldTranscripts(transcripts) : transcripts,
@@ -79,7 +81,7 @@ async function signIn(
     localStorage.removeItem(ACCOUNT_KEY);
     location.reload();
   };
-  showFrame(PLACES, { ...session, recorder, cards, isUnattended, signOut });
+  showFrame(PLACES, { ...session, recorder, cards, day, isUnattended, signOut });
   if (!hasWorkTools) return;
   connectSampleWorld(session, transcripts, preparedVendors).then(
     (said) => said !== undefined && (isUnattended ? tellTerminal(said) : toast(said)),

@@ -1,5 +1,6 @@
 const ICONS = {
   live: 'M4 10v4M8 7v10M12 4v16M16 8v8M20 10v4',
+  today: 'M5 6h14v14H5zM5 10.5h14M9 3.5V7M15 3.5V7',
   meetings: 'M6 4h9l3 3v13H6zM9 11h6M9 15h6',
   chat: 'M5 5h14v11h-7l-4 4v-4H5z',
   project: 'M12 4l8 4-8 4-8-4zM4 12l8 4 8-4M4 16l8 4 8-4',

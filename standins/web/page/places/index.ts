@@ -4,11 +4,13 @@ import { livePlace } from './live.ts';
 import { meetingsPlace } from './meetings.ts';
 import { projectPlace } from './project.ts';
 import { settingsPlace } from './settings.ts';
+import { todayPlace } from './today.ts';
 import { voicesPlace } from './voices.ts';
 
 /** In the order of the rail. */
 export const PLACES: readonly Place[] = [
   livePlace,
+  todayPlace,
   meetingsPlace,
   chatPlace,
   projectPlace,

@@ -1,0 +1,137 @@
+import { resolveBriefingWindow } from '../../../../src/agent/briefing/referenceDay.ts';
+import { localMidnight } from '../../../../src/shared/localTime.ts';
+import { keyTrouble } from '../live/listeningKey.ts';
+import type { Place } from '../place.ts';
+import { clockTime, dayOf, roughly } from '../times.ts';
+import { briefingView } from '../today/briefingView.ts';
+import type { DayMeeting } from '../today/day.ts';
+import { createDayList } from '../today/dayList.ts';
+import { el, fill, quiet, taskButton } from '../ui.ts';
+
+/** The calendar may have changed, and meetings are over, while the day is in view. */
+const READ_AGAIN_MS = 10 * 60_000;
+/** Whoever comes back sooner sees what was read last. */
+const FRESH_MS = 60_000;
+const MINUTE_MS = 60_000;
+
+export const todayPlace: Place = {
+  id: 'today',
+  name: 'Today',
+  icon: 'today',
+  open({ bar, log, stage }, context) {
+    const { day } = context;
+    const title = el('h1');
+    const status = el('span', { className: 'quiet' });
+    const list = createDayList();
+    const page = el('article', { className: 'read' });
+    fill(bar, title, status);
+    log.ariaLabel = 'Meetings';
+    log.append(list.element);
+    stage.append(page);
+    let chosenId: string | undefined;
+    let readAt = 0;
+
+    const read = async (): Promise<void> => {
+      readAt = Date.now();
+      await day.read();
+    };
+    const again = () => taskButton('Try again', read);
+
+    const heading = el('h2');
+    const when = quiet();
+    const join = el('a', { className: 'button push', target: '_blank', rel: 'noreferrer' }, 'Join');
+    const header = el('header', {}, el('div', { className: 'row' }, heading, join), when);
+    const body = el('div', { className: 'read-on', ariaLive: 'polite' });
+    let shown = '';
+
+    const showMeeting = (meeting: DayMeeting): void => {
+      const { briefing, isPreparing, joinUrl } = meeting;
+      heading.textContent = meeting.title;
+      when.textContent = timesOf(meeting);
+      join.hidden = joinUrl === null;
+      join.href = joinUrl ?? '';
+      if (!header.isConnected) fill(page, header, body);
+      // What is being read or selected stays as it is.
+      const key = JSON.stringify([meeting.id, isPreparing, briefing]);
+      if (key === shown) return;
+      shown = key;
+      if (isPreparing) fill(body, el('p', { className: 'quiet busy' }, 'Preparing the briefing'));
+      else if (briefing?.bullets) fill(body, briefingView(briefing));
+      else void showFailure(key);
+    };
+
+    const showFailure = async (key: string): Promise<void> => {
+      const say = (reason: string): void =>
+        fill(
+          body,
+          el('p', { className: 'problem' }, `The model gave no briefing. ${reason}`),
+          el('p', {}, again()),
+        );
+      say('');
+      const reason = await keyTrouble(context).catch(() => undefined);
+      if (reason !== undefined && key === shown) say(reason);
+    };
+
+    const show = (): void => {
+      const { meetings, isReading, trouble } = day.state;
+      const now = new Date();
+      const first = meetings?.[0];
+      const { startDays } = resolveBriefingWindow(now);
+      const date = first ? Date.parse(first.scheduledAt) : +localMidnight(now, startDays);
+      const isToday = dayOf(date) === dayOf(+now);
+      title.textContent = dayOf(date);
+      status.textContent = trouble === undefined ? countOf(meetings ?? [], isToday) : '';
+      log.hidden = first === undefined;
+      const chosen = meetings?.find(({ id }) => id === chosenId) ?? first;
+      list.show(meetings ?? [], chosen?.id);
+      if (chosen) {
+        if (trouble !== undefined) status.textContent = 'The calendar can’t be read just now';
+        showMeeting(chosen);
+        return;
+      }
+      shown = '';
+      if (isReading) fill(page, el('p', { className: 'quiet busy' }, 'Reading your calendar'));
+      else if (trouble !== undefined) fill(page, ...troubleView(trouble), el('p', {}, again()));
+      else fill(page, quiet(isToday ? 'No more meetings today.' : 'No meetings on this day.'));
+    };
+
+    day.listen(show);
+    setInterval(() => {
+      if (!page.checkVisibility()) return;
+      if (Date.now() - readAt >= READ_AGAIN_MS) void read();
+      else show();
+    }, MINUTE_MS);
+
+    return ([id]) => {
+      if (id !== chosenId) stage.scrollTop = 0;
+      chosenId = id;
+      if (Date.now() - readAt >= FRESH_MS) void read();
+      show();
+    };
+  },
+};
+
+function countOf({ length }: readonly unknown[], isToday: boolean): string {
+  if (length === 0) return '';
+  return `${length} meeting${length === 1 ? '' : 's'}${isToday ? ' left' : ''}`;
+}
+
+/** "09:30, in 12 minutes. Last time: Monday, 4 January." */
+function timesOf({ scheduledAt, priorInstance }: DayMeeting): string {
+  const start = Date.parse(scheduledAt);
+  const left = start - Date.now();
+  const from = left > 0 ? `in ${roughly(left)}` : `on for ${roughly(-left)}`;
+  const isToday = dayOf(start) === dayOf(Date.now());
+  const time = isToday ? `${clockTime(start)}, ${from}.` : `${clockTime(start)}.`;
+  return priorInstance ? `${time} Last time: ${dayOf(Date.parse(priorInstance.startedAt))}.` : time;
+}
+
+function troubleView(reason: string): HTMLElement[] {
+  if (reason !== '') return [el('p', { className: 'problem' }, reason)];
+  return [
+    el('p', { className: 'problem' }, 'Kelvo can’t read your calendar.'),
+    quiet(
+      'It asks Outlook on this computer. Open Outlook, and allow Kelvo to control it in the system’s settings, under Privacy & Security.',
+    ),
+  ];
+}

@@ -1,0 +1,30 @@
+import {
+  BRIEFING_SECTION_HEADINGS,
+  type BriefingDraft,
+} from '../../../../src/agent/briefing/briefingSections.ts';
+import { facts } from '../facts.ts';
+import { quiet } from '../ui.ts';
+
+/** What a model writes into a section that has nothing to say. */
+const NOTHING = 'Nothing notable.';
+
+interface Section {
+  readonly title: string;
+  readonly points: readonly string[];
+}
+
+/** What matters most comes first; sections without news are left out, unless none has any. */
+export function pointsToRead(briefing: BriefingDraft | null): Section[] {
+  const sections = (briefing?.bullets ?? []).map((points, place) => ({
+    title: BRIEFING_SECTION_HEADINGS[place] ?? '',
+    points: points.filter((point) => point !== NOTHING),
+  }));
+  const toRead = sections.filter(({ points }) => points.length > 0).toReversed();
+  return toRead.length > 0 || sections.length === 0 ? toRead : [{ title: '', points: [NOTHING] }];
+}
+
+export function briefingView(briefing: BriefingDraft): HTMLElement {
+  const sections = pointsToRead(briefing);
+  if (sections[0]?.title === '') return quiet(NOTHING);
+  return facts(sections.map((section, place) => ({ ...section, first: place === 0 })));
+}

@@ -1,0 +1,85 @@
+import type { BriefingFeedItem } from '../../../../src/agent/briefing/feed.ts';
+import { call, NotAvailable } from '../bridge.ts';
+import type { Session } from '../session.ts';
+import { reasonOf } from '../ui.ts';
+
+export interface DayMeeting extends BriefingFeedItem {
+  /** Its briefing is still to come. */
+  readonly isPreparing: boolean;
+}
+
+export interface DayState {
+  /** What is left of the day, or the next working day's; none until the calendar was read once. */
+  readonly meetings: readonly DayMeeting[] | undefined;
+  readonly isReading: boolean;
+  /** Why the calendar could not be read the last time; empty when that isn't known. */
+  readonly trouble: string | undefined;
+}
+
+/** The meetings that Kelvo prepares, shared by whoever shows or needs them. */
+export interface Day {
+  readonly state: DayState;
+  listen(listener: () => void): void;
+  /** Reads the calendar anew, and has prepared what is not prepared yet. Gives what the calendar says. */
+  read(): Promise<readonly BriefingFeedItem[]>;
+}
+
+export function createDay({ bridge, account }: Session): Day {
+  const listeners: (() => void)[] = [];
+  /** Readings that wait for the calendar. */
+  const readings = new Map<string, (meetings: readonly BriefingFeedItem[]) => void>();
+  let latest = '';
+  let state: DayState = { meetings: undefined, isReading: false, trouble: undefined };
+  const set = (change: Partial<DayState>): void => {
+    state = { ...state, ...change };
+    for (const listener of listeners) listener();
+  };
+
+  bridge.briefing.onEvent(({ requestId, event }) => {
+    if (event.type === 'events') readings.get(requestId)?.(event.events);
+    // A later reading tells all of it again.
+    if (requestId !== latest) return;
+    if (event.type === 'events') {
+      const meetings = event.events.map((each) => ({ ...each, isPreparing: !each.briefing }));
+      set({ meetings, isReading: false, trouble: undefined });
+    } else if (event.type === 'briefing') {
+      const { eventId, briefing } = event;
+      const meetings = state.meetings?.map((each) =>
+        each.id === eventId ? { ...each, briefing, isPreparing: false } : each,
+      );
+      set({ meetings });
+    } else if (event.type === 'error') {
+      set({ isReading: false, trouble: '' });
+    }
+  });
+
+  const run = async (requestId: string): Promise<void> => {
+    let trouble: string | undefined;
+    try {
+      await call(bridge.briefing.run(account.id, requestId));
+    } catch (error) {
+      trouble = error instanceof NotAvailable ? 'Not available yet.' : reasonOf(error);
+    }
+    readings.get(requestId)?.([]);
+    readings.delete(requestId);
+    if (requestId !== latest) return;
+    const meetings = state.meetings?.map((each) => ({ ...each, isPreparing: false }));
+    set({ meetings, isReading: false, ...(trouble !== undefined && { trouble }) });
+  };
+
+  return {
+    get state() {
+      return state;
+    },
+    listen: (listener) => void listeners.push(listener),
+    read() {
+      const requestId = crypto.randomUUID();
+      latest = requestId;
+      set({ isReading: true });
+      return new Promise((resolve) => {
+        readings.set(requestId, resolve);
+        void run(requestId);
+      });
+    },
+  };
+}

@@ -1,0 +1,95 @@
+import { expect, test, vi } from 'vitest';
+
+import type { BriefingFeedEvent, BriefingFeedItem } from '../../src/agent/briefing/feed.ts';
+import { startWebStandin } from './server.ts';
+import { openTestWindow } from './testWindow.ts';
+
+function meeting(title: string, hoursFromNow: number, more: Partial<BriefingFeedItem> = {}) {
+  return {
+    id: `${title}/1`,
+    title,
+    scheduledAt: new Date(Date.now() + hoursFromNow * 3_600_000).toISOString(),
+    source: 'm365-calendar',
+    joinUrl: null,
+    series: null,
+    briefing: null,
+    priorInstance: null,
+    ...more,
+  } satisfies BriefingFeedItem;
+}
+
+const draft = (...headsUp: string[]) => ({
+  bullets: [['It is about orders.'], ['Nothing notable.'], [], [], headsUp],
+  generatedAt: '',
+});
+
+test('the day’s meetings are there at once, their briefings follow, and the keyboard stays where it is', async () => {
+  const standin = await startWebStandin({ port: 0 });
+  let tell = (_event: BriefingFeedEvent): void => undefined;
+  let finish = (_reply: object): void => undefined;
+  let runs = 0;
+  const window = await openTestWindow(standin, (router) => {
+    router.handle('briefing:run', ({ sender }, { requestId }) => {
+      runs += 1;
+      tell = (event) => sender.send('briefing:event', { requestId, event });
+      return new Promise((resolve) => (finish = resolve));
+    });
+  });
+  const { evaluate, until } = window;
+  const text = (selector: string) =>
+    evaluate(`document.querySelector('.today ${selector}').innerText`);
+  const says = (selector: string, words: string) =>
+    until(
+      `document.querySelector('.today ${selector}')?.innerText.includes(${JSON.stringify(words)})`,
+    );
+  const openToday = async () => {
+    await until(`document.querySelector('.window')`);
+    await evaluate(`location.hash = 'today'`);
+  };
+  try {
+    await window.signIn();
+    await openToday();
+    await vi.waitFor(() => expect(runs).toBe(1), 10_000);
+    const priorInstance = { id: 'x', title: 'Orders', startedAt: '2026-01-05T09:00:00.000Z' };
+    const joinUrl = 'https://meet.google.com/abc';
+    const events = [
+      meeting('Orders', -0.2, { joinUrl, priorInstance }),
+      meeting('Refunds', 1, { briefing: draft('Yes or no?') }),
+    ];
+    tell({ type: 'events', events });
+    await says('.entries', 'Preparing the briefing');
+    expect(await text('.entries')).toContain('Yes or no?');
+    expect(await text('.stage')).toMatch(/on for 12 minutes\. Last time: Monday, 5 January/);
+    expect(await evaluate(`document.querySelector('.today .row a').href`)).toBe(joinUrl);
+
+    await evaluate(`document.querySelector('.today .entries a').focus()`);
+    tell({ type: 'briefing', eventId: 'Orders/1', briefing: draft('Forty orders twice.', 'Two.') });
+    await says('.entries', 'Forty orders twice.');
+    expect(await evaluate(`document.activeElement.innerText`)).toContain('Orders');
+    expect(await text('.facts')).toMatch(/^Heads up\s+Forty orders twice\.\s+Two\.\s+Context\s/);
+
+    // The calendar fails later: what was read of it stays.
+    tell({ type: 'error', errorCode: 'CALENDAR_READ_FAILED' });
+    finish({ ok: true });
+    await says('.bar', 'can’t be read');
+    await evaluate(`document.querySelectorAll('.today .entries a')[1].click()`);
+    await says('.facts', 'Yes or no?');
+
+    await window.load();
+    await openToday();
+    await vi.waitFor(() => expect(runs).toBe(2), 10_000);
+    tell({ type: 'error', errorCode: 'CALENDAR_READ_FAILED' });
+    finish({ ok: true });
+    await says('.stage', 'Open Outlook');
+    await evaluate(`document.querySelector('.today .stage button').click()`);
+    await vi.waitFor(() => expect(runs).toBe(3), 10_000);
+    tell({ type: 'events', events: [meeting('Orders', 1)] });
+    await says('.stage', 'Preparing the briefing');
+    tell({ type: 'briefing', eventId: 'Orders/1', briefing: null });
+    await says('.entries', 'No briefing');
+    await says('.stage', 'Try again');
+  } finally {
+    await window.close();
+    await standin.close();
+  }
+});
