@@ -12,10 +12,19 @@ export interface CardList {
   focus(id: string): void;
 }
 
-/** The cards of a meeting, one below the other. `goToList` brings the list into view. */
+interface CardListOptions {
+  /** That card is read in full just now. */
+  isOpened(id: string): boolean;
+  /** Takes a card away that came to nothing. */
+  close(id: string): void;
+  /** Brings the list into view. */
+  goToList(): void;
+}
+
+/** The cards of a meeting, one below the other. */
 export function createCardList(
   scroller: HTMLElement,
-  { close, goToList }: { readonly close: (id: string) => void; readonly goToList: () => void },
+  { isOpened, close, goToList }: CardListOptions,
 ): CardList {
   const element = el('div', { className: 'findings' });
   const entries = new Map<string, CardEntry>();
@@ -55,14 +64,14 @@ export function createCardList(
   followEnd(scroller, element, '');
 
   /** Whoever points at a card or works in the list by keyboard keeps what is there. */
-  const isInUse = (): boolean => element.matches(':hover, :focus-within');
+  const isInUse = (id: string): boolean => isOpened(id) || element.matches(':hover, :focus-within');
 
   return {
     element,
     news,
     show(cards, context) {
       const last = cards.at(-1);
-      if (last?.state === 'empty' && last.reason === 'topic' && !isInUse()) {
+      if (last?.state === 'empty' && last.reason === 'topic' && !isInUse(last.id)) {
         close(last.id);
         return;
       }

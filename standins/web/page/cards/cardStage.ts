@@ -28,6 +28,7 @@ export function createCardStage(
 ): CardStage {
   const { recorder, cards } = context;
   const list = createCardList(stage, {
+    isOpened: (id) => holder.opened === id,
     close: cards.close,
     goToList: () => open(undefined),
   });
@@ -67,7 +68,11 @@ export function createCardStage(
       {
         meetingId: cards.meeting?.id ?? '',
         talk: () => recorder.meeting && recentTalk(recorder.meeting),
-        change: cards.change,
+        change(id, content) {
+          cards.change(id, content);
+          // Another card may have taken its place while it was read.
+          if (!cards.cards.some((each) => each.id === id)) openCard({ ...card, content });
+        },
       },
       { href: ADDRESS, label: 'All cards' },
     );
