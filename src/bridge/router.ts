@@ -4,8 +4,8 @@ import type { AnsweredChannel, ChannelReplies } from './replies.ts';
 import type { MessageChannel } from './table.ts';
 
 /**
- * The message router as subsystems get it: guarded, and open only for the bridge's own channels.
- * A handler reads its arguments as unknown input.
+ * The message router as subsystems get it: guarded, and open only for the channels that stand in the
+ * bridge's table. A handler reads its arguments as unknown input.
  */
 export interface MessageRouter {
   handle<Channel extends AnsweredChannel, Reply extends ChannelReplies[Channel]>(

@@ -231,8 +231,11 @@ type ChannelOf<Member> =
       ? With | Without
       : never;
 
+/** Operations for runs by hand. They have a handler, but no page is lent them. */
+export type UnlentChannel = 'mobile-question:drain-now' | 'mobile:publish-now';
+
 /** Channels that answer a request. */
-export type RequestChannel = ChannelOf<LentMember>;
+export type RequestChannel = ChannelOf<LentMember> | UnlentChannel;
 
 /** Channels that take messages without a reply. */
 export type MessageChannel = LentMember extends infer Member

@@ -120,6 +120,41 @@ interface EventFields {
       cacheCreationTokens: number;
     };
   model_fallback: { provider: string; fromModel: string | null; toModel: string };
+
+  // The paired phone.
+  mobile_question_drain: Outcome & {
+    trigger: string;
+    fetched: number;
+    claimed: number;
+    answered: number;
+    failed: number;
+  };
+  mobile_dispatch_drain: Outcome & {
+    fetched: number;
+    saved: number;
+    skippedExisting: number;
+    acked: number;
+    unknownKinds: number;
+  };
+  mobile_rtdb_connect: Pick<Outcome, 'ok' | 'errorCode'>;
+  mobile_answer_run: Outcome &
+    Pick<Tokens, 'inputTokens' | 'outputTokens' | 'estimatedCostUsd'> & {
+      /** The phone's own id of the question. */
+      dispatchClientId: string;
+      turns: number;
+      toolCalls: number;
+      cacheReadTokens: number;
+      cacheCreationTokens: number;
+      questionCategory: string;
+      groundingStatus: string;
+    };
+  mobile_bundle_publish: Outcome & {
+    sizeBytes: number;
+    sections: number;
+    meetingPreps: number;
+    jiraTickets: number;
+  };
+
   /** One for each launch, so that an installation that never captures is seen as well. */
   app_session: { hasProviderKey: boolean };
 

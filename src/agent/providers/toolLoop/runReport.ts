@@ -61,9 +61,9 @@ export function createRunReport<Turn extends ModelTurn>(
   const isDebug = (): boolean => envSwitch(process.env, 'KELVO_SURFACE_DEBUG');
   const trace = (line: string): void => console.log(`[live-surface] ${provider} ${line}`);
 
-  const emit = async ({ kind, ...fields }: TelemetryEvent): Promise<void> => {
-    const present = Object.entries(fields).filter(([, value]) => value !== undefined);
-    await request.telemetry?.emit({ kind, ...Object.fromEntries(present) });
+  const emit = async (event: TelemetryEvent): Promise<void> => {
+    const present = Object.entries(event).filter(([, value]) => value !== undefined);
+    await request.telemetry?.emit(Object.fromEntries(present) as unknown as TelemetryEvent);
   };
   const emitEnd = (outcome: EndFields): Promise<void> =>
     emit({ kind: 'agent_run', runId, phase: 'end', provider, role, ...outcome });

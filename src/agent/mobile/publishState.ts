@@ -1,0 +1,68 @@
+import { join } from 'node:path';
+
+import { asRecord, textField } from '../../shared/input.ts';
+import { createSettingsFile, type SettingsFile } from '../../shared/settingsFile.ts';
+
+interface PublishState {
+  readonly lastUserId: string | null;
+  /** By user: the day whose evening bundle is at the relay, `YYYY-MM-DD`. */
+  readonly publishedBriefDates: Readonly<Record<string, string>>;
+}
+
+/** What background work remembers over a restart. Reads are answered from memory. */
+export interface PublishStateStore {
+  /** The user for whom the page worked last, signed in or not. */
+  getLastUserId(): string | undefined;
+  noteUser(userId: string): void;
+  getLastPublishedBriefDate(userId: string): string | undefined;
+  /** Done once it is on the disk, or can't be. */
+  markPublished(userId: string, briefDate: string): Promise<void>;
+  /** Waits for every write so far. */
+  flush(): Promise<void>;
+}
+
+export async function createPublishStateStore(file: SettingsFile): Promise<PublishStateStore> {
+  let state = readState(await file.load().catch(() => undefined));
+  let lastWrite: Promise<void> = Promise.resolve();
+
+  /** In memory it holds at once, whatever becomes of the file. */
+  const change = (next: PublishState): Promise<void> => {
+    state = next;
+    lastWrite = file.save(state).catch(() => undefined);
+    return lastWrite;
+  };
+
+  return {
+    getLastUserId: () => state.lastUserId ?? undefined,
+    noteUser(userId) {
+      if (userId && userId !== state.lastUserId) void change({ ...state, lastUserId: userId });
+    },
+    getLastPublishedBriefDate: (userId) =>
+      Object.hasOwn(state.publishedBriefDates, userId)
+        ? state.publishedBriefDates[userId]
+        : undefined,
+    markPublished: (userId, briefDate) =>
+      change({
+        ...state,
+        publishedBriefDates: { ...state.publishedBriefDates, [userId]: briefDate },
+      }),
+    flush: () => lastWrite,
+  };
+}
+
+export async function createDefaultPublishStateStore(
+  userDataFolder: string,
+): Promise<PublishStateStore> {
+  const path = join(userDataFolder, 'kelvo-mobile-publish.json');
+  return await createPublishStateStore(createSettingsFile(path));
+}
+
+function readState(stored: unknown): PublishState {
+  const dates = Object.entries(asRecord(asRecord(stored)['publishedBriefDates'])).filter(
+    (entry): entry is [string, string] => typeof entry[1] === 'string',
+  );
+  return {
+    lastUserId: textField(stored, 'lastUserId') || null,
+    publishedBriefDates: Object.fromEntries(dates),
+  };
+}
