@@ -13,11 +13,13 @@ beforeEach(async () => {
   folder = newTestFolder();
   repo = join(folder, 'repo');
   await mkdir(join(repo, 'src'), { recursive: true });
-  await mkdir(join(folder, 'repo-other'));
+  await mkdir(join(folder, 'repo-other', 'sub'), { recursive: true });
   await writeFile(join(repo, '.env'), 'KEY=1');
   for (const [link, target] of [
     ['docs', '../repo-other'],
     ['later', '../repo-other/not-yet'],
+    ['deep', '../repo-other/sub'],
+    ['around', 'deep/../not-yet'],
     ['notes.txt', '.env'],
     ['source', 'src'],
     ['circle', 'gone/../circle'],
@@ -55,6 +57,8 @@ it('refuses what leads out, by its text or through a link', async () => {
     'docs/new/not-yet.md',
     'later',
     'later/x',
+    // Beside what the link "deep" leads to, not beside the link.
+    'around',
   ]) {
     await expect(resolveWithinRepo(repo, path), path).rejects.toMatchObject({
       code: 'PATH_OUTSIDE_REPO',

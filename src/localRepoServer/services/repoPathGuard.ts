@@ -1,5 +1,5 @@
 import { readlink, realpath } from 'node:fs/promises';
-import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path';
+import { isAbsolute, join, parse, relative, resolve, sep } from 'node:path';
 
 /** A path of the outside, confined to a repository. */
 export interface ResolvedRepoPath {
@@ -104,19 +104,28 @@ function isWithin(root: string, path: string): boolean {
   return path === root || path.startsWith(root.endsWith(sep) ? root : root + sep);
 }
 
-/** The real path of what exists of it, with the rest behind. */
-async function realPathOf(path: string, linksLeft = MAX_LINKS): Promise<string> {
+/** Every link followed, also where the rest of the path, or a link's target, doesn't exist. */
+async function realPathOf(path: string): Promise<string> {
   try {
     return await realpath(path);
   } catch (error) {
     const { code } = error as NodeJS.ErrnoException;
-    const parent = dirname(path);
-    if ((code !== 'ENOENT' && code !== 'ENOTDIR') || parent === path) throw error;
-    const realParent = await realPathOf(parent, linksLeft);
-    // A link whose target doesn't exist leads there all the same.
-    const target = await readlink(path).catch(() => undefined);
-    if (target === undefined) return join(realParent, basename(path));
-    if (linksLeft === 0) throw error;
-    return await realPathOf(resolve(realParent, target), linksLeft - 1);
+    if (code !== 'ENOENT' && code !== 'ENOTDIR') throw error;
+    let real = '';
+    let links = 0;
+    const rest = [path];
+    for (let next = rest.shift(); next !== undefined; next = rest.shift()) {
+      const { root } = parse(next);
+      if (root) real = root;
+      const [name = '', ...others] = next.slice(root.length).split(sep);
+      if (others.length > 0) rest.unshift(others.join(sep));
+      // ".." behind a link leads to the parent of what the link leads to.
+      const found = join(real, name);
+      const target = await readlink(found).catch(() => undefined);
+      if (target === undefined) real = found;
+      else if ((links += 1) > MAX_LINKS) throw error;
+      else rest.unshift(target);
+    }
+    return real;
   }
 }
