@@ -55,6 +55,33 @@ test('a reply that is too long, never ends or is no longer wanted ends with its 
   ]);
 });
 
+test('neither a key nor what is sent goes along to another host', async () => {
+  const seen: string[] = [];
+  await using elsewhere = await serve((_request, response) => {
+    seen.push('elsewhere');
+    response.end('{}');
+  });
+  const otherHost = elsewhere.url.replace('127.0.0.1', 'localhost');
+  await using server = await serve((request, response) => {
+    seen.push(`${request.method} ${request.url}`);
+    const location = { '/': '/moved', '/away': otherHost }[request.url ?? ''];
+    if (location !== undefined) response.writeHead(308, { location });
+    response.end('{}');
+  });
+  const headers = { 'X-Own-Token': 'a-key' };
+  const ask = async (path: string, more = {}) => {
+    const url = server.url + path;
+    return (await httpRequest(fetch, { url, timeoutMs: 5000, ...more })).status;
+  };
+  expect(await ask('', { headers })).toBe(200);
+  expect(await ask('', { method: 'POST', json: {} })).toBe(200);
+  expect(await ask('away', { headers })).toBe(308);
+  expect(await ask('away', { method: 'POST', json: {} })).toBe(308);
+  expect(seen).toEqual(['GET /', 'GET /moved', 'POST /', 'POST /moved', 'GET /away', 'POST /away']);
+  // A picture's address is anybody's.
+  expect(await ask('away')).toBe(200);
+});
+
 async function serve(answer: RequestListener) {
   const server = createServer(answer).listen(0, '127.0.0.1');
   await once(server, 'listening');

@@ -3,6 +3,7 @@ import { errorText } from './errors.ts';
 import { parseJson } from './input.ts';
 import { toJson } from './longTexts.ts';
 import { maskSecrets } from './maskSecrets.ts';
+import { withinHost } from './withinHost.ts';
 
 export type FetchFn = typeof globalThis.fetch;
 
@@ -67,7 +68,9 @@ export async function httpRequest(fetchFn: FetchFn, request: HttpRequest): Promi
     if (request.token) headers.set('authorization', `Bearer ${request.token}`);
     if (request.json !== undefined) headers.set('content-type', 'application/json');
     const body = request.json === undefined ? request.body : toJson(request.json);
-    const reply = await fetchFn(request.url, {
+    const isAnybodys = body === undefined && [...headers].length === 0;
+    const send = isAnybodys ? fetchFn : withinHost(fetchFn);
+    const reply = await send(request.url, {
       method: request.method ?? 'GET',
       headers,
       signal: exchange.signal,

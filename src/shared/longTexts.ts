@@ -1,5 +1,7 @@
 import { randomUUID } from 'node:crypto';
 
+import { withinHost } from './withinHost.ts';
+
 const LONG = 100_000;
 
 /** What JSON would escape, or what takes more than one byte. */
@@ -32,7 +34,10 @@ export function createLongTexts(): LongTexts {
   return {
     restore,
     fetch: (url, init) =>
-      fetch(url, typeof init?.body === 'string' ? { ...init, body: restore(init.body) } : init),
+      withinHost(fetch)(
+        url,
+        typeof init?.body === 'string' ? { ...init, body: restore(init.body) } : init,
+      ),
     shorten(text) {
       if (text.length < LONG || NOT_PLAIN.test(text)) return text;
       return `${mark}:${texts.push(Buffer.from(text, 'latin1')) - 1}:`;

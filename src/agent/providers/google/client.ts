@@ -6,6 +6,7 @@ import type {
   GoogleGenAI,
 } from '@google/genai';
 
+import { withinHost } from '../../../shared/withinHost.ts';
 import { readGoogleFailure } from './errors.ts';
 import type { GoogleUsage } from './usage.ts';
 
@@ -45,7 +46,7 @@ export function createGoogleClient(options: {
       apiKey,
       // Otherwise a variable of the vendor's other platform would decide where the key goes.
       vertexai: false,
-      ...(baseUrl ? { httpOptions: { baseUrl } } : {}),
+      httpOptions: { fetch: withinHost(fetch), ...(baseUrl ? { baseUrl } : {}) },
     });
   };
   return {
