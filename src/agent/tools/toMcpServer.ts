@@ -1,7 +1,6 @@
 import type { createSdkMcpServer, query, tool } from '@anthropic-ai/claude-agent-sdk';
 
 import type { UnknownRecord } from '../../shared/input.ts';
-import { cutText } from '../../shared/text.ts';
 import { type KelvoTool, shortToolName, type ToolContentResult } from './toolTypes.ts';
 
 /** What the program uses of Anthropic's agent SDK. */
@@ -34,7 +33,7 @@ export function toMcpServer(
         inputSchema.shape,
         async (args) => {
           const { content, isError = false } = await run({ name, args });
-          return { content: content.map(withinLimit), isError };
+          return { content: content.map((block) => ({ ...block })), isError };
         },
         // The calls of one turn run together then, as with every other provider.
         { annotations: { readOnlyHint: !gated } },
@@ -42,16 +41,4 @@ export function toMcpServer(
     }),
   });
   return { [SERVER_NAME]: server };
-}
-
-/** Above some 50,000 the model gets the path of a file in place of the text. */
-const MAX_TEXT_LENGTH = 45_000;
-
-function withinLimit(block: ToolContentResult['content'][number]) {
-  if (block.type !== 'text' || block.text.length <= MAX_TEXT_LENGTH) return { ...block };
-  const left = block.text.length - MAX_TEXT_LENGTH;
-  return {
-    ...block,
-    text: `${cutText(block.text, MAX_TEXT_LENGTH)}\n[Cut here: ${left} more characters.]`,
-  };
 }

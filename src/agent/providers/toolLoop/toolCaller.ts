@@ -1,5 +1,6 @@
 import { failureText } from '../../../shared/failureText.ts';
 import { maskSecrets } from '../../../shared/maskSecrets.ts';
+import { cutText } from '../../../shared/text.ts';
 import { resultText, shortToolName, type ToolContentResult } from '../../tools/toolTypes.ts';
 import type { ToolLoopRequest } from '../contracts.ts';
 import type { ModelTurn, RequestedCall } from './conversation.ts';
@@ -40,7 +41,7 @@ export function createToolCaller<Turn extends ModelTurn>(
     }
     let result: ToolContentResult;
     try {
-      result = await tool.execute(args);
+      result = withinLimit(await tool.execute(args));
       // Whatever the result says: a rejected delivery ends the run like any other.
       if (call.name === forcedTerminalTool) state.terminalToolCalled = true;
       report.logResult(call, resultText(result), result);
@@ -51,6 +52,22 @@ export function createToolCaller<Turn extends ModelTurn>(
     await trace({ ok: !isError, errorCode, resultCount });
     return result;
   };
+}
+
+/**
+ * A thread or a comment list can be endless, and each further request would carry it. Above some 50,000
+ * the agent SDK hands its model the path of a file in place of the text.
+ */
+const MAX_TEXT_LENGTH = 45_000;
+
+function withinLimit(result: ToolContentResult): ToolContentResult {
+  const content = result.content.map((block) => {
+    if (block.type !== 'text' || block.text.length <= MAX_TEXT_LENGTH) return block;
+    const left = block.text.length - MAX_TEXT_LENGTH;
+    const text = `${cutText(block.text, MAX_TEXT_LENGTH)}\n[Cut here: ${left} more characters.]`;
+    return { ...block, text };
+  });
+  return { ...result, content };
 }
 
 /** A name that the model made up may quote the meeting: telemetry gets it only if it looks like one. */
