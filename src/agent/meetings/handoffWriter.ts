@@ -1,10 +1,12 @@
-import { mkdir, readFile, writeFile } from 'node:fs/promises';
+import { mkdir, readFile, realpath, stat } from 'node:fs/promises';
+
+import { replaceFile } from '../../shared/settingsFile.ts';
 
 /** How handoff files are read and written. Whatever fails is raised with a message. */
 export interface HandoffWriter {
   /** With every missing parent; an existing folder is fine. */
   ensureDir(path: string): Promise<void>;
-  /** Replaces the whole content. */
+  /** Replaces the whole content in one step: a crash or a full disk leaves the old notes. */
   writeFile(path: string, text: string): Promise<void>;
   readFile(path: string): Promise<string>;
 }
@@ -13,6 +15,11 @@ export const handoffWriter: HandoffWriter = {
   async ensureDir(path) {
     await mkdir(path, { recursive: true });
   },
-  writeFile: (path, text) => writeFile(path, text, 'utf8'),
+  async writeFile(path, text) {
+    // The engineer may keep the notes elsewhere, with a link in this place.
+    const file = await realpath(path).catch(() => path);
+    const { mode = 0o666 } = (await stat(file).catch(() => undefined)) ?? {};
+    await replaceFile(file, text, mode & 0o777);
+  },
   readFile: (path) => readFile(path, 'utf8'),
 };

@@ -1,4 +1,13 @@
-import { readdirSync, readFileSync } from 'node:fs';
+import {
+  chmodSync,
+  closeSync,
+  openSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  statSync,
+  symlinkSync,
+} from 'node:fs';
 import { join } from 'node:path';
 
 import { expect, test } from 'vitest';
@@ -49,6 +58,23 @@ test('loses no edit when one turn makes several of one file', async () => {
   const edits = await Promise.all(numbers.map((number) => update('notes.md', number, 'x')));
   expect(edits.every(({ ok }) => ok)).toBe(true);
   expect(contentOf('notes.md')).toBe('x'.repeat(20));
+});
+
+test('an edit never touches the old notes before the new ones are whole', async () => {
+  const { parent, write, update, contentOf } = newHandoffs();
+  await write('notes.md', 'Old notes.');
+  const elsewhere = join(parent, 'elsewhere.md');
+  renameSync(join(parent, 'Kelvo', 'handoffs', 'notes.md'), elsewhere);
+  symlinkSync(elsewhere, join(parent, 'Kelvo', 'handoffs', 'notes.md'));
+  chmodSync(elsewhere, 0o640);
+  const old = openSync(elsewhere, 'r');
+  await update('notes.md', 'Old', 'New');
+  expect(readFileSync(old, 'utf8')).toBe('Old notes.');
+  closeSync(old);
+  expect([contentOf('notes.md'), readFileSync(elsewhere, 'utf8')]).toEqual(
+    Array(2).fill('New notes.'),
+  );
+  expect(statSync(elsewhere).mode & 0o777).toBe(0o640);
 });
 
 test('refuses what is no edit of a file in the folder, and touches nothing', async () => {
