@@ -1,3 +1,5 @@
+import { cutText } from '../../shared/text.ts';
+
 /** What is known of the engineer's internal names. */
 export interface EgressPolicy {
   /** Keys of the issue tracker's projects; their tickets are never searched for in public. */
@@ -21,6 +23,9 @@ const PRIVATE_ADDRESS =
 const TICKET_LIKE = /\b[a-z][a-z\d_]*-\d+\b/i;
 const INTERNAL_HOST = /\b[a-z\d][a-z\d-]*\.(?:internal|corp|local|lan|intranet)\b/i;
 
+/** The service takes 400; a model that repeats itself without end would keep the rules busy for seconds. */
+const MAX_QUERY_CHARS = 1_000;
+
 /**
  * Whether a web query may leave the machine. Plain rules in code: no instruction to a model can talk
  * its way past them.
@@ -29,7 +34,7 @@ export function scrubWebSearchQuery(
   query: string | undefined,
   policy: EgressPolicy = {},
 ): ScrubVerdict {
-  const text = (query ?? '').trim();
+  const text = cutText((query ?? '').trim(), MAX_QUERY_CHARS);
   if (text === '') {
     return { allowed: false, reason: 'empty query — nothing to search', matched: '' };
   }
