@@ -123,6 +123,11 @@ it('tells failures apart', async () => {
     ['GET git/commits?repoId=ID&path=../a', 500, failure('GIT_ERROR', 'Failed to get commits')],
     ['GET file?repoId=ID&path=.env', 500, failure('INTERNAL_ERROR', 'Failed to read file')],
     [
+      'GET file?repoId=ID&path=.env.not%20found',
+      500,
+      failure('INTERNAL_ERROR', 'Failed to read file'),
+    ],
+    [
       'GET git/blame?repoId=ID&path=.env',
       500,
       failure('GIT_ERROR', 'Failed to get blame information'),

@@ -86,6 +86,8 @@ it('tells unknown endpoints, broken bodies and failures apart without their reas
   ] as const) {
     expect(await send(method, path, {}, body)).toMatchObject({ status, json });
   }
+  // Over the connection that the large body came by.
+  expect(await send('GET', THING)).toMatchObject({ status: 404 });
 });
 
 it('runs once, says when its port is taken, and can start again', async () => {

@@ -214,8 +214,13 @@ async function readJson(request: IncomingMessage): Promise<unknown> {
   const body: AsyncIterable<Buffer> = request.iterator({ destroyOnReturn: false });
   for await (const chunk of body) {
     size += chunk.length;
-    if (size > MAX_BODY_BYTES) throw new Error('the body is too large');
+    if (size > MAX_BODY_BYTES) break;
     chunks.push(chunk);
+  }
+  if (size > MAX_BODY_BYTES) {
+    // What is left of it would stand in the way of the connection's next request.
+    request.resume();
+    throw new Error('the body is too large');
   }
   const text = Buffer.concat(chunks).toString('utf8');
   const json = parseJson(text);

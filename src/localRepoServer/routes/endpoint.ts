@@ -4,6 +4,12 @@ import {
   type LoopbackReply,
   type LoopbackRequest,
 } from '../../shared/loopbackServer.ts';
+import {
+  OUTSIDE_REPO_MESSAGE,
+  RepoPathError,
+  SECRET_FILE_MESSAGE,
+  SecretFileError,
+} from '../services/repoPathGuard.ts';
 
 /** How a failure with these words is answered: with its own message unless another one is given. */
 export interface FailureRule {
@@ -33,7 +39,7 @@ export function endpoint(
     try {
       return await answer(request);
     } catch (error) {
-      const text = errorText(error);
+      const text = wordsOf(error);
       if (error instanceof InvalidRequest) return errorReply(400, 'INVALID_REQUEST', text);
       const rule = rules.find(({ words }) => words.test(text));
       if (rule) return errorReply(rule.status, rule.code, rule.message ?? text);
@@ -43,13 +49,18 @@ export function endpoint(
   };
 }
 
+/** The path guard's messages repeat the path, whose words must not pass for what went wrong. */
+function wordsOf(error: unknown): string {
+  if (error instanceof RepoPathError) return OUTSIDE_REPO_MESSAGE;
+  return error instanceof SecretFileError ? SECRET_FILE_MESSAGE : errorText(error);
+}
+
 export function requiredQuery(request: LoopbackRequest, name: string): string {
   const value = request.query(name);
   if (!value) throw new InvalidRequest(`${name} is required`);
   return value;
 }
 
-/** The path guard's refusal; its message also repeats the path, so this rule stands first. */
 export const OUTSIDE_REPO: FailureRule = {
   words: /path must be inside the repository|traversal|Invalid path/,
   status: 400,
