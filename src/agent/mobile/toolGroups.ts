@@ -1,0 +1,13 @@
+import type { ToolGroup } from '../tools/registry.ts';
+
+/** What an answer on the phone may rest on. Its tools, their approval and the notes all follow this. */
+export const MOBILE_ANSWER_TOOL_GROUPS = [
+  'calendar',
+  'meetings',
+  'repo',
+  'connector',
+  'memory',
+  'mobileAnswer',
+  'browse',
+  'codingAgent',
+] as const satisfies readonly ToolGroup[];
