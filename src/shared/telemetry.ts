@@ -112,6 +112,31 @@ interface EventFields {
       questionCategory: string;
     };
   /** One for each briefing that is made. */
+  /** One for each run of the coding agent. */
+  coding_run: Outcome & {
+    sessionRef: string;
+    /** The phone's token for the conversation. */
+    conversationId: string;
+    origin: 'phone' | 'desk';
+    trigger: 'start' | 'resume';
+    outcome: 'done' | 'question' | 'cost_cap' | 'failed' | 'interrupted';
+    costUsd: number;
+    modelTurns: number;
+    lookups: number;
+    emptyLookups: number;
+    failedLookups: number;
+    commands: number;
+    commandsOutsideWorkspace: number;
+    envCommands: number;
+    globalInstalls: number;
+    sandboxDenials: number;
+    questionsAsked: number;
+    timeToFirstQuestionMs: number;
+    newCommits: number;
+    conversationTurnsAvailable: number;
+    conversationTurnsPassed: number;
+    resumedSessionAgeMs: number;
+  };
   briefing: Outcome &
     Pick<Tokens, 'inputTokens' | 'outputTokens' | 'estimatedCostUsd'> & {
       hadBullets: boolean;

@@ -1,0 +1,20 @@
+import { makeBelt } from '../../run/belt.ts';
+import { KELVO_TOOLS, REGISTRY_TOOL_NAMES_BY_GROUP } from '../../tools/registry.ts';
+import type { KelvoTool, RegistryDeps } from '../../tools/toolTypes.ts';
+
+/** Where a coding run may look things up beside its worktree. */
+export const CODING_CONTEXT_TOOL_NAMES: ReadonlySet<string> = new Set([
+  'mcp__kelvo__search_jira',
+  'mcp__kelvo__get_jira_ticket',
+  'mcp__kelvo__search_confluence',
+  'mcp__kelvo__get_confluence_page',
+  ...REGISTRY_TOOL_NAMES_BY_GROUP.meetings,
+]);
+
+/** The tools for one run. Those of a service that isn't connected say so when they are called. */
+export function codingContextTools(
+  context: RegistryDeps,
+  registry: readonly KelvoTool[] = KELVO_TOOLS,
+): KelvoTool[] {
+  return makeBelt(registry, CODING_CONTEXT_TOOL_NAMES, context);
+}

@@ -1,0 +1,141 @@
+import { createReadStream } from 'node:fs';
+import { mkdir, readFile, stat, writeFile } from 'node:fs/promises';
+import { dirname, relative, resolve } from 'node:path';
+
+import { z } from 'zod';
+
+import { textField, type UnknownRecord } from '../../../shared/input.ts';
+import { isWithin, realPathOf } from '../../../localRepoServer/services/repoPathGuard.ts';
+import { defineTool } from '../../tools/defineTool.ts';
+import type { ToolResult } from '../../tools/toolResult.ts';
+import type { KelvoTool } from '../../tools/toolTypes.ts';
+import { createTextHead } from './textHead.ts';
+import { refusal, type Workbench } from './workbench.ts';
+
+const path = z.string().describe("The file's path, from the worktree's root.");
+
+export function fileTools(bench: Workbench): KelvoTool[] {
+  const { root, record, snapshots, outputBudgetChars, diffBlockLineBudget } = bench;
+
+  return [
+    defineTool({
+      name: 'mcp__kelvo__read_file',
+      description: 'Reads a file of the worktree. The path is relative to its root.',
+      input: { path },
+      run: withFile(root, async (file, given) => {
+        if (!(await isFile(file))) return refusal(`No such file: ${given}`);
+        const head = createTextHead(4 * outputBudgetChars);
+        const take = head.source();
+        for await (const bytes of createReadStream(file)) take(bytes as Buffer);
+        return { ok: true, text: head.toString() };
+      }),
+    }),
+
+    defineTool({
+      name: 'mcp__kelvo__edit_file',
+      description:
+        'Replaces ONE exact occurrence of a text in a file of the worktree. Fails when old_string is missing or occurs more than once: then give more of the text around it.',
+      input: {
+        path,
+        old_string: z.string().describe('The exact text to replace.'),
+        new_string: z.string().describe('What takes its place.'),
+      },
+      run: withOwnFile(root, async (file, given, args) => {
+        if (!(await isFile(file))) return refusal(`No such file: ${given}`);
+        const oldString = textField(args, 'old_string') ?? '';
+        const newString = textField(args, 'new_string') ?? '';
+        // In bytes: the rest of a file in another encoding stays as it is.
+        const content = await readFile(file);
+        const places = placesOf(Buffer.from(oldString), content);
+        const [place] = places;
+        if (place === undefined) return refusal(`old_string not found in ${given}.`);
+        if (places.length > 1) {
+          return refusal(`old_string has ${places.length} matches in ${given}; make it unique.`);
+        }
+        const rest = content.subarray(place + Buffer.byteLength(oldString));
+        await writeFile(
+          file,
+          Buffer.concat([content.subarray(0, place), Buffer.from(newString), rest]),
+        );
+        const name = relative(root, file);
+        record({ type: 'diff_block', file: name, source: 'edit', oldString, newString });
+        await snapshots.absorb(name);
+        return { ok: true, text: `Edited ${name}.` };
+      }),
+    }),
+
+    defineTool({
+      name: 'mcp__kelvo__write_file',
+      description: 'Creates or overwrites a file of the worktree with the content.',
+      input: { path, content: z.string().describe('The whole content.') },
+      run: withOwnFile(root, async (file, _given, args) => {
+        const content = textField(args, 'content') ?? '';
+        const name = relative(root, file);
+        if (await isFile(file)) {
+          await snapshots.begin();
+          await writeFile(file, content);
+          // A patch says more than two whole files.
+          await bench.recordChanges('write');
+          return { ok: true, text: `Wrote ${name}.` };
+        }
+        await mkdir(dirname(file), { recursive: true });
+        await writeFile(file, content, { flag: 'wx' });
+        const lines = content.replace(/\n$/, '').split('\n');
+        const truncatedLines = lines.length - diffBlockLineBudget;
+        record({
+          type: 'diff_block',
+          file: name,
+          source: 'write',
+          created: true,
+          newString: lines.slice(0, diffBlockLineBudget).join('\n'),
+          ...(truncatedLines > 0 && { truncatedLines }),
+        });
+        await snapshots.absorb(name);
+        return { ok: true, text: `Created ${name}.` };
+      }),
+    }),
+  ];
+}
+
+type FileWork = (file: string, given: string, args: UnknownRecord) => Promise<ToolResult>;
+
+/** Hands over the real path of the file that a call names, if that lies in the worktree. */
+function withFile(root: string, work: FileWork): (args: UnknownRecord) => Promise<ToolResult> {
+  return async (args) => {
+    const given = textField(args, 'path') ?? '';
+    const file = await realPathOf(resolve(root, given));
+    if (isWithin(root, file)) return await work(file, given, args);
+    return refusal(`Refused: "${given}" is outside the worktree (${root}).`);
+  };
+}
+
+/** For writing: git would obey what stands in its own files. */
+function withOwnFile(root: string, work: FileWork): (args: UnknownRecord) => Promise<ToolResult> {
+  return withFile(root, async (file, given, args) => {
+    const names = [...given.split(/[/\\]+/), ...relative(root, file).split('/')];
+    if (!names.some((name) => name.toLowerCase() === '.git')) return await work(file, given, args);
+    return refusal(
+      `Refused: "${given}" is inside .git. Kelvo never edits git's own files (hooks, config); change the project files instead.`,
+    );
+  });
+}
+
+/** Anything else that is there, a pipe for example, could keep the tool waiting for ever. */
+async function isFile(file: string): Promise<boolean> {
+  const found = await stat(file).catch(() => undefined);
+  if (found && !found.isFile()) throw new Error(`Not a file: ${file}`);
+  return found !== undefined;
+}
+
+function placesOf(wanted: Buffer, content: Buffer): number[] {
+  const places: number[] = [];
+  if (wanted.length === 0) return places;
+  for (
+    let at = content.indexOf(wanted);
+    at >= 0;
+    at = content.indexOf(wanted, at + wanted.length)
+  ) {
+    places.push(at);
+  }
+  return places;
+}

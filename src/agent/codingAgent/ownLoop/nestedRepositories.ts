@@ -1,0 +1,40 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+
+import { type GitRunOptions, runSafeGit } from '../safeGit.ts';
+
+const NUL = 0;
+const SLASH = 47;
+const LINK_MODE = Buffer.from('160000 ');
+
+/**
+ * The folders of the worktree that are repositories themselves. A command can make one, and git would
+ * obey its configuration when it looks into it: `leaveOut` keeps `git add` from that.
+ */
+export async function nestedRepositories(
+  root: string,
+  options: Pick<GitRunOptions, 'env' | 'signal'> = {},
+): Promise<string[]> {
+  const found: string[] = [];
+  let rest: Buffer = Buffer.alloc(0);
+  const take = (bytes: Buffer): void => {
+    const all = rest.length > 0 ? Buffer.concat([rest, bytes]) : bytes;
+    let start = 0;
+    for (let end = all.indexOf(NUL); end >= 0; end = all.indexOf(NUL, start)) {
+      const isLink = all.subarray(start, start + LINK_MODE.length).equals(LINK_MODE);
+      if (isLink) found.push(all.toString('utf8', all.indexOf('\t', start) + 1, end));
+      else if (all[end - 1] === SLASH) found.push(all.toString('utf8', start, end - 1));
+      start = end + 1;
+    }
+    rest = all.subarray(start);
+  };
+  const list = ['ls-files', '-c', '-o', '-s', '--exclude-standard', '-z'];
+  await runSafeGit(root, list, { ...options, onStdout: take, maxOutputBytes: Infinity });
+  // Submodules that aren't checked out have nothing to look into.
+  return found.filter((path) => existsSync(join(root, path, '.git')));
+}
+
+/** The end of a `git add` that takes the whole worktree but these folders. */
+export function leaveOut(folders: readonly string[]): string[] {
+  return ['--', '.', ...folders.map((path) => `:(exclude,literal)${path}`)];
+}

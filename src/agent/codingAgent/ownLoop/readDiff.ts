@@ -1,0 +1,93 @@
+/** One file of a diff. */
+export interface FileDiff {
+  /** As git names it. */
+  readonly file: string;
+  /** As git counts the lines: "-" for a file that isn't text. */
+  readonly added: string;
+  readonly deleted: string;
+  /** From the first hunk's head on; empty for a change without lines. */
+  readonly lines: readonly string[];
+  /** How many lines were left out at the end. */
+  readonly moreLines: number;
+}
+
+/** The switches that make git write what `createDiffReader` reads. */
+export const DIFF_FORMAT = ['--numstat', '-p', '-U2', '-z', '--no-renames', '--no-color'];
+
+/** A built bundle is one line of megabytes. */
+const MAX_LINE_BYTES = 1_000;
+const [NUL, LINE_FEED, AT_SIGN] = Buffer.from('\0\n@');
+const PATCH_HEAD = Buffer.from('diff --git ');
+
+/**
+ * Reads a diff of any size as it comes: first the counts of all files, each with its name as it is,
+ * then their patches in the same order. Most of a large one is only counted.
+ */
+export function createDiffReader(maxLines: number, onFile: (diff: FileDiff) => void) {
+  const counts: Pick<FileDiff, 'file' | 'added' | 'deleted'>[] = [];
+  let told = 0;
+  let isInPatches = false;
+  let patch = { head: '', lines: [] as string[], moreLines: 0, isInHunks: false };
+
+  const finishFile = (): void => {
+    const count = patch.head ? counts[told++] : undefined;
+    if (count) onFile({ ...count, lines: patch.lines, moreLines: patch.moreLines });
+  };
+
+  function takeCount(bytes: Buffer): void {
+    const [, added, deleted, file] = /^(\S+)\t(\S+)\t([^]+)$/.exec(bytes.toString()) ?? [];
+    if (added && deleted && file) counts.push({ file, added, deleted });
+    else isInPatches = true;
+  }
+
+  function takeLine(bytes: Buffer, isCut: boolean): void {
+    if (bytes.subarray(0, PATCH_HEAD.length).equals(PATCH_HEAD)) {
+      const head = bytes.toString();
+      // A file that becomes a link has two patches.
+      if (head === patch.head) patch.isInHunks = false;
+      else {
+        finishFile();
+        patch = { head, lines: [], moreLines: 0, isInHunks: false };
+      }
+      return;
+    }
+    patch.isInHunks ||= bytes[0] === AT_SIGN;
+    if (!patch.isInHunks) return;
+    if (patch.lines.length < maxLines) patch.lines.push(`${bytes.toString()}${isCut ? '…' : ''}`);
+    else patch.moreLines += 1;
+  }
+
+  let parts: Buffer[] = [];
+  let length = 0;
+  const keep = (bytes: Buffer): void => {
+    const room = isInPatches ? MAX_LINE_BYTES - length : Infinity;
+    if (room > 0) parts.push(bytes.subarray(0, room));
+    length += bytes.length;
+  };
+  const endRecord = (): void => {
+    const [first] = parts;
+    const bytes = parts.length === 1 && first ? first : Buffer.concat(parts);
+    if (isInPatches) takeLine(bytes, length > MAX_LINE_BYTES);
+    else takeCount(bytes);
+    parts = [];
+    length = 0;
+  };
+
+  return {
+    take(bytes: Buffer): void {
+      let start = 0;
+      for (;;) {
+        const end = bytes.indexOf((isInPatches ? LINE_FEED : NUL) ?? 0, start);
+        if (end < 0) break;
+        keep(bytes.subarray(start, end));
+        endRecord();
+        start = end + 1;
+      }
+      if (start < bytes.length) keep(bytes.subarray(start));
+    },
+    finish(): void {
+      if (length > 0) endRecord();
+      finishFile();
+    },
+  };
+}

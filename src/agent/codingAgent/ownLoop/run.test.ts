@@ -1,0 +1,168 @@
+import { chmod, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+
+import type { GenerateContentParameters } from '@google/genai';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+
+import { newTestFolder } from '../../../shared/testFolder.ts';
+import { newTestRepository, type TestRepository } from '../../../shared/testRepository.ts';
+import type { GoogleResponse } from '../../providers/google/client.ts';
+import type { CodingProgress } from '../relayContract.ts';
+import { type CodingRunOptions, startCodingRun } from './run.ts';
+
+let repository: TestRepository;
+let sandboxExec: string;
+beforeEach(async () => {
+  vi.spyOn(console, 'error').mockReturnValue();
+  repository = await newTestRepository();
+  await repository.git('config', 'user.name', 'Åse Berg');
+  await repository.git('config', 'user.email', 'aase@example.com');
+  await repository.commit('first', { 'a.txt': 'a\n' });
+  // Unguarded: the sandbox has tests of its own.
+  sandboxExec = join(newTestFolder(), 'sandbox-exec');
+  await writeFile(sandboxExec, '#!/bin/sh\nshift 2\nexec "$@"\n');
+  await chmod(sandboxExec, 0o700);
+});
+afterEach(() => vi.restoreAllMocks());
+
+type Turn = GoogleResponse | (() => GoogleResponse | Promise<GoogleResponse>);
+
+const calls = (...made: [name: string, args: Record<string, unknown>][]): GoogleResponse => ({
+  functionCalls: made.map(([name, args]) => ({ name, args })),
+  usageMetadata: { candidatesTokenCount: 1000 },
+});
+const bash = (command: string) => calls(['bash', { command }]);
+const says = (text: string): GoogleResponse => ({ text });
+
+/** A run whose model answers with these turns. */
+function run(turns: Turn[], options: Partial<CodingRunOptions> = {}) {
+  const requests: GenerateContentParameters[] = [];
+  const told: CodingProgress[] = [];
+  const live = startCodingRun({
+    worktree: repository.folder,
+    scratch: false,
+    request: 'Fix the footer',
+    startSeq: 0,
+    onEvent: () => undefined,
+    onTurn: (turn) => Promise.resolve(void told.push(turn)),
+    ask: () => Promise.resolve('yes'),
+    approve: () => Promise.resolve(true),
+    takeInput: () => [],
+    model: 'gemini-3.8-flash',
+    contextTools: [],
+    capUsd: 2,
+    sandboxExec,
+    client: {
+      models: {
+        async generateContent(request) {
+          requests.push({ ...request, contents: structuredClone(request.contents) });
+          const turn = turns.shift() ?? says('Nothing more.');
+          return await (typeof turn === 'function' ? turn() : turn);
+        },
+      },
+    },
+    ...options,
+  });
+  return { ...live, requests, told, lastHeard: () => JSON.stringify(requests.at(-1)?.contents) };
+}
+
+test('a run works turn by turn until the model has nothing left to do', async () => {
+  const words = [['  ', 'And the header', 'Please']];
+  const { done, told, lastHeard } = run(
+    [
+      { ...bash('echo b > b.txt'), text: 'I look around first. ' },
+      calls(['commit', { message: 'Footer' }]),
+      says(' Done. \n'),
+    ],
+    { startSeq: 57, takeInput: () => words.shift() ?? [] },
+  );
+  const { events, ...outcome } = await done;
+  expect(outcome).toMatchObject({
+    status: 'finished',
+    message: 'Done.',
+    lastSeq: 64,
+    modelTurns: 3,
+  });
+  expect(outcome.costUsd).toBeCloseTo((2 * 1000 * 3.75) / 1e6, 6);
+  expect(events.map(({ seq, type }) => [seq, type])).toEqual([
+    [58, 'message'],
+    [59, 'command'],
+    [60, 'diff_block'],
+    [61, 'input'],
+    [62, 'input'],
+    [63, 'commit'],
+    [64, 'message'],
+  ]);
+  expect(told.map(({ steps }) => steps.map(({ kind }) => kind))).toEqual([
+    ['message', 'command', 'diff', 'input', 'input'],
+    ['commit'],
+    ['message'],
+  ]);
+  expect(lastHeard()).toContain(
+    String.raw`exit 0\n\n\nZarn sent you this while you were working: \"And the header\"\nZarn sent`,
+  );
+});
+
+test('a stop ends a command, a question and an approval at once, and no other model call is made', async () => {
+  const never = () => new Promise<never>(() => undefined);
+  const waiting: Record<string, Turn> = {
+    command: bash('sleep 60'),
+    question: calls(['ask_zarn', { question: 'Which?' }]),
+    approval: bash('rm -rf ~/x'),
+  };
+  for (const [what, turn] of Object.entries(waiting)) {
+    const asked = vi.fn(never);
+    const { done, stop, requests } = run([turn], { ask: asked, approve: asked });
+    await vi.waitFor(() => expect(requests).toHaveLength(1));
+    if (what !== 'command') await vi.waitFor(() => expect(asked).toHaveBeenCalled());
+    else await new Promise((resolve) => setTimeout(resolve, 300));
+    stop();
+    const { status, modelTurns, events } = await done;
+    expect([what, status, modelTurns, requests.length]).toEqual([what, 'stopped', 1, 1]);
+    expect(events.map(({ type }) => type)).toEqual(what === 'command' ? ['command'] : []);
+  }
+  const { done, stop } = run([]);
+  stop();
+  expect(await done).toMatchObject({ status: 'stopped', modelTurns: 0, lastSeq: 0 });
+});
+
+test('the engineer may take longer than the run has', async () => {
+  const { done } = run([calls(['ask_zarn', { question: 'Which?' }]), says('Done.')], {
+    hardTimeoutMs: 1_500,
+    ask: () => new Promise((resolve) => setTimeout(() => resolve('The first'), 2_000)),
+  });
+  expect(await done).toMatchObject({ status: 'finished', events: [{ answer: 'The first' }, {}] });
+});
+
+test('a run that takes too long itself fails, and its command ends with it', async () => {
+  const { done } = run([bash('sleep 60')], { hardTimeoutMs: 1_500 });
+  expect(await done).toMatchObject({
+    status: 'failed',
+    detail: 'Gather timed out after 1500ms (hard deadline)',
+    events: [{ type: 'command', exitCode: 130 }],
+  });
+});
+
+test.each<[string, Partial<CodingRunOptions>, object]>([
+  [
+    'its money is spent',
+    { capUsd: 0.003 },
+    { status: 'cost-cap', modelTurns: 2, costUsd: 0.00375 },
+  ],
+  [
+    'its model has no price',
+    { model: 'gemini-x' },
+    {
+      status: 'failed',
+      detail: expect.stringContaining('no price for model "gemini-x"') as string,
+    },
+  ],
+  [
+    'its worktree is gone',
+    { worktree: '/gone' },
+    { status: 'failed', detail: 'The worktree /gone is missing.' },
+  ],
+  ['its turns are used up', { maxTurns: 1 }, { status: 'finished', message: 'Out of turns.' }],
+])('a run ends when %s', async (_why, options, outcome) => {
+  expect(await run([bash('true'), says('Out of turns.')], options).done).toMatchObject(outcome);
+});

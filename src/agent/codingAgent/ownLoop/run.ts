@@ -1,0 +1,195 @@
+import { errorText } from '../../../shared/errors.ts';
+import { cutText } from '../../../shared/text.ts';
+import type { GoogleModelsClient } from '../../providers/google/client.ts';
+import { runGoogleToolLoop, startGatherDeadline } from '../../providers/google/toolLoop.ts';
+import type { KelvoTool } from '../../tools/toolTypes.ts';
+import type { CodingRun, CodingRunOutcome, CodingRunRequest } from '../codingRun.ts';
+import { codingSystemPrompt, codingUserPrompt } from './codingPrompts.ts';
+import { CostCapExceededError, createCostCappedClient } from './costCap.ts';
+import { type CodingTools, createCodingTools } from './toolbelt.ts';
+import { createTurnFeed } from './turnFeed.ts';
+
+export interface CodingRunOptions extends CodingRunRequest {
+  readonly client: GoogleModelsClient;
+  readonly model: string;
+  /** What the run can look things up with, bound to the engineer's context. */
+  readonly contextTools: readonly KelvoTool[];
+  /** The most that this run may spend, give or take one model call. */
+  readonly capUsd: number;
+  readonly sandboxExec?: string;
+  /** Turns with tool calls: stops a runaway that costs nothing. */
+  readonly maxTurns?: number;
+  /** Of the run's own time: while the engineer is waited for, it stands still. */
+  readonly hardTimeoutMs?: number;
+}
+
+const MAX_TURNS = 80;
+const HARD_TIMEOUT_MS = 4 * 60 * 60 * 1000;
+const MAX_DETAIL_CHARS = 300;
+
+export class StoppedError extends Error {
+  override readonly name = 'StoppedError';
+
+  constructor() {
+    super('STOPPED: Zarn stopped the session');
+  }
+}
+
+/**
+ * One stretch of work on a session: the model works with its tools until it is done, is stopped or has
+ * spent its money.
+ */
+export function startCodingRun(options: CodingRunOptions): CodingRun {
+  const stop = new AbortController();
+  return { done: work(options, stop.signal), stop: () => stop.abort() };
+}
+
+async function work(options: CodingRunOptions, stop: AbortSignal): Promise<CodingRunOutcome> {
+  const { startSeq } = options;
+  const feed = createTurnFeed(options.onTurn);
+  const deadline = startGatherDeadline(options.hardTimeoutMs ?? HARD_TIMEOUT_MS);
+  const model = guardModel(options, stop, {
+    onCall: feed.flush,
+    onProse: (text) => belt?.message(text),
+  });
+
+  // The tools end with the run, whatever ended it.
+  const end = new AbortController();
+  const signal = AbortSignal.any([stop, end.signal]);
+  const unlessEnded = rejectedBy(signal);
+  async function askZarn<Answer>(ask: () => Promise<Answer>): Promise<Answer> {
+    await feed.settle();
+    return await unlessEnded(() => deadline.excluding(ask));
+  }
+
+  let belt: CodingTools | undefined;
+  let outcome: Pick<CodingRunOutcome, 'status' | 'message' | 'detail'>;
+  try {
+    const { worktree, shellPath, sandboxExec } = options;
+    const { tools, recordLookups, input, message } = (belt = await createCodingTools({
+      worktree,
+      startSeq,
+      shellPath,
+      ...(sandboxExec !== undefined && { sandboxExec }),
+      signal,
+      onEvent(event) {
+        feed.add(event);
+        options.onEvent(event);
+      },
+      answer: (question) => askZarn(() => options.ask(question)),
+      approve: (approval) => askZarn(() => options.approve(approval)),
+    }));
+    const offered = [...tools, ...recordLookups(options.contextTools)].map((tool) => ({
+      ...tool,
+      execute: (args: Parameters<KelvoTool['execute']>[0]) => unlessEnded(() => tool.execute(args)),
+    }));
+    const { text } = await runGoogleToolLoop(
+      {
+        systemPrompt: codingSystemPrompt(options),
+        userPrompt: codingUserPrompt(options),
+        tools: offered.map((tool) => withInput(tool, options.takeInput, input)),
+        model: options.model,
+        maxTurns: options.maxTurns ?? MAX_TURNS,
+        // None of these tools is gated: the shell asks the engineer itself.
+        gate: (_name, updatedInput) => Promise.resolve({ behavior: 'allow', updatedInput }),
+      },
+      model.client,
+      deadline,
+    );
+    stop.throwIfAborted();
+    const last = text.trim();
+    if (last) message(last);
+    outcome = { status: 'finished', message: last };
+  } catch (error) {
+    outcome = { message: '', ...failureOf(error, stop.aborted, model.hitCap()) };
+  }
+
+  deadline.stop();
+  end.abort();
+  await belt?.dispose();
+  await feed.settle();
+  const events = [...(belt?.events ?? [])];
+  return {
+    ...outcome,
+    costUsd: model.spentUsd(),
+    events,
+    lastSeq: events.at(-1)?.seq ?? startSeq,
+    modelTurns: model.turns(),
+  };
+}
+
+/** The model's client within the run's budget. A stop lets no other call begin. */
+function guardModel(
+  { client, capUsd }: CodingRunOptions,
+  stop: AbortSignal,
+  { onCall, onProse }: { onCall: () => void; onProse: (text: string) => void },
+) {
+  const caps = { perRunCapUsd: capUsd, totalCapUsd: Infinity, ledger: { spentUsd: 0 } };
+  const capped = createCostCappedClient(client, caps);
+  let turns = 0;
+  let hitCap = false;
+  const guarded: GoogleModelsClient = {
+    models: {
+      async generateContent(request) {
+        if (stop.aborted) throw new StoppedError();
+        onCall();
+        turns += 1;
+        try {
+          const response = await capped.client.models.generateContent(request);
+          if (stop.aborted) throw new StoppedError();
+          const prose = response.text?.trim();
+          // Without calls it is the run's last word, which is recorded as such.
+          if (prose && response.functionCalls?.length) onProse(prose);
+          return response;
+        } catch (error) {
+          hitCap ||= error instanceof CostCapExceededError;
+          throw error;
+        }
+      },
+    },
+  };
+  return { client: guarded, spentUsd: capped.spentUsd, turns: () => turns, hitCap: () => hitCap };
+}
+
+/** Waits for no work any longer than until the signal. */
+function rejectedBy(signal: AbortSignal) {
+  const ended = new Promise<never>((_resolve, reject) => {
+    signal.addEventListener('abort', () => reject(new StoppedError()));
+  });
+  ended.catch(() => undefined);
+  return async <Result>(work: () => Promise<Result>): Promise<Result> => {
+    if (signal.aborted) throw new StoppedError();
+    return await Promise.race([work(), ended]);
+  };
+}
+
+/** What the engineer says while the run works goes to the model with the next result. */
+function withInput(
+  tool: KelvoTool,
+  takeInput: () => string[],
+  record: (text: string) => void,
+): KelvoTool {
+  return {
+    ...tool,
+    async execute(args) {
+      const result = await tool.execute(args);
+      const words = takeInput().filter((text) => text.trim() !== '');
+      if (words.length === 0) return result;
+      words.forEach(record);
+      const lines = words.map((text) => `Zarn sent you this while you were working: "${text}"`);
+      const block = { type: 'text', text: `\n\n${lines.join('\n')}` } as const;
+      return { ...result, content: [...result.content, block] };
+    },
+  };
+}
+
+function failureOf(
+  error: unknown,
+  isStopped: boolean,
+  hitCap: boolean,
+): Pick<CodingRunOutcome, 'status' | 'detail'> {
+  if (isStopped) return { status: 'stopped' };
+  if (hitCap) return { status: 'cost-cap' };
+  const [firstLine = ''] = errorText(error).split('\n', 1);
+  return { status: 'failed', detail: cutText(firstLine, MAX_DETAIL_CHARS) };
+}

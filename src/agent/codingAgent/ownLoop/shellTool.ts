@@ -1,0 +1,101 @@
+import { existsSync } from 'node:fs';
+
+import { z } from 'zod';
+
+import { textField } from '../../../shared/input.ts';
+import { runProgram } from '../../../shared/runProgram.ts';
+import { cutText } from '../../../shared/text.ts';
+import { defineTool } from '../../tools/defineTool.ts';
+import type { ToolResult } from '../../tools/toolResult.ts';
+import type { KelvoTool } from '../../tools/toolTypes.ts';
+import { approvalReason, isPush } from './commandRules.ts';
+import { isSandboxDenial, sandboxEnv } from './sandbox.ts';
+import { createTextHead } from './textHead.ts';
+import { refusal, type Workbench } from './workbench.ts';
+
+const NOT_RUN = 126;
+const TIMED_OUT = 124;
+const STOPPED = 130;
+const SHOWN_OUTPUT_CHARS = 400;
+
+export function shellTool(bench: Workbench): KelvoTool {
+  return defineTool({
+    name: 'mcp__kelvo__bash',
+    description:
+      "Runs a shell command in the worktree's root: to explore, install, test and build. The sandbox lets it write only inside the worktree, temporary folders and package caches, hides the rest of Zarn's home folder and gives a minimal environment: install dependencies inside the project, never globally. \"Operation not permitted\" means that it refused. What a command leaves running ends with it. Long output is cut, with a count. git push is refused: Zarn pushes himself. Commands that change a database, publish, or delete outside the worktree need Zarn's approval first.",
+    input: { command: z.string().describe('The shell command to run.') },
+    run: (args) => runCommand(bench, textField(args, 'command') ?? ''),
+  });
+}
+
+async function runCommand(bench: Workbench, command: string): Promise<ToolResult> {
+  const { record, signal, sandboxExec } = bench;
+  const recordNotRun = (why: string, more = {}) =>
+    record({
+      type: 'command',
+      cmd: command,
+      exitCode: NOT_RUN,
+      outputHead: `not run: ${why}`,
+      ...more,
+    });
+
+  if (isPush(command)) {
+    recordNotRun('Kelvo never pushes');
+    return refusal(
+      'Not run: Kelvo never pushes. Leave the commit on this branch; Zarn pushes it himself.',
+    );
+  }
+  const reason = approvalReason(command);
+  if (reason !== undefined) {
+    const approved = await bench.approve({ command, reason });
+    record({ type: 'approval', command, approved });
+    if (!approved) return refusal(`Zarn denied this command (${reason}). Do not retry it.`);
+  }
+  if (signal.aborted) return refusal('The session was stopped; nothing ran.');
+  if (!existsSync(sandboxExec)) {
+    recordNotRun('sandbox unavailable', { sandboxDenied: true });
+    return refusal(
+      "Not run: Kelvo's shell sandbox (sandbox-exec) isn't available on this Mac, so shell commands are disabled. Tell Zarn.",
+    );
+  }
+
+  await bench.snapshots.begin();
+  const { exitCode, output } = await runSandboxed(bench, command);
+  record({
+    type: 'command',
+    cmd: command,
+    exitCode,
+    outputHead: cutText(output, SHOWN_OUTPUT_CHARS),
+    ...(isSandboxDenial(output) && { sandboxDenied: true }),
+  });
+  await bench.recordChanges('bash');
+  return { ok: true, text: `exit ${exitCode}\n${output}` };
+}
+
+async function runSandboxed(
+  bench: Workbench,
+  command: string,
+): Promise<{ exitCode: number; output: string }> {
+  const { root, profile, sandboxExec, shellPath, signal, bashTimeoutMs, outputBudgetChars } = bench;
+  const head = createTextHead(outputBudgetChars);
+  const { code, reason, stderr } = await runProgram(
+    sandboxExec,
+    ['-p', profile, '/bin/bash', '-c', command],
+    {
+      cwd: root,
+      env: sandboxEnv(process.env, shellPath),
+      timeoutMs: bashTimeoutMs,
+      signal,
+      graceMs: 0,
+      maxOutputBytes: Infinity,
+      onStdout: head.source(),
+      onStderr: head.source(),
+    },
+  );
+  const output = head.toString();
+  if (reason === 'timeout') {
+    return { exitCode: TIMED_OUT, output: `${output}\n[timed out after ${bashTimeoutMs}ms]` };
+  }
+  if (reason === 'aborted') return { exitCode: STOPPED, output: `${output}\n[stopped by Zarn]` };
+  return { exitCode: code ?? 1, output: output + stderr };
+}

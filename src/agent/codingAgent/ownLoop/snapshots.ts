@@ -1,0 +1,99 @@
+import { existsSync } from 'node:fs';
+import { copyFile, mkdir, mkdtemp, rm, stat, utimes } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+
+import { runSafeGit } from '../safeGit.ts';
+import { leaveOut, nestedRepositories } from './nestedRepositories.ts';
+import { createDiffReader, DIFF_FORMAT, type FileDiff } from './readDiff.ts';
+
+/**
+ * Finds out what changed in a worktree. What git writes for that lies in a temporary folder: neither
+ * the worktree's index nor the engineer's repository gets anything of it. One call at a time.
+ */
+export interface Snapshots {
+  /** Call it before a change. At first, whatever isn't committed yet counts as changed. */
+  begin(): Promise<void>;
+  /** Tells each file that changed since the last call. */
+  tellChanges(onFile: (diff: FileDiff) => void): Promise<void>;
+  /** The file's change is known already. At first, so is everything that isn't committed yet. */
+  absorb(path: string): Promise<void>;
+  dispose(): Promise<void>;
+}
+
+export interface SnapshotOptions {
+  readonly root: string;
+  readonly gitCommonDir: string | undefined;
+  /** So many lines of each file are kept. */
+  readonly maxLines: number;
+  readonly signal: AbortSignal;
+}
+
+export async function createSnapshots(options: SnapshotOptions): Promise<Snapshots> {
+  const { root, gitCommonDir = join(root, '.git'), maxLines, signal } = options;
+  const folder = await mkdtemp(join(tmpdir(), 'kelvo-coding-index-'));
+  const objects = join(folder, 'objects');
+  const env = {
+    GIT_INDEX_FILE: join(folder, 'index'),
+    GIT_OBJECT_DIRECTORY: objects,
+    // The list's separator may stand in a path.
+    GIT_ALTERNATE_OBJECT_DIRECTORIES: JSON.stringify(join(gitCommonDir, 'objects')),
+  };
+  const git = async (...args: string[]) =>
+    (await runSafeGit(root, args, { env, signal, graceMs: 0 })).trim();
+
+  /** The last snapshot's tree; none before the first. */
+  let tree: string | undefined;
+
+  /** Takes the real index along: git then knows which files it needn't read again. */
+  async function start(): Promise<string> {
+    const where = ['rev-parse', '--path-format=absolute', '--git-path', 'index'];
+    const index = (await runSafeGit(root, where)).replace(/\n$/, '');
+    await mkdir(objects, { recursive: true });
+    if (existsSync(index)) {
+      const { atime, mtime } = await stat(index);
+      await copyFile(index, env.GIT_INDEX_FILE);
+      // A file that was written after the index, within the same second, would pass for unchanged.
+      await utimes(env.GIT_INDEX_FILE, atime, mtime);
+    }
+    await git('read-tree', '--reset', 'HEAD');
+    return await git('rev-parse', 'HEAD^{tree}');
+  }
+
+  async function takeTree(path?: string): Promise<string> {
+    if (path === undefined) {
+      const nested = await nestedRepositories(root, { env, signal });
+      await git('add', '-A', ...leaveOut(nested));
+    } else {
+      // Git refuses an ignored file, which is in no snapshot.
+      await git('add', '-A', '--', `:(literal)${path}`).catch(() => undefined);
+    }
+    return await git('write-tree');
+  }
+
+  return {
+    async begin() {
+      tree ??= await start();
+    },
+    async tellChanges(onFile) {
+      const before = (tree ??= await start());
+      tree = await takeTree();
+      if (tree === before) return;
+      const reader = createDiffReader(maxLines, onFile);
+      await runSafeGit(root, ['diff', ...DIFF_FORMAT, before, tree], {
+        env,
+        signal,
+        graceMs: 0,
+        maxOutputBytes: Infinity,
+        onStdout: reader.take,
+      });
+      reader.finish();
+    },
+    async absorb(path) {
+      const isFirst = tree === undefined;
+      if (isFirst) await start();
+      tree = await takeTree(isFirst ? undefined : path);
+    },
+    dispose: () => rm(folder, { recursive: true, force: true }),
+  };
+}

@@ -1,0 +1,27 @@
+import { StringDecoder } from 'node:string_decoder';
+
+import { cutText } from '../../../shared/text.ts';
+
+/** Keeps the beginning of a text of any size and counts the rest. */
+export interface TextHead {
+  /** Takes the bytes of one more source; those of several may come in turn. */
+  source(): (bytes: Buffer) => void;
+  toString(): string;
+}
+
+export function createTextHead(maxChars: number): TextHead {
+  let head = '';
+  let moreChars = 0;
+  const add = (text: string): void => {
+    const kept = moreChars > 0 ? '' : cutText(text, maxChars - head.length);
+    head += kept;
+    moreChars += text.length - kept.length;
+  };
+  return {
+    source() {
+      const decoder = new StringDecoder('utf8');
+      return (bytes) => add(decoder.write(bytes));
+    },
+    toString: () => (moreChars > 0 ? `${head}\n… [${moreChars} more chars]` : head),
+  };
+}

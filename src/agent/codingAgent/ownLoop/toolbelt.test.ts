@@ -1,0 +1,231 @@
+import { existsSync } from 'node:fs';
+import { chmod, mkdir, readFile, symlink, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+
+import { beforeEach, expect, onTestFinished, test } from 'vitest';
+import { z } from 'zod';
+
+import type { UnknownRecord } from '../../../shared/input.ts';
+import { newTestFolder } from '../../../shared/testFolder.ts';
+import { newTestRepository, type TestRepository } from '../../../shared/testRepository.ts';
+import { type KelvoTool, resultText, shortToolName } from '../../tools/toolTypes.ts';
+import type { CodingStep } from '../codingStep.ts';
+import { renderForPhone } from './stepText.ts';
+import { type CodingTools, createCodingTools } from './toolbelt.ts';
+import type { CodingToolOptions } from './workbench.ts';
+
+let repository: TestRepository;
+let belt: CodingTools;
+
+/** Commands run unguarded here: the sandbox has tests of its own. */
+async function start(options: Partial<CodingToolOptions> = {}): Promise<void> {
+  const sandboxExec = join(newTestFolder(), 'sandbox-exec');
+  await writeFile(sandboxExec, '#!/bin/sh\nshift 2\nexec "$@"\n');
+  await chmod(sandboxExec, 0o700);
+  belt = await createCodingTools({ worktree: repository.folder, sandboxExec, ...options });
+  const { dispose } = belt;
+  onTestFinished(dispose);
+}
+
+beforeEach(async () => {
+  repository = await newTestRepository();
+  await repository.git('config', 'user.name', 'Åse Berg');
+  await repository.git('config', 'user.email', 'aase@example.com');
+  await repository.commit('first', { 'src/a.ts': 'one\ntwo\ntwo\n' });
+});
+
+async function call(name: string, args: UnknownRecord = {}): Promise<string> {
+  const tool = belt.tools.find((each) => shortToolName(each.name) === name)!;
+  const result = await tool.execute(args);
+  return (result.isError ? 'refused: ' : '') + resultText(result);
+}
+const bash = (command: string) => call('bash', { command });
+
+/** Without what differs from run to run. */
+const steps = () => belt.events.map(({ seq: _seq, at: _at, ...step }) => step as CodingStep);
+
+test('a run’s work is recorded step by step, each change by what made it', async () => {
+  await start({ startSeq: 57, answer: ({ options }) => Promise.resolve(options?.[0] ?? '') });
+  expect(await call('read_file', { path: 'src/a.ts' })).toBe('one\ntwo\ntwo\n');
+  await call('edit_file', { path: 'src/a.ts', old_string: 'one', new_string: '$& blåbær' });
+  await call('write_file', { path: 'docs/new/x.md', content: 'x\n'.repeat(45) });
+  expect(await bash('echo 3 >> src/a.ts; echo "{}" > package-lock.json; echo done; exit 3')).toBe(
+    'exit 3\ndone\n',
+  );
+  await call('write_file', { path: 'src/a.ts', content: 'whole\n' });
+  await call('ask_zarn', { question: 'Which?', options: ['', 'The first'], recommendation: '' });
+  expect(await call('commit', { message: 'Work' })).toMatch(/^Committed [0-9a-f]+: Work$/);
+  expect(await call('commit', { message: 'More' })).toContain('Nothing to commit');
+
+  const sha = (await repository.git('rev-parse', '--short', 'HEAD')).trim();
+  const file = 'src/a.ts';
+  const patch = expect.any(String) as string;
+  expect(steps()).toEqual([
+    { type: 'diff_block', file, source: 'edit', oldString: 'one', newString: '$& blåbær' },
+    {
+      type: 'diff_block',
+      file: 'docs/new/x.md',
+      source: 'write',
+      created: true,
+      newString: Array(40).fill('x').join('\n'),
+      truncatedLines: 5,
+    },
+    { type: 'command', cmd: expect.any(String) as string, exitCode: 3, outputHead: 'done\n' },
+    {
+      type: 'diff_block',
+      file: 'package-lock.json',
+      source: 'bash',
+      summary: 'package-lock.json +1 −0',
+    },
+    {
+      type: 'diff_block',
+      file,
+      source: 'bash',
+      patch: '@@ -2,2 +2,3 @@ $& blåbær\n two\n two\n+3',
+    },
+    { type: 'diff_block', file, source: 'write', patch },
+    { type: 'question', question: 'Which?', answer: 'The first' },
+    { type: 'commit', message: 'Work', sha, files: 3 },
+  ]);
+  expect(belt.events.map(({ seq }) => seq)).toEqual([58, 59, 60, 61, 62, 63, 64, 65]);
+  expect(renderForPhone(belt.events)).toContain(
+    `📝 src/a.ts\n   - one\n   + $& blåbær\n📝 docs/new/x.md (new)\n   + x\n`,
+  );
+});
+
+test('the calls of one turn find what those before them left', async () => {
+  await start();
+  const path = 'src/a.ts';
+  await Promise.all([
+    bash('sleep 0.2; echo made > made.txt'),
+    call('edit_file', { path, old_string: 'one', new_string: '1' }),
+    call('edit_file', { path, old_string: '1\ntwo', new_string: '1\n2' }),
+    call('commit', { message: 'All of it' }),
+  ]);
+  expect(await repository.git('show', 'HEAD:src/a.ts')).toBe('1\n2\ntwo\n');
+  expect(await repository.git('show', 'HEAD:made.txt')).toBe('made\n');
+});
+
+test('files outside the worktree and git’s own are out of reach', async () => {
+  await start();
+  const outside = newTestFolder();
+  await symlink(outside, join(repository.folder, 'link'));
+  await symlink(join(outside, 'missing'), join(repository.folder, 'dangling'));
+  const content = 'x';
+  for (const path of ['../x', join(outside, 'x'), 'link/x', 'dangling', 'a/../../x']) {
+    expect(await call('write_file', { path, content })).toMatch(/^refused: .*outside the worktree/);
+    expect(await call('read_file', { path })).toMatch(/^refused: .*outside the worktree/);
+  }
+  expect(existsSync(join(outside, 'missing'))).toBe(false);
+  for (const path of ['.GIT/config', 'sub/.git/hooks/pre-commit', 'a\\.git\\b']) {
+    expect(await call('write_file', { path, content })).toMatch(/^refused: .*inside \.git/);
+  }
+  expect(await call('read_file', { path: '.git/HEAD' })).toContain('refs/heads');
+  expect(steps()).toEqual([]);
+});
+
+test('an edit replaces one place and leaves every other byte alone', async () => {
+  await start();
+  const file = join(repository.folder, 'latin1.txt');
+  await writeFile(file, Buffer.from('bl\xe5b\xe6r one', 'latin1'));
+  const edit = (old_string: string) =>
+    call('edit_file', { path: 'latin1.txt', old_string, new_string: 'two' });
+  expect(await edit('')).toBe('refused: old_string not found in latin1.txt.');
+  expect(await edit('one')).toBe('Edited latin1.txt.');
+  expect((await readFile(file)).toString('latin1')).toBe('blåbær two');
+  const twice = { path: 'src/a.ts', old_string: 'two', new_string: '' };
+  expect(await call('edit_file', twice)).toContain('has 2 matches in src/a.ts; make it unique.');
+  expect(await call('edit_file', { path: 'none' })).toBe('refused: No such file: none');
+});
+
+test('a command ends with all that it started, and its output stays within bounds', async () => {
+  await start({ bashTimeoutMs: 1_000 });
+  const mark = join(repository.folder, 'survivor');
+  const text = await bash(`(sleep 2; touch '${mark}') & yes blåbær`);
+  expect(text).toMatch(
+    /^exit 124\n(blåbær\n)+bl[^]*\n… \[\d+ more chars\]\n\[timed out after 1000ms\]$/,
+  );
+  expect(text.length).toBeLessThan(8_200);
+  await bash(`(sleep 1; touch '${mark}') > /dev/null & true`);
+  await new Promise((resolve) => setTimeout(resolve, 1_500));
+  expect(existsSync(mark)).toBe(false);
+});
+
+test('a stop ends the running command and lets no other start', async () => {
+  const stop = new AbortController();
+  await start({ signal: stop.signal });
+  const running = [bash('echo started; sleep 30'), bash('echo never')];
+  setTimeout(() => stop.abort(), 300);
+  const outcomes = await Promise.allSettled(running);
+  expect(steps()).toEqual([
+    {
+      type: 'command',
+      cmd: 'echo started; sleep 30',
+      exitCode: 130,
+      outputHead: 'started\n\n[stopped by Zarn]',
+    },
+  ]);
+  expect(outcomes[1]).toMatchObject({ value: 'refused: The session was stopped; nothing ran.' });
+});
+
+test('commands that reach beyond the worktree wait for the engineer, and a push is never run', async () => {
+  const asked: string[] = [];
+  await start({
+    approve: ({ command, reason }) => Promise.resolve(asked.push(reason) === 1 && command !== ''),
+  });
+  expect(await bash('echo rm ../x')).toBe('exit 0\nrm ../x\n');
+  expect(await bash('rm ../x')).toBe(
+    'refused: Zarn denied this command (deletes outside the worktree). Do not retry it.',
+  );
+  expect(await bash('git push')).toMatch(/^refused: Not run: Kelvo never pushes/);
+  expect(asked).toHaveLength(2);
+  expect(steps().map(({ type }) => type)).toEqual(['approval', 'command', 'approval', 'command']);
+
+  await start({ sandboxExec: '/no/such/sandbox' });
+  expect(await bash('echo ran')).toMatch(/^refused: Not run: Kelvo's shell sandbox/);
+  expect(steps()).toMatchObject([{ exitCode: 126, sandboxDenied: true }]);
+});
+
+test('a repository inside the worktree is left out of a commit, which says so', async () => {
+  await start();
+  await bash('git init -q app; echo x > app/x; echo y > y');
+  expect(await call('commit', { message: 'y' })).toMatch(/^Committed .*\nNot in it.*: app\.$/);
+  expect(steps().at(-1)).toMatchObject({ files: 1 });
+});
+
+test('lookups are recorded with what they looked for and whether it was there', async () => {
+  await start();
+  const results: Record<string, () => ReturnType<KelvoTool['execute']>> = {
+    found: () => Promise.resolve({ content: [{ type: 'text', text: 'QPX-7' }] }),
+    nothing: () => Promise.resolve({ content: [{ type: 'text', text: '' }], resultCount: 0 }),
+    broken: () => Promise.reject(new Error('offline')),
+  };
+  const tools = belt.recordLookups(
+    Object.entries(results).map(([name, execute]) => ({
+      name: `mcp__kelvo__${name}`,
+      description: '',
+      inputSchema: z.object({}),
+      gated: false,
+      execute,
+    })),
+  );
+  await tools[0]?.execute({ limit: 3, query: 'x'.repeat(90) });
+  await tools[1]?.execute({ limit: 3 });
+  await expect(tools[2]?.execute({})).rejects.toThrow('offline');
+  const lookup = { type: 'lookup' };
+  expect(steps()).toEqual([
+    { ...lookup, tool: 'found', query: `${'x'.repeat(80)}…`, ok: true, resultChars: 5 },
+    { ...lookup, tool: 'nothing', query: '{"limit":3}', ok: true, empty: true, resultChars: 0 },
+    { ...lookup, tool: 'broken', query: '', ok: false, resultChars: 0 },
+  ]);
+});
+
+test('every tool’s description fits into a request', async () => {
+  await start();
+  expect(belt.tools.filter(({ description }) => description.length > 700)).toEqual([]);
+  await expect(createCodingTools({ worktree: join(repository.folder, 'gone') })).rejects.toThrow(
+    'gone',
+  );
+  await mkdir(join(repository.folder, 'folder'));
+  await expect(call('read_file', { path: 'folder' })).rejects.toThrow('Not a file');
+});

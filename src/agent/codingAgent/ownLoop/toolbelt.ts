@@ -1,0 +1,139 @@
+import { z } from 'zod';
+
+import { textField, textsOf, type UnknownRecord } from '../../../shared/input.ts';
+import { cutText } from '../../../shared/text.ts';
+import { isUnproductiveResult } from '../../connectors/unproductiveResult.ts';
+import { type FinishedCall, makeBelt } from '../../run/belt.ts';
+import { defineTool } from '../../tools/defineTool.ts';
+import type { ToolResult } from '../../tools/toolResult.ts';
+import { type KelvoTool, resultText, shortToolName } from '../../tools/toolTypes.ts';
+import type { CodingStepEvent, LookupStep } from '../codingStep.ts';
+import { runSafeGit } from '../safeGit.ts';
+import { fileTools } from './fileTools.ts';
+import { leaveOut, nestedRepositories } from './nestedRepositories.ts';
+import { shellTool } from './shellTool.ts';
+import { type CodingToolOptions, createWorkbench, type Workbench } from './workbench.ts';
+
+/** Everything that a run can do to the engineer's code, and the record of what it did. */
+export interface CodingTools {
+  readonly tools: readonly KelvoTool[];
+  readonly events: readonly CodingStepEvent[];
+  /** Records what the agent said, or the engineer. */
+  message(text: string): void;
+  input(text: string): void;
+  /** The same tools, with each call recorded. */
+  recordLookups(tools: readonly KelvoTool[]): KelvoTool[];
+  /** Waits for what is still running. */
+  dispose(): Promise<void>;
+}
+
+/** Rejects when the worktree isn't there. */
+export async function createCodingTools(options: CodingToolOptions): Promise<CodingTools> {
+  const bench = await createWorkbench(options);
+  const { events, record, snapshots } = bench;
+
+  // The calls of a turn come together, but each counts on what those before it did to the files.
+  let last: Promise<unknown> = Promise.resolve();
+  const inTurn = <Result>(work: () => Promise<Result>): Promise<Result> => {
+    const result = last.then(work);
+    last = result.catch(() => undefined);
+    return result;
+  };
+  const onFiles = [shellTool(bench), ...fileTools(bench), commitTool(bench)].map((tool) => ({
+    ...tool,
+    execute: (args: UnknownRecord) => inTurn(() => tool.execute(args)),
+  }));
+
+  return {
+    tools: [...onFiles.slice(0, -1), askTool(bench), ...onFiles.slice(-1)],
+    events,
+    message: (text) => record({ type: 'message', text }),
+    input: (text) => record({ type: 'input', text }),
+    recordLookups: (tools) =>
+      makeBelt(
+        tools,
+        tools.map(({ name }) => name),
+        {},
+        { onEnd: (call) => record(lookupStep(call)) },
+      ),
+    dispose: () => inTurn(() => snapshots.dispose()),
+  };
+}
+
+function commitTool({ root, record, snapshots, signal }: Workbench): KelvoTool {
+  const git = async (...args: string[]) => (await runSafeGit(root, args, { signal })).trim();
+  return defineTool({
+    name: 'mcp__kelvo__commit',
+    description: 'Commits every change of the worktree on its branch. Never pushes.',
+    input: { message: z.string().describe('The commit message.') },
+    async run(args): Promise<ToolResult> {
+      const message = textField(args, 'message') ?? '';
+      const nested = await nestedRepositories(root, { signal });
+      await git('add', '-A', ...leaveOut(nested));
+      const leftOut =
+        nested.length > 0
+          ? `\nNot in it, because they are git repositories themselves: ${nested.join(', ')}.`
+          : '';
+      const staged = await git('diff', '--cached', '--name-only');
+      if (!staged) {
+        const text = `Nothing to commit: the worktree has no changes.${leftOut}`;
+        return { ok: true, text };
+      }
+      await git('commit', '-q', '-m', message);
+      const sha = await git('rev-parse', '--short', 'HEAD');
+      record({ type: 'commit', message, sha, files: staged.split('\n').length });
+      await snapshots.begin();
+      return { ok: true, text: `Committed ${sha}: ${message}${leftOut}` };
+    },
+  });
+}
+
+function askTool({ answer, record }: Workbench): KelvoTool {
+  return defineTool({
+    name: 'mcp__kelvo__ask_zarn',
+    description:
+      'Asks Zarn ONE question, when the work needs a fact or a decision that is not in the ticket, Confluence or past meetings. Do not guess at product decisions.',
+    input: {
+      question: z.string(),
+      options: z
+        .array(z.string())
+        .optional()
+        .describe(
+          'Short answers that Zarn can pick with one tap, when the choice is between a few.',
+        ),
+      recommendation: z.string().optional().describe('The answer that you would pick.'),
+    },
+    async run(args): Promise<ToolResult> {
+      const question = textField(args, 'question') ?? '';
+      const options = textsOf(args['options']).filter(Boolean);
+      const recommendation = textField(args, 'recommendation');
+      const words = await answer({
+        question,
+        ...(options.length > 0 && { options }),
+        ...(recommendation && { recommendation }),
+      });
+      record({ type: 'question', question, answer: words });
+      return { ok: true, text: words };
+    },
+  });
+}
+
+const QUERY_FIELDS = ['key', 'issueKey', 'query', 'jql', 'cql', 'pageId', 'meetingId', 'id'];
+const MAX_QUERY_CHARS = 80;
+
+function lookupStep({ tool, args, result, ok }: FinishedCall): LookupStep {
+  const field = QUERY_FIELDS.map((name) => args[name]).find(
+    (value) => typeof value === 'string' || typeof value === 'number',
+  );
+  const query = field ?? (Object.keys(args).length > 0 ? JSON.stringify(args) : '');
+  const whole = String(query);
+  const cut = cutText(whole, MAX_QUERY_CHARS);
+  return {
+    type: 'lookup',
+    tool: shortToolName(tool),
+    query: cut === whole ? whole : `${cut}…`,
+    ok,
+    ...(ok && isUnproductiveResult(result) && { empty: true }),
+    resultChars: result ? resultText(result).length : 0,
+  };
+}

@@ -1,0 +1,114 @@
+import { homedir, tmpdir } from 'node:os';
+import { realpath } from 'node:fs/promises';
+
+import type { ToolResult } from '../../tools/toolResult.ts';
+import type { CodingApproval, CodingQuestion } from '../codingRun.ts';
+import type { CodingStep, CodingStepEvent, DiffStep } from '../codingStep.ts';
+import { runSafeGit } from '../safeGit.ts';
+import type { FileDiff } from './readDiff.ts';
+import { SANDBOX_EXEC, sandboxProfile, temporaryRoots } from './sandbox.ts';
+import { createSnapshots, type Snapshots } from './snapshots.ts';
+
+export interface CodingToolOptions {
+  /** An existing folder. */
+  readonly worktree: string;
+  /** The number of the session's last step. */
+  readonly startSeq?: number;
+  /** Told each step as it is recorded. */
+  readonly onEvent?: (event: CodingStepEvent) => void;
+  /** Ends whatever runs and lets nothing start. */
+  readonly signal?: AbortSignal;
+  readonly sandboxExec?: string;
+  readonly shellPath?: string | undefined;
+  /** The engineer; without one, the agent goes by its own judgement and no command is approved. */
+  readonly answer?: (question: CodingQuestion) => Promise<string>;
+  readonly approve?: (approval: CodingApproval) => Promise<boolean>;
+  /** What a command's output may be, in characters; a file may be four times as long. */
+  readonly outputBudgetChars?: number;
+  readonly bashTimeoutMs?: number;
+  /** Lines of a changed file that its step keeps. */
+  readonly diffBlockLineBudget?: number;
+}
+
+export const AWAY_ANSWER =
+  'Zarn is away and did not answer; proceed with your best judgement and state what you assumed.';
+
+/** What the tools of one run share. */
+export interface Workbench extends Required<Omit<CodingToolOptions, 'shellPath'>> {
+  readonly shellPath: string | undefined;
+  /** The worktree without links in its path. */
+  readonly root: string;
+  readonly profile: string;
+  readonly snapshots: Snapshots;
+  readonly events: readonly CodingStepEvent[];
+  record(step: CodingStep): void;
+  /** Records each file that changed since it was last looked at. */
+  recordChanges(source: DiffStep['source']): Promise<void>;
+}
+
+/** Rejects when there is no such folder. */
+export async function createWorkbench(options: CodingToolOptions): Promise<Workbench> {
+  const root = await realpath(options.worktree).catch(() => {
+    throw new Error(`The worktree ${options.worktree} is missing.`);
+  });
+  const gitCommonDir = await commonDirOf(root);
+  const signal = options.signal ?? new AbortController().signal;
+  const maxLines = options.diffBlockLineBudget ?? 40;
+  const snapshots = await createSnapshots({ root, gitCommonDir, maxLines, signal });
+  const events: CodingStepEvent[] = [];
+  const startSeq = options.startSeq ?? 0;
+
+  function record(step: CodingStep): void {
+    const event = { ...step, seq: startSeq + events.length + 1, at: new Date().toISOString() };
+    events.push(event);
+    options.onEvent?.(event);
+  }
+
+  return {
+    onEvent: () => undefined,
+    sandboxExec: SANDBOX_EXEC,
+    answer: () => Promise.resolve(AWAY_ANSWER),
+    approve: () => Promise.resolve(false),
+    outputBudgetChars: 8_000,
+    bashTimeoutMs: 120_000,
+    ...options,
+    shellPath: options.shellPath,
+    startSeq,
+    signal,
+    diffBlockLineBudget: maxLines,
+    root,
+    profile: sandboxProfile({
+      worktree: root,
+      gitCommonDir,
+      home: await realpath(homedir()).catch(() => homedir()),
+      tmpRoots: temporaryRoots(await realpath(tmpdir())),
+    }),
+    snapshots,
+    events,
+    record,
+    recordChanges: (source) =>
+      snapshots.tellChanges((diff) => record({ type: 'diff_block', source, ...toldDiff(diff) })),
+  };
+}
+
+/** What the model is told in place of a result. */
+export const refusal = (text: string): ToolResult => ({ ok: false, text });
+
+/** None while the folder is no repository. */
+async function commonDirOf(root: string): Promise<string | undefined> {
+  try {
+    const args = ['rev-parse', '--path-format=absolute', '--git-common-dir'];
+    return await realpath((await runSafeGit(root, args)).replace(/\n$/, ''));
+  } catch {
+    return undefined;
+  }
+}
+
+const LOCKFILE =
+  /(?:^|\/)(?:package-lock\.json|npm-shrinkwrap\.json|yarn\.lock|pnpm-lock\.yaml|Cargo\.lock|Gemfile\.lock|poetry\.lock|composer\.lock)$/;
+
+function toldDiff({ file, added, deleted, lines, moreLines }: FileDiff) {
+  // Nobody reads what a package manager writes.
+  if (LOCKFILE.test(file)) return { file, summary: `${file} +${added} −${deleted}` };
+  return { file, patch: lines.join('\n'), ...(moreLines > 0 && { truncatedLines: moreLines }) };
+}

@@ -1,0 +1,139 @@
+import { cutText } from '../../shared/text.ts';
+import type { CodingSessionRecord, CodingSessionState } from './codingSession.ts';
+import type { CodingSessionReader } from './codingSessionReader.ts';
+import type { CodingStepEvent } from './codingStep.ts';
+import type { ExecFn } from './safeGit.ts';
+
+export const CODING_SESSION_TEXT_BUDGET = 6_000;
+const MESSAGE_BUDGET = 2_500;
+const LISTED_SESSIONS = 10;
+const SHOWN_QUESTIONS = 5;
+const SHOWN_COMMITS = 20;
+const SHOWN_FILES = 30;
+
+const STATE_LABELS: Readonly<Record<CodingSessionState, string>> = {
+  running: 'Kelvo is working on it',
+  waiting: 'waiting for Zarn',
+  interrupted: 'interrupted (resume from the phone or the desk)',
+  review: 'ready for review',
+  'handed-off': 'handed off to Zarn',
+  closed: 'did not start',
+};
+
+export interface CodingSessionSources {
+  readonly sessions: () => readonly CodingSessionRecord[];
+  readonly events: (ref: string) => Promise<readonly CodingStepEvent[]>;
+  readonly exec: ExecFn;
+}
+
+/** What the agents that work for this user see of the coding sessions: only the user's own. */
+export function createCodingSessionReader(
+  sources: CodingSessionSources,
+  userId: string,
+): CodingSessionReader {
+  return {
+    async read({ ticketKey: wanted = '' }) {
+      const sessions = sources
+        .sessions()
+        .filter((session) => session.userId === userId)
+        .toSorted((a, b) => compare(b.updatedAt, a.updatedAt));
+      return cut(await answer(sessions, wanted.trim(), sources), CODING_SESSION_TEXT_BUDGET);
+    },
+  };
+}
+
+async function answer(
+  sessions: readonly CodingSessionRecord[],
+  wanted: string,
+  sources: CodingSessionSources,
+): Promise<string> {
+  if (sessions.length === 0) return 'No coding sessions yet.';
+  const list = [
+    'Recent coding sessions:',
+    ...sessions
+      .slice(0, LISTED_SESSIONS)
+      .map(
+        (session) =>
+          `- ${labelOf(session)} — ${stateOf(session)}; branch ${session.branch}; updated ${session.updatedAt}`,
+      ),
+  ].join('\n');
+  if (wanted === '') return list;
+  const word = wanted.toLowerCase();
+  const found =
+    sessions.find(({ ticketKey }) => ticketKey?.toLowerCase() === word) ??
+    sessions.find(({ title }) => title.toLowerCase().includes(word));
+  if (!found) return `No coding session for "${wanted}".\n\n${list}`;
+  return await tellSession(found, sources);
+}
+
+async function tellSession(
+  session: CodingSessionRecord,
+  { events, exec }: CodingSessionSources,
+): Promise<string> {
+  const steps = await events(session.ref);
+  const message = steps.findLast((step) => step.type === 'message');
+  const questions = steps.filter((step) => step.type === 'question').slice(-SHOWN_QUESTIONS);
+  const place =
+    session.target === 'scratch'
+      ? `the new project ${session.worktreePath}`
+      : `${session.repoPath} (worktree ${session.worktreePath})`;
+  return [
+    labelOf(session),
+    `State: ${stateOf(session)}. Branch ${session.branch} in ${place}. Spent $${session.costUsd.toFixed(2)}.`,
+    message
+      ? `Kelvo's last message:\n${cut(message.text, MESSAGE_BUDGET)}`
+      : 'Kelvo has no message yet for this session.',
+    ...(questions.length > 0
+      ? [
+          [
+            'Questions it asked Zarn:',
+            ...questions.map(({ question, answer: words }) => `- ${question} → ${words}`),
+          ].join('\n'),
+        ]
+      : []),
+    ...(session.baseSha ? await tellChanges(session, session.baseSha, exec) : []),
+  ].join('\n\n');
+}
+
+/** Asked of the repository, which has the branch even when the worktree is gone. */
+async function tellChanges(
+  { target, repoPath, worktreePath, branch }: CodingSessionRecord,
+  baseSha: string,
+  exec: ExecFn,
+): Promise<string[]> {
+  const folder = target === 'scratch' ? worktreePath : (repoPath ?? worktreePath);
+  const range = `${baseSha}..${branch}`;
+  const git = async (...args: string[]) => {
+    try {
+      return (await exec('git', ['-C', folder, ...args])).stdout;
+    } catch {
+      return undefined;
+    }
+  };
+  const [commits, stat] = await Promise.all([
+    git('log', '--oneline', `-${SHOWN_COMMITS}`, range),
+    git('diff', '--stat', range),
+  ]);
+  const files = stat?.split('\n').filter((line) => line.trim() !== '') ?? [];
+  const more = files.length - SHOWN_FILES;
+  const shown = [...files.slice(0, SHOWN_FILES), ...(more > 0 ? [`… ${more} more lines`] : [])];
+  return [
+    commits === undefined ? 'Commits: unavailable.' : `Commits:\n${commits.trim() || '(none yet)'}`,
+    stat === undefined
+      ? 'Files changed: unavailable.'
+      : `Files changed:\n${shown.join('\n') || '(none)'}`,
+    `The full diff is for Zarn's desk: git -C ${folder} diff ${range}`,
+  ];
+}
+
+const labelOf = ({ ticketKey, title }: CodingSessionRecord) =>
+  ticketKey ? `${ticketKey}: ${title}` : title;
+
+const stateOf = ({ state }: CodingSessionRecord): string => STATE_LABELS[state] ?? state;
+
+const compare = (a: string, b: string) => (a < b ? -1 : a > b ? 1 : 0);
+
+const CUT = '… [truncated]';
+
+const cut = (text: string, max: number) =>
+  text.length > max ? `${cutText(text, max - CUT.length)}${CUT}` : text;
