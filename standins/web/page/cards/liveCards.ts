@@ -80,7 +80,7 @@ export function createLiveCards(session: Session): LiveCards {
     failures.delete(id);
     start()
       .then(() => {
-        // Its end may have been told to a document that has gone.
+        // No card looks busy for ever, whatever was told of its run.
         if (cards.find((card) => card.id === id)?.state === 'gathering' && !failures.has(id)) {
           patch(id, { state: 'empty' });
         }

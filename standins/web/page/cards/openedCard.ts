@@ -1,6 +1,6 @@
 import { call } from '../bridge.ts';
 import type { Session } from '../session.ts';
-import { el, fill, reasonOf } from '../ui.ts';
+import { el, fill, refocus, runTask } from '../ui.ts';
 import { gistOf, originOf, type EntryContext } from './cardEntry.ts';
 import { correctedView, diagramView, sectionView } from './cardParts.ts';
 import { createCorrectionForm } from './correctionForm.ts';
@@ -70,14 +70,13 @@ export function createOpenedCard(
   };
 
   deeper.addEventListener('click', () => {
-    deeper.disabled = true;
     fill(says, el('span', { className: 'busy' }, 'Looking deeper'));
-    askForDetail()
-      .then((problem) => fill(says, problem))
-      .catch((error: unknown) => fill(says, reasonOf(error)))
-      .finally(() => (deeper.disabled = false));
+    void runTask(deeper, askForDetail).then(() => {
+      fill(says);
+      refocus(correct);
+    });
   });
-  const askForDetail = async (): Promise<string> => {
+  const askForDetail = async (): Promise<void> => {
     const reply = await bridge.cardChat.run({
       card: payloadOf(card),
       mode: 'detail',
@@ -86,9 +85,8 @@ export function createOpenedCard(
       meetingId,
       requestId: crypto.randomUUID(),
     });
-    if (!reply.ok) return (await problemOf(session, reply.errorCode)).text;
+    if (!reply.ok) throw new Error((await problemOf(session, reply.errorCode)).text);
     if (reply.mode === 'detail') change({ detail: readDetail(reply.detail) });
-    return '';
   };
 
   const closeForm = (): void => {
