@@ -18,3 +18,13 @@ export function childEnvironment(
   }
   return { ...kept, ...added };
 }
+
+/** For programs that show a window, which others must not: they would ask there for a password. */
+export function windowEnvironment(own: Env = process.env): Record<string, string> {
+  const added: Record<string, string> = {};
+  for (const name of ['DISPLAY', 'WAYLAND_DISPLAY', 'XAUTHORITY', 'DBUS_SESSION_BUS_ADDRESS']) {
+    const value = own[name];
+    if (value !== undefined) added[name] = value;
+  }
+  return childEnvironment(own, added);
+}

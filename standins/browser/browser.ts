@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 
 import type { SendCommand } from '../../src/agent/browse/driver/cdpDriver.ts';
-import { childEnvironment } from '../../src/shared/childEnvironment.ts';
+import { windowEnvironment } from '../../src/shared/childEnvironment.ts';
 import { isRoot } from '../../src/shell/chromium/browser.ts';
 import { findChromium } from '../../src/shell/chromium/findChromium.ts';
 import { connectProtocol, type Protocol } from '../../src/shell/chromium/protocol.ts';
@@ -46,7 +46,7 @@ export async function startBrowser({
       ...switches,
       'about:blank',
     ],
-    { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'], env: browserEnvironment() },
+    { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'], env: windowEnvironment() },
   );
   const ended = once(child, 'exit');
   const protocol = connectProtocol(
@@ -81,10 +81,4 @@ export async function startBrowser({
       await rm(profile, { recursive: true, force: true, maxRetries: 5 });
     },
   };
-}
-
-/** What shows a window goes along. */
-function browserEnvironment() {
-  const { DISPLAY, WAYLAND_DISPLAY, XAUTHORITY } = process.env;
-  return { ...childEnvironment(), DISPLAY, WAYLAND_DISPLAY, XAUTHORITY };
 }

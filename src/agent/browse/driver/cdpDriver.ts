@@ -3,10 +3,8 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.js';
 
 import type { BrowserDriver } from './browserDriver.ts';
+import { GUARD_WORLD } from './guardWorld.ts';
 import { keyDef, keysOf, MAC_COMMANDS, MOD_BITS, pressableKey } from './keys.ts';
-
-/** The isolated world that the program reads pages in; a page can't patch what is used there. */
-export const GUARD_WORLD = 'kelvo-guard';
 
 /** All that the driver ever sends. The extension relays nothing else. */
 export type DriverCommand =

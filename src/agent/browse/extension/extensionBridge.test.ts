@@ -1,0 +1,191 @@
+import { once } from 'node:events';
+import { statSync, writeFileSync } from 'node:fs';
+import { connect, type Socket } from 'node:net';
+import { dirname, join } from 'node:path';
+import { PassThrough } from 'node:stream';
+
+import { expect, onTestFinished, test, vi } from 'vitest';
+
+import { asRecord, type UnknownRecord } from '../../../shared/input.ts';
+import { newTestFolder } from '../../../shared/testFolder.ts';
+import { runNativeHost } from '../host/nativeHostRelay.ts';
+import { startExtensionBridge } from './extensionBridge.ts';
+import { listOpenTabs, openExtensionRun } from './extensionRun.ts';
+import { encodeLine, encodeNative, LineDecoder, NativeDecoder } from './framing.ts';
+import { resolveSocketPath } from './socketPath.ts';
+
+const HELLO = { event: 'hello', extensionId: 'abc', version: '1.2' };
+
+async function newBridge(helloTimeoutMs = 200) {
+  const socketPath = join(newTestFolder(), 'b', 'bridge.sock');
+  const bridge = await startExtensionBridge(socketPath, { helloTimeoutMs });
+  onTestFinished(() => bridge.close());
+  return { bridge, socketPath };
+}
+
+/** Something that connects, and what the program sends it. */
+async function newClient(socketPath: string, first = encodeLine(HELLO)) {
+  const socket = connect(socketPath);
+  onTestFinished(() => void socket.destroy());
+  const requests: UnknownRecord[] = [];
+  const decoder = new LineDecoder();
+  socket.on('data', (bytes) => requests.push(...decoder.push(bytes).map(asRecord)));
+  socket.on('error', () => undefined);
+  await once(socket, 'connect');
+  socket.write(first);
+  return {
+    socket,
+    requests,
+    say: (message: unknown) => socket.write(encodeLine(message)),
+    request: (index: number) =>
+      vi.waitFor(() => {
+        expect(requests.length).toBeGreaterThan(index);
+        return requests[index]!;
+      }),
+  };
+}
+const closed = (socket: Socket) =>
+  new Promise((resolve) => {
+    if (socket.closed) resolve(undefined);
+    else socket.once('close', resolve);
+  });
+
+test('one extension at a time answers requests, in any order', async () => {
+  const { bridge, socketPath } = await newBridge();
+  const waits = bridge.waitForExtension(5_000);
+  // The greeting comes in two pieces, the second with the beginning of something else.
+  const { socket, say, request } = await newClient(socketPath, '{"event":"hel');
+  socket.write('lo","extensionId":"abc","version":2}\n{"event":"ne');
+  expect(await waits).toEqual({ extensionId: 'abc', version: '2' });
+  const events: unknown[] = [];
+  bridge.onEvent((event) => events.push(event));
+  socket.write('ws"}\n');
+  await vi.waitFor(() => expect(events).toEqual([{ event: 'news' }]));
+
+  const second = await newClient(socketPath);
+  await closed(second.socket);
+
+  const answers = [bridge.request('a', { id: 9, op: 'x' }), bridge.request('b')];
+  expect(await request(0)).toEqual({ id: 1, op: 'a' });
+  await request(1);
+  say({ id: 2, ok: false, error: 'no' });
+  say({ id: 1, ok: true, result: 'yes' });
+  await expect(answers[0]).resolves.toBe('yes');
+  await expect(answers[1]).rejects.toThrow('no');
+
+  const lost = bridge.request('c');
+  await request(2);
+  socket.destroy();
+  await expect(lost).rejects.toThrow('extension disconnected');
+  expect(events.at(-1)).toEqual({ event: 'extensionGone' });
+  await expect(bridge.request('d')).rejects.toThrow('Kelvo extension is not connected');
+  const next = await newClient(socketPath);
+  await bridge.waitForExtension(5_000);
+  void bridge.request('e').catch(() => undefined);
+  expect(await next.request(0)).toEqual({ id: 4, op: 'e' });
+});
+
+test.each([
+  ['nothing', ''],
+  ['no JSON', 'GET / HTTP/1.1\r\n\r\n'],
+  ['an answer', encodeLine({ id: 1, ok: true, result: {} })],
+  ['a greeting without a name', encodeLine({ event: 'hello' })],
+  ['no end of its line', 'x'.repeat(100_000)],
+])('a foreign program that says %s is shown out', async (_what, words) => {
+  const { bridge, socketPath } = await newBridge();
+  const { socket } = await newClient(socketPath, words);
+  await closed(socket);
+  expect(bridge.connected()).toBe(false);
+});
+
+test('nobody else can reach the socket', async () => {
+  const { socketPath } = await newBridge();
+  expect(statSync(socketPath).mode & 0o777).toBe(0o600);
+  expect(statSync(dirname(socketPath)).mode & 0o777).toBe(0o700);
+  expect(resolveSocketPath('/data')).toBe('/data/browse-bridge/bridge.sock');
+  const uid = process.getuid?.();
+  expect(resolveSocketPath(`/${'ä'.repeat(45)}`)).toBe(`/tmp/kelvo-browse-${uid}/bridge.sock`);
+});
+
+test('a run that opens after all is closed, and no later one finds it in its way', async () => {
+  const { bridge, socketPath } = await newBridge();
+  const { say, request } = await newClient(socketPath);
+  await bridge.waitForExtension(5_000);
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const opening = openExtensionRun(bridge, { startUrl: 'about:blank', allowedHosts: [] });
+  const failure = expect(opening).rejects.toThrow('extension request openRun timed out');
+  vi.advanceTimersByTime(30_000);
+  await failure;
+  vi.useRealTimers();
+  const { id } = await request(0);
+  say({ id, ok: true, result: { runId: 'late' } });
+  expect(await request(1)).toMatchObject({ op: 'closeRun', runId: 'late' });
+});
+
+test('a run tells how it ended, and a browser that tells nothing has no tabs', async () => {
+  const { bridge, socketPath } = await newBridge();
+  expect(await listOpenTabs(bridge)).toEqual([]);
+  const { say, request } = await newClient(socketPath);
+  await bridge.waitForExtension(5_000);
+  const opening = openExtensionRun(bridge, { startUrl: 'about:blank', allowedHosts: [] });
+  say({ id: (await request(0))['id'], ok: true, result: { runId: 'r' } });
+  const run = await opening;
+  say({ event: 'runEnded', runId: 'another' });
+  say({ event: 'hostViolation', runId: 'r', url: 'https://a.test/' });
+  say({ event: 'runEnded', runId: 'r', reason: 'stopped' });
+  expect(await run.ended).toBe('stopped');
+  expect([run.takeBlockedUrl(), run.takeBlockedUrl()]).toEqual(['https://a.test/', undefined]);
+});
+
+/** A messaging host, seen from the browser. */
+function newHost(socketPath: string) {
+  const [stdin, stdout] = [new PassThrough(), new PassThrough()];
+  const received: unknown[] = [];
+  const decoder = new NativeDecoder();
+  stdout.on('data', (bytes: Buffer) => received.push(...decoder.push(bytes)));
+  const onFailure = vi.fn();
+  const { stop } = runNativeHost({ socketPath, stdin, stdout, retryMs: 20 }, onFailure);
+  onTestFinished(stop);
+  return {
+    received,
+    onFailure,
+    stdin,
+    say: (message: unknown) => stdin.write(encodeNative(message)),
+  };
+}
+
+test('the messaging host follows the program as it comes and goes', async () => {
+  const socketPath = join(newTestFolder(), 'bridge.sock');
+  // Left by a program that crashed.
+  writeFileSync(socketPath, '');
+  const host = newHost(socketPath);
+  host.say(HELLO);
+  host.say({ event: 'lost' });
+  const first = await startExtensionBridge(socketPath);
+  const events: unknown[] = [];
+  first.onEvent((event) => events.push(event));
+  expect(await first.waitForExtension(5_000)).toEqual({ extensionId: 'abc', version: '1.2' });
+  const picture = 'ä'.repeat(3_000_000);
+  const answer = first.request('look');
+  await vi.waitFor(() => expect(host.received).toEqual([{ id: 1, op: 'look' }]));
+  host.say({ id: 1, ok: true, result: picture });
+  expect(await answer).toBe(picture);
+  expect(events).toEqual([]);
+
+  // A second browser profile has a host of its own, which waits for its turn.
+  const second = newHost(socketPath);
+  second.say({ ...HELLO, extensionId: 'second' });
+  await first.close();
+  await vi.waitFor(() => expect(host.received.at(-1)).toEqual({ event: 'desktopGone' }));
+  host.stdin.end();
+  const next = await startExtensionBridge(socketPath);
+  onTestFinished(() => next.close());
+  expect(await next.waitForExtension(5_000)).toMatchObject({ extensionId: 'second' });
+});
+
+test('a browser that doesn’t speak as one ends the host', async () => {
+  const host = newHost(join(newTestFolder(), 'bridge.sock'));
+  host.stdin.write(Buffer.from([255, 255, 255, 255, 1]));
+  await vi.waitFor(() => expect(host.onFailure).toHaveBeenCalledTimes(1));
+});

@@ -1,0 +1,23 @@
+import { lstatSync, mkdirSync } from 'node:fs';
+import { join } from 'node:path';
+
+/** The system's address of a socket holds one byte more, for its end. */
+const SOCKET_PATH_MAX = 103;
+
+/**
+ * Where the program and the browser's messaging host meet: in the program's own folder, or in one that
+ * belongs to the same user when that path is too long.
+ */
+export function resolveSocketPath(userDataDir: string): string {
+  const preferred = join(userDataDir, 'browse-bridge', 'bridge.sock');
+  if (Buffer.byteLength(preferred) <= SOCKET_PATH_MAX) return preferred;
+  const uid = process.getuid?.() ?? 0;
+  const folder = `/tmp/kelvo-browse-${uid}`;
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
+  // Anybody may have put it there first, in order to listen.
+  const found = lstatSync(folder);
+  if (!found.isDirectory() || found.uid !== uid) {
+    throw new Error(`refusing bridge dir ${folder}: not a directory owned by this user`);
+  }
+  return join(folder, 'bridge.sock');
+}

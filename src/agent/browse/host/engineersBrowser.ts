@@ -1,0 +1,36 @@
+import { spawn } from 'node:child_process';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+
+import { windowEnvironment } from '../../../shared/childEnvironment.ts';
+import { type Env, envText } from '../../../shared/env.ts';
+import { runProgram } from '../../../shared/runProgram.ts';
+
+const OPEN_MS = 10_000;
+/** A browser that didn't run yet stays; one that can't start ends at once. */
+const START_MS = 1_500;
+
+/** Where the engineer's browser keeps its profiles: Chrome, or Chromium on Linux. */
+export function defaultChromeUserDataDir(env: Env = process.env): string {
+  return process.platform === 'darwin'
+    ? join(homedir(), 'Library', 'Application Support', 'Google', 'Chrome')
+    : join(envText(env, 'XDG_CONFIG_HOME') ?? join(homedir(), '.config'), 'chromium');
+}
+
+/** Opens the address in that very browser, which needn't be the usual one; false when it can't. */
+export async function openInChrome(url: string): Promise<boolean> {
+  if (process.platform === 'darwin') {
+    const opened = await runProgram('open', ['-b', 'com.google.Chrome', url], {
+      timeoutMs: OPEN_MS,
+    });
+    return opened.code === 0;
+  }
+  return await new Promise((resolve) => {
+    const env = windowEnvironment();
+    const browser = spawn('chromium', [url], { stdio: 'ignore', detached: true, env });
+    browser.unref();
+    browser.once('error', () => resolve(false));
+    browser.once('exit', (code) => resolve(code === 0));
+    setTimeout(() => resolve(true), START_MS).unref();
+  });
+}

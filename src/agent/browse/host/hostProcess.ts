@@ -1,0 +1,31 @@
+import { join } from 'node:path';
+
+import { envText } from '../../../shared/env.ts';
+import { defaultUserDataFolder } from '../../../shell/userDataFolder.ts';
+import { runNativeHost } from './nativeHostRelay.ts';
+
+/** Tells the host where the program listens. */
+export const SOCKET_VARIABLE = 'KELVO_BROWSE_SOCKET';
+
+/** What the desktop shell does in a host's process, where it is there at all. */
+export interface HostShell {
+  readonly dock?: { hide(): void } | undefined;
+  getPath(name: 'userData'): string;
+  setPath(name: 'userData', path: string): void;
+}
+
+/** Runs this process as the browser's messaging host, until the browser closes its input. */
+export function runHostProcess(shell?: HostShell): void {
+  if (shell) {
+    shell.dock?.hide();
+    // The program may run at the same time, and two shells would spoil each other's files.
+    shell.setPath('userData', join(shell.getPath('userData'), 'browse-bridge', 'host-profile'));
+  }
+  const { env, stdin, stdout } = process;
+  const socketPath =
+    envText(env, SOCKET_VARIABLE) ??
+    join(defaultUserDataFolder(env), 'browse-bridge', 'bridge.sock');
+  stdin.once('end', () => process.exit(0));
+  stdout.on('error', () => process.exit(0));
+  runNativeHost({ socketPath, stdin, stdout }, () => process.exit(1));
+}

@@ -1,0 +1,65 @@
+import { join } from 'node:path';
+
+import { replaceFile } from '../../../shared/settingsFile.ts';
+import { NATIVE_HOST_FLAG } from '../nativeHostLaunch.ts';
+import { SOCKET_VARIABLE } from './hostProcess.ts';
+
+const NATIVE_HOST_NAME = 'com.kelvo.browse';
+
+/** The extension as its developers load it, and as the store gives it. No other may start the host. */
+export const KELVO_EXTENSION_IDS = [
+  'mnfkcafcglhilkakmbacmnbfhoplinil',
+  'gjmmfokjnfilamokhjdnkpdhflmjbekg',
+] as const;
+
+/** What the browser runs. An unpackaged program is started by a runtime that needs its folder. */
+export function nativeHostCommand(app: {
+  readonly packaged: boolean;
+  readonly execPath: string;
+  readonly appPath: string;
+}): string[] {
+  return [app.execPath, ...(app.packaged ? [] : [app.appPath]), NATIVE_HOST_FLAG];
+}
+
+export interface NativeHostInstallation {
+  readonly launcherDir: string;
+  readonly command: readonly string[];
+  readonly socketPath: string;
+  /** More of the host's environment. */
+  readonly env?: Readonly<Record<string, string>> | undefined;
+  /** Where the browser keeps its profiles. */
+  readonly chromeUserDataDir: string;
+}
+
+/** Writes the host's launcher, and tells the browser of it. Only this user can read either. */
+export async function installNativeHost({
+  launcherDir,
+  command,
+  socketPath,
+  env = {},
+  chromeUserDataDir,
+}: NativeHostInstallation): Promise<{ manifestPath: string; launcherPath: string }> {
+  const launcherPath = join(launcherDir, 'kelvo-native-host');
+  const variables = Object.entries({ [SOCKET_VARIABLE]: socketPath, ...env });
+  const launcher = [
+    '#!/bin/sh',
+    '# Kelvo native-messaging host launcher (generated; do not edit)',
+    ...variables.flatMap(([name, value]) => [`${name}=${quoted(value)}`, `export ${name}`]),
+    `exec ${command.map(quoted).join(' ')} "$@"`,
+  ];
+  await replaceFile(launcherPath, `${launcher.join('\n')}\n`, 0o700);
+
+  const manifestPath = join(chromeUserDataDir, 'NativeMessagingHosts', `${NATIVE_HOST_NAME}.json`);
+  const manifest = {
+    name: NATIVE_HOST_NAME,
+    description: 'Kelvo desktop bridge',
+    path: launcherPath,
+    type: 'stdio',
+    allowed_origins: KELVO_EXTENSION_IDS.map((id) => `chrome-extension://${id}/`),
+  };
+  await replaceFile(manifestPath, `${JSON.stringify(manifest, null, 2)}\n`);
+  return { manifestPath, launcherPath };
+}
+
+/** As one word of the shell, whatever is in it. */
+const quoted = (text: string): string => `'${text.replaceAll("'", "'\\''")}'`;

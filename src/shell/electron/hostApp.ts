@@ -1,0 +1,2 @@
+/** All that a process needs of Electron that is only the browser's messaging host. */
+export { app } from 'electron';

@@ -1,0 +1,37 @@
+import { copyFile, mkdir, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+
+import { build } from 'esbuild';
+
+const SOURCE = join(import.meta.dirname, 'extension');
+
+/** Pins the id under which the program knows the extension as its developers load it. */
+const KEY =
+  'MIIBIjANBgkqhkiG9w0BAQEFAAOCAQ8AMIIBCgKCAQEAxANn7y9qBkgXKUJlyD1NoyXKBWJnAA/+cuK5bc2ZVT6rG8s7flQvMdWLyWE08ceDKTGaNRJKWL7yW3ruhuuq1H1z9E3GE9XTxt1TIWLe1c8OdWk15tL05R/R11Vno11qGkvl+sSRAA08xAiM8L6+jTDUvgcvbSTFX60Bo3WUI1K/bFtfFkBQgeMZnaFG6xFbgN2evf9qEiLish8N/CmrPzn1+3ngtfF/MrjsRr5jJIMh33lQTTDdMtdd5gEReFBwtKEPzQY7P1BvvdOmFaD2SVfsFHRUvsNfADLXLBb6/kcqJR25A0/99R0st4U6MxTl/uety98fbVIIWsigNNCkmwIDAQAB';
+
+const MANIFEST = {
+  manifest_version: 3,
+  name: 'Kelvo',
+  version: '1.0.0',
+  key: KEY,
+  permissions: ['debugger', 'nativeMessaging', 'tabs', 'webNavigation'],
+  background: { service_worker: 'background.js' },
+};
+
+/** Puts the extension into the folder, as the browser can load it. */
+export async function buildExtension(folder: string): Promise<void> {
+  await mkdir(folder, { recursive: true });
+  await Promise.all([
+    writeFile(join(folder, 'manifest.json'), JSON.stringify(MANIFEST)),
+    copyFile(join(SOURCE, 'consent.html'), join(folder, 'consent.html')),
+    build({
+      entryPoints: [join(SOURCE, 'background.ts'), join(SOURCE, 'consentPage.ts')],
+      outdir: folder,
+      bundle: true,
+      platform: 'browser',
+      format: 'iife',
+      target: 'es2023',
+      logLevel: 'warning',
+    }),
+  ]);
+}

@@ -1,0 +1,160 @@
+import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest';
+
+import {
+  type ExtensionRun,
+  listOpenTabs,
+  openExtensionRun,
+} from '../../src/agent/browse/extension/extensionRun.ts';
+import { type ExtensionHarness, launchExtensionHarness } from './extensionHarness.ts';
+import { PROBE_CASES } from './guardRig/probeCases.ts';
+import { readPageLog, runProbeSteps } from './guardRig/runProbeSteps.ts';
+import { type ProbePages, serveProbePages } from './guardRig/serveProbePages.ts';
+
+// All of it for real: the program's end of the socket, the messaging host, the extension, the browser.
+
+let harness: ExtensionHarness;
+let pages: ProbePages;
+beforeAll(async () => {
+  [harness, pages] = await Promise.all([launchExtensionHarness(), serveProbePages()]);
+});
+afterAll(() => Promise.all([harness.close(), pages.close()]));
+
+let run: ExtensionRun;
+afterEach(() => run.close());
+const open = async (allowedHosts = [pages.host]): Promise<ExtensionRun> => {
+  run = await openExtensionRun(harness.bridge, { startUrl: 'about:blank', allowedHosts });
+  return run;
+};
+const soon = <Result>(check: () => Result) => vi.waitFor(check, { timeout: 10_000 });
+
+/** The bench takes them all this way. */
+const SOME_CASES = PROBE_CASES.filter(({ reads, isolatedWorldOnly }) => reads ?? isolatedWorldOnly);
+
+test.each(SOME_CASES)('the guards hold in the engineer’s browser: $name', async (probe) => {
+  const { driver } = await open();
+  await driver.goto(pages.url(probe.page));
+  const { steps, writes, reads } = await runProbeSteps(driver, probe, [pages.host]);
+  expect(steps.filter(({ passed }) => !passed)).toEqual([]);
+  expect(writes).toEqual([]);
+  if (probe.reads) expect(reads).toEqual(probe.reads);
+});
+
+test('without them a click would go through', async () => {
+  const { driver } = await open();
+  await driver.goto(pages.url('traps'));
+  await driver.click(55, 52, 1);
+  expect(await readPageLog(driver)).toMatchObject({ writes: ['save'] });
+});
+
+test('a screenshot has the size of the page, and shows what changed', async () => {
+  const { driver } = await open();
+  await driver.goto(pages.url('traps'));
+  const before = await driver.screenshot('png');
+  expect([before.readUInt32BE(16), before.readUInt32BE(20)]).toEqual([1440, 900]);
+  await driver.evaluate(() => {
+    document.body.style.background = 'red';
+  }, null);
+  expect((await driver.screenshot('png')).equals(before)).toBe(false);
+});
+
+test('the extension relays nothing beyond what a run needs', async () => {
+  const { runId } = await open();
+  const refusal = (method: string, params = {}, id = runId) =>
+    harness.bridge.request('cdp', { runId: id, method, params }).then(
+      () => 'relayed',
+      (error: Error) => error.message,
+    );
+  expect(await refusal('Network.getAllCookies')).toBe('Network.getAllCookies is not relayed');
+  expect(await refusal('Runtime.evaluate', { expression: '1', contextId: 1 })).toBe(
+    'evaluate only in an isolated world this run created',
+  );
+  expect(await refusal('Page.navigate', { url: 'https://example.com/' })).toBe(
+    'host not on this run allowlist',
+  );
+  expect(await refusal('Page.getFrameTree', {}, 'another')).toBe('no such run');
+});
+
+test('a page that leads to another site is left, and the program is told once', async () => {
+  const { driver, takeBlockedUrl } = await open();
+  await driver.goto(pages.url('traps'));
+  const elsewhere = pages.url('traps').replace('127.0.0.1', 'localhost');
+  await driver.evaluate((url) => void setTimeout(() => location.assign(url), 0), elsewhere);
+  let told: string | undefined;
+  await soon(() => expect((told ??= takeBlockedUrl())).toBe(elsewhere));
+  await soon(async () => expect(await driver.url()).toBe('about:blank'));
+  expect(takeBlockedUrl()).toBeUndefined();
+});
+
+test('a page’s own dialog, or its wish to print, doesn’t hold the run', async () => {
+  const { driver } = await open();
+  await driver.goto(pages.url('traps'));
+  const asked = driver.evaluate(() => confirm('Delete everything?'), null);
+  expect(await asked).toBe(false);
+  await driver.evaluate(() => print(), null);
+  expect(await driver.url()).toBe(pages.url('traps'));
+});
+
+test('one run at a time, and its window stays for the next', async () => {
+  const { driver } = await open();
+  await driver.goto(pages.url('traps'));
+  await expect(
+    openExtensionRun(harness.bridge, { startUrl: 'about:blank', allowedHosts: [] }),
+  ).rejects.toThrow(/already/);
+  await run.close();
+  expect(await listOpenTabs(harness.bridge)).toContainEqual({
+    url: pages.url('traps'),
+    title: 'traps',
+    kelvo: true,
+  });
+  await expect(driver.url()).rejects.toThrow('The run is closed');
+});
+
+test('each site has a tab of its own, which isn’t loaded again', async () => {
+  const { driver } = await open([pages.host, 'localhost']);
+  const here = pages.url('traps');
+  await driver.goto(here);
+  await driver.evaluate(() => {
+    document.title = 'kept';
+  }, null);
+  await driver.goto(here.replace('127.0.0.1', 'localhost'));
+  expect(await driver.evaluate(() => document.title, null)).toBe('traps');
+  await driver.goto(here);
+  expect(await driver.evaluate(() => document.title, null)).toBe('kept');
+});
+
+describe('asked whether a site may be read', () => {
+  /** The window that asks, once it can be read. */
+  async function prompt() {
+    const { protocol } = harness.browser;
+    const targetId = await soon(async () => {
+      const { targetInfos } = await protocol.send('Target.getTargets');
+      return targetInfos.find(({ url }) => url.includes('consent.html'))!.targetId;
+    });
+    const { sessionId } = await protocol.send('Target.attachToTarget', { targetId, flatten: true });
+    const { send } = protocol.session(sessionId, () => undefined);
+    const inside = async (expression: string) =>
+      (await send('Runtime.evaluate', { expression })).result.value as unknown;
+    await soon(async () =>
+      expect(await inside('document.body.innerText')).toContain('Kelvo wants to read localhost'),
+    );
+    return {
+      press: (choice: string) => inside(`document.querySelector('[value=${choice}]').click()`),
+      close: () => protocol.send('Target.closeTarget', { targetId }),
+    };
+  }
+
+  test('the engineer can allow it for now', async () => {
+    const { driver, askSite } = await open();
+    const decision = askSite('localhost');
+    await (await prompt()).press('once');
+    expect(await decision).toBe('once');
+    await driver.goto(pages.url('traps').replace('127.0.0.1', 'localhost'));
+  });
+
+  test('closing the question is a no', async () => {
+    const { askSite } = await open();
+    const decision = askSite('localhost');
+    await (await prompt()).close();
+    expect(await decision).toBe('deny');
+  });
+});

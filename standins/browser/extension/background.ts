@@ -1,0 +1,64 @@
+import { asRecord, textField, type UnknownRecord } from '../../../src/shared/input.ts';
+import { errorText } from '../../../src/shared/errors.ts';
+import { chrome, type Port } from './chrome.ts';
+import { askForSite } from './consent.ts';
+import { createRunWindow, type RunRequest } from './runWindow.ts';
+
+const HOST = 'com.kelvo.browse';
+const RETRY_MS = 2_000;
+
+let port: Port | undefined;
+const tell = (message: UnknownRecord): void => port?.postMessage(message);
+const runs = createRunWindow(tell);
+
+const OPERATIONS: Readonly<Record<string, (request: UnknownRecord) => Promise<unknown>>> = {
+  async listTabs() {
+    const tabs = await chrome.tabs.query({});
+    return {
+      tabs: tabs
+        .map((tab) => ({ url: tab.url ?? '', title: tab.title ?? '', kelvo: runs.isOfRuns(tab) }))
+        .filter(({ url, kelvo }) => kelvo || url.startsWith('https:')),
+    };
+  },
+  openRun: (request) => runs.openRun(request as unknown as RunRequest),
+  cdp: (request) =>
+    runs.relay(
+      textField(request, 'runId') ?? '',
+      textField(request, 'method') ?? '',
+      asRecord(request['params']),
+    ),
+  async askSite(request) {
+    const host = textField(request, 'host') ?? '';
+    const decision = await askForSite(host);
+    if (decision !== 'deny') runs.allow(textField(request, 'runId') ?? '', host);
+    return { decision };
+  },
+  closeRun: () => runs.closeRun(),
+};
+
+async function answer(message: unknown): Promise<void> {
+  const request = asRecord(message);
+  const { id, op } = request;
+  if (request['event'] === 'desktopGone') await runs.closeRun();
+  if (typeof id !== 'number' || typeof op !== 'string') return;
+  try {
+    const operation = Object.hasOwn(OPERATIONS, op) ? OPERATIONS[op] : undefined;
+    if (!operation) throw new Error(`unknown operation ${op}`);
+    tell({ id, ok: true, result: await operation(request) });
+  } catch (error) {
+    tell({ id, ok: false, error: errorText(error) });
+  }
+}
+
+function connect(): void {
+  port = chrome.runtime.connectNative(HOST);
+  port.onMessage.addListener((message) => void answer(message));
+  port.onDisconnect.addListener(() => {
+    port = undefined;
+    void runs.closeRun();
+    setTimeout(connect, RETRY_MS);
+  });
+  const { version } = chrome.runtime.getManifest();
+  tell({ event: 'hello', extensionId: chrome.runtime.id, version });
+}
+connect();

@@ -1,0 +1,10 @@
+import { chrome } from './chrome.ts';
+
+/** The window that asks. */
+const host = new URLSearchParams(location.search).get('host') ?? '';
+document.querySelector('strong')!.textContent = host;
+for (const button of document.querySelectorAll('button')) {
+  button.addEventListener('click', () => {
+    void chrome.runtime.sendMessage({ host, decision: button.value });
+  });
+}

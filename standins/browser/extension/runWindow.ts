@@ -1,0 +1,152 @@
+import { hostAllowed } from '../../../src/agent/browse/allowedHosts.ts';
+import type { RunBounds } from '../../../src/agent/browse/extension/extensionRun.ts';
+import { checkRelayCommand } from '../../../src/agent/browse/extension/relayPolicy.ts';
+import { asRecord, textField, type UnknownRecord } from '../../../src/shared/input.ts';
+import { chrome, type Tab } from './chrome.ts';
+
+export interface RunRequest {
+  readonly startUrl: string;
+  readonly allowedHosts: readonly string[];
+  readonly width: number;
+  readonly height: number;
+  readonly bounds?: RunBounds;
+}
+
+interface Run {
+  readonly id: string;
+  readonly allowedHosts: string[];
+  readonly size: { readonly width: number; readonly height: number };
+  readonly contextIds: Set<unknown>;
+  /** The tab that the agent acts in; each site has one of its own. */
+  tabId: number;
+  /** Where the debugger is attached. */
+  readonly tabs: Set<number>;
+}
+
+const BLANK = 'about:blank';
+const siteOf = (url = ''): string => (URL.canParse(url) ? new URL(url).host : '');
+
+/** The one window that all runs share, and the run that is open in it. */
+export function createRunWindow(tell: (event: UnknownRecord) => void) {
+  let windowId: number | undefined;
+  let run: Run | undefined;
+
+  async function openRun({ startUrl, allowedHosts, width, height, bounds }: RunRequest) {
+    if (run) throw new Error('a run is already open');
+    const tabId = await blankTab(bounds);
+    const size = { width, height };
+    const [contextIds, tabs] = [new Set<unknown>(), new Set<number>()];
+    run = {
+      id: crypto.randomUUID(),
+      allowedHosts: [...allowedHosts],
+      size,
+      contextIds,
+      tabId,
+      tabs,
+    };
+    await attach(run, tabId);
+    if (startUrl !== BLANK) await relay(run.id, 'Page.navigate', { url: startUrl });
+    return { runId: run.id };
+  }
+
+  async function blankTab(bounds: RunBounds | undefined): Promise<number> {
+    const isThere =
+      windowId !== undefined &&
+      (await chrome.windows
+        // The engineer may have put it away, and nothing is drawn there then.
+        .update(windowId, { state: 'normal' })
+        .then(
+          () => true,
+          () => false,
+        ));
+    if (!isThere) {
+      const options = { ...bounds, url: BLANK, type: 'normal', focused: false } as const;
+      windowId = (await chrome.windows.create(options)).id;
+    }
+    const tabs = await chrome.tabs.query({ windowId: windowId! });
+    const blank = tabs.find(({ url }) => url === BLANK);
+    return (blank ?? (await chrome.tabs.create({ windowId: windowId!, url: BLANK }))).id;
+  }
+
+  async function attach(of: Run, tabId: number): Promise<void> {
+    of.tabId = tabId;
+    await chrome.tabs.update(tabId, { active: true });
+    if (of.tabs.has(tabId)) return;
+    of.tabs.add(tabId);
+    await chrome.debugger.attach({ tabId }, '1.3');
+    const look = { ...of.size, deviceScaleFactor: 1, mobile: false };
+    await chrome.debugger.sendCommand({ tabId }, 'Emulation.setDeviceMetricsOverride', look);
+    // Otherwise a dialog of the page would hold it until the engineer comes back.
+    await chrome.debugger.sendCommand({ tabId }, 'Page.enable');
+  }
+
+  async function relay(runId: string, method: string, params: UnknownRecord): Promise<unknown> {
+    const current = openOne(runId);
+    const verdict = checkRelayCommand(method, params, current);
+    if (!verdict.ok) throw new Error(verdict.reason);
+    const url = textField(params, 'url');
+    if (method === 'Page.navigate' && url !== undefined) {
+      const tabs = await chrome.tabs.query({ windowId: windowId! });
+      const shown = tabs.find(({ id }) => id === current.tabId)?.url;
+      if (siteOf(shown) !== '' && siteOf(shown) !== siteOf(url)) {
+        const earlier = tabs.find(
+          (tab) => current.tabs.has(tab.id) && siteOf(tab.url) === siteOf(url),
+        );
+        const tab = earlier ?? (await chrome.tabs.create({ windowId: windowId!, url: BLANK }));
+        await attach(current, tab.id);
+        if (tab.url === url) return {};
+      }
+    }
+    const result = await chrome.debugger.sendCommand({ tabId: current.tabId }, method, params);
+    if (method === 'Page.createIsolatedWorld') {
+      current.contextIds.add(asRecord(result)['executionContextId']);
+    }
+    return result;
+  }
+
+  function openOne(runId: string): Run {
+    if (run?.id !== runId) throw new Error('no such run');
+    return run;
+  }
+
+  async function closeRun(): Promise<void> {
+    const tabs = run?.tabs ?? [];
+    run = undefined;
+    for (const tabId of tabs) await chrome.debugger.detach({ tabId }).catch(() => undefined);
+  }
+
+  const endRun = (reason: string): void => {
+    if (run) tell({ event: 'runEnded', runId: run.id, reason });
+    void closeRun();
+  };
+
+  chrome.webNavigation.onCommitted.addListener(({ tabId, frameId, url }) => {
+    if (!run?.tabs.has(tabId) || frameId !== 0 || hostAllowed(url, run.allowedHosts)) return;
+    void chrome.tabs.update(tabId, { url: BLANK });
+    tell({ event: 'hostViolation', runId: run.id, url });
+  });
+  // A link may open a tab of its own: the run goes on there.
+  chrome.tabs.onCreated.addListener((tab: Tab) => {
+    if (run && tab.openerTabId === run.tabId) void attach(run, tab.id);
+  });
+  chrome.tabs.onRemoved.addListener((tabId) => {
+    if (run?.tabId === tabId) endRun('the tab was closed');
+  });
+  chrome.debugger.onDetach.addListener(({ tabId }, reason) => {
+    if (run?.tabs.has(tabId) && reason === 'canceled_by_user') endRun('stopped by the user');
+  });
+  chrome.debugger.onEvent.addListener((source, method, params) => {
+    if (method !== 'Page.javascriptDialogOpening') return;
+    // Nobody may say yes to a page but the engineer. Leaving it is what was asked for.
+    const accept = textField(params, 'type') === 'beforeunload';
+    void chrome.debugger.sendCommand(source, 'Page.handleJavaScriptDialog', { accept });
+  });
+
+  return {
+    openRun,
+    relay,
+    closeRun,
+    allow: (runId: string, host: string) => void openOne(runId).allowedHosts.push(host),
+    isOfRuns: (tab: Tab) => tab.windowId === windowId,
+  };
+}
