@@ -70,16 +70,41 @@ export function getCard(
 
 /** The cards of one meeting, in the order in which they were first saved. */
 export function listCards(db: MemoryDb, userId: string, meetingId: string): StoredCard[] {
-  return prepared<[string, string], CardRow>(
+  return readCards(db, userId, meetingId, -1, 0).flatMap(toStoredCard);
+}
+
+/** The same so many at a time: whoever reads them all lets a live meeting have its turn between. */
+export function* listCardPages(
+  db: MemoryDb,
+  userId: string,
+  meetingId: string,
+  size: number,
+): Generator<StoredCard[], void, void> {
+  for (let offset = 0; ; offset += size) {
+    const rows = readCards(db, userId, meetingId, size, offset);
+    yield rows.flatMap(toStoredCard);
+    if (rows.length < size) return;
+  }
+}
+
+function readCards(
+  db: MemoryDb,
+  userId: string,
+  meetingId: string,
+  limit: number,
+  offset: number,
+): CardRow[] {
+  return prepared<[string, string, number, number], CardRow>(
     db,
     `SELECT payload, detail, created_at AS createdAt FROM surfacing_cards
-     WHERE user_id = ? AND meeting_id = ? ORDER BY created_at, rowid`,
-  )
-    .all(userId, meetingId)
-    .flatMap((row) => {
-      const parsed = parseCard(row);
-      return parsed ? [{ ...parsed, createdAt: row.createdAt }] : [];
-    });
+     WHERE user_id = ? AND meeting_id = ? ORDER BY created_at, rowid LIMIT ? OFFSET ?`,
+  ).all(userId, meetingId, limit, offset);
+}
+
+/** None for a card that can't be read. */
+function toStoredCard(row: CardRow): StoredCard[] {
+  const parsed = parseCard(row);
+  return parsed ? [{ ...parsed, createdAt: row.createdAt }] : [];
 }
 
 /**

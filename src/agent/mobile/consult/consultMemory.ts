@@ -1,0 +1,44 @@
+import { readProjectMemory } from '../../../memory/projectMemory.ts';
+import type { MeetingsDeps } from '../../meetings/archive.ts';
+import { listRecentMeetingsImpl } from '../../meetings/recentMeetings.ts';
+import type { WarmedTexts } from '../prompts/userPrompt.ts';
+import type { MobileQuestionV1 } from '../relay/protocol.ts';
+import { renderDatedNotes } from './datedNotes.ts';
+import { renderLikelyNext } from './likelyNext.ts';
+import { loadPastConsults } from './loadPastConsults.ts';
+import { renderPastConsults } from './pastConsultsBlock.ts';
+
+export type ConsultBlocks = Pick<
+  WarmedTexts,
+  'pastConsults' | 'likelyNext' | 'recentMeetings' | 'datedNotes'
+>;
+
+const PRELOADED_RECENT_MEETINGS = 5;
+
+/** What the engineer's memory says towards a question. What can't be read is left out; never fails. */
+export async function loadConsultMemory(
+  { question, at, history = [] }: MobileQuestionV1,
+  meetings: MeetingsDeps,
+): Promise<ConsultBlocks> {
+  const readers: (() => Promise<ConsultBlocks>)[] = [
+    async () => {
+      const consults = await loadPastConsults(meetings.db, meetings.userId);
+      const conversation = {
+        before: Date.parse(at) || Date.now(),
+        inConversation: history.map((turn) => turn.question),
+      };
+      return {
+        pastConsults: renderPastConsults(consults, conversation),
+        likelyNext: renderLikelyNext(consults, question, conversation),
+      };
+    },
+    async () => {
+      const recent = await listRecentMeetingsImpl({ limit: PRELOADED_RECENT_MEETINGS }, meetings);
+      return recent.ok && recent.resultCount ? { recentMeetings: recent.text } : {};
+    },
+    async () => ({ datedNotes: renderDatedNotes(await readProjectMemory(meetings.db)) }),
+  ];
+  const blocks: ConsultBlocks[] = [];
+  for (const read of readers) blocks.push(await read().catch(() => ({})));
+  return Object.assign({}, ...blocks) as ConsultBlocks;
+}

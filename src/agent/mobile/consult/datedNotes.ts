@@ -1,0 +1,16 @@
+import type { ProjectMemory } from '../../../memory/projectMemory.ts';
+import { dayOf } from '../../meetings/meetingIndex.ts';
+import { block, oneLine } from './consultTexts.ts';
+
+const HEADING =
+  '## Team and current work (dated notes, newest first — a newer note wins; check live status with tools; for questions about their work only)';
+const MAX_CHARS = 1500;
+
+/** Notes that go out of date within days: each says its own. */
+export function renderDatedNotes({ sections }: ProjectMemory): string {
+  const lines = [...sections.team, ...sections.activeWork]
+    .filter(({ content }) => content.trim() !== '')
+    .toSorted((a, b) => Date.parse(b.createdAt) - Date.parse(a.createdAt))
+    .map(({ content, createdAt }) => `- [${dayOf(createdAt)}] ${oneLine(content)}`);
+  return block(HEADING, lines, MAX_CHARS);
+}

@@ -1,0 +1,76 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
+
+import { listCardPages, type StoredCard } from '../../../memory/cardStore.ts';
+import type { MemoryDb } from '../../../memory/database.ts';
+import { recordsOf, textField, textsOf } from '../../../shared/input.ts';
+import { prepared } from '../../../shared/sqlite.ts';
+import { MOBILE_QA_PREFIX } from '../../meetings/mobileQa.ts';
+import { gist } from './consultTexts.ts';
+import { keyWords } from './keyWords.ts';
+
+/** A question that was asked on the phone before. */
+export interface PastConsult {
+  /** Epoch milliseconds; not a number when no time is known. */
+  readonly at: number;
+  readonly question: string;
+  /** The beginning of the answer, on one line. */
+  readonly answer: string;
+  /** Its key words, one after the other: equal for equal needs. */
+  readonly need: string;
+}
+
+/** The consults of one day, and the change to the day's cards up to which they were read. */
+interface Day {
+  readonly change: number;
+  readonly consults: readonly PastConsult[];
+}
+
+/** What was read of each memory, which is one user's: only days whose cards changed are read again. */
+const memories = new WeakMap<MemoryDb, ReadonlyMap<string, Day>>();
+
+const CARDS_AT_ONCE = 200;
+const ANSWER_MAX_CHARS = 200;
+
+/**
+ * All earlier consults, in no order. The first call reads thousands of cards: a few at a time, since a
+ * meeting may be going on.
+ */
+export async function loadPastConsults(db: MemoryDb, userId: string): Promise<PastConsult[]> {
+  const changed = prepared<[string, string], { meetingId: string; change: number }>(
+    db,
+    `SELECT meeting_id AS meetingId, change FROM card_changes
+     WHERE user_id = ? AND meeting_id LIKE ? || '%'`,
+  ).all(userId, MOBILE_QA_PREFIX);
+  const known = memories.get(db);
+  const days = new Map<string, Day>();
+  let unyielded = 0;
+  for (const { meetingId, change } of changed) {
+    let day = known?.get(meetingId);
+    if (day?.change !== change) {
+      const consults: PastConsult[] = [];
+      for (const cards of listCardPages(db, userId, meetingId, CARDS_AT_ONCE)) {
+        consults.push(...cards.flatMap((card) => toConsult(card) ?? []));
+        unyielded += cards.length;
+        if (unyielded < CARDS_AT_ONCE) continue;
+        unyielded = 0;
+        await nextTurn();
+      }
+      day = { change, consults };
+    }
+    days.set(meetingId, day);
+  }
+  memories.set(db, days);
+  return [...days.values()].flatMap(({ consults }) => consults);
+}
+
+function toConsult({ card, createdAt }: StoredCard): PastConsult | undefined {
+  const question = textField(card, 'requestedQuery');
+  if (!question?.trim()) return undefined;
+  const answer = recordsOf(card['sections']).flatMap((section) => textsOf(section['items']));
+  return {
+    at: Date.parse(textField(card, 'askedAt') || createdAt),
+    question,
+    answer: gist(answer.join(' '), ANSWER_MAX_CHARS),
+    need: keyWords(question).join(' '),
+  };
+}

@@ -1,0 +1,12 @@
+import { clampTimerMs } from './env.ts';
+
+/**
+ * Starts the task now and then after each interval, however long it takes, until the stop that it gives.
+ * It keeps no process alive. The task handles its own failures.
+ */
+export function startRepeating(task: () => Promise<unknown>, intervalMs: number): () => void {
+  void task();
+  const timer = setInterval(() => void task(), clampTimerMs(intervalMs));
+  timer.unref();
+  return () => clearInterval(timer);
+}
