@@ -33,7 +33,7 @@ export interface LiveAsrDeps {
   /** Where transcripts are stored; none until the memory is up. */
   readonly getMemory?: (() => Pick<MemoryManager, 'forUser'> | undefined) | undefined;
   /** The account's name, for windows that come without the engineer's; none until it is known. */
-  readonly getSelfName?: (() => string | undefined) | undefined;
+  readonly getSelfName?: ((userId?: string) => string | undefined) | undefined;
   /** Who is invited to the meeting, by the calendar. A window waits only a moment for it. */
   readonly attendeeSeeder?: AttendeeSeeder | undefined;
   /** Repositories, projects and spaces that are at hand. It must not load them. */

@@ -45,7 +45,7 @@ async function answer(
   const { identity, repoMap } = hub.warmed.read(userId);
   const engine = resolveEngine('cardChat', hub);
   const systemPrompt = resolveSystemPrompt(hub.getBundle(), 'cardChat');
-  const own = { ...request, projectIdentity: identity, userName: userNameOf(hub) };
+  const own = { ...request, projectIdentity: identity, userName: userNameOf(hub, userId) };
   const deps = {
     engine,
     systemPrompt,

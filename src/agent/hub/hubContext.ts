@@ -31,8 +31,8 @@ export interface HubContext extends EngineSources {
 
   /** None until the memory is up. */
   readonly getMemory: () => Pick<MemoryManager, 'forUser'> | undefined;
-  /** The name of whoever the page works for, by their account; none until it is known. */
-  readonly getSelfName: () => string | undefined;
+  /** The user's own name, of whoever is signed in unless given; none while it isn't known. */
+  readonly getSelfName: (userId?: string) => string | undefined;
   readonly connectorClients: ReturnType<typeof createConnectorClients>;
   readonly repoServices: RepoServices;
   readonly calendar: Pick<CalendarService, 'listRange' | 'listToday' | 'attendeeNamesForEvent'>;

@@ -12,8 +12,11 @@ export function connectorsOf(hub: HubContext): ConnectorDeps {
 }
 
 /** The engineer's own name; none until the account is known. */
-export function userNameOf({ getSelfName, env = process.env }: HubContext): string | undefined {
-  return envText(env, 'KELVO_LOCAL_USER_NAME')?.trim() || getSelfName();
+export function userNameOf(
+  { getSelfName, env = process.env }: HubContext,
+  userId?: string,
+): string | undefined {
+  return envText(env, 'KELVO_LOCAL_USER_NAME')?.trim() || getSelfName(userId);
 }
 
 /** None without a user, and when their memory can't be opened. */
@@ -21,7 +24,7 @@ export async function meetingsOf(
   hub: HubContext,
   userId: string | undefined,
 ): Promise<MeetingsDeps | undefined> {
-  const userName = userNameOf(hub);
+  const userName = userNameOf(hub, userId);
   if (!userId) return undefined;
   try {
     const memory = await hub.getMemory()?.forUser(userId);

@@ -54,7 +54,7 @@ export function createWindowHandler(
     const appendTranscript = createTranscriptTee({
       userId,
       meetingId,
-      selfName: request.selfName ?? deps.getSelfName?.() ?? '',
+      selfName: request.selfName ?? deps.getSelfName?.(userId) ?? '',
       recorder: deps.getCorpusRecorder?.(),
       memory: deps.getMemory?.(),
       outages: storeOutages,

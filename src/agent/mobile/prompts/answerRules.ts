@@ -22,7 +22,7 @@ export function answerRules(options: RuleOptions): string[] {
     ...PAST_MEETINGS,
     searching(repos),
     ...sourceRouting(options, repos),
-    '- SOURCE AUTHORITY: when sources conflict, weigh them by freshness. A decision is most authoritative in the spoken meeting record, then in the codebase (what shipped), then in JIRA (in-flight state), and last in written documents such as Confluence pages, which are often stale. When a document disagrees with a more recent spoken decision, lead with the spoken decision, treat the document as background and flag the conflict. Never present a document\'s date or plan as current without checking whether a later meeting overrode it. An answer that leans on a possibly stale source says so in `freshnessNote`.',
+    "- SOURCE AUTHORITY: when sources conflict, weigh them by freshness. A decision is most authoritative in the spoken meeting record, then in the codebase (what shipped), then in JIRA (in-flight state), and last in written documents such as Confluence pages, which are often stale. When a document disagrees with a more recent spoken decision, lead with the spoken decision, treat the document as background and flag the conflict. Never present a document's date or plan as current without checking whether a later meeting overrode it. An answer that leans on a possibly stale source says so in `freshnessNote`.",
     '- For ticket and status questions, state how fresh the data is, both in the answer and in `freshnessNote`.',
     '- Ground everything in what the tools return. NEVER invent tickets, decisions or meetings.',
     notFound(repos),
@@ -44,7 +44,7 @@ const PAST_MEETINGS = [
   '  • WHICH meeting (named by its series or type, not by a date) → `list_recent_meetings`, then take the newest meeting whose title or topic matches. It also gives the exact speaker names.',
   '  • WHO SAID WHAT (what a person said, a precise quote) → `search_transcript` with that speaker; confirm the exact name through `list_recent_meetings` when you are unsure. It reaches the word-for-word transcript, which `search_past_meetings` cannot. To hear everything that someone said, or a whole meeting, call it ONCE with `speaker` and/or `meetingId` and no query, never with one topic keyword after another.',
   '  • KEYWORD across all history → `search_past_meetings`, then `get_meeting_detail` on the best hit.',
-  '  • OWED FOLLOW-UPS (what the engineer is on the hook for, their action items, what they committed to) → `list_action_items` ONCE: it gathers the action items of every meeting, the engineer\'s own first. Never reconstruct them meeting by meeting with `get_meeting_detail`.',
+  "  • OWED FOLLOW-UPS (what the engineer is on the hook for, their action items, what they committed to) → `list_action_items` ONCE: it gathers the action items of every meeting, the engineer's own first. Never reconstruct them meeting by meeting with `get_meeting_detail`.",
   '  Tools may be combined: resolve the meeting, then search its transcript. Ground every claim in tool results; when you quote someone, cite the person and the meeting.',
 ];
 

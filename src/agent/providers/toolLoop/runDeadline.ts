@@ -13,6 +13,9 @@ export interface RunDeadline {
   stop(): void;
 }
 
+/** The run's own time was up, not that of one of its requests. */
+export class RunTimedOut extends Error {}
+
 /** `what` names the run in the failure, which the classifier of failures must know again. */
 export function startRunDeadline(ms: number, what = 'The run'): RunDeadline {
   const controller = new AbortController();
@@ -32,7 +35,7 @@ export function startRunDeadline(ms: number, what = 'The run'): RunDeadline {
     runningSince = performance.now();
     if (leftMs === Infinity) return;
     timer = setTimeout(
-      () => controller.abort(new Error(`${what} timed out after ${ms}ms (hard deadline)`)),
+      () => controller.abort(new RunTimedOut(`${what} timed out after ${ms}ms (hard deadline)`)),
       clampTimerMs(leftMs),
     );
     timer.unref();

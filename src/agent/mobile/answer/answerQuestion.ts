@@ -1,0 +1,73 @@
+import { envText } from '../../../shared/env.ts';
+import type { CodingSessionReader } from '../../codingAgent/codingSessionReader.ts';
+import type { HubContext } from '../../hub/hubContext.ts';
+import { connectorsOf, userNameOf } from '../../hub/runSources.ts';
+import { builtInRoleModel } from '../../providers/roleModels.ts';
+import { resolveEngine } from '../../run/engine.ts';
+import type { AnswerMobileQuestion } from '../answerPort.ts';
+import type { CalendarWarmer } from '../context/calendarSnapshot.ts';
+import type { RepoWarmer } from '../context/repoWarmer.ts';
+import type { PhoneBrowse } from './mobileAnswerDeps.ts';
+import { runMobileAnswer } from './runMobileAnswer.ts';
+
+interface AnswerParts {
+  readonly calendarWarmer: Pick<CalendarWarmer, 'read'>;
+  readonly repoWarmer: Pick<RepoWarmer, 'read'>;
+  /** Asked at each question: both come late, or never. */
+  readonly getCodingSessions: () => CodingSessionReader | undefined;
+  readonly getBrowse: () => PhoneBrowse | undefined;
+  /** Called once an answer has noted something; the answer waits for it. */
+  readonly onMemoryChanged: (userId: string) => Promise<void>;
+}
+
+/** Answers by the settings, keys and context of the moment at which the question comes. */
+export function createMobileAnswerRunAnswer(
+  hub: HubContext,
+  parts: AnswerParts,
+): AnswerMobileQuestion {
+  const { env = process.env } = hub;
+  return async (question, { userId, db, store }, hooks) => {
+    const role = question.source === 'conversation' ? 'conversationAnswer' : 'cardChat';
+    const engine = resolveEngine(role, hub);
+    const { head, consultHead, identity, repoMap } = hub.warmed.read(userId);
+    const { manifest, compactRepoMap } = parts.repoWarmer.read();
+    const calendar = parts.calendarWarmer.read();
+    const userName = userNameOf(hub, userId);
+    // For comparing answers with and without the name: "prompt", "tool", "both" or anything else.
+    const nameGoesTo = envText(env, 'KELVO_IDENTITY_MODE')?.toLowerCase() ?? 'both';
+    const nameFor = (place: 'prompt' | 'tool'): string | undefined =>
+      [place, 'both'].includes(nameGoesTo) ? userName : undefined;
+
+    const result = await runMobileAnswer(question, {
+      engine: { ...engine, fallbackModel: builtInRoleModel('cardChat', engine.provider) },
+      role,
+      env,
+      sources: {
+        calendar: hub.calendar,
+        repoServices: hub.repoServices,
+        connectors: connectorsOf(hub),
+        meetings: { db, store, userId, userName: nameFor('tool') },
+        memory: { store, userId, sourceQuestionId: question.id },
+        compactRepoMap: repoMap || compactRepoMap,
+        codingSessions: parts.getCodingSessions(),
+      },
+      browse: parts.getBrowse(),
+      warmed: {
+        userName: nameFor('prompt'),
+        projectIdentity: identity,
+        memoryHead: consultHead || head,
+        repoManifest: manifest,
+        calendarSnapshot: calendar?.json,
+        calendarSnapshotAt: calendar?.warmedAt,
+      },
+      telemetry: hub.telemetry,
+      interactions: hub.interactions,
+      hooks,
+    });
+    // The next question finds the new fact already there.
+    if (result.ok && result.answer.contextNotes) {
+      await parts.onMemoryChanged(userId).catch(() => undefined);
+    }
+    return result;
+  };
+}

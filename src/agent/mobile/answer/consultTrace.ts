@@ -1,0 +1,47 @@
+import { isRecord, parseJson } from '../../../shared/input.ts';
+import { cutText } from '../../../shared/text.ts';
+import type { FinishedCall } from '../../run/belt.ts';
+import { resultText } from '../../tools/toolTypes.ts';
+import type { ConsultTraceStepV1 } from '../relay/protocol.ts';
+import { isAnswerTool } from './toolset.ts';
+
+const CONSULT_TRACE_MAX_STEPS = 25;
+const CONSULT_TRACE_FIELD_CHARS = 300;
+
+/** The engineer's open browser tabs never leave this machine. */
+const TAB_LISTS = ['openTabs', 'tabs'];
+
+/** What an answer looked up, short enough to lie at the relay beside it. */
+export function buildConsultTrace(calls: readonly FinishedCall[]): ConsultTraceStepV1[] {
+  return calls
+    .filter(({ tool }) => !isAnswerTool(tool))
+    .slice(0, CONSULT_TRACE_MAX_STEPS)
+    .map(({ tool, args, ok, errorCode, result }) => ({
+      tool,
+      args: headOf(withoutTabs(args)),
+      ok,
+      ...(errorCode && { errorCode }),
+      ...(result?.resultCount !== undefined && { resultCount: result.resultCount }),
+      resultHead: headOf(result ? textWithoutTabs(resultText(result)) : ''),
+    }));
+}
+
+function headOf(text: string): string {
+  return cutText(text, CONSULT_TRACE_FIELD_CHARS);
+}
+
+/** Whole before it is cut: a cut may fall behind the first tab's title. */
+function withoutTabs(value: unknown): string {
+  try {
+    return JSON.stringify(value, (name, field: unknown) =>
+      TAB_LISTS.includes(name) ? undefined : field,
+    );
+  } catch {
+    return '';
+  }
+}
+
+function textWithoutTabs(text: string): string {
+  const value = TAB_LISTS.some((name) => text.includes(`"${name}"`)) ? parseJson(text) : undefined;
+  return isRecord(value) || Array.isArray(value) ? withoutTabs(value) : text;
+}

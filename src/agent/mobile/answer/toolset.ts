@@ -1,0 +1,72 @@
+import { type Env, envLeadingInteger } from '../../../shared/env.ts';
+import { BROWSE_TOOL_NAME } from '../../browse/browseToolName.ts';
+import type { CredentialSource } from '../../connectors/connectorDeps.ts';
+import { type CallBudget, createCallBudget } from '../../connectors/callBudget.ts';
+import { offeredToolNames, type ToolGroup } from '../../tools/registry.ts';
+import { type KelvoTool, resultText, shortToolName } from '../../tools/toolTypes.ts';
+import { EMIT_MOBILE_ANSWER_TOOL } from '../prompts/systemPrompt.ts';
+
+/** What a phone answer may call. The phrases that the phone shows meanwhile cover exactly these. */
+export const MOBILE_ANSWER_TOOL_GROUPS = [
+  'calendar',
+  'meetings',
+  'repo',
+  'connector',
+  'memory',
+  'mobileAnswer',
+  'browse',
+  'codingAgent',
+] as const satisfies readonly ToolGroup[];
+
+/** Each takes minutes. */
+const BROWSE_CALLS_PER_ANSWER = 2;
+
+export function isAnswerTool(name: string): boolean {
+  return shortToolName(name) === EMIT_MOBILE_ANSWER_TOOL;
+}
+
+/** Full names of the tools that can work now: one that can't costs a turn. */
+export function offeredTools(
+  available: Readonly<Partial<Record<ToolGroup, boolean>>>,
+  keyStore: CredentialSource | undefined,
+): string[] {
+  const groups = MOBILE_ANSWER_TOOL_GROUPS.filter((group) => available[group] ?? true);
+  return offeredToolNames(groups, keyStore);
+}
+
+/** How often one answer may search, and browse. */
+export function createAnswerBudgets(env: Env): {
+  readonly search: CallBudget;
+  wrap(tool: KelvoTool): KelvoTool;
+} {
+  const limit = (name: string): number | undefined => {
+    const calls = envLeadingInteger(env, name) ?? 0;
+    return calls > 0 ? calls : undefined;
+  };
+  const search = createCallBudget({
+    hardLimit: limit('KELVO_SEARCH_HARD_LIMIT'),
+    softLimit: limit('KELVO_SEARCH_SOFT_LIMIT'),
+  });
+  const browse = createCallBudget({
+    hardLimit: BROWSE_CALLS_PER_ANSWER,
+    budgetedTools: new Set([BROWSE_TOOL_NAME]),
+    softCapTools: new Set(),
+  });
+  return { search, wrap: (tool) => browse.wrap(search.wrap(tool)) };
+}
+
+/**
+ * The answer's tool so that a rejected answer fails the call. A run ends with the first result that its
+ * last tool gives, whatever it says, and the model couldn't try again.
+ */
+export function failWhenRejected(tool: KelvoTool): KelvoTool {
+  if (!isAnswerTool(tool.name)) return tool;
+  return {
+    ...tool,
+    async execute(args) {
+      const result = await tool.execute(args);
+      if (result.isError) throw new Error(resultText(result));
+      return result;
+    },
+  };
+}
