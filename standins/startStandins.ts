@@ -8,6 +8,7 @@ import { briefingAnswers } from './sampleMeeting/briefingAnswers.ts';
 import { cardChatAnswers } from './sampleMeeting/cardChatAnswers.ts';
 import { chatAnswers } from './sampleMeeting/chatAnswers.ts';
 import { enrichmentAnswers } from './sampleMeeting/enrichmentAnswers.ts';
+import { phoneAnswers } from './sampleMeeting/phoneAnswers.ts';
 import { readRecording } from './sampleMeeting/recording.ts';
 import { sampleMeetingAnswers } from './sampleMeeting/sampleMeetingAnswers.ts';
 import { SERVICES_VARIABLE } from './services/sampleKeys.ts';
@@ -75,6 +76,7 @@ export async function startStandins(options: {
     sampleMeetingAnswers(sampleMeeting),
     enrichmentAnswers,
     briefingAnswers,
+    phoneAnswers,
     cardChatAnswers,
     chatAnswers,
     cardAnswers,

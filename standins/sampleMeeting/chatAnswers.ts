@@ -86,7 +86,7 @@ const NO_TICKET = 'I found no ticket for it in Jira.';
 const NO_JIRA = 'Jira isn’t connected, so I can’t say whether there is a ticket.';
 
 /** Of the meetings that a search lists. */
-function newestMeetingIn(found: string): string | undefined {
+export function newestMeetingIn(found: string): string | undefined {
   const meetings = [...found.matchAll(/^- \[(\S+)\] .*\(meetingId: (.+)\)$/gm)];
   return meetings.toSorted(([, one = ''], [, other = '']) => other.localeCompare(one))[0]?.[2];
 }

@@ -1,0 +1,234 @@
+/** Questions from the phone, on every provider: vendors and work tools are stand-ins. */
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+
+import type { ModelAnswer } from '../../../../standins/models/answers.ts';
+import { anthropicAnswer, anthropicStream } from '../../../../standins/models/anthropic.ts';
+import {
+  type ModelStandins,
+  startModelStandins,
+} from '../../../../standins/models/modelStandins.ts';
+import { HANG, type ScriptedServer } from '../../../../standins/models/scriptedServer.ts';
+import { phoneAnswers } from '../../../../standins/sampleMeeting/phoneAnswers.ts';
+import { fetchFrom } from '../../../../standins/services/sampleConnectors.ts';
+import { SAMPLE_KEYS } from '../../../../standins/services/sampleKeys.ts';
+import { startServiceStandins } from '../../../../standins/services/serviceStandins.ts';
+import type { ServiceKey } from '../../../secureStore/serviceKeys.ts';
+import type { UnknownRecord } from '../../../shared/input.ts';
+import { newTestFolder } from '../../../shared/testFolder.ts';
+import { createConnectorClients } from '../../connectors/connectors.ts';
+import { newTestHub } from '../../hub/testHub.ts';
+import { newTestArchive } from '../../meetings/testArchive.ts';
+import { PROVIDER_IDS, type ProviderId } from '../../providers/providerIds.ts';
+import { resolveEngine } from '../../run/engine.ts';
+import type { MobileQuestionV1 } from '../relay/protocol.ts';
+import { createMobileAnswerRunAnswer } from './answerQuestion.ts';
+import { runMobileAnswer } from './runMobileAnswer.ts';
+
+let models: ModelStandins;
+let services: ScriptedServer;
+const logged = vi.spyOn(console, 'error').mockImplementation(() => undefined);
+
+/** What the models say next, whichever is asked; `emit` is the name of the answer's tool. */
+const script: ((emit: string) => ModelAnswer)[] = [];
+
+beforeAll(async () => {
+  [models, services] = await Promise.all([
+    startModelStandins({
+      prepared: [
+        ({ tools }) =>
+          script.shift()?.(tools.find((name) => name.endsWith('_mobile_answer')) ?? ''),
+        phoneAnswers,
+      ],
+    }),
+    startServiceStandins(),
+  ]);
+  vi.stubEnv('GOOGLE_GEMINI_BASE_URL', models.google.url);
+  vi.stubEnv('OPENAI_BASE_URL', `${models.openai.url}/v1`);
+  vi.stubEnv('ANTHROPIC_BASE_URL', models.anthropic.url);
+  vi.stubEnv('KELVO_LOCAL_BASE_URL', `${models.local.url}/v1`);
+});
+afterAll(() => Promise.all([models.close(), services.close()]));
+beforeEach(() => PROVIDER_IDS.forEach((provider) => models[provider].reset()));
+
+const MODEL_KEYS = { claude: 'a-claude-key', openai: 'an-openai-key', google: 'a-google-key' };
+
+const QUESTION: MobileQuestionV1 = {
+  id: 'q1',
+  at: '2026-06-02T08:00:00.000Z',
+  question: 'What did we decide about the retries?',
+  briefDate: '2026-06-02',
+};
+
+function openDesk(provider: ProviderId) {
+  const archive = newTestArchive();
+  const { db, store, userId } = archive.deps;
+  const keys: Partial<Record<ServiceKey, string>> = { ...MODEL_KEYS, ...SAMPLE_KEYS };
+  const { hub, events, interactions } = newTestHub(newTestFolder(), provider, keys, {
+    connectorClients: createConnectorClients(fetchFrom(services.url)),
+    getSelfName: (asked) => (asked === userId ? 'Mira Solberg' : undefined),
+  });
+  const started: string[] = [];
+  const hooks = {
+    onToolStart: (tool: string) => void started.push(tool),
+    isCancelled: () => false,
+  };
+  const onMemoryChanged = vi.fn(async () => undefined);
+  const answer = createMobileAnswerRunAnswer(hub, {
+    calendarWarmer: { read: () => undefined },
+    repoWarmer: { read: () => ({ manifest: '', compactRepoMap: '' }) },
+    getCodingSessions: () => undefined,
+    getBrowse: () => undefined,
+    onMemoryChanged,
+  });
+  return {
+    archive,
+    keys,
+    events,
+    interactions,
+    started,
+    onMemoryChanged,
+    ask: (more: Partial<MobileQuestionV1> = {}) =>
+      answer({ ...QUESTION, ...more }, { userId, db, store }, hooks),
+    askWithin: (timeLimitMs: number) =>
+      runMobileAnswer(QUESTION, {
+        engine: resolveEngine('cardChat', hub),
+        role: 'cardChat',
+        env: {},
+        sources: {
+          ...hub,
+          connectors: {},
+          meetings: archive.deps,
+          memory: archive.deps,
+        },
+        warmed: {},
+        telemetry: hub.telemetry,
+        interactions: hub.interactions,
+        hooks,
+        timeLimitMs,
+      }),
+  };
+}
+
+test.each(PROVIDER_IDS)('on %s: a question is looked up and answered', async (provider) => {
+  const desk = openDesk(provider);
+  await desk.archive.inSeries('m1', 'Order service', '2026-06-01T10:00:00.000Z');
+  await desk.archive.analyse('m1', {
+    summary: 'The retries of orders.',
+    decisions: [{ decision: 'Each order gets an idempotency key' }],
+  });
+  const result = await desk.ask();
+  expect(result).toMatchObject({
+    ok: true,
+    answer: {
+      spokenAnswer: expect.stringContaining('Each order gets an idempotency key. The ticket is'),
+      answerMarkdown: expect.stringMatching(/^\*\*Order service\*\*, 2026-06-01\n\n- Each order/),
+      answeredAt: expect.stringMatching(/Z$/),
+    },
+  });
+  expect(result.ok && 'localOnly' in result.answer).toBe(provider === 'local');
+  const tools = ['search_past_meetings', 'search_jira', 'get_meeting_detail'].map(
+    (name) => `mcp__kelvo__${name}`,
+  );
+  expect(result.ok && new Set(result.trace.map(({ tool }) => tool))).toEqual(new Set(tools));
+  expect(new Set(desk.started)).toEqual(new Set([...tools, 'mcp__kelvo__emit_mobile_answer']));
+
+  expect(desk.events.filter(({ kind }) => kind === 'mobile_answer_run')).toMatchObject([
+    {
+      dispatchClientId: 'q1',
+      ok: true,
+      toolCalls: 4,
+      turns: expect.any(Number),
+      groundingStatus: 'grounded',
+      questionCategory: 'past_meeting',
+    },
+  ]);
+  expect(JSON.stringify(desk.events)).not.toMatch(/idempotency|retries|Order service/);
+  expect(desk.interactions).toMatchObject([
+    { surface: 'mobile_voice', questionText: QUESTION.question, provider, ok: true },
+  ]);
+});
+
+const said = (spokenAnswer: string) => (emit: string) => ({
+  calls: [{ name: emit, args: { spokenAnswer, answerMarkdown: 'Yes.', freshnessNote: '' } }],
+});
+
+test.each(PROVIDER_IDS)('on %s: a rejected answer may be given again', async (provider) => {
+  script.push(said(' '), said('Yes.'));
+  expect(await openDesk(provider).ask()).toMatchObject({
+    ok: true,
+    answer: { spokenAnswer: 'Yes.', freshnessNote: 'answered live from your desktop' },
+    trace: [],
+  });
+});
+
+test.each(PROVIDER_IDS)('on %s: a silent model ends in time', async (provider) => {
+  const desk = openDesk(provider);
+  models[provider].script(...Array.from({ length: 4 }, () => HANG as typeof HANG));
+  const startedAt = Date.now();
+  expect(await desk.askWithin(800)).toEqual({ ok: false, errorCode: 'WALL_CLOCK_CAP' });
+  expect(Date.now() - startedAt).toBeLessThan(4000);
+  expect(desk.events.at(-1)).toMatchObject({ ok: false, groundingStatus: 'timeout' });
+});
+
+test('an answer that was given before the time was up stands', async () => {
+  const desk = openDesk('anthropic');
+  // The model has the last word there, after the answer.
+  models.anthropic.script(
+    anthropicStream(anthropicAnswer(said('Yes.')('mcp__kelvo__emit_mobile_answer'))),
+    HANG,
+  );
+  expect(await desk.askWithin(4000)).toMatchObject({ ok: true, answer: { spokenAnswer: 'Yes.' } });
+  expect(desk.events.at(-1)).toMatchObject({ ok: true, errorCode: 'WALL_CLOCK_CAP' });
+});
+
+test('prose is an answer too, and a run that says nothing is a failure', async () => {
+  const desk = openDesk('google');
+  const prose = { text: '## Retries\n- **Thirty** seconds apart.' };
+  script.push(
+    () => prose,
+    () => prose,
+  );
+  expect(await desk.ask()).toMatchObject({
+    ok: true,
+    degraded: true,
+    answer: { spokenAnswer: 'Retries Thirty seconds apart.', answerMarkdown: prose.text },
+  });
+  expect(desk.events.at(-1)).toMatchObject({ ok: true, errorCode: 'NO_EMIT' });
+  script.push(
+    () => ({ text: '' }),
+    () => ({ text: '' }),
+  );
+  expect(await desk.ask()).toEqual({ ok: false, errorCode: 'NO_ANSWER' });
+});
+
+test('each question goes by the settings of its moment', async () => {
+  const desk = openDesk('google');
+  await desk.ask();
+  await desk.ask({ source: 'conversation' });
+  const asked = new Set(models.google.requests.map(({ path }) => path.split('/').at(-1)));
+  expect([...asked]).toEqual([
+    'gemini-3.6-flash:generateContent',
+    'gemini-3.8-flash:generateContent',
+  ]);
+
+  models.google.reset();
+  delete desk.keys.google;
+  expect(await desk.ask()).toEqual({ ok: false, errorCode: 'NO_KEY' });
+  expect(models.google.requests).toEqual([]);
+  const { kind, runId, durationMs, ...event } = desk.events.at(-1) as UnknownRecord;
+  expect(event).toEqual({ dispatchClientId: 'q1', ok: false, errorCode: 'NO_KEY' });
+  expect(desk.interactions).toHaveLength(2);
+});
+
+test('what the engineer told of their work is there for the next question', async () => {
+  const desk = openDesk('google');
+  const note = { kind: 'correction', section: 'team', content: 'Callum leads the warehouse team.' };
+  script.push(() => ({ calls: [{ name: 'record_context_note', args: note }] }), said('Noted.'));
+  const { content } = note;
+  expect(await desk.ask()).toMatchObject({ ok: true, answer: { contextNotes: [content] } });
+  expect(desk.onMemoryChanged).toHaveBeenCalledExactlyOnceWith('mira');
+  await desk.ask();
+  expect(desk.interactions[1]?.userPrompt).toMatch(
+    /^## You \(the person asking\)\n\nYou are answering Mira Solberg\.[^]+\n- \[\S+\] Callum leads/,
+  );
+});

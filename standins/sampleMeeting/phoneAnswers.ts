@@ -1,0 +1,103 @@
+import { asRecord, parseJson, recordsOf, textField } from '../../src/shared/input.ts';
+import type { ModelAnswer, PreparedAnswer, ToolCall } from '../models/answers.ts';
+import { newestMeetingIn } from './chatAnswers.ts';
+
+interface PhoneAnswer {
+  readonly spokenAnswer: string;
+  readonly answerMarkdown: string;
+  readonly freshnessNote: string;
+}
+
+/** What can be asked on the phone after the sample meeting: look-ups one after the other, then an answer. */
+interface Topic {
+  readonly question: RegExp;
+  /** The calls of the next turn, from what the earlier ones found; none when it can answer. */
+  lookUp(results: readonly string[]): readonly ToolCall[];
+  answer(results: readonly string[], prompt: string): PhoneAnswer;
+}
+
+const LIVE = 'answered live from your desktop just now';
+
+const TOPICS: readonly Topic[] = [
+  {
+    question: /\b(?:retry|retries|orders?|duplicates?|decided?)\b/i,
+    lookUp(results) {
+      if (results.length === 0) {
+        return [
+          { name: 'search_past_meetings', args: { query: 'idempotency key retries' } },
+          { name: 'search_jira', args: { query: 'idempotency key' } },
+        ];
+      }
+      const meetingId = newestMeetingIn(results.join('\n'));
+      const isRead = results.some((result) => result.startsWith('# '));
+      return meetingId && !isRead ? [{ name: 'get_meeting_detail', args: { meetingId } }] : [];
+    },
+    answer(results) {
+      const page = results.find((result) => result.startsWith('# ')) ?? '';
+      const [, title] = /^# (.+)/.exec(page) ?? [];
+      if (!title) {
+        const spokenAnswer = 'I looked through your meetings and found nothing on that yet.';
+        return { spokenAnswer, answerMarkdown: spokenAnswer, freshnessNote: LIVE };
+      }
+      const [, decision = ''] = /^## Decisions.*\n- (.+?)(?: — .+| \(by: .+)?$/m.exec(page) ?? [];
+      const [, day] = /^Date: (.+)/m.exec(page) ?? [];
+      const [ticket] = results.flatMap((result) =>
+        recordsOf(asRecord(parseJson(result))['tickets']),
+      );
+      const key = textField(ticket, 'key');
+      const status = textField(ticket, 'status');
+      const written = key ? `\n- **${key}** ${textField(ticket, 'summary')}: ${status}` : '';
+      return {
+        spokenAnswer: `In “${title}” you settled this: ${decision}.${key ? ` The ticket is ${key}, and it says ${status}.` : ''}`,
+        answerMarkdown: `**${title}**, ${day}\n\n- ${decision}${written}`,
+        freshnessNote: key ? 'Jira as of this lookup' : LIVE,
+      };
+    },
+  },
+  {
+    question: /\b(?:next|today|tomorrow|calendar|meetings?)\b/i,
+    lookUp: () => [],
+    answer(_results, prompt) {
+      const schedule = /## Your upcoming schedule \(.*as of (.+)\)\n\n(\{.+\})/.exec(prompt);
+      const next = recordsOf(asRecord(parseJson(schedule?.[2] ?? ''))['events']).find(
+        (event) => Date.parse(textField(event, 'startAt') ?? '') > Date.now(),
+      );
+      if (!next) {
+        const spokenAnswer = 'I see no further meeting in your calendar.';
+        return { spokenAnswer, answerMarkdown: spokenAnswer, freshnessNote: LIVE };
+      }
+      const [title, day] = [textField(next, 'title'), textField(next, 'dayOfWeek')];
+      const clock = textField(next, 'startAt')?.slice(11, 16);
+      return {
+        spokenAnswer: `Next is “${title}”, ${day} at ${clock}.`,
+        answerMarkdown: `**${title}**, ${day}, ${clock}`,
+        freshnessNote: `from your calendar snapshot, as of ${schedule?.[1]}`,
+      };
+    },
+  },
+];
+
+/** Answers questions from the phone about the sample meeting and the calendar, from what the tools find. */
+export const phoneAnswers: PreparedAnswer = ({
+  tools,
+  forcedTool,
+  userTexts,
+  toolResults,
+}): ModelAnswer | undefined => {
+  const emit = [...tools, forcedTool].find((name) => name?.endsWith('emit_mobile_answer'));
+  if (!emit) return undefined;
+  if (toolResults.at(-1)?.startsWith('Answer delivered')) return { text: '' };
+  const prompt = userTexts.join('\n');
+  const question = /## Question \(.*\)\n\n(.+)/.exec(prompt)?.[1] ?? '';
+  const topic = TOPICS.find((one) => one.question.test(question));
+  const lookUps = (forcedTool ? [] : (topic?.lookUp(toolResults) ?? [])).flatMap((call) =>
+    tools.filter((name) => name.endsWith(call.name)).map((name) => ({ ...call, name })),
+  );
+  if (lookUps.length > 0) return { calls: lookUps };
+  const args = topic?.answer(toolResults, prompt) ?? {
+    spokenAnswer: 'This is a sample: ask me about the retries, or about your next meeting.',
+    answerMarkdown: 'Ask about **the retries** or **your next meeting**.',
+    freshnessNote: LIVE,
+  };
+  return { calls: [{ name: emit, args: { ...args } }], usage: { input: 9000, output: 180 } };
+};
