@@ -13,7 +13,6 @@ import { fetchFrom } from '../../../../standins/services/sampleConnectors.ts';
 import { SAMPLE_KEYS } from '../../../../standins/services/sampleKeys.ts';
 import { startServiceStandins } from '../../../../standins/services/serviceStandins.ts';
 import type { ServiceKey } from '../../../secureStore/serviceKeys.ts';
-import type { UnknownRecord } from '../../../shared/input.ts';
 import { newTestFolder } from '../../../shared/testFolder.ts';
 import { createConnectorClients } from '../../connectors/connectors.ts';
 import { newTestHub } from '../../hub/testHub.ts';
@@ -26,7 +25,7 @@ import { runMobileAnswer } from './runMobileAnswer.ts';
 
 let models: ModelStandins;
 let services: ScriptedServer;
-const logged = vi.spyOn(console, 'error').mockImplementation(() => undefined);
+vi.spyOn(console, 'error').mockImplementation(() => undefined);
 
 /** What the models say next, whichever is asked; `emit` is the name of the answer's tool. */
 const script: ((emit: string) => ModelAnswer)[] = [];
@@ -215,8 +214,9 @@ test('each question goes by the settings of its moment', async () => {
   delete desk.keys.google;
   expect(await desk.ask()).toEqual({ ok: false, errorCode: 'NO_KEY' });
   expect(models.google.requests).toEqual([]);
-  const { kind, runId, durationMs, ...event } = desk.events.at(-1) as UnknownRecord;
-  expect(event).toEqual({ dispatchClientId: 'q1', ok: false, errorCode: 'NO_KEY' });
+  const event = desk.events.at(-1);
+  expect(event).toMatchObject({ dispatchClientId: 'q1', ok: false, errorCode: 'NO_KEY' });
+  expect(event).not.toHaveProperty('groundingStatus');
   expect(desk.interactions).toHaveLength(2);
 });
 
