@@ -9,8 +9,10 @@ import { showFrame } from './frame.ts';
 import { createMeetingRecorder } from './live/meetingRecorder.ts';
 import { PLACES } from './places/index.ts';
 import { connectSampleWorld } from './sampleWorld.ts';
+import { currentMeeting } from './today/currentMeeting.ts';
 import { createDay } from './today/day.ts';
 import { openTranscripts } from './transcripts.ts';
+import { createSummaries } from './summaries.ts';
 import { confirm, note, reasonOf, toast } from './ui.ts';
 import { tellCards, toldTranscripts } from './unattended.ts';
 import { standinsInfo, tellTerminal } from './webApp.ts';
@@ -53,12 +55,15 @@ async function signIn(
   const transcripts = openTranscripts(account.id);
   const cards = createLiveCards(session);
   const day = createDay(session);
+  const summaries = createSummaries(session);
   const recorder = createMeetingRecorder({
     session,
     transcripts: isUnattended ? toldTranscripts(transcripts) : transcripts,
     unwritten: openUnwrittenWindows(account.id),
     startCapture,
     surfacedTitles: () => cards.cards.map(({ title }) => title),
+    findEvent: async () => currentMeeting(await day.read(), Date.now()),
+    summarise: (meeting) => void summaries.write(meeting),
   });
   followMeetings(session, recorder, cards);
   if (isUnattended) tellCards(cards);
@@ -81,7 +86,7 @@ async function signIn(
     localStorage.removeItem(ACCOUNT_KEY);
     location.reload();
   };
-  showFrame(PLACES, { ...session, recorder, cards, day, isUnattended, signOut });
+  showFrame(PLACES, { ...session, recorder, cards, day, summaries, isUnattended, signOut });
   if (!hasWorkTools) return;
   connectSampleWorld(session, transcripts, preparedVendors).then(
     (said) => said !== undefined && (isUnattended ? tellTerminal(said) : toast(said)),

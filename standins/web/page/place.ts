@@ -2,6 +2,7 @@ import type { LiveCards } from './cards/liveCards.ts';
 import type { IconName } from './icons.ts';
 import type { MeetingRecorder } from './live/meetingRecorder.ts';
 import type { Session } from './session.ts';
+import type { Summaries } from './summaries.ts';
 import type { Day } from './today/day.ts';
 
 /** What every place is handed. */
@@ -9,6 +10,7 @@ export interface PlaceContext extends Session {
   readonly recorder: MeetingRecorder;
   readonly cards: LiveCards;
   readonly day: Day;
+  readonly summaries: Summaries;
   /** There is no display: the sample meeting plays by itself. */
   readonly isUnattended: boolean;
   /** Ends the session; asks first while a meeting is recorded. */

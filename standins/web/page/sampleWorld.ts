@@ -5,10 +5,13 @@ import { SAMPLE_KEYS } from '../../services/sampleKeys.ts';
 import { call } from './bridge.ts';
 import type { Session } from './session.ts';
 import { summarise } from './summaries.ts';
-import type { Meeting, Transcripts } from './transcripts.ts';
+import type { CalendarMeeting, Meeting, Transcripts } from './transcripts.ts';
 
 /** What the sample meeting and those before it are in the calendar. */
-export const SAMPLE_SERIES = { title: ORDER_SERVICE.title, seriesMasterId: ORDER_SERVICE.id };
+export const SAMPLE_EVENT: CalendarMeeting = {
+  title: ORDER_SERVICE.title,
+  seriesMasterId: ORDER_SERVICE.id,
+};
 
 /** How the slots of the key store are told to the engineer. */
 const NAMES: Readonly<Record<string, string>> = {
@@ -39,7 +42,7 @@ export async function connectSampleWorld(
       for (const meeting of EARLIER_MEETINGS) {
         await addMeeting(session, transcripts, meeting, mayAskModel);
       }
-      return [`the last two meetings of “${SAMPLE_SERIES.title}”`];
+      return [`the last two meetings of “${SAMPLE_EVENT.title}”`];
     })),
   ];
   return done.length === 0
@@ -85,11 +88,11 @@ async function addMeeting(
     id,
     startedAt: start,
     endedAt: start + said.length * LINE_MS,
-    series: SAMPLE_SERIES,
+    event: SAMPLE_EVENT,
     parts: [{ startMs: 0, lines: said }],
   };
   // Lines can only be added: an earlier try that was cut short may have got this far.
-  if ((await summarise(session, meeting)) === 'empty_transcript') {
+  if ((await summarise(session, meeting)).stage === 'empty_transcript') {
     const segments = said.map(({ speaker, text, mine, atMs }) => ({
       text,
       speaker,

@@ -1,14 +1,95 @@
 import type { EnrichmentDiag } from '../../../src/agent/enrichment/runEnrichment.ts';
 import { call } from './bridge.ts';
+import type { Problem } from './cards/meetingCard.ts';
+import { problemOf } from './cards/problems.ts';
 import type { Session } from './session.ts';
 import type { Meeting } from './transcripts.ts';
+import { reasonOf } from './ui.ts';
+
+type Finished = Pick<Meeting, 'id' | 'startedAt' | 'event'>;
 
 /** Has the program draw the decisions, actions and topics from a meeting that is over. Says how far it got. */
 export async function summarise(
   { bridge, account }: Session,
-  { id, startedAt, series }: Pick<Meeting, 'id' | 'startedAt' | 'series'>,
-): Promise<EnrichmentDiag['stage']> {
-  const event = { ...series, startedAt: new Date(startedAt).toISOString() };
-  const { diag } = await call(bridge.memory.enrichMeeting(account.id, id, account.name, event));
-  return diag.stage;
+  { id, startedAt, event }: Finished,
+): Promise<EnrichmentDiag> {
+  const known = { startedAt: new Date(startedAt).toISOString(), ...event };
+  const { diag } = await call(bridge.memory.enrichMeeting(account.id, id, account.name, known));
+  return diag;
+}
+
+/** How a meeting's summary stands since it was asked for. */
+export type SummaryState =
+  | 'writing'
+  | 'written'
+  /** There is none. */
+  | { readonly problem: Problem }
+  /** There is one, but the project memory has learnt nothing from it. */
+  | { readonly unlearnt: Problem };
+
+/** Asks for summaries: each once, since two at a time would both add to the project memory. */
+export interface Summaries {
+  /** Never fails: what came of it is told. */
+  write(meeting: Finished): Promise<void>;
+  /** None when this page hasn't asked for it. */
+  of(meetingId: string): SummaryState | undefined;
+  listen(listener: (meetingId: string) => void): void;
+}
+
+/** A page that is loaded anew knows for so long that the program may still be writing. */
+const WRITES_FOR_MS = 3 * 60_000;
+const LOOK_AGAIN_MS = 3000;
+
+export function createSummaries(session: Session): Summaries {
+  const listeners: ((meetingId: string) => void)[] = [];
+  const states = new Map<string, SummaryState>();
+  const markOf = (id: string): string => `kelvo.summary.${session.account.id}.${id}`;
+  const tell = (id: string): void => listeners.forEach((listener) => listener(id));
+  const set = (id: string, state: SummaryState): void => {
+    states.set(id, state);
+    tell(id);
+  };
+  return {
+    async write(meeting) {
+      const { id } = meeting;
+      if (states.get(id) === 'writing') return;
+      localStorage.setItem(markOf(id), String(Date.now()));
+      set(id, 'writing');
+      const state = await summarise(session, meeting).then(
+        (diag) => stateAfter(session, diag),
+        async (error: unknown) => ({ problem: await refusal(session, reasonOf(error)) }),
+      );
+      localStorage.removeItem(markOf(id));
+      set(id, state);
+    },
+    of(id) {
+      const state = states.get(id);
+      const askedAt = Number(localStorage.getItem(markOf(id)));
+      if (state || Date.now() - askedAt > WRITES_FOR_MS) return state;
+      // Nobody tells this page when it is there.
+      setTimeout(() => tell(id), LOOK_AGAIN_MS);
+      return 'writing';
+    },
+    listen: (listener) => void listeners.push(listener),
+  };
+}
+
+async function stateAfter(session: Session, diag: EnrichmentDiag): Promise<SummaryState> {
+  const { stage, error = '', errorCode } = diag;
+  if (stage === 'ok') return 'written';
+  if (stage === 'empty_transcript') {
+    return { problem: { text: 'Kelvo has no word of this meeting.', isInSettings: false } };
+  }
+  if (errorCode === 'WRITE') {
+    return { unlearnt: { text: `It can’t be stored: ${error}`, isInSettings: false } };
+  }
+  const isUnreachable = errorCode === 'ERROR' && /connection|fetch failed|network/i.test(error);
+  const problem = await problemOf(session, isUnreachable ? 'NETWORK' : errorCode);
+  return stage === 'analysis' ? { problem } : { unlearnt: problem };
+}
+
+/** The program didn't look at the meeting at all. */
+async function refusal(session: Session, reason: string): Promise<Problem> {
+  if (/^no \w+ key$/.test(reason)) return await problemOf(session, 'NO_KEY');
+  return { text: reason, isInSettings: false };
 }

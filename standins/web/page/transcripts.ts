@@ -27,10 +27,19 @@ export interface Meeting {
   readonly id: string;
   readonly startedAt: number;
   endedAt?: number;
-  /** The recurring event of the calendar that it belongs to. */
-  readonly series?: { readonly title: string; readonly seriesMasterId: string };
+  /** What the calendar knows of it. */
+  event?: CalendarMeeting;
   /** In the order in which they were spoken. */
   readonly parts: Part[];
+}
+
+/** The event of the calendar that a meeting is. */
+export interface CalendarMeeting {
+  readonly title: string;
+  /** None when it doesn't recur. */
+  readonly seriesMasterId: string | null;
+  /** When it should begin, whenever its recording did: ISO 8601. */
+  readonly startedAt?: string;
 }
 
 /** Nothing was said, or nothing of it is written down yet. */

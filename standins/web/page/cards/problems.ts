@@ -1,10 +1,11 @@
 import type { CardChatErrorCode } from '../../../../src/agent/cards/cardChat.ts';
 import type { SurfacingErrorCode } from '../../../../src/agent/surfacing/surfacingEvents.ts';
+import type { LlmErrorCode } from '../../../../src/shared/llmErrors.ts';
 import { call } from '../bridge.ts';
 import type { Session } from '../session.ts';
 import type { Problem } from './meetingCard.ts';
 
-type ErrorCode = SurfacingErrorCode | CardChatErrorCode;
+type ErrorCode = SurfacingErrorCode | CardChatErrorCode | LlmErrorCode;
 
 const MODELS = {
   google: 'Google',
@@ -33,6 +34,8 @@ export async function problemOf(
       return mend(`${model} doesn’t know the model that was asked.`);
     case 'RATE_LIMIT':
       return retry(`${model} gets too many requests just now.`);
+    case 'OVERLOADED':
+      return retry(`${model} is overloaded just now.`);
     case 'TIMEOUT':
       return retry(`${model} didn’t answer in time.`);
     case 'NETWORK':

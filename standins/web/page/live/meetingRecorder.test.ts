@@ -31,12 +31,6 @@ function setUp({ captureFails = false } = {}) {
           }),
         ),
     },
-    memory: {
-      enrichMeeting: () => {
-        log.push('summary');
-        return Promise.resolve({ ok: true });
-      },
-    },
   } as unknown as DesktopBridge;
   const saved: Meeting[] = [];
   const transcripts: Transcripts = {
@@ -64,6 +58,8 @@ function setUp({ captureFails = false } = {}) {
       };
       return Promise.resolve({ cut: vi.fn(), recent: () => new Int16Array(0), stop });
     },
+    findEvent: () => Promise.resolve({ title: 'Sync', seriesMasterId: 's' }),
+    summarise: ({ event }) => log.push(`summary of ${event?.title}`),
   });
   const source: MeetingSource = {
     connect: () => undefined,
@@ -91,10 +87,10 @@ test('a meeting is over and summarised once its last words are there, and the ne
   await recorder.start(choice);
   expect(recorder.meeting?.id).not.toBe(first.id);
   expect(saved).toEqual([]);
-  expect(log).not.toContain('summary');
+  expect(log.join()).not.toContain('summary');
 
   answerAll();
-  await vi.waitFor(() => expect(log).toContain('summary'));
+  await vi.waitFor(() => expect(log).toContain('summary of Sync'));
   expect(saved.at(-1)).toMatchObject({
     id: first.id,
     parts: [{ startMs: 1000 }, { startMs: 2000 }],

@@ -1,19 +1,19 @@
-import { call, NotAvailable } from '../bridge.ts';
+import { call } from '../bridge.ts';
 import type { Capture, CaptureOptions } from '../capture/capture.ts';
 import { type CorpusRecording, recordCorpus } from '../capture/recordCorpus.ts';
 import type { MeetingSource } from '../capture/sources.ts';
 import type { UnwrittenWindows } from '../capture/unwrittenWindows.ts';
 import type { Session } from '../session.ts';
 import { createScribe, type Verdict } from '../scribe.ts';
-import { summarise } from '../summaries.ts';
 import {
+  type CalendarMeeting,
   isWordless,
   type Meeting,
   type Notice,
   type Part,
   type Transcripts,
 } from '../transcripts.ts';
-import { note, reasonOf } from '../ui.ts';
+import { note } from '../ui.ts';
 import { askForCallouts } from './callouts.ts';
 
 const DEFAULT_WINDOW_MS = 30_000;
@@ -24,7 +24,8 @@ export interface MeetingChoice {
   open(): Promise<MeetingSource>;
   /** The window that Kelvo may look at, or none for the whole screen. */
   readonly windowId: string | undefined;
-  readonly series?: Meeting['series'];
+  /** The calendar is asked unless it is given. */
+  readonly event?: CalendarMeeting;
 }
 
 /** What a view can be told. Each member is optional, and none may hold the recording up. */
@@ -49,8 +50,8 @@ export interface RecorderListener {
   /** The others can't be heard any more; with `shareAgain` the engineer can mend it. */
   onFarEndLost?(shareAgain: () => Promise<void>): void;
   onMicrophone?(isHeard: boolean): void;
-  /** The summary of a meeting that is over; nothing while it is being written. */
-  onSummary?(meeting: Meeting, outcome: { readonly failure?: string } | undefined): void;
+  /** The calendar has told what meeting it is. */
+  onNamed?(): void;
 }
 
 /** Records one meeting at a time, and has each written down and summarised. */
@@ -86,6 +87,10 @@ export function createMeetingRecorder(options: {
   unwritten: UnwrittenWindows;
   startCapture: (options: CaptureOptions) => Promise<Capture>;
   surfacedTitles?: () => readonly string[];
+  /** The meeting that the calendar has now. */
+  findEvent: () => Promise<CalendarMeeting | undefined>;
+  /** Told of each meeting that is over and written down whole. */
+  summarise: (meeting: Meeting) => void;
 }): MeetingRecorder {
   const { session, transcripts, unwritten, startCapture, surfacedTitles = () => [] } = options;
   const { bridge, account } = session;
@@ -108,14 +113,7 @@ export function createMeetingRecorder(options: {
   });
 
   const summariseWhole = (whole: Meeting): void => {
-    if (isWordless(whole) || !scribe.isWhole(whole)) return;
-    const say = (outcome?: { failure?: string }): void =>
-      tell((listener) => listener.onSummary?.(whole, outcome));
-    say();
-    summarise(session, whole).then(
-      () => say({}),
-      (error: unknown) => say({ failure: error instanceof NotAvailable ? '' : reasonOf(error) }),
-    );
+    if (!isWordless(whole) && scribe.isWhole(whole)) options.summarise(whole);
   };
 
   /** A meeting that goes on isn't kept from its own windows by those of others. */
@@ -135,7 +133,15 @@ export function createMeetingRecorder(options: {
     tell((listener) => listener.onChange?.());
   };
 
-  const start = async ({ open, windowId, series }: MeetingChoice): Promise<void> => {
+  /** By the calendar, which takes a while; the meeting's summary waits for it. */
+  const nameMeeting = async (starting: Meeting): Promise<void> => {
+    const event = await options.findEvent();
+    if (!event) return;
+    starting.event = event;
+    tell((listener) => listener.onNamed?.());
+  };
+
+  const start = async ({ open, windowId, event }: MeetingChoice): Promise<void> => {
     if (running) return;
     const source = await open();
     const [{ windowMs }, { enabled: mayLook }] = await Promise.all([
@@ -146,7 +152,7 @@ export function createMeetingRecorder(options: {
       id: crypto.randomUUID(),
       startedAt: Date.now(),
       parts: [],
-      ...(series && { series }),
+      ...(event && { event }),
     };
     const writing: Promise<void>[] = [];
     const end = new AbortController();
@@ -183,6 +189,7 @@ export function createMeetingRecorder(options: {
       throw error;
     }
     askForCallouts(session, running.capture, starting, end.signal);
+    if (!event) writing.push(nameMeeting(starting).catch(note));
     await call(bridge.screenCapture.setActive(true, account.id, windowId)).catch(note);
   };
 

@@ -1,7 +1,7 @@
 import { call } from '../bridge.ts';
 import { openRoom, openSampleMeeting, openSharedMeeting } from '../capture/sources.ts';
 import type { PlaceContext } from '../place.ts';
-import { SAMPLE_SERIES } from '../sampleWorld.ts';
+import { SAMPLE_EVENT } from '../sampleWorld.ts';
 import { choices, el, fill, reasonOf, runTask } from '../ui.ts';
 import { standinsInfo } from '../webApp.ts';
 import { findListener } from './listeningKey.ts';
@@ -94,7 +94,7 @@ export function createStartForm(
     event.preventDefault();
     const windowId = kind === 'shared' && windows.value !== '' ? windows.value : undefined;
     void runTask(button, () =>
-      start({ open, windowId, ...(kind === 'sample' && { series: SAMPLE_SERIES }) }).catch(
+      start({ open, windowId, ...(kind === 'sample' && { event: SAMPLE_EVENT }) }).catch(
         (error: unknown) => fill(note, el('span', { className: 'problem' }, reasonOf(error))),
       ),
     );

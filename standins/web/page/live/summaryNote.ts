@@ -1,28 +1,36 @@
-import { el, fill, quiet } from '../ui.ts';
-import type { MeetingRecorder } from './meetingRecorder.ts';
+import { problemView } from '../meetings/problemView.ts';
+import type { PlaceContext } from '../place.ts';
+import type { Meeting } from '../transcripts.ts';
+import { el, fill } from '../ui.ts';
 
-/** Below the last thing that concerned the engineer: where the summary is once it is written. */
-export function createSummaryNote(recorder: MeetingRecorder): HTMLElement {
+/** Below the last card: where the summary is once it is written. */
+export function createSummaryNote({ recorder, summaries }: PlaceContext): HTMLElement {
   const element = el('div', { className: 'after', role: 'status' });
   /** The latest one; an earlier one's summary is under Meetings all the same. */
-  let latest: string | undefined;
+  let latest: Meeting | undefined;
   recorder.listen({
     onChange() {
       if (!recorder.meeting) return;
-      latest = recorder.meeting.id;
+      latest = recorder.meeting;
       element.replaceChildren();
     },
-    onSummary({ id }, outcome) {
-      if (id !== latest) return;
-      if (!outcome) {
-        fill(element, el('p', { className: 'quiet busy' }, 'Writing the summary'));
-      } else if (outcome.failure === undefined) {
-        fill(element, el('p', {}, el('a', { href: `#meetings/${id}` }, 'Read the summary')));
-      } else {
-        const why = outcome.failure === '' ? '' : `: ${outcome.failure}`;
-        fill(element, quiet(`This meeting has no summary yet${why}`));
-      }
-    },
+  });
+  summaries.listen((id) => {
+    const meeting = latest;
+    const state = summaries.of(id);
+    if (!meeting || id !== meeting.id || !state) return;
+    if (state === 'writing') {
+      fill(element, el('p', { className: 'quiet busy' }, 'Writing the summary'));
+    } else if (state !== 'written' && 'problem' in state) {
+      const { text, ...more } = state.problem;
+      const problem = { text: `This meeting has no summary yet. ${text}`, ...more };
+      fill(
+        element,
+        problemView(problem, () => summaries.write(meeting)),
+      );
+    } else {
+      fill(element, el('p', {}, el('a', { href: `#meetings/${id}` }, 'Read the summary')));
+    }
   });
   return element;
 }

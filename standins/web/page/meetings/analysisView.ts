@@ -1,11 +1,13 @@
 import type { MeetingAction, MeetingAnalysis } from '../../../../src/memory/meetingAnalysis.ts';
 import { facts } from '../facts.ts';
-import { el } from '../ui.ts';
+import { type Child, el } from '../ui.ts';
 
 /** What a meeting came to: its summary, then decisions, actions and what is left open. */
 export function analysisView(
   analysis: MeetingAnalysis,
   cards: readonly HTMLElement[],
+  /** What the project memory has learnt from it. */
+  remembered: readonly Child[],
 ): HTMLElement[] {
   const { summary, decisions, actions, topics, openQuestions, nextSteps } = analysis;
   return [
@@ -20,6 +22,7 @@ export function analysisView(
       { title: 'Next steps', points: nextSteps.map(({ text }) => text) },
       { title: 'Topics', points: topics.map(({ name, summary: about }) => point(name, about)) },
       { title: 'Cards', points: cards },
+      { title: 'Remembered', points: remembered },
     ]),
   ];
 }

@@ -7,6 +7,8 @@ import type { Meeting, Transcripts } from '../transcripts.ts';
 export interface Entry {
   readonly id: string;
   readonly startedAt: number;
+  /** The calendar's. */
+  readonly title: string | undefined;
   readonly transcript: Meeting | undefined;
   readonly row: MeetingListRow | undefined;
 }
@@ -25,13 +27,17 @@ export async function loadEntries(
   return [
     ...kept
       .filter(({ id }) => !summarised.has(id))
-      .map((transcript) => ({ ...transcript, transcript, row: undefined })),
+      .map((transcript) => ({ ...transcript, ...titled(transcript), row: undefined })),
     ...meetings.map((row) => {
       const transcript = transcripts.get(row.meetingId);
       const startedAt = transcript?.startedAt ?? Date.parse(row.createdAt);
-      return { id: row.meetingId, startedAt, transcript, row };
+      return { id: row.meetingId, startedAt, ...titled(transcript), row };
     }),
   ].toSorted((one, other) => other.startedAt - one.startedAt);
+}
+
+function titled(transcript: Meeting | undefined): Pick<Entry, 'title' | 'transcript'> {
+  return { title: transcript?.event?.title, transcript };
 }
 
 const NAMES = new Intl.ListFormat('en', { type: 'conjunction' });

@@ -29,19 +29,24 @@ export const livePlace: Place = {
       {},
       cards.element,
       el('p', { className: 'after empty quiet' }, 'Cards appear here when something concerns you.'),
-      createSummaryNote(recorder),
+      createSummaryNote(context),
     );
     log.role = 'log';
     log.ariaLabel = 'Transcript';
     log.append(transcript.element, before, followEnd(log, transcript.element, 'Newer words below'));
     stage.append(form.element, meeting);
 
+    const title = bar.querySelector('h1');
+    const showTitle = (): void => {
+      if (title) title.textContent = shown?.event?.title ?? 'Live';
+    };
     const show = (next: Meeting | undefined): void => {
       shown = next;
       form.element.hidden = next !== undefined;
       log.hidden = next === undefined;
       meeting.hidden = next === undefined;
       cards.begin(next);
+      showTitle();
       if (bar.parentElement) refocus(bar.parentElement);
     };
     const refreshForm = (): Promise<void> => form.refresh().catch(note);
@@ -66,6 +71,7 @@ export const livePlace: Place = {
         before.textContent = 'The first words appear after about half a minute.';
         show(current);
       },
+      onNamed: showTitle,
       onWindow: transcript.expect,
       onNotice(of, part) {
         if (of === shown) transcript.show(part.startMs, part);

@@ -5,8 +5,9 @@ import { facts } from '../facts.ts';
 import { icon } from '../icons.ts';
 import { analysisView } from '../meetings/analysisView.ts';
 import { type Entry, loadEntries, withWhom } from '../meetings/entries.ts';
+import { problemView } from '../meetings/problemView.ts';
 import type { Place } from '../place.ts';
-import { summarise } from '../summaries.ts';
+import type { SummaryState } from '../summaries.ts';
 import { clockTime, dayAndTime } from '../times.ts';
 import { openTranscripts } from '../transcripts.ts';
 import { createTranscriptView } from '../transcriptView.ts';
@@ -22,7 +23,7 @@ export const meetingsPlace: Place = {
   name: 'Meetings',
   icon: 'meetings',
   open({ bar, log, stage, foot }, context) {
-    const { bridge, account } = context;
+    const { bridge, account, summaries } = context;
     const transcripts = openTranscripts(account.id);
     const status = el('span', { className: 'quiet' });
     const list = el('div', { className: 'days' });
@@ -44,12 +45,18 @@ export const meetingsPlace: Place = {
       return byDay(
         entries,
         ({ startedAt }) => startedAt,
-        (entry) => line(entry, entry === chosen),
+        (entry) => line(entry, entry === chosen, summaries.of(entry.id)),
         'entries',
       );
     });
 
+    /** What is being read stays as it is while other meetings get their summaries. */
+    let shown = '';
     const showPage = (entry: Entry | undefined): void => {
+      const state = entry && summaries.of(entry.id);
+      const key = JSON.stringify([entry?.id, entry?.row?.createdAt, state]);
+      if (key === shown) return;
+      shown = key;
       const isOpened = entry?.transcript !== undefined && path[1] === TRANSCRIPT;
       if (isOpened) {
         const view = createTranscriptView();
@@ -64,8 +71,8 @@ export const meetingsPlace: Place = {
             icon('back'),
             'Meetings',
           ),
-          el('h1', {}, dayAndTime(entry.startedAt)),
-          el('span', { className: 'quiet' }, withWhom(entry.transcript)),
+          el('h1', {}, entry.title ?? dayAndTime(entry.startedAt)),
+          el('span', { className: 'quiet' }, whenAndWho(entry)),
         );
       } else {
         fill(log, list);
@@ -87,31 +94,45 @@ export const meetingsPlace: Place = {
     const contentOf = async (entry: Entry): Promise<Child[]> => {
       const part = path[1] === TRANSCRIPT ? TRANSCRIPT : CARD;
       const links = await cards.links(entry.id, `#meetings/${entry.id}/${part}`).catch(() => []);
+      const state = summaries.of(entry.id);
+      const write = () => summaries.write(entry.transcript ?? entry);
       if (entry.row) {
-        const { analysis } = await call(bridge.meetings.getAnalysis(account.id, entry.id));
-        if (analysis) return analysisView(analysis.analysis, links);
+        const [{ analysis }, learnt] = await Promise.all([
+          call(bridge.meetings.getAnalysis(account.id, entry.id)),
+          learntFrom(entry.id).catch(() => []),
+        ]);
+        const isUnlearnt = typeof state === 'object' && 'unlearnt' in state;
+        const remembered = isUnlearnt ? [problemView(state.unlearnt, write)] : learnt;
+        if (analysis) return analysisView(analysis.analysis, links, remembered);
       }
       const linked = facts([{ title: 'Cards', points: links }]);
       if (entry.id === context.recorder.meeting?.id) {
         return [quiet('This meeting still goes on. Its summary will be here.'), linked];
       }
+      if (state === 'writing') {
+        return [el('p', { className: 'quiet busy' }, 'Writing the summary'), linked];
+      }
+      if (typeof state === 'object' && 'problem' in state) {
+        return [problemView(state.problem, write), linked];
+      }
       return [
         quiet('This meeting has no summary yet.'),
-        el(
-          'p',
-          {},
-          taskButton(
-            'Write the summary',
-            async () => {
-              await summarise(context, entry.transcript ?? entry);
-              await showList();
-            },
-            { className: 'main' },
-          ),
-        ),
+        el('p', {}, taskButton('Write the summary', write, { className: 'main' })),
         linked,
       ];
     };
+
+    /** The facts that the project memory has from the meeting and still holds true. */
+    const learntFrom = async (meetingId: string): Promise<string[]> => {
+      const { data } = await call(bridge.projectMemory.get(account.id));
+      return Object.values(data.sections)
+        .flat()
+        .flatMap(({ content, sourceMeetingId }) => (sourceMeetingId === meetingId ? content : []));
+    };
+
+    summaries.listen(() => {
+      if (page.checkVisibility()) void showList();
+    });
 
     const showStatus = async (): Promise<void> => {
       const { total, unsynced } = await call(bridge.memory.status(account.id));
@@ -132,44 +153,59 @@ export const meetingsPlace: Place = {
       // What a card covers stays as it was.
       if (isStillThere && (cardId !== undefined || hadCard)) return;
       stage.scrollTop = 0;
+      shown = '';
       void showList();
       showStatus().catch(() => (status.textContent = ''));
     };
   },
 };
 
-function line({ id, startedAt, transcript, row }: Entry, isChosen: boolean): HTMLElement {
+function line(
+  { id, startedAt, title, transcript, row }: Entry,
+  isChosen: boolean,
+  summary: SummaryState | undefined,
+): HTMLElement {
   const firstWords = transcript?.parts.flatMap(({ lines }) => lines)[0]?.text;
+  const counts = row && `${count(row.decisions, 'decision')}, ${count(row.actions, 'action item')}`;
+  const gist =
+    summary === 'writing'
+      ? el('span', { className: 'quiet busy' }, 'Writing the summary')
+      : el(
+          'span',
+          { className: 'quiet' },
+          (title && row?.shortSummary) || counts || 'No summary yet',
+        );
   const link = el(
     'a',
     { href: `#meetings/${id}` },
     el('span', { className: 'time' }, clockTime(startedAt)),
-    el('strong', {}, row?.shortSummary || firstWords || 'A meeting'),
-    el(
-      'span',
-      { className: 'quiet' },
-      row
-        ? `${count(row.decisions, 'decision')}, ${count(row.actions, 'action item')}`
-        : 'No summary yet',
-    ),
+    el('strong', {}, title || row?.shortSummary || firstWords || 'A meeting'),
+    gist,
   );
   if (isChosen) link.ariaCurrent = 'true';
   return el('li', {}, link);
 }
 
-function header({ id, startedAt, transcript }: Entry): HTMLElement {
+function header(entry: Entry): HTMLElement {
+  const { id, startedAt, title, transcript } = entry;
   return el(
     'header',
     {},
     el(
       'div',
       { className: 'row' },
-      el('h2', {}, dayAndTime(startedAt)),
+      el('h2', {}, title ?? dayAndTime(startedAt)),
       transcript &&
         el('a', { className: 'button push', href: `#meetings/${id}/${TRANSCRIPT}` }, 'Transcript'),
     ),
-    transcript && quiet(withWhom(transcript)),
+    quiet(whenAndWho(entry)),
   );
+}
+
+/** What stands beside the title, which is the time unless the calendar has one. */
+function whenAndWho({ startedAt, title, transcript }: Entry): string {
+  const time = title === undefined ? '' : dayAndTime(startedAt);
+  return [time, transcript ? withWhom(transcript) : ''].filter((part) => part !== '').join(', ');
 }
 
 function count(number: number, what: string): string {

@@ -1,13 +1,5 @@
 import type { BriefingFeedItem } from '../../../../src/agent/briefing/feed.ts';
-
-/** What the calendar knows of a meeting that is recorded. */
-export interface CalendarMeeting {
-  readonly title: string;
-  /** When it should begin, whenever the recording did: ISO 8601. */
-  readonly startedAt: string;
-  /** None when it doesn't recur. */
-  readonly seriesId: string | null;
-}
+import type { CalendarMeeting } from '../transcripts.ts';
 
 /** People join early, but not for the meeting after the next one. */
 const EARLY_MS = 15 * 60_000;
@@ -29,5 +21,5 @@ export function currentMeeting(
     meetings.find((each) => startOf(each) - now <= EARLY_MS);
   if (!found) return undefined;
   const { id, title, scheduledAt } = found;
-  return { title, startedAt: scheduledAt, seriesId: OCCURRENCE.exec(id)?.[1] ?? null };
+  return { title, startedAt: scheduledAt, seriesMasterId: OCCURRENCE.exec(id)?.[1] ?? null };
 }

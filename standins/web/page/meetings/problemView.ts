@@ -1,0 +1,20 @@
+import type { Problem } from '../cards/meetingCard.ts';
+import { el, taskButton } from '../ui.ts';
+
+/** What went wrong, and what can be done about it. */
+export function problemView(
+  { text, isInSettings }: Problem,
+  tryAgain: () => Promise<unknown>,
+): HTMLElement {
+  return el(
+    'div',
+    { className: 'mending' },
+    el('p', { className: 'problem' }, text),
+    el(
+      'div',
+      { className: 'row' },
+      taskButton('Try again', tryAgain),
+      isInSettings && el('a', { className: 'button', href: '#settings/models' }, 'Open Settings'),
+    ),
+  );
+}
