@@ -1,5 +1,5 @@
-import { problemView } from '../meetings/problemView.ts';
 import type { PlaceContext } from '../place.ts';
+import { problemView } from '../problemView.ts';
 import type { Meeting } from '../transcripts.ts';
 import { el, fill } from '../ui.ts';
 

@@ -1,12 +1,14 @@
 import { resolveBriefingWindow } from '../../../../src/agent/briefing/referenceDay.ts';
 import { localMidnight } from '../../../../src/shared/localTime.ts';
-import { keyTrouble } from '../live/listeningKey.ts';
+import type { Problem } from '../cards/meetingCard.ts';
 import type { Place } from '../place.ts';
+import { problemView } from '../problemView.ts';
 import { clockTime, dayOf, roughly } from '../times.ts';
 import { briefingView } from '../today/briefingView.ts';
 import type { DayMeeting } from '../today/day.ts';
 import { createDayList } from '../today/dayList.ts';
-import { el, fill, quiet, taskButton } from '../ui.ts';
+import { modelTrouble } from '../today/modelTrouble.ts';
+import { el, fill, quiet } from '../ui.ts';
 
 /** The calendar may have changed, and meetings are over, while the day is in view. */
 const READ_AGAIN_MS = 10 * 60_000;
@@ -35,7 +37,6 @@ export const todayPlace: Place = {
       readAt = Date.now();
       await day.read();
     };
-    const again = () => taskButton('Try again', read);
 
     const heading = el('h2');
     const when = quiet();
@@ -61,15 +62,10 @@ export const todayPlace: Place = {
     };
 
     const showFailure = async (key: string): Promise<void> => {
-      const say = (reason: string): void =>
-        fill(
-          body,
-          el('p', { className: 'problem' }, `The model gave no briefing. ${reason}`),
-          el('p', {}, again()),
-        );
-      say('');
-      const reason = await keyTrouble(context).catch(() => undefined);
-      if (reason !== undefined && key === shown) say(reason);
+      const say = (problem: Problem): void => fill(body, problemView(problem, read));
+      say({ text: 'The model gave no briefing.', isInSettings: false });
+      const reason = await modelTrouble(context).catch(() => undefined);
+      if (reason && key === shown) say(reason);
     };
 
     const show = (): void => {
@@ -91,7 +87,7 @@ export const todayPlace: Place = {
       }
       shown = '';
       if (isReading) fill(page, el('p', { className: 'quiet busy' }, 'Reading your calendar'));
-      else if (trouble !== undefined) fill(page, ...troubleView(trouble), el('p', {}, again()));
+      else if (trouble !== undefined) fill(page, problemView(troubleOf(trouble), read));
       else fill(page, quiet(isToday ? 'No more meetings today.' : 'No meetings on this day.'));
     };
 
@@ -126,12 +122,9 @@ function timesOf({ scheduledAt, priorInstance }: DayMeeting): string {
   return priorInstance ? `${time} Last time: ${dayOf(Date.parse(priorInstance.startedAt))}.` : time;
 }
 
-function troubleView(reason: string): HTMLElement[] {
-  if (reason !== '') return [el('p', { className: 'problem' }, reason)];
-  return [
-    el('p', { className: 'problem' }, 'Kelvo can’t read your calendar.'),
-    quiet(
-      'It asks Outlook on this computer. Open Outlook, and allow Kelvo to control it in the system’s settings, under Privacy & Security.',
-    ),
-  ];
+function troubleOf(reason: string): Problem {
+  const text =
+    reason ||
+    'Kelvo can’t read your calendar. Open Outlook on this computer, and allow Kelvo to control it in the system’s settings, under Privacy & Security.';
+  return { text, isInSettings: false };
 }

@@ -1,5 +1,5 @@
-import type { Problem } from '../cards/meetingCard.ts';
-import { el, taskButton } from '../ui.ts';
+import type { Problem } from './cards/meetingCard.ts';
+import { el, taskButton } from './ui.ts';
 
 /** What went wrong, and what can be done about it. */
 export function problemView(

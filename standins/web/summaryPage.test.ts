@@ -1,0 +1,80 @@
+import { expect, test, vi } from 'vitest';
+
+import type { EnrichmentDiag } from '../../src/agent/enrichment/runEnrichment.ts';
+import type { UnknownRecord } from '../../src/shared/input.ts';
+import { startWebStandin } from './server.ts';
+import { openTestWindow } from './testWindow.ts';
+
+test('a meeting that is over is summarised once, under its name in the calendar; a failure can be mended', async () => {
+  const standin = await startWebStandin({ port: 0 });
+  const asked: UnknownRecord[] = [];
+  let answer = (_diag: Partial<EnrichmentDiag>): void => undefined;
+  const scheduledAt = new Date(Date.now() - 120_000).toISOString();
+  const window = await openTestWindow(standin, (router) => {
+    router.handle('asr-config:get', () => ({ windowMs: 500 }));
+    router.handle('provider:get', () => ({ provider: 'openai' }));
+    router.handle('meetings:list', () => ({ ok: true, meetings: [] }));
+    router.handle('live-asr:window', (_event, { windowStartMs: tsMs }) => ({
+      ok: true,
+      utterances: [{ speaker: 'Priya', text: 'Hello.', isZarn: false, tsMs }],
+    }));
+    router.handle('briefing:run', ({ sender }, { requestId }) => {
+      const event = { id: `17::${scheduledAt}`, title: 'Stand-up', scheduledAt, joinUrl: null };
+      sender.send('briefing:event', { requestId, event: { type: 'events', events: [event] } });
+      return { ok: true };
+    });
+    router.handle('memory:enrichMeeting', (_event, request) => {
+      asked.push(request);
+      return new Promise((resolve) => {
+        answer = (diag) => resolve({ ok: true, entriesAdded: 0, diag });
+      });
+    });
+  });
+  const { evaluate, until } = window;
+  const says = (place: string, words: string) =>
+    until(`document.querySelector('.${place}').innerText.includes(${JSON.stringify(words)})`);
+  try {
+    await window.signIn();
+    await until(`document.querySelector('.start input[value=room]')`);
+    await evaluate(`(() => {
+      navigator.mediaDevices.getUserMedia = async () => {
+        const context = new AudioContext();
+        const sound = new MediaStreamAudioDestinationNode(context);
+        const tone = new OscillatorNode(context);
+        tone.connect(sound);
+        tone.start();
+        return sound.stream;
+      };
+      document.querySelector('.start input[value=room]').click();
+      document.querySelector('.start').requestSubmit();
+    })()`);
+    await until(`document.querySelector('.live h1').innerText === 'Stand-up'`);
+    await says('live', 'Hello.');
+    await evaluate(`document.querySelector('.live .stop').click()`);
+    await says('live', 'Writing the summary');
+    expect(asked).toHaveLength(1);
+    expect(asked[0]).toMatchObject({
+      localUserName: 'Mira Solberg',
+      title: 'Stand-up',
+      seriesMasterId: '17',
+      startedAt: scheduledAt,
+    });
+
+    // Elsewhere and after a reload it is known that it is being written.
+    await evaluate(`location.hash = 'meetings'`);
+    await says('meetings', 'Writing the summary');
+    answer({ stage: 'analysis', errorCode: 'RATE_LIMIT' });
+    await says('meetings', 'OpenAI gets too many requests just now.');
+    await evaluate(`document.querySelector('.meetings .mending button').click()`);
+    await vi.waitFor(() => expect(asked).toHaveLength(2), 10_000);
+    await window.load();
+    await until(`document.querySelector('.window')`);
+    await evaluate(`location.hash = 'meetings'`);
+    await says('meetings', 'Writing the summary');
+    expect(asked[1]).toEqual(asked[0]);
+  } finally {
+    answer({ stage: 'ok' });
+    await window.close();
+    await standin.close();
+  }
+});
