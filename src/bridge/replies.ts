@@ -4,6 +4,9 @@ import type { BriefingFeedEvent } from '../agent/briefing/feed.ts';
 import type { CardChatResult } from '../agent/cards/cardChat.ts';
 import type { EnrichmentDiag } from '../agent/enrichment/runEnrichment.ts';
 import type { PermissionRequest } from '../agent/hub/approvals.ts';
+import type { MobileQaGroup } from '../agent/mobile/questions/channels.ts';
+import type { DispatchDrainOutcome } from '../agent/mobile/questions/exchangeDrain.ts';
+import type { QuestionDrainOutcome } from '../agent/mobile/questions/questionConsumer.ts';
 import type { AgentChunk } from '../agent/providers/contracts.ts';
 import type { ProviderStatuses } from '../agent/providers/llmStatus.ts';
 import type { ProviderId } from '../agent/providers/providerIds.ts';
@@ -133,6 +136,11 @@ export interface ChannelReplies {
 
   /** Once the feed is complete. What became of it is told by its events. */
   'briefing:run': Answer;
+
+  /** By day, the newest first. */
+  'mobile-qa:list': Answer<{ groups: MobileQaGroup[] }>;
+  'mobile-qa:drain-now': DispatchDrainOutcome;
+  'mobile-question:drain-now': QuestionDrainOutcome;
 
   'repos:status': { ok: true; health: { status: 'ok'; version: string; uptime: number } };
   'repos:list': RepoAnswer<{ repos: RepoListEntry[] }>;

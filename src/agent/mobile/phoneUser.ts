@@ -1,0 +1,20 @@
+import type { SignedInAccount } from '../../account/signedInAccount.ts';
+
+export type PhoneUser =
+  | { readonly userId: string }
+  /** Nobody is served now. */
+  | { readonly userId?: never; readonly errorCode: 'NO_TOKEN' | 'NO_USER' };
+
+/**
+ * Whom the phone's background work serves now. The relay goes by the token and the answers by the memory
+ * that is open: where these aren't the same person's, nobody is served.
+ */
+export function phoneUser(account: Pick<SignedInAccount, 'current' | 'getToken'>): PhoneUser {
+  const now = account.current();
+  if (now) return { userId: now.userId };
+  if (!account.getToken()) return { errorCode: 'NO_TOKEN' };
+  console.log(
+    "[KELVO Desktop] The phone waits: the sign-in isn't known to be that of the user whose memory is open",
+  );
+  return { errorCode: 'NO_USER' };
+}

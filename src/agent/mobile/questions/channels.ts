@@ -1,0 +1,81 @@
+import type { SignedInAccount } from '../../../account/signedInAccount.ts';
+import type { MessageRouter } from '../../../bridge/router.ts';
+import { listCards, listMeetingIdsByPrefix, type StoredCard } from '../../../memory/cardStore.ts';
+import type { MemoryManager } from '../../../memory/memoryManager.ts';
+import { errorText } from '../../../shared/errors.ts';
+import { textField } from '../../../shared/input.ts';
+import { MOBILE_QA_PREFIX } from '../../meetings/mobileQa.ts';
+import type { QuestionDrainTrigger } from '../relay/protocol.ts';
+import { createDispatchDrain, type DispatchDrainDeps } from './exchangeDrain.ts';
+import {
+  createQuestionConsumer,
+  QUESTION_CONSUMER_INTERVAL_MS,
+  type QuestionConsumer,
+  type QuestionConsumerDeps,
+} from './questionConsumer.ts';
+
+/** What was asked on the phone against the bundle of one day. */
+export interface MobileQaGroup {
+  readonly briefDate: string;
+  readonly meetingId: string;
+  /** In the order in which they were first saved. */
+  readonly cards: StoredCard[];
+}
+
+/** The page's way to the phone's history. */
+export function registerMobileQaIpc(
+  router: MessageRouter,
+  { manager }: { readonly manager: Pick<MemoryManager, 'forUser'> },
+): void {
+  router.handle('mobile-qa:list', async (_event, input) => {
+    const userId = textField(input, 'userId');
+    if (!userId) return { ok: false, error: 'userId required' };
+    try {
+      const { db } = await manager.forUser(userId);
+      const groups = listMeetingIdsByPrefix(db, userId, MOBILE_QA_PREFIX)
+        .map((meetingId): MobileQaGroup => {
+          const briefDate = meetingId.slice(MOBILE_QA_PREFIX.length);
+          return { briefDate, meetingId, cards: listCards(db, userId, meetingId) };
+        })
+        .toSorted((a, b) => (a.briefDate < b.briefDate ? 1 : a.briefDate > b.briefDate ? -1 : 0));
+      return { ok: true, groups };
+    } catch (error) {
+      return { ok: false, error: (error instanceof Error && errorText(error)) || 'list failed' };
+    }
+  });
+}
+
+interface Signed {
+  readonly account: Pick<SignedInAccount, 'current' | 'getToken' | 'onCurrent'>;
+}
+
+const EXCHANGE_DRAIN_INTERVAL_MS = 300_000;
+
+/** Starts taking in what the phone settled; gives the stop. */
+export function registerMobileQaDrain(
+  router: MessageRouter,
+  deps: DispatchDrainDeps & Signed,
+): () => void {
+  const drain = createDispatchDrain(deps);
+  router.handle('mobile-qa:drain-now', () => drain.drainOnce());
+  deps.account.onCurrent(() => void drain.drainOnce());
+  const timer = setInterval(() => void drain.drainOnce(), EXCHANGE_DRAIN_INTERVAL_MS);
+  timer.unref();
+  return () => clearInterval(timer);
+}
+
+/** Starts answering what the phone asks. The doorbell wakes the consumer; the poll stands behind it. */
+export function registerMobileQuestionConsumer(
+  router: MessageRouter,
+  deps: QuestionConsumerDeps & Signed,
+): { readonly consumer: QuestionConsumer; readonly stop: () => void } {
+  const consumer = createQuestionConsumer(deps);
+  router.handle('mobile-question:drain-now', () => consumer.drainOnce('ipc'));
+  // Who is signed in already is told at once.
+  let trigger: QuestionDrainTrigger = 'launch';
+  deps.account.onCurrent(() => void consumer.drainOnce(trigger));
+  trigger = 'token';
+  const timer = setInterval(() => void consumer.drainOnce('poll'), QUESTION_CONSUMER_INTERVAL_MS);
+  timer.unref();
+  return { consumer, stop: () => clearInterval(timer) };
+}

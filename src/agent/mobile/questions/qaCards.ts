@@ -1,0 +1,71 @@
+import { getCard, saveCardNow } from '../../../memory/cardStore.ts';
+import { cutText } from '../../../shared/text.ts';
+import { MOBILE_QA_PREFIX } from '../../meetings/mobileQa.ts';
+import type { CardSection, SurfacingCardPayload } from '../../surfacing/cardPayload.ts';
+import type { MobileUser } from '../answerPort.ts';
+import type { QaExchangeV1 } from '../relay/protocol.ts';
+
+/** A phone's question and answer in the form of a card that was asked for at the desk. */
+export interface QaCard extends SurfacingCardPayload {
+  readonly id: string;
+  readonly timestamp: string;
+  readonly isRequested: true;
+  readonly requestedQuery: string;
+  readonly source: 'mobile';
+  readonly freshnessNote: string;
+  readonly deferToDesktop: boolean;
+  readonly askedAt: string;
+}
+
+const TITLE_MAX = 80;
+
+/** The synthetic meeting under which the exchanges of one brief date are kept. */
+export function mobileQaMeetingId(briefDate: string): string {
+  return MOBILE_QA_PREFIX + briefDate;
+}
+
+/** Keeps the exchange unless it is kept already, whoever wrote it first. Says whether it was new. */
+export function keepExchange({ db, userId }: MobileUser, exchange: QaExchangeV1): boolean {
+  if (getCard(db, userId, exchange.id)) return false;
+  const meetingId = mobileQaMeetingId(exchange.briefDate);
+  saveCardNow(db, { userId, meetingId, card: qaExchangeToCard(exchange) });
+  return true;
+}
+
+export function qaExchangeToCard(exchange: QaExchangeV1): QaCard {
+  const { id, at, question, answerMarkdown, freshnessNote, deferToDesktop } = exchange;
+  return {
+    id,
+    type: 'context',
+    title: truncateTitle(question),
+    timestamp: at,
+    isRequested: true,
+    requestedQuery: question,
+    sections: sectionsFromMarkdown(answerMarkdown),
+    source: 'mobile',
+    freshnessNote,
+    deferToDesktop,
+    askedAt: at,
+  };
+}
+
+function truncateTitle(question: string): string {
+  const title = question.trim();
+  return title.length <= TITLE_MAX ? title : `${cutText(title, TITLE_MAX - 1).trimEnd()}…`;
+}
+
+/** Each heading begins a section, each other line is a point in it. */
+function sectionsFromMarkdown(markdown: string): CardSection[] {
+  const sections: CardSection[] = [];
+  for (const line of markdown.split('\n').map((text) => text.trim())) {
+    if (line === '') continue;
+    const heading = /^#{1,6}\s+(.+)$/.exec(line)?.[1];
+    if (heading !== undefined) {
+      sections.push({ heading: heading.trim(), items: [] });
+      continue;
+    }
+    if (sections.length === 0) sections.push({ items: [] });
+    sections.at(-1)?.items.push(line.replace(/^[-*]\s+/, '').trim());
+  }
+  return sections;
+}

@@ -1,0 +1,153 @@
+import type { SignedInAccount } from '../../../account/signedInAccount.ts';
+import type { MemoryManager } from '../../../memory/memoryManager.ts';
+import type { TelemetrySink } from '../../../shared/telemetry.ts';
+import { phoneUser } from '../phoneUser.ts';
+import {
+  PENDING_ROUTE,
+  type QuestionDrainTrigger,
+  readDispatchItems,
+  readQuestion,
+} from '../relay/protocol.ts';
+import { TOOL_CLASS_NOTES } from './progressNotes.ts';
+import { createQuestionRuns, type PendingQuestion, type QuestionRunsDeps } from './questionRuns.ts';
+
+export interface QuestionConsumerDeps extends QuestionRunsDeps {
+  readonly account: Pick<SignedInAccount, 'current' | 'getToken'>;
+  readonly manager: Pick<MemoryManager, 'forUser'>;
+  readonly telemetry?: TelemetrySink | undefined;
+}
+
+export interface QuestionDrainOutcome {
+  /** The pending list was read. */
+  readonly ok: boolean;
+  /** Items of every kind. */
+  readonly fetched: number;
+  readonly claimed: number;
+  readonly answered: number;
+  readonly failed: number;
+  /** "IN_FLIGHT", "NO_TOKEN", "NO_USER", "NETWORK", "DRAIN_FAILED", or "HTTP_" and the status. */
+  readonly errorCode?: string;
+}
+
+export interface QuestionConsumer {
+  /**
+   * Answers what the phone has asked, one question after the other. Asked for during a drain, it tells
+   * the phone that its new questions are queued, and one more drain follows. Never rejects.
+   */
+  drainOnce(trigger?: QuestionDrainTrigger): Promise<QuestionDrainOutcome>;
+}
+
+/** Until an answer that the relay didn't take is sent again; doubled up to the interval of the poll. */
+const RESEND_MS = 5000;
+/** The poll is the doorbell's safety net: neither may wait longer than the other. */
+export const QUESTION_CONSUMER_INTERVAL_MS = 300_000;
+
+export function createQuestionConsumer(deps: QuestionConsumerDeps): QuestionConsumer {
+  const { account, relay, manager, telemetry, now = Date.now } = deps;
+  const runs = createQuestionRuns(deps);
+  let isDraining = false;
+  let nextTrigger: QuestionDrainTrigger | undefined;
+  let answering: string | undefined;
+  const toldQueued = new Set<string>();
+  let resendMs = RESEND_MS;
+  let resend: NodeJS.Timeout | undefined;
+
+  async function readPending(userId: string) {
+    const reply = await relay.get(userId, PENDING_ROUTE);
+    if (!reply.ok) return { errorCode: reply.errorCode };
+    if (reply.json === undefined) return { errorCode: 'NETWORK' };
+    const items = readDispatchItems(reply.json);
+    const questions = items.flatMap(({ id: rowId, kind, payload }): PendingQuestion[] => {
+      const question = kind === 'question' && rowId ? readQuestion(payload) : undefined;
+      return question ? [{ rowId, question }] : [];
+    });
+    return { fetched: items.length, questions };
+  }
+
+  async function answerPending(
+    userId: string,
+    trigger: QuestionDrainTrigger,
+  ): Promise<QuestionDrainOutcome> {
+    const pending = await readPending(userId);
+    if (!pending.questions) return failedDrain(pending.errorCode);
+    const user = await manager.forUser(userId);
+    let [claimed, answered, failed, unsent] = [0, 0, 0, 0];
+    for (const question of pending.questions) {
+      // Another account may have taken the place of this one while its last question was answered.
+      if (account.current()?.userId !== userId) break;
+      answering = question.rowId;
+      const result = await runs.answer(question, user, trigger);
+      answering = undefined;
+      if (result.claimed) claimed += 1;
+      if (result.end === 'answered') answered += 1;
+      if (result.end === 'unsent') unsent += 1;
+      if (result.end === 'failed' || result.end === 'unsent') failed += 1;
+    }
+    sendAgainSoon(unsent > 0);
+    return { ok: true, fetched: pending.fetched, claimed, answered, failed };
+  }
+
+  /** Somebody holds the phone and waits for what is already there. */
+  function sendAgainSoon(isNeeded: boolean): void {
+    clearTimeout(resend);
+    if (!isNeeded) {
+      resendMs = RESEND_MS;
+      return;
+    }
+    resend = setTimeout(() => void drainOnce('poll'), resendMs).unref();
+    resendMs = Math.min(resendMs * 2, QUESTION_CONSUMER_INTERVAL_MS);
+  }
+
+  /** The phone sees that its question was taken, though another one is being answered. */
+  async function ackWhileBusy(trigger: QuestionDrainTrigger): Promise<void> {
+    const userId = account.current()?.userId;
+    if (!userId || !answering) return;
+    const { questions = [] } = await readPending(userId);
+    for (const { rowId } of questions) {
+      // What the drain comes to meanwhile no longer waits.
+      if (!answering) return;
+      if (rowId === answering || toldQueued.has(rowId)) continue;
+      toldQueued.add(rowId);
+      await runs.postStatus(userId, rowId, trigger, TOOL_CLASS_NOTES.queued);
+    }
+  }
+
+  async function drain(trigger: QuestionDrainTrigger): Promise<QuestionDrainOutcome> {
+    const startedAt = now();
+    const user = phoneUser(account);
+    if (user.userId === undefined) return failedDrain(user.errorCode);
+    const outcome = await answerPending(user.userId, trigger).catch(() =>
+      failedDrain('DRAIN_FAILED'),
+    );
+    await telemetry?.emit({
+      kind: 'mobile_question_drain',
+      trigger,
+      ...outcome,
+      durationMs: now() - startedAt,
+    });
+    return outcome;
+  }
+
+  async function drainOnce(trigger: QuestionDrainTrigger = 'poll'): Promise<QuestionDrainOutcome> {
+    if (isDraining) {
+      nextTrigger = trigger;
+      await ackWhileBusy(trigger);
+      return failedDrain('IN_FLIGHT');
+    }
+    isDraining = true;
+    try {
+      return await drain(trigger);
+    } finally {
+      isDraining = false;
+      const next = nextTrigger;
+      nextTrigger = undefined;
+      if (next) setImmediate(() => void drainOnce(next));
+    }
+  }
+
+  return { drainOnce };
+}
+
+function failedDrain(errorCode: string): QuestionDrainOutcome {
+  return { ok: false, fetched: 0, claimed: 0, answered: 0, failed: 0, errorCode };
+}

@@ -1,0 +1,177 @@
+import { errorText } from '../../../shared/errors.ts';
+import { asRecord } from '../../../shared/input.ts';
+import type { AnswerMobileQuestion, MobileAnswerResult, MobileUser } from '../answerPort.ts';
+import {
+  type MobileAnswerV1,
+  type MobileQuestionV1,
+  type MobileRespondRequestV1,
+  type MobileStatusRequestV1,
+  type QuestionDrainTrigger,
+  RESPOND_ROUTE,
+  STATUS_ROUTE,
+} from '../relay/protocol.ts';
+import type { RelayClient, RelayReply } from '../relay/relayClient.ts';
+import { createStatusNoteThrottle, type StatusNote, toolClassNote } from './progressNotes.ts';
+import { keepExchange } from './qaCards.ts';
+
+export interface QuestionRunsDeps {
+  readonly relay: RelayClient;
+  readonly runAnswer: AnswerMobileQuestion;
+  /** Epoch milliseconds. */
+  readonly now?: () => number;
+  /** How often a running answer tells the relay that it lives, and hears whether the phone still waits. */
+  readonly heartbeatMs?: number;
+}
+
+/** A question as it lies on the relay. */
+export interface PendingQuestion {
+  /** The relay's own id, by which it is claimed and answered. */
+  readonly rowId: string;
+  readonly question: MobileQuestionV1;
+}
+
+export interface QuestionEnd {
+  readonly claimed: boolean;
+  /** `unsent`: the answer is there, but the relay didn't take it. */
+  readonly end: 'answered' | 'failed' | 'unsent' | 'cancelled';
+}
+
+/** Failed runs of one question before the phone gets an apology in place of an answer. */
+const MAX_QUESTION_ATTEMPTS = 3;
+const CANCEL_HEARTBEAT_MS = 5000;
+const MAX_REMEMBERED = 100;
+
+interface Remembered {
+  failedRuns: number;
+  /** A run is paid for: what it gave is posted again, however often the relay asks. */
+  answer?: Extract<MobileAnswerResult, { ok: true }>;
+}
+
+/** Brings single questions to their end: claimed, answered in full, replied, kept as a card. */
+export function createQuestionRuns(deps: QuestionRunsDeps) {
+  const { relay, runAnswer, now = Date.now, heartbeatMs = CANCEL_HEARTBEAT_MS } = deps;
+  const remembered = new Map<string, Remembered>();
+
+  function recall(userId: string, questionId: string): Remembered {
+    const key = JSON.stringify([userId, questionId]);
+    const known = remembered.get(key) ?? { failedRuns: 0 };
+    remembered.delete(key);
+    remembered.set(key, known);
+    const [oldest] = remembered.keys();
+    if (remembered.size > MAX_REMEMBERED && oldest !== undefined) remembered.delete(oldest);
+    return known;
+  }
+
+  const postStatus = (
+    userId: string,
+    rowId: string,
+    trigger: QuestionDrainTrigger,
+    statusNote?: StatusNote,
+  ): Promise<RelayReply> => {
+    const status: MobileStatusRequestV1 = {
+      id: rowId,
+      status: 'running',
+      trigger,
+      ...(statusNote && { statusNote }),
+    };
+    return relay.post(userId, STATUS_ROUTE, status);
+  };
+
+  /** One full answer, which the phone can follow and call off. */
+  async function run(
+    { rowId, question }: PendingQuestion,
+    user: MobileUser,
+    trigger: QuestionDrainTrigger,
+  ): Promise<MobileAnswerResult> {
+    const throttle = createStatusNoteThrottle(now);
+    let isCancelled = false;
+    const heartbeat = setInterval(() => {
+      void postStatus(user.userId, rowId, trigger).then((reply) => {
+        isCancelled ||= saysCancelled(reply);
+      });
+    }, heartbeatMs);
+    heartbeat.unref();
+    try {
+      return await runAnswer(question, user, {
+        onToolStart(toolName) {
+          const note = toolClassNote(toolName);
+          if (note && throttle.admit(note)) void postStatus(user.userId, rowId, trigger, note);
+        },
+        isCancelled: () => isCancelled,
+      });
+    } catch {
+      return { ok: false, errorCode: 'RUN_THREW' };
+    } finally {
+      clearInterval(heartbeat);
+    }
+  }
+
+  return {
+    postStatus,
+
+    async answer(
+      pending: PendingQuestion,
+      user: MobileUser,
+      trigger: QuestionDrainTrigger,
+    ): Promise<QuestionEnd> {
+      const { rowId, question } = pending;
+      const known = recall(user.userId, question.id);
+      const respond = (response: Omit<MobileRespondRequestV1, 'id'>) =>
+        relay.post(user.userId, RESPOND_ROUTE, { id: rowId, ...response });
+      let claimed = false;
+      if (!known.answer) {
+        if (known.failedRuns >= MAX_QUESTION_ATTEMPTS) {
+          await respond({ answer: giveUpAnswer(now()) });
+          return { claimed, end: 'failed' };
+        }
+        const claim = await postStatus(user.userId, rowId, trigger);
+        if (!claim.ok) return { claimed, end: 'failed' };
+        if (saysCancelled(claim)) return { claimed, end: 'cancelled' };
+        claimed = true;
+        const result = await run(pending, user, trigger);
+        if (!result.ok) {
+          known.failedRuns += 1;
+          return { claimed, end: 'failed' };
+        }
+        known.answer = result;
+      }
+      const { answer, trace } = known.answer;
+      const reply = await respond({ answer, ...(trace.length > 0 && { trace }) });
+      if (!reply.ok) return { claimed, end: 'unsent' };
+      keepAnswer(user, question, answer);
+      return { claimed, end: 'answered' };
+    },
+  };
+}
+
+function saysCancelled(reply: RelayReply): boolean {
+  return reply.ok && asRecord(reply.json)['cancelled'] === true;
+}
+
+function giveUpAnswer(nowMs: number): MobileAnswerV1 {
+  return {
+    spokenAnswer: "Sorry — I couldn't answer that one just now. Please try again in a moment.",
+    answerMarkdown:
+      "I wasn't able to answer that question after a few attempts. Please try asking again in a moment.",
+    freshnessNote: 'answer failed on your desktop',
+    answeredAt: new Date(nowMs).toISOString(),
+  };
+}
+
+/** The phone has its answer already: a full disk takes nothing from it. */
+function keepAnswer(user: MobileUser, question: MobileQuestionV1, answer: MobileAnswerV1): void {
+  try {
+    keepExchange(user, {
+      id: question.id,
+      briefDate: question.briefDate,
+      at: answer.answeredAt,
+      question: question.question,
+      answerMarkdown: answer.answerMarkdown,
+      spokenAnswer: answer.spokenAnswer,
+      deferToDesktop: false,
+      freshnessNote: answer.freshnessNote,
+    });
+  } catch (error) {
+    console.warn('[KELVO Desktop] A phone answer is missing in the history:', errorText(error));
+  }
+}
