@@ -1,4 +1,4 @@
-import { Agent, setGlobalDispatcher } from 'undici';
+import { Agent, type Dispatcher, setGlobalDispatcher } from 'undici';
 
 import { SAMPLE_MARK, SERVICES_VARIABLE } from './sampleKeys.ts';
 
@@ -11,14 +11,16 @@ if (origin) {
   setGlobalDispatcher(
     new Agent().compose(
       (dispatch) => (options, handler) =>
-        dispatch(carriesSampleToken(options.headers) ? { ...options, origin } : options, handler),
+        dispatch(carriesSampleToken(options) ? { ...options, origin } : options, handler),
     ),
   );
 }
 
-function carriesSampleToken(headers: unknown): boolean {
-  // In any of the forms that a dispatcher takes them in.
+/** In its headers, or as the key in its query. */
+function carriesSampleToken({ headers, path }: Dispatcher.DispatchOptions): boolean {
+  // The headers have any of the forms that a dispatcher takes them in.
   const text = JSON.stringify(headers) ?? '';
   const account = /Basic ([\w+/=]+)/.exec(text)?.[1] ?? '';
-  return (text + Buffer.from(account, 'base64').toString()).includes(SAMPLE_MARK);
+  const key = /[?&]key=([^&]+)/.exec(path)?.[1] ?? '';
+  return (text + Buffer.from(account, 'base64').toString() + key).includes(SAMPLE_MARK);
 }

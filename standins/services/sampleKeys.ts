@@ -12,6 +12,8 @@ export const SAMPLE_TOKENS = {
   figma: `${SAMPLE_MARK}-figma-token`,
   slack: `${SAMPLE_MARK}-slack-token`,
   brave: `${SAMPLE_MARK}-brave-token`,
+  /** As the key of the web configuration it leads the sign-in to its stand-in. */
+  database: `${SAMPLE_MARK}-database-token`,
 } as const;
 
 /** What connects the work tools of the sample people: each key store slot's value. */

@@ -5,6 +5,7 @@ import {
   startScriptedServer,
 } from '../models/scriptedServer.ts';
 import { answerChat } from './chat.ts';
+import { answerDatabaseSignIn } from './databaseSignIn.ts';
 import { answerDesignFiles } from './designFiles.ts';
 import { answerTracker } from './tracker.ts';
 import { answerWebSearch } from './webSearch.ts';
@@ -17,9 +18,13 @@ const SERVICES = [
   { answer: answerDesignFiles, callsPerMinute: 60 },
   { answer: answerChat, callsPerMinute: 20 },
   { answer: answerWebSearch, callsPerMinute: 60 },
+  { answer: answerDatabaseSignIn, callsPerMinute: 100 },
 ];
 
-/** Issue tracker, wiki, design files, team chat and web search, as their real interfaces answer. */
+/**
+ * Issue tracker, wiki, design files, team chat, web search and the realtime database's sign-in, as
+ * their real interfaces answer.
+ */
 export function startServiceStandins({ record = true } = {}): Promise<ScriptedServer> {
   const services = SERVICES.map(({ answer, callsPerMinute }) => ({
     answer,

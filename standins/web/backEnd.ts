@@ -1,4 +1,3 @@
-import { randomBytes } from 'node:crypto';
 import { appendFile, mkdir, readFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
 
@@ -11,6 +10,8 @@ import {
   type UnknownRecord,
 } from '../../src/shared/input.ts';
 import { type Account, SAMPLE_ACCOUNTS } from './accounts.ts';
+import { type ApiReply, type ApiRequest, badRequest } from './api.ts';
+import { createPhoneSide, type PhoneSide } from './phone/phoneSide.ts';
 import { SAMPLE_CONFIG_BUNDLE } from './sampleConfigBundle.ts';
 import { SAMPLE_PROJECT_MEMORY } from './sampleProjectMemory.ts';
 
@@ -23,20 +24,6 @@ interface AppPolicy {
 interface ReceivedRecord {
   readonly userId: string;
   readonly record: UnknownRecord;
-}
-
-interface ApiRequest {
-  readonly method: string;
-  readonly path: string;
-  readonly query: URLSearchParams;
-  /** The bearer, or none. */
-  readonly token: string | undefined;
-  readonly body: unknown;
-}
-
-interface ApiReply {
-  readonly status: number;
-  readonly json?: unknown;
 }
 
 /** What the web app's back end knows, for tests and developers to read and change. */
@@ -55,6 +42,7 @@ export interface BackEnd {
   bundle: UnknownRecord | undefined;
   /** The project memory of each user as the web app holds it. */
   projectMemory: Map<string, unknown>;
+  readonly phone: PhoneSide;
   /** Whether its word on a token names the user. */
   namesUsers: boolean;
   /** Records and telemetry events that this says true for aren't accepted. */
@@ -64,8 +52,11 @@ export interface BackEnd {
 
 const MAX_SYNC_RECORDS = 50;
 
-/** `recordsFile` keeps the received records over a restart. */
-export async function createBackEnd(options: { recordsFile?: string } = {}): Promise<BackEnd> {
+/** `recordsFile` keeps the received records over a restart; `getUrl` gives the web app's address. */
+export async function createBackEnd(options: {
+  recordsFile?: string | undefined;
+  getUrl: () => string;
+}): Promise<BackEnd> {
   const records = new Map<string, Map<string, UnknownRecord>>();
   const telemetryEvents = new Map<string, Map<string, UnknownRecord>>();
   const requests: string[] = [];
@@ -88,7 +79,7 @@ export async function createBackEnd(options: { recordsFile?: string } = {}): Pro
   const sync = async (account: Account, body: unknown): Promise<ApiReply> => {
     const sent = asRecord(body)['records'];
     if (!Array.isArray(sent) || sent.length === 0 || sent.length > MAX_SYNC_RECORDS) {
-      return { status: 400, json: { error: `1 to ${MAX_SYNC_RECORDS} records are expected` } };
+      return badRequest(`1 to ${MAX_SYNC_RECORDS} records are expected`);
     }
     const accepted = sent
       .filter(isRecord)
@@ -137,12 +128,16 @@ export async function createBackEnd(options: { recordsFile?: string } = {}): Pro
     projectMemory: new Map(
       SAMPLE_ACCOUNTS.map((account) => [account.id, { sections: SAMPLE_PROJECT_MEMORY }]),
     ),
+    phone: createPhoneSide(options.getUrl),
     namesUsers: true,
     refuses: () => false,
-    async answer({ method, path, query, token, body }) {
+    async answer(request) {
+      const { method, path, query, token, body } = request;
       const route = `${method} ${path}`;
       requests.push(route);
       if (route === 'GET /api/desktop/app-policy') return { status: 200, json: backEnd.policy };
+
+      if (path.startsWith('/api/phone/')) return backEnd.phone.answerPhone(request);
 
       const account = SAMPLE_ACCOUNTS.find((each) => isTokenOf(each, token));
       if (!account) return { status: 401, json: { error: 'Sign in first' } };
@@ -163,20 +158,18 @@ export async function createBackEnd(options: { recordsFile?: string } = {}): Pro
           backEnd.questionConsents.set(account.id, asRecord(body)['optedIn'] === true);
           return { status: 200, json: {} };
         case 'POST /api/web/pairing-code':
-          return { status: 200, json: { pairingCode: newPairingCode() } };
+          return { status: 200, json: { pairingCode: backEnd.phone.newPairingCode(account) } };
         default:
-          return { status: 404, json: { error: 'No such route' } };
+          return (
+            backEnd.phone.answerProgram(account, route, body) ?? {
+              status: 404,
+              json: { error: 'No such route' },
+            }
+          );
       }
     },
   };
   return backEnd;
-}
-
-/** Without the letters and digits that people mix up. */
-const CODE_ALPHABET = 'ABCDEFGHJKLMNPQRSTUVWXYZ23456789';
-
-function newPairingCode(): string {
-  return Array.from(randomBytes(10), (byte) => CODE_ALPHABET[byte % CODE_ALPHABET.length]).join('');
 }
 
 /** A renewed token is the account's own with something after it. */

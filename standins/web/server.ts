@@ -54,9 +54,10 @@ const MAX_BODY_BYTES = 16 * 1024 * 1024;
 /** The web app that the program's window shows, and the back end that the program talks to. */
 export async function startWebStandin(options: WebStandinOptions): Promise<WebStandin> {
   const { sampleMeeting, preparedVendors = () => [], onTranscript } = options;
-  const backEnd = await createBackEnd(
-    options.recordsFile ? { recordsFile: options.recordsFile } : {},
-  );
+  const backEnd = await createBackEnd({
+    recordsFile: options.recordsFile,
+    getUrl: () => standin.url,
+  });
   /** Bundled anew as a document is loaded: what was edited meanwhile shows. */
   let pages: ReturnType<typeof loadPages> | undefined;
 
@@ -118,6 +119,11 @@ export async function startWebStandin(options: WebStandinOptions): Promise<WebSt
     else sendJson(response, reply.status, reply.json);
   };
 
+  server.on('upgrade', (request, socket, head) => {
+    if (standin.availability === 'up') backEnd.phone.database.upgrade(request, socket, head);
+    else socket.destroy();
+  });
+
   await new Promise<void>((resolve, reject) => {
     server.once('error', reject);
     server.listen(options.port, '127.0.0.1', resolve);
@@ -133,6 +139,7 @@ export async function startWebStandin(options: WebStandinOptions): Promise<WebSt
       new Promise((resolve) => {
         server.close(() => resolve());
         server.closeAllConnections();
+        backEnd.phone.database.drop();
       }),
   };
   return standin;

@@ -1,0 +1,81 @@
+import { onTestFinished } from 'vitest';
+
+import { SAMPLE_ACCOUNTS } from '../../../standins/web/accounts.ts';
+import type { MailboxRow } from '../../../standins/web/phone/mailbox.ts';
+import { startWebStandin } from '../../../standins/web/server.ts';
+import { createSignedInAccount } from '../../account/signedInAccount.ts';
+import { createTestRouter } from '../../bridge/testRouter.ts';
+import { createMemoryManager } from '../../memory/memoryManager.ts';
+import type { FetchFn } from '../../shared/http.ts';
+import type { UnknownRecord } from '../../shared/input.ts';
+import type { TelemetryEvent } from '../../shared/telemetry.ts';
+import { newTestFolder } from '../../shared/testFolder.ts';
+import { createRelayClient } from './relay/relayClient.ts';
+
+export const [mira, tomas] = SAMPLE_ACCOUNTS as [
+  (typeof SAMPLE_ACCOUNTS)[0],
+  (typeof SAMPLE_ACCOUNTS)[0],
+];
+
+export type TestPhone = Awaited<ReturnType<typeof openTestPhone>>;
+
+/** What an answer is for, without the answer: phones, the relay, two people's memories and the sign-in. */
+export async function openTestPhone() {
+  const web = await startWebStandin({ port: 0 });
+  onTestFinished(web.close);
+  const account = createSignedInAccount({ webAppUrl: web.url });
+  const events: TelemetryEvent[] = [];
+  const manager = createMemoryManager({
+    userDataDir: newTestFolder(),
+    webAppUrl: web.url,
+    account,
+  });
+  onTestFinished(() => manager.stopAll());
+  const test = {
+    web,
+    account,
+    manager,
+    events,
+    router: createTestRouter(),
+    telemetry: { emit: async (event: TelemetryEvent) => void events.push(event) },
+    /** Answers in the relay's place, for the routes that it has an answer to. */
+    interfere: (_route: string, _body: string): Response | Promise<Response> | undefined =>
+      undefined,
+    relay: createRelayClient({
+      relayUrl: `${web.url}/`,
+      account,
+      timeoutMs: 300,
+      fetchFn: (async (url: string, init: RequestInit) => {
+        const route = new URL(url).pathname.replace('/api/mobile/', '');
+        const body = typeof init.body === 'string' ? init.body : '';
+        // As slow as it likes: the request's own time limit counts.
+        const ended = new Promise<never>((_resolve, reject) =>
+          init.signal?.addEventListener('abort', () => reject(new Error('aborted'))),
+        );
+        return await Promise.race([test.interfere(route, body) ?? fetch(url, init), ended]);
+      }) as FetchFn,
+    }),
+    async signIn(user: typeof mira) {
+      account.setToken(user.token);
+      account.userNamed(user.id);
+      await account.validate();
+    },
+    ask(user: typeof mira, id: string, more: UnknownRecord = {}): MailboxRow {
+      const asked = { id, question: `${id}?`, briefDate: '2027-01-12', ...more };
+      return web.backEnd.phone.mailbox.put(user.id, 'question', asked);
+    },
+    /** What the page gets of the phone's history. */
+    history: async (user: typeof mira) =>
+      (await test.router.request('mobile-qa:list', { userId: user.id })) as {
+        groups: { briefDate: string; cards: { card: UnknownRecord }[] }[];
+      },
+  };
+  return test;
+}
+
+/** A reply that never comes. */
+export const NO_REPLY = new Promise<Response>(() => undefined);
+
+/** What a guest network answers to everything until somebody has signed in to it. */
+export const webPage = (): Response =>
+  new Response('<h1>Welcome to our WiFi</h1>', { headers: { 'content-type': 'text/html' } });

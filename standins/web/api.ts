@@ -1,0 +1,16 @@
+/** One call of the back end's interface. */
+export interface ApiRequest {
+  readonly method: string;
+  readonly path: string;
+  readonly query: URLSearchParams;
+  /** The bearer, or none. */
+  readonly token: string | undefined;
+  readonly body: unknown;
+}
+
+export interface ApiReply {
+  readonly status: number;
+  readonly json?: unknown;
+}
+
+export const badRequest = (error: string): ApiReply => ({ status: 400, json: { error } });

@@ -1,0 +1,137 @@
+import { randomBytes, randomUUID } from 'node:crypto';
+
+import { asRecord, isRecord, textField, type UnknownRecord } from '../../../src/shared/input.ts';
+import { customTokenFor } from '../../services/databaseSignIn.ts';
+import type { Account } from '../accounts.ts';
+import { type ApiReply, type ApiRequest, badRequest } from '../api.ts';
+import { createMailbox, type Mailbox, type MailboxRow } from './mailbox.ts';
+import { createRealtimeDatabase, type RealtimeDatabase } from './realtimeDatabase.ts';
+
+/** What the back end does for paired phones, and for the programs that they are paired with. */
+export interface PhoneSide {
+  readonly mailbox: Mailbox;
+  readonly database: RealtimeDatabase;
+  /** Off: what is put into the mailbox rings nobody, as when a ring is lost. */
+  rings: boolean;
+  /** The bundle that the phone shows: the newest day's. */
+  bundleOf(userId: string): UnknownRecord | undefined;
+  newPairingCode(account: Account): string;
+  /** The routes of a signed-in program; none for any other. */
+  answerProgram(account: Account, route: string, body: unknown): ApiReply | undefined;
+  /** The routes of the phone's page, below `/api/phone/`. */
+  answerPhone(request: ApiRequest): ApiReply;
+}
+
+/** A question as the phone's page shows it. */
+export interface ShownQuestion {
+  readonly id: string;
+  readonly question: string;
+  readonly state: MailboxRow['state'];
+  readonly statusNote: string;
+  /** Empty until it is there. */
+  readonly answerMarkdown: string;
+  readonly freshnessNote: string;
+}
+
+/** Without the letters and digits that people mix up. */
+const CODE_ALPHABET = 'ABCDEFGHJKLMNPQRSTUVWXYZ23456789';
+const CODE_LIFETIME_MS = 10 * 60_000;
+
+/** `getUrl` gives the address of the web app, at which the realtime database answers too. */
+export function createPhoneSide(getUrl: () => string): PhoneSide {
+  const codes = new Map<string, { account: Account; until: number }>();
+  const phones = new Map<string, Account>();
+  const bundles = new Map<string, UnknownRecord>();
+  const database = createRealtimeDatabase();
+  const mailbox = createMailbox((userId) => {
+    if (side.rings) database.ring(userId);
+  });
+
+  const pair = (body: unknown): ApiReply => {
+    const code = textField(body, 'pairingCode')?.toUpperCase().replace(/\s/g, '') ?? '';
+    const known = codes.get(code);
+    codes.delete(code);
+    if (!known || known.until < Date.now()) {
+      return { status: 404, json: { error: 'This code is not known, or no longer good.' } };
+    }
+    const token = `phone-${randomUUID()}`;
+    phones.set(token, known.account);
+    return { status: 200, json: { token } };
+  };
+
+  const publish = ({ id }: Account, body: unknown): ApiReply => {
+    const { assemblyUserId, briefDate, payload } = asRecord(body);
+    if (assemblyUserId !== undefined && assemblyUserId !== id) {
+      return { status: 403, json: { error: "Another user's bundle" } };
+    }
+    if (typeof briefDate !== 'string' || !isRecord(payload)) return badRequest('No bundle');
+    const newest = textField(bundles.get(id), 'briefDate') ?? '';
+    if (briefDate >= newest) bundles.set(id, payload);
+    return { status: 200, json: { ok: true } };
+  };
+
+  const ask = ({ id }: Account, body: unknown): ApiReply => {
+    if (!isRecord(body) || !textField(body, 'id') || !textField(body, 'question')) {
+      return badRequest('No question');
+    }
+    mailbox.put(id, 'question', body);
+    return { status: 200, json: {} };
+  };
+
+  const side: PhoneSide = {
+    mailbox,
+    database,
+    rings: true,
+    bundleOf: (userId) => bundles.get(userId),
+    newPairingCode(account) {
+      const code = Array.from(
+        randomBytes(10),
+        (byte) => CODE_ALPHABET[byte % CODE_ALPHABET.length],
+      ).join('');
+      codes.set(code, { account, until: Date.now() + CODE_LIFETIME_MS });
+      return code;
+    },
+    answerProgram(account, route, body) {
+      if (route === 'POST /api/mobile/bundles') return publish(account, body);
+      if (route !== 'POST /api/mobile/rtdb/token') return mailbox.answer(account.id, route, body);
+      const grant = {
+        customToken: customTokenFor(account.id),
+        uid: account.id,
+        databaseUrl: `${getUrl()}?ns=kelvo`,
+        refreshAfterSeconds: 1800,
+      };
+      return { status: 200, json: grant };
+    },
+    answerPhone({ method, path, token, body }) {
+      const route = `${method} ${path}`;
+      if (route === 'POST /api/phone/pair') return pair(body);
+      const account = phones.get(token ?? '');
+      if (!account) return { status: 401, json: { error: 'Pair the phone first' } };
+      switch (route) {
+        case 'GET /api/phone/bundle':
+          return { status: 200, json: { bundle: bundles.get(account.id) ?? null } };
+        case 'GET /api/phone/questions':
+          return { status: 200, json: { questions: mailbox.rowsOf(account.id).flatMap(shown) } };
+        case 'POST /api/phone/questions':
+          return ask(account, body);
+        default:
+          return { status: 404, json: { error: 'No such route' } };
+      }
+    },
+  };
+  return side;
+}
+
+function shown({ kind, payload, state, statusNote = '', answer }: MailboxRow): ShownQuestion[] {
+  if (kind !== 'question') return [];
+  return [
+    {
+      id: textField(payload, 'id') ?? '',
+      question: textField(payload, 'question') ?? '',
+      state,
+      statusNote,
+      answerMarkdown: textField(answer, 'answerMarkdown') ?? '',
+      freshnessNote: textField(answer, 'freshnessNote') ?? '',
+    },
+  ];
+}
