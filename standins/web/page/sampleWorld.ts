@@ -82,14 +82,14 @@ async function addMeeting(
   const start = startedAt.getTime();
   const said = lines.map(([speaker, text], index) => {
     const mine = speaker === MIRA.name;
-    return { speaker: mine ? account.name : speaker, text, mine, atMs: index * LINE_MS };
+    return { speaker: mine ? account.name : speaker, text, mine, atMs: start + index * LINE_MS };
   });
   const meeting: Meeting = {
     id,
     startedAt: start,
     endedAt: start + said.length * LINE_MS,
     event: SAMPLE_EVENT,
-    parts: [{ startMs: 0, lines: said }],
+    parts: [{ startMs: start, lines: said }],
   };
   // Lines can only be added: an earlier try that was cut short may have got this far.
   if ((await summarise(session, meeting)).stage === 'empty_transcript') {
@@ -97,7 +97,7 @@ async function addMeeting(
       text,
       speaker,
       channel: mine ? 'right' : 'left',
-      timestamp: new Date(start + atMs).toISOString(),
+      timestamp: new Date(atMs).toISOString(),
       isFinal: true,
     }));
     await call(bridge.transcript.append(account.id, id, segments));

@@ -52,7 +52,7 @@ export function toast(text: string, kind: 'info' | 'error' = 'info'): void {
   const message = el('p', { className: kind === 'error' ? 'problem' : '' }, text);
   toasts.append(message);
   // Long enough to be read.
-  setTimeout(() => message.remove(), Math.max(kind === 'error' ? 9000 : 4000, text.length * 80));
+  setTimeout(() => message.remove(), Math.max(kind === 'error' ? 9000 : 4000, text.length * 60));
 }
 
 /** A button that runs one task at a time, and says what failed. */

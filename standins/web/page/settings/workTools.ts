@@ -4,14 +4,15 @@ import type { Session } from '../session.ts';
 import { el, group, type Group, state } from '../ui.ts';
 import { type Connection, type ConnectionField, connectionRow } from './connection.ts';
 
-/** A service whose key is pasted, and how its slot of the key store holds it. */
+/** A service whose key is pasted, and how the slots of the key store hold it. */
 interface WorkTool {
   readonly name: string;
   readonly service: ServiceKey;
   readonly hint: string;
   readonly action: string;
   readonly fields: readonly ConnectionField[];
-  stored(values: readonly string[]): string;
+  /** What is empty isn't kept. */
+  slots(values: readonly string[]): Readonly<Partial<Record<ServiceKey, string>>>;
 }
 
 const atlassian = (name: string, service: ServiceKey): WorkTool => ({
@@ -27,8 +28,11 @@ const atlassian = (name: string, service: ServiceKey): WorkTool => ({
     },
     { label: `${name} API token`, placeholder: 'API token', isSecret: true },
   ],
-  stored: ([serviceUrl, serviceEmail, apiKey]) =>
-    JSON.stringify({ apiKey, serviceUrl, serviceEmail }),
+  slots: ([site = '', serviceEmail, apiKey]) => {
+    // People paste the address of the page that they are on.
+    const serviceUrl = site.replace(/^https?:\/\//i, '').replace(/\/.*$/, '');
+    return { [service]: JSON.stringify({ apiKey, serviceUrl, serviceEmail }) };
+  },
 });
 
 const token = (name: string, service: ServiceKey, label: string, hint: string): WorkTool => ({
@@ -37,17 +41,32 @@ const token = (name: string, service: ServiceKey, label: string, hint: string): 
   hint,
   action: 'Save the token',
   fields: [{ label, isSecret: true }],
-  stored: ([value = '']) => value,
+  slots: ([value = '']) => ({ [service]: value }),
 });
 
 const JIRA = atlassian('Jira', 'jira');
 const CONFLUENCE = atlassian('Confluence', 'confluence');
-const FIGMA = token(
+const FIGMA_TOKEN = token(
   'Figma',
   'figma',
   'Figma token',
   'Paste a personal access token from your Figma settings.',
 );
+const FIGMA: WorkTool = {
+  ...FIGMA_TOKEN,
+  fields: [
+    {
+      label: 'Link of your usual Figma file',
+      placeholder: 'Link of your usual Figma file, if there is one',
+      isOptional: true,
+    },
+    ...FIGMA_TOKEN.fields,
+  ],
+  slots: ([file = '', value = '']) => ({
+    figma: value,
+    figma_file_key: /(?:file|design|proto|board)\/(\w+)/.exec(file)?.[1] ?? file,
+  }),
+};
 const WEB_SEARCH = token(
   'Web search',
   'brave',
@@ -64,11 +83,13 @@ export function workTools({ bridge }: Session): Group {
     isConnected,
     state: isConnected ? state(true, 'Key saved') : notConnected(),
     async save(values) {
-      await call(bridge.keys.set(tool.service, tool.stored(values)));
+      for (const [service, value] of Object.entries(tool.slots(values))) {
+        await call(value === '' ? bridge.keys.delete(service) : bridge.keys.set(service, value));
+      }
       await tools.refresh();
     },
     async remove() {
-      await call(bridge.keys.delete(tool.service));
+      for (const service of Object.keys(tool.slots([]))) await call(bridge.keys.delete(service));
       await tools.refresh();
     },
   });
