@@ -1,3 +1,5 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
+
 import { errorText } from '../shared/errors.ts';
 import { localMidnight } from '../shared/localTime.ts';
 import { runProgram } from '../shared/runProgram.ts';
@@ -47,7 +49,13 @@ export function createCalendarService(options: CalendarOptions): CalendarService
     try {
       const masters = parseMastersOutput(await runScript(buildMastersScript()));
       const [start, end] = [localMidnight(now(), from), localMidnight(now(), to)];
-      return masters.flatMap((master) => expandRecurrenceRule(master, start, end));
+      const expanded: BridgeCalendarEvent[] = [];
+      for (const master of masters) {
+        expanded.push(...expandRecurrenceRule(master, start, end));
+        // A year of many series takes a while: others get their turn in between.
+        await nextTurn();
+      }
+      return expanded;
     } catch (error) {
       console.error('[OutlookBridge] recurrence expansion failed:', errorText(error));
       return [];

@@ -33,3 +33,9 @@ test.each([
   expect(result).toMatchObject({ ok: false, errorCode });
   expect(result.text).toMatch(/^(Grant|Open|Failed)/);
 });
+
+test('series go on for ever, and nobody is kept waiting for all of it', async () => {
+  const calendar = createCalendarService({ runScript: async (script) => answerScript(script) });
+  const args = { rangeHours: 1e9, limit: 1e9 };
+  expect((await getUpcomingMeetingsImpl(args, calendar)).resultCount).toBeLessThan(400);
+});

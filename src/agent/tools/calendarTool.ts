@@ -7,6 +7,9 @@ import type { ToolResult } from './toolResult.ts';
 /** What agents may do with the engineer's calendar. */
 export type CalendarReader = Pick<CalendarService, 'listRange'>;
 
+/** Nobody prepares for what comes later, and series go on for ever. */
+const MAX_DAYS = 366;
+
 /** Whole days from today on, so that earlier meetings of today are there too. */
 export async function getUpcomingMeetingsImpl(
   input: UnknownRecord,
@@ -17,8 +20,9 @@ export async function getUpcomingMeetingsImpl(
     return failed('CALENDAR_UNAVAILABLE', 'The local calendar service is unavailable.');
   }
   const { startDays, endDays } = hoursToDayWindow(input['rangeHours']);
+  const withinYear = Math.min(endDays, MAX_DAYS);
   try {
-    const listed = await calendar.listRange(startDays, endDays);
+    const listed = await calendar.listRange(startDays, withinYear);
     const limit = wholeField(input, 'limit') ?? 0;
     const shaped = shapeUpcomingMeetings(listed, now(), limit > 0 ? limit : undefined);
     return { ok: true, resultCount: shaped.events.length, text: JSON.stringify(shaped) };
