@@ -36,18 +36,17 @@ export async function connectSampleWorld(
   const { provider } = await call(session.bridge.provider.get());
   // Nobody's own key is spent on this unasked: the summaries can be had under Meetings.
   const mayAskModel = preparedVendors.some((name) => name.toLowerCase() === (provider ?? 'google'));
-  const done = [
-    ...(await once('workTools', () => connectWorkTools(session))),
-    ...(await once(`meetings.${session.account.id}`, async () => {
-      for (const meeting of EARLIER_MEETINGS) {
-        await addMeeting(session, transcripts, meeting, mayAskModel);
-      }
-      return [`the last two meetings of “${SAMPLE_EVENT.title}”`];
-    })),
-  ];
-  return done.length === 0
-    ? undefined
-    : `Connected for you to try: ${LIST.format(done)}. Change it under Settings.`;
+  const tools = await once('workTools', () => connectWorkTools(session));
+  const meetings = await once(`meetings.${session.account.id}`, async () => {
+    for (const meeting of EARLIER_MEETINGS) {
+      await addMeeting(session, transcripts, meeting, mayAskModel);
+    }
+    return [`the last two meetings of “${SAMPLE_EVENT.title}”`];
+  });
+  const done = [...tools, ...meetings];
+  if (done.length === 0) return undefined;
+  const where = tools.length > 0 ? ' Change it under Settings.' : '';
+  return `Connected for you to try: ${LIST.format(done)}.${where}`;
 }
 
 /** A step that fails is tried again with the next load of the page. */
