@@ -13,12 +13,12 @@ import { answerWiki } from './wiki.ts';
 
 /** Their paths differ, so one server holds them all. */
 const SERVICES = [
+  { answer: answerDatabaseSignIn, callsPerMinute: 100 },
   { answer: answerTracker, callsPerMinute: 100 },
   { answer: answerWiki, callsPerMinute: 100 },
   { answer: answerDesignFiles, callsPerMinute: 60 },
   { answer: answerChat, callsPerMinute: 20 },
   { answer: answerWebSearch, callsPerMinute: 60 },
-  { answer: answerDatabaseSignIn, callsPerMinute: 100 },
 ];
 
 /**

@@ -1,0 +1,70 @@
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+
+import { SAMPLE_TOKENS, SERVICES_VARIABLE } from '../../../../standins/services/sampleKeys.ts';
+import { startServiceStandins } from '../../../../standins/services/serviceStandins.ts';
+import { mira, openTestPhone } from '../testPhone.ts';
+import { createRtdbDoorbell } from './doorbell.ts';
+import { createFirebaseRtdbConnector } from './firebaseConnector.ts';
+
+// The real client, with its sign-in led to the stand-in.
+
+let services: Awaited<ReturnType<typeof startServiceStandins>>;
+beforeAll(async () => {
+  services = await startServiceStandins();
+  process.env[SERVICES_VARIABLE] = services.url;
+  await import('../../../../standins/services/leadSampleRequests.ts');
+});
+afterAll(() => services.close());
+
+test('a ring is heard at once, after a broken connection too, and never of what was there before', async () => {
+  const phone = await openTestPhone();
+  const { database } = phone.web.backEnd.phone;
+  await phone.signIn(mira);
+  database.ring(mira.id);
+  const onDoorbell = vi.fn();
+  const doorbell = createRtdbDoorbell({
+    ...phone,
+    apiKey: SAMPLE_TOKENS.database,
+    connector: createFirebaseRtdbConnector(),
+    onDoorbell,
+    random: () => 0,
+  });
+  expect(await doorbell.connectNow()).toEqual({ ok: true });
+  await vi.waitFor(() => expect(database.listeners(mira.id)).toBe(1));
+  // Once for what may have waited, and no more for the value that stood there.
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  expect(onDoorbell).toHaveBeenCalledTimes(1);
+  phone.ask(mira, 'first');
+  await vi.waitFor(() => expect(onDoorbell).toHaveBeenCalledTimes(2));
+  phone.ask(mira, 'second');
+  await vi.waitFor(() => expect(onDoorbell).toHaveBeenCalledTimes(3));
+
+  database.drop();
+  await vi.waitFor(() => expect(onDoorbell).toHaveBeenCalledTimes(4), 5000);
+  await vi.waitFor(() => expect(database.listeners(mira.id)).toBe(1));
+  phone.ask(mira, 'third');
+  await vi.waitFor(() => expect(onDoorbell).toHaveBeenCalledTimes(5));
+
+  doorbell.stop();
+  await vi.waitFor(() => expect(database.listeners(mira.id)).toBe(0));
+  phone.ask(mira, 'fourth');
+  expect(onDoorbell).toHaveBeenCalledTimes(5);
+  expect(phone.events).toEqual([
+    { kind: 'mobile_rtdb_connect', ok: true },
+    { kind: 'mobile_rtdb_connect', ok: true },
+  ]);
+});
+
+test('a refused token and a database that is away end the attempt', async () => {
+  const access = {
+    apiKey: SAMPLE_TOKENS.database,
+    uid: 'u',
+    databaseUrl: 'http://127.0.0.1:1?ns=a',
+  };
+  const connector = createFirebaseRtdbConnector(200);
+  await expect(connector.connect({ ...access, customToken: 'made up' })).rejects.toThrow();
+  const customToken = `${SAMPLE_TOKENS.database}:u`;
+  await expect(connector.connect({ ...access, customToken })).rejects.toThrow(
+    'rtdb connect timeout',
+  );
+});

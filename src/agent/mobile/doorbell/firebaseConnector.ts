@@ -1,0 +1,82 @@
+import type { Database } from '@firebase/database';
+
+import type { RtdbConnector } from './rtdbConnector.ts';
+
+const CONNECT_TIMEOUT_MS = 20_000;
+
+/** The only place that knows the realtime database's client. It is loaded at the first connection. */
+export function createFirebaseRtdbConnector(connectTimeoutMs = CONNECT_TIMEOUT_MS): RtdbConnector {
+  let connections = 0;
+  return {
+    async connect({ databaseUrl, apiKey, customToken, uid }) {
+      const [{ deleteApp, initializeApp }, auth, database] = await Promise.all([
+        import('@firebase/app'),
+        import('@firebase/auth'),
+        import('@firebase/database'),
+      ]);
+      // An earlier connection may still be closing, and two clients can't share a name.
+      connections += 1;
+      const name = `kelvo-doorbell-${Date.now()}-${connections}`;
+      const app = initializeApp({ apiKey, databaseURL: databaseUrl }, name);
+      const signIn = auth.initializeAuth(app, { persistence: auth.inMemoryPersistence });
+      let isClosed = false;
+      let db: Database | undefined;
+      const close = async (): Promise<void> => {
+        isClosed = true;
+        if (db) database.goOffline(db);
+        // Without it, the renewal of the sign-in would hold the process for minutes.
+        await signIn.signOut().catch(() => undefined);
+        await deleteApp(app).catch(() => undefined);
+      };
+
+      try {
+        await auth.signInWithCustomToken(signIn, customToken);
+        db = database.getDatabase(app);
+        const bell = database.ref(db, `desktops/${uid}/doorbell`);
+        const rings = listeners(() => isClosed);
+        const losses = listeners(() => isClosed);
+        await new Promise<void>((resolve, reject) => {
+          const timer = setTimeout(
+            () => reject(new Error('rtdb connect timeout')),
+            connectTimeoutMs,
+          );
+          let wasUp = false;
+          database.onValue(database.ref(db as Database, '.info/connected'), (state) => {
+            if (state.val() === true) {
+              wasUp = true;
+              clearTimeout(timer);
+              resolve();
+            } else if (wasUp) losses.call();
+          });
+        });
+        let isFirst = true;
+        database.onValue(bell, () => {
+          if (!isFirst) rings.call();
+          isFirst = false;
+        });
+        return { onDoorbell: rings.add, onConnectionLost: losses.add, close };
+      } catch (error) {
+        await close();
+        throw error;
+      }
+    },
+  };
+}
+
+/** One that fails keeps no other from being called. */
+function listeners(isClosed: () => boolean) {
+  const all: (() => void)[] = [];
+  return {
+    add: (listener: () => void): void => void all.push(listener),
+    call(): void {
+      for (const listener of all) {
+        if (isClosed()) return;
+        try {
+          listener();
+        } catch {
+          // The listener's own affair.
+        }
+      }
+    },
+  };
+}
