@@ -6,6 +6,8 @@ import { createInMemoryBriefingCache, createSQLiteBriefingCache } from './briefi
 import type { BriefingDraft } from './briefingSections.ts';
 import { type BriefingFeedDeps, type BriefingFeedEvent, runTodayBriefing } from './feed.ts';
 
+vi.spyOn(console, 'error').mockImplementation(() => undefined);
+
 const NOW = new Date(2026, 5, 1, 9);
 
 function calendarOf(...titles: string[]): BriefingFeedDeps['calendar'] {

@@ -1,3 +1,4 @@
+import { calendarFailure } from '../../outlookBridge/calendarFailure.ts';
 import type { CalendarReader } from '../tools/calendarTool.ts';
 import { type BriefingCache, cacheKey } from './briefingCache.ts';
 import { type BriefingEvent, listBriefingEvents } from './briefingEvents.ts';
@@ -69,7 +70,9 @@ export async function runTodayBriefing(
       now,
       ...(limit === undefined ? {} : { limit }),
     });
-  } catch {
+  } catch (error) {
+    // In its own words the failure may quote the calendar.
+    console.error(`[briefing] calendar read FAILED (${calendarFailure(error)})`);
     onEvent({ type: 'error', errorCode: 'CALENDAR_READ_FAILED' });
     onEvent({ type: 'complete' });
     return;

@@ -108,6 +108,8 @@ test('without the provider’s own key nothing is read, sent or written', async 
 test.each([
   ['an empty reply', '  '],
   ['a reply that was cut off', '{"summary":"Orders carry an id'],
+  ['a reply without any member', '{}'],
+  ['a reply that is null', 'null'],
 ])('%s leaves the earlier analysis in place', async (_name, text) => {
   const { enrichMeeting, memory } = await startOn();
   await enrichMeeting(USER, 'm', undefined, {});
@@ -118,6 +120,17 @@ test.each([
     diag: { stage: 'analysis', errorCode: 'ERROR' },
   });
   expect(getMeetingAnalysis(memory.store, 'm')?.analysis.decisions).toHaveLength(2);
+});
+
+test('what a model lists beside its items hides none of them', async () => {
+  const { enrichMeeting, memory } = await startOn();
+  const decisions = [null, 5, { decision: 'We ship' }];
+  models.google.script(
+    geminiAnswer({ text: JSON.stringify({ summary: 's', decisions, actions: [null] }) }),
+  );
+  expect(await enrichMeeting(USER, 'm', undefined, {})).toMatchObject({ diag: { stage: 'ok' } });
+  const analysis = getMeetingAnalysis(memory.store, 'm')?.analysis;
+  expect(analysis).toMatchObject({ decisions: [{ decision: 'We ship' }], actions: [] });
 });
 
 test('prose becomes the summary, and odd entries are left out', async () => {

@@ -1,18 +1,18 @@
 import { type MeetingAnalysis, normalizeTextItem } from '../../memory/meetingAnalysis.ts';
 import { isProjectMemorySection, type ProjectMemorySection } from '../../memory/projectMemory.ts';
-import { asRecord, isRecord, parseJson, textField } from '../../shared/input.ts';
+import { asRecord, isRecord, parseJson, recordsOf, textField } from '../../shared/input.ts';
 import { cutText } from '../../shared/text.ts';
 
 const FALLBACK_SUMMARY_CHARS = 500;
 
 /**
- * The analysis as far as the reply gives it. Prose becomes the summary. An empty or cut-off reply
- * throws: stored as the newest analysis, it would hide a good one.
+ * The analysis as far as the reply gives it. Prose becomes the summary. A reply that says nothing or was
+ * cut off throws: stored as the newest analysis, it would hide a good one.
  */
 export function parseAnalysis(reply: string): MeetingAnalysis {
   const value = parseJson(reply.trim());
-  if (typeof value !== 'object' || value === null) {
-    if (reply.trim() === '') throw new Error('the analysis came back empty');
+  if (value === null || reply.trim() === '') throw new Error(CAME_EMPTY);
+  if (typeof value !== 'object') {
     if (value === undefined && reply.trimStart().startsWith('{')) {
       throw new Error('the analysis came back cut off');
     }
@@ -20,17 +20,21 @@ export function parseAnalysis(reply: string): MeetingAnalysis {
   }
   const { decisions, actions, topics, openQuestions, nextSteps } = asRecord(value);
   const shortSummary = textField(value, 'shortSummary') ?? '';
-  return {
+  const analysis: MeetingAnalysis = {
     summary: textField(value, 'summary') ?? shortSummary,
     shortSummary,
-    // Items stay as the model gave them: readers expect members to be missing.
-    decisions: listOf(decisions) as MeetingAnalysis['decisions'],
-    actions: listOf(actions) as MeetingAnalysis['actions'],
-    topics: listOf(topics) as MeetingAnalysis['topics'],
+    // These stay as the model gave them: readers expect members to be missing, but not the item.
+    decisions: recordsOf(decisions),
+    actions: recordsOf(actions),
+    topics: recordsOf(topics),
     openQuestions: listOf(openQuestions).map(normalizeTextItem),
     nextSteps: listOf(nextSteps).map(normalizeTextItem),
   };
+  if (Object.values(analysis).every(({ length }) => length === 0)) throw new Error(CAME_EMPTY);
+  return analysis;
 }
+
+const CAME_EMPTY = 'the analysis came back empty';
 
 const EMPTY_ANALYSIS: MeetingAnalysis = {
   summary: '',

@@ -128,6 +128,7 @@ test('a placeholder of live transcription is somebody else in each window', () =
     { speaker: 'Other-1', text: "Hi, I'm Ilse", channel: 'left', timestamp },
     { speaker: 'Other-1', text: 'Sure, why not.', channel: 'left', timestamp },
     { speaker: 'A', text: 'Morning.', channel: 'right', timestamp },
+    { speaker: 'Mira Solberg', text: 'Right.', channel: 'right', timestamp },
     { speaker: 'Ana Costa', text: 'Thanks, Oskar', channel: 'left', timestamp },
     { speaker: '', text: 'Bye.', channel: 'left', timestamp },
   ];
@@ -137,11 +138,12 @@ test('a placeholder of live transcription is somebody else in each window', () =
   expect(formatSegmentsWithNames(lines, map).split('\n')).toEqual([
     "[Ilse]: Hi, I'm Ilse",
     '[Speaker Other-1]: Sure, why not.',
-    '[Mira]: Morning.',
+    '[Mira Solberg]: Morning.',
+    '[Mira Solberg]: Right.',
     '[Ana Costa]: Thanks, Oskar',
     '[Unknown]: Bye.',
   ]);
-  expect(resolveRoster(map)).toEqual(['Ilse', 'Mira', 'Ana Costa']);
+  expect(resolveRoster(map)).toEqual(['Ilse', 'Mira Solberg', 'Ana Costa']);
 });
 
 test('a roster has each sure name once', () => {

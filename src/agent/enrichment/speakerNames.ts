@@ -39,7 +39,10 @@ export function nameSingleLines<Line extends HeardLine>(
   lines: readonly Line[],
   options: NamingOptions = {},
 ): Line[] {
-  const localName = localFirstName(options);
+  const firstName = localFirstName(options);
+  const fullName = options.localUserName?.trim();
+  // As the lines have it under which live transcription knew the engineer: else there would be two.
+  const localName = firstName && isPersonName(fullName) ? fullName : firstName;
   return lines.map((line) => {
     if (!isPlaceholder(line.speaker ?? '')) return line;
     const heard = detectSelfIntroduction(line.text);
