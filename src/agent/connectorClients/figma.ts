@@ -7,6 +7,7 @@ import {
   walkMatchingFrames,
 } from './figmaNodes.ts';
 import { fetchRecord, type HttpFetch } from './http.ts';
+import { type ShownImage, toShownImage } from './renderedImage.ts';
 
 interface FigmaComment {
   readonly message: string;
@@ -21,7 +22,7 @@ interface FigmaComment {
  * ask for different things of a model, so they stay apart.
  */
 type FigmaRenderResult =
-  | { readonly kind: 'success'; readonly imageBase64: string; readonly mimeType: 'image/png' }
+  | ({ readonly kind: 'success' } & ShownImage)
   | { readonly kind: 'view_only' | 'not_found' | 'fetch_failed'; readonly message: string };
 
 /** Reads an engineer's design files. It only ever reads, and keeps nothing between calls. */
@@ -66,12 +67,12 @@ export function createFigmaService(fetchImpl: HttpFetch): FigmaService {
       if (image.kind !== 'success') return image;
       // The address lies on another host, which the token is none of the business of.
       const download = await fetchImpl(image.imageUrl);
-      if (!download.ok) {
-        const message = `Failed to fetch rendered Figma image: HTTP ${download.status}`;
-        return { kind: 'fetch_failed', message };
-      }
-      const imageBase64 = Buffer.from(await download.arrayBuffer()).toString('base64');
-      return { kind: 'success', imageBase64, mimeType: 'image/png' };
+      const failure = `Failed to fetch rendered Figma image: HTTP ${download.status}`;
+      if (!download.ok) return { kind: 'fetch_failed', message: failure };
+      const shown = await toShownImage(Buffer.from(await download.arrayBuffer()));
+      return shown
+        ? { kind: 'success', ...shown }
+        : { kind: 'fetch_failed', message: `${failure}, but no picture` };
     },
   };
 }

@@ -1,3 +1,4 @@
+import sharp from 'sharp';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 
 import { HANG, type ScriptedServer } from '../../../standins/models/scriptedServer.ts';
@@ -223,6 +224,19 @@ test('a frame that can’t be rendered says whether another id would help', asyn
     errorCode: 'FIGMA_IMAGE_FETCH_FAILED',
     text: 'Failed to fetch rendered Figma image: HTTP 403',
   });
+});
+
+test('a model gets no picture that its vendor would refuse', async () => {
+  const render = () => renderFigmaFrameImpl({ nodeId: '1:14' }, deps);
+  const images = json({ images: { '1:14': `${server.url}/rendered/none` } });
+  const create = { width: 300, height: 9000, channels: 4 as const, background: 'red' };
+  const body = await sharp({ create }).png().toBuffer();
+  server.script(images, { status: 200, body }, images, { status: 200, body: '<html>Sign in' });
+  const { media } = await render();
+  const shown = await sharp(Buffer.from(media?.data ?? '', 'base64')).metadata();
+  expect(media?.mimeType).toBe('image/jpeg');
+  expect(shown).toMatchObject({ format: 'jpeg', width: 100, height: 3000 });
+  expect((await render()).errorCode).toBe('FIGMA_IMAGE_FETCH_FAILED');
 });
 
 test('chat messages and threads are passed on as the service sends them', async () => {
