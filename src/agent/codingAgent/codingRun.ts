@@ -21,6 +21,8 @@ export interface CodingRunRequest {
   onEvent(event: CodingStepEvent): void;
   /** Each turn that did something. The run goes on when this has settled, however it does. */
   onTurn(turn: CodingProgress): Promise<void>;
+  /** What the run has spent so far, after each answer of the model. */
+  readonly onCost?: ((costUsd: number) => void) | undefined;
   /**
    * Waits for the engineer's words, however long. The calls of a turn run together: another question
    * may come while one is open. The run itself gives up waiting when it is stopped.

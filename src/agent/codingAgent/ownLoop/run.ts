@@ -120,7 +120,7 @@ async function work(options: CodingRunOptions, stop: AbortSignal): Promise<Codin
 
 /** The model's client within the run's budget. A stop lets no other call begin. */
 function guardModel(
-  { client, capUsd }: CodingRunOptions,
+  { client, capUsd, onCost }: CodingRunOptions,
   stop: AbortSignal,
   { onCall, onProse }: { onCall: () => void; onProse: (text: string) => void },
 ) {
@@ -136,6 +136,7 @@ function guardModel(
         turns += 1;
         try {
           const response = await capped.client.models.generateContent(request);
+          onCost?.(capped.spentUsd());
           if (stop.aborted) throw new StoppedError();
           const prose = response.text?.trim();
           // Without calls it is the run's last word, which is recorded as such.

@@ -1,0 +1,120 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+
+import type { CodingAgentEvent } from '../relayContract.ts';
+import { setUpSessions } from './testSetUp.ts';
+
+let warnings: string[];
+beforeEach(() => {
+  warnings = [];
+  vi.spyOn(console, 'log').mockReturnValue();
+  vi.spyOn(console, 'warn').mockImplementation((...words) => void warnings.push(words.join(' ')));
+});
+afterEach(() => vi.restoreAllMocks());
+
+let lastRow = 0;
+const row = (type: string, data = {}, own: Partial<CodingAgentEvent> = {}): CodingAgentEvent => ({
+  id: `phone-${(lastRow += 1)}`,
+  from: 'phone',
+  sessionRef: 's1',
+  type,
+  data,
+  ...own,
+});
+const tap = (action: string, rest = {}) =>
+  row('confirm', {}, { from: 'desktop', response: { action, ...rest } });
+
+test('the phone asks, changes its mind, starts and follows a session', async () => {
+  const { relay, drain, posted, run, store } = await setUpSessions();
+  const conversation = { id: 'c1', turns: 3 };
+  relay.rows = [row('start', { request: 'Fix it', target: 'QPX', conversation })];
+  await Promise.all([drain(), drain()]);
+  expect(relay).toMatchObject({ asked: 1, rows: [] });
+  expect(posted).toMatchObject([
+    { userId: 'aase', ref: 's1', type: 'confirm', data: { request: 'Fix it', problem: null } },
+  ]);
+  expect(posted[0]?.data).not.toHaveProperty('ref');
+  expect(store.draft('s1')).toMatchObject({ conversation, origin: 'phone' });
+
+  relay.rows = [tap('edit', { request: 'Fix the footer' }), tap('start'), tap('start')];
+  await drain();
+  const first = await run(0);
+  expect(first.request).toBe('Fix the footer');
+  const answer = first.ask({ question: 'Which one?' });
+  relay.rows = [row('reply', { text: 'The first' }), row('interrupt')];
+  await drain();
+  expect(await answer).toBe('The first');
+  expect(first.isStopped).toBe(true);
+
+  relay.rows = [tap('start')];
+  await drain();
+  expect(posted.at(-1)).toMatchObject({
+    type: 'confirm',
+    data: { problem: "Couldn't start: That confirm card has expired. Ask again." },
+  });
+});
+
+test('a row is taken once, though the relay hands it out again', async () => {
+  const { relay, drain, start, run, runs, folder, repository, sessions, until } =
+    await setUpSessions();
+  (await start()).end();
+  await until(() => !sessions.isActive());
+  relay.isConsuming = false;
+  relay.rows = [row('reply', { text: 'And the header' })];
+  await drain();
+  (await run(1)).end();
+  await until(() => !sessions.isActive());
+  await drain();
+  expect(runs).toHaveLength(2);
+
+  const next = await setUpSessions({ folder, repository });
+  next.relay.rows = relay.rows;
+  await next.drain();
+  expect(next.relay.rows).toEqual([]);
+  expect(next.store.handledRows()).toEqual([]);
+  expect(next.runs).toHaveLength(0);
+});
+
+test('another account’s phone reaches nothing of a session, and malformed rows are passed over', async () => {
+  const { relay, drain, start, posted } = await setUpSessions();
+  const run = await start();
+  relay.userId = 'tomas';
+  const answer = vi.fn();
+  void run.ask({ question: 'Which one?' }).then(answer);
+  relay.rows = [
+    row('reply', { text: 'Mine' }),
+    row('interrupt'),
+    row('start', { request: 'Take it over' }),
+    row('start', { request: 'Escape' }, { sessionRef: '../../x' }),
+    row('start', {}, { sessionRef: 's2' }),
+    row('dance'),
+  ];
+  await drain();
+  expect(relay.rows).toEqual([]);
+  expect(warnings.filter((line) => line.includes('relay event failed'))).toHaveLength(6);
+  expect(answer).not.toHaveBeenCalled();
+  expect(run.isStopped).toBe(false);
+  expect(posted).toEqual([]);
+});
+
+test('a restart is told once its account is signed in, to nobody else and only once', async () => {
+  const before = await setUpSessions();
+  await before.start();
+  await before.start({ ref: 's2', target: 'qpx' });
+  const { relay, tellRestarts, posted, sessions } = await setUpSessions(before);
+  relay.userId = undefined;
+  await tellRestarts('aase');
+  relay.userId = 'tomas';
+  await tellRestarts('tomas');
+  // One of the two is at work again by then.
+  await sessions.resume('s2');
+  relay.userId = 'aase';
+  await Promise.all([tellRestarts('aase'), tellRestarts('aase')]);
+  expect(posted).toEqual([
+    {
+      userId: 'aase',
+      ref: 's1',
+      type: 'interrupted',
+      data: { reason: 'kelvo-restarted', ticketKey: 'QPX-7', title: 'The footer' },
+    },
+  ]);
+});

@@ -1,0 +1,152 @@
+import { errorText } from '../../../shared/errors.ts';
+import { textField } from '../../../shared/input.ts';
+import type { CodingRelay } from '../relay.ts';
+import type { CodingAgentEvent } from '../relayContract.ts';
+import { conversationRefOf } from '../runTelemetry.ts';
+import type { CodingAgentStore } from '../store.ts';
+import type { PhoneRows } from './phoneRows.ts';
+import type { CodingSessions } from './sessions.ts';
+
+export interface DrainParts {
+  readonly store: CodingAgentStore;
+  readonly relay: CodingRelay;
+  readonly phone: PhoneRows;
+  readonly sessions: CodingSessions;
+}
+
+/** What the engineer's phone has to say. */
+export interface CodingDrain {
+  /** Takes what waits at the relay. Calls that overlap share one pass; it never rejects. */
+  drain(): Promise<void>;
+  /** Tells this account's phone which of its sessions ended with the program. */
+  tellRestarts(userId: string): Promise<void>;
+  /** The program ends: the rows that are left wait for its next start. */
+  stop(): void;
+}
+
+export function createCodingDrain({ store, relay, phone, sessions }: DrainParts): CodingDrain {
+  let untold = store.justInterrupted();
+  let pass: Promise<void> | undefined;
+  let isStopped = false;
+
+  async function tellRestarts(userId: string): Promise<void> {
+    const due = untold.flatMap((ref) => store.session(ref) ?? []);
+    const own = due.filter((session) => session.userId === userId);
+    untold = untold.filter((ref) => !own.some((session) => session.ref === ref));
+    for (const session of own) {
+      // It may be at work again.
+      if (session.state !== 'interrupted') continue;
+      const row = await phone.tell(session, 'interrupted', { reason: 'kelvo-restarted' });
+      if (row === null) untold.push(session.ref);
+    }
+  }
+
+  async function drainOnce(): Promise<void> {
+    const pending = await relay.pending();
+    if (!pending) return;
+    const { userId, events } = pending;
+    for (const event of events) {
+      if (isStopped) return;
+      // An earlier pass took it, and the relay never heard of that.
+      if (store.handledRows().includes(event.id)) continue;
+      await handle(event, userId).catch((error: unknown) =>
+        console.warn('[coding-agent] relay event failed:', errorText(error)),
+      );
+      await store.putHandledRow(event.id);
+    }
+    const ids = events.map(({ id }) => id);
+    if (await relay.consume(userId, ids)) await store.deleteHandledRows(ids);
+  }
+
+  async function handle(event: CodingAgentEvent, userId: string): Promise<void> {
+    const { from, type, sessionRef: ref, data } = event;
+    const owner = store.session(ref) ?? store.draft(ref);
+    // Whoever signs in later reaches only what they started themselves.
+    if (owner && owner.userId !== userId) throw new Error(`${type} for somebody else's session`);
+    if (from !== 'phone') {
+      await handleResponse(event, userId);
+    } else if (type === 'start') {
+      const request = textField(data, 'request')?.trim();
+      if (!request) throw new Error('start without a request');
+      await sessions.prepare({
+        ref,
+        request,
+        ticketKey: textField(data, 'ticketKey'),
+        target: textField(data, 'target'),
+        origin: 'phone',
+        userId,
+        conversation: conversationRefOf(data['conversation']),
+      });
+    } else if (type === 'reply') {
+      const conversation = conversationRefOf(data['conversation']);
+      sessions.input(ref, textField(data, 'text') ?? '', 'phone', conversation);
+    } else if (type === 'interrupt') {
+      await sessions.stop(ref);
+    }
+  }
+
+  async function handleResponse(event: CodingAgentEvent, userId: string): Promise<void> {
+    const { id, type, sessionRef: ref, response } = event;
+    if (type === 'permission' && response) {
+      await sessions.answerPermission(ref, response['allow'] === true, id);
+    }
+    if (type !== 'confirm') return;
+    const draft = store.draft(ref);
+    switch (textField(response, 'action')) {
+      case 'start':
+        await startOrTell(ref, userId);
+        break;
+      case 'cancel':
+        await sessions.cancelDraft(ref);
+        break;
+      case 'edit': {
+        const request = textField(response, 'request')?.trim();
+        if (!draft || !request) break;
+        const { ticketKey, target, targetName, conversation } = draft;
+        await sessions.prepare({
+          ref,
+          request,
+          ticketKey: ticketKey ?? undefined,
+          target: target === 'scratch' ? target : targetName,
+          origin: 'phone',
+          userId,
+          conversation,
+        });
+      }
+    }
+  }
+
+  async function startOrTell(ref: string, userId: string): Promise<void> {
+    const draft = store.draft(ref);
+    try {
+      await sessions.start(ref, userId);
+    } catch (error) {
+      const [reason] = errorText(error).split('\n', 1);
+      await phone.confirm(userId, {
+        ref,
+        request: draft?.request ?? '',
+        ticketKey: draft?.ticketKey ?? null,
+        ticketSummary: draft?.ticketSummary ?? '',
+        target: draft?.target ?? 'repo',
+        targetName: draft?.targetName ?? null,
+        baseBranch: null,
+        worktree: null,
+        brief: '',
+        problem: `Couldn't start: ${reason}`,
+      });
+    }
+  }
+
+  return {
+    tellRestarts,
+    stop: () => void (isStopped = true),
+    async drain() {
+      pass ??= drainOnce()
+        .catch((error: unknown) =>
+          console.warn('[coding-agent] relay pass failed:', errorText(error)),
+        )
+        .finally(() => (pass = undefined));
+      await pass;
+    },
+  };
+}

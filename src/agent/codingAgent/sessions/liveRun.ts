@@ -1,0 +1,166 @@
+import { errorText } from '../../../shared/errors.ts';
+import { newRunId } from '../../telemetry/runId.ts';
+import type {
+  CodingApproval,
+  CodingQuestion,
+  CodingRun,
+  CodingRunOutcome,
+  CodingRunRequest,
+  ResumeNotes,
+} from '../codingRun.ts';
+import type { CodingOrigin, CodingSessionRecord, ConversationRef } from '../codingSession.ts';
+import type { CodingStepEvent } from '../codingStep.ts';
+import { headSha, worktreeDiff } from '../env.ts';
+import { renderForPhone } from '../ownLoop/stepText.ts';
+import type { CodingRunFacts } from '../runTelemetry.ts';
+import { nodeExec } from '../safeGit.ts';
+import type { SessionLog } from '../sessionLog.ts';
+import { type Asks, createAsks } from './asks.ts';
+import type { PhoneRows } from './phoneRows.ts';
+
+/** Who wanted a run, and why. */
+export interface RunCause {
+  readonly origin: CodingOrigin;
+  readonly conversation?: ConversationRef | undefined;
+  /** The session's first run; a later one is told what the earlier ones did. */
+  readonly isFirst?: boolean;
+  /** The engineer's words that a later run begins with. */
+  readonly words?: string;
+}
+
+export interface LiveRunParts {
+  readonly log: SessionLog;
+  readonly phone: PhoneRows;
+  readonly shellPath: () => Promise<string | undefined>;
+  readonly startRun: (session: CodingSessionRecord, request: CodingRunRequest) => CodingRun;
+  readonly onStep: (event: CodingStepEvent) => void;
+  readonly onCost: (costUsd: number) => void;
+  /** The run waits for the engineer, or doesn't any more, or has read their words. */
+  readonly onChange: () => void;
+}
+
+/** A run of a session, from the moment at which it is wanted. */
+export interface LiveRun {
+  readonly questions: Asks<CodingQuestion, string>;
+  readonly approvals: Asks<CodingApproval, boolean>;
+  /** What the engineer said and the run hasn't read. */
+  readonly words: string[];
+  /** Never rejects. */
+  readonly done: Promise<CodingRunOutcome>;
+  /** Also while the run is still being prepared. What is said after it is for the next run. */
+  stop(): void;
+  isStopped(): boolean;
+  /** For telemetry, once it is done. */
+  facts(): CodingRunFacts;
+}
+
+export function startLiveRun(
+  session: CodingSessionRecord,
+  cause: RunCause,
+  parts: LiveRunParts,
+): LiveRun {
+  const { ref, worktreePath: worktree } = session;
+  const { log, phone } = parts;
+  const startedAt = Date.now();
+  const words: string[] = [];
+  let headAtStart: string | undefined;
+  let questionsAsked = 0;
+  let firstQuestionAt: number | undefined;
+  let isStopped = false;
+  let run: CodingRun | undefined;
+
+  const questions = createAsks<CodingQuestion, string>(
+    ({ question, ...rest }) => phone.tell(session, 'question', { text: question, ...rest }),
+    parts.onChange,
+  );
+  const approvals = createAsks<CodingApproval, boolean>(
+    (approval) => phone.tell(session, 'permission', approval),
+    parts.onChange,
+  );
+
+  async function work(): Promise<CodingRunOutcome> {
+    const steps = await log.read(ref);
+    // The last run may have ended with the program, before its steps were counted.
+    const startSeq = Math.max(session.lastSeq, ...steps.slice(-1).map(({ seq }) => seq));
+    const ended = { message: '', costUsd: 0, events: [], lastSeq: startSeq, modelTurns: 0 };
+    try {
+      const [head, shellPath, resume] = await Promise.all([
+        headSha(nodeExec, worktree),
+        parts.shellPath().catch(() => undefined),
+        cause.isFirst ? undefined : resumeNotes(session, steps, cause.words),
+      ]);
+      headAtStart = head;
+      if (isStopped) return { ...ended, status: 'stopped' };
+      run = parts.startRun(session, {
+        worktree,
+        scratch: session.target === 'scratch',
+        request: session.request,
+        ticketKey: session.ticketKey,
+        resume,
+        startSeq,
+        shellPath,
+        onEvent(event) {
+          log.append(ref, event);
+          parts.onStep(event);
+        },
+        async onTurn(turn) {
+          await phone.tell(session, 'progress', turn);
+        },
+        onCost: parts.onCost,
+        ask(question) {
+          questionsAsked += 1;
+          firstQuestionAt ??= Date.now();
+          return questions.put(question);
+        },
+        approve: (approval) => approvals.put(approval),
+        takeInput() {
+          const taken = words.splice(0);
+          if (taken.length > 0) parts.onChange();
+          return taken;
+        },
+      });
+      return await run.done;
+    } catch (error) {
+      return { ...ended, status: 'failed', detail: errorText(error) };
+    }
+  }
+
+  return {
+    questions,
+    approvals,
+    words,
+    done: work(),
+    stop() {
+      if (!isStopped) words.length = 0;
+      isStopped = true;
+      run?.stop();
+    },
+    isStopped: () => isStopped,
+    facts: () => ({
+      runId: newRunId(() => startedAt),
+      sessionRef: ref,
+      worktree,
+      origin: cause.origin,
+      trigger: cause.isFirst ? 'start' : 'resume',
+      startedAt,
+      ...(!cause.isFirst && {
+        resumedSessionAgeMs: Math.max(0, startedAt - Date.parse(session.updatedAt)),
+      }),
+      headAtStart,
+      conversation: cause.conversation,
+      questionsAsked,
+      firstQuestionAt,
+    }),
+  };
+}
+
+async function resumeNotes(
+  { worktreePath, baseSha }: CodingSessionRecord,
+  steps: readonly CodingStepEvent[],
+  input: string | undefined,
+): Promise<ResumeNotes> {
+  const diff = baseSha
+    ? await worktreeDiff(worktreePath, baseSha).catch(() => '(the diff could not be read)')
+    : '';
+  return { log: renderForPhone(steps), diff, input };
+}

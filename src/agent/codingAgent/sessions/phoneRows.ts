@@ -1,0 +1,43 @@
+import type { UnknownRecord } from '../../../shared/input.ts';
+import type { CodingSessionRecord } from '../codingSession.ts';
+import type { CodingRelay } from '../relay.ts';
+import type { DesktopEventType } from '../relayContract.ts';
+import type { CodingConfirmView } from './views.ts';
+
+/**
+ * What the phone is told of a session: in order, and without anybody at the desk waiting for it. Each
+ * gives the id of the row, or none when it didn't get through.
+ */
+export interface PhoneRows {
+  tell(
+    session: CodingSessionRecord,
+    type: Exclude<DesktopEventType, 'confirm'>,
+    data?: object,
+  ): Promise<string | null>;
+  confirm(userId: string | null, card: CodingConfirmView): Promise<string | null>;
+}
+
+export function createPhoneRows(relay: Pick<CodingRelay, 'post'>): PhoneRows {
+  const last = new Map<string, Promise<unknown>>();
+
+  function post(
+    userId: string | null | undefined,
+    ref: string,
+    type: DesktopEventType,
+    data: UnknownRecord,
+  ): Promise<string | null> {
+    const row = (last.get(ref) ?? Promise.resolve()).then(() =>
+      relay.post(userId, ref, { type, data }),
+    );
+    last.set(ref, row);
+    void row.then(() => last.get(ref) === row && last.delete(ref));
+    return row;
+  }
+
+  return {
+    tell({ userId, ref, ticketKey, title }, type, data) {
+      return post(userId, ref, type, { ...data, ...(ticketKey && { ticketKey }), title });
+    },
+    confirm: (userId, { ref, ...card }) => post(userId, ref, 'confirm', card),
+  };
+}

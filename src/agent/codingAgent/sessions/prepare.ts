@@ -1,0 +1,131 @@
+import { existsSync } from 'node:fs';
+import { basename } from 'node:path';
+
+import { errorText } from '../../../shared/errors.ts';
+import { templateBrief } from '../brief.ts';
+import type { CodingOrigin, ConversationRef } from '../codingSession.ts';
+import type { CodingTicket, FetchTicket } from '../devTickets.ts';
+import { currentBranch } from '../env.ts';
+import type { Plan } from '../ownLoop/planner.ts';
+import { nodeExec } from '../safeGit.ts';
+import type { CodingAgentStore } from '../store.ts';
+import { baseNameOf } from './names.ts';
+import type { CodingConfirmView } from './views.ts';
+import { freeName, missingFolder } from './workplace.ts';
+
+export interface CodingRequest {
+  /** The future session's. */
+  readonly ref: string;
+  readonly request: string;
+  readonly ticketKey?: string | undefined;
+  /** A mapped repository's project key or folder name, or "scratch". */
+  readonly target?: string | undefined;
+  readonly origin: CodingOrigin;
+  /** The account that asks. */
+  readonly userId: string | null;
+  readonly conversation?: ConversationRef | undefined;
+}
+
+export interface PrepareParts {
+  readonly store: CodingAgentStore;
+  readonly fetchTicket: FetchTicket;
+  readonly plan: Plan;
+  /** Where the sessions' folders are made. */
+  readonly workspace: string;
+}
+
+/** Finds out what a request comes to, and keeps it as a draft unless something stands in its way. */
+export async function prepareSession(
+  { store, fetchTicket, plan, workspace }: PrepareParts,
+  { ref, request, origin, userId, conversation, ...wanted }: CodingRequest,
+): Promise<CodingConfirmView> {
+  const ticketKey = wanted.ticketKey?.trim().toUpperCase() || null;
+  const wantedTarget = wanted.target?.trim() || null;
+  const isScratch = wantedTarget?.toLowerCase() === 'scratch' || !(wantedTarget || ticketKey);
+  const target = isScratch ? 'scratch' : 'repo';
+  let ticket: CodingTicket | undefined;
+
+  const blocked = (problem: string): CodingConfirmView => ({
+    ref,
+    request,
+    ticketKey,
+    ticketSummary: ticket?.summary ?? '',
+    target,
+    targetName: null,
+    baseBranch: null,
+    worktree: null,
+    brief: '',
+    problem,
+  });
+
+  if (!store.settings().enabled) {
+    return blocked('The coding agent is off on your Mac. Turn it on in Kelvo Settings.');
+  }
+  if (ticketKey) {
+    const found = await fetchTicket(ticketKey);
+    if (!found.ok) return blocked(found.error);
+    ticket = found.ticket;
+  }
+  const repoPath = isScratch ? null : findRepo(store, wantedTarget, ticketKey ?? '');
+  if (repoPath !== null && typeof repoPath !== 'string') return blocked(repoPath.problem);
+  if (repoPath !== null && !existsSync(repoPath)) return blocked(missingFolder(repoPath));
+
+  const baseName = baseNameOf(ticketKey, request);
+  const place = { target, repoPath, targetName: repoPath ? basename(repoPath) : baseName } as const;
+  const worktreeName = await freeName(workspace, place, baseName);
+  const shownName = isScratch ? worktreeName : place.targetName;
+  const [planned, baseBranch] = await Promise.all([
+    plan({ request, ticket, targetName: shownName, scratch: isScratch }).catch((error: unknown) => {
+      console.warn('[coding-agent] plan failed, using the template line:', errorText(error));
+    }),
+    repoPath === null ? undefined : currentBranch(nodeExec, repoPath),
+  ]);
+  const brief = planned || templateBrief({ ticketKey, target, targetName: shownName });
+  const ticketSummary = ticket?.summary ?? '';
+  await store.putDraft({
+    ref,
+    origin,
+    userId,
+    ticketKey,
+    ticketSummary,
+    request,
+    ...place,
+    worktreeName,
+    brief,
+    ...(conversation && { conversation }),
+    createdAt: new Date().toISOString(),
+  });
+  return {
+    ref,
+    request,
+    ticketKey,
+    ticketSummary,
+    target,
+    targetName: shownName,
+    baseBranch: baseBranch ?? null,
+    worktree: worktreeName,
+    brief,
+    problem: null,
+  };
+}
+
+/** The mapped folder, or why there is none. */
+function findRepo(
+  store: CodingAgentStore,
+  name: string | null,
+  ticketKey: string,
+): string | { readonly problem: string } {
+  if (name === null) {
+    const [project = ''] = ticketKey.split('-', 1);
+    const problem = `No repo folder is set for JIRA project ${project}. Set it in Kelvo Settings at your desk.`;
+    return store.repoFor(ticketKey) ?? { problem };
+  }
+  const found = store.repoNamed(name);
+  if (found) return found.path;
+  const mapped = Object.entries(store.settings().repoMap).map(
+    ([key, path]) => `${key} (${basename(path)})`,
+  );
+  const hint =
+    mapped.length > 0 ? `Mapped: ${mapped.join(', ')}.` : 'Map one in Kelvo Settings at your desk.';
+  return { problem: `No mapped repo called "${name}". ${hint}` };
+}

@@ -1,0 +1,166 @@
+import { errorText } from '../../../shared/errors.ts';
+import type { TelemetrySink } from '../../../shared/telemetry.ts';
+import { logText } from '../../../shared/text.ts';
+import type { CodingRunOutcome } from '../codingRun.ts';
+import type { CodingSessionRecord } from '../codingSession.ts';
+import { reviewSummary } from '../env.ts';
+import { testOutcome } from '../ownLoop/progress.ts';
+import { codingRunEvent } from '../runTelemetry.ts';
+import { nodeExec } from '../safeGit.ts';
+import type { CodingAgentStore } from '../store.ts';
+import type { Ask } from './asks.ts';
+import type { SessionBook } from './book.ts';
+import { type LiveRun, type LiveRunParts, type RunCause, startLiveRun } from './liveRun.ts';
+
+export interface RunsParts extends Pick<LiveRunParts, 'log' | 'phone' | 'shellPath' | 'startRun'> {
+  readonly store: CodingAgentStore;
+  /** Keeps the machine awake until the result is called. */
+  readonly keepAwake: () => () => void;
+  readonly telemetry: TelemetrySink;
+}
+
+interface Live extends LiveRun {
+  /** It has ended, and what follows from that is being done. */
+  isOver: boolean;
+  /** The session is handed off or deleted: nobody is told how the run ended. */
+  isQuiet: boolean;
+  /** Once all is done. */
+  ended: Promise<void>;
+}
+
+/** The runs at work, one for each session at most. */
+export interface Runs {
+  /** Claims the session at once. Nothing when it has a run, or may have none. */
+  launch(ref: string, cause: RunCause): void;
+  /** Until all that follows from its end is done. */
+  live(ref: string): Live | undefined;
+  /** Ends the session's run for good. */
+  end(ref: string): Promise<void>;
+  /** The phone shows an approval that nobody waits for any more. */
+  clearOnPhone(session: CodingSessionRecord, asked: Ask<unknown>): void;
+  isActive(): boolean;
+  shutdown(): Promise<void>;
+}
+
+const END_NOTES = {
+  stopped: () => 'Stopped.',
+  'cost-cap': () => 'Stopped at the $ cap for one run. Resume to keep going.',
+  failed: ({ detail }: CodingRunOutcome) => `Failed: ${detail ?? 'unknown error'}`,
+};
+
+export function createRuns(parts: RunsParts, { tell, update, note }: SessionBook): Runs {
+  const { store, phone } = parts;
+  const lives = new Map<string, Live>();
+  let isShuttingDown = false;
+
+  function launch(ref: string, cause: RunCause): void {
+    const session = store.session(ref);
+    if (!session || isShuttingDown || lives.has(ref)) return;
+    const run = startLiveRun(session, cause, {
+      ...parts,
+      onStep: (event) => tell({ type: 'session', ref, event }),
+      // At once, since a program that quits waits for nothing.
+      onCost: (costUsd) => update(ref, { costUsd: session.costUsd + costUsd }),
+      onChange() {
+        if (live.isOver) return;
+        const isWaiting = live.questions.open() ?? live.approvals.open();
+        update(ref, { state: isWaiting ? 'waiting' : 'running' });
+        tell({ type: 'sessions' });
+      },
+    });
+    const live: Live = { ...run, isOver: false, isQuiet: false, ended: Promise.resolve() };
+    lives.set(ref, live);
+    live.ended = carryOut(session, live);
+    note(session, `${cause.isFirst ? 'starting' : 'continuing'} in ${session.worktreePath}`);
+    update(ref, { state: 'running', endNote: null });
+    tell({ type: 'sessions' });
+  }
+
+  async function carryOut(session: CodingSessionRecord, live: Live): Promise<void> {
+    const letSleep = parts.keepAwake();
+    const outcome = await live.done;
+    live.isOver = true;
+    // Words that came too late for a run are for the next one, but none follows a failure by itself.
+    if (outcome.status !== 'finished' && !live.isStopped()) live.words.length = 0;
+    await finish(session, live, outcome).catch((error: unknown) =>
+      console.error('[coding-agent] the end of a run failed:', errorText(error)),
+    );
+    letSleep();
+    lives.delete(session.ref);
+    const words = live.words.join('\n');
+    if (words && !live.isQuiet) launch(session.ref, { origin: session.origin, words });
+  }
+
+  async function finish(
+    { ref, costUsd, baseSha, worktreePath }: CodingSessionRecord,
+    live: Live,
+    outcome: CodingRunOutcome,
+  ): Promise<void> {
+    const isQuestionOpen = live.questions.drop() !== undefined;
+    const approval = live.approvals.drop();
+    await codingRunEvent(live.facts(), outcome, { isQuestionOpen, now: Date.now(), exec: nodeExec })
+      .then((event) => parts.telemetry.emit(event))
+      .catch(() => undefined);
+    const session = store.session(ref);
+    // The next start finds the session as it was at work, and says so.
+    if (!session || isShuttingDown) return;
+
+    const { status, detail, message } = outcome;
+    const why = detail === undefined ? '' : `: ${logText(detail)}`;
+    note(session, `run ${status} ($${outcome.costUsd.toFixed(3)})${why}`);
+    if (approval) clearOnPhone(session, approval);
+    const spent = {
+      costUsd: costUsd + outcome.costUsd,
+      lastSeq: Math.max(session.lastSeq, outcome.lastSeq),
+    };
+    if (status === 'finished') {
+      const review = await reviewOf(worktreePath, baseSha);
+      update(ref, { ...spent, state: 'review' });
+      const { branch } = session;
+      const done = { ...review, ...testOutcome(outcome.events), branch, message };
+      if (!live.isQuiet) void phone.tell(session, 'done', done);
+    } else {
+      update(ref, { ...spent, state: 'interrupted', endNote: END_NOTES[status](outcome) });
+      const told = { reason: status, ...(detail && { detail }) };
+      if (!live.isQuiet) void phone.tell(session, 'interrupted', told);
+    }
+    tell({ type: 'sessions' });
+  }
+
+  function clearOnPhone(session: CodingSessionRecord, { row }: Ask<unknown>): void {
+    void row.then((permissionEventId) => {
+      if (permissionEventId) void phone.tell(session, 'permission-cleared', { permissionEventId });
+    });
+  }
+
+  return {
+    launch,
+    live: (ref) => lives.get(ref),
+    async end(ref) {
+      for (let live = lives.get(ref); live; live = lives.get(ref)) {
+        live.isQuiet = true;
+        live.stop();
+        await live.ended;
+      }
+    },
+    clearOnPhone,
+    isActive: () => lives.size > 0,
+    async shutdown() {
+      isShuttingDown = true;
+      const all = [...lives.values()];
+      all.forEach((live) => live.stop());
+      await Promise.all(all.map(({ ended }) => ended));
+    },
+  };
+}
+
+async function reviewOf(worktree: string, baseSha: string | null) {
+  const nothing = { commits: 0, filesChanged: 0 };
+  if (baseSha === null) return nothing;
+  try {
+    return await reviewSummary(nodeExec, worktree, baseSha);
+  } catch (error) {
+    console.warn('[coding-agent] review summary failed:', errorText(error));
+    return nothing;
+  }
+}

@@ -1,0 +1,274 @@
+import { existsSync } from 'node:fs';
+import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+
+import type { CodingStepEvent } from '../codingStep.ts';
+import { setUpSessions } from './testSetUp.ts';
+
+let errors: ReturnType<typeof vi.spyOn>;
+beforeEach(() => {
+  vi.spyOn(console, 'log').mockReturnValue();
+  vi.spyOn(console, 'warn').mockReturnValue();
+  errors = vi.spyOn(console, 'error').mockReturnValue();
+});
+afterEach(() => {
+  expect(errors).not.toHaveBeenCalled();
+  vi.restoreAllMocks();
+});
+
+const step = (seq: number, text = 'Hello'): CodingStepEvent => ({
+  type: 'message',
+  text,
+  seq,
+  at: '2026-05-04T08:00:00.000Z',
+});
+
+test('a ticket becomes a worktree with a branch of its own, and the checkout stays as it is', async () => {
+  const { prepare, sessions, store, run, workspace, repository, until, told, ...world } =
+    await setUpSessions();
+  await repository.write({ 'a.txt': 'not committed yet\n' });
+  expect(await prepare({ ticketKey: ' qpx-7 ' })).toEqual({
+    ref: 's1',
+    request: 'Fix the footer',
+    ticketKey: 'QPX-7',
+    ticketSummary: 'The  footer',
+    target: 'repo',
+    targetName: repository.folder.split('/').at(-1),
+    baseBranch: 'main',
+    worktree: 'qpx-7',
+    brief: expect.stringMatching(/^I'll work on QPX-7 in a new worktree/) as string,
+    problem: null,
+  });
+  // The second tap finds the first one's work.
+  await Promise.all([sessions.start('s1', 'aase'), sessions.start('s1', 'aase')]);
+  const work = await run(0);
+  expect(work).toMatchObject({ request: 'Fix the footer', ticketKey: 'QPX-7', startSeq: 0 });
+  expect(work.resume).toBeUndefined();
+  expect(world.awake.holds).toBe(1);
+  const folder = join(workspace, 'worktrees', repository.folder.split('/').at(-1)!, 'qpx-7');
+  expect(work.worktree).toBe(folder);
+  expect(await readFile(join(folder, 'a.txt'), 'utf8')).toBe('a\n');
+
+  await writeFile(join(folder, 'b.txt'), 'b\n');
+  const inWorktree = ['-C', folder, '-c', 'user.name=K', '-c', 'user.email=k@example.com'];
+  await repository.git(...inWorktree, 'add', '-A');
+  await repository.git(...inWorktree, 'commit', '-q', '-m', 'b');
+  work.onEvent(step(1));
+  work.onCost?.(0.25);
+  expect(store.session('s1')).toMatchObject({ state: 'running', costUsd: 0.25 });
+  await work.onTurn({ steps: [{ kind: 'message', text: 'Hello' }] });
+  work.end({ lastSeq: 1 });
+  await until(() => !sessions.isActive());
+  expect(await sessions.view('s1')).toMatchObject({
+    running: false,
+    events: [step(1)],
+    record: { state: 'review', costUsd: 0.5, lastSeq: 1, title: 'The footer', userId: 'aase' },
+  });
+  expect(world.awake.holds).toBe(0);
+  expect(told()).toEqual(['progress', 'done']);
+  expect(world.posted[1]?.data).toEqual({
+    commits: 1,
+    filesChanged: 1,
+    testsRun: false,
+    testSummary: null,
+    branch: 'kelvo/qpx-7',
+    message: 'Done.',
+    ticketKey: 'QPX-7',
+    title: 'The footer',
+  });
+  expect(world.telemetry).toMatchObject([{ kind: 'coding_run', outcome: 'done', newCommits: 1 }]);
+  expect(await repository.git('status', '--short', '--branch')).toBe('## main\n M a.txt\n');
+  await expect(sessions.start('s1', 'aase')).rejects.toThrow('That confirm card has expired.');
+});
+
+test('a request that can’t be carried out says why, and leaves nothing to start', async () => {
+  const { prepare, store, repository } = await setUpSessions();
+  const name = repository.folder.split('/').at(-1)!;
+  await store.setRepo('GONE', '/nowhere/shop');
+  const problems = [
+    [{ ticketKey: 'QPX-8' }, "Couldn't find QPX-8 in JIRA."],
+    [{ target: 'Web' }, `No mapped repo called "Web". Mapped: QPX (${name}), GONE (shop).`],
+    [{ target: 'gone' }, 'The repo folder /nowhere/shop is missing.'],
+  ] as const;
+  for (const [wanted, problem] of problems) {
+    expect(await prepare(wanted)).toMatchObject({ problem, brief: '', worktree: null });
+  }
+  await store.removeRepo('QPX');
+  expect(await prepare({ ticketKey: 'QPX-7' })).toMatchObject({
+    problem: 'No repo folder is set for JIRA project QPX. Set it in Kelvo Settings at your desk.',
+    ticketSummary: 'The  footer',
+  });
+  await store.setEnabled(false);
+  expect(await prepare()).toMatchObject({
+    target: 'scratch',
+    problem: 'The coding agent is off on your Mac. Turn it on in Kelvo Settings.',
+  });
+  expect(store.hasDrafts()).toBe(false);
+  await expect(prepare({ ref: '../../x' })).rejects.toThrow('Invalid session ref');
+});
+
+test('a start that fails leaves no branch and no folder, and can be tried again', async () => {
+  const { prepare, sessions, repository, workspace, store, runs } = await setUpSessions();
+  const name = repository.folder.split('/').at(-1)!;
+  const { worktree } = await prepare({ target: 'qpx' });
+  expect(worktree).toBe('fix-the-footer');
+  // The folder's place is taken by a file of the same name as its parent.
+  await mkdir(join(workspace, 'worktrees'), { recursive: true });
+  await writeFile(join(workspace, 'worktrees', name), '');
+  await expect(sessions.start('s1', 'aase')).rejects.toThrow();
+  await rm(join(workspace, 'worktrees', name));
+
+  // Git makes the branch first, and then can't write the files.
+  await repository.commit('second', { 'sub/b.txt': 'b' });
+  const object = (await repository.git('rev-parse', 'HEAD:sub/b.txt')).trim();
+  const path = join(repository.folder, '.git/objects', object.slice(0, 2), object.slice(2));
+  const content = await readFile(path);
+  await rm(path);
+  await expect(sessions.start('s1', 'aase')).rejects.toThrow(/unable to read/);
+  expect(await repository.git('branch', '--list', 'kelvo/*')).toBe('');
+  expect(existsSync(join(workspace, 'worktrees', name, 'fix-the-footer'))).toBe(false);
+  expect(await repository.git('worktree', 'list')).not.toContain('fix-the-footer');
+
+  await writeFile(path, content);
+  // Somebody has taken the name meanwhile.
+  await repository.git('branch', 'kelvo/fix-the-footer');
+  await sessions.start('s1', 'aase');
+  expect(store.session('s1')).toMatchObject({ branch: 'kelvo/fix-the-footer-2' });
+  expect(runs.length).toBeLessThan(2);
+});
+
+test('questions that come together are answered one after the other', async () => {
+  const { start, sessions, store, posted, until, relay, drain } = await setUpSessions();
+  const run = await start();
+  const answers = [
+    run.ask({ question: 'Which column?', options: ['id', 'key'] }),
+    run.ask({ question: 'Which table?' }),
+  ];
+  const taps = [
+    run.approve({ command: 'git push', reason: 'it leaves the worktree' }),
+    run.approve({ command: 'rm -rf x', reason: 'it deletes' }),
+  ];
+  await until(() => posted.length === 2);
+  expect(await sessions.view('s1')).toMatchObject({
+    record: { state: 'waiting' },
+    question: { text: 'Which column?', options: ['id', 'key'] },
+    permission: { command: 'git push' },
+  });
+  sessions.input('s1', ' key ', 'desk');
+  expect(await sessions.view('s1')).toMatchObject({ question: { text: 'Which table?' } });
+  sessions.input('s1', 'orders', 'phone');
+  expect(await Promise.all(answers)).toEqual([' key ', 'orders']);
+  expect(await sessions.view('s1')).toMatchObject({ question: null, record: { state: 'waiting' } });
+
+  // Without a question, words wait for the next turn; they never approve anything.
+  sessions.input('s1', 'yes', 'desk');
+  expect(run.takeInput()).toEqual(['yes']);
+  expect(await sessions.answerPermission('s1', true)).toBe(true);
+  expect(await taps[0]).toBe(true);
+  await until(() => posted.some(({ type }) => type === 'permission-cleared'));
+  const rowOf = (command: string) =>
+    `row-${posted.findIndex(({ data }) => data['command'] === command) + 1}`;
+  expect(posted.at(-1)?.data).toMatchObject({ permissionEventId: rowOf('git push') });
+
+  // The phone's tap on the first one came too late, and isn't taken for the second one's.
+  const tap = (id: string, allow: unknown) => ({
+    id,
+    from: 'desktop',
+    sessionRef: 's1',
+    type: 'permission',
+    data: {},
+    response: { allow },
+  });
+  relay.rows = [tap(rowOf('git push'), true)];
+  await drain();
+  expect(await sessions.view('s1')).toMatchObject({ permission: { command: 'rm -rf x' } });
+  relay.rows = [tap(rowOf('rm -rf x'), 'true')];
+  await drain();
+  expect(await taps[1]).toBe(false);
+  expect(store.session('s1')?.state).toBe('running');
+  expect(await sessions.answerPermission('s1', true)).toBe(false);
+});
+
+test('words that come too late for a run begin the next one, which knows what was done', async () => {
+  const { start, sessions, run, told, until, store, repository, folder } = await setUpSessions();
+  const first = await start();
+  first.onEvent(step(1, 'I fixed it.'));
+  await writeFile(join(first.worktree, 'a.txt'), 'b\n');
+  sessions.input('s1', 'And the header', 'desk');
+  sessions.input('s1', 'please', 'phone');
+  first.end({ lastSeq: 1 });
+  const second = await run(1);
+  expect(second).toMatchObject({
+    startSeq: 1,
+    resume: { log: '💬 I fixed it.', input: 'And the header\nplease' },
+  });
+  expect(second.resume?.diff).toContain('\n-a\n+b\n');
+
+  // Stopped, it takes nothing up; what is said after that begins anew.
+  sessions.input('s1', 'never read', 'desk');
+  await sessions.stop('s1');
+  sessions.input('s1', 'Once more', 'desk');
+  const third = await run(2);
+  expect(third.resume?.input).toBe('Once more');
+  expect(told()).toEqual(['done', 'interrupted']);
+
+  // The program is killed: the record knows what was spent, the log what was done.
+  third.onCost?.(0.125);
+  third.onEvent(step(2));
+  third.onEvent(step(3));
+  await until(() => store.session('s1')?.costUsd === 1.125);
+  await store.setEnabled(true);
+  const next = await setUpSessions({ folder, repository });
+  expect(next.store.session('s1')).toMatchObject({ state: 'interrupted', costUsd: 1.125 });
+  await next.sessions.resume('s1');
+  await next.sessions.resume('s1');
+  expect(await next.run(0)).toMatchObject({ startSeq: 3, resume: { input: undefined } });
+  expect(next.runs).toHaveLength(1);
+});
+
+test('a session that is handed off or deleted ends its run without a word', async () => {
+  const { start, sessions, store, told, until, repository, workspace, runs } =
+    await setUpSessions();
+  const run = await start();
+  const { worktree } = run;
+  void run.approve({ command: 'git push', reason: 'it leaves the worktree' });
+  await until(() => told().includes('permission'));
+  await sessions.handOff('s1');
+  expect(run.isStopped).toBe(true);
+  await until(() => told().length === 3);
+  expect(told().toSorted()).toEqual(['handed-off', 'permission', 'permission-cleared']);
+  sessions.input('s1', 'Hello?', 'desk');
+  await expect(sessions.resume('s1')).rejects.toThrow('was handed off');
+  await sessions.remove('s1');
+  expect(existsSync(worktree)).toBe(true);
+  expect(await repository.git('branch', '--list', 'kelvo/*')).toContain('kelvo/qpx-7');
+
+  // Deleted while it is only starting; the next one's folder is gone already.
+  await start({ ref: 's2', target: 'qpx' });
+  const [deleted] = await Promise.all([sessions.remove('s2'), sessions.remove('s2')]);
+  expect(deleted).toBeUndefined();
+  const third = await start({ ref: 's3', target: 'qpx' });
+  await rm(third.worktree, { recursive: true });
+  await sessions.remove('s3');
+  expect(await repository.git('branch', '--list', 'kelvo/fix*')).toBe('');
+  expect(await repository.git('worktree', 'list', '--porcelain')).not.toContain('fix-the-footer');
+
+  const project = await start({ ref: 's4' });
+  expect(project).toMatchObject({
+    scratch: true,
+    worktree: join(workspace, 'scratch/fix-the-footer'),
+  });
+  await store.putSession({
+    ...store.session('s4')!,
+    worktreePath: join(workspace, 'scratch/../..'),
+  });
+  await expect(sessions.remove('s4')).rejects.toThrow(/^Refusing to delete/);
+  expect(project.isStopped).toBe(false);
+  await store.putSession({ ...store.session('s4')!, worktreePath: project.worktree });
+  await sessions.remove('s4');
+  expect(existsSync(project.worktree)).toBe(false);
+  expect(store.sessions()).toEqual([]);
+  expect(runs).toHaveLength(4);
+});

@@ -1,0 +1,218 @@
+import { logText } from '../../../shared/text.ts';
+import type {
+  CodingDraft,
+  CodingOrigin,
+  CodingSessionRecord,
+  ConversationRef,
+} from '../codingSession.ts';
+import { headSha } from '../env.ts';
+import { nodeExec } from '../safeGit.ts';
+import { isSessionRef } from '../sessionLog.ts';
+import { createSessionBook, type SessionBook } from './book.ts';
+import { titleOf } from './names.ts';
+import { type CodingRequest, type PrepareParts, prepareSession } from './prepare.ts';
+import { createRuns, type RunsParts } from './runs.ts';
+import type { CodingConfirmView, CodingSessionView } from './views.ts';
+import { checkRemovable, makeWorkplace, removeWorkplace } from './workplace.ts';
+
+/**
+ * The coding sessions, from a request to its review. Nothing starts by words alone: the engineer taps
+ * Start, and approves commands by a tap. Rejections are in words for them.
+ */
+export interface CodingSessions {
+  readonly on: SessionBook['on'];
+  /** Rejects for a ref that can't be a session's, or that is one's already. */
+  prepare(request: CodingRequest): Promise<CodingConfirmView>;
+  /** Under the account that taps. Done when the agent is at work; a second tap changes nothing. */
+  start(ref: string, userId: string | null): Promise<void>;
+  cancelDraft(ref: string): Promise<void>;
+  /** The engineer's words: an answer, a remark for the next turn, or the beginning of another run. */
+  input(ref: string, text: string, from: CodingOrigin, conversation?: ConversationRef): void;
+  /** False when nothing waits for approval, or not what the phone's `row` is about. */
+  answerPermission(ref: string, allow: boolean, row?: string): Promise<boolean>;
+  stop(ref: string): Promise<void>;
+  resume(ref: string): Promise<void>;
+  /** Leaves the worktree to the engineer for good. */
+  handOff(ref: string): Promise<void>;
+  /** Deletes the session with its folder and branch, unless those were handed off. */
+  remove(ref: string): Promise<void>;
+  view(ref: string): Promise<CodingSessionView | null>;
+  /** Whether a run is at work. */
+  isActive(): boolean;
+  /** Ends all runs. Their sessions are offered for resuming at the next start. */
+  shutdown(): Promise<void>;
+}
+
+export function createCodingSessions(parts: PrepareParts & RunsParts): CodingSessions {
+  const { store, log, phone, workspace } = parts;
+  const book = createSessionBook(store);
+  const runs = createRuns(parts, book);
+  const starting = new Map<string, Promise<void>>();
+  const removing = new Map<string, Promise<void>>();
+
+  function sessionOf(ref: string): CodingSessionRecord {
+    const session = store.session(ref);
+    if (!session) throw new Error('Unknown session.');
+    return session;
+  }
+
+  async function begin(draft: CodingDraft, userId: string | null): Promise<void> {
+    const { ref, origin, ticketKey, request, target, repoPath, conversation } = draft;
+    const title = titleOf(draft.ticketSummary, request);
+    const workplace = await makeWorkplace(workspace, draft, title);
+    const now = new Date().toISOString();
+    const session: CodingSessionRecord = {
+      ref,
+      origin,
+      userId,
+      ticketKey,
+      title,
+      request,
+      target,
+      repoPath,
+      ...workplace,
+      baseSha: (await headSha(nodeExec, workplace.worktreePath)) ?? null,
+      state: 'running',
+      costUsd: 0,
+      lastSeq: 0,
+      createdAt: now,
+      updatedAt: now,
+    };
+    const saved = [store.putSession(session), store.deleteDraft(ref)].map(book.save);
+    runs.launch(ref, { origin, conversation, isFirst: true });
+    await Promise.all(saved);
+  }
+
+  /** Also the run of a session that is only just starting. */
+  async function endRun(ref: string): Promise<void> {
+    await starting.get(ref)?.catch(() => undefined);
+    await runs.end(ref);
+  }
+
+  async function removeSession(ref: string): Promise<void> {
+    await starting.get(ref)?.catch(() => undefined);
+    await store.deleteDraft(ref);
+    const found = store.session(ref);
+    if (found) checkRemovable(workspace, found);
+    await runs.end(ref);
+    // It may have been handed off meanwhile.
+    const session = store.session(ref);
+    if (session) {
+      if (session.state !== 'handed-off') {
+        await removeWorkplace(workspace, session);
+        void phone.tell(session, 'handed-off', { branch: session.branch });
+      }
+      log.remove(ref);
+      await store.deleteSession(ref);
+      book.note(session, 'deleted');
+    }
+    book.tell({ type: 'sessions' });
+  }
+
+  return {
+    on: book.on,
+
+    async prepare(request) {
+      const { ref, origin, userId } = request;
+      // The phone chooses it, and files are named by it.
+      if (!isSessionRef(ref)) throw new Error(`Invalid session ref: ${logText(ref, 200)}`);
+      if (store.session(ref) || starting.has(ref)) throw new Error('This session has started.');
+      const card = await prepareSession(parts, request);
+      if (origin === 'phone') void phone.confirm(userId, card);
+      return card;
+    },
+
+    async start(ref, userId) {
+      if (runs.live(ref)) return;
+      let start = starting.get(ref);
+      if (!start) {
+        const draft = store.draft(ref);
+        if (!draft || store.session(ref)) {
+          throw new Error('That confirm card has expired. Ask again.');
+        }
+        start = begin(draft, userId).finally(() => starting.delete(ref));
+        starting.set(ref, start);
+      }
+      await start;
+    },
+
+    cancelDraft: (ref) => store.deleteDraft(ref),
+
+    input(ref, text, from, conversation) {
+      const session = store.session(ref);
+      if (!session || text.trim() === '' || removing.has(ref)) return;
+      if (session.state === 'handed-off' || session.state === 'closed') {
+        book.note(session, `ignored ${from} input — session ${session.state}`);
+        return;
+      }
+      const live = runs.live(ref);
+      if (!live) {
+        runs.launch(ref, { origin: from, conversation, words: text });
+      } else if (live.isStopped() || !live.questions.answer(text)) {
+        live.words.push(text);
+        book.tell({ type: 'sessions' });
+      }
+    },
+
+    async answerPermission(ref, allow, row) {
+      const approvals = runs.live(ref)?.approvals;
+      const asked = approvals?.open();
+      if (!asked || (row !== undefined && (await asked.row) !== row)) return false;
+      if (approvals?.open() !== asked) return false;
+      approvals.answer(allow);
+      if (row === undefined) runs.clearOnPhone(sessionOf(ref), asked);
+      return true;
+    },
+
+    async stop(ref) {
+      await starting.get(ref)?.catch(() => undefined);
+      runs.live(ref)?.stop();
+    },
+
+    async resume(ref) {
+      const live = runs.live(ref);
+      if (live?.isOver) await live.ended;
+      const { state } = sessionOf(ref);
+      if (state === 'handed-off') {
+        throw new Error('This session was handed off; Kelvo no longer touches its worktree.');
+      }
+      if (state === 'closed') throw new Error('This session never started.');
+      if (!removing.has(ref)) runs.launch(ref, { origin: 'desk' });
+    },
+
+    async handOff(ref) {
+      if (sessionOf(ref).state === 'handed-off') return;
+      await endRun(ref);
+      const session = sessionOf(ref);
+      book.update(ref, { state: 'handed-off' });
+      book.tell({ type: 'sessions' });
+      void phone.tell(session, 'handed-off', { branch: session.branch });
+    },
+
+    async remove(ref) {
+      const removal =
+        removing.get(ref) ?? removeSession(ref).finally(() => void removing.delete(ref));
+      removing.set(ref, removal);
+      await removal;
+    },
+
+    async view(ref) {
+      const events = await log.read(ref);
+      const record = store.session(ref);
+      if (!record) return null;
+      const live = runs.live(ref);
+      const { question: text = '', ...asked } = live?.questions.open()?.question ?? {};
+      return {
+        record,
+        running: live !== undefined && !live.isOver,
+        question: text ? { text, ...asked } : null,
+        permission: live?.approvals.open()?.question ?? null,
+        queued: [...(live?.words ?? [])],
+        events,
+      };
+    },
+
+    isActive: runs.isActive,
+    shutdown: runs.shutdown,
+  };
+}

@@ -1,0 +1,156 @@
+import { join } from 'node:path';
+
+import { onTestFinished } from 'vitest';
+
+import type { TelemetryEvent } from '../../../shared/telemetry.ts';
+import { newTestFolder } from '../../../shared/testFolder.ts';
+import { newTestRepository } from '../../../shared/testRepository.ts';
+import type { CodingRunOutcome, CodingRunRequest } from '../codingRun.ts';
+import type { CodingAgentEvent } from '../relayContract.ts';
+import { createSessionLog } from '../sessionLog.ts';
+import { codingAgentStorePath, createCodingAgentStore, fileStorePersistence } from '../store.ts';
+import { createCodingDrain } from './drain.ts';
+import { createPhoneRows } from './phoneRows.ts';
+import { createCodingSessions } from './sessions.ts';
+
+/** A run whose model and tools are the test. */
+export interface TestRun extends CodingRunRequest {
+  end(outcome?: Partial<CodingRunOutcome>): void;
+  isStopped: boolean;
+}
+
+export interface Posted {
+  readonly userId: string | null | undefined;
+  readonly ref: string;
+  readonly type: string;
+  readonly data: Readonly<Record<string, unknown>>;
+}
+
+/** Sessions over real files and a real repository, `QPX`. The same folder again is the next start. */
+export async function setUpSessions({
+  folder = newTestFolder(),
+  repository = undefined as Awaited<ReturnType<typeof newTestRepository>> | undefined,
+} = {}) {
+  const repo = repository ?? (await newTestRepository());
+  if (!repository) await repo.commit('first', { 'a.txt': 'a\n' });
+  const store = await createCodingAgentStore(fileStorePersistence(codingAgentStorePath(folder)));
+  await store.setEnabled(true);
+  await store.setRepo('QPX', repo.folder);
+
+  const runs: TestRun[] = [];
+  const posted: Posted[] = [];
+  const telemetry: TelemetryEvent[] = [];
+  const relay = {
+    /** Whose phone can be reached. */
+    userId: 'aase' as string | undefined,
+    rows: [] as CodingAgentEvent[],
+    isConsuming: true,
+    asked: 0,
+    async post(
+      userId: string | null | undefined,
+      ref: string,
+      event: Omit<Posted, 'userId' | 'ref'>,
+    ) {
+      if (!userId || userId !== this.userId) return null;
+      posted.push({ userId, ref, ...event });
+      return `row-${posted.length}`;
+    },
+    async pending() {
+      this.asked += 1;
+      return this.userId ? { userId: this.userId, events: [...this.rows] } : undefined;
+    },
+    async consume(_userId: string, ids: readonly string[]) {
+      if (this.isConsuming) this.rows = this.rows.filter(({ id }) => !ids.includes(id));
+      return this.isConsuming;
+    },
+  };
+  const awake = { holds: 0 };
+  const phone = createPhoneRows(relay);
+  const workspace = join(folder, 'coding');
+  const sessions = createCodingSessions({
+    store,
+    phone,
+    workspace,
+    log: createSessionLog(join(folder, 'coding-sessions')),
+    fetchTicket: async (key) =>
+      key === 'QPX-7'
+        ? { ok: true, ticket: { key, summary: 'The  footer', description: '', comments: [] } }
+        : { ok: false, error: `Couldn't find ${key} in JIRA.` },
+    plan: async () => undefined,
+    shellPath: async () => '/bin',
+    keepAwake() {
+      awake.holds += 1;
+      return () => void (awake.holds -= 1);
+    },
+    telemetry: { emit: async (event) => void telemetry.push(event) },
+    startRun(_session, request) {
+      let settle: (outcome: CodingRunOutcome) => void;
+      const done = new Promise<CodingRunOutcome>((resolve) => (settle = resolve));
+      const run: TestRun = {
+        ...request,
+        isStopped: false,
+        end: (outcome) =>
+          settle({
+            status: 'finished',
+            message: 'Done.',
+            costUsd: 0.5,
+            events: [],
+            lastSeq: 0,
+            modelTurns: 1,
+            ...outcome,
+          }),
+      };
+      runs.push(run);
+      return {
+        done,
+        stop() {
+          run.isStopped = true;
+          run.end({ status: 'stopped', message: '' });
+        },
+      };
+    },
+  });
+  onTestFinished(() => sessions.shutdown());
+  const until = async (isTrue: () => unknown): Promise<void> => {
+    while (!isTrue()) await new Promise((resolve) => setTimeout(resolve, 2));
+  };
+  const run = async (index: number): Promise<TestRun> => {
+    await until(() => runs[index]);
+    return runs[index]!;
+  };
+  const prepare = (
+    own: { ref?: string; request?: string; ticketKey?: string; target?: string } = {},
+  ) =>
+    sessions.prepare({
+      ref: 's1',
+      request: 'Fix the footer',
+      ...own,
+      origin: 'desk',
+      userId: 'aase',
+    });
+  return {
+    folder,
+    repository: repo,
+    workspace,
+    store,
+    sessions,
+    runs,
+    relay,
+    posted,
+    telemetry,
+    awake,
+    ...createCodingDrain({ store, relay, phone, sessions }),
+    /** What the phone was told, by type. */
+    told: () => posted.map(({ type }) => type),
+    until,
+    run,
+    prepare,
+    /** A session at work, and its run. */
+    async start(own: Parameters<typeof prepare>[0] = { ticketKey: 'QPX-7' }): Promise<TestRun> {
+      const index = runs.length;
+      const { ref } = await prepare(own);
+      await sessions.start(ref, 'aase');
+      return await run(index);
+    },
+  };
+}
