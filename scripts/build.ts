@@ -23,6 +23,9 @@ export async function buildProgram(folder: string = PROGRAM_FOLDER): Promise<voi
       splitting: true,
       packages: 'external',
       sourcemap: true,
+      define: {
+        BUILT_FIREBASE_WEB_API_KEY: JSON.stringify(process.env['KELVO_FIREBASE_WEB_API_KEY'] ?? ''),
+      },
       logLevel: 'warning',
     }),
   ]);

@@ -11,7 +11,7 @@ import { enrichmentAnswers } from './sampleMeeting/enrichmentAnswers.ts';
 import { phoneAnswers } from './sampleMeeting/phoneAnswers.ts';
 import { readRecording } from './sampleMeeting/recording.ts';
 import { sampleMeetingAnswers } from './sampleMeeting/sampleMeetingAnswers.ts';
-import { SERVICES_VARIABLE } from './services/sampleKeys.ts';
+import { SAMPLE_TOKENS, SERVICES_VARIABLE } from './services/sampleKeys.ts';
 import { startServiceStandins } from './services/serviceStandins.ts';
 import { startWebStandin, type WebStandin } from './web/server.ts';
 
@@ -97,6 +97,7 @@ export async function startStandins(options: {
   const env: Record<string, string> = {
     KELVO_WEB_URL: web.url,
     [SERVICES_VARIABLE]: services.url,
+    KELVO_FIREBASE_WEB_API_KEY: SAMPLE_TOKENS.database,
   };
   const switches = await Promise.all(
     VENDORS.map(async ({ provider, keys, address, usualAddress, path }) => {
