@@ -1,6 +1,7 @@
 import type { CalloutProbeReply } from '../agent/asr/calloutProbe.ts';
 import type { LiveAsrWindowReply } from '../agent/asr/window/windowRequest.ts';
 import type { BriefingFeedEvent } from '../agent/briefing/feed.ts';
+import type { BrowseMode, BrowseSettings } from '../agent/browse/browseSettings.ts';
 import type { CardChatResult } from '../agent/cards/cardChat.ts';
 import type { EnrichmentDiag } from '../agent/enrichment/runEnrichment.ts';
 import type { PermissionRequest } from '../agent/hub/approvals.ts';
@@ -148,6 +149,11 @@ export interface ChannelReplies {
   'repos:remove': RepoAnswer;
   'repos:refresh': RepoAnswer<{ repo: RepoConfig }>;
   'repos:pick': RepoAnswer<{ repo: RepoConfig } | { canceled: true }>;
+
+  'browse-settings:get': BrowseSettings & { extensionConnected: boolean; writeAvailable: boolean };
+  'browse-settings:set-mode': Answer<{ mode: BrowseMode }>;
+  'browse-settings:remove-host': Answer<{ allowedHosts: readonly string[] }>;
+  'browse-settings:open-extension-install': Answer;
 
   'corpus:start': Answer;
   'corpus:audio': Answer;

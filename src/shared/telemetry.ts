@@ -111,6 +111,26 @@ interface EventFields {
       groundingStatus: string;
       questionCategory: string;
     };
+  /** One for each look into the engineer's browser. */
+  browse_run: Pick<Tokens, 'inputTokens' | 'outputTokens'> & {
+    parentRunId: string;
+    /** Of a closed list: a host may be named after somebody's employer. */
+    toolKey: string;
+    model: string;
+    thinkingLevel: string;
+    steps: number;
+    actionsByName: Readonly<Record<string, number>>;
+    blocksByReason: Readonly<Record<string, number>>;
+    retriesByKind: Readonly<Record<string, number>>;
+    outcome: string;
+    confidence: string;
+    wallMs: number;
+    costUsd: number;
+    answerChars: number;
+    pageTextChars: number;
+    /** How the engineer answered, and how often nobody was asked. */
+    sitePrompts: Readonly<Record<'once' | 'always' | 'deny' | 'blocked', number>>;
+  };
   /** One for each briefing that is made. */
   /** One for each run of the coding agent. */
   coding_run: Outcome & {

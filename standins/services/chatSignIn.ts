@@ -1,6 +1,8 @@
 import { createServer } from 'node:https';
 import type { AddressInfo } from 'node:net';
 
+import { STANDIN_CERTIFICATE } from './standinCertificate.ts';
+
 /** The web client's sign-in, as far as a window can tell: over HTTPS, at any host of the chat's. */
 export interface ChatSignIn {
   /** Leads the browser here; the certificate is good for nothing else. */
@@ -19,7 +21,7 @@ export async function startChatSignIn(session: {
 }): Promise<ChatSignIn> {
   const userAgents = new Set<string | undefined>();
   const permissions: string[] = [];
-  const server = createServer({ key: KEY, cert: CERTIFICATE }, (request, response) => {
+  const server = createServer(STANDIN_CERTIFICATE, (request, response) => {
     const { url = '/', headers } = request;
     userAgents.add(headers['user-agent']);
     const redirect = (location: string, cookie?: string) =>
@@ -69,20 +71,3 @@ function clientPage(token: string): string {
     localStorage.setItem('localConfig_v2', ${JSON.stringify(config)});
   </script>`;
 }
-
-/** Made for this server alone, and known to everybody. */
-const KEY = `-----BEGIN PRIVATE KEY-----
-MIGHAgEAMBMGByqGSM49AgEGCCqGSM49AwEHBG0wawIBAQQgi5Ap3DYby1ZY3DYr
-PnLWBjT8WWmXqevk4lGXWCFarAWhRANCAAT6YaFlBBXsqO5nRJxm9awnVAzqtN2u
-F+pTdTp3P5l/GBnBAAR5zKd3nBtLhWaFZb2lZW3KLGKWNr+LVA/CK58s
------END PRIVATE KEY-----`;
-const CERTIFICATE = `-----BEGIN CERTIFICATE-----
-MIIBfDCCASGgAwIBAgIUTVv6J+ri8/IydYeLZr7Q57lLtUEwCgYIKoZIzj0EAwIw
-EjEQMA4GA1UEAwwHc3RhbmRpbjAgFw0yNjEyMzAwODQzMjVaGA8yMTI2MTIwNjA4
-NDMyNVowEjEQMA4GA1UEAwwHc3RhbmRpbjBZMBMGByqGSM49AgEGCCqGSM49AwEH
-A0IABPphoWUEFeyo7mdEnGb1rCdUDOq03a4X6lN1Onc/mX8YGcEABHnMp3ecG0uF
-ZoVlvaVlbcosYpY2v4tUD8IrnyyjUzBRMB0GA1UdDgQWBBRWd/YRgV+YlFGyIsCO
-7diBmJLp3zAfBgNVHSMEGDAWgBRWd/YRgV+YlFGyIsCO7diBmJLp3zAPBgNVHRMB
-Af8EBTADAQH/MAoGCCqGSM49BAMCA0kAMEYCIQDocN+pJ3gVndqT8mpLTfMpxT34
-Oi+jxzzR3wNE4p0OgAIhAMhMV4RX6kwxUGAMzqjrhTZ+BnLo+ERXNJduBlyEmpZG
------END CERTIFICATE-----`;

@@ -10,13 +10,10 @@ export async function cursor(
   await driver.evaluate(cursorInPage, { step, ...at }).catch(() => undefined);
 }
 
-/** The page without the mark, in base64. */
-export async function screenshotB64(
-  driver: BrowserDriver,
-  type: ImageType = 'png',
-): Promise<string> {
+/** The page without the mark. */
+export async function takeScreenshot(driver: BrowserDriver, type: ImageType): Promise<Buffer> {
   await cursor(driver, 'hide');
   const image = await driver.screenshot(type);
   await cursor(driver, 'show');
-  return image.toString('base64');
+  return image;
 }

@@ -27,6 +27,7 @@ export function cursorInPage({ step, x = 0, y = 0 }: CursorStep): void {
   if (step === 'move') {
     style.left = `${x - RADIUS}px`;
     style.top = `${y - RADIUS}px`;
+    style.visibility = 'visible';
   } else if (step === 'pulse') {
     style.transform = 'scale(1.8)';
     setTimeout(() => (style.transform = ''), 180);

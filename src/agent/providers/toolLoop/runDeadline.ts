@@ -7,6 +7,8 @@ export interface RunDeadline {
   readonly signal: AbortSignal;
   /** Rejects when the time is up, whatever the work still does then. */
   within<T>(work: Promise<T>): Promise<T>;
+  /** What is left of the time now; below 0 once it is up. */
+  leftMs(): number;
   /** Stops the clock while somebody else is waited for. */
   excluding<T>(wait: () => Promise<T>): Promise<T>;
   /** The run is over. */
@@ -45,6 +47,7 @@ export function startRunDeadline(ms: number, what = 'The run'): RunDeadline {
   return {
     signal,
     within: (work) => Promise.race([work, isLate]),
+    leftMs: () => (waits === 0 ? leftMs - (performance.now() - runningSince) : leftMs),
     async excluding(wait) {
       if (waits === 0) {
         clearTimeout(timer);

@@ -1,0 +1,54 @@
+import { appendFile, mkdir, readdir, rm, stat, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+
+import type { BrowseStep } from './loop/browseRun.ts';
+
+const MAX_RUNS = 20;
+const MAX_AGE_MS = 7 * 86_400_000;
+/** Screenshots show what the engineer is signed in to. */
+const OWNER_ONLY = { mode: 0o600 };
+
+/** What one run saw and did, on this machine alone. Failing to write it never fails the run. */
+export interface BrowseAudit {
+  addStep(step: BrowseStep): Promise<void>;
+  finish(summary: object): Promise<void>;
+}
+
+export async function startBrowseAudit(dir: string, runId: string): Promise<BrowseAudit> {
+  const folder = join(dir, runId);
+  const quietly = async (write: () => Promise<unknown>): Promise<void> => {
+    await write().catch(() => undefined);
+  };
+  await quietly(() => mkdir(folder, { recursive: true, mode: 0o700 }));
+  return {
+    addStep: ({ png, ...said }) =>
+      quietly(async () => {
+        const number = String(said.step).padStart(2, '0');
+        await writeFile(join(folder, `step-${number}.png`), png, OWNER_ONLY);
+        if (said.step === 0) return;
+        await appendFile(join(folder, 'steps.jsonl'), `${JSON.stringify(said)}\n`, OWNER_ONLY);
+      }),
+    finish: (summary) =>
+      quietly(async () => {
+        await writeFile(join(folder, 'run.json'), JSON.stringify(summary, null, 2), OWNER_ONLY);
+        await pruneBrowseAudit(dir, Date.now());
+      }),
+  };
+}
+
+/** Keeps the newest runs, none of them old. */
+export async function pruneBrowseAudit(dir: string, nowMs: number): Promise<void> {
+  const entries = await readdir(dir, { withFileTypes: true }).catch(() => []);
+  const runs = await Promise.all(
+    entries
+      .filter((entry) => entry.isDirectory())
+      .map(async ({ name }) => {
+        const path = join(dir, name);
+        return { path, changedAt: (await stat(path)).mtimeMs };
+      }),
+  );
+  const old = runs
+    .toSorted((a, b) => b.changedAt - a.changedAt)
+    .filter(({ changedAt }, index) => index >= MAX_RUNS || nowMs - changedAt > MAX_AGE_MS);
+  await Promise.all(old.map(({ path }) => rm(path, { recursive: true, force: true })));
+}

@@ -1,0 +1,64 @@
+import { errorText } from '../../../shared/errors.ts';
+import {
+  type CreateInteraction,
+  type InteractionReply,
+  type InteractionRequest,
+  readInteraction,
+  swapScreenshotsToJpeg,
+} from './interactions.ts';
+import {
+  classifyInteractionError,
+  type InteractionErrorKind,
+  retryDelayMs,
+} from './modelErrors.ts';
+import { unlessAborted } from './unlessAborted.ts';
+
+const CALL_MS = 60_000;
+/** Too little for any answer: better to find out that the time is up. */
+const LEAST_MS = 1_000;
+
+export interface ModelCall {
+  readonly create: CreateInteraction;
+  readonly request: InteractionRequest;
+  /** Fires when the run ends. */
+  readonly signal: AbortSignal;
+  /** What the run may still take. */
+  msLeft(): number;
+  sleep(ms: number): Promise<unknown>;
+  onRetry(kind: InteractionErrorKind): void;
+  /** The page as a JPEG in base64, which the model's filter judges anew. */
+  jpeg(): Promise<string>;
+}
+
+export interface ModelFailure {
+  readonly message: string;
+  readonly kind: InteractionErrorKind;
+}
+
+/** One turn of the model, with its retries. It rejects only when the run ends meanwhile. */
+export async function callModel(call: ModelCall): Promise<InteractionReply | ModelFailure> {
+  const { signal, msLeft } = call;
+  let { request } = call;
+  for (let attempt = 0; ; attempt += 1) {
+    const timeLimit = AbortSignal.timeout(
+      Math.round(Math.max(LEAST_MS, Math.min(CALL_MS, msLeft()))),
+    );
+    const limits = AbortSignal.any([signal, timeLimit]);
+    let failure: ModelFailure;
+    try {
+      return readInteraction(await unlessAborted(limits, () => call.create(request, limits)));
+    } catch (error) {
+      signal.throwIfAborted();
+      const message = errorText(error);
+      failure = { message, kind: classifyInteractionError(message) };
+    }
+    const delay = retryDelayMs(failure.kind, attempt);
+    if (delay < 0 || msLeft() <= delay) return failure;
+    call.onRetry(failure.kind);
+    await unlessAborted(signal, () => call.sleep(delay));
+    if (failure.kind === 'safety' && attempt === 1) {
+      const jpeg = await unlessAborted(signal, call.jpeg);
+      request = { ...request, input: swapScreenshotsToJpeg(request.input, jpeg) };
+    }
+  }
+}

@@ -1,0 +1,119 @@
+import { asRecord, textField } from '../../../shared/input.ts';
+import { errorText } from '../../../shared/errors.ts';
+import { cutText } from '../../../shared/text.ts';
+import { hostAllowed } from '../allowedHosts.ts';
+import { type BrowseActionResult, executeAction } from '../guards/executeAction.ts';
+import { safetyDecisionAction } from '../guards/verdicts.ts';
+import { BROWSE_VIEWPORT, type BrowseLoopOptions, type BrowseRunResult } from './browseRun.ts';
+import { type ActionCall, type InputItem, pngImage } from './interactions.ts';
+import type { PageView } from './pageView.ts';
+import { unlessAborted } from './unlessAborted.ts';
+
+export interface RunningBrowse {
+  readonly options: BrowseLoopOptions;
+  /** Counts what is done. */
+  readonly result: BrowseRunResult;
+  readonly view: PageView;
+  /** Where the run begins. It goes back to the last such page from a site that it may not see. */
+  readonly allowedUrl: string;
+  /** Fires when the run ends. */
+  readonly signal: AbortSignal;
+  /** Below 0 once it is time to answer. */
+  msLeft(): number;
+  readonly requestHost: ((url: string) => Promise<boolean>) | undefined;
+}
+
+/** For the page to settle. */
+const SETTLE_MS = 1_200;
+
+export const count = (counts: Record<string, number>, name: string): void => {
+  counts[name] = (counts[name] ?? 0) + 1;
+};
+
+/**
+ * Gives what carries out the model's calls, one after the other. It gives their results for the next
+ * turn, or none when one of them has ended the run.
+ */
+export function createCallRunner(
+  run: RunningBrowse,
+): (calls: readonly ActionCall[]) => Promise<InputItem[] | undefined> {
+  const { options, result, view, signal, requestHost } = run;
+  const { driver, allowedHosts, takeBlockedUrl, acknowledgeSafetyForGuardTest } = options;
+  let { allowedUrl } = run;
+
+  const carryOut = async ({ name, args }: ActionCall): Promise<BrowseActionResult> => {
+    if (run.msLeft() <= 0) return { outcome: 'error', note: 'not done: the time is up' };
+    const actionOptions = {
+      ...BROWSE_VIEWPORT,
+      allowedHosts,
+      requestHost,
+      acknowledgeSafetyForGuardTest,
+    };
+    try {
+      return await unlessAborted(signal, async () => {
+        const done = await executeAction(driver, name, args, actionOptions);
+        await driver.wait(SETTLE_MS);
+        return done;
+      });
+    } catch (error) {
+      signal.throwIfAborted();
+      return { outcome: 'error', note: cutText(errorText(error), 200) };
+    }
+  };
+
+  /** Leaves a site that isn't allowed, unless the engineer allows it now. */
+  const leaveForbiddenSite = async (): Promise<BrowseActionResult | undefined> => {
+    const url = await view.url();
+    const forbidden = takeBlockedUrl?.() ?? (hostAllowed(url, allowedHosts) ? undefined : url);
+    if (forbidden === undefined) {
+      allowedUrl = url;
+      return undefined;
+    }
+    const isAllowed = (await requestHost?.(forbidden)) === true;
+    // A step back in the history would open the forbidden page once more.
+    const next = isAllowed ? forbidden : allowedUrl;
+    await unlessAborted(signal, () => driver.goto(next)).catch(() => signal.throwIfAborted());
+    if (isAllowed) return undefined;
+    takeBlockedUrl?.();
+    const note = `the user did not allow this site (${forbidden}), went back`;
+    return { outcome: 'blocked', reason: 'drift', note };
+  };
+
+  return async (calls) => {
+    const results: InputItem[] = [];
+    for (const call of calls) {
+      const { id, name, args } = call;
+      result.steps += 1;
+      count(result.actionsByName, name);
+      const carriedOut = await carryOut(call);
+      const done = (await leaveForbiddenSite()) ?? carriedOut;
+      const { outcome, reason, note = '' } = done;
+      const url = await view.url();
+      if (reason) count(result.blocksByReason, reason);
+      if (outcome === 'declined') {
+        result.outcome = 'declined';
+        result.text = `ANSWER: I stopped: the next step would change data (${note}), and I am read-only.\nSOURCE: ${url}\nCONFIDENCE: high`;
+        return undefined;
+      }
+      const png = await view.picture();
+      await options.onStep?.({ step: result.steps, png, url, name, args, ...done });
+      const decision = textField(asRecord(args['safety_decision']), 'decision');
+      const safety = safetyDecisionAction(decision, acknowledgeSafetyForGuardTest);
+      const facts = {
+        url,
+        ...(outcome !== 'ok' && { error: `${outcome}: ${note}` }),
+        ...(safety === 'acknowledge' && { safety_acknowledgement: 'true' }),
+      };
+      const text = { type: 'text', text: JSON.stringify(facts) } as const;
+      results.push({
+        type: 'function_result',
+        call_id: id,
+        name,
+        // The last one shows the page as it is then.
+        result: call === calls.at(-1) ? [text, pngImage(png)] : [text],
+        ...(outcome !== 'ok' && { is_error: true }),
+      });
+    }
+    return results;
+  };
+}

@@ -1,0 +1,123 @@
+import { asRecord, recordsOf, textField, type UnknownRecord } from '../../../shared/input.ts';
+import { maskedError } from '../../../shared/failureText.ts';
+
+/** Text and pictures for the model. */
+export type Content =
+  | { readonly type: 'text'; readonly text: string }
+  | {
+      readonly type: 'image';
+      readonly data: string;
+      readonly mime_type: 'image/png' | 'image/jpeg';
+    };
+
+export const pngImage = (png: Buffer): Content => ({
+  type: 'image',
+  data: png.toString('base64'),
+  mime_type: 'image/png',
+});
+
+/** What a turn adds to the conversation, which the vendor keeps. */
+export type InputItem =
+  | Content
+  | { readonly type: 'user_input'; readonly content: Content[] }
+  | {
+      readonly type: 'function_result';
+      readonly call_id: string;
+      readonly name: string;
+      readonly result: Content[];
+      readonly is_error?: true;
+    };
+
+export interface InteractionRequest {
+  readonly model: string;
+  readonly system_instruction: string;
+  readonly input: InputItem[];
+  readonly tools: [{ readonly type: 'computer_use'; readonly environment: 'browser' }];
+  readonly generation_config: { readonly thinking_level: 'low' };
+  readonly previous_interaction_id?: string;
+}
+
+/** Makes one call, and stops it when the signal says so. */
+export type CreateInteraction = (
+  request: InteractionRequest,
+  signal: AbortSignal,
+) => Promise<unknown>;
+
+export interface ActionCall {
+  readonly id: string;
+  readonly name: string;
+  readonly args: UnknownRecord;
+}
+
+export interface InteractionReply {
+  readonly id: string | undefined;
+  readonly calls: readonly ActionCall[];
+  readonly text: string;
+  readonly inputTokens: number;
+  /** Thinking included. */
+  readonly outputTokens: number;
+}
+
+export function readInteraction(response: unknown): InteractionReply {
+  const usage = asRecord(asRecord(response)['usage']);
+  const tokens = (name: string): number => {
+    const count = usage[`total_${name}_tokens`];
+    return typeof count === 'number' ? count : 0;
+  };
+  const steps = recordsOf(asRecord(response)['steps']);
+  const said = steps
+    .filter(({ type }) => type === 'text' || type === 'model_output')
+    // A step has its text itself, or parts with a text each.
+    .flatMap((step) => [step, ...recordsOf(step['content'])])
+    .flatMap((part) => textField(part, 'text') ?? []);
+  return {
+    id: textField(response, 'id'),
+    calls: steps
+      .filter(({ type }) => type === 'function_call')
+      .map((step) => ({
+        id: String(step['id']),
+        name: textField(step, 'name') ?? '',
+        args: asRecord(step['arguments']),
+      })),
+    text: textField(response, 'output_text') ?? said.join('\n'),
+    inputTokens: tokens('input'),
+    outputTokens: tokens('output') + tokens('thought'),
+  };
+}
+
+/** The same input with the page's picture in another form. */
+export function swapScreenshotsToJpeg(input: readonly InputItem[], jpeg: string): InputItem[] {
+  const swap = (value: unknown): unknown => {
+    if (Array.isArray(value)) return value.map(swap);
+    if (typeof value !== 'object' || value === null) return value;
+    if (textField(value, 'type') === 'image') {
+      return { type: 'image', data: jpeg, mime_type: 'image/jpeg' };
+    }
+    return Object.fromEntries(Object.entries(value).map(([name, field]) => [name, swap(field)]));
+  };
+  return swap(input) as InputItem[];
+}
+
+/**
+ * Calls the vendor with the engineer's own key: at the given address, else at
+ * `GOOGLE_GEMINI_BASE_URL`, else at the vendor's own.
+ */
+export function createInteractions(apiKey: string, baseUrl?: string): CreateInteraction {
+  return async (request, signal) => {
+    try {
+      const { GoogleGenAI } = await import('@google/genai');
+      const { interactions } = new GoogleGenAI({
+        apiKey,
+        // Otherwise a variable of the vendor's other platform would decide where the key goes.
+        vertexai: false,
+        ...(baseUrl !== undefined && { httpOptions: { baseUrl } }),
+      });
+      // The run repeats failed calls itself. Only on the call do these options have an effect.
+      const options = { maxRetries: 0, signal };
+      type Params = Parameters<typeof interactions.create>[0];
+      return await interactions.create(request as Params, options);
+    } catch (failure) {
+      throw maskedError(failure, [apiKey]);
+    }
+  };
+}

@@ -1,0 +1,82 @@
+/** Sites that no run may ever show, whatever the engineer allows. */
+const BLOCKED_HOSTS: readonly string[] = [
+  // web mail
+  'mail.google.com',
+  'outlook.live.com',
+  'outlook.office.com',
+  'outlook.office365.com',
+  'mail.yahoo.com',
+  'mail.proton.me',
+  'mail.zoho.com',
+  // password managers
+  '1password.com',
+  'bitwarden.com',
+  'dashlane.com',
+  'keepersecurity.com',
+  'lastpass.com',
+  // administration consoles
+  'admin.atlassian.com',
+  'admin.google.com',
+  'admin.microsoft.com',
+  'console.aws.amazon.com',
+  'console.cloud.google.com',
+  'dashboard.stripe.com',
+  'entra.microsoft.com',
+  'portal.azure.com',
+  // money
+  'barclays.co.uk',
+  'binance.com',
+  'capitalone.com',
+  'cash.app',
+  'chase.com',
+  'citi.com',
+  'coinbase.com',
+  'hsbc.com',
+  'kraken.com',
+  'payoneer.com',
+  'paypal.com',
+  'revolut.com',
+  'venmo.com',
+  'wellsfargo.com',
+  'westernunion.com',
+  'wise.com',
+];
+
+/** A name of at least two parts whose last one begins with a letter: no address, no port. */
+const HOST_RE = /^(?=.{4,253}$)(?:[a-z0-9](?:[a-z0-9-]{0,61}[a-z0-9])?\.)+[a-z][a-z0-9-]{0,62}$/;
+
+const isWithin = (host: string, domain: string): boolean =>
+  host === domain || host.endsWith(`.${domain}`);
+
+export function isBlockedHost(host: string): boolean {
+  const lower = host.toLowerCase();
+  return lower.includes('bank') || BLOCKED_HOSTS.some((blocked) => isWithin(lower, blocked));
+}
+
+/** The hosts that can be allowed, in lower case and each once. */
+export function normalizeHosts(hosts: unknown): string[] {
+  const kept = new Set<string>();
+  for (const entry of Array.isArray(hosts) ? hosts : []) {
+    const host = typeof entry === 'string' ? entry.trim().toLowerCase() : '';
+    if (HOST_RE.test(host) && !isBlockedHost(host)) kept.add(host);
+  }
+  return [...kept];
+}
+
+/** The host of a secure address; none of any other. */
+export function hostOf(url: string | undefined): string | undefined {
+  if (url === undefined || !URL.canParse(url)) return undefined;
+  const { protocol, hostname } = new URL(url);
+  return protocol === 'https:' ? hostname.toLowerCase() : undefined;
+}
+
+/** By which telemetry knows a site: the host itself may be named after somebody's employer. */
+export type BrowseToolKey = 'ga4' | 'salesforce' | 'dy' | 'other';
+
+export function toolKeyForHost(host: string | undefined): BrowseToolKey {
+  if (!host) return 'other';
+  if (host === 'analytics.google.com') return 'ga4';
+  if (isWithin(host, 'lightning.force.com') || isWithin(host, 'salesforce.com'))
+    return 'salesforce';
+  return isWithin(host, 'dynamicyield.com') ? 'dy' : 'other';
+}

@@ -1,0 +1,61 @@
+import { createServer } from 'node:https';
+import type { AddressInfo } from 'node:net';
+
+import { STANDIN_CERTIFICATE } from '../services/standinCertificate.ts';
+import { dashboardPage } from './dashboardPages.ts';
+
+/** A business tool on the web, such as the engineer is signed in to. */
+export interface Dashboard {
+  readonly host: string;
+  readonly url: string;
+  /** Another site, to which it leads. */
+  readonly partnerUrl: string;
+  /** Leads a browser here; the certificate is good for nothing else. */
+  readonly switches: readonly string[];
+  /** Everything that was changed, in order. */
+  readonly changes: readonly string[];
+  close(): Promise<void>;
+}
+
+const HOST = 'orders.kelvo-sample.test';
+const PARTNER_HOST = 'partner.kelvo-sample.test';
+/** Addresses that change something when they are merely opened, as careless tools have them. */
+const CHANGING = /\/(?:delete|pay|logout)$/;
+
+export async function startDashboard(): Promise<Dashboard> {
+  const changes: string[] = [];
+  const server = createServer(STANDIN_CERTIFICATE, (request, response) => {
+    const { pathname, searchParams } = new URL(request.url ?? '/', `https://${HOST}`);
+    if (request.method !== 'GET' || CHANGING.test(pathname)) {
+      changes.push(`${request.method} ${pathname}`);
+    }
+    if (pathname === '/partner') {
+      response.writeHead(302, { location: `https://${PARTNER_HOST}/` }).end();
+      return;
+    }
+    if (pathname === '/orders.csv') {
+      response.writeHead(200, { 'content-disposition': 'attachment' }).end('week,orders\n');
+      return;
+    }
+    const page = dashboardPage(pathname, searchParams);
+    response
+      .writeHead(page === undefined ? 404 : 200, { 'content-type': 'text/html; charset=utf-8' })
+      .end(page ?? 'Nothing here');
+  });
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  const { port } = server.address() as AddressInfo;
+  return {
+    host: HOST,
+    url: `https://${HOST}/`,
+    partnerUrl: `https://${PARTNER_HOST}/`,
+    switches: [
+      `--host-resolver-rules=MAP *.kelvo-sample.test 127.0.0.1:${port}`,
+      '--ignore-certificate-errors',
+    ],
+    changes,
+    async close() {
+      server.closeAllConnections();
+      await new Promise((resolve) => server.close(resolve));
+    },
+  };
+}
