@@ -9,6 +9,7 @@ import type { MobileQaGroup } from '../agent/mobile/questions/channels.ts';
 import type { DispatchDrainOutcome } from '../agent/mobile/questions/exchangeDrain.ts';
 import type { QuestionDrainOutcome } from '../agent/mobile/questions/questionConsumer.ts';
 import type { AgentChunk } from '../agent/providers/contracts.ts';
+import type { MobilePublishResult } from '../agent/mobile/evening/publisher.ts';
 import type { ProviderStatuses } from '../agent/providers/llmStatus.ts';
 import type { ProviderId } from '../agent/providers/providerIds.ts';
 import type { NameCandidates } from '../agent/speaker/nameCandidates.ts';
@@ -76,6 +77,7 @@ export interface ChannelReplies {
   'provider:set': Answer;
   'glossary:get': { terms: readonly string[]; max: number };
   'glossary:set': Answer<{ terms: readonly string[] }>;
+  'mobile:publish-now': MobilePublishResult;
   'mobile-pairing:info': Answer<{ provider: ProviderId; displayName: string | null }>;
   'mobile-pairing:show-qr': Answer<{ provider: ProviderId }>;
   'mobile-pairing:close-qr': Answer;

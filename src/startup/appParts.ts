@@ -1,4 +1,7 @@
 import type { SignedInAccount } from '../account/signedInAccount.ts';
+import type { BrowseToolDeps } from '../agent/browse/browseTool.ts';
+import type { CodingSessionReader } from '../agent/codingAgent/codingSessionReader.ts';
+import type { SelfNames } from '../agent/mobile/context/selfNames.ts';
 import type { MessageRouter } from '../bridge/router.ts';
 import type { ScreenCapture } from '../capture/screenCapture.ts';
 import type { ConfigStore } from '../config/configStore.ts';
@@ -37,6 +40,11 @@ export interface LateParts {
   /** The configuration that a capture keeps as it is. */
   activeConfigStore?: ConfigStore | undefined;
   memory?: MemoryManager | undefined;
+  selfNames?: SelfNames | undefined;
+  /** What phone answers may see of coding sessions. */
+  codingSessions?: CodingSessionReader | undefined;
+  /** The browser of phone answers. */
+  browse?: BrowseToolDeps | undefined;
   /** What starts for a user whose capture starts. */
   onUserCaptures?: (userId: string) => void;
   /** Shows what the updater held back during a capture. */

@@ -1,8 +1,11 @@
+import { join } from 'node:path';
+
 import type { AttendeeSeeder } from '../agent/asr/roster/attendeeSeeder.ts';
 import { registerBriefingIpc } from '../agent/briefing/channels.ts';
 import { createEnrichMeeting } from '../agent/enrichment/enrichMeeting.ts';
 import { registerCardCorrectionIpc, registerCardStoreIpc } from '../agent/cards/channels.ts';
 import type { HubContext } from '../agent/hub/hubContext.ts';
+import { createSelfNames } from '../agent/mobile/context/selfNames.ts';
 import type { Readable } from '../agent/providers/inferenceRouting.ts';
 import type { ProviderId } from '../agent/providers/providerIds.ts';
 import { registerVoiceprintIpc } from '../agent/speaker/channels.ts';
@@ -12,8 +15,10 @@ import { registerMemoryIpc } from '../memory/channels.ts';
 import { createMemoryManager } from '../memory/memoryManager.ts';
 import { createProjectMemoryImporter } from '../memory/projectMemoryImport.ts';
 import type { SecureKeyStore } from '../secureStore/keyStore.ts';
+import { createSettingsFile } from '../shared/settingsFile.ts';
 import type { AppParts } from './appParts.ts';
 import { guarded, needed } from './guardedStep.ts';
+import { startPhone } from './steps/phone.ts';
 import { type ProjectContext, warmEachUser } from './steps/projectContext.ts';
 import { startTelemetry } from './steps/telemetry.ts';
 
@@ -39,6 +44,10 @@ export async function startMemoryBlock(
   const { webAppUrl, isDev } = runtime;
 
   await startTelemetry(app, keyStore);
+  late.selfNames = createSelfNames(
+    account,
+    createSettingsFile(join(userDataFolder, 'self-name.json')),
+  );
   const manager = await guarded('Failed to initialize memory manager', () =>
     createMemoryManager({ userDataDir: userDataFolder, webAppUrl, account, telemetry }),
   );
@@ -85,4 +94,7 @@ export async function startMemoryBlock(
     });
     console.log('[KELVO Desktop] Voiceprint IPC registered (on-device speaker enrolment)');
   });
+  await guarded('Failed to initialize the phone', () =>
+    startPhone(app, { hub, manager: needed(manager, 'memory manager'), projectContext }),
+  );
 }

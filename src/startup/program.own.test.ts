@@ -117,7 +117,7 @@ test('what the page hands over is there after a restart, and has reached the bac
   expect(await second.ask('provider.get()')).toEqual({ provider: 'google' });
   expect(await second.ask('glossary.get()')).toMatchObject({ terms: ['Kubernetes', 'TitaNet'] });
   expect(await second.ask(`memory.status('${userId}')`)).toMatchObject({ ok: true, total: sent });
-  await expect(second.ask('mobileQa.list("u")')).rejects.toThrow(/mobile-qa:list/);
+  expect(await second.ask(`mobileQa.list('${userId}')`)).toEqual({ ok: true, groups: [] });
   await second.quit();
 
   const [partition] = await readdir(join(folder, 'data', 'memory'));

@@ -4,7 +4,7 @@ import { formatProjectMemoryForPrompt, getProjectMemory } from '../../memory/pro
 import type { HubContext } from '../hub/hubContext.ts';
 import { connectorsOf } from '../hub/runSources.ts';
 import { resolveEngine } from '../run/engine.ts';
-import type { GenerateBriefing } from './feed.ts';
+import type { GenerateBriefing } from './makeBriefing.ts';
 import { type BriefingRunDeps, runBriefing } from './runBriefing.ts';
 
 /**

@@ -6,7 +6,8 @@ import { askingPage } from '../hub/askingPage.ts';
 import type { HubContext } from '../hub/hubContext.ts';
 import { bindBriefingGenerate } from './bindBriefing.ts';
 import { createSQLiteBriefingCache } from './briefingCache.ts';
-import { type BriefingsInFlight, runTodayBriefing } from './feed.ts';
+import { runTodayBriefing } from './feed.ts';
+import { briefingsInFlight } from './makeBriefing.ts';
 import { localPriorInstanceProvider } from './priorInstance.ts';
 
 /** The day's briefings. A page that goes doesn't end them: they are kept for the next one. */
@@ -15,7 +16,6 @@ export function registerBriefingIpc(
   hub: HubContext,
   manager: Pick<MemoryManager, 'forUser'>,
 ): void {
-  const inflightOf = new Map<string, BriefingsInFlight>();
   router.handle('briefing:run', async (event, input) => {
     const page = askingPage(event);
     const requestId = textField(input, 'requestId') ?? '';
@@ -23,14 +23,12 @@ export function registerBriefingIpc(
     if (!userId) return { ok: false, error: 'userId required' };
     try {
       const memory = await manager.forUser(userId);
-      const inflight: BriefingsInFlight = inflightOf.get(userId) ?? new Map();
-      inflightOf.set(userId, inflight);
       await runTodayBriefing(
         {
           calendar: hub.calendar,
           generate: bindBriefingGenerate(hub, memory),
           cache: createSQLiteBriefingCache(memory),
-          inflight,
+          inflight: briefingsInFlight(memory.db),
           priorInstanceProvider: localPriorInstanceProvider(memory.store),
         },
         (step) => page.push('briefing:event', { requestId, event: step }),

@@ -4,17 +4,9 @@ import { type BriefingCache, cacheKey } from './briefingCache.ts';
 import { type BriefingEvent, listBriefingEvents } from './briefingEvents.ts';
 import type { PriorInstanceContext } from './briefingPrompt.ts';
 import type { BriefingDraft } from './briefingSections.ts';
+import { type BriefingsInFlight, type GenerateBriefing, makeBriefing } from './makeBriefing.ts';
 import { nullPriorInstanceProvider, type PriorInstanceProvider } from './priorInstance.ts';
 import { resolveBriefingWindow } from './referenceDay.ts';
-
-/** Makes one meeting's briefing; null when that failed. */
-export type GenerateBriefing = (
-  event: BriefingEvent,
-  priorInstance: PriorInstanceContext | null,
-) => Promise<BriefingDraft | null>;
-
-/** Briefings that are being made, by their keys in the cache. */
-export type BriefingsInFlight = Map<string, Promise<BriefingDraft | null>>;
 
 export interface BriefingFeedDeps {
   readonly calendar: CalendarReader;
@@ -86,24 +78,12 @@ export async function runTodayBriefing(
   );
   onEvent({ type: 'events', events: meetings.map(toItem) });
 
-  /** Nothing waits between the end of a generation and its place in the cache. */
-  const generateOnce = async ({ event, prior }: ListedMeeting): Promise<BriefingDraft | null> => {
-    const key = cacheKey(event);
-    const running = inflight.get(key);
-    if (running) return await running;
-    const generation = generate(event, prior).catch(() => null);
-    inflight.set(key, generation);
-    const briefing = await generation;
-    inflight.delete(key);
-    if (briefing?.bullets) cache.set(key, briefing);
-    return briefing;
-  };
   await Promise.all(
     meetings
       .filter(({ cached }) => !cached)
-      .map(async (meeting) => {
-        const briefing = await generateOnce(meeting);
-        onEvent({ type: 'briefing', eventId: meeting.event.id, briefing });
+      .map(async ({ event, prior }) => {
+        const briefing = await makeBriefing(event, prior, { generate, cache, inflight });
+        onEvent({ type: 'briefing', eventId: event.id, briefing });
       }),
   );
   onEvent({ type: 'complete' });

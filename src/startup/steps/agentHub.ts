@@ -37,7 +37,7 @@ interface HubParts extends Pick<CaptureStampSources, 'costModeSettings' | 'infer
 
 /** What all model runs of the page share. */
 export function createHubContext(
-  { shell, account, capture, telemetry, late }: AppParts,
+  { shell, capture, telemetry, late }: AppParts,
   { projectContext, screenCaptureSettings, inferenceModeSettings, ...parts }: HubParts,
 ): HubContext {
   const { providerSettings, costModeSettings } = parts;
@@ -59,7 +59,7 @@ export function createHubContext(
       }),
     ),
     getMemory: () => late.memory,
-    getSelfName: () => account.current()?.name,
+    getSelfName: (userId) => late.selfNames?.of(userId),
     calendar: calendarService,
     grabFrame: async (triggerWindowMs) =>
       screenCaptureSettings?.get()

@@ -1,4 +1,5 @@
 import { envText } from '../../../shared/env.ts';
+import type { BrowseToolDeps } from '../../browse/browseTool.ts';
 import type { CodingSessionReader } from '../../codingAgent/codingSessionReader.ts';
 import type { HubContext } from '../../hub/hubContext.ts';
 import { connectorsOf, userNameOf } from '../../hub/runSources.ts';
@@ -7,7 +8,6 @@ import { resolveEngine } from '../../run/engine.ts';
 import type { AnswerMobileQuestion } from '../answerPort.ts';
 import type { CalendarWarmer } from '../context/calendarSnapshot.ts';
 import type { RepoWarmer } from '../context/repoWarmer.ts';
-import type { PhoneBrowse } from './mobileAnswerDeps.ts';
 import { runMobileAnswer } from './runMobileAnswer.ts';
 
 interface AnswerParts {
@@ -15,7 +15,7 @@ interface AnswerParts {
   readonly repoWarmer: Pick<RepoWarmer, 'read'>;
   /** Asked at each question: both come late, or never. */
   readonly getCodingSessions: () => CodingSessionReader | undefined;
-  readonly getBrowse: () => PhoneBrowse | undefined;
+  readonly getBrowse: () => BrowseToolDeps | undefined;
   /** Called once an answer has noted something; the answer waits for it. */
   readonly onMemoryChanged: (userId: string) => Promise<void>;
 }

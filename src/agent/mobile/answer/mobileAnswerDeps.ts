@@ -1,5 +1,6 @@
 import type { Env } from '../../../shared/env.ts';
 import type { TelemetrySink } from '../../../shared/telemetry.ts';
+import type { BrowseToolDeps } from '../../browse/browseTool.ts';
 import type { CodingSessionReader } from '../../codingAgent/codingSessionReader.ts';
 import type { ConnectorDeps } from '../../connectors/connectorDeps.ts';
 import type { InteractionsDump } from '../../hub/interactionsDump.ts';
@@ -8,9 +9,7 @@ import type { ContextNoteDeps } from '../../meetings/contextNotes.ts';
 import type { Engine, ToolRun } from '../../run/toolRun.ts';
 import type { CalendarReader } from '../../tools/calendarTool.ts';
 import type { RepoServices } from '../../tools/localRepoServices.ts';
-import type { RegistryDeps } from '../../tools/toolTypes.ts';
 import type { AnswerHooks } from '../answerPort.ts';
-import type { BrowseUnavailable } from '../prompts/answerRules.ts';
 import type { UserPromptInput } from '../prompts/userPrompt.ts';
 
 /** What one answer goes by, as it is when the question comes. */
@@ -19,7 +18,7 @@ export interface MobileAnswerDeps {
   readonly role: ToolRun['role'];
   readonly env: Env;
   readonly sources: AnswerSources;
-  readonly browse?: PhoneBrowse | undefined;
+  readonly browse?: BrowseToolDeps | undefined;
   /** What the prompt starts from, prepared beforehand. */
   readonly warmed: Pick<
     UserPromptInput,
@@ -47,17 +46,4 @@ export interface AnswerSources {
   readonly compactRepoMap?: string | undefined;
   /** None until the coding agent has started. */
   readonly codingSessions?: CodingSessionReader | undefined;
-}
-
-/** The engineer's browser, as phone answers offer it. */
-export interface PhoneBrowse {
-  /** Whether a page can be opened now, or what the engineer has to change; none if that isn't known. */
-  status(): 'ready' | BrowseUnavailable | undefined;
-  /** Names the sites that are allowed already. */
-  toolDescription(): string;
-  /** The tool for one run. It ends early once `isCancelled` says so. */
-  forRun(run: {
-    readonly parentRunId: string;
-    readonly isCancelled: () => boolean;
-  }): NonNullable<RegistryDeps['browse']>;
 }

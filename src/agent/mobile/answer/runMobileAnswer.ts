@@ -1,7 +1,14 @@
 import { setTimeout as wait } from 'node:timers/promises';
 
 import { errorText } from '../../../shared/errors.ts';
+import type { UnknownRecord } from '../../../shared/input.ts';
 import { logText } from '../../../shared/text.ts';
+import { browseToolDescription } from '../../browse/browseTexts.ts';
+import {
+  browseAvailable,
+  browseBusinessToolImpl,
+  browseUnavailableReason,
+} from '../../browse/browseTool.ts';
 import { BROWSE_TOOL_NAME } from '../../browse/browseToolName.ts';
 import { RunTimedOut } from '../../providers/toolLoop/runDeadline.ts';
 import { makeBelt } from '../../run/belt.ts';
@@ -58,7 +65,10 @@ export async function runMobileAnswer(
   const isCancelled = (): boolean => isOver || hooks.isCancelled();
   const toolDeps = {
     ...sources,
-    browse: browse?.forRun({ parentRunId: runId, isCancelled }),
+    ...(browse && {
+      browse: (args: UnknownRecord) =>
+        browseBusinessToolImpl(args, { ...browse, parentRunId: runId, isCancelled }),
+    }),
     onMobileAnswer(answer: MobileAnswer) {
       emitted = answer;
       tellAnswered();
@@ -68,7 +78,7 @@ export async function runMobileAnswer(
   const wrap = (tool: KelvoTool): KelvoTool =>
     budgets.wrap(
       browse && tool.name === BROWSE_TOOL_NAME
-        ? { ...tool, description: browse.toolDescription() }
+        ? { ...tool, description: browseToolDescription(browse.settings()) }
         : tool,
     );
   const belt = makeBelt(KELVO_TOOLS, input.toolsOffered, toolDeps, {
@@ -144,14 +154,13 @@ async function prepare(
     ),
     loadConsultMemory(question, meetings),
   ]);
-  const browseStatus = browse?.status();
-  const canBrowse = browseStatus === 'ready';
+  const canBrowse = browse !== undefined && browseAvailable(browse);
   const texts = { ...warmed, ...consultMemory };
   return {
     systemPrompt: buildMobileAnswerSystemPrompt({
       repos: hasRepos,
       browse: canBrowse,
-      browseUnavailable: canBrowse ? undefined : browseStatus,
+      browseUnavailable: browseUnavailableReason(browse),
     }),
     userPrompt: buildMobileAnswerUserPrompt({
       ...texts,

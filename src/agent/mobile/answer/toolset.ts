@@ -1,25 +1,12 @@
 import { type Env, envLeadingInteger } from '../../../shared/env.ts';
+import { BROWSE_CALLS_PER_ANSWER } from '../../browse/browseTool.ts';
 import { BROWSE_TOOL_NAME } from '../../browse/browseToolName.ts';
 import type { CredentialSource } from '../../connectors/connectorDeps.ts';
 import { type CallBudget, createCallBudget } from '../../connectors/callBudget.ts';
 import { offeredToolNames, type ToolGroup } from '../../tools/registry.ts';
 import { type KelvoTool, resultText, shortToolName } from '../../tools/toolTypes.ts';
 import { EMIT_MOBILE_ANSWER_TOOL } from '../prompts/systemPrompt.ts';
-
-/** What a phone answer may call. The phrases that the phone shows meanwhile cover exactly these. */
-export const MOBILE_ANSWER_TOOL_GROUPS = [
-  'calendar',
-  'meetings',
-  'repo',
-  'connector',
-  'memory',
-  'mobileAnswer',
-  'browse',
-  'codingAgent',
-] as const satisfies readonly ToolGroup[];
-
-/** Each takes minutes. */
-const BROWSE_CALLS_PER_ANSWER = 2;
+import { MOBILE_ANSWER_TOOL_GROUPS } from '../toolGroups.ts';
 
 export function isAnswerTool(name: string): boolean {
   return shortToolName(name) === EMIT_MOBILE_ANSWER_TOOL;

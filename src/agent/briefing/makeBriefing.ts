@@ -1,0 +1,52 @@
+import type { MemoryDb } from '../../memory/database.ts';
+import { type BriefingCache, cacheKey } from './briefingCache.ts';
+import type { BriefingEvent } from './briefingEvents.ts';
+import type { PriorInstanceContext } from './briefingPrompt.ts';
+import type { BriefingDraft } from './briefingSections.ts';
+
+/** Makes one meeting's briefing; null when that failed. */
+export type GenerateBriefing = (
+  event: BriefingEvent,
+  priorInstance: PriorInstanceContext | null,
+) => Promise<BriefingDraft | null>;
+
+/** Briefings that are being made, by their keys in the cache. */
+export type BriefingsInFlight = Map<string, Promise<BriefingDraft | null>>;
+
+const ofMemories = new WeakMap<MemoryDb, BriefingsInFlight>();
+
+/** One user's: page and phone may want the same briefing at the same time, and each costs. */
+export function briefingsInFlight(db: MemoryDb): BriefingsInFlight {
+  const known = ofMemories.get(db) ?? new Map<string, Promise<BriefingDraft | null>>();
+  ofMemories.set(db, known);
+  return known;
+}
+
+/**
+ * Makes a briefing that isn't in the cache and keeps it there, once for all who want it meanwhile. Null
+ * when that failed; rejects when the cache does.
+ */
+export async function makeBriefing(
+  event: BriefingEvent,
+  prior: PriorInstanceContext | null,
+  {
+    generate,
+    cache,
+    inflight,
+  }: {
+    readonly generate: GenerateBriefing;
+    readonly cache: BriefingCache;
+    readonly inflight: BriefingsInFlight;
+  },
+): Promise<BriefingDraft | null> {
+  const key = cacheKey(event);
+  const running = inflight.get(key);
+  if (running) return await running;
+  const generation = generate(event, prior).catch(() => null);
+  inflight.set(key, generation);
+  const briefing = await generation;
+  // Nothing waits between the end of a generation and its place in the cache.
+  inflight.delete(key);
+  if (briefing?.bullets) cache.set(key, briefing);
+  return briefing;
+}

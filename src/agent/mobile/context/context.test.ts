@@ -1,0 +1,106 @@
+import { join } from 'node:path';
+
+import { expect, test, vi } from 'vitest';
+
+import { createSettingsFile } from '../../../shared/settingsFile.ts';
+import { newTestFolder } from '../../../shared/testFolder.ts';
+import { toCalendarEvent } from '../../../outlookBridge/calendarEvent.ts';
+import type { Account } from '../../../account/signedInAccount.ts';
+import { createCalendarWarmer } from './calendarSnapshot.ts';
+import { archHookFor } from './repoManifest.ts';
+import { createRepoWarmer } from './repoWarmer.ts';
+import { createSelfNames } from './selfNames.ts';
+
+test('a calendar that fails leaves what was read of it before', async () => {
+  const start = new Date('2026-06-01T10:00:00Z');
+  const event = toCalendarEvent({
+    id: '1',
+    title: 'Sync',
+    start,
+    end: start,
+    isAllDay: false,
+    seriesMasterId: null,
+    body: '',
+  });
+  const listRange = vi.fn(async () => Array.from({ length: 80 }, () => event));
+  let now = start;
+  const warmer = createCalendarWarmer({ listRange }, () => now);
+  expect(warmer.read()).toBeUndefined();
+  expect(await warmer.warm()).toBe(true);
+  const first = warmer.read();
+  expect(first?.warmedAt).toBe(start.toISOString());
+  expect(JSON.parse(first?.json ?? '')).toMatchObject({ events: { length: 50 } });
+  now = new Date('2026-06-01T10:10:00Z');
+  listRange.mockRejectedValue(new Error('Outlook is not running'));
+  expect(await warmer.warm()).toBe(false);
+  expect(warmer.read()).toBe(first);
+});
+
+const MAP = [
+  'billing-service (Payments)',
+  '- src/api/: the routes',
+  '',
+  '- src/db/: tables',
+  '- no colon',
+  'Shop app',
+  '- src/: all of it',
+  'tools (for developers)',
+].join('\n');
+
+test.each([
+  ['Billing-Service', 'Payments — key dirs: src/api/, src/db/'],
+  ['shop', 'src/'],
+  ['tools', 'for developers'],
+  ['other', ''],
+])('the map says of %s: %s', (name, hook) => {
+  expect(archHookFor(name, MAP)).toBe(hook);
+});
+
+test('repositories come with their ids and the age of their copies', async () => {
+  const repo = (id: string) => ({ id, name: id, path: '/', addedAt: '', currentBranch: 'main' });
+  const listRepos = vi.fn(async () => [repo('billing-service'), repo('empty')]);
+  const getCommits = vi.fn(async (id: string) => {
+    if (id === 'empty') throw new Error('Not a git repository');
+    return { commits: [{ date: '2026-05-04T10:00:00+10:00' } as never], total: 1 };
+  });
+  const digest = { archDigest: '', repoMap: MAP, builtAt: 0, fingerprint: '' };
+  const load = vi.fn(async (): Promise<typeof digest | undefined> => digest);
+  const warmer = createRepoWarmer({ listRepos, getCommits }, { load });
+  expect(await warmer.warm()).toBe(true);
+  const { manifest } = warmer.read();
+  expect(manifest.split('\n').filter((line) => /^ *- /.test(line))).toEqual([
+    '- **billing-service** — repoId `billing-service` · branch `main` · your local copy is from 2026-05-04',
+    '  - Payments — key dirs: src/api/, src/db/',
+    '- **empty** — repoId `empty` · branch `main`',
+  ]);
+  expect(manifest).toMatch(/"in your local copy from 2026-05-04"\.$/);
+
+  listRepos.mockRejectedValue(new Error('damaged'));
+  load.mockResolvedValue(undefined);
+  expect(await warmer.warm()).toBe(false);
+  expect(warmer.read()).toEqual({ manifest: '', compactRepoMap: MAP });
+});
+
+test('a name is known over a restart, and never given for somebody else', async () => {
+  const file = join(newTestFolder(), 'self-name.json');
+  let tell = (_account: Account): void => undefined;
+  const start = (current?: Account) =>
+    createSelfNames(
+      { current: () => current, onCurrent: (listener) => void (tell = listener) },
+      createSettingsFile(file),
+    );
+  const mira = { token: 't', userId: 'mira', name: 'Mira Solberg' };
+  const names = start(mira);
+  tell(mira);
+  expect([names.of(undefined), names.of('mira'), names.of('tomas')]).toEqual([
+    'Mira Solberg',
+    'Mira Solberg',
+    undefined,
+  ]);
+  await vi.waitFor(async () => {
+    expect(await createSettingsFile(file).load()).toMatchObject({ userId: 'mira' });
+  });
+  const restarted = start();
+  await vi.waitFor(() => expect(restarted.of('mira')).toBe('Mira Solberg'));
+  expect([restarted.of(undefined), restarted.of('tomas')]).toEqual([undefined, undefined]);
+});

@@ -1,0 +1,155 @@
+import { getMeetingAnalysis } from '../../../memory/analysisStore.ts';
+import { listCards } from '../../../memory/cardStore.ts';
+import type { UserMemory } from '../../../memory/memoryManager.ts';
+import { readProjectMemory } from '../../../memory/projectMemory.ts';
+import { getPriorSeriesInstance } from '../../../memory/seriesStore.ts';
+import { textField } from '../../../shared/input.ts';
+import { localMidnight } from '../../../shared/localTime.ts';
+import { createSQLiteBriefingCache, cacheKey } from '../../briefing/briefingCache.ts';
+import { type BriefingEvent, toBriefingEvent } from '../../briefing/briefingEvents.ts';
+import type { BriefingDraft } from '../../briefing/briefingSections.ts';
+import {
+  briefingsInFlight,
+  type GenerateBriefing,
+  makeBriefing,
+} from '../../briefing/makeBriefing.ts';
+import { localPriorInstanceProvider } from '../../briefing/priorInstance.ts';
+import { renderCardMarkdown } from '../../meetings/meetingDetail.ts';
+import { dayOf, titleByDate } from '../../meetings/meetingIndex.ts';
+import { readMeetingRecords } from '../../meetings/meetingRecords.ts';
+import { composeArchitectureHead } from '../../surfacing/architectureHead.ts';
+import type { RepoDigestStore } from '../../surfacing/repoDigestStore.ts';
+import type { CalendarReader } from '../../tools/calendarTool.ts';
+import type { RecentSummaryV1 } from '../relay/bundle.ts';
+import type { MeetingPrepSource, MobileBundleProviders } from './assembleBundle.ts';
+import type { FetchMyOpenTickets } from './openTickets.ts';
+
+export interface StoreBoundOptions {
+  readonly memory: Pick<UserMemory, 'userId' | 'db' | 'store'>;
+  readonly calendar: CalendarReader;
+  readonly digestStore: Pick<RepoDigestStore, 'load'>;
+  /** Makes the briefings that the page hasn't had made yet. */
+  readonly generateBriefing: GenerateBriefing;
+  readonly fetchMyOpenTickets: FetchMyOpenTickets;
+  readonly briefDate: string;
+  readonly now: Date;
+}
+
+const DAY_MS = 86_400_000;
+const SUMMARIES_MAX_AGE_MS = 7 * DAY_MS;
+
+/** Anybody may fill a calendar with invitations, and each new briefing is paid for. */
+const MAX_NEW_BRIEFINGS = 15;
+
+/** A bundle's parts for one user and one day, from that user's memory and this machine's calendar. */
+export function createStoreBoundProviders({
+  memory,
+  calendar,
+  digestStore,
+  generateBriefing,
+  fetchMyOpenTickets,
+  briefDate,
+  now,
+}: StoreBoundOptions): MobileBundleProviders {
+  const { userId, db, store } = memory;
+  const cache = createSQLiteBriefingCache(memory);
+  const priorInstances = localPriorInstanceProvider(store);
+  /** Of the events that were listed, by their ids. */
+  const briefed = new Map<string, BriefingEvent>();
+  let newBriefings = 0;
+
+  async function briefingOf(event: BriefingEvent): Promise<BriefingDraft | null> {
+    const cached = cache.get(cacheKey(event));
+    if (cached || newBriefings >= MAX_NEW_BRIEFINGS) return cached;
+    newBriefings += 1;
+    const prior = await priorInstances.forEvent(event).catch(() => null);
+    const inflight = briefingsInFlight(db);
+    return await makeBriefing(event, prior, { generate: generateBriefing, cache, inflight });
+  }
+
+  /** What the last meeting of the series left. */
+  function leftBy({
+    seriesMasterId,
+    scheduledAt,
+  }: BriefingEvent): Pick<MeetingPrepSource, 'relatedCards' | 'openQuestions'> {
+    // Recorded starts are in UTC, and compared as texts.
+    const before = new Date(scheduledAt).toISOString();
+    const prior = seriesMasterId && getPriorSeriesInstance(store, seriesMasterId, before);
+    if (!prior) return { relatedCards: [], openQuestions: [] };
+    const { meetingId, title: meetingTitle, startedAt } = prior;
+    const questions = getMeetingAnalysis(store, meetingId)?.analysis.openQuestions ?? [];
+    return {
+      relatedCards: listCards(db, userId, meetingId).map(({ card }) => ({
+        cardId: String(card['id']),
+        meetingTitle,
+        meetingDate: dayOf(startedAt),
+        title: textField(card, 'title') ?? '',
+        markdown: renderCardMarkdown(card),
+      })),
+      openQuestions: questions.map(({ text }) => text).filter((text) => text.trim() !== ''),
+    };
+  }
+
+  return {
+    async listCalendarEvents() {
+      const events = await calendar.listRange(0, Math.max(2, daysUntil(briefDate, now) + 1));
+      return events
+        .filter(({ isAllDay }) => !isAllDay)
+        .toSorted((a, b) => Date.parse(a.startAt) - Date.parse(b.startAt))
+        .map((event) => {
+          const briefingEvent = toBriefingEvent(event);
+          const { id, title } = briefingEvent;
+          briefed.set(id, briefingEvent);
+          return {
+            id,
+            title,
+            startsAt: event.startAt,
+            endsAt: event.endAt,
+            attendees: event.attendeeEmails,
+            isOrganizer: false,
+          };
+        });
+    },
+    async getMeetingPrep({ id }) {
+      const event = briefed.get(id);
+      if (!event) throw new Error('No such event was listed');
+      const { sections } = await readProjectMemory(db);
+      return {
+        briefing: await briefingOf(event),
+        ...leftBy(event),
+        attendeeContext: sections.team.map(({ content }) => `- ${content}`).join('\n'),
+      };
+    },
+    getJiraSnapshot: fetchMyOpenTickets,
+    async getMemoryHead() {
+      const [repoDigest, projectMemory] = await Promise.all([
+        digestStore.load(),
+        readProjectMemory(db),
+      ]);
+      return composeArchitectureHead({ repoDigest, projectMemory });
+    },
+    async getRecentSummaries() {
+      const { analysed, ofSeries } = readMeetingRecords(db);
+      const since = now.getTime() - SUMMARIES_MAX_AGE_MS;
+      return [...analysed]
+        .filter(([, { createdAt }]) => Date.parse(createdAt) >= since)
+        .toReversed()
+        .map(([meetingId, { analysis, createdAt }]): RecentSummaryV1 => {
+          const meeting = ofSeries.get(meetingId);
+          const date = dayOf(meeting?.startedAt ?? createdAt);
+          return {
+            meetingId,
+            title: meeting?.title ?? titleByDate(date),
+            date,
+            summaryMarkdown: analysis.summary || analysis.shortSummary,
+          };
+        });
+    },
+  };
+}
+
+/** Local days, of which some have 23 or 25 hours. */
+function daysUntil(briefDate: string, now: Date): number {
+  const midnight = new Date(`${briefDate}T00:00:00`);
+  return Math.round((midnight.getTime() - localMidnight(now).getTime()) / DAY_MS);
+}

@@ -1,0 +1,58 @@
+import type { SignedInAccount } from '../../../account/signedInAccount.ts';
+import type { MessageRouter } from '../../../bridge/router.ts';
+import { type Env, envSwitch } from '../../../shared/env.ts';
+import { textField } from '../../../shared/input.ts';
+import { startRepeating } from '../../../shared/startRepeating.ts';
+import { phoneUser } from '../phoneUser.ts';
+import type { PublishStateStore } from '../publishState.ts';
+import { computeBriefDate, createEveningPublishScheduler } from './eveningScheduler.ts';
+import {
+  createMobileBundlePublisher,
+  type MobilePublishResult,
+  type PublisherDeps,
+} from './publisher.ts';
+
+interface PublisherIpcDeps extends PublisherDeps {
+  readonly account: Pick<SignedInAccount, 'tokenFor' | 'current' | 'getToken' | 'onCurrent'>;
+  readonly state: PublishStateStore;
+  readonly env?: Env;
+}
+
+const TICK_INTERVAL_MS = 300_000;
+
+/** Publishes the evening's bundle from now on, and others by hand; gives the stop. */
+export function registerMobilePublisher(router: MessageRouter, deps: PublisherIpcDeps): () => void {
+  const { account, state, env = process.env, now = () => new Date() } = deps;
+  const publisher = createMobileBundlePublisher(deps);
+  const scheduler = createEveningPublishScheduler({ account, state, publisher, now });
+
+  /** At any hour, and without counting as the evening's. */
+  async function publishNow(asked?: string): Promise<MobilePublishResult> {
+    const userId = asked || phoneUser(account).userId;
+    const briefDate = computeBriefDate(now());
+    return userId
+      ? await publisher.publishFor(userId, briefDate)
+      : { ok: false, briefDate, missing: [], errorCode: 'NO_USER' };
+  }
+  router.handle('mobile:publish-now', (_event, input) => publishNow(textField(input, 'userId')));
+
+  let isLaunchPublished = !envSwitch(env, 'KELVO_MOBILE_PUBLISH_ON_LAUNCH');
+  account.onCurrent(({ userId }) => {
+    // Nobody waits five minutes for what only lacked the sign-in.
+    void scheduler.tick();
+    if (isLaunchPublished) return;
+    void publishNow(userId).then((result) => {
+      isLaunchPublished ||= result.ok;
+      tell(result);
+    });
+  });
+  return startRepeating(scheduler.tick, TICK_INTERVAL_MS);
+}
+
+function tell({ ok, briefDate, errorCode, missing }: MobilePublishResult): void {
+  // An event's own part may be its title.
+  const parts = new Set(missing.map((part) => part.replace(/:.*/s, '')));
+  console.log(
+    `[KELVO Desktop] mobile bundle publish-on-launch: ok=${ok} briefDate=${briefDate}${errorCode ? ` error=${errorCode}` : ''}${parts.size > 0 ? ` missing=${[...parts].join(',')}` : ''}`,
+  );
+}

@@ -1,0 +1,222 @@
+/** Evenings with two people's memories, a relay and a calendar that may fail, in zones with clock changes. */
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+
+import { saveCard } from '../../../memory/cardStore.ts';
+import { addProjectMemoryEntry } from '../../../memory/projectMemory.ts';
+import { saveMeetingSeriesInstance } from '../../../memory/seriesStore.ts';
+import { type BridgeCalendarEvent, toCalendarEvent } from '../../../outlookBridge/calendarEvent.ts';
+import { localMidnight } from '../../../shared/localTime.ts';
+import { newTestFolder } from '../../../shared/testFolder.ts';
+import { createSQLiteBriefingCache } from '../../briefing/briefingCache.ts';
+import type { BriefingDraft } from '../../briefing/briefingSections.ts';
+import { runTodayBriefing } from '../../briefing/feed.ts';
+import type { GenerateBriefing } from '../../briefing/makeBriefing.ts';
+import { createDefaultPublishStateStore } from '../publishState.ts';
+import type { MobileBundleV1 } from '../relay/bundle.ts';
+import { mira, openTestPhone, type TestPhone, tomas } from '../testPhone.ts';
+import { createStoreBoundProviders } from './bundleProviders.ts';
+import { createEveningPublishScheduler } from './eveningScheduler.ts';
+import { createMobileBundlePublisher } from './publisher.ts';
+
+let phone: TestPhone;
+let now: Date;
+let events: BridgeCalendarEvent[];
+const listRange = vi.fn<(from: number, to: number) => Promise<BridgeCalendarEvent[]>>();
+const generate = vi.fn<GenerateBriefing>();
+vi.spyOn(console, 'log').mockReturnValue();
+
+const draft = (point: string): BriefingDraft => ({
+  bullets: [[point, ' '], [], [], [], ['Bring numbers.']],
+  generatedAt: '',
+});
+
+const event = (id: string, start: Date, more = {}) =>
+  toCalendarEvent({
+    id,
+    title: `Meeting ${id}`,
+    start,
+    end: new Date(start.getTime() + 1_800_000),
+    isAllDay: false,
+    seriesMasterId: null,
+    body: '',
+    ...more,
+  });
+
+beforeEach(async () => {
+  phone = await openTestPhone();
+  await phone.signIn(mira);
+  // As the calendar's service counts: whole local days from today's midnight.
+  listRange.mockReset().mockImplementation(async (from, to) => {
+    const [start, end] = [localMidnight(now, from), localMidnight(now, to)];
+    return events.filter(({ startAt }) => {
+      const at = new Date(startAt);
+      return at >= start && at < end;
+    });
+  });
+  generate.mockReset().mockImplementation(async ({ title }) => draft(`On ${title}`));
+});
+afterEach(() => vi.unstubAllEnvs());
+
+async function startEvening() {
+  const { account, manager, relay, telemetry } = phone;
+  const state = await createDefaultPublishStateStore(newTestFolder());
+  const publisher = createMobileBundlePublisher({
+    account,
+    manager,
+    relay,
+    telemetry,
+    now: () => now,
+    providersFor: (memory, day) =>
+      createStoreBoundProviders({
+        memory,
+        ...day,
+        calendar: { listRange },
+        digestStore: { load: async () => undefined },
+        generateBriefing: generate,
+        fetchMyOpenTickets: async () => undefined,
+      }),
+  });
+  const scheduler = createEveningPublishScheduler({ account, state, publisher, now: () => now });
+  return {
+    publisher,
+    at: (time: string) => {
+      now = new Date(time);
+      return scheduler.tick();
+    },
+  };
+}
+
+const bundleOf = (user = mira) =>
+  phone.web.backEnd.phone.bundleOf(user.id) as unknown as MobileBundleV1 | undefined;
+const published = () => phone.events.filter(({ kind }) => kind === 'mobile_bundle_publish');
+
+test.each(['Australia/Sydney', 'America/New_York'])(
+  'in %s the weekend’s evenings bring Monday once, over a change of the clocks',
+  async (zone) => {
+    vi.stubEnv('TZ', zone);
+    // In both the clocks change between this Friday and the Monday.
+    const [friday, monday] =
+      zone === 'Australia/Sydney' ? ['2026-10-02', '2026-10-05'] : ['2026-10-30', '2026-11-02'];
+    const inSeries = { seriesMasterId: 'series' };
+    events = [
+      event('late', new Date(`${monday}T16:00`)),
+      event('early', new Date(`${monday}T09:30`), inSeries),
+      event('holiday', new Date(`${monday}T00:00`), { isAllDay: true }),
+      event('tonight', new Date(`${friday}T23:30`)),
+    ];
+    const { db, store } = await phone.manager.forUser(mira.id);
+    const earlier = { meetingId: 'm0', title: 'Last time', seriesMasterId: 'series' };
+    const startedAt = new Date(`${friday}T09:30`).toISOString();
+    await saveMeetingSeriesInstance(store, mira.id, { ...earlier, startedAt });
+    const card = { id: 'c1', title: 'Retries', sections: [{ heading: 'Now', items: ['30 s'] }] };
+    await saveCard(db, { userId: mira.id, meetingId: 'm0', card });
+    await addProjectMemoryEntry(store, mira.id, 'team', { content: 'Callum leads.', reason: '' });
+
+    const evening = await startEvening();
+    expect(await evening.at(`${friday}T20:59`)).toBe('before-window');
+    expect(await evening.at(`${friday}T21:00`)).toBe('published');
+    expect(listRange.mock.calls).toEqual([[0, 4]]);
+    const bundle = bundleOf();
+    expect(bundle?.brief.markdown).toBe(
+      [
+        `## Your ${monday} brief\n\n2 meetings on ${monday}:\n`,
+        '- 09:30 — Meeting early\n- 16:00 — Meeting late\n',
+        '## 09:30 — Meeting early\n',
+        '## Context\n- On Meeting early\n\n## Heads up\n- Bring numbers.\n',
+        '## 16:00 — Meeting late\n',
+        '## Context\n- On Meeting late\n\n## Heads up\n- Bring numbers.',
+      ].join('\n'),
+    );
+    expect(bundle?.calendar.map(({ id }) => id)).toEqual(['tonight', 'early', 'late']);
+    expect(bundle?.meetingPreps[0]).toMatchObject({
+      calendarEventId: 'early',
+      attendeeContext: '- Callum leads.',
+      relatedCards: [
+        {
+          cardId: 'c1',
+          meetingTitle: 'Last time',
+          meetingDate: friday,
+          markdown: '### Now\n- 30 s',
+        },
+      ],
+    });
+    expect(published()).toMatchObject([{ ok: true, sections: 3, meetingPreps: 2, jiraTickets: 0 }]);
+
+    const days = [1, 2].map((later) => localMidnight(new Date(`${friday}T12:00`), later));
+    for (const day of days) {
+      expect(await evening.at(new Date(day.setHours(22)).toISOString())).toBe('already-published');
+    }
+
+    // What the phone got is there for the page on Monday, and isn't paid for again.
+    now = new Date(`${friday}T21:10`);
+    await runTodayBriefing(
+      {
+        calendar: { listRange },
+        generate,
+        cache: createSQLiteBriefingCache({ userId: mira.id, db }),
+        now: () => now,
+      },
+      () => undefined,
+    );
+    expect(generate).toHaveBeenCalledTimes(2);
+  },
+);
+
+test('a relay that is down all evening costs nothing more', async () => {
+  events = [event('a', new Date('2026-06-03T09:00')), event('b', new Date('2026-06-03T10:00'))];
+  // Without bullets a briefing isn't kept, so each preparation would make it anew.
+  generate.mockImplementation(async () => ({ bullets: null, generatedAt: '' }));
+  const evening = await startEvening();
+  phone.interfere = (route) =>
+    route === 'bundles' ? new Response('', { status: 503 }) : undefined;
+  for (const time of ['21:00', '21:05', '22:00', '23:50']) {
+    expect(await evening.at(`2026-06-02T${time}`)).toBe('publish-failed');
+  }
+  expect(generate).toHaveBeenCalledTimes(2);
+  phone.interfere = () => undefined;
+  expect(await evening.at('2026-06-02T23:55')).toBe('published');
+  expect(generate).toHaveBeenCalledTimes(2);
+  expect(bundleOf()?.meetingPreps[0]?.detailedBriefMarkdown).toMatch(/^_No detailed briefing/);
+  const failed = { ok: false, errorCode: 'HTTP_503' };
+  expect(published()).toMatchObject([failed, failed, failed, failed, { ok: true }]);
+});
+
+test('a calendar that can’t be read is told once, and the meetings follow when it can', async () => {
+  events = [event('a', new Date('2026-06-03T09:00'))];
+  const evening = await startEvening();
+  listRange.mockRejectedValue(new Error('Outlook is not running'));
+  for (const time of ['21:00', '21:05', '21:10']) {
+    expect(await evening.at(`2026-06-02T${time}`)).toBe('publish-failed');
+  }
+  expect(published()).toHaveLength(1);
+  expect(bundleOf()?.brief.markdown).toMatch(/couldn't be read, so the meetings on 2026-06-03 are/);
+  listRange.mockImplementation(async () => events);
+  expect(await evening.at('2026-06-02T21:15')).toBe('published');
+  expect(bundleOf()?.brief.markdown).toContain('1 meeting on 2026-06-03:');
+});
+
+test('nothing is prepared but for whoever is signed in, from their own memory', async () => {
+  events = [event('a', new Date('2026-06-03T09:00'))];
+  const evening = await startEvening();
+  phone.account.userNamed(tomas.id);
+  expect(await evening.at('2026-06-02T21:00')).toBe('no-user');
+  expect(await evening.publisher.publishFor(tomas.id, '2026-06-03')).toMatchObject({
+    errorCode: 'NO_TOKEN',
+  });
+  phone.account.setToken(undefined);
+  expect(await evening.at('2026-06-02T21:05')).toBe('no-user');
+  expect([listRange.mock.calls.length, generate.mock.calls.length]).toEqual([0, 0]);
+
+  // Mira's evening couldn't be sent when Tomas takes her place.
+  await phone.signIn(mira);
+  phone.interfere = (route) =>
+    route === 'bundles' ? new Response('', { status: 503 }) : undefined;
+  const { store } = await phone.manager.forUser(mira.id);
+  await addProjectMemoryEntry(store, mira.id, 'user', { content: 'Hers alone.', reason: '' });
+  expect(await evening.at('2026-06-02T21:10')).toBe('publish-failed');
+  phone.interfere = () => undefined;
+  await phone.signIn(tomas);
+  expect(await evening.at('2026-06-02T21:15')).toBe('published');
+  expect(bundleOf()).toBeUndefined();
+  expect(JSON.stringify(bundleOf(tomas))).not.toContain('Hers alone.');
+});

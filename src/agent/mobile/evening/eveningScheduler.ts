@@ -1,0 +1,59 @@
+import type { SignedInAccount } from '../../../account/signedInAccount.ts';
+import { localDay, localMidnight } from '../../../shared/localTime.ts';
+import { briefingDayOffset } from '../../briefing/referenceDay.ts';
+import { phoneUser } from '../phoneUser.ts';
+import type { PublishStateStore } from '../publishState.ts';
+import { hasCalendar, type MobileBundlePublisher } from './publisher.ts';
+
+type TickOutcome =
+  | 'in-flight'
+  | 'before-window'
+  | 'no-user'
+  | 'already-published'
+  | 'publish-failed'
+  | 'published';
+
+const PUBLISH_HOUR = 21;
+
+/** The local day that a bundle is for when it is published now. */
+export function computeBriefDate(now: Date): string {
+  return localDay(localMidnight(now, briefingDayOffset(now.getHours(), now.getDay())));
+}
+
+/**
+ * Publishes each next working day once, from nine in the evening until midnight: call `tick` every now and
+ * then. Friday's bundle is Monday's, so it serves the weekend's evenings too. Never rejects.
+ */
+export function createEveningPublishScheduler({
+  account,
+  state,
+  publisher,
+  now = () => new Date(),
+}: {
+  readonly account: Pick<SignedInAccount, 'current' | 'getToken'>;
+  readonly state: Pick<PublishStateStore, 'getLastPublishedBriefDate' | 'markPublished'>;
+  readonly publisher: Pick<MobileBundlePublisher, 'publishEvening'>;
+  readonly now?: (() => Date) | undefined;
+}): { tick(): Promise<TickOutcome> } {
+  let isPublishing = false;
+  return {
+    async tick() {
+      if (isPublishing) return 'in-flight';
+      const time = now();
+      if (time.getHours() < PUBLISH_HOUR) return 'before-window';
+      const { userId } = phoneUser(account);
+      if (!userId) return 'no-user';
+      const briefDate = computeBriefDate(time);
+      if (state.getLastPublishedBriefDate(userId) === briefDate) return 'already-published';
+      isPublishing = true;
+      try {
+        const result = await publisher.publishEvening(userId, briefDate);
+        if (!result.ok || !hasCalendar(result)) return 'publish-failed';
+        await state.markPublished(userId, briefDate);
+        return 'published';
+      } finally {
+        isPublishing = false;
+      }
+    },
+  };
+}

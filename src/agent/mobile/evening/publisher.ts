@@ -1,0 +1,135 @@
+import type { SignedInAccount } from '../../../account/signedInAccount.ts';
+import type { MemoryManager, UserMemory } from '../../../memory/memoryManager.ts';
+import type { TelemetrySink } from '../../../shared/telemetry.ts';
+import type { RelayClient, RelayReply } from '../relay/relayClient.ts';
+import {
+  type AssembledBundle,
+  assembleMobileBundle,
+  type MobileBundleProviders,
+} from './assembleBundle.ts';
+
+const BUNDLES_ROUTE = '/api/mobile/bundles';
+const MAX_ATTEMPTS = 2;
+
+export interface MobilePublishResult {
+  /** The relay has the bundle. */
+  readonly ok: boolean;
+  readonly briefDate: string;
+  /** What the bundle lacks, as its assembly names it. */
+  readonly missing: readonly string[];
+  /** The relay's, when it answered with a failure. */
+  readonly status?: number;
+  /** "NO_USER", "NO_TOKEN", "ASSEMBLY_FAILED", "CALENDAR_READ_FAILED", "NETWORK" or "HTTP_" and the status. */
+  readonly errorCode?: string;
+}
+
+export interface MobileBundlePublisher {
+  /** Prepares the bundle of a day and posts it. Nothing is prepared without the user's own sign-in. */
+  publishFor(userId: string, briefDate: string): Promise<MobilePublishResult>;
+  /**
+   * The same for a caller who tries again until it is done. What was prepared and didn't reach the relay is
+   * posted again, since preparing costs. That the calendar can't be read the phone is told once; after that
+   * only a bundle with a calendar goes out.
+   */
+  publishEvening(userId: string, briefDate: string): Promise<MobilePublishResult>;
+}
+
+export interface PublisherDeps {
+  readonly account: Pick<SignedInAccount, 'tokenFor'>;
+  readonly manager: Pick<MemoryManager, 'forUser'>;
+  readonly relay: Pick<RelayClient, 'post'>;
+  readonly telemetry: TelemetrySink;
+  readonly providersFor: (
+    memory: UserMemory,
+    day: { readonly briefDate: string; readonly now: Date },
+  ) => MobileBundleProviders;
+  readonly now?: (() => Date) | undefined;
+}
+
+export function hasCalendar({ missing }: Pick<MobilePublishResult, 'missing'>): boolean {
+  return !missing.includes('calendar');
+}
+
+export function createMobileBundlePublisher(deps: PublisherDeps): MobileBundlePublisher {
+  const { account, manager, relay, telemetry, providersFor, now = () => new Date() } = deps;
+  /** The last evening's bundle, as long as the relay doesn't have it. */
+  let unsent: { readonly day: string; readonly assembled: AssembledBundle } | undefined;
+  let toldWithoutCalendar: string | undefined;
+
+  async function prepare(userId: string, briefDate: string): Promise<AssembledBundle> {
+    const memory = await manager.forUser(userId);
+    const startedAt = now();
+    const providers = providersFor(memory, { briefDate, now: startedAt });
+    return await assembleMobileBundle({ providers, briefDate, now: startedAt });
+  }
+
+  async function post(
+    userId: string,
+    { bundle, missing }: AssembledBundle,
+  ): Promise<MobilePublishResult> {
+    const { kind, briefDate } = bundle;
+    const body = { kind, briefDate, assemblyUserId: userId, payload: bundle };
+    let reply: RelayReply | undefined;
+    for (let attempt = 0; attempt < MAX_ATTEMPTS && !reply?.ok; attempt += 1) {
+      reply = await relay.post(userId, BUNDLES_ROUTE, body);
+    }
+    if (!reply || reply.ok) return { ok: true, briefDate, missing };
+    const { status, errorCode } = reply;
+    return { ok: false, briefDate, missing, errorCode, ...(status > 0 && { status }) };
+  }
+
+  async function publish(
+    userId: string,
+    briefDate: string,
+    assemble: () => Promise<AssembledBundle>,
+    isWorthPosting: (assembled: AssembledBundle) => boolean = () => true,
+  ): Promise<MobilePublishResult> {
+    const failed = (errorCode: string) => ({ ok: false, briefDate, missing: [], errorCode });
+    if (!(await account.tokenFor(userId))) return failed('NO_TOKEN');
+    const startedAt = Date.now();
+    let bundle: AssembledBundle['bundle'] | undefined;
+    let result: MobilePublishResult;
+    try {
+      const assembled = await assemble();
+      if (!isWorthPosting(assembled)) return failed('CALENDAR_READ_FAILED');
+      ({ bundle } = assembled);
+      result = await post(userId, assembled);
+    } catch {
+      result = failed('ASSEMBLY_FAILED');
+    }
+    await telemetry.emit({
+      kind: 'mobile_bundle_publish',
+      sizeBytes: bundle ? Buffer.byteLength(JSON.stringify(bundle)) : 0,
+      sections: bundle?.brief.sections.length ?? 0,
+      meetingPreps: bundle?.meetingPreps.length ?? 0,
+      jiraTickets: bundle && (bundle.meetingPreps[0]?.jiraTickets.length ?? 0),
+      durationMs: Date.now() - startedAt,
+      ok: result.ok,
+      errorCode: result.errorCode,
+    });
+    return result;
+  }
+
+  return {
+    publishFor: (userId, briefDate) => publish(userId, briefDate, () => prepare(userId, briefDate)),
+
+    async publishEvening(userId, briefDate) {
+      const day = `${briefDate} ${userId}`;
+      const assemble = async (): Promise<AssembledBundle> => {
+        if (unsent?.day === day) return unsent.assembled;
+        const assembled = await prepare(userId, briefDate);
+        unsent = hasCalendar(assembled) ? { day, assembled } : undefined;
+        return assembled;
+      };
+      const result = await publish(
+        userId,
+        briefDate,
+        assemble,
+        (assembled) => hasCalendar(assembled) || toldWithoutCalendar !== day,
+      );
+      if (result.ok) unsent = undefined;
+      if (result.ok && !hasCalendar(result)) toldWithoutCalendar = day;
+      return result;
+    },
+  };
+}

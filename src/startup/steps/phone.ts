@@ -1,0 +1,89 @@
+import { createMobileAnswerRunAnswer } from '../../agent/mobile/answer/answerQuestion.ts';
+import { bindBriefingGenerate } from '../../agent/briefing/bindBriefing.ts';
+import type { HubContext } from '../../agent/hub/hubContext.ts';
+import { createCalendarWarmer } from '../../agent/mobile/context/calendarSnapshot.ts';
+import { createRepoWarmer } from '../../agent/mobile/context/repoWarmer.ts';
+import { createStoreBoundProviders } from '../../agent/mobile/evening/bundleProviders.ts';
+import { registerMobilePublisher } from '../../agent/mobile/evening/channels.ts';
+import { createMyOpenTicketsFetcher } from '../../agent/mobile/evening/openTickets.ts';
+import { createDefaultPublishStateStore } from '../../agent/mobile/publishState.ts';
+import {
+  registerMobileQaDrain,
+  registerMobileQaIpc,
+  registerMobileQuestionConsumer,
+} from '../../agent/mobile/questions/channels.ts';
+import { createRelayClient } from '../../agent/mobile/relay/relayClient.ts';
+import { createDefaultRepoDigestStore } from '../../agent/surfacing/repoDigestStore.ts';
+import type { MemoryManager } from '../../memory/memoryManager.ts';
+import type { AppParts } from '../appParts.ts';
+import { guarded } from '../guardedStep.ts';
+import { startDoorbell } from './doorbell.ts';
+import type { ProjectContext } from './projectContext.ts';
+
+/** The paired phone: its questions, what it settled, and its evening bundle. */
+export async function startPhone(
+  app: AppParts,
+  {
+    hub,
+    manager,
+    projectContext,
+  }: {
+    readonly hub: HubContext;
+    readonly manager: MemoryManager;
+    readonly projectContext: ProjectContext;
+  },
+): Promise<void> {
+  const { router, runtime, account, telemetry, userDataFolder, stops, late } = app;
+  const { calendar, repoServices, connectorClients, keyStore } = hub;
+  const relay = createRelayClient({ relayUrl: runtime.relayUrl, account });
+  const state = await createDefaultPublishStateStore(userDataFolder);
+  account.onCurrent(({ userId }) => state.noteUser(userId));
+  const digestStore = createDefaultRepoDigestStore(userDataFolder);
+  const common = { account, relay, manager, telemetry };
+
+  await guarded('Failed to register the phone bundle publisher', () => {
+    const fetchMyOpenTickets = createMyOpenTicketsFetcher({
+      jira: connectorClients.jira,
+      keyStore,
+    });
+    const stop = registerMobilePublisher(router, {
+      ...common,
+      state,
+      providersFor: (memory, day) =>
+        createStoreBoundProviders({
+          ...day,
+          memory,
+          calendar,
+          digestStore,
+          fetchMyOpenTickets,
+          generateBriefing: bindBriefingGenerate(hub, memory),
+        }),
+    });
+    stops.set('mobilePublisher', stop);
+    console.log('[KELVO Desktop] Mobile bundle publisher registered (evening scheduled publish)');
+  });
+  await guarded('Failed to register the phone Q&A drain', () => {
+    registerMobileQaIpc(router, { manager });
+    stops.set('mobileQaDrain', registerMobileQaDrain(router, common));
+    console.log('[KELVO Desktop] Mobile Q&A dispatch drain registered (relay → cardStore)');
+  });
+
+  const calendarWarmer = createCalendarWarmer(calendar);
+  const repoWarmer = createRepoWarmer(repoServices, digestStore);
+  stops.set('calendarWarmer', calendarWarmer.start());
+  stops.set('repoManifestWarmer', repoWarmer.start());
+  await guarded('Failed to register the phone question consumer', () => {
+    const runAnswer = createMobileAnswerRunAnswer(hub, {
+      calendarWarmer,
+      repoWarmer,
+      getCodingSessions: () => late.codingSessions,
+      getBrowse: () => late.browse,
+      onMemoryChanged: projectContext.warmArchitectureForCapture,
+    });
+    const { consumer, stop } = registerMobileQuestionConsumer(router, { ...common, runAnswer });
+    stops.set('mobileQuestions', stop);
+    console.log('[KELVO Desktop] Mobile question consumer registered');
+    const onDoorbell = (): void => void consumer.drainOnce('doorbell');
+    startDoorbell(app, { relay, onDoorbell });
+  });
+}
