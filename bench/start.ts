@@ -23,6 +23,8 @@ export default async (report: Report): Promise<void> => {
   await buildProgram(PROGRAM_FOLDER);
   const page = await servePage();
   const folder = await mkdtemp(join(tmpdir(), 'kelvo-bench-start-'));
+  // The engineer's own browser isn't told of these programs.
+  process.env['XDG_CONFIG_HOME'] = folder;
   const env = { ...process.env, KELVO_WEB_URL: page.url, KELVO_HEADLESS: '1' };
   const profile = join(folder, 'bare');
   const bare = () =>

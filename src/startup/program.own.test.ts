@@ -1,4 +1,4 @@
-import { mkdtemp, readdir, readFile, rm } from 'node:fs/promises';
+import { mkdir, mkdtemp, readdir, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
@@ -22,6 +22,9 @@ beforeAll(async () => {
   process.env['KELVO_WEB_URL'] = web.url;
   process.env['KELVO_USER_DATA'] = join(folder, 'data');
   process.env['KELVO_HEADLESS'] = '1';
+  // Where the engineer's own browser would have its profile.
+  process.env['XDG_CONFIG_HOME'] = join(folder, 'config');
+  await mkdir(join(folder, 'config', 'chromium'), { recursive: true });
 });
 
 afterAll(async () => {
@@ -118,6 +121,9 @@ test('what the page hands over is there after a restart, and has reached the bac
   expect(await second.ask('glossary.get()')).toMatchObject({ terms: ['Kubernetes', 'TitaNet'] });
   expect(await second.ask(`memory.status('${userId}')`)).toMatchObject({ ok: true, total: sent });
   expect(await second.ask(`mobileQa.list('${userId}')`)).toEqual({ ok: true, groups: [] });
+  expect(await second.ask('browseSettings.get()')).toMatchObject({ extensionConnected: false });
+  const host = join(folder, 'config/chromium/NativeMessagingHosts/com.kelvo.browse.json');
+  expect(await readFile(host, 'utf8')).toContain(join(folder, 'data', 'browse-bridge'));
   await second.quit();
 
   const [partition] = await readdir(join(folder, 'data', 'memory'));
@@ -141,6 +147,7 @@ test('a step that fails leaves out its own component alone, and says so', async 
     'cost-mode:get',
     'inference-mode:get',
     'agent:run',
+    'browse-settings:get',
     'live-asr:window',
     'memory:status',
   ]);
@@ -154,6 +161,7 @@ test('a step that fails leaves out its own component alone, and says so', async 
     '[KELVO Desktop] Failed to initialize cost-mode settings',
     '[KELVO Desktop] Failed to initialize inference-mode settings',
     '[KELVO Desktop] Failed to register local agent IPC',
+    '[KELVO Desktop] Failed to initialize browse settings',
     '[KELVO Desktop] Failed to register live ASR IPC',
     '[KELVO Desktop] Failed to register memory IPC',
     '[KELVO Desktop] Failed to register voiceprint IPC',

@@ -13,6 +13,7 @@ import type { AppParts } from './appParts.ts';
 import { guarded } from './guardedStep.ts';
 import { startMemoryBlock } from './memoryBlock.ts';
 import { createHubContext, startAgentHub } from './steps/agentHub.ts';
+import { startBrowse } from './steps/browse.ts';
 import { startConfigStore } from './steps/configStore.ts';
 import { startCorpusRecorder } from './steps/corpusRecorder.ts';
 import { startDisclosure } from './steps/disclosure.ts';
@@ -114,6 +115,9 @@ export async function runReadySequence(app: AppParts): Promise<void> {
     screenCaptureSettings,
   });
   await guarded('Failed to register local agent IPC', () => startAgentHub(app, hub));
+  late.browse = await guarded('Failed to initialize browse settings', () =>
+    startBrowse(app, keyStore),
+  );
   const voices = await guarded('Failed to register live ASR IPC', () =>
     startLiveTranscription(app, hub, {
       glossarySettings,

@@ -1,5 +1,6 @@
 import type { Place } from '../place.ts';
 import { accountPage } from '../settings/account.ts';
+import { computerUsePage } from '../settings/computerUse.ts';
 import { connectionsPage } from '../settings/connections.ts';
 import { meetingPage } from '../settings/meeting.ts';
 import { modelsPage } from '../settings/models.ts';
@@ -8,7 +9,15 @@ import { projectPage } from '../settings/project.ts';
 import { el } from '../ui.ts';
 
 /** In the order of the index. */
-const PAGES = [modelsPage, meetingPage, projectPage, connectionsPage, phonePage, accountPage];
+const PAGES = [
+  modelsPage,
+  meetingPage,
+  projectPage,
+  connectionsPage,
+  computerUsePage,
+  phonePage,
+  accountPage,
+];
 
 export const settingsPlace: Place = {
   id: 'settings',

@@ -1,0 +1,66 @@
+import { join } from 'node:path';
+
+import { createDefaultBrowseSettings } from '../../agent/browse/browseSettings.ts';
+import { browseWindowBounds } from '../../agent/browse/browseTexts.ts';
+import type { BrowseToolDeps } from '../../agent/browse/browseTool.ts';
+import { registerBrowseSettingsIpc } from '../../agent/browse/channels.ts';
+import type { ExtensionBridge } from '../../agent/browse/extension/extensionBridge.ts';
+import { openInChrome } from '../../agent/browse/host/engineersBrowser.ts';
+import { startBrowseExtensionService } from '../../agent/browse/host/extensionService.ts';
+import { nativeHostCommand } from '../../agent/browse/host/installNativeHost.ts';
+import { resolveRunKey } from '../../agent/providers/runKeys.ts';
+import type { SecureKeyStore } from '../../secureStore/keyStore.ts';
+import { errorText } from '../../shared/errors.ts';
+import type { AppParts } from '../appParts.ts';
+
+/** Lets the browser's extension in, without waiting for it. Gives what answers browse with. */
+export async function startBrowse(
+  app: AppParts,
+  keyStore: SecureKeyStore | undefined,
+): Promise<BrowseToolDeps> {
+  const { shell, router, runtime, userDataFolder, telemetry, late } = app;
+  const settings = await createDefaultBrowseSettings(userDataFolder);
+  let bridge: ExtensionBridge | undefined;
+  registerBrowseSettingsIpc(router, {
+    settings,
+    extensionConnected: () => bridge?.connected() ?? false,
+    openInChrome,
+  });
+  if (!runtime.isTestMode) {
+    void letExtensionIn(app).then(
+      (opened) => (bridge = opened),
+      (error: unknown) =>
+        console.warn('[KELVO Desktop] Browse extension bridge failed to start:', errorText(error)),
+    );
+  }
+  return {
+    bridge: () => bridge,
+    googleApiKey: () => resolveRunKey('google', keyStore),
+    settings: settings.get,
+    allowAlways: settings.allowHostAlways,
+    bundleModels: () => late.activeConfigStore?.get().models,
+    auditDir: join(userDataFolder, 'browse-runs'),
+    windowBounds: () => browseWindowBounds(shell.screen.getPrimaryDisplay().workArea),
+    telemetry,
+  };
+}
+
+async function letExtensionIn({
+  shell,
+  userDataFolder,
+  stops,
+}: AppParts): Promise<ExtensionBridge> {
+  const { app } = shell;
+  const { bridge, hostInstalled, stop } = await startBrowseExtensionService({
+    hostCommand: nativeHostCommand({
+      packaged: app.isPackaged,
+      execPath: process.execPath,
+      appPath: app.getAppPath(),
+    }),
+    userDataDir: userDataFolder,
+  });
+  stops.set('browserExtension', () => void stop());
+  const host = hostInstalled ? 'registered' : 'not registered: no Chrome profile';
+  console.log(`[KELVO Desktop] Browse extension bridge listening (host ${host})`);
+  return bridge;
+}
