@@ -1,0 +1,65 @@
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+
+import { loadConsultMemory } from '../../src/agent/mobile/consult/consultMemory.ts';
+import { saveCardNow } from '../../src/memory/cardStore.ts';
+import { type MemoryDb, openDatabase } from '../../src/memory/database.ts';
+import { createLocalStore } from '../../src/memory/localStore.ts';
+import { inTransaction } from '../../src/shared/sqlite.ts';
+import { seededRandom, WORDS } from '../memory/partition.ts';
+import type { Report } from '../report.ts';
+import { longestBlock } from '../shared/longestBlock.ts';
+
+const CARDS = 5000;
+const CARDS_A_DAY = 10;
+const DAY_MS = 86_400_000;
+const userId = 'mira';
+
+/** How long a live meeting waits for a phone question that looks back over years of others. */
+export async function benchConsult(report: Report): Promise<void> {
+  const folder = await mkdtemp(join(tmpdir(), 'kelvo-consult-'));
+  try {
+    const path = join(folder, 'store.db');
+    const filled = openDatabase(path);
+    inTransaction(filled, () => {
+      for (let place = 0; place < CARDS; place += 1) saveConsult(filled, place);
+    });
+    filled.close();
+
+    const db = openDatabase(path);
+    const meetings = { db, store: createLocalStore(db), userId };
+    const blocks: number[] = [];
+    for (let place = 0; place < 10; place += 1) {
+      // The first question reads them all, the later ones what came since.
+      const question = { id: 'q', at: '', question: sentence(place), briefDate: '' };
+      blocks.push(
+        await longestBlock(async () => {
+          const { pastConsults } = await loadConsultMemory(question, meetings);
+          if (!pastConsults) throw new Error('Nothing was consulted.');
+        }),
+      );
+      saveConsult(db, CARDS + place);
+    }
+    db.close();
+    report('consult.block', Math.max(...blocks), 'ms');
+  } finally {
+    await rm(folder, { recursive: true });
+  }
+}
+
+const random = seededRandom();
+const words = (count: number): string =>
+  Array.from({ length: count }, () => WORDS[Math.floor(WORDS.length ** random()) - 1]).join(' ');
+
+/** A few questions come again and again. */
+const sentence = (place: number): string =>
+  place % 3 === 0 ? `What is next on ${WORDS[place % 30]}?` : `${words(8)}?`;
+
+function saveConsult(db: MemoryDb, place: number): void {
+  const day = Math.floor(place / CARDS_A_DAY);
+  const askedAt = new Date(Date.now() - (CARDS - place) * (DAY_MS / CARDS_A_DAY)).toISOString();
+  const sections = [1, 2].map(() => ({ heading: words(3), items: [1, 2, 3].map(() => words(20)) }));
+  const card = { id: `card-${place}`, requestedQuery: sentence(place), askedAt, sections };
+  saveCardNow(db, { userId, meetingId: `mobile-qa:${day}`, card });
+}

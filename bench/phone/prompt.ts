@@ -1,0 +1,98 @@
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+
+import { newTestHub } from '../../src/agent/hub/testHub.ts';
+import { newTestArchive } from '../../src/agent/meetings/testArchive.ts';
+import { createMobileAnswerRunAnswer } from '../../src/agent/mobile/answer/answerQuestion.ts';
+import { createCalendarWarmer } from '../../src/agent/mobile/context/calendarSnapshot.ts';
+import { keepExchange } from '../../src/agent/mobile/questions/qaCards.ts';
+import { toCalendarEvent } from '../../src/outlookBridge/calendarEvent.ts';
+import { geminiAnswer } from '../../standins/models/gemini.ts';
+import { type SeenRequest, startScriptedServer } from '../../standins/models/scriptedServer.ts';
+import { SAMPLE_KEYS } from '../../standins/services/sampleKeys.ts';
+import type { Report } from '../report.ts';
+
+const QUESTIONS = ['What is my next meeting?', 'Any update on the billing migration?'];
+const HOUR_MS = 3_600_000;
+const briefDate = '2026-12-30';
+
+/** Two questions that have nothing to do with each other: a server reads the common beginning once. */
+export async function benchPrompt(report: Report): Promise<void> {
+  const folder = await mkdtemp(join(tmpdir(), 'kelvo-bench-phone-'));
+  const args = { spokenAnswer: 'Soon.', answerMarkdown: 'Soon. '.repeat(50), freshnessNote: '' };
+  const model = await startScriptedServer({
+    usually: () => geminiAnswer({ calls: [{ name: 'emit_mobile_answer', args }] }),
+  });
+  process.env['GOOGLE_GEMINI_BASE_URL'] = model.url;
+  try {
+    const { deps: user, analyse } = newTestArchive();
+    const ask = await openDesk(folder, user.userId);
+    for (let place = 0; place < 5; place += 1) {
+      await analyse(`m${place}`, { shortSummary: 'What was said of the retries. '.repeat(4) });
+    }
+    const earlier = Array.from({ length: 40 }, (_, place) => `What became of topic ${place}?`);
+    const now = Date.now();
+    for (const [place, question] of [...earlier, ...QUESTIONS].entries()) {
+      const id = `q${place}`;
+      const at = new Date(now - (earlier.length - place) * HOUR_MS).toISOString();
+      if (place >= earlier.length) {
+        const result = await ask({ id, at, question, briefDate }, user, {
+          onToolStart: () => undefined,
+          isCancelled: () => false,
+        });
+        if (!result.ok) throw new Error(result.errorCode);
+      }
+      keepExchange(user, { ...args, id, at, question, briefDate, deferToDesktop: false });
+    }
+    const [first = '', second = ''] = model.requests.map(promptOf);
+    let shared = 0;
+    while (shared < second.length && first[shared] === second[shared]) shared += 1;
+    report('prompt.shared', shared / second.length);
+  } finally {
+    await model.close();
+    await rm(folder, { recursive: true, force: true });
+  }
+}
+
+/** An engineer with a week of meetings, and with as many notes as a prompt takes. */
+async function openDesk(folder: string, userId: string) {
+  const event = (place: number) => {
+    const start = new Date(Date.now() + place * 4 * HOUR_MS);
+    const times = { start, end: new Date(start.getTime() + HOUR_MS) };
+    const body = 'Please read the page before we meet.';
+    const id = String(place);
+    return toCalendarEvent({
+      ...times,
+      id,
+      title: `Sync ${id}`,
+      isAllDay: false,
+      seriesMasterId: null,
+      body,
+    });
+  };
+  const calendarWarmer = createCalendarWarmer({
+    listRange: async () => Array.from({ length: 20 }, (_, place) => event(place)),
+  });
+  await calendarWarmer.warm();
+  const { hub } = newTestHub(folder, 'google', { ...SAMPLE_KEYS, google: 'a-key' });
+  const note = '- [2026-11-02] Orders reach the warehouse through one queue.\n';
+  hub.warmed.begin(userId)({
+    head: '',
+    consultHead: note.repeat(390),
+    repoMap: '',
+    identity: null,
+  });
+  return createMobileAnswerRunAnswer(hub, {
+    calendarWarmer,
+    repoWarmer: { read: () => ({ manifest: '', compactRepoMap: '' }) },
+    getCodingSessions: () => undefined,
+    getBrowse: () => undefined,
+    onMemoryChanged: async () => undefined,
+  });
+}
+
+/** Instructions, tools and message, in the order in which a vendor reads them. */
+function promptOf({ json }: SeenRequest): string {
+  return JSON.stringify([json.systemInstruction, json.tools, json.contents[0].parts[0].text]);
+}
