@@ -18,13 +18,15 @@ export async function loadPages(): Promise<Map<string, StaticFile>> {
     type: 'text/html; charset=utf-8',
     body: await readFile(pageFile(name)),
   });
-  const [dashboard, terms, download, assets] = await Promise.all([
+  const [dashboard, phone, terms, download, assets] = await Promise.all([
     html('dashboard.html'),
+    html('phone.html'),
     html('terms.html'),
     html('download.html'),
     build({
       entryPoints: {
         dashboard: pageFile('dashboard.ts'),
+        phone: pageFile('phone/phone.ts'),
         recorderWorklet: pageFile('capture/recorderWorklet.ts'),
         kelvo: pageFile('styles/kelvo.css'),
       },
@@ -39,6 +41,7 @@ export async function loadPages(): Promise<Map<string, StaticFile>> {
   const pages = new Map<string, StaticFile>([
     ['/', dashboard],
     ['/dashboard', dashboard],
+    ['/phone', phone],
     ['/terms', terms],
     ['/download', download],
   ]);

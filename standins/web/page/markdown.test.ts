@@ -10,13 +10,18 @@ test.each<[string, string, Block[]]>([
     [
       text('Two things:'),
       { kind: 'points', items: ['first goes on', 'second'] },
-      { kind: 'steps', items: ['step'] },
+      { kind: 'steps', items: ['step'], first: 1 },
     ],
   ],
   [
     'code keeps its lines',
     '## Fix\n```ts\nif (a)\n\n  - b\n```\ndone',
     [{ kind: 'heading', text: 'Fix' }, { kind: 'code', text: 'if (a)\n\n  - b' }, text('done')],
+  ],
+  [
+    'a number at the beginning',
+    '57. Thursday.',
+    [{ kind: 'steps', items: ['Thursday.'], first: 57 }],
   ],
   ['code that was cut off', '```\na', [{ kind: 'code', text: 'a' }]],
   ['nothing', ' \n', []],

@@ -2,25 +2,27 @@ import { type Child, el } from './ui.ts';
 
 export type Block =
   | { readonly kind: 'text' | 'heading' | 'code'; readonly text: string }
-  | { readonly kind: 'points' | 'steps'; readonly items: readonly string[] };
+  | { readonly kind: 'points'; readonly items: readonly string[] }
+  /** `first` is the number of the first one: an answer can begin with "57." and mean it. */
+  | { readonly kind: 'steps'; readonly items: readonly string[]; readonly first: number };
 
 const FENCE = /^\s*```/;
 const HEADING = /^#{1,6}\s+/;
 const POINT = /^\s*[-*•]\s+/;
-const STEP = /^\s*\d+[.)]\s+/;
+const STEP = /^\s*(\d+)[.)]\s+/;
 
 /** The parts of a model's answer, as far as models use Markdown. What isn't known stays text. */
 export function blocksOf(markdown: string): Block[] {
   const blocks: Block[] = [];
-  let open: { kind: Block['kind']; lines: string[] } | undefined;
+  let open: { kind: Block['kind']; lines: string[]; first: number } | undefined;
   const close = (): void => {
-    if (open) blocks.push(blockOf(open.kind, open.lines));
+    if (open) blocks.push(blockOf(open.kind, open.lines, open.first));
     open = undefined;
   };
   const add = (kind: Block['kind'], line: string): void => {
     if (open?.kind !== kind) close();
-    open ??= { kind, lines: [] };
-    open.lines.push(line);
+    open ??= { kind, lines: [], first: Number(STEP.exec(line)?.[1]) };
+    open.lines.push(kind === 'steps' ? line.replace(STEP, '') : line);
   };
   let isFenced = false;
   for (const line of markdown.trim().split('\n')) {
@@ -35,7 +37,7 @@ export function blocksOf(markdown: string): Block[] {
       close();
       blocks.push({ kind: 'heading', text: line.replace(HEADING, '') });
     } else if (POINT.test(line)) add('points', line.replace(POINT, ''));
-    else if (STEP.test(line)) add('steps', line.replace(STEP, ''));
+    else if (STEP.test(line)) add('steps', line);
     else if (open?.kind === 'points' || open?.kind === 'steps') {
       open.lines.push(`${open.lines.pop()} ${line.trim()}`);
     } else add('text', line.trim());
@@ -44,8 +46,9 @@ export function blocksOf(markdown: string): Block[] {
   return blocks;
 }
 
-function blockOf(kind: Block['kind'], lines: readonly string[]): Block {
-  if (kind === 'points' || kind === 'steps') return { kind, items: lines };
+function blockOf(kind: Block['kind'], lines: readonly string[], first: number): Block {
+  if (kind === 'points') return { kind, items: lines };
+  if (kind === 'steps') return { kind, items: lines, first };
   return { kind, text: lines.join('\n') };
 }
 
@@ -54,10 +57,9 @@ export function markdown(text: string): HTMLElement[] {
   return blocksOf(text).map((block) => {
     switch (block.kind) {
       case 'points':
-      case 'steps': {
-        const items = block.items.map((item) => el('li', {}, ...wordsOf(item)));
-        return el(block.kind === 'steps' ? 'ol' : 'ul', { className: block.kind }, ...items);
-      }
+        return el('ul', { className: block.kind }, ...itemsOf(block));
+      case 'steps':
+        return el('ol', { className: block.kind, start: block.first }, ...itemsOf(block));
       case 'code':
         return el('pre', { tabIndex: 0 }, block.text);
       case 'heading':
@@ -67,6 +69,9 @@ export function markdown(text: string): HTMLElement[] {
     }
   });
 }
+
+const itemsOf = ({ items }: { readonly items: readonly string[] }): HTMLElement[] =>
+  items.map((item) => el('li', {}, ...wordsOf(item)));
 
 const SPECIAL =
   /(`[^`\n]+`|\*\*[^*\n]+\*\*|\*(?!\s)[^*\n]+(?<!\s)\*|\[[^\]\n]+\]\(https?:\/\/[^\s)]+\)|https?:\/\/[^\s<>)]+)/;

@@ -1,5 +1,5 @@
 import { call, NotAvailable } from '../bridge.ts';
-import { el, group, quiet, reasonOf, taskButton } from '../ui.ts';
+import { el, fill, group, quiet, reasonOf, taskButton } from '../ui.ts';
 import { newPairingCode } from '../webApp.ts';
 import type { SettingsPage } from './settingsPage.ts';
 
@@ -29,5 +29,25 @@ export const phonePage: SettingsPage = {
         ),
       ];
     }),
+    group(
+      'Pair a browser',
+      'A small page stands in for the companion app. It needs no key.',
+      async () => {
+        const told = el('p', { role: 'status' });
+        const show = async (): Promise<void> => {
+          const code = await newPairingCode(account);
+          const page = `${location.origin}/phone`;
+          fill(
+            told,
+            'Open ',
+            el('a', { href: page, target: '_blank' }, page),
+            ' in a browser on this machine and enter ',
+            // In two halves, as it is read.
+            el('strong', {}, `${code.slice(0, 5)} ${code.slice(5)}`),
+          );
+        };
+        return [taskButton('Pair a browser', show), told];
+      },
+    ),
   ],
 };

@@ -6,7 +6,7 @@ import { facts } from '../facts.ts';
 import { quiet } from '../ui.ts';
 
 /** What a model writes into a section that has nothing to say. */
-const NOTHING = 'Nothing notable.';
+export const NOTHING = 'Nothing notable.';
 
 interface Section {
   readonly title: string;

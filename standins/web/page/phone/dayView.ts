@@ -1,0 +1,78 @@
+import type {
+  CalendarEventV1,
+  MeetingPrepV1,
+  MobileBundleV1,
+} from '../../../../src/agent/mobile/relay/bundle.ts';
+import { icon } from '../icons.ts';
+import { blocksOf, wordsOf } from '../markdown.ts';
+import { clockTime, dayOf } from '../times.ts';
+import { NOTHING } from '../today/briefingView.ts';
+import { type Child, el, quiet } from '../ui.ts';
+
+/** The next working day as the desktop prepared it. */
+export function dayView(bundle: MobileBundleV1 | null, now = Date.now()): HTMLElement[] {
+  if (!bundle) {
+    return [
+      el('h1', {}, dayOf(now)),
+      quiet('Each evening at 21:00 your desktop prepares the next working day. It appears here.'),
+    ];
+  }
+  const { briefDate, generatedAt, meetingPreps, calendar, brief } = bundle;
+  const meetings = meetingPreps.flatMap((prep) => {
+    const event = calendar.find(({ id }) => id === prep.calendarEventId);
+    return event ? [meetingView(event, prep)] : [];
+  });
+  return [
+    // At noon, whatever the time zone makes of midnight.
+    el('h1', {}, dayOf(Date.parse(`${briefDate}T12:00`), now)),
+    quiet(
+      `Prepared ${dayBefore(Date.parse(generatedAt), now)} at ${clockTime(Date.parse(generatedAt))}`,
+    ),
+    meetings.length > 0
+      ? el('section', { className: 'day', ariaLabel: 'Meetings' }, ...meetings)
+      : // The day's first section says why there is none.
+        el('p', {}, textOf(brief.sections[0]?.markdown ?? '')),
+  ];
+}
+
+function dayBefore(ms: number, now: number): string {
+  const day = dayOf(ms, now);
+  if (day === dayOf(now, now)) return 'today';
+  return day === dayOf(now - 24 * 3_600_000, now) ? 'yesterday' : `on ${day}`;
+}
+
+function meetingView({ title, startsAt }: CalendarEventV1, prep: MeetingPrepV1): HTMLElement {
+  return el(
+    'details',
+    {},
+    el(
+      'summary',
+      {},
+      el('span', { className: 'time' }, clockTime(Date.parse(startsAt))),
+      el('strong', {}, title),
+      icon('unfold'),
+    ),
+    el('ul', { className: 'points' }, ...pointsOf(prep).map((point) => el('li', {}, ...point))),
+  );
+}
+
+function pointsOf({ detailedBriefMarkdown, openQuestions, jiraTickets }: MeetingPrepV1): Child[][] {
+  const points = blocksOf(detailedBriefMarkdown).flatMap((block) => {
+    if (block.kind === 'heading') return [];
+    if ('items' in block) return block.items.filter((item) => item !== NOTHING);
+    return [block.text.replace(/^_(.*)_$/s, '$1')];
+  });
+  // Every meeting comes with all open tickets; here only those count that it speaks of.
+  const tickets = jiraTickets.filter(({ key }) => detailedBriefMarkdown.includes(key));
+  return [
+    ...points.map(wordsOf),
+    ...openQuestions.map((question) => ['Open: ', ...wordsOf(question)]),
+    ...tickets.map(({ key, summary }) => [`Your ticket: ${key}, ${summary}`]),
+  ];
+}
+
+function textOf(markdown: string): string {
+  return blocksOf(markdown)
+    .flatMap((block) => (block.kind === 'text' ? [block.text] : []))
+    .join(' ');
+}

@@ -1,0 +1,130 @@
+import type { MobileTurnV1 } from '../../../../src/agent/mobile/relay/protocol.ts';
+import { createAskLine } from '../askLine.ts';
+import { logo } from '../frame.ts';
+import { el, fill, quiet, reasonOf, runTask, toast } from '../ui.ts';
+import { ask, isPaired, NotPaired, pair, readBundle, readQuestions, unpair } from './backEnd.ts';
+import { dayView } from './dayView.ts';
+import { questionView } from './questionsView.ts';
+
+/** As often as the desktop changes what it says of its work. */
+const LOOK_MS = 1500;
+/** What a follow-up question may lean on. */
+const MAX_TURNS = 6;
+
+function showPairing(): void {
+  const code = el('input', {
+    className: 'field',
+    type: 'text',
+    autocomplete: 'off',
+    autocapitalize: 'characters',
+    spellcheck: false,
+    required: true,
+    ariaLabel: 'Pairing code',
+    placeholder: 'Pairing code',
+  });
+  const button = el('button', { className: 'button main' }, 'Pair this phone');
+  const form = el('form', {}, code, button);
+  form.addEventListener('submit', (event) => {
+    event.preventDefault();
+    void runTask(button, async () => {
+      await pair(code.value);
+      showDay();
+    });
+  });
+  document.body.className = '';
+  document.body.replaceChildren(
+    el(
+      'main',
+      { className: 'welcome pairing' },
+      logo(),
+      el('h1', {}, 'Kelvo on the phone'),
+      quiet(
+        'In the Kelvo window, open Settings, then Phone, and choose \u201CPair a browser\u201D.',
+      ),
+      form,
+    ),
+  );
+  code.focus();
+}
+
+function showDay(): void {
+  const day = el('div');
+  const questions = el('section', { className: 'questions', ariaLabel: 'Questions' });
+  questions.role = 'log';
+  const main = el('main', {}, day, questions);
+  const conversationId = crypto.randomUUID();
+  let briefDate: string | undefined;
+  let turns: MobileTurnV1[] = [];
+  const shown = new Map<string, string>();
+
+  const drawDay = async (): Promise<void> => {
+    const bundle = await readBundle();
+    const state = JSON.stringify([bundle?.briefDate, bundle?.generatedAt]);
+    if (shown.get('day') === state) return;
+    shown.set('day', state);
+    briefDate = bundle?.briefDate;
+    fill(day, ...dayView(bundle));
+    day.querySelector('details')?.setAttribute('open', '');
+  };
+
+  const drawQuestions = async (): Promise<void> => {
+    const asked = await readQuestions();
+    turns = asked.filter(({ state }) => state === 'settled').slice(-MAX_TURNS);
+    for (const question of asked) {
+      const state = JSON.stringify(question);
+      if (shown.get(question.id) === state) continue;
+      shown.set(question.id, state);
+      const view = questionView(question);
+      const old = [...questions.children].find(
+        (each) => each instanceof HTMLElement && each.dataset['id'] === question.id,
+      );
+      if (old) old.replaceWith(view);
+      else questions.append(view);
+      view.scrollIntoView({ block: 'nearest' });
+    }
+  };
+
+  const look = async (): Promise<void> => {
+    try {
+      await drawDay();
+      await drawQuestions();
+    } catch (error) {
+      if (error instanceof NotPaired) {
+        unpair();
+        showPairing();
+        return;
+      }
+      // The next look may get through.
+    }
+    setTimeout(() => void look(), LOOK_MS);
+  };
+
+  const line = createAskLine((question) => {
+    const now = new Date();
+    const today = now.toLocaleDateString('sv');
+    ask({
+      id: crypto.randomUUID(),
+      at: now.toISOString(),
+      question,
+      briefDate: briefDate ?? today,
+      history: turns.map(({ question: asked, answerMarkdown }) => ({
+        question: asked,
+        answerMarkdown,
+      })),
+      conversationId,
+    }).then(drawQuestions, (error: unknown) => {
+      toast(reasonOf(error), 'error');
+      // The words aren't lost.
+      const input = line.element.querySelector('input');
+      if (input?.value === '') input.value = question;
+    });
+    return true;
+  }, 'Ask your Kelvo');
+
+  document.body.className = 'phone';
+  document.body.replaceChildren(main, line.element);
+  void look();
+}
+
+if (isPaired()) showDay();
+else showPairing();

@@ -1,0 +1,102 @@
+import { expect, test, vi } from 'vitest';
+
+import type { MobileBundleV1 } from '../../src/agent/mobile/relay/bundle.ts';
+import { SAMPLE_ACCOUNTS } from './accounts.ts';
+import { startWebStandin } from './server.ts';
+import { openTestWindow } from './testWindow.ts';
+
+const [mira, tomas] = SAMPLE_ACCOUNTS as [(typeof SAMPLE_ACCOUNTS)[0], (typeof SAMPLE_ACCOUNTS)[0]];
+
+function bundleFor(briefDate: string): MobileBundleV1 {
+  const startsAt = new Date(`${briefDate}T09:00`).toISOString();
+  const event = { id: 'release', title: 'Release', startsAt, endsAt: startsAt };
+  return {
+    schemaVersion: 1,
+    kind: 'daily',
+    generatedAt: new Date().toISOString(),
+    briefDate,
+    brief: { markdown: '', sections: [] },
+    calendar: [{ ...event, attendees: [], isOrganizer: false }],
+    meetingPreps: [
+      {
+        calendarEventId: 'release',
+        detailedBriefMarkdown: '## Heads up\n- The migration goes out.',
+        jiraTickets: [],
+        relatedCards: [],
+        openQuestions: ['who watches the queue?'],
+        attendeeContext: '',
+      },
+    ],
+    memoryHead: '',
+    recentSummaries: [],
+  };
+}
+
+test('a browser is paired by the code on the screen, asks, and reads the evening\u2019s bundle', async () => {
+  const standin = await startWebStandin({ port: 0 });
+  const { phone } = standin.backEnd;
+  const window = await openTestWindow(standin, () => undefined);
+  const { evaluate, until } = window;
+  const enter = (text: string) =>
+    evaluate(`{
+      document.querySelector('form input').value = ${JSON.stringify(text)};
+      document.querySelector('form button').click();
+    }`);
+  const says = (words: string) =>
+    until(`document.documentElement.innerText.includes(${JSON.stringify(words)})`);
+  const publish = (account: typeof mira, assemblyUserId: string) =>
+    phone.answerProgram(account, 'POST /api/mobile/bundles', {
+      kind: 'daily',
+      briefDate: '2027-01-12',
+      assemblyUserId,
+      payload: bundleFor('2027-01-12'),
+    });
+  try {
+    await window.signIn();
+    await until(`document.querySelector('.window')`);
+    await evaluate(`location.hash = 'settings/phone'`);
+    const button = `[...document.querySelectorAll('button')].find((each) => each.innerText === 'Pair a browser')`;
+    await until(button);
+    await evaluate(`${button}.click()`);
+    await until(`document.querySelector('p[role=status] strong')`);
+    const code = String(
+      await evaluate(`document.querySelector('p[role=status] strong').innerText`),
+    );
+
+    await evaluate(`location.href = '/phone'`);
+    await until(`document.querySelector('.pairing')`);
+    await enter('WRONG');
+    await says('not known');
+    await enter(code.toLowerCase());
+    await says('It appears here.');
+    expect(publish(tomas, mira.id)).toMatchObject({ status: 403 });
+    expect(publish(mira, mira.id)).toMatchObject({ status: 200 });
+    await says('Tuesday, 12 January');
+    await says('Open: who watches the queue?');
+
+    await enter('How many duplicates?');
+    await says('waiting for your desktop');
+    const [row] = phone.mailbox.rowsOf(mira.id);
+    expect(row?.payload).toMatchObject({
+      briefDate: '2027-01-12',
+      question: 'How many duplicates?',
+    });
+    const post = (route: string, body: object) =>
+      phone.answerProgram(mira, `POST /api/mobile/dispatch/${route}`, { id: row?.id, ...body });
+    post('status', { status: 'running', trigger: 'poll', statusNote: 'checking Jira' });
+    await says('checking Jira');
+    post('respond', { answer: { answerMarkdown: '57 of them.', freshnessNote: 'just now' } });
+    await says('57 of them.');
+
+    // The next question brings the conversation along.
+    await enter('And on Friday?');
+    await vi.waitFor(() =>
+      expect(phone.mailbox.rowsOf(mira.id)[1]?.payload['history']).toEqual([
+        { question: 'How many duplicates?', answerMarkdown: '57 of them.' },
+      ]),
+    );
+  } finally {
+    await window.close();
+    await standin.close();
+  }
+});
