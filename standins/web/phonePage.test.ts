@@ -64,7 +64,10 @@ test('a browser is paired by the code on the screen, asks, and reads the evening
     );
 
     await evaluate(`location.href = '/phone'`);
-    await until(`document.querySelector('.pairing')`);
+    // What is asked of the page that is being left gets no answer.
+    const isThere = async () =>
+      expect(await evaluate(`document.querySelector('.pairing') !== null`)).toBe(true);
+    await vi.waitFor(isThere, 10_000);
     await enter('WRONG');
     await says('not known');
     await enter(code.toLowerCase());
