@@ -12,6 +12,8 @@ export interface PriorInstanceContext {
   readonly keyTopics?: readonly string[] | null | undefined;
   readonly decisions?: readonly string[] | null | undefined;
   readonly actionItems?: readonly string[] | null | undefined;
+  /** When it was written up, in UTC with milliseconds; none as long as it isn't. */
+  readonly analysedAt?: string | undefined;
 }
 
 export interface BriefingPromptContext {

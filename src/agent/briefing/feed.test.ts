@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 
 import { openDatabase } from '../../memory/database.ts';
 import { toCalendarEvent } from '../../outlookBridge/calendarEvent.ts';
@@ -6,7 +6,8 @@ import { createInMemoryBriefingCache, createSQLiteBriefingCache } from './briefi
 import type { BriefingDraft } from './briefingSections.ts';
 import { type BriefingFeedDeps, type BriefingFeedEvent, runTodayBriefing } from './feed.ts';
 
-vi.spyOn(console, 'error').mockImplementation(() => undefined);
+beforeEach(() => void vi.spyOn(console, 'error').mockImplementation(() => undefined));
+afterEach(() => void vi.restoreAllMocks());
 
 const NOW = new Date(2026, 5, 1, 9);
 
@@ -77,6 +78,21 @@ test('the day is told at once, each briefing when it is there, and the next time
   const again = await run({ calendar: calendarOf('a', 'b', 'c', 'd'), cache });
   expect(again.told[0]).toMatchObject({ events: [{ briefing: draft('a') }, {}, {}, {}] });
   expect(again.types).toBe('events,briefing,briefing,complete');
+});
+
+test('a briefing is made anew once the last meeting of its series is written up', async () => {
+  const cache = createInMemoryBriefingCache();
+  const prior = { title: 'a', startedAt: NOW.toISOString() };
+  const runAfter = async (minutes: number | undefined) => {
+    const analysedAt = minutes && new Date(+NOW + minutes * 60_000).toISOString();
+    const found = { ...prior, ...(analysedAt && { analysedAt }) };
+    const { types } = await run({ cache, priorInstanceProvider: { forEvent: async () => found } });
+    return types;
+  };
+  await run({ cache });
+  expect(await runAfter(undefined)).toBe('events,complete');
+  expect(await runAfter(-5)).toBe('events,complete');
+  expect(await runAfter(5)).toBe('events,briefing,complete');
 });
 
 test('feeds that overlap make a briefing once, and all of them get it', async () => {

@@ -73,7 +73,10 @@ export async function runTodayBriefing(
   const meetings = await Promise.all(
     events.map(async (event) => {
       const prior = await priorInstanceProvider.forEvent(event).catch(() => null);
-      return { event, prior, cached: cache.get(cacheKey(event)) };
+      const kept = cache.get(cacheKey(event));
+      // It doesn't know yet what the last meeting of the series came to, on the same day perhaps.
+      const isOutdated = kept && prior?.analysedAt && kept.generatedAt < prior.analysedAt;
+      return { event, prior, cached: isOutdated ? null : kept };
     }),
   );
   onEvent({ type: 'events', events: meetings.map(toItem) });

@@ -25,7 +25,7 @@ export function localPriorInstanceProvider(store: LocalStore): PriorInstanceProv
       const instance = getPriorSeriesInstance(store, seriesMasterId, before);
       if (!instance) return null;
       const { meetingId, title, startedAt } = instance;
-      const analysis = getMeetingAnalysis(store, meetingId)?.analysis;
+      const { analysis, createdAt } = getMeetingAnalysis(store, meetingId) ?? {};
       return {
         title,
         startedAt,
@@ -36,6 +36,7 @@ export function localPriorInstanceProvider(store: LocalStore): PriorInstanceProv
           const [action, owner] = [textField(item, 'action'), textField(item, 'owner')];
           return action && owner ? `${action} (${owner})` : action;
         }),
+        analysedAt: createdAt,
       };
     },
   };
