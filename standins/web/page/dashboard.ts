@@ -14,7 +14,7 @@ import { createDay } from './today/day.ts';
 import { openTranscripts } from './transcripts.ts';
 import { createSummaries } from './summaries.ts';
 import { confirm, note, reasonOf, toast } from './ui.ts';
-import { tellCards, toldTranscripts } from './unattended.ts';
+import { tellCards, tellSummaries, toldTranscripts } from './unattended.ts';
 import { standinsInfo, tellTerminal } from './webApp.ts';
 import { showFailure, showOutside, showSignIn } from './welcome.ts';
 
@@ -66,7 +66,10 @@ async function signIn(
     summarise: (meeting) => void summaries.write(meeting),
   });
   followMeetings(session, recorder, cards);
-  if (isUnattended) tellCards(cards);
+  if (isUnattended) {
+    tellCards(cards);
+    tellSummaries(session, summaries);
+  }
   const signOut = async (): Promise<void> => {
     if (recorder.meeting) {
       const isSure = await confirm(

@@ -1,7 +1,12 @@
+import type { MeetingAnalysis } from '../../../src/memory/meetingAnalysis.ts';
+import { call } from './bridge.ts';
 import type { LiveCards } from './cards/liveCards.ts';
 import { fromSources } from './cards/sources.ts';
+import type { Session } from './session.ts';
+import type { Summaries } from './summaries.ts';
 import { isWordless, type Part, type Transcripts } from './transcripts.ts';
 import { clockTime } from './times.ts';
+import { note } from './ui.ts';
 import { tellTerminal } from './webApp.ts';
 
 // Without a display nobody sees the page: the terminal is told what appears on it.
@@ -23,6 +28,29 @@ export function tellCards(cards: LiveCards): void {
       tell([`       Card: ${title}`, ...lines, `         ${fromSources(content)}`].join('\n'));
     }
   });
+}
+
+/** Tells what each meeting came to, or why that isn't known. */
+export function tellSummaries({ bridge, account }: Session, summaries: Summaries): void {
+  summaries.listen((id) => {
+    const state = summaries.of(id);
+    if (state === undefined || state === 'writing') return;
+    if (typeof state === 'object' && 'problem' in state) {
+      tell(`The meeting has no summary. ${state.problem.text}`);
+      return;
+    }
+    call(bridge.meetings.getAnalysis(account.id, id))
+      .then(({ analysis }) => analysis && tell(summaryOf(analysis.analysis)))
+      .catch(note);
+  });
+}
+
+function summaryOf({ summary, decisions, actions }: MeetingAnalysis): string {
+  return [
+    `Summary: ${summary}`,
+    ...decisions.map(({ decision = '' }) => `       Decided: ${decision}`),
+    ...actions.map(({ action = '', owner = '' }) => `       To do: ${action} (${owner})`),
+  ].join('\n');
 }
 
 /** Tells each new part of a transcript. */
