@@ -10,6 +10,7 @@ import { chatAnswers } from './sampleMeeting/chatAnswers.ts';
 import { enrichmentAnswers } from './sampleMeeting/enrichmentAnswers.ts';
 import { phoneAnswers } from './sampleMeeting/phoneAnswers.ts';
 import { readRecording } from './sampleMeeting/recording.ts';
+import { repoDigestAnswers } from './sampleMeeting/repoDigestAnswers.ts';
 import { sampleMeetingAnswers } from './sampleMeeting/sampleMeetingAnswers.ts';
 import { SAMPLE_TOKENS, SERVICES_VARIABLE } from './services/sampleKeys.ts';
 import { startServiceStandins } from './services/serviceStandins.ts';
@@ -75,6 +76,7 @@ export async function startStandins(options: {
   const prepared = [
     sampleMeetingAnswers(sampleMeeting),
     enrichmentAnswers,
+    repoDigestAnswers,
     briefingAnswers,
     phoneAnswers,
     cardChatAnswers,

@@ -1,4 +1,5 @@
 import { isRecord, parseJson } from '../../../shared/input.ts';
+import { maskSecrets } from '../../../shared/maskSecrets.ts';
 import { cutText } from '../../../shared/text.ts';
 import type { FinishedCall } from '../../run/belt.ts';
 import { resultText } from '../../tools/toolTypes.ts';
@@ -26,8 +27,10 @@ export function buildConsultTrace(calls: readonly FinishedCall[]): ConsultTraceS
     }));
 }
 
+/** Code may hold a key, of which the cut must not leave a piece that no pattern knows. */
 function headOf(text: string): string {
-  return cutText(text, CONSULT_TRACE_FIELD_CHARS);
+  const head = cutText(text, 2 * CONSULT_TRACE_FIELD_CHARS);
+  return cutText(maskSecrets(head), CONSULT_TRACE_FIELD_CHARS);
 }
 
 /** Whole before it is cut: a cut may fall behind the first tab's title. */
