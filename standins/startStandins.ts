@@ -100,6 +100,8 @@ export async function startStandins(options: {
     KELVO_WEB_URL: web.url,
     [SERVICES_VARIABLE]: services.url,
     KELVO_FIREBASE_WEB_API_KEY: SAMPLE_TOKENS.database,
+    // Where it costs nothing, nobody waits for the evening to see what the phone gets.
+    ...(preparedVendors().length === VENDORS.length && { KELVO_MOBILE_PUBLISH_ON_LAUNCH: '1' }),
   };
   const switches = await Promise.all(
     VENDORS.map(async ({ provider, keys, address, usualAddress, path }) => {

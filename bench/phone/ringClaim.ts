@@ -44,7 +44,7 @@ export async function benchRingClaim(report: Report): Promise<void> {
     relay,
     apiKey: SAMPLE_TOKENS.database,
     connector: createFirebaseRtdbConnector(),
-    onDoorbell: () => (drained = consumer.drainOnce('doorbell')),
+    onDoorbell: () => void (drained = consumer.drainOnce('doorbell')),
   });
   try {
     const outcome = await doorbell.connectNow();

@@ -56,18 +56,26 @@ function meetingView({ title, startsAt }: CalendarEventV1, prep: MeetingPrepV1):
   );
 }
 
+/** What matters most stands last in a briefing, and first here. */
 function pointsOf({ detailedBriefMarkdown, openQuestions, jiraTickets }: MeetingPrepV1): Child[][] {
-  const points = blocksOf(detailedBriefMarkdown).flatMap((block) => {
-    if (block.kind === 'heading') return [];
-    if ('items' in block) return block.items.filter((item) => item !== NOTHING);
-    return [block.text.replace(/^_(.*)_$/s, '$1')];
-  });
+  const sections: string[][] = [[]];
+  for (const block of blocksOf(detailedBriefMarkdown)) {
+    if (block.kind === 'heading') sections.push([]);
+    else if ('items' in block) sections.at(-1)?.push(...block.items);
+    else sections.at(-1)?.push(block.text.replace(/^_(.*)_$/s, '$1'));
+  }
+  const points = sections
+    .toReversed()
+    .flat()
+    .filter((point) => point !== NOTHING);
   // Every meeting comes with all open tickets; here only those count that it speaks of.
-  const tickets = jiraTickets.filter(({ key }) => detailedBriefMarkdown.includes(key));
+  const tickets = jiraTickets.flatMap(({ key }) =>
+    detailedBriefMarkdown.includes(key) ? key : [],
+  );
   return [
     ...points.map(wordsOf),
     ...openQuestions.map((question) => ['Open: ', ...wordsOf(question)]),
-    ...tickets.map(({ key, summary }) => [`Your ticket: ${key}, ${summary}`]),
+    ...(tickets.length > 0 ? [[`Yours: ${tickets.join(', ')}`]] : []),
   ];
 }
 
