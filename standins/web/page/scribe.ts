@@ -21,8 +21,8 @@ export interface Scribe {
    * long as `mayGoOn` says so and the model can be had.
    */
   writeRest(mayGoOn?: (meeting: Meeting) => boolean): Promise<void>;
-  /** Gives up what waits. */
-  dropRest(): Promise<void>;
+  /** Gives up what waits. Gives the meetings that it was of. */
+  dropRest(): Promise<ReadonlySet<Meeting>>;
   /** Nothing of the meeting waits. */
   isWhole(meeting: Meeting): boolean;
 }
@@ -160,6 +160,7 @@ export function createScribe(options: {
       waiting = [];
       onWaiting(0, '');
       for (const { meeting, startMs } of dropped) await unwritten.remove(meeting.id, startMs);
+      return new Set(dropped.map(({ meeting }) => meeting));
     },
     isWhole: (meeting) => !waiting.some((each) => each.meeting === meeting),
   };

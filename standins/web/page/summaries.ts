@@ -57,7 +57,7 @@ export function createSummaries(session: Session): Summaries {
       set(id, 'writing');
       const state = await summarise(session, meeting).then(
         (diag) => stateAfter(session, diag),
-        async (error: unknown) => ({ problem: await refusal(session, reasonOf(error)) }),
+        async (error: unknown) => withoutSummary(await refusal(session, reasonOf(error))),
       );
       localStorage.removeItem(markOf(id));
       set(id, state);
@@ -78,14 +78,18 @@ async function stateAfter(session: Session, diag: EnrichmentDiag): Promise<Summa
   const { stage, error = '', errorCode } = diag;
   if (stage === 'ok') return 'written';
   if (stage === 'empty_transcript') {
-    return { problem: { text: 'Kelvo has no word of this meeting.', isInSettings: false } };
+    return withoutSummary({ text: 'Kelvo’s memory has no word of it.', isInSettings: false });
   }
   if (errorCode === 'WRITE') {
     return { unlearnt: { text: `It can’t be stored: ${error}`, isInSettings: false } };
   }
   const isUnreachable = errorCode === 'ERROR' && /connection|fetch failed|network/i.test(error);
   const problem = await problemOf(session, isUnreachable ? 'NETWORK' : errorCode);
-  return stage === 'analysis' ? { problem } : { unlearnt: problem };
+  return stage === 'analysis' ? withoutSummary(problem) : { unlearnt: problem };
+}
+
+function withoutSummary({ text, isInSettings }: Problem): SummaryState {
+  return { problem: { text: `This meeting has no summary yet. ${text}`, isInSettings } };
 }
 
 /** The program didn't look at the meeting at all. */

@@ -36,7 +36,7 @@ export function tellSummaries({ bridge, account }: Session, summaries: Summaries
     const state = summaries.of(id);
     if (state === undefined || state === 'writing') return;
     if (typeof state === 'object' && 'problem' in state) {
-      tell(`The meeting has no summary. ${state.problem.text}`);
+      tell(state.problem.text);
       return;
     }
     call(bridge.meetings.getAnalysis(account.id, id))

@@ -229,7 +229,11 @@ export function createMeetingRecorder(options: {
     stop,
     written: () => written,
     writeRest,
-    dropRest: scribe.dropRest,
+    async dropRest() {
+      for (const dropped of await scribe.dropRest()) {
+        if (dropped.endedAt !== undefined) summariseWhole(dropped);
+      }
+    },
     addNotice(of, { startMs }, notice) {
       const at = of.parts.findIndex((part) => part.startMs === startMs);
       const part = of.parts[at];

@@ -22,8 +22,7 @@ export function createSummaryNote({ recorder, summaries }: PlaceContext): HTMLEl
     if (state === 'writing') {
       fill(element, el('p', { className: 'quiet busy' }, 'Writing the summary'));
     } else if (state !== 'written' && 'problem' in state) {
-      const { text, ...more } = state.problem;
-      const problem = { text: `This meeting has no summary yet. ${text}`, ...more };
+      const { problem } = state;
       fill(
         element,
         problemView(problem, () => summaries.write(meeting)),
