@@ -4,7 +4,12 @@ import { type BriefingCache, cacheKey } from './briefingCache.ts';
 import { type BriefingEvent, listBriefingEvents } from './briefingEvents.ts';
 import type { PriorInstanceContext } from './briefingPrompt.ts';
 import type { BriefingDraft } from './briefingSections.ts';
-import { type BriefingsInFlight, type GenerateBriefing, makeBriefing } from './makeBriefing.ts';
+import {
+  type BriefingsInFlight,
+  type GenerateBriefing,
+  isOutdated,
+  makeBriefing,
+} from './makeBriefing.ts';
 import { nullPriorInstanceProvider, type PriorInstanceProvider } from './priorInstance.ts';
 import { resolveBriefingWindow } from './referenceDay.ts';
 
@@ -74,9 +79,7 @@ export async function runTodayBriefing(
     events.map(async (event) => {
       const prior = await priorInstanceProvider.forEvent(event).catch(() => null);
       const kept = cache.get(cacheKey(event));
-      // It doesn't know yet what the last meeting of the series came to, on the same day perhaps.
-      const isOutdated = kept && prior?.analysedAt && kept.generatedAt < prior.analysedAt;
-      return { event, prior, cached: isOutdated ? null : kept };
+      return { event, prior, cached: kept && !isOutdated(kept, prior) ? kept : null };
     }),
   );
   onEvent({ type: 'events', events: meetings.map(toItem) });

@@ -23,6 +23,14 @@ export function briefingsInFlight(db: MemoryDb): BriefingsInFlight {
 }
 
 /**
+ * Whether a kept briefing doesn't know yet what the last meeting of the series came to. That may have
+ * been on the same day.
+ */
+export function isOutdated(kept: BriefingDraft, prior: PriorInstanceContext | null): boolean {
+  return prior?.analysedAt !== undefined && kept.generatedAt < prior.analysedAt;
+}
+
+/**
  * Makes a briefing that isn't in the cache and keeps it there, once for all who want it meanwhile. Null
  * when that failed; rejects when the cache does.
  */

@@ -11,6 +11,7 @@ import type { BriefingDraft } from '../../briefing/briefingSections.ts';
 import {
   briefingsInFlight,
   type GenerateBriefing,
+  isOutdated,
   makeBriefing,
 } from '../../briefing/makeBriefing.ts';
 import { localPriorInstanceProvider } from '../../briefing/priorInstance.ts';
@@ -59,10 +60,11 @@ export function createStoreBoundProviders({
   let newBriefings = 0;
 
   async function briefingOf(event: BriefingEvent): Promise<BriefingDraft | null> {
-    const cached = cache.get(cacheKey(event));
-    if (cached || newBriefings >= MAX_NEW_BRIEFINGS) return cached;
-    newBriefings += 1;
     const prior = await priorInstances.forEvent(event).catch(() => null);
+    const kept = cache.get(cacheKey(event));
+    const isFresh = kept !== null && !isOutdated(kept, prior);
+    if (isFresh || newBriefings >= MAX_NEW_BRIEFINGS) return kept;
+    newBriefings += 1;
     const inflight = briefingsInFlight(db);
     return await makeBriefing(event, prior, { generate: generateBriefing, cache, inflight });
   }
