@@ -35,7 +35,10 @@ function bundleFor(briefDate: string): MobileBundleV1 {
 test('a browser is paired by the code on the screen, asks, and reads the evening\u2019s bundle', async () => {
   const standin = await startWebStandin({ port: 0 });
   const { phone } = standin.backEnd;
-  const window = await openTestWindow(standin, () => undefined);
+  const window = await openTestWindow(standin, (router) => {
+    const card = { requestedQuery: 'Who is on call?', sections: [{ items: ['Callum.'] }] };
+    router.handle('mobile-qa:list', () => ({ ok: true, groups: [{ cards: [{ card }] }] }));
+  });
   const { evaluate, until } = window;
   const enter = (text: string) =>
     evaluate(`{
@@ -57,6 +60,7 @@ test('a browser is paired by the code on the screen, asks, and reads the evening
     await evaluate(`location.hash = 'settings/phone'`);
     const button = `[...document.querySelectorAll('button')].find((each) => each.innerText === 'Pair a browser')`;
     await until(button);
+    await says('Who is on call?');
     await evaluate(`${button}.click()`);
     await until(`document.querySelector('p[role=status] strong')`);
     const code = String(

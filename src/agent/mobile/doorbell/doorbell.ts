@@ -2,6 +2,7 @@ import type { SignedInAccount } from '../../../account/signedInAccount.ts';
 import { clampTimerMs } from '../../../shared/env.ts';
 import { asRecord, textField } from '../../../shared/input.ts';
 import type { TelemetrySink } from '../../../shared/telemetry.ts';
+import { QUESTION_CONSUMER_INTERVAL_MS } from '../questions/questionConsumer.ts';
 import type { RelayClient } from '../relay/relayClient.ts';
 import type { RtdbAccess, RtdbConnector, RtdbSession } from './rtdbConnector.ts';
 
@@ -36,8 +37,8 @@ export interface Doorbell {
 
 const RTDB_TOKEN_PATH = '/api/mobile/rtdb/token';
 const RTDB_BACKOFF_BASE_MS = 1000;
-/** As long as the poll of the questions takes: neither may wait longer than the other. */
-const RTDB_BACKOFF_MAX_MS = 300_000;
+/** The poll stands in for a doorbell that is away, so it comes at least as often as this tries again. */
+const RTDB_BACKOFF_MAX_MS = QUESTION_CONSUMER_INTERVAL_MS;
 const USUAL_REFRESH_SECONDS = 1800;
 
 interface Grant extends Omit<RtdbAccess, 'apiKey'> {

@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 
 import { mira, openTestPhone, type TestPhone, tomas, webPage } from '../testPhone.ts';
 import { registerMobileQaDrain, registerMobileQaIpc } from './channels.ts';
@@ -19,6 +19,7 @@ const exchange = (id: string, briefDate = '2027-01-12', more = {}) => ({
   ...more,
 });
 
+afterEach(() => vi.restoreAllMocks());
 beforeEach(async () => {
   vi.spyOn(console, 'log').mockReturnValue();
   phone = await openTestPhone();

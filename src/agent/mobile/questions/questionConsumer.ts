@@ -39,7 +39,7 @@ export interface QuestionConsumer {
 
 /** Until an answer that the relay didn't take is sent again; doubled up to the interval of the poll. */
 const RESEND_MS = 5000;
-/** The poll is the doorbell's safety net: neither may wait longer than the other. */
+/** Finds what no ring has told of. */
 export const QUESTION_CONSUMER_INTERVAL_MS = 300_000;
 
 export function createQuestionConsumer(deps: QuestionConsumerDeps): QuestionConsumer {

@@ -1,8 +1,8 @@
-import { beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, type MockInstance, test, vi } from 'vitest';
 
 import type { AnswerMobileQuestion, MobileAnswerResult } from '../answerPort.ts';
 import { mira, NO_REPLY, openTestPhone, type TestPhone, tomas, webPage } from '../testPhone.ts';
-import { registerMobileQaIpc } from './channels.ts';
+import { registerMobileQaIpc, registerMobileQuestionConsumer } from './channels.ts';
 import { createQuestionConsumer, type QuestionConsumer } from './questionConsumer.ts';
 
 let phone: TestPhone;
@@ -21,7 +21,8 @@ const answerOf = (text: string): MobileAnswerResult => ({
 });
 
 const start = () => createQuestionConsumer({ ...phone, runAnswer, heartbeatMs: 20 });
-const logged = vi.spyOn(console, 'log');
+let logged: MockInstance;
+afterEach(() => vi.restoreAllMocks());
 
 beforeEach(async () => {
   phone = await openTestPhone();
@@ -31,7 +32,7 @@ beforeEach(async () => {
   runAnswer.mockImplementation(async ({ question }, { userId }) =>
     answerOf(`${question} ${userId}`),
   );
-  logged.mockReset().mockReturnValue();
+  logged = vi.spyOn(console, 'log').mockReturnValue();
   await phone.signIn(mira);
 });
 
@@ -206,4 +207,24 @@ test('a question whose answer was cut short by the end of the program is claimed
   consumer = start();
   expect(await consumer.drainOnce('launch')).toMatchObject({ claimed: 1, answered: 1 });
   expect(row.answer).toMatchObject({ spokenAnswer: 'duplicates? mira-solberg' });
+});
+
+test('questions are found at the sign-in, and by the poll when a ring was lost', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
+  try {
+    const { stop } = registerMobileQuestionConsumer(phone.router, { ...phone, runAnswer });
+    await vi.waitFor(() => expect(phone.events).toMatchObject([{ trigger: 'launch' }]));
+    const hers = phone.ask(mira, 'unheard');
+    vi.advanceTimersByTime(300_000);
+    await vi.waitFor(() => expect(hers).toMatchObject({ state: 'settled', trigger: 'poll' }));
+    const his = phone.ask(tomas, 'waiting');
+    await phone.signIn(tomas);
+    await vi.waitFor(() => expect(his).toMatchObject({ state: 'settled', trigger: 'token' }));
+    stop();
+    phone.ask(tomas, 'after the end');
+    vi.advanceTimersByTime(300_000);
+    expect(await phone.router.request('mobile-question:drain-now')).toMatchObject({ answered: 1 });
+  } finally {
+    vi.useRealTimers();
+  }
 });

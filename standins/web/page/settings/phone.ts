@@ -1,4 +1,7 @@
+import type { StoredCard } from '../../../../src/memory/cardStore.ts';
+import { recordsOf, textField, textsOf } from '../../../../src/shared/input.ts';
 import { call, NotAvailable } from '../bridge.ts';
+import { sectionView } from '../cards/cardParts.ts';
 import { el, fill, group, quiet, reasonOf, taskButton } from '../ui.ts';
 import { newPairingCode } from '../webApp.ts';
 import type { SettingsPage } from './settingsPage.ts';
@@ -30,8 +33,8 @@ export const phonePage: SettingsPage = {
       ];
     }),
     group(
-      'Pair a browser',
-      'A small page stands in for the companion app. It needs no key.',
+      'Without the companion app',
+      'A small page in any browser stands in for it. It needs no key.',
       async () => {
         const told = el('p', { role: 'status' });
         const show = async (): Promise<void> => {
@@ -49,5 +52,24 @@ export const phonePage: SettingsPage = {
         return [taskButton('Pair a browser', show), told];
       },
     ),
+    group('Asked on the phone', '', async () => {
+      const { groups } = await call(bridge.mobileQa.list(account.id));
+      const cards = groups.flatMap((day) => day.cards.toReversed()).slice(0, MAX_SHOWN);
+      return cards.length > 0 ? cards.map(exchangeView) : [quiet('Nothing yet.')];
+    }),
   ],
 };
+
+const MAX_SHOWN = 50;
+
+function exchangeView({ card }: StoredCard): HTMLElement {
+  const sections = recordsOf(card['sections']).map((section) => {
+    const heading = textField(section, 'heading');
+    return sectionView({
+      items: textsOf(section['items']),
+      ...(heading !== undefined && { heading }),
+    });
+  });
+  const question = el('summary', {}, textField(card, 'requestedQuery') ?? '');
+  return el('details', {}, question, ...sections);
+}
