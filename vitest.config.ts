@@ -17,6 +17,10 @@ export default defineConfig({
         pattern: /\/standins\/web\/page\/.+(?<!\.test\.ts)$/,
         testsToRun: () => testsIn('standins/web').map((name) => `standins/web/${name}`),
       },
+      {
+        pattern: /\/codingAgent\/page\/.+$/,
+        testsToRun: () => ['standins/codingPage/codingPage.test.ts'],
+      },
     ],
     projects: [
       // One module graph for all files of a worker: several times faster than a fresh one each.

@@ -1,7 +1,9 @@
-import { chmod, rm, writeFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import { chmod, copyFile, mkdir, rm, writeFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
 
 import { build } from 'esbuild';
+
+import { CODING_PAGE_PATH } from '../src/bridge/names.ts';
 
 const root = join(import.meta.dirname, '..');
 
@@ -13,6 +15,7 @@ export async function buildProgram(folder: string = PROGRAM_FOLDER): Promise<voi
   await rm(folder, { recursive: true, force: true });
   await Promise.all([
     buildPageScript(folder),
+    buildCodingPage(folder),
     build({
       entryPoints: [join(root, 'src/main.ts')],
       outdir: folder,
@@ -91,4 +94,23 @@ export async function buildPageScript(folder: string): Promise<void> {
     target: 'es2022',
     logLevel: 'warning',
   });
+}
+
+/** The page of the coding agent. Chromium runs no modules from files, so its script is one piece. */
+export async function buildCodingPage(folder: string): Promise<void> {
+  const source = join(root, 'src', dirname(CODING_PAGE_PATH));
+  const outdir = join(folder, dirname(CODING_PAGE_PATH));
+  await mkdir(outdir, { recursive: true });
+  await Promise.all([
+    copyFile(join(source, 'index.html'), join(outdir, 'index.html')),
+    build({
+      entryPoints: [join(source, 'page.ts'), join(source, 'page.css')],
+      outdir,
+      bundle: true,
+      platform: 'browser',
+      format: 'iife',
+      target: 'chrome120',
+      logLevel: 'warning',
+    }),
+  ]);
 }

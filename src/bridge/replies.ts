@@ -3,6 +3,12 @@ import type { LiveAsrWindowReply } from '../agent/asr/window/windowRequest.ts';
 import type { BriefingFeedEvent } from '../agent/briefing/feed.ts';
 import type { BrowseMode, BrowseSettings } from '../agent/browse/browseSettings.ts';
 import type { CardChatResult } from '../agent/cards/cardChat.ts';
+import type { CodingSessionRecord, CodingSettings } from '../agent/codingAgent/codingSession.ts';
+import type {
+  CodingConfirmView,
+  CodingPageEvent,
+  CodingSessionView,
+} from '../agent/codingAgent/sessions/views.ts';
 import type { EnrichmentDiag } from '../agent/enrichment/runEnrichment.ts';
 import type { PermissionRequest } from '../agent/hub/approvals.ts';
 import type { MobileQaGroup } from '../agent/mobile/questions/channels.ts';
@@ -157,6 +163,29 @@ export interface ChannelReplies {
   'browse-settings:remove-host': Answer<{ allowedHosts: readonly string[] }>;
   'browse-settings:open-extension-install': Answer;
 
+  'coding-agent:get-settings': CodingSettings;
+  'coding-agent:set-enabled': Answer;
+  /** Not done and without an error when the engineer chooses no folder. */
+  'coding-agent:pick-repo-folder': Answer<{ path: string }> | { readonly ok: false };
+  'coding-agent:remove-repo': Answer;
+  'coding-agent:open': void;
+
+  'coding-agent-page:state': Answer<{ enabled: boolean; sessions: CodingSessionRecord[] }>;
+  'coding-agent-page:attach': Answer<{ view: CodingSessionView | null }>;
+  /** What stands in the way of a request is told by its card. */
+  'coding-agent-page:prepare': Answer<{ confirm: CodingConfirmView }>;
+  'coding-agent-page:start': Answer;
+  'coding-agent-page:cancel-draft': Answer;
+  'coding-agent-page:resume': Answer;
+  'coding-agent-page:send-text': Answer;
+  'coding-agent-page:stop': Answer;
+  'coding-agent-page:answer-permission': Answer;
+  'coding-agent-page:hand-off': Answer;
+  'coding-agent-page:delete': Answer;
+  'coding-agent-page:open-in': Answer;
+  'coding-agent-page:pop-out': Answer;
+  'coding-agent-page:back': Answer;
+
   'corpus:start': Answer;
   'corpus:audio': Answer;
   'corpus:video': Answer;
@@ -172,6 +201,7 @@ export interface PushedPayloads {
   'agent:chunk': { readonly requestId: string; readonly chunk: AgentChunk };
   'agent:permission-request': PermissionRequest;
   'briefing:event': { readonly requestId: string; readonly event: BriefingFeedEvent };
+  'coding-agent-page:event': CodingPageEvent;
 }
 
 interface KeySlots {

@@ -1,32 +1,7 @@
-import type {
-  ChoiceMember,
-  MessageMember,
-  RequestMember,
-  SubscriptionMember,
-} from '../../../src/bridge/members.ts';
+import type { Lent } from '../../../src/bridge/lent.ts';
 import { BRIDGE_NAME } from '../../../src/bridge/names.ts';
-import type { ChannelReplies, PushedPayloads } from '../../../src/bridge/replies.ts';
 import type { DESKTOP_BRIDGE } from '../../../src/bridge/table.ts';
 import { isRecord, textField } from '../../../src/shared/input.ts';
-
-type Lent<Member> =
-  Member extends SubscriptionMember<infer Channel>
-    ? (callback: (payload: PushedOn<Channel>) => void) => () => void
-    : Member extends MessageMember
-      ? (...args: unknown[]) => void
-      : Member extends RequestMember<infer Channel>
-        ? (...args: unknown[]) => Promise<ReplyOn<Channel>>
-        : Member extends ChoiceMember<infer With, infer Without>
-          ? (...args: unknown[]) => Promise<ReplyOn<With | Without>>
-          : { readonly [Name in keyof Member]: Lent<Member[Name]> };
-
-type ReplyOn<Channel extends string> = Channel extends keyof ChannelReplies
-  ? ChannelReplies[Channel]
-  : unknown;
-
-type PushedOn<Channel extends string> = Channel extends keyof PushedPayloads
-  ? PushedPayloads[Channel]
-  : unknown;
 
 /** The reply without its refusals. */
 export type Fulfilled<Reply> = Exclude<Reply, { readonly ok: false }>;

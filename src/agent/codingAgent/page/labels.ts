@@ -1,0 +1,58 @@
+import type { CodingSessionRecord } from '../codingSession.ts';
+import { el } from './ui.ts';
+
+const STATES: Readonly<Record<string, string>> = {
+  running: '◐ working',
+  waiting: '● waiting for you',
+  interrupted: '⏸ interrupted',
+  review: '✓ ready for review',
+  'handed-off': '→ handed off',
+  closed: 'closed',
+};
+
+export function showState(badge: HTMLElement, state: string): void {
+  badge.className = `badge ${state}`;
+  const text = STATES[state] ?? state;
+  // A status that is written anew is read out anew.
+  if (badge.textContent !== text) badge.textContent = text;
+}
+
+export function labelOf({ ticketKey, title }: CodingSessionRecord): string {
+  return ticketKey ? `${ticketKey} · ${title}` : title;
+}
+
+export const isClosed = ({ state }: CodingSessionRecord) =>
+  state === 'handed-off' || state === 'closed';
+
+/** Where its files are, what it has cost and what still waits. */
+export function metaOf(
+  record: CodingSessionRecord,
+  running: boolean,
+  queued: number,
+): (Node | string)[] {
+  const { endNote, worktreePath, branch, costUsd } = record;
+  const parts = [
+    ...(endNote && !running ? [endNote] : []),
+    // The home folder says nothing.
+    worktreePath.replace(/^.*(?=\/Kelvo\/coding\/)/, '~'),
+    `branch ${branch}`,
+    el('strong', {}, `$${(costUsd || 0).toFixed(2)}`),
+    ...(queued > 0
+      ? [`${queued} ${queued === 1 ? 'message' : 'messages'} waiting for the next turn`]
+      : []),
+  ];
+  return parts.flatMap((part, index) => (index === 0 ? [part] : [' · ', part]));
+}
+
+/** What the engineer is asked before a session is deleted. */
+export function deletionWarning(record: CodingSessionRecord, running: boolean): string {
+  const { state, target, branch, worktreePath, repoPath } = record;
+  const first = running ? 'The agent is still working — it will be stopped first.\n\n' : '';
+  if (state === 'handed-off') {
+    return `${first}Remove this session from Kelvo? The worktree and branch ${branch} you took over stay exactly as they are.`;
+  }
+  if (target === 'scratch') {
+    return `${first}Delete this session and its project folder?\n\n${worktreePath}\n\nEverything in that folder is deleted. This can't be undone.`;
+  }
+  return `${first}Delete this session, its worktree and the branch ${branch} from ${repoPath}?\n\nCommits on that branch that aren't merged anywhere else are lost. This can't be undone.`;
+}

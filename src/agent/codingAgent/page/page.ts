@@ -1,0 +1,217 @@
+import type { CodingSessionRecord } from '../codingSession.ts';
+import type { CodingStepEvent } from '../codingStep.ts';
+import { program } from './bridge.ts';
+import { showConfirm } from './confirmCard.ts';
+import { deletionWarning } from './labels.ts';
+import { createSessionList } from './sessionList.ts';
+import { createSessionView } from './sessionView.ts';
+import { createTimeline } from './timeline.ts';
+import { busy, done, isTooSoon, onClick, part, toast } from './ui.ts';
+
+/** A window of its own shows one session and nothing else. */
+const popOutRef = new URLSearchParams(location.search).get('ref') ?? undefined;
+
+let selected = popOutRef;
+/** The session on the screen, as it was drawn last. */
+let shown: { readonly record: CodingSessionRecord; readonly running: boolean } | undefined;
+let draft: string | undefined;
+/** When its card came. */
+let confirmedAt = 0;
+/** Steps that came before the session was on the screen. */
+let early: CodingStepEvent[] = [];
+
+const list = createSessionList(select);
+const timeline = createTimeline();
+const view = createSessionView((words) => void say(words));
+
+/** Runs again for calls that come meanwhile, so that the last word is always the newest. */
+function latest(task: () => Promise<void>): () => Promise<void> {
+  let running: Promise<void> | undefined;
+  let isDue = false;
+  return () => {
+    isDue = true;
+    running ??= (async () => {
+      while (isDue) {
+        isDue = false;
+        await task();
+      }
+      running = undefined;
+    })();
+    return running;
+  };
+}
+
+const loadList = latest(async () => {
+  const state = await done(program.state());
+  if (!state) return;
+  part('off').hidden = state.enabled;
+  list.show(state.sessions);
+  list.mark(selected);
+});
+
+const loadView = latest(async () => {
+  const ref = selected;
+  if (ref === undefined) return;
+  const reply = await done(program.attach(ref));
+  if (!reply?.view || ref !== selected) return;
+  const focused = document.activeElement;
+  shown = reply.view;
+  showStage('session');
+  view.show(reply.view);
+  timeline.add(reply.view.events);
+  timeline.add(early);
+  early = [];
+  // What had the keyboard's focus may be gone.
+  if (focused !== document.body && !focused?.checkVisibility()) focusLine();
+});
+
+function showStage(stage: 'nothing' | 'confirm' | 'session'): void {
+  for (const id of ['nothing', 'confirm', 'session']) part(id).hidden = id !== stage;
+}
+
+/** Where the engineer says the next thing. */
+function focusLine(): void {
+  const line = ['words', 'request', 'timeline'].find((id) => part(id).checkVisibility());
+  if (line) part(line).focus();
+}
+
+function leaveSession(): void {
+  selected = undefined;
+  shown = undefined;
+  early = [];
+  list.mark(undefined);
+}
+
+function select(ref: string): void {
+  draft = undefined;
+  if (ref !== selected) {
+    leaveSession();
+    timeline.clear();
+    selected = ref;
+  }
+  list.mark(ref);
+  void loadView();
+}
+
+/** Gives whether the words are where they should be. */
+async function say(text: string): Promise<boolean> {
+  const words = text.trim();
+  if (selected === undefined || words === '') return true;
+  const reply = await done(program.sendText(selected, words), 'Not sent');
+  await loadView();
+  return reply !== undefined;
+}
+
+async function prepare(): Promise<void> {
+  const typed = () => ['request', 'ticket', 'target'].map((id) => part<HTMLInputElement>(id).value);
+  const wanted = typed();
+  const reply = await done(program.prepare(...wanted), 'Could not prepare');
+  if (!reply) return;
+  const { confirm } = reply;
+  leaveSession();
+  timeline.clear();
+  draft = confirm.problem === null ? confirm.ref : undefined;
+  showConfirm(confirm);
+  showStage('confirm');
+  confirmedAt = performance.now();
+  // Whoever is typing the next request already mustn't start this one.
+  if (draft !== undefined && typed().join() === wanted.join()) part('start').focus();
+}
+
+async function cancel(): Promise<void> {
+  showStage('nothing');
+  part('request').focus();
+  const ref = draft;
+  draft = undefined;
+  if (ref !== undefined) await done(program.cancelDraft(ref));
+}
+
+async function decide(allow: boolean): Promise<void> {
+  const command = view.decided();
+  if (selected === undefined || command === undefined) return;
+  await done(program.answerPermission(selected, allow, command), 'Already answered');
+  await loadView();
+}
+
+async function remove(): Promise<void> {
+  if (!shown || !confirm(deletionWarning(shown.record, shown.running))) return;
+  const { ref } = shown.record;
+  if (!(await done(program.remove(ref), 'Could not delete'))) return;
+  toast('Deleted.');
+  if (selected === ref) {
+    leaveSession();
+    timeline.clear();
+    showStage('nothing');
+    focusLine();
+  }
+  await loadList();
+}
+
+/** A button that does something with the session on the screen. */
+function onSession(id: string, task: (ref: string) => Promise<unknown>): void {
+  onClick(id, async () => {
+    if (selected !== undefined) await task(selected);
+  });
+}
+
+onClick('back', () => done(program.back()));
+onClick('cancel', cancel);
+onClick('start', async () => {
+  const ref = draft;
+  if (isTooSoon(confirmedAt)) return;
+  if (ref === undefined || !(await done(program.start(ref), 'Could not start'))) return;
+  await loadList();
+  if (draft === ref) select(ref);
+});
+onSession('stop', (ref) => done(program.stop(ref)));
+onSession('resume', (ref) => done(program.resume(ref), 'Could not resume'));
+onSession('hand-off', async (ref) => {
+  if (!(await done(program.handOff(ref), 'Could not hand off'))) return;
+  toast('Handed off — the worktree is yours. Kelvo will not touch it again.');
+  await loadView();
+});
+onSession('pop-out', (ref) => done(program.popOut(ref)));
+onSession('delete', remove);
+onSession('approve', () => decide(true));
+onSession('deny', () => decide(false));
+onSession('vscode', (ref) => done(program.openIn(ref, 'vscode'), 'Could not open VS Code'));
+onSession('claude', async (ref) => {
+  if (await done(program.openIn(ref, 'claude'), 'Could not copy the command')) {
+    toast('Copied — paste it in your terminal to open Claude Code there.');
+  }
+});
+onSession('finder', (ref) => done(program.openIn(ref, 'finder'), 'Could not open the folder'));
+
+part('new').addEventListener('submit', (event) => {
+  event.preventDefault();
+  void busy(part<HTMLButtonElement>('prepare'), prepare);
+});
+part('say').addEventListener('submit', (event) => {
+  event.preventDefault();
+  const words = part<HTMLInputElement>('words');
+  const { value } = words;
+  words.value = '';
+  void say(value).then((isSaid) => {
+    if (!isSaid) words.value ||= value;
+  });
+});
+document.addEventListener('keydown', (event) => {
+  if (event.key === 'Escape' && part('confirm').checkVisibility()) void cancel();
+  if (event.key !== '/' || event.target instanceof HTMLInputElement) return;
+  event.preventDefault();
+  focusLine();
+});
+
+program.onEvent((event) => {
+  if (event.type === 'sessions') {
+    void loadList();
+    void loadView();
+  } else if (event.ref === selected) {
+    if (shown) timeline.add([event.event]);
+    else early.push(event.event);
+  }
+});
+
+document.body.classList.toggle('pop-out', popOutRef !== undefined);
+void loadList();
+void loadView();

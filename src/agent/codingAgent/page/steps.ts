@@ -1,0 +1,93 @@
+import type { CodingStepEvent, DiffStep, LookupStep } from '../codingStep.ts';
+import { diffLines } from '../ownLoop/stepText.ts';
+import { el } from './ui.ts';
+
+/** One entry of the timeline: its sign in a margin of its own, then what it tells. */
+function entry(sign: string, className: string, ...children: (Node | string)[]): HTMLElement {
+  return el(
+    'li',
+    { className },
+    el('span', { className: 'sign' }, `${sign} `),
+    el('div', {}, ...children),
+  );
+}
+
+/** Nothing for steps that a newer version of the program may have recorded. */
+export function showStep(step: CodingStepEvent): HTMLElement | undefined {
+  switch (step.type) {
+    case 'message':
+      return entry('💬', 'text', step.text);
+    case 'input':
+      return entry('🗣', 'text input', step.text);
+    case 'command': {
+      const { cmd, exitCode, outputHead } = step;
+      const end = exitCode === 0 ? ' ✓' : ` (exit ${exitCode})`;
+      const summary = el('summary', {}, el('code', {}, cmd), end);
+      return entry('▶', '', el('details', {}, summary, el('pre', {}, outputHead)));
+    }
+    case 'approval': {
+      const { command, approved } = step;
+      return entry('✋', '', el('code', {}, command), ` → ${approved ? 'approved' : 'denied'}`);
+    }
+    case 'question':
+      return entry(
+        '❓',
+        'text',
+        step.question,
+        el('div', { className: 'input' }, `↳ ${step.answer}`),
+      );
+    case 'commit': {
+      const { sha, message, files } = step;
+      return entry(
+        '✅',
+        'text',
+        `Committed ${sha}: ${message} (${files} ${files === 1 ? 'file' : 'files'})`,
+      );
+    }
+    case 'diff_block':
+      return showDiff(step);
+    default:
+      return undefined;
+  }
+}
+
+function showDiff(step: DiffStep): HTMLElement {
+  const { file, created, summary, truncatedLines } = step;
+  const name = `${file}${created ? ' (new)' : ''}`;
+  if (summary !== undefined) {
+    return entry('📝', '', summary.startsWith(file) ? summary : `${name} — ${summary}`);
+  }
+  const lines = diffLines(step).map((line) => el('span', { className: kindOf(line) }, line));
+  if (truncatedLines) {
+    lines.push(el('span', { className: 'hunk' }, `… +${truncatedLines} more lines`));
+  }
+  if (lines.length === 0) return entry('📝', '', name);
+  return entry('📝', '', name, el('pre', { className: 'diff' }, ...lines));
+}
+
+function kindOf(line: string): string {
+  if (line.startsWith('@@')) return 'hunk';
+  if (line.startsWith('-')) return 'removed';
+  return line.startsWith('+') ? 'added' : '';
+}
+
+/** Look-ups that follow each other share one entry. */
+export function showLookups(lookups: readonly LookupStep[]): HTMLElement {
+  const [only = '', ...more] = lookups.map(lineOf);
+  if (more.length === 0) return entry('🔎', 'quiet', only);
+  return entry(
+    '🔎',
+    '',
+    el(
+      'details',
+      {},
+      el('summary', {}, `Checked ${lookups.length} sources`),
+      el('ul', {}, ...[only, ...more].map((line) => el('li', {}, line))),
+    ),
+  );
+}
+
+function lineOf({ tool, query, ok, empty }: LookupStep): string {
+  const outcome = ok ? (empty ? ' (nothing found)' : '') : ' (failed)';
+  return `${tool}${query ? `: ${query}` : ''}${outcome}`;
+}

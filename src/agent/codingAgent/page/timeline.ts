@@ -1,0 +1,74 @@
+import type { CodingStepEvent, LookupStep } from '../codingStep.ts';
+import { showLookups, showStep } from './steps.ts';
+import { el, part } from './ui.ts';
+
+/** Nobody aims at the last pixel. */
+const NEAR_PX = 40;
+/** Steps lie in sheets, so that another one moves no more than the last sheet. */
+const SHEET_STEPS = 50;
+
+/** The steps of the session on the screen. Each is drawn once, however many there are. */
+export function createTimeline() {
+  const scroller = part('timeline');
+  const steps = part('steps');
+  const nothing = part('no-steps');
+  let lastSeq = 0;
+  /** The look-ups at the end, which another one would join. */
+  let lookups: LookupStep[] = [];
+
+  // The end stays in sight for whoever reads it, also when something else takes its room.
+  let isAtEnd = true;
+  scroller.addEventListener('scroll', () => {
+    isAtEnd = scroller.scrollHeight - scroller.scrollTop - scroller.clientHeight <= NEAR_PX;
+  });
+  const growth = new ResizeObserver(() => {
+    if (isAtEnd) scroller.scrollTop = scroller.scrollHeight;
+  });
+  growth.observe(scroller);
+  growth.observe(steps);
+
+  function append(shown: HTMLElement): void {
+    let sheet = steps.lastElementChild;
+    if (!sheet || sheet.childElementCount >= SHEET_STEPS) {
+      sheet = el('ol');
+      steps.append(sheet);
+    }
+    sheet.append(shown);
+  }
+
+  function draw(step: CodingStepEvent): void {
+    lastSeq = step.seq;
+    if (step.type !== 'lookup') {
+      lookups = [];
+      const shown = showStep(step);
+      if (shown) append(shown);
+      return;
+    }
+    lookups.push(step);
+    const shown = showLookups(lookups);
+    if (lookups.length === 1) {
+      append(shown);
+      return;
+    }
+    const last = steps.lastElementChild?.lastElementChild;
+    const open = last?.querySelector('details')?.open ?? false;
+    last?.replaceWith(shown);
+    if (open) shown.querySelector('details')!.open = true;
+  }
+
+  return {
+    clear(): void {
+      lastSeq = 0;
+      lookups = [];
+      isAtEnd = true;
+      steps.replaceChildren();
+      nothing.hidden = false;
+    },
+    /** Draws what isn't there yet. */
+    add(steps: readonly CodingStepEvent[]): void {
+      const news = steps.filter(({ seq }) => seq > lastSeq);
+      news.forEach(draw);
+      if (news.length > 0) nothing.hidden = true;
+    },
+  };
+}

@@ -1,0 +1,67 @@
+/** The element of the page with that id. */
+export function part<Part extends HTMLElement = HTMLElement>(id: string): Part {
+  return document.getElementById(id) as Part;
+}
+
+/** An element with its properties and children. Texts are only ever added as texts. */
+export function el<Tag extends keyof HTMLElementTagNameMap>(
+  tag: Tag,
+  properties: Partial<HTMLElementTagNameMap[Tag]> = {},
+  ...children: (Node | string)[]
+): HTMLElementTagNameMap[Tag] {
+  const element = Object.assign(document.createElement(tag), properties);
+  element.append(...children);
+  return element;
+}
+
+const TOAST_MS = 4000;
+
+export function toast(text: string): void {
+  const message = el('p', {}, text);
+  part('toasts').append(message);
+  setTimeout(() => message.remove(), TOAST_MS);
+}
+
+interface Reply {
+  readonly ok: boolean;
+  readonly error?: string;
+}
+
+/** The reply when the program did it; a failure is told in its own words, or in these. */
+export async function done<Some extends Reply>(
+  request: Promise<Some>,
+  failure?: string,
+): Promise<(Some & { readonly ok: true }) | undefined> {
+  const reply = await request.catch((error: unknown): Reply => ({
+    ok: false,
+    error: String(error),
+  }));
+  if (reply.ok) return reply as Some & { ok: true };
+  if (failure !== undefined) toast(reply.error || failure);
+  return undefined;
+}
+
+/** Lets a button do its task at each click, one at a time. */
+export function onClick(id: string, task: () => Promise<unknown>): void {
+  const button = part<HTMLButtonElement>(id);
+  button.addEventListener('click', () => void busy(button, task));
+}
+
+/** The button can't be used again until the task is done. */
+export async function busy(button: HTMLButtonElement, task: () => Promise<unknown>): Promise<void> {
+  // Disabled, it would lose the keyboard's focus.
+  if (button.ariaDisabled === 'true') return;
+  button.ariaDisabled = 'true';
+  try {
+    await task();
+  } finally {
+    button.ariaDisabled = null;
+  }
+}
+
+const GLANCE_MS = 500;
+
+/** A tap or a held key that was meant for what stood there before. */
+export function isTooSoon(shownAt: number): boolean {
+  return performance.now() - shownAt < GLANCE_MS;
+}

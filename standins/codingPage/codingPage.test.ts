@@ -1,0 +1,212 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+
+import type { CodingStep, CodingStepEvent } from '../../src/agent/codingAgent/codingStep.ts';
+import type {
+  CodingConfirmView,
+  CodingSessionView,
+} from '../../src/agent/codingAgent/sessions/views.ts';
+import { codingSession } from '../../src/agent/codingAgent/testSessions.ts';
+import { newTestFolder } from '../../src/shared/testFolder.ts';
+import { openCodingPage } from './openCodingPage.ts';
+
+let page: Awaited<ReturnType<typeof openCodingPage>>;
+beforeEach(() => {
+  vi.spyOn(console, 'log').mockReturnValue();
+  vi.spyOn(console, 'warn').mockReturnValue();
+});
+afterEach(async () => {
+  await page.close();
+  vi.restoreAllMocks();
+});
+
+const steps = (...made: CodingStep[]): CodingStepEvent[] =>
+  made.map((step, index) => ({ ...step, seq: index + 1, at: '' }));
+const lookup = (tool: string): CodingStep => ({
+  type: 'lookup',
+  tool,
+  query: 'retries',
+  ok: true,
+  resultChars: 3,
+});
+
+function viewOf(own: Partial<CodingSessionView> = {}): CodingSessionView {
+  return {
+    record: codingSession({ ref: 's1', state: 'running' }),
+    running: true,
+    question: null,
+    permission: null,
+    queued: [],
+    events: [],
+    ...own,
+  };
+}
+
+const card: CodingConfirmView = {
+  ref: 's1',
+  request: 'Fix <b>it</b>',
+  ticketKey: null,
+  ticketSummary: '',
+  target: 'repo',
+  targetName: 'shop',
+  baseBranch: 'main',
+  worktree: 'fix-it',
+  brief: "I'll fix it.",
+  problem: null,
+};
+
+const textOf = (selector: string) =>
+  page.evaluate(
+    `document.querySelector(${JSON.stringify(selector)})?.innerText.trim().replace(/\\n+/g, '\\n')`,
+  );
+/** Holds the page's clock at that moment. */
+const clock = (seconds: number) => page.evaluate(`performance.now = () => ${seconds * 1000}`);
+
+test('a session is asked for, started, answered and stopped by keyboard', async () => {
+  page = await openCodingPage(newTestFolder());
+  const { program, press, type, until, evaluate, push } = page;
+  await until(`document.querySelector('#no-sessions').checkVisibility()`);
+  await clock(1);
+  await press('/');
+  await type('Fix <b>it</b>');
+  program.answers['prepare'] = () => ({ ok: true, confirm: card });
+  await press('Enter');
+  await until(`document.activeElement.id === 'start'`);
+  expect(await textOf('#confirm h2')).toBe('Fix <b>it</b>');
+  expect(await textOf('#confirm-where')).toBe('shop @ main → worktree fix-it');
+  // The key that sent the request may still be down.
+  await press('Enter');
+  expect(program.asked).toEqual([['prepare', 'Fix <b>it</b>', '', '']]);
+  await clock(2);
+  program.answers['start'] = () => {
+    program.views.push(
+      viewOf({ question: { text: 'Which one?', options: ['The first'], recommendation: 'None' } }),
+    );
+    return { ok: true };
+  };
+  await press('Enter');
+  await until(`document.querySelector('#question').checkVisibility()`);
+  expect(await textOf('#question')).toBe('❓ Which one?\nKelvo suggests: None\nThe first');
+  expect(await textOf('#sessions')).toBe('No ticket\nFix the footer\n◐ working');
+
+  program.answers['sendText'] = () => {
+    program.views[0] = viewOf({ queued: ['a', 'b'] });
+    return { ok: true };
+  };
+  await evaluate(`document.querySelector('#question-options button').focus()`);
+  await press('Enter');
+  // What had the focus is gone, and the keyboard goes on in the line below.
+  await until(`document.activeElement.id === 'words'`);
+  expect(await textOf('#meta')).toBe(
+    '~/Kelvo/coding/worktrees/shop/fix-the-footer · branch kelvo/fix-the-footer · $0.00 · 2 messages waiting for the next turn',
+  );
+  program.answers['sendText'] = () => ({ ok: false, error: 'Not now' });
+  await type('And the header');
+  await press('Enter');
+  await until(`document.querySelector('#toasts').innerText === 'Not now'`);
+  expect(await evaluate(`document.querySelector('#words').value`)).toBe('And the header');
+
+  await evaluate(`document.querySelector('#stop').focus()`);
+  await press('Enter');
+  program.views[0] = viewOf({
+    running: false,
+    record: codingSession({ ref: 's1', state: 'interrupted', endNote: 'Stopped.' }),
+  });
+  push({ type: 'sessions' });
+  await until(`document.querySelector('#resume').checkVisibility()`);
+  expect(await textOf('#meta')).toMatch(/^Stopped\. · /);
+  expect(program.asked.slice(1)).toEqual([
+    ['start', 's1'],
+    ['sendText', 's1', 'The first'],
+    ['sendText', 's1', 'And the header'],
+    ['stop', 's1'],
+  ]);
+});
+
+test('an approval goes to the command that the engineer has read', async () => {
+  page = await openCodingPage(newTestFolder(), '?ref=s1');
+  const { program, push, until, evaluate } = page;
+  const wants = (command: string) => {
+    program.views[0] = viewOf({ permission: { command, reason: 'it leaves the worktree' } });
+    push({ type: 'sessions' });
+    return until(
+      `document.querySelector('#permission').innerText.includes(${JSON.stringify(command)})`,
+    );
+  };
+  await clock(1);
+  await wants('git push');
+  expect(await textOf('#permission p')).toBe(
+    'Kelvo wants to run git push — it leaves the worktree.',
+  );
+  await clock(2);
+  await wants('rm -rf x');
+  await evaluate(`document.querySelector('#approve').click()`);
+  expect(program.asked).toEqual([]);
+  await clock(3);
+  await evaluate(`document.querySelector('#approve').click()`);
+  expect(program.asked).toEqual([['answerPermission', 's1', true, 'rm -rf x']]);
+  expect(await evaluate(`document.querySelector('#sessions').checkVisibility()`)).toBe(false);
+});
+
+test('each step is drawn once, in its order, and the end stays in sight for whoever reads it', async () => {
+  page = await openCodingPage(newTestFolder());
+  const { program, push, until, evaluate } = page;
+  const all = steps(
+    { type: 'message', text: '<i>Hello</i>' },
+    lookup('search_jira'),
+    lookup('search_confluence'),
+    { type: 'command', cmd: 'npm test', exitCode: 124, outputHead: 'slow' },
+    lookup('search_jira'),
+    {
+      type: 'diff_block',
+      file: 'a.ts',
+      source: 'write',
+      created: true,
+      oldString: 'x',
+      newString: 'b\nc',
+      truncatedLines: 2,
+    },
+    { type: 'diff_block', file: 'yarn.lock', source: 'bash', summary: 'yarn.lock +3 −1' },
+    { type: 'question', question: 'Which one?', answer: 'That' },
+    { type: 'commit', message: 'Done', sha: '1a2b3c4', files: 1 },
+  );
+  program.views.push(viewOf({ events: all.slice(0, 2) }));
+  push({ type: 'sessions' });
+  await until(`document.querySelector('#sessions button')`);
+  await evaluate(`document.querySelector('#sessions button').click()`);
+  await until(`document.querySelectorAll('#steps li').length === 2`);
+  for (const event of all.slice(2)) push({ type: 'session', ref: 's1', event });
+  push({ type: 'session', ref: 's2', event: all[0]! });
+  program.views[0] = viewOf({ events: all });
+  push({ type: 'sessions' });
+  await until(`document.querySelectorAll('#steps > ol > li').length === 8`);
+  expect(
+    await evaluate(
+      `Array.from(document.querySelectorAll('#steps > ol > li > div'), (step) => step.innerText)`,
+    ),
+  ).toEqual([
+    '<i>Hello</i>',
+    'Checked 2 sources',
+    'npm test (exit 124)',
+    'search_jira: retries',
+    'a.ts (new)\n+b\n+c\n… +2 more lines',
+    'yarn.lock +3 −1',
+    'Which one?\n↳ That',
+    'Committed 1a2b3c4: Done (1 file)',
+  ]);
+
+  const text = 'A long story. '.repeat(400);
+  const isAtEnd = `(() => {
+    const { scrollHeight, scrollTop, clientHeight } = document.querySelector('#timeline');
+    return scrollTop > 0 && scrollHeight - scrollTop - clientHeight < 2;
+  })()`;
+  const tell = (seq: number) =>
+    push({ type: 'session', ref: 's1', event: { type: 'message', text, seq, at: '' } });
+  tell(10);
+  await until(isAtEnd);
+  await evaluate(`document.querySelector('#timeline').scrollTop = 100`);
+  await until(`!${isAtEnd}`);
+  tell(11);
+  await until(`document.querySelectorAll('#steps > ol > li').length === 10`);
+  await evaluate(`new Promise((done) => setTimeout(done, 100))`);
+  expect(await evaluate(`document.querySelector('#timeline').scrollTop`)).toBe(100);
+});
