@@ -6,8 +6,15 @@ import { expect, test } from 'vitest';
 
 const root = join(import.meta.dirname, '..');
 
-/** Names that look like variables: a list of tools, and what the stand-ins hand each other. */
-const NO_VARIABLES = ['KELVO_TOOLS', 'KELVO_SAMPLE_SERVICES_URL', 'KELVO_JIRA', 'KELVO_CONFLUENCE'];
+/** Names that look like variables: lists, and what parts of the program or the stand-ins hand each other. */
+const NO_VARIABLES = [
+  'KELVO_TOOLS',
+  'KELVO_EXTENSION_IDS',
+  'KELVO_BROWSE_SOCKET',
+  'KELVO_SAMPLE_SERVICES_URL',
+  'KELVO_JIRA',
+  'KELVO_CONFLUENCE',
+];
 
 test('docs/variables.md names every variable that the program reads', () => {
   const files = execFileSync('git', ['ls-files', 'src/*.ts', ':!*.test.ts'], { cwd: root });
