@@ -37,18 +37,21 @@ export interface AnswerInput {
 const NOT_STARTED = ['NO_KEY', 'SDK_LOAD_FAILED'];
 
 /** Notes what a run does, and tells of it at the end: one event without content, one content record. */
+export interface AnswerReport {
+  readonly onStart: (tool: string) => void;
+  readonly onEnd: (call: FinishedCall) => void;
+  /** In the order in which they ended. */
+  readonly calls: readonly FinishedCall[];
+  /** Without an input the run never began. */
+  end(ending: AnswerEnding, input?: AnswerInput): Promise<void>;
+}
+
 export function createAnswerReport(
   { id, question, conversationId }: MobileQuestionV1,
   runId: string,
   searchBudget: CallBudget,
   { engine, telemetry, interactions }: MobileAnswerDeps,
-): {
-  readonly onStart: (tool: string) => void;
-  readonly onEnd: (call: FinishedCall) => void;
-  /** In the order in which they ended. */
-  readonly calls: readonly FinishedCall[];
-  end(ending: AnswerEnding, input?: AnswerInput): Promise<void>;
-} {
+): AnswerReport {
   const startedAt = Date.now();
   const { provider, model } = engine;
   const started: string[] = [];

@@ -22,10 +22,12 @@ export function offeredTools(
 }
 
 /** How often one answer may search, and browse. */
-export function createAnswerBudgets(env: Env): {
+export interface AnswerBudgets {
   readonly search: CallBudget;
   wrap(tool: KelvoTool): KelvoTool;
-} {
+}
+
+export function createAnswerBudgets(env: Env): AnswerBudgets {
   const limit = (name: string): number | undefined => {
     const calls = envLeadingInteger(env, name) ?? 0;
     return calls > 0 ? calls : undefined;

@@ -1,0 +1,67 @@
+import type { UnknownRecord } from '../../../shared/input.ts';
+import { browseToolDescription } from '../../browse/browseTexts.ts';
+import { browseBusinessToolImpl } from '../../browse/browseTool.ts';
+import { BROWSE_TOOL_NAME } from '../../browse/browseToolName.ts';
+import { makeBelt } from '../../run/belt.ts';
+import { KELVO_TOOLS } from '../../tools/registry.ts';
+import type { KelvoTool } from '../../tools/toolTypes.ts';
+import type { MobileAnswer } from '../normalizeMobileAnswer.ts';
+import type { AnswerReport } from './answerReport.ts';
+import type { MobileAnswerDeps } from './mobileAnswerDeps.ts';
+import { type AnswerBudgets, failWhenRejected } from './toolset.ts';
+
+/** The tools of one run, and what the model handed over by them. */
+export interface AnswerTools {
+  readonly belt: readonly KelvoTool[];
+  /** Resolves at the first answer; the last one counts. */
+  readonly isAnswered: Promise<void>;
+  /** Nobody waits any more: a browse ends. Gives what was handed over until now. */
+  end(): { readonly answer: MobileAnswer | undefined; readonly notes: readonly string[] };
+}
+
+export function createAnswerTools(
+  names: readonly string[],
+  runId: string,
+  budgets: AnswerBudgets,
+  report: Pick<AnswerReport, 'onStart' | 'onEnd'>,
+  { sources, browse, hooks }: MobileAnswerDeps,
+): AnswerTools {
+  const notes: string[] = [];
+  let answer: MobileAnswer | undefined;
+  let tellAnswered = (): void => undefined;
+  const isAnswered = new Promise<void>((resolve) => (tellAnswered = resolve));
+  let isOver = false;
+  const isCancelled = (): boolean => isOver || hooks.isCancelled();
+  const toolDeps = {
+    ...sources,
+    ...(browse && {
+      browse: (args: UnknownRecord) =>
+        browseBusinessToolImpl(args, { ...browse, parentRunId: runId, isCancelled }),
+    }),
+    onMobileAnswer(given: MobileAnswer) {
+      answer = given;
+      tellAnswered();
+    },
+    onContextNote: ({ content }: { readonly content: string }) => void notes.push(content),
+  };
+  const describe = (tool: KelvoTool): KelvoTool =>
+    browse && tool.name === BROWSE_TOOL_NAME
+      ? { ...tool, description: browseToolDescription(browse.settings()) }
+      : tool;
+  const belt = makeBelt(KELVO_TOOLS, names, toolDeps, {
+    wrap: (tool) => budgets.wrap(describe(tool)),
+    onStart(tool) {
+      report.onStart(tool);
+      hooks.onToolStart(tool);
+    },
+    onEnd: report.onEnd,
+  });
+  return {
+    belt: belt.map(failWhenRejected),
+    isAnswered,
+    end() {
+      isOver = true;
+      return { answer, notes: [...notes] };
+    },
+  };
+}

@@ -1,0 +1,47 @@
+import { browseAvailable, browseUnavailableReason } from '../../browse/browseTool.ts';
+import { loadConsultMemory } from '../consult/consultMemory.ts';
+import { buildMobileAnswerSystemPrompt } from '../prompts/systemPrompt.ts';
+import { buildMobileAnswerUserPrompt } from '../prompts/userPrompt.ts';
+import type { MobileQuestionV1 } from '../relay/protocol.ts';
+import { type AnswerInput, corpusManifestOf } from './answerReport.ts';
+import type { MobileAnswerDeps } from './mobileAnswerDeps.ts';
+import { offeredTools } from './toolset.ts';
+
+/** What the run offers and says to the model. */
+export async function prepareRun(
+  question: MobileQuestionV1,
+  { sources, browse, warmed }: MobileAnswerDeps,
+): Promise<AnswerInput> {
+  const { repoServices, meetings, connectors, compactRepoMap, codingSessions } = sources;
+  const [hasRepos, consultMemory] = await Promise.all([
+    // A list that can't be read now is no reason to take the code from whoever has some.
+    repoServices.listRepos().then(
+      (repos) => repos.length > 0,
+      () => true,
+    ),
+    loadConsultMemory(question, meetings),
+  ]);
+  const canBrowse = browse !== undefined && browseAvailable(browse);
+  const texts = { ...warmed, ...consultMemory };
+  return {
+    systemPrompt: buildMobileAnswerSystemPrompt({
+      repos: hasRepos,
+      browse: canBrowse,
+      browseUnavailable: browseUnavailableReason(browse),
+    }),
+    userPrompt: buildMobileAnswerUserPrompt({
+      ...texts,
+      // It must not name repositories that the model has no tools for.
+      repoManifest: hasRepos ? texts.repoManifest : undefined,
+      question: question.question,
+      briefDate: question.briefDate,
+      history: question.history,
+      now: new Date(),
+    }),
+    toolsOffered: offeredTools(
+      { repo: hasRepos, browse: canBrowse, codingAgent: codingSessions !== undefined },
+      connectors.keyStore,
+    ),
+    corpusManifest: corpusManifestOf(texts, compactRepoMap),
+  };
+}
