@@ -1,8 +1,10 @@
 import { readProjectMemory } from '../../../memory/projectMemory.ts';
+import { cutText } from '../../../shared/text.ts';
 import type { MeetingsDeps } from '../../meetings/archive.ts';
 import { listRecentMeetingsImpl } from '../../meetings/recentMeetings.ts';
 import type { WarmedTexts } from '../prompts/userPrompt.ts';
 import type { MobileQuestionV1 } from '../relay/protocol.ts';
+import { QUESTION_MAX_CHARS } from './consultTexts.ts';
 import { renderDatedNotes } from './datedNotes.ts';
 import { renderLikelyNext } from './likelyNext.ts';
 import { loadPastConsults } from './loadPastConsults.ts';
@@ -15,6 +17,8 @@ export type ConsultBlocks = Pick<
 
 const PRELOADED_RECENT_MEETINGS = 5;
 
+const compared = (question: string): string => cutText(question, QUESTION_MAX_CHARS);
+
 /** What the engineer's memory says towards a question. What can't be read is left out; never fails. */
 export async function loadConsultMemory(
   { question, at, history = [] }: MobileQuestionV1,
@@ -25,11 +29,11 @@ export async function loadConsultMemory(
       const consults = await loadPastConsults(meetings.db, meetings.userId);
       const conversation = {
         before: Date.parse(at) || Date.now(),
-        inConversation: history.map((turn) => turn.question),
+        inConversation: history.map((turn) => compared(turn.question)),
       };
       return {
         pastConsults: renderPastConsults(consults, conversation),
-        likelyNext: renderLikelyNext(consults, question, conversation),
+        likelyNext: renderLikelyNext(consults, cutText(question, QUESTION_MAX_CHARS), conversation),
       };
     },
     async () => {

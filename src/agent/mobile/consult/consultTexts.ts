@@ -1,5 +1,8 @@
 import { cutText } from '../../../shared/text.ts';
 
+/** As much of a question as is compared with others: in a longer one that takes far too long. */
+export const QUESTION_MAX_CHARS = 1000;
+
 /** A markdown text as one line, without headings' marks and bold print. */
 export function oneLine(text: string): string {
   return text

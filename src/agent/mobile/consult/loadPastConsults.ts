@@ -4,8 +4,9 @@ import { listCardPages, type StoredCard } from '../../../memory/cardStore.ts';
 import type { MemoryDb } from '../../../memory/database.ts';
 import { recordsOf, textField, textsOf } from '../../../shared/input.ts';
 import { prepared } from '../../../shared/sqlite.ts';
+import { cutText } from '../../../shared/text.ts';
 import { MOBILE_QA_PREFIX } from '../../meetings/mobileQa.ts';
-import { gist } from './consultTexts.ts';
+import { gist, QUESTION_MAX_CHARS } from './consultTexts.ts';
 import { keyWords } from './keyWords.ts';
 
 /** A question that was asked on the phone before. */
@@ -64,8 +65,8 @@ export async function loadPastConsults(db: MemoryDb, userId: string): Promise<Pa
 }
 
 function toConsult({ card, createdAt }: StoredCard): PastConsult | undefined {
-  const question = textField(card, 'requestedQuery');
-  if (!question?.trim()) return undefined;
+  const question = cutText(textField(card, 'requestedQuery') ?? '', QUESTION_MAX_CHARS);
+  if (!question.trim()) return undefined;
   const answer = recordsOf(card['sections']).flatMap((section) => textsOf(section['items']));
   return {
     at: Date.parse(textField(card, 'askedAt') || createdAt),

@@ -9,7 +9,7 @@ const MAX_ITEMS = 30;
 const MAX_CHARS = 6000;
 /** Up to here a consult may bring its answer along. */
 const FULL_LINE_CHARS = 4500;
-const QUESTION_MAX_CHARS = 200;
+const GIST_MAX_CHARS = 200;
 
 /** The newest consults before the given time, without those that the conversation holds itself. */
 export function renderPastConsults(
@@ -23,7 +23,7 @@ export function renderPastConsults(
     .slice(0, MAX_ITEMS);
   let length = HEADING.length + 2;
   const lines = newest.map(({ at, question, answer }) => {
-    const short = `- [${formatShortDateTime(new Date(at))}] "${gist(question, QUESTION_MAX_CHARS)}"`;
+    const short = `- [${formatShortDateTime(new Date(at))}] "${gist(question, GIST_MAX_CHARS)}"`;
     const full = answer ? `${short} → you answered: ${answer}` : short;
     const line = length + full.length + 1 <= FULL_LINE_CHARS ? full : short;
     length += line.length + 1;
