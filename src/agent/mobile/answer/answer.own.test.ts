@@ -14,6 +14,7 @@ import { SAMPLE_KEYS } from '../../../../standins/services/sampleKeys.ts';
 import { startServiceStandins } from '../../../../standins/services/serviceStandins.ts';
 import type { ServiceKey } from '../../../secureStore/serviceKeys.ts';
 import { newTestFolder } from '../../../shared/testFolder.ts';
+import type { BrowseToolDeps } from '../../browse/browseTool.ts';
 import { createConnectorClients } from '../../connectors/connectors.ts';
 import { newTestHub } from '../../hub/testHub.ts';
 import { newTestArchive } from '../../meetings/testArchive.ts';
@@ -58,7 +59,7 @@ const QUESTION: MobileQuestionV1 = {
   briefDate: '2026-06-02',
 };
 
-function openDesk(provider: ProviderId) {
+function openDesk(provider: ProviderId, browse?: BrowseToolDeps) {
   const archive = newTestArchive();
   const { db, store, userId } = archive.deps;
   const keys: Partial<Record<ServiceKey, string>> = { ...MODEL_KEYS, ...SAMPLE_KEYS };
@@ -69,14 +70,14 @@ function openDesk(provider: ProviderId) {
   const started: string[] = [];
   const hooks = {
     onToolStart: (tool: string) => void started.push(tool),
-    isCancelled: () => false,
+    isCancelled: () => browse !== undefined,
   };
   const onMemoryChanged = vi.fn(async () => undefined);
   const answer = createMobileAnswerRunAnswer(hub, {
     calendarWarmer: { read: () => undefined },
     repoWarmer: { read: () => ({ manifest: '', compactRepoMap: '' }) },
     getCodingSessions: () => undefined,
-    getBrowse: () => undefined,
+    getBrowse: () => browse,
     onMemoryChanged,
   });
   return {
@@ -231,4 +232,27 @@ test('what the engineer told of their work is there for the next question', asyn
   expect(desk.interactions[1]?.userPrompt).toMatch(
     /^## You \(the person asking\)\n\nYou are answering Mira Solberg\.[^]+\n- \[\S+\] Callum leads/,
   );
+});
+
+test('pages are browsed twice at most, and not for a phone that waits no longer', async () => {
+  const desk = openDesk('google', {
+    bridge: () => ({ connected: () => true }) as ReturnType<BrowseToolDeps['bridge']>,
+    googleApiKey: () => 'a-google-key',
+    settings: () => ({ mode: 'read', allowedHosts: ['shop.example'] }),
+    allowAlways: () => undefined,
+  });
+  const browse = { name: 'browse_business_tool', args: { question: 'Sales?' } };
+  for (let call = 0; call < 3; call += 1) script.push(() => ({ calls: [browse] }));
+  script.push(said('No.'));
+  const result = await desk.ask();
+  expect(result.ok && result.trace.map(({ errorCode }) => errorCode)).toEqual([
+    'BROWSE_CANCELLED',
+    'BROWSE_CANCELLED',
+    'SEARCH_BUDGET_EXHAUSTED',
+  ]);
+  expect(JSON.stringify(models.google.requests[0]?.json.tools)).toContain('shop.example');
+  expect(desk.events.at(-1)).toMatchObject({
+    questionCategory: 'business_tool',
+    groundingStatus: 'not_found',
+  });
 });

@@ -33,7 +33,7 @@ export async function loadConsultMemory(
       };
       return {
         pastConsults: renderPastConsults(consults, conversation),
-        likelyNext: renderLikelyNext(consults, cutText(question, QUESTION_MAX_CHARS), conversation),
+        likelyNext: renderLikelyNext(consults, compared(question), conversation),
       };
     },
     async () => {
