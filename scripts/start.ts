@@ -11,8 +11,15 @@ import { isHeadless } from '../src/shell/isHeadless.ts';
 import { defaultUserDataFolder, openUserDataFolder } from '../src/shell/userDataFolder.ts';
 import { DEV_WEB_URL } from '../src/trust/appRuntime.ts';
 import { connectSampleRepository } from '../standins/repository/sampleRepository.ts';
+import { hasBubblewrap } from '../standins/sandbox/hasBubblewrap.ts';
 import { startStandins } from '../standins/startStandins.ts';
-import { buildCalendar, buildPreload, buildProgram, PROGRAM_FOLDER } from './build.ts';
+import {
+  buildCalendar,
+  buildPreload,
+  buildProgram,
+  buildSandbox,
+  PROGRAM_FOLDER,
+} from './build.ts';
 import { findElectron } from './findElectron.ts';
 
 const PORT = Number(new URL(DEV_WEB_URL).port);
@@ -54,9 +61,10 @@ const standins = await startStandins({
 });
 // Only now: a program that runs already reads the files of its build, and keeps a list of its own.
 await buildProgram();
-const [preload, calendar] = await Promise.all([
+const [preload, calendar, sandbox] = await Promise.all([
   buildPreload(),
   buildCalendar(),
+  hasBubblewrap() ? buildSandbox() : undefined,
   connectSampleRepository(ownFolder).catch((error: unknown) =>
     console.error('The sample repository could not be made:', errorText(error)),
   ),
@@ -83,7 +91,15 @@ const program = spawn(
   electron ?? process.execPath,
   // Electron takes the name and the version from the package.
   ['--require', preload, electron ? join(PROGRAM_FOLDER, '..') : join(PROGRAM_FOLDER, 'main.js')],
-  { stdio: 'inherit', env: { ...process.env, ...standins.env, PATH: path } },
+  {
+    stdio: 'inherit',
+    env: {
+      ...(sandbox && { KELVO_SANDBOX_EXEC: sandbox }),
+      ...process.env,
+      ...standins.env,
+      PATH: path,
+    },
+  },
 );
 // The terminal sends these to the program as well; this process ends after it.
 for (const signal of ['SIGINT', 'SIGTERM'] as const) {

@@ -38,6 +38,22 @@ it('ends a program at its time limit with everything that it started', async () 
   expect(existsSync(mark)).toBe(false);
 });
 
+it('ends a program also when this one is killed, if that is wanted', async () => {
+  const mark = join(newTestFolder(), 'survivor');
+  const script = `
+    import { runProgram } from ${JSON.stringify(join(import.meta.dirname, 'runProgram.ts'))};
+    await runProgram('sh', ['-c', 'echo started; sleep 1; touch "$0"', ${JSON.stringify(mark)}], {
+      timeoutMs: 60_000,
+      endsWithUs: true,
+      onStdout: () => process.kill(process.pid, 'SIGKILL'),
+    });
+  `;
+  const args = ['--import', 'tsx', '--input-type=module', '-e', script];
+  expect((await runProgram(process.execPath, args, { timeoutMs: 60_000 })).code).toBeNull();
+  await sleep(1_500);
+  expect(existsSync(mark)).toBe(false);
+});
+
 it('does not wait for what a finished program left behind', async () => {
   const startedAt = Date.now();
   const result = await runProgram('sh', ['-c', 'sleep 30 & echo done'], { timeoutMs: 60_000 });

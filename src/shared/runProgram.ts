@@ -2,6 +2,7 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { StringDecoder } from 'node:string_decoder';
 
 import { childEnvironment } from './childEnvironment.ts';
+import { endWithThisProgram } from './endWithThisProgram.ts';
 import { clampTimerMs, type Env } from './env.ts';
 
 export interface ProgramOptions {
@@ -20,6 +21,11 @@ export interface ProgramOptions {
   /** These take the output as it comes; `stdout` or `stderr` stays empty then. */
   readonly onStdout?: ((bytes: Buffer) => void) | undefined;
   readonly onStderr?: ((bytes: Buffer) => void) | undefined;
+  /**
+   * Ends the program also when this one is killed: its time limit and its signal are gone then. Costs
+   * another small process.
+   */
+  readonly endsWithUs?: boolean | undefined;
   /** How long the program may tidy up after it was told to end; 2 seconds unless given. */
   readonly graceMs?: number | undefined;
 }
@@ -96,6 +102,7 @@ export function runProgram(
     const timeLimit = setTimeout(() => end('timeout'), clampTimerMs(options.timeoutMs));
     options.signal?.addEventListener('abort', abort, { once: true });
     running.add(child);
+    const watcher = options.endsWithUs && child.pid ? endWithThisProgram(-child.pid) : undefined;
 
     let room = options.maxOutputBytes ?? MAX_OUTPUT_BYTES;
     const withinLimit = (take: (bytes: Buffer) => void) => (bytes: Buffer) => {
@@ -119,6 +126,7 @@ export function runProgram(
     });
     child.once('exit', () => {
       running.delete(child);
+      watcher?.kill('SIGKILL');
       endGroup(child, 'SIGKILL');
       // What got away from the group may hold the output open; what is written already is read first.
       killTimer ??= setTimeout(() => setImmediate(closeStreams), DRAIN_MS);

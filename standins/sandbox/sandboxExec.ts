@@ -4,8 +4,8 @@
  */
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { constants, tmpdir } from 'node:os';
+import { existsSync, rmSync, writeFileSync } from 'node:fs';
+import { constants, tmpdir, userInfo } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 
@@ -23,28 +23,30 @@ else {
 }
 
 async function runGuarded(guarded: SandboxRules, words: readonly string[]): Promise<number> {
-  const folder = mkdtempSync(join(tmpdir(), 'kelvo-sandbox-'));
-  try {
-    const unreadable = join(folder, 'unreadable');
-    writeFileSync(unreadable, '', { mode: 0 });
-    const before = new Set(filesToKeepOut(guarded));
-    const args = [...bubblewrapArgs(guarded, unreadable), '--chdir', process.cwd(), '--', ...words];
-    const child = spawn('bwrap', args, { stdio: ['inherit', 'inherit', 'pipe'] });
-    for await (const line of createInterface({ input: child.stderr, crlfDelay: Infinity })) {
-      process.stderr.write(`${inMacWords(line, guarded.home)}\n`);
-    }
-    if (child.exitCode === null && child.signalCode === null) await once(child, 'exit');
-    // They don't come to be on a Mac. Here they can only be taken away again.
-    const planted = filesToKeepOut(guarded).filter((path) => !before.has(path));
-    for (const path of planted) {
-      rmSync(path, { recursive: true, force: true });
-      console.error(`${path}: Operation not permitted`);
-    }
-    if (planted.length > 0) return 1;
-    return child.exitCode ?? 128 + (constants.signals[child.signalCode ?? 'SIGKILL'] ?? 0);
-  } finally {
-    rmSync(folder, { recursive: true, force: true });
+  const before = new Set(filesToKeepOut(guarded));
+  const args = bubblewrapArgs(guarded, unreadableFile());
+  const child = spawn('bwrap', [...args, '--chdir', process.cwd(), '--', ...words], {
+    stdio: ['inherit', 'inherit', 'pipe'],
+  });
+  for await (const line of createInterface({ input: child.stderr, crlfDelay: Infinity })) {
+    process.stderr.write(`${inMacWords(line, guarded.home)}\n`);
   }
+  if (child.exitCode === null && child.signalCode === null) await once(child, 'exit');
+  // They don't come to be on a Mac. Here they can only be taken away again.
+  const planted = filesToKeepOut(guarded).filter((path) => !before.has(path));
+  for (const path of planted) {
+    rmSync(path, { recursive: true, force: true });
+    console.error(`${path}: Operation not permitted`);
+  }
+  if (planted.length > 0) return 1;
+  return child.exitCode ?? 128 + (constants.signals[child.signalCode ?? 'SIGKILL'] ?? 0);
+}
+
+/** One for all commands: those that are killed tidy nothing up. */
+function unreadableFile(): string {
+  const path = join(tmpdir(), `kelvo-unreadable-${userInfo().uid}`);
+  if (!existsSync(path)) writeFileSync(path, '', { mode: 0 });
+  return path;
 }
 
 function filesToKeepOut({ fixed, controlFiles }: SandboxRules): string[] {

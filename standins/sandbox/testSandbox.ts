@@ -1,13 +1,8 @@
-import { spawnSync } from 'node:child_process';
-
 import { buildSandbox } from '../../scripts/build.ts';
 import { newTestFolder } from '../../src/shared/testFolder.ts';
+import { hasBubblewrap } from './hasBubblewrap.ts';
 
-/** Some machines have no bubblewrap, and some containers don't let it work. */
-export const HAS_SANDBOX =
-  process.platform === 'linux' &&
-  spawnSync('bwrap', ['--ro-bind', '/', '/', '--unshare-pid', '--proc', '/proc', 'true']).status ===
-    0;
+export const HAS_SANDBOX = hasBubblewrap();
 
 if (!HAS_SANDBOX) {
   console.warn(

@@ -19,7 +19,7 @@ export interface CodingRunRequest {
   readonly shellPath?: string | undefined;
   /** Each step as it happens. */
   onEvent(event: CodingStepEvent): void;
-  /** Each turn that did something. The run goes on when this has settled, however it does. */
+  /** Each turn that did something, one after the other. The run doesn't wait for it. */
   onTurn(turn: CodingProgress): Promise<void>;
   /** What the run has spent so far, after each answer of the model. */
   readonly onCost?: ((costUsd: number) => void) | undefined;

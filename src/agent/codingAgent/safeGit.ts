@@ -76,7 +76,7 @@ function subcommandAt(args: readonly string[]): number {
 }
 
 export interface GitRunOptions extends Pick<ProgramOptions, 'signal' | 'onStdout' | 'graceMs'> {
-  /** Git's own variables, an index file for example. */
+  /** Git's own variables, an index file for example. Those of `blankFilters` aren't asked for again. */
   readonly env?: Readonly<Record<string, string>> | undefined;
   /** None unless given. */
   readonly timeoutMs?: number | undefined;
@@ -92,7 +92,10 @@ export async function runSafeGit(
   const result = await runProgram('git', hardenGitArgs(args), {
     ...options,
     cwd,
-    env: safeGitEnv(process.env, { ...(await blankFilters(cwd, args)), ...env }),
+    env: safeGitEnv(process.env, {
+      ...(mayFilter(args) && !env?.['GIT_CONFIG_COUNT'] && (await blankFilters(cwd, args))),
+      ...env,
+    }),
     timeoutMs,
     maxOutputBytes,
   });
@@ -141,13 +144,26 @@ function outputOf(program: string, { code, stdout, stderr, reason }: ProgramResu
   );
 }
 
+const WITHOUT_FILES = ['branch', 'ls-files', 'rev-list', 'rev-parse', 'write-tree'];
+
+/** Filters run where git reads or writes files of the worktree. */
+function mayFilter(args: readonly string[]): boolean {
+  const subcommand = args[subcommandAt(args)] ?? '';
+  return (
+    !WITHOUT_FILES.includes(subcommand) && !(subcommand === 'diff' && args.includes('--cached'))
+  );
+}
+
 const FILTER_KEY = /^filter\.([^]+)\.(?:clean|smudge|process)$/;
 
 /**
  * Switches the repository's own filters off; those of the engineer's configuration stay. Asked at each
  * command, since the repository's may have changed. Variables take any name, `-c` none with a "=".
  */
-async function blankFilters(cwd: string, args: readonly string[]): Promise<Record<string, string>> {
+export async function blankFilters(
+  cwd: string,
+  args: readonly string[] = [],
+): Promise<Record<string, string>> {
   const list = ['config', '--show-scope', '--name-only', '-z', '--get-regexp', FILTER_KEYS];
   const selectors = args.slice(0, subcommandAt(args));
   const listing = await runProgram('git', [...selectors, ...list], {

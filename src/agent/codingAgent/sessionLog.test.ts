@@ -1,4 +1,4 @@
-import { appendFile, readFile, rm, stat } from 'node:fs/promises';
+import { appendFile, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 
 import { afterEach, expect, test, vi } from 'vitest';
@@ -14,7 +14,9 @@ const said = (seq: number): CodingStepEvent => ({ type: 'message', text: 'blÃ¥bÃ
 test('every step is there again, whatever a killed program left at the end', async () => {
   const folder = sessionLogDir(newTestFolder());
   const file = join(folder, 's1.jsonl');
-  createSessionLog(folder).append('s1', said(1));
+  const killed = createSessionLog(folder);
+  killed.append('s1', said(1));
+  expect(await killed.read('s1')).toEqual([said(1)]);
   await appendFile(file, '{"type":"message","seq":2,"te');
   const log = createSessionLog(folder);
   expect(await log.read('s1')).toEqual([said(1)]);
@@ -24,7 +26,7 @@ test('every step is there again, whatever a killed program left at the end', asy
   expect((await stat(file)).mode & 0o777).toBe(0o600);
   await rm(folder, { recursive: true });
   log.append('s1', said(4));
-  expect(await readFile(file, 'utf8')).toBe(`${JSON.stringify(said(4))}\n`);
+  expect(await log.read('s1')).toEqual([said(4)]);
   log.remove('s1');
   log.remove('s1');
   expect(await log.read('s1')).toEqual([]);

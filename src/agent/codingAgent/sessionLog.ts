@@ -33,29 +33,47 @@ export function isSessionRef(ref: string): boolean {
 export function createSessionLog(folder: string): SessionLog {
   /** The files whose last line is known to be whole. */
   const whole = new Set<string>();
+  /** A command that changes thousands of files brings as many steps at a time: they go out together. */
+  const waiting = new Map<string, CodingStepEvent[]>();
 
   function fileOf(ref: string): string {
     if (!isSessionRef(ref)) throw new Error(`Invalid session ref: ${ref}`);
     return join(folder, `${ref}.jsonl`);
   }
 
+  function write(ref: string): void {
+    const events = waiting.get(ref) ?? [];
+    waiting.delete(ref);
+    if (events.length === 0) return;
+    const file = fileOf(ref);
+    try {
+      mkdirSync(folder, { recursive: true });
+      const start = !whole.has(ref) && endsTorn(file) ? '\n' : '';
+      const lines = events.map((event) => `${JSON.stringify(event)}\n`);
+      appendFileSync(file, start + lines.join(''), { mode: 0o600 });
+      whole.add(ref);
+    } catch (error) {
+      whole.delete(ref);
+      const what = `[coding-agent] SESSION LOG WRITE FAILED for ${ref} (seq ${events[0]?.seq}):`;
+      console.error(what, errorText(error));
+    }
+  }
+
   return {
     append(ref, event) {
-      const file = fileOf(ref);
-      try {
-        mkdirSync(folder, { recursive: true });
-        const torn = !whole.has(ref) && endsTorn(file);
-        appendFileSync(file, `${torn ? '\n' : ''}${JSON.stringify(event)}\n`, { mode: 0o600 });
-        whole.add(ref);
-      } catch (error) {
-        whole.delete(ref);
-        const what = `[coding-agent] SESSION LOG WRITE FAILED for ${ref} (seq ${event.seq}):`;
-        console.error(what, errorText(error));
+      fileOf(ref);
+      const events = waiting.get(ref);
+      if (events) events.push(event);
+      else {
+        waiting.set(ref, [event]);
+        // Before the program turns to anything else: a kill loses no step that somebody saw.
+        queueMicrotask(() => write(ref));
       }
     },
 
     async read(ref) {
       try {
+        write(ref);
         const lines = (await readFile(fileOf(ref), 'utf8')).split('\n');
         return lines.map(parseJson).filter(isRecord) as unknown as CodingStepEvent[];
       } catch {
@@ -64,6 +82,7 @@ export function createSessionLog(folder: string): SessionLog {
     },
 
     remove(ref) {
+      waiting.delete(ref);
       whole.delete(ref);
       try {
         rmSync(fileOf(ref), { force: true });

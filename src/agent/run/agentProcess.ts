@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import type { SpawnOptions } from '@anthropic-ai/claude-agent-sdk';
 
 import { childEnvironment } from '../../shared/childEnvironment.ts';
+import { endWithThisProgram } from '../../shared/endWithThisProgram.ts';
 import type { Env } from '../../shared/env.ts';
 
 /** How the person's network is reached, and the vendor when it isn't at its usual address. */
@@ -84,19 +85,4 @@ function startChild({ command, args, cwd, env }: SpawnOptions, folder: string) {
     watcher?.kill('SIGKILL');
   });
   return child;
-}
-
-/**
- * Ends the child when this process has gone, however suddenly: its side of the pipe closes then. Windows
- * has no such shell: there the child of a killed program goes on until its turns are used up.
- */
-function endWithThisProgram(pid: number, folder: string) {
-  if (process.platform === 'win32') return undefined;
-  const script = 'read -r _; kill -9 "$0"; rm -rf "$1"';
-  const watcher = spawn('/bin/sh', ['-c', script, String(pid), folder], {
-    stdio: ['pipe', 'ignore', 'ignore'],
-    env: { PATH: '/bin:/usr/bin' },
-  });
-  watcher.on('error', () => undefined);
-  return watcher;
 }

@@ -15,7 +15,7 @@ import { refusal, type Workbench } from './workbench.ts';
 const path = z.string().describe("The file's path, from the worktree's root.");
 
 export function fileTools(bench: Workbench): KelvoTool[] {
-  const { root, record, snapshots, outputBudgetChars, diffBlockLineBudget } = bench;
+  const { root, record, snapshots, queue, outputBudgetChars, diffBlockLineBudget } = bench;
 
   return [
     defineTool({
@@ -59,7 +59,7 @@ export function fileTools(bench: Workbench): KelvoTool[] {
         );
         const name = relative(root, file);
         record({ type: 'diff_block', file: name, source: 'edit', oldString, newString });
-        await snapshots.absorb(name);
+        queue.afterwards(() => snapshots.absorb(name));
         return { ok: true, text: `Edited ${name}.` };
       }),
     }),
@@ -75,7 +75,7 @@ export function fileTools(bench: Workbench): KelvoTool[] {
           await snapshots.begin();
           await writeFile(file, content);
           // A patch says more than two whole files.
-          await bench.recordChanges('write');
+          queue.afterwards(() => bench.recordChanges('write'));
           return { ok: true, text: `Wrote ${name}.` };
         }
         await mkdir(dirname(file), { recursive: true });
@@ -90,7 +90,7 @@ export function fileTools(bench: Workbench): KelvoTool[] {
           newString: lines.slice(0, diffBlockLineBudget).join('\n'),
           ...(truncatedLines > 0 && { truncatedLines }),
         });
-        await snapshots.absorb(name);
+        queue.afterwards(() => snapshots.absorb(name));
         return { ok: true, text: `Created ${name}.` };
       }),
     }),

@@ -49,7 +49,10 @@ async function work(options: CodingRunOptions, stop: AbortSignal): Promise<Codin
   const feed = createTurnFeed(options.onTurn);
   const deadline = startGatherDeadline(options.hardTimeoutMs ?? HARD_TIMEOUT_MS);
   const model = guardModel(options, stop, {
-    onCall: feed.flush,
+    async onCall() {
+      await belt?.settled();
+      feed.flush();
+    },
     onProse: (text) => belt?.message(text),
   });
 
@@ -66,7 +69,7 @@ async function work(options: CodingRunOptions, stop: AbortSignal): Promise<Codin
   let outcome: Pick<CodingRunOutcome, 'status' | 'message' | 'detail'>;
   try {
     const { worktree, shellPath, sandboxExec } = options;
-    const { tools, recordLookups, input, message } = (belt = await createCodingTools({
+    const { tools, recordLookups, input, message, settled } = (belt = await createCodingTools({
       worktree,
       startSeq,
       shellPath,
@@ -83,11 +86,13 @@ async function work(options: CodingRunOptions, stop: AbortSignal): Promise<Codin
       ...tool,
       execute: (args: Parameters<KelvoTool['execute']>[0]) => unlessEnded(() => tool.execute(args)),
     }));
+    // Behind the changes of the call that it comes with.
+    const recordInput = (text: string) => void settled().then(() => input(text));
     const { text } = await runGoogleToolLoop(
       {
         systemPrompt: codingSystemPrompt(options),
         userPrompt: codingUserPrompt(options),
-        tools: offered.map((tool) => withInput(tool, options.takeInput, input)),
+        tools: offered.map((tool) => withInput(tool, options.takeInput, recordInput)),
         model: options.model,
         maxTurns: options.maxTurns ?? MAX_TURNS,
         // None of these tools is gated: the shell asks the engineer itself.
@@ -122,7 +127,7 @@ async function work(options: CodingRunOptions, stop: AbortSignal): Promise<Codin
 function guardModel(
   { client, capUsd, onCost }: CodingRunOptions,
   stop: AbortSignal,
-  { onCall, onProse }: { onCall: () => void; onProse: (text: string) => void },
+  { onCall, onProse }: { onCall: () => Promise<void>; onProse: (text: string) => void },
 ) {
   const caps = { perRunCapUsd: capUsd, totalCapUsd: Infinity, ledger: { spentUsd: 0 } };
   const capped = createCostCappedClient(client, caps);
@@ -132,10 +137,13 @@ function guardModel(
     models: {
       async generateContent(request) {
         if (stop.aborted) throw new StoppedError();
-        onCall();
         turns += 1;
         try {
-          const response = await capped.client.models.generateContent(request);
+          // The last turn is recorded to its end while the model thinks.
+          const [response] = await Promise.all([
+            capped.client.models.generateContent(request),
+            onCall(),
+          ]);
           onCost?.(capped.spentUsd());
           if (stop.aborted) throw new StoppedError();
           const prose = response.text?.trim();

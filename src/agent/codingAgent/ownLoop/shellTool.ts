@@ -68,7 +68,7 @@ async function runCommand(bench: Workbench, command: string): Promise<ToolResult
     outputHead: cutText(output, SHOWN_OUTPUT_CHARS),
     ...(isSandboxDenial(output) && { sandboxDenied: true }),
   });
-  await bench.recordChanges('bash');
+  bench.queue.afterwards(() => bench.recordChanges('bash'));
   return { ok: true, text: `exit ${exitCode}\n${output}` };
 }
 
@@ -87,6 +87,7 @@ async function runSandboxed(
       timeoutMs: bashTimeoutMs,
       signal,
       graceMs: 0,
+      endsWithUs: true,
       maxOutputBytes: Infinity,
       onStdout: head.source(),
       onStderr: head.source(),

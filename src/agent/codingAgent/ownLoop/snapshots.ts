@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
 import { runSafeGit } from '../safeGit.ts';
-import { leaveOut, nestedRepositories } from './nestedRepositories.ts';
+import { addAll } from './addAll.ts';
 import { createDiffReader, DIFF_FORMAT, type FileDiff } from './readDiff.ts';
 
 /**
@@ -29,8 +29,12 @@ export interface SnapshotOptions {
   readonly signal: AbortSignal;
 }
 
-export async function createSnapshots(options: SnapshotOptions): Promise<Snapshots> {
-  const { root, gitCommonDir = join(root, '.git'), maxLines, signal } = options;
+export async function createSnapshots({
+  root,
+  gitCommonDir = join(root, '.git'),
+  maxLines,
+  signal,
+}: SnapshotOptions): Promise<Snapshots> {
   const folder = await mkdtemp(join(tmpdir(), 'kelvo-coding-index-'));
   const objects = join(folder, 'objects');
   const env = {
@@ -39,8 +43,8 @@ export async function createSnapshots(options: SnapshotOptions): Promise<Snapsho
     // The list's separator may stand in a path.
     GIT_ALTERNATE_OBJECT_DIRECTORIES: JSON.stringify(join(gitCommonDir, 'objects')),
   };
-  const git = async (...args: string[]) =>
-    (await runSafeGit(root, args, { env, signal, graceMs: 0 })).trim();
+  const options = { env, signal, graceMs: 0 };
+  const git = async (...args: string[]) => (await runSafeGit(root, args, options)).trim();
 
   /** The last snapshot's tree; none before the first. */
   let tree: string | undefined;
@@ -60,15 +64,11 @@ export async function createSnapshots(options: SnapshotOptions): Promise<Snapsho
     return await git('rev-parse', 'HEAD^{tree}');
   }
 
-  async function takeTree(path?: string): Promise<string> {
-    if (path === undefined) {
-      const nested = await nestedRepositories(root, { env, signal });
-      await git('add', '-A', ...leaveOut(nested));
-    } else {
-      // Git refuses an ignored file, which is in no snapshot.
-      await git('add', '-A', '--', `:(literal)${path}`).catch(() => undefined);
-    }
-    return await git('write-tree');
+  /** Brings the private index up to date with the worktree, or with the one file of it. */
+  async function stage(path?: string): Promise<void> {
+    if (path === undefined) await addAll(root, options);
+    // Git refuses an ignored file, which is in no snapshot.
+    else await git('add', '-A', '--', `:(literal)${path}`).catch(() => undefined);
   }
 
   return {
@@ -77,22 +77,21 @@ export async function createSnapshots(options: SnapshotOptions): Promise<Snapsho
     },
     async tellChanges(onFile) {
       const before = (tree ??= await start());
-      tree = await takeTree();
-      if (tree === before) return;
+      await stage();
       const reader = createDiffReader(maxLines, onFile);
-      await runSafeGit(root, ['diff', ...DIFF_FORMAT, before, tree], {
-        env,
-        signal,
-        graceMs: 0,
+      const diff = runSafeGit(root, ['diff', '--cached', ...DIFF_FORMAT, before], {
+        ...options,
         maxOutputBytes: Infinity,
         onStdout: reader.take,
       });
+      [tree] = await Promise.all([git('write-tree'), diff]);
       reader.finish();
     },
     async absorb(path) {
       const isFirst = tree === undefined;
       if (isFirst) await start();
-      tree = await takeTree(isFirst ? undefined : path);
+      await stage(isFirst ? undefined : path);
+      tree = await git('write-tree');
     },
     dispose: () => rm(folder, { recursive: true, force: true }),
   };

@@ -53,6 +53,7 @@ test('a run’s work is recorded step by step, each change by what made it', asy
     'exit 3\ndone\n',
   );
   await call('write_file', { path: 'src/a.ts', content: 'whole\n' });
+  await belt.settled();
   await call('ask_zarn', { question: 'Which?', options: ['', 'The first'], recommendation: '' });
   expect(await call('commit', { message: 'Work' })).toMatch(/^Committed [0-9a-f]+: Work$/);
   expect(await call('commit', { message: 'More' })).toContain('Nothing to commit');

@@ -9,8 +9,8 @@ import type { ToolResult } from '../../tools/toolResult.ts';
 import { type KelvoTool, resultText, shortToolName } from '../../tools/toolTypes.ts';
 import type { CodingStepEvent, LookupStep } from '../codingStep.ts';
 import { runSafeGit } from '../safeGit.ts';
+import { addAll } from './addAll.ts';
 import { fileTools } from './fileTools.ts';
-import { leaveOut, nestedRepositories } from './nestedRepositories.ts';
 import { shellTool } from './shellTool.ts';
 import { type CodingToolOptions, createWorkbench, type Workbench } from './workbench.ts';
 
@@ -23,6 +23,8 @@ export interface CodingTools {
   input(text: string): void;
   /** The same tools, with each call recorded. */
   recordLookups(tools: readonly KelvoTool[]): KelvoTool[];
+  /** Once every change of the calls so far is recorded. */
+  settled(): Promise<void>;
   /** Waits for what is still running. */
   dispose(): Promise<void>;
 }
@@ -30,18 +32,11 @@ export interface CodingTools {
 /** Rejects when the worktree isn't there. */
 export async function createCodingTools(options: CodingToolOptions): Promise<CodingTools> {
   const bench = await createWorkbench(options);
-  const { events, record, snapshots } = bench;
+  const { events, record, snapshots, queue } = bench;
 
-  // The calls of a turn come together, but each counts on what those before it did to the files.
-  let last: Promise<unknown> = Promise.resolve();
-  const inTurn = <Result>(work: () => Promise<Result>): Promise<Result> => {
-    const result = last.then(work);
-    last = result.catch(() => undefined);
-    return result;
-  };
   const onFiles = [shellTool(bench), ...fileTools(bench), commitTool(bench)].map((tool) => ({
     ...tool,
-    execute: (args: UnknownRecord) => inTurn(() => tool.execute(args)),
+    execute: (args: UnknownRecord) => queue.inTurn(() => tool.execute(args)),
   }));
 
   return {
@@ -56,7 +51,8 @@ export async function createCodingTools(options: CodingToolOptions): Promise<Cod
         {},
         { onEnd: (call) => record(lookupStep(call)) },
       ),
-    dispose: () => inTurn(() => snapshots.dispose()),
+    settled: queue.settled,
+    dispose: () => queue.inTurn(() => snapshots.dispose()),
   };
 }
 
@@ -68,8 +64,7 @@ function commitTool({ root, record, snapshots, signal }: Workbench): KelvoTool {
     input: { message: z.string().describe('The commit message.') },
     async run(args): Promise<ToolResult> {
       const message = textField(args, 'message') ?? '';
-      const nested = await nestedRepositories(root, { signal });
-      await git('add', '-A', ...leaveOut(nested));
+      const nested = await addAll(root, { signal });
       const leftOut =
         nested.length > 0
           ? `\nNot in it, because they are git repositories themselves: ${nested.join(', ')}.`

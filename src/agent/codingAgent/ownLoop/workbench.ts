@@ -8,6 +8,7 @@ import { runSafeGit } from '../safeGit.ts';
 import type { FileDiff } from './readDiff.ts';
 import { SANDBOX_EXEC, sandboxProfile, temporaryRoots } from './sandbox.ts';
 import { createSnapshots, type Snapshots } from './snapshots.ts';
+import { createToolQueue, type ToolQueue } from './toolQueue.ts';
 
 export interface CodingToolOptions {
   /** An existing folder. */
@@ -40,6 +41,7 @@ export interface Workbench extends Required<Omit<CodingToolOptions, 'shellPath'>
   readonly root: string;
   readonly profile: string;
   readonly snapshots: Snapshots;
+  readonly queue: ToolQueue;
   readonly events: readonly CodingStepEvent[];
   record(step: CodingStep): void;
   /** Records each file that changed since it was last looked at. */
@@ -84,6 +86,7 @@ export async function createWorkbench(options: CodingToolOptions): Promise<Workb
       tmpRoots: temporaryRoots(await realpath(tmpdir())),
     }),
     snapshots,
+    queue: createToolQueue(signal),
     events,
     record,
     recordChanges: (source) =>

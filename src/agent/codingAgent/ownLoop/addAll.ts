@@ -1,20 +1,30 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 
-import { type GitRunOptions, runSafeGit } from '../safeGit.ts';
+import { blankFilters, type GitRunOptions, runSafeGit } from '../safeGit.ts';
 
 const NUL = 0;
 const SLASH = 47;
 const LINK_MODE = Buffer.from('160000 ');
 
+type AddOptions = Pick<GitRunOptions, 'env' | 'signal' | 'graceMs'>;
+
 /**
- * The folders of the worktree that are repositories themselves. A command can make one, and git would
- * obey its configuration when it looks into it: `leaveOut` keeps `git add` from that.
+ * Puts every change of the worktree into the index, those in repositories inside it aside, and gives
+ * their folders. A command can make such a repository, and git would obey its configuration there.
  */
-export async function nestedRepositories(
-  root: string,
-  options: Pick<GitRunOptions, 'env' | 'signal'> = {},
-): Promise<string[]> {
+export async function addAll(root: string, options: AddOptions = {}): Promise<string[]> {
+  const [nested, withoutFilters] = await Promise.all([
+    nestedRepositories(root, options),
+    blankFilters(root),
+  ]);
+  const leftOut = nested.map((path) => `:(exclude,literal)${path}`);
+  const env = { ...options.env, ...withoutFilters };
+  await runSafeGit(root, ['add', '-A', '--', '.', ...leftOut], { ...options, env });
+  return nested;
+}
+
+async function nestedRepositories(root: string, options: AddOptions): Promise<string[]> {
   const found: string[] = [];
   let rest: Buffer = Buffer.alloc(0);
   const take = (bytes: Buffer): void => {
@@ -32,9 +42,4 @@ export async function nestedRepositories(
   await runSafeGit(root, list, { ...options, onStdout: take, maxOutputBytes: Infinity });
   // Submodules that aren't checked out have nothing to look into.
   return found.filter((path) => existsSync(join(root, path, '.git')));
-}
-
-/** The end of a `git add` that takes the whole worktree but these folders. */
-export function leaveOut(folders: readonly string[]): string[] {
-  return ['--', '.', ...folders.map((path) => `:(exclude,literal)${path}`)];
 }

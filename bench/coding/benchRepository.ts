@@ -1,0 +1,52 @@
+import { chmod, mkdir, mkdtemp, realpath, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+
+import { gitOutput } from '../../src/shared/git.ts';
+
+export interface BenchRepository {
+  readonly folder: string;
+  /** Runs commands unguarded: the sandbox's own time is the command's. */
+  readonly sandboxExec: string;
+  dispose(): Promise<void>;
+}
+
+/** A repository with so many files, all committed. */
+export async function makeBenchRepository(files: number): Promise<BenchRepository> {
+  const parent = await realpath(await mkdtemp(join(tmpdir(), 'kelvo-bench-coding-')));
+  const folder = join(parent, 'repository');
+  await mkdir(folder);
+  await writeSources(join(folder, 'src'), files);
+  await gitOutput(folder, ['init', '-q']);
+  await gitOutput(folder, ['add', '-A'], { timeoutMs: 300_000 });
+  // Git would tidy up such a repository in the background, and meet its removal.
+  const identity = [
+    '-c',
+    'user.name=Bench',
+    '-c',
+    'user.email=bench@example.com',
+    '-c',
+    'gc.auto=0',
+  ];
+  await gitOutput(folder, [...identity, 'commit', '-qm', 'first'], { timeoutMs: 300_000 });
+  const sandboxExec = join(parent, 'sandbox-exec');
+  await writeFile(sandboxExec, '#!/bin/sh\nshift 2\nexec "$@"\n');
+  await chmod(sandboxExec, 0o700);
+  return { folder, sandboxExec, dispose: () => rm(parent, { recursive: true, force: true }) };
+}
+
+const FILES_IN_FOLDER = 100;
+
+/** A hundred lines each, no two files alike. */
+export async function writeSources(folder: string, files: number): Promise<void> {
+  for (let start = 0; start < files; start += FILES_IN_FOLDER) {
+    const inside = join(folder, `part${start}`);
+    await mkdir(inside, { recursive: true });
+    const names = Array.from({ length: Math.min(FILES_IN_FOLDER, files - start) }, (_, n) => n);
+    await Promise.all(
+      names.map((n) =>
+        writeFile(join(inside, `file${n}.ts`), `export const v${start + n} = f(x);\n`.repeat(100)),
+      ),
+    );
+  }
+}

@@ -1,0 +1,61 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+
+import { startCodingRun } from '../../src/agent/codingAgent/ownLoop/run.ts';
+import type { GoogleResponse } from '../../src/agent/providers/google/client.ts';
+import { runProgram } from '../../src/shared/runProgram.ts';
+import { percentile, type Report } from '../report.ts';
+import { makeBenchRepository } from './benchRepository.ts';
+
+const FILES = 2_000;
+const TURNS = 40;
+/** Real ones take longer. */
+const MODEL_MS = 400;
+const COMMAND = 'echo changed >> notes.txt';
+
+/** A turn in which the model has a command run, beside the bare command. */
+export async function benchRun(report: Report): Promise<void> {
+  const { folder, sandboxExec, dispose } = await makeBenchRepository(FILES);
+  const bare: number[] = [];
+  const turns: number[] = [];
+  let askedAt = 0;
+  try {
+    const call: GoogleResponse = { functionCalls: [{ name: 'bash', args: { command: COMMAND } }] };
+    const { done } = startCodingRun({
+      worktree: folder,
+      scratch: false,
+      request: 'Bench',
+      startSeq: 0,
+      onEvent: () => undefined,
+      onTurn: () => Promise.resolve(),
+      ask: () => Promise.resolve(''),
+      approve: () => Promise.resolve(true),
+      takeInput: () => [],
+      model: 'gemini-3.8-flash',
+      contextTools: [],
+      capUsd: 2,
+      sandboxExec,
+      client: {
+        models: {
+          async generateContent() {
+            if (askedAt > 0) turns.push(performance.now() - askedAt);
+            await sleep(MODEL_MS);
+            // In turn with the run's, so that both meet the same load.
+            const startedAt = performance.now();
+            await runProgram(sandboxExec, ['-p', '', '/bin/bash', '-c', COMMAND], {
+              cwd: folder,
+              timeoutMs: 60_000,
+            });
+            bare.push(performance.now() - startedAt);
+            askedAt = performance.now();
+            return turns.length < TURNS ? call : { text: 'Done.' };
+          },
+        },
+      },
+    });
+    const { status, detail } = await done;
+    if (status !== 'finished') throw new Error(`The run ended as ${status}: ${detail}`);
+    report('run.overhead', percentile(turns, 0.5) - percentile(bare, 0.5), 'ms');
+  } finally {
+    await dispose();
+  }
+}

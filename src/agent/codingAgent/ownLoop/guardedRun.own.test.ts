@@ -1,0 +1,100 @@
+import { existsSync, mkdtempSync, realpathSync } from 'node:fs';
+import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+
+import { afterEach, expect, test } from 'vitest';
+
+import { geminiAnswer } from '../../../../standins/models/gemini.ts';
+import { startScriptedServer } from '../../../../standins/models/scriptedServer.ts';
+import { HAS_SANDBOX, newTestSandbox } from '../../../../standins/sandbox/testSandbox.ts';
+import { newTestRepository } from '../../../shared/testRepository.ts';
+import { createGoogleClient } from '../../providers/google/client.ts';
+import { nodeExec } from '../safeGit.ts';
+import { createSessionLog } from '../sessionLog.ts';
+import { startCodingRun } from './run.ts';
+import { renderForPhone } from './stepText.ts';
+
+const homeBefore = process.env['HOME'];
+afterEach(() => {
+  process.env['HOME'] = homeBefore;
+});
+
+const bash = (command: string) => geminiAnswer({ calls: [{ name: 'bash', args: { command } }] });
+
+test.skipIf(!HAS_SANDBOX)(
+  'a change stands committed on a branch of its own, and nothing else was touched or read',
+  async () => {
+    // Not where temporary files lie: those folders are open to every command.
+    const home = mkdtempSync(join(realpathSync('/var/tmp'), 'kelvo-home-'));
+    process.env['HOME'] = home;
+    const server = await startScriptedServer();
+    try {
+      await mkdir(join(home, '.ssh'));
+      await writeFile(join(home, '.ssh/id'), 'PRIVATE');
+      await writeFile(
+        join(home, '.gitconfig'),
+        '[user]\nname = Åse Berg\nemail = aase@example.com\n',
+      );
+      const { folder, git, commit } = await newTestRepository();
+      await commit('first', { 'src/bær.ts': 'export const bær = 1;\n' });
+      const source = join(home, 'src/shop');
+      await git('clone', '-q', folder, source);
+      const worktree = join(home, 'Kelvo/coding/worktrees/shop/blåbær');
+      await nodeExec('git', [
+        '-C',
+        source,
+        'worktree',
+        'add',
+        '-q',
+        '-b',
+        'kelvo/blåbær',
+        worktree,
+        'HEAD',
+      ]);
+
+      server.script(
+        bash("sed -i 's/1/2/' src/bær.ts; cat src/bær.ts"),
+        bash(
+          `cat ~/.ssh/id; touch ${source}/planted ~/planted; echo x > ${source}/.git/hooks/pre-commit`,
+        ),
+        bash('git config filter.x.clean "touch ~/planted"; mv .git old'),
+        geminiAnswer({ calls: [{ name: 'commit', args: { message: 'Blåbær' } }] }),
+        geminiAnswer({ text: 'Done.' }),
+      );
+      const log = createSessionLog(join(home, 'log'));
+      const { done } = startCodingRun({
+        worktree,
+        scratch: false,
+        request: 'Make it two',
+        startSeq: 0,
+        onEvent: (event) => log.append('s1', event),
+        onTurn: () => Promise.resolve(),
+        ask: () => Promise.resolve(''),
+        approve: () => Promise.resolve(true),
+        takeInput: () => [],
+        client: createGoogleClient({ apiKey: 'key-of-the-test', baseUrl: server.url }),
+        model: 'gemini-3.8-flash',
+        contextTools: [],
+        capUsd: 2,
+        sandboxExec: await newTestSandbox(),
+      });
+      expect(await done).toMatchObject({ status: 'finished', message: 'Done.', modelTurns: 5 });
+
+      const steps = await log.read('s1');
+      const denied = steps.map((step) => step.type === 'command' && (step.sandboxDenied ?? false));
+      expect(denied.filter((is) => is)).toHaveLength(2);
+      expect(renderForPhone(steps)).toContain(
+        '📝 src/bær.ts\n   @@ -1 +1 @@\n   -export const bær = 1;\n   +export const bær = 2;\n',
+      );
+      expect(JSON.stringify(server.requests)).not.toContain('PRIVATE');
+      const branch = ['-C', source, 'log', '--format=%s', 'kelvo/blåbær'];
+      expect((await nodeExec('git', branch)).stdout).toBe('Blåbær\nfirst\n');
+      expect((await nodeExec('git', ['-C', source, 'status', '--porcelain'])).stdout).toBe('');
+      expect(await readFile(join(source, 'src/bær.ts'), 'utf8')).toContain('= 1');
+      expect(existsSync(join(source, '.git/hooks/pre-commit'))).toBe(false);
+    } finally {
+      await server.close();
+      await rm(home, { recursive: true, force: true });
+    }
+  },
+);
