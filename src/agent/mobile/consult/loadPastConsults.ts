@@ -29,7 +29,7 @@ interface Day {
 /** What was read of each memory, which is one user's: only days whose cards changed are read again. */
 const memories = new WeakMap<MemoryDb, ReadonlyMap<string, Day>>();
 
-const CARDS_AT_ONCE = 50;
+const CARDS_AT_ONCE = 20;
 const ANSWER_MAX_CHARS = 200;
 
 /**
