@@ -93,6 +93,8 @@ export async function createSnapshots({
       await stage(isFirst ? undefined : path);
       tree = await git('write-tree');
     },
-    dispose: () => rm(folder, { recursive: true, force: true }),
+    // What can't be removed is left to the system, which clears the folder that it lies in.
+    dispose: () =>
+      rm(folder, { recursive: true, force: true, maxRetries: 3 }).catch(() => undefined),
   };
 }
