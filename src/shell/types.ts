@@ -16,6 +16,12 @@ export interface DesktopShell {
   readonly dialog: ShellDialog;
   /** Opens a link in the user's own browser or mail program. */
   openExternal(url: string): Promise<void>;
+  /** Shows the folder in the system's file manager. */
+  openFolder(path: string): Promise<void>;
+  /** Puts the text on the clipboard. */
+  copyText(text: string): Promise<void>;
+  /** Keeps the machine from going to sleep by itself until the result is called. */
+  keepAwake(): () => void;
   readonly secretStorage: ShellSecretStorage;
   readonly screen: ShellScreen;
   readonly mediaAccess: ShellMediaAccess;

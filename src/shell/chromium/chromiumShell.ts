@@ -13,7 +13,8 @@ import { BrowserSession } from './browserSession.ts';
 import { createDialogs } from './dialogs.ts';
 import { findChromium } from './findChromium.ts';
 import { createNoUpdater } from './noUpdater.ts';
-import { openLink } from './openLink.ts';
+import { keepAwake } from './keepAwake.ts';
+import { openFolder, openLink } from './openLink.ts';
 import { Page } from './page.ts';
 import { pageScripts } from './pageScripts.ts';
 import type { PausedRequest, Protocol } from './protocol.ts';
@@ -184,6 +185,15 @@ export function createChromiumShell(options: ChromiumShellOptions = {}): Desktop
           },
     ),
     openExternal: openLink,
+    openFolder,
+    async copyText(text) {
+      const copy = `document.hasFocus() && navigator.clipboard.writeText(${JSON.stringify(text)}).then(() => true)`;
+      for (const { webContents } of windows) {
+        if (await webContents.executeJavaScript(copy, true)) return;
+      }
+      throw new Error('Only a window in front can copy');
+    },
+    keepAwake,
     secretStorage: createSecretStorage(() => join(app.getPath('userData'), 'secret.key')),
     screen,
     // The browser asks the user itself when a page wants to hear or see something.

@@ -8,18 +8,26 @@ export function openLink(url: string): Promise<void> {
   if (!link || !SCHEMES.includes(link.protocol)) {
     return Promise.reject(new Error('Only web and mail links can be opened'));
   }
-  const [opener, ...before] =
-    process.platform === 'darwin'
-      ? ['open']
-      : process.platform === 'win32'
-        ? ['rundll32', 'url.dll,FileProtocolHandler']
-        : ['xdg-open'];
+  return start(openerOf('rundll32', 'url.dll,FileProtocolHandler'), link.href, 'links');
+}
+
+/** Shows the folder in the system's file manager; rejects when there is none. */
+export function openFolder(path: string): Promise<void> {
+  return start(openerOf('explorer'), path, 'folders');
+}
+
+function openerOf(...onWindows: string[]): string[] {
+  if (process.platform === 'win32') return onWindows;
+  return [process.platform === 'darwin' ? 'open' : 'xdg-open'];
+}
+
+function start([opener, ...before]: string[], what: string, kind: string): Promise<void> {
   return new Promise((resolve, reject) => {
-    const child = spawn(opener!, [...before, link.href], { stdio: 'ignore', detached: true });
+    const child = spawn(opener!, [...before, what], { stdio: 'ignore', detached: true });
     child.once('spawn', () => {
       child.unref();
       resolve();
     });
-    child.once('error', () => reject(new Error('This machine has no program that opens links')));
+    child.once('error', () => reject(new Error(`This machine has no program that opens ${kind}`)));
   });
 }

@@ -3,10 +3,12 @@ import { resolve } from 'node:path';
 import {
   app,
   BrowserWindow,
+  clipboard,
   desktopCapturer,
   dialog,
   ipcMain,
   powerMonitor,
+  powerSaveBlocker,
   safeStorage,
   screen,
   session,
@@ -50,6 +52,15 @@ export function createElectronShell(): DesktopShell {
       showErrorBox: (title, content) => dialog.showErrorBox(title, content),
     },
     openExternal: (url) => shell.openExternal(url),
+    async openFolder(path) {
+      const failure = await shell.openPath(path);
+      if (failure) throw new Error(failure);
+    },
+    copyText: async (text) => clipboard.writeText(text),
+    keepAwake() {
+      const id = powerSaveBlocker.start('prevent-app-suspension');
+      return () => void powerSaveBlocker.stop(id);
+    },
     secretStorage: safeStorage,
     screen: {
       getSources: (options) => desktopCapturer.getSources(options),
