@@ -7,6 +7,7 @@ import { cardAnswers } from './sampleMeeting/cardAnswers.ts';
 import { briefingAnswers } from './sampleMeeting/briefingAnswers.ts';
 import { cardChatAnswers } from './sampleMeeting/cardChatAnswers.ts';
 import { chatAnswers } from './sampleMeeting/chatAnswers.ts';
+import { codingAnswers } from './sampleMeeting/codingAnswers.ts';
 import { enrichmentAnswers } from './sampleMeeting/enrichmentAnswers.ts';
 import { phoneAnswers } from './sampleMeeting/phoneAnswers.ts';
 import { readRecording } from './sampleMeeting/recording.ts';
@@ -81,6 +82,7 @@ export async function startStandins(options: {
     phoneAnswers,
     cardChatAnswers,
     chatAnswers,
+    codingAnswers,
     cardAnswers,
   ];
   const models = await startModelStandins({ record: false, prepared });

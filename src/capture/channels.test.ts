@@ -23,7 +23,6 @@ function setUp({ env = {}, platform = 'linux' }: { env?: Env; platform?: string 
   const capture = createScreenCapture({
     reader,
     frameStore: { persist: () => Promise.reject(new Error('disk full')) },
-    isCodingSessionRunning: () => false,
     env,
     listeners: {
       pinConfig: () => void events.push('pin'),

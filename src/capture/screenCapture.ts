@@ -23,8 +23,6 @@ export interface ScreenCaptureOptions {
   readonly reader: ScreenReader;
   readonly frameStore: Pick<FrameStore, 'persist'>;
   readonly listeners: CaptureListeners;
-  /** A running coding session may have the screen read without a meeting. */
-  isCodingSessionRunning(): boolean;
   readonly env?: Env;
 }
 
@@ -61,15 +59,14 @@ export function createScreenCapture(options: ScreenCaptureOptions): ScreenCaptur
   let screenCaptureActive = false;
   let captureWindowSourceId: string | undefined;
 
-  const mayReadScreen = () => screenCaptureActive || options.isCodingSessionRunning();
   const captureCurrentScreenFrame = async (): Promise<ScreenFrame | null> => {
     const frame = await reader.captureFrame(captureWindowSourceId);
-    if (frame && mayReadScreen())
+    if (frame && screenCaptureActive)
       void frameStore.persist('gather', frame.base64).catch(() => undefined);
     return frame;
   };
   const frameGrabber = createFrameGrabber({
-    isCaptureActive: mayReadScreen,
+    isCaptureActive: () => screenCaptureActive,
     captureFrame: captureCurrentScreenFrame,
     hashFrame,
     maxFramesPerSession: perCaptureCeiling(env['KELVO_VISION_MAX_CALLS'], 40),

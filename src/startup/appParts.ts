@@ -1,6 +1,6 @@
 import type { SignedInAccount } from '../account/signedInAccount.ts';
 import type { BrowseToolDeps } from '../agent/browse/browseTool.ts';
-import type { CodingSessionReader } from '../agent/codingAgent/codingSessionReader.ts';
+import type { CodingAgent } from '../agent/codingAgent/codingAgent.ts';
 import type { SelfNames } from '../agent/mobile/context/selfNames.ts';
 import type { MessageRouter } from '../bridge/router.ts';
 import type { ScreenCapture } from '../capture/screenCapture.ts';
@@ -20,6 +20,9 @@ export interface AppParts {
   readonly flavour: BuildFlavour;
   readonly runtime: AppRuntime;
   readonly userDataFolder: string;
+  /** The built script that lends a window's page its bridge. */
+  readonly pageScriptPath: string;
+  readonly codingPageUrl: string;
   /** Guarded: nothing registers on the shell's router by another way. */
   readonly router: MessageRouter;
   readonly account: SignedInAccount;
@@ -41,8 +44,7 @@ export interface LateParts {
   activeConfigStore?: ConfigStore | undefined;
   memory?: MemoryManager | undefined;
   selfNames?: SelfNames | undefined;
-  /** What phone answers may see of coding sessions. */
-  codingSessions?: CodingSessionReader | undefined;
+  codingAgent?: CodingAgent | undefined;
   /** The browser of phone answers. */
   browse?: BrowseToolDeps | undefined;
   /** What starts for a user whose capture starts. */

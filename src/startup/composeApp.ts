@@ -40,6 +40,7 @@ export function composeApp({ shell, flavour, programFolder }: ComposeOptions): M
   applyConnectAttemptTimeout();
   const runtime = resolveAppRuntime(process.env, flavour);
   const codingPageUrl = pathToFileURL(join(programFolder, CODING_PAGE_PATH)).href;
+  const pageScriptPath = join(programFolder, 'pageScript.js');
   const { isTestMode, webAppUrl } = runtime;
   const account = createSignedInAccount({
     webAppUrl,
@@ -70,7 +71,6 @@ export function composeApp({ shell, flavour, programFolder }: ComposeOptions): M
       onUserCaptures: (userId) => late.onUserCaptures?.(userId),
       onCaptureEnded: () => late.onCaptureEnded?.(),
     },
-    isCodingSessionRunning: () => false,
   });
   registerCaptureChannels(router, {
     capture,
@@ -83,7 +83,7 @@ export function composeApp({ shell, flavour, programFolder }: ComposeOptions): M
   const mainWindow = createMainWindow({
     shell,
     runtime,
-    pageScriptPath: join(programFolder, 'pageScript.js'),
+    pageScriptPath,
     codingPageUrl,
     onPageGone: () => capture.onPageGone(),
     presentDisclosure(window) {
@@ -114,6 +114,8 @@ export function composeApp({ shell, flavour, programFolder }: ComposeOptions): M
         flavour,
         runtime,
         userDataFolder: shell.app.getPath('userData'),
+        pageScriptPath,
+        codingPageUrl,
         router,
         account,
         telemetry: createAppTelemetry(shell.app),

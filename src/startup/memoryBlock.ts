@@ -18,6 +18,7 @@ import type { SecureKeyStore } from '../secureStore/keyStore.ts';
 import { createSettingsFile } from '../shared/settingsFile.ts';
 import type { AppParts } from './appParts.ts';
 import { guarded, needed } from './guardedStep.ts';
+import { startCoding } from './steps/codingAgent.ts';
 import { startPhone } from './steps/phone.ts';
 import { type ProjectContext, warmEachUser } from './steps/projectContext.ts';
 import { startTelemetry } from './steps/telemetry.ts';
@@ -97,4 +98,5 @@ export async function startMemoryBlock(
   await guarded('Failed to initialize the phone', () =>
     startPhone(app, { hub, manager: needed(manager, 'memory manager'), projectContext }),
   );
+  await guarded('Failed to initialize coding agent', () => startCoding(app, hub));
 }

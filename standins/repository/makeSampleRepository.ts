@@ -3,13 +3,19 @@ import { devNull } from 'node:os';
 import { dirname, join } from 'node:path';
 
 import { gitOutput } from '../../src/shared/git.ts';
+import { MIRA } from '../services/people.ts';
 import { COMMITS } from './orderService.ts';
+
+const EMAIL = 'order-service@kelvo.example';
 
 /** Makes the sample people's repository in the folder, in place of whatever is there. */
 export async function makeSampleRepository(folder: string): Promise<void> {
   await rm(folder, { recursive: true, force: true });
   await mkdir(folder, { recursive: true });
   await gitOutput(folder, ['init', '-q', '-b', 'main']);
+  // Whoever tries the coding agent may have told git no name yet.
+  await gitOutput(folder, ['config', 'user.name', MIRA.name]);
+  await gitOutput(folder, ['config', 'user.email', EMAIL]);
   for (const { author, date, message, files } of COMMITS) {
     for (const [path, content] of Object.entries(files)) {
       await mkdir(dirname(join(folder, path)), { recursive: true });
@@ -22,8 +28,8 @@ export async function makeSampleRepository(folder: string): Promise<void> {
       GIT_CONFIG_NOSYSTEM: '1',
       GIT_AUTHOR_NAME: author,
       GIT_COMMITTER_NAME: author,
-      GIT_AUTHOR_EMAIL: 'order-service@kelvo.example',
-      GIT_COMMITTER_EMAIL: 'order-service@kelvo.example',
+      GIT_AUTHOR_EMAIL: EMAIL,
+      GIT_COMMITTER_EMAIL: EMAIL,
       GIT_AUTHOR_DATE: date.toISOString(),
       GIT_COMMITTER_DATE: date.toISOString(),
     };

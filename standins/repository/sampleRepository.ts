@@ -2,6 +2,11 @@ import { existsSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 
 import { createRepoConfigService } from '../../src/localRepoServer/services/repoConfig.ts';
+import {
+  codingAgentStorePath,
+  createCodingAgentStore,
+  fileStorePersistence,
+} from '../../src/agent/codingAgent/store.ts';
 import { makeSampleRepository } from './makeSampleRepository.ts';
 
 /**
@@ -10,8 +15,14 @@ import { makeSampleRepository } from './makeSampleRepository.ts';
  */
 export async function connectSampleRepository(userDataFolder: string): Promise<void> {
   const list = join(userDataFolder, 'repos.json');
-  if (existsSync(list)) return;
   const folder = resolve(userDataFolder, 'standins', 'order-service');
-  await makeSampleRepository(folder);
-  await createRepoConfigService(list).addRepo(folder);
+  if (!existsSync(list)) {
+    await makeSampleRepository(folder);
+    await createRepoConfigService(list).addRepo(folder);
+  }
+  const coding = codingAgentStorePath(userDataFolder);
+  if (existsSync(coding) || !existsSync(folder)) return;
+  // The coding agent is still off, and knows where the sample tickets' code is once it is on.
+  const store = await createCodingAgentStore(fileStorePersistence(coding));
+  await store.setRepo('ORD', folder);
 }

@@ -76,14 +76,17 @@ export async function startPhone(
     const runAnswer = createMobileAnswerRunAnswer(hub, {
       calendarWarmer,
       repoWarmer,
-      getCodingSessions: () => late.codingSessions,
+      getCodingSessions: (userId) => late.codingAgent?.reader(userId),
       getBrowse: () => late.browse,
       onMemoryChanged: projectContext.warmArchitectureForCapture,
     });
     const { consumer, stop } = registerMobileQuestionConsumer(router, { ...common, runAnswer });
     stops.set('mobileQuestions', stop);
     console.log('[KELVO Desktop] Mobile question consumer registered');
-    const onDoorbell = (): void => void consumer.drainOnce('doorbell');
+    const onDoorbell = (): void => {
+      void consumer.drainOnce('doorbell');
+      late.codingAgent?.drain();
+    };
     startDoorbell(app, { relay, onDoorbell });
   });
 }

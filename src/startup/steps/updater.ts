@@ -9,7 +9,8 @@ export async function startUpdater(app: AppParts): Promise<void> {
   const controller = await createDefaultUpdateController({
     shell,
     getWindow: mainWindow.current,
-    isCaptureActive: capture.isActive,
+    // A restart would end a coding run as well.
+    isCaptureActive: () => capture.isActive() || (late.codingAgent?.isActive() ?? false),
     webAppUrl: runtime.webAppUrl,
   });
   stops.set('updateChecks', controller.start());

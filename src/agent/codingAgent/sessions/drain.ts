@@ -88,7 +88,7 @@ export function createCodingDrain({ store, relay, phone, sessions }: DrainParts)
   async function handleResponse(event: CodingAgentEvent, userId: string): Promise<void> {
     const { id, type, sessionRef: ref, response } = event;
     if (type === 'permission' && response) {
-      await sessions.answerPermission(ref, response['allow'] === true, id);
+      await sessions.answerPermission(ref, response['allow'] === true, { row: id });
     }
     if (type !== 'confirm') return;
     const draft = store.draft(ref);

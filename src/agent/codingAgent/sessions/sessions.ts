@@ -15,6 +15,13 @@ import { createRuns, type RunsParts } from './runs.ts';
 import type { CodingConfirmView, CodingSessionView } from './views.ts';
 import { checkRemovable, makeWorkplace, removeWorkplace } from './workplace.ts';
 
+/** What the engineer's tap was about. */
+interface SeenApproval {
+  /** The relay's row, for a tap on the phone. */
+  readonly row?: string;
+  readonly command?: string;
+}
+
 /**
  * The coding sessions, from a request to its review. Nothing starts by words alone: the engineer taps
  * Start, and approves commands by a tap. Rejections are in words for them.
@@ -28,8 +35,8 @@ export interface CodingSessions {
   cancelDraft(ref: string): Promise<void>;
   /** The engineer's words: an answer, a remark for the next turn, or the beginning of another run. */
   input(ref: string, text: string, from: CodingOrigin, conversation?: ConversationRef): void;
-  /** False when nothing waits for approval, or not what the phone's `row` is about. */
-  answerPermission(ref: string, allow: boolean, row?: string): Promise<boolean>;
+  /** False when nothing waits for approval, or something else than the engineer has seen. */
+  answerPermission(ref: string, allow: boolean, seen?: SeenApproval): Promise<boolean>;
   stop(ref: string): Promise<void>;
   resume(ref: string): Promise<void>;
   /** Leaves the worktree to the engineer for good. */
@@ -154,10 +161,11 @@ export function createCodingSessions(parts: PrepareParts & RunsParts): CodingSes
       }
     },
 
-    async answerPermission(ref, allow, row) {
+    async answerPermission(ref, allow, { row, command } = {}) {
       const approvals = runs.live(ref)?.approvals;
       const asked = approvals?.open();
-      if (!asked || (row !== undefined && (await asked.row) !== row)) return false;
+      if (!asked || (command !== undefined && asked.question.command !== command)) return false;
+      if (row !== undefined && (await asked.row) !== row) return false;
       if (approvals?.open() !== asked) return false;
       approvals.answer(allow);
       if (row === undefined) runs.clearOnPhone(sessionOf(ref), asked);

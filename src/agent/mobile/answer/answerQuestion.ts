@@ -14,7 +14,7 @@ interface AnswerParts {
   readonly calendarWarmer: Pick<CalendarWarmer, 'read'>;
   readonly repoWarmer: Pick<RepoWarmer, 'read'>;
   /** Asked at each question: both come late, or never. */
-  readonly getCodingSessions: () => CodingSessionReader | undefined;
+  readonly getCodingSessions: (userId: string) => CodingSessionReader | undefined;
   readonly getBrowse: () => BrowseToolDeps | undefined;
   /** Called once an answer has noted something; the answer waits for it. */
   readonly onMemoryChanged: (userId: string) => Promise<void>;
@@ -49,7 +49,7 @@ export function createMobileAnswerRunAnswer(
         meetings: { db, store, userId, userName: nameFor('tool') },
         memory: { store, userId, sourceQuestionId: question.id },
         compactRepoMap: repoMap || compactRepoMap,
-        codingSessions: parts.getCodingSessions(),
+        codingSessions: parts.getCodingSessions(userId),
       },
       browse: parts.getBrowse(),
       warmed: {

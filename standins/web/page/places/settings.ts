@@ -1,5 +1,6 @@
 import type { Place } from '../place.ts';
 import { accountPage } from '../settings/account.ts';
+import { codingAgentPage } from '../settings/codingAgent.ts';
 import { computerUsePage } from '../settings/computerUse.ts';
 import { connectionsPage } from '../settings/connections.ts';
 import { meetingPage } from '../settings/meeting.ts';
@@ -14,6 +15,7 @@ const PAGES = [
   meetingPage,
   projectPage,
   connectionsPage,
+  codingAgentPage,
   computerUsePage,
   phonePage,
   accountPage,

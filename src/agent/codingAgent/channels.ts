@@ -1,0 +1,156 @@
+import { randomUUID } from 'node:crypto';
+
+import type {
+  AnsweredChannel,
+  AnswerFields,
+  ChannelReplies,
+  Refusal,
+} from '../../bridge/replies.ts';
+import type { MessageRouter } from '../../bridge/router.ts';
+import { errorText } from '../../shared/errors.ts';
+import { documentUrl } from '../../trust/appOrigin.ts';
+import type { CodingSessions } from './sessions/sessions.ts';
+import type { CodingAgentStore } from './store.ts';
+
+/** The engineer's own tools, in which a session's folder can be opened. */
+export const OPEN_IN_APPS = ['vscode', 'claude', 'finder'] as const;
+export type OpenInApp = (typeof OPEN_IN_APPS)[number];
+
+/** What happens outside the page. */
+export interface CodingAgentActions {
+  /** None when the engineer chooses no folder. */
+  pickFolder(): Promise<string | undefined>;
+  /** Shows the local page in the main window. */
+  openPage(): void;
+  /** Shows the web app there again. */
+  backToApp(): void;
+  /** Shows one session in a window of its own. */
+  popOut(ref: string): void;
+  openIn(folder: string, app: OpenInApp): Promise<void>;
+}
+
+export interface CodingAgentChannelParts {
+  readonly sessions: CodingSessions;
+  readonly store: CodingAgentStore;
+  readonly actions: CodingAgentActions;
+  /** The address of the local page. */
+  readonly pageUrl: string;
+  /** Whoever is signed in. */
+  readonly currentUser: () => string | null;
+}
+
+const isText = (value: unknown): value is string => typeof value === 'string' && value !== '';
+
+const refuse = (error: string): Refusal => ({ ok: false, error });
+
+export function registerCodingAgentIpc(
+  router: MessageRouter,
+  parts: CodingAgentChannelParts,
+): void {
+  registerSettings(router, parts);
+  registerPage(router, parts);
+}
+
+/** The web app switches the agent on and maps repositories; it never drives a session. */
+function registerSettings(
+  router: MessageRouter,
+  { store, actions }: CodingAgentChannelParts,
+): void {
+  router.handle('coding-agent:get-settings', () => store.settings());
+  router.handle('coding-agent:set-enabled', async (_event, enabled) => {
+    if (typeof enabled !== 'boolean') return refuse('Invalid payload: boolean required');
+    await store.setEnabled(enabled);
+    return { ok: true };
+  });
+  router.handle('coding-agent:pick-repo-folder', async (_event, projectKey) => {
+    if (!isText(projectKey)) return refuse('Invalid payload: project key required');
+    try {
+      const path = await actions.pickFolder();
+      if (path === undefined) return { ok: false };
+      await store.setRepo(projectKey, path);
+      return { ok: true, path };
+    } catch (error) {
+      return refuse(errorText(error));
+    }
+  });
+  router.handle('coding-agent:remove-repo', async (_event, projectKey) => {
+    if (!isText(projectKey)) return refuse('Invalid payload: project key required');
+    await store.removeRepo(projectKey);
+    return { ok: true };
+  });
+  router.handle('coding-agent:open', () => actions.openPage());
+}
+
+type PageChannel = Extract<AnsweredChannel, `coding-agent-page:${string}`>;
+
+/** The local page drives the sessions. Whatever fails is answered in words for the engineer. */
+function registerPage(
+  router: MessageRouter,
+  { sessions, store, actions, pageUrl, currentUser }: CodingAgentChannelParts,
+): void {
+  function handle<Channel extends PageChannel>(
+    channel: Channel,
+    task: (...args: unknown[]) => Promise<AnswerFields<Channel> | void>,
+  ): void {
+    router.handle(channel, async ({ senderFrame }, ...args) => {
+      // Words to an agent are commands on this machine: no page from outside may say any.
+      if (documentUrl(senderFrame?.url ?? '') !== pageUrl) return refuse('forbidden');
+      try {
+        return { ok: true, ...(await task(...args)) } as ChannelReplies[Channel];
+      } catch (error) {
+        return refuse(errorText(error));
+      }
+    });
+  }
+  const onSession = (channel: PageChannel, task: (ref: string) => Promise<void> | void) =>
+    handle(channel, async (ref) => {
+      if (!isText(ref)) throw new Error('ref required');
+      await task(ref);
+    });
+
+  handle('coding-agent-page:state', async () => ({
+    enabled: store.settings().enabled,
+    sessions: store.sessions(),
+  }));
+  handle('coding-agent-page:attach', async (ref) => {
+    if (!isText(ref)) throw new Error('ref required');
+    return { view: await sessions.view(ref) };
+  });
+  handle('coding-agent-page:prepare', async (request, ticketKey, target) => {
+    if (!isText(request) || request.trim() === '') throw new Error('Say what Kelvo should do.');
+    const confirm = await sessions.prepare({
+      ref: randomUUID(),
+      request: request.trim(),
+      ticketKey: isText(ticketKey) ? ticketKey : undefined,
+      target: isText(target) ? target : undefined,
+      origin: 'desk',
+      userId: currentUser(),
+    });
+    return { confirm };
+  });
+  onSession('coding-agent-page:start', (ref) => sessions.start(ref, currentUser()));
+  onSession('coding-agent-page:cancel-draft', sessions.cancelDraft);
+  onSession('coding-agent-page:resume', sessions.resume);
+  handle('coding-agent-page:send-text', async (ref, text) => {
+    if (!isText(ref) || !isText(text)) throw new Error('Invalid payload');
+    sessions.input(ref, text, 'desk');
+  });
+  onSession('coding-agent-page:stop', sessions.stop);
+  handle('coding-agent-page:answer-permission', async (ref, allow, command) => {
+    if (!isText(ref) || typeof allow !== 'boolean') throw new Error('Invalid payload');
+    // Another command may have taken its place while the engineer read this one.
+    const seen = isText(command) ? { command } : {};
+    if (!(await sessions.answerPermission(ref, allow, seen))) throw new Error('already answered');
+  });
+  onSession('coding-agent-page:hand-off', sessions.handOff);
+  onSession('coding-agent-page:delete', sessions.remove);
+  handle('coding-agent-page:open-in', async (ref, wanted) => {
+    const app = OPEN_IN_APPS.find((known) => known === wanted);
+    if (!isText(ref) || !app) throw new Error('Invalid payload');
+    const session = store.session(ref);
+    if (!session) throw new Error('Unknown session.');
+    await actions.openIn(session.worktreePath, app);
+  });
+  onSession('coding-agent-page:pop-out', actions.popOut);
+  handle('coding-agent-page:back', async () => actions.backToApp());
+}

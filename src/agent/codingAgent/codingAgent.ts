@@ -1,0 +1,139 @@
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+
+import type { SignedInAccount } from '../../account/signedInAccount.ts';
+import type { MessageRouter } from '../../bridge/router.ts';
+import { type Env, envText } from '../../shared/env.ts';
+import type { TelemetrySink } from '../../shared/telemetry.ts';
+import type { JiraService } from '../connectorClients/jira.ts';
+import type { CredentialSource } from '../connectors/connectorDeps.ts';
+import { createGoogleClient } from '../providers/google/client.ts';
+import { type CodingAgentActions, registerCodingAgentIpc } from './channels.ts';
+import type { CodingSessionReader } from './codingSessionReader.ts';
+import { devTicketSource } from './devTickets.ts';
+import { loginShellPath } from './env.ts';
+import { jiraTickets } from './jiraTickets.ts';
+import { codingModel } from './ownLoop/codingModel.ts';
+import { createPlanner } from './ownLoop/planner.ts';
+import { sandboxProgram } from './ownLoop/sandbox.ts';
+import { createCodingSessionReader } from './readCodingSessions.ts';
+import { createCodingRelay } from './relay.ts';
+import { createRunStarter, type RunStarterParts } from './runStarter.ts';
+import { nodeExec } from './safeGit.ts';
+import { createSessionLog, sessionLogDir } from './sessionLog.ts';
+import { createCodingDrain } from './sessions/drain.ts';
+import { createPhoneRows } from './sessions/phoneRows.ts';
+import { createCodingSessions } from './sessions/sessions.ts';
+import type { CodingPageEvent } from './sessions/views.ts';
+import { codingAgentStorePath, createCodingAgentStore, fileStorePersistence } from './store.ts';
+
+export interface CodingAgentParts extends Pick<RunStarterParts, 'contextTools'> {
+  readonly router: MessageRouter;
+  readonly userData: string;
+  /** Worktrees and new projects are made below it, in sight of the engineer's own tools. */
+  readonly home: string;
+  readonly isPackaged: boolean;
+  readonly relayUrl: string;
+  readonly account: SignedInAccount;
+  readonly keyStore: CredentialSource | undefined;
+  readonly jira: Pick<JiraService, 'getTicket'>;
+  readonly telemetry: TelemetrySink;
+  readonly keepAwake: () => () => void;
+  readonly actions: CodingAgentActions;
+  readonly pageUrl: string;
+  /** Tells every open copy of the local page. */
+  readonly push: (event: CodingPageEvent) => void;
+  readonly env?: Env;
+}
+
+/** The coding agent, as the rest of the program knows it. */
+export interface CodingAgent {
+  /** What the agents that work for this user may see of the sessions. */
+  reader(userId: string): CodingSessionReader;
+  /** The phone may have something to say. */
+  drain(): void;
+  /** Whether a run is at work. */
+  isActive(): boolean;
+  /** Waits for nothing: what is worth keeping is on the disk. */
+  stop(): void;
+}
+
+const POLL_MS = 30_000;
+/** While nothing is open. */
+const IDLE_POLL_MS = 5 * 60_000;
+
+export async function startCodingAgent(parts: CodingAgentParts): Promise<CodingAgent> {
+  const { userData, isPackaged, account, keyStore, env = process.env } = parts;
+  const store = await createCodingAgentStore(fileStorePersistence(codingAgentStorePath(userData)));
+  const log = createSessionLog(sessionLogDir(userData));
+  const relay = createCodingRelay({ relayUrl: parts.relayUrl, account });
+  const phone = createPhoneRows(relay);
+
+  const client = () => {
+    const apiKey = keyStore?.get('google') || envText(env, 'GOOGLE_GENERATIVE_AI_API_KEY');
+    return apiKey ? createGoogleClient({ apiKey }) : undefined;
+  };
+  const model = () => codingModel(env);
+  const readText = (path: string) => readFile(path, 'utf8');
+  const devTickets = devTicketSource(isPackaged, env['KELVO_CODING_AGENT_TICKETS'], readText);
+  if (devTickets) console.log('[coding-agent] DEV ticket file in use instead of JIRA');
+  let shellPath: Promise<string | undefined> | undefined;
+
+  const sessions = createCodingSessions({
+    store,
+    log,
+    phone,
+    fetchTicket: devTickets ?? jiraTickets(parts.jira, keyStore),
+    plan: createPlanner({ client, model }),
+    workspace: join(parts.home, 'Kelvo', 'coding'),
+    shellPath: () => (shellPath ??= loginShellPath(nodeExec, envText(env, 'SHELL') ?? '/bin/zsh')),
+    startRun: createRunStarter({
+      client,
+      model,
+      contextTools: parts.contextTools,
+      sandboxExec: sandboxProgram(isPackaged, env),
+    }),
+    keepAwake: parts.keepAwake,
+    telemetry: parts.telemetry,
+  });
+  sessions.on(parts.push);
+  registerCodingAgentIpc(parts.router, {
+    sessions,
+    store,
+    actions: parts.actions,
+    pageUrl: parts.pageUrl,
+    currentUser: () => account.current()?.userId ?? null,
+  });
+
+  const inbox = createCodingDrain({ store, relay, phone, sessions });
+  let drainedAt = 0;
+  const drain = (): void => {
+    if (!store.settings().enabled) return;
+    drainedAt = Date.now();
+    void inbox.drain();
+  };
+  const poll = setInterval(() => {
+    const isWaiting = store.sessions().some(({ state }) => state === 'waiting');
+    const isOpen = sessions.isActive() || isWaiting || store.hasDrafts();
+    if (isOpen || Date.now() - drainedAt >= IDLE_POLL_MS) drain();
+  }, POLL_MS).unref();
+  account.onCurrent(({ userId }) => {
+    void inbox.tellRestarts(userId);
+    drain();
+  });
+
+  return {
+    reader: (userId) =>
+      createCodingSessionReader(
+        { sessions: store.sessions, events: log.read, exec: nodeExec },
+        userId,
+      ),
+    drain,
+    isActive: sessions.isActive,
+    stop() {
+      clearInterval(poll);
+      inbox.stop();
+      void sessions.shutdown();
+    },
+  };
+}

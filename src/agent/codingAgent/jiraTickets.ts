@@ -1,0 +1,22 @@
+import type { JiraService } from '../connectorClients/jira.ts';
+import type { CredentialSource } from '../connectors/connectorDeps.ts';
+import { resolveJiraCreds } from '../connectors/credentials.ts';
+import type { FetchTicket } from './devTickets.ts';
+
+/** Tickets of the engineer's issue tracker, with the account that is connected now. */
+export function jiraTickets(
+  jira: Pick<JiraService, 'getTicket'>,
+  keyStore: CredentialSource | undefined,
+): FetchTicket {
+  return async (key) => {
+    const creds = resolveJiraCreds(keyStore);
+    if (!creds) return { ok: false, error: 'JIRA is not connected in Kelvo.' };
+    try {
+      const ticket = await jira.getTicket(creds, key);
+      const { summary, description } = ticket;
+      return { ok: true, ticket: { key: ticket.key || key, summary, description, comments: [] } };
+    } catch {
+      return { ok: false, error: `Couldn't find ${key} in JIRA.` };
+    }
+  };
+}

@@ -1,0 +1,71 @@
+import { startCodingAgent } from '../../agent/codingAgent/codingAgent.ts';
+import { codingContextTools } from '../../agent/codingAgent/ownLoop/contextTools.ts';
+import { nodeExec } from '../../agent/codingAgent/safeGit.ts';
+import type { HubContext } from '../../agent/hub/hubContext.ts';
+import { connectorsOf, meetingsOf } from '../../agent/hub/runSources.ts';
+import type { DesktopShell } from '../../shell/types.ts';
+import { APP_ENTRY_PATH } from '../../trust/appRuntime.ts';
+import { createCodingWindows } from '../../window/codingWindows.ts';
+import type { AppParts } from '../appParts.ts';
+
+/** Coding sessions, asked for at the local page or from the phone. */
+export async function startCoding(app: AppParts, hub: HubContext): Promise<void> {
+  const { shell, runtime, account, capture, mainWindow, codingPageUrl, late, stops } = app;
+  const windows = createCodingWindows({
+    shell,
+    mainWindow,
+    pageUrl: codingPageUrl,
+    entryUrl: `${runtime.webAppUrl}${APP_ENTRY_PATH}`,
+    pageScriptPath: app.pageScriptPath,
+    isCaptureActive: capture.isActive,
+  });
+  const agent = await startCodingAgent({
+    router: app.router,
+    userData: app.userDataFolder,
+    home: shell.app.getPath('home'),
+    isPackaged: shell.app.isPackaged,
+    relayUrl: runtime.relayUrl,
+    account,
+    keyStore: hub.keyStore,
+    jira: hub.connectorClients.jira,
+    telemetry: app.telemetry,
+    keepAwake: () => shell.keepAwake(),
+    pageUrl: codingPageUrl,
+    push: windows.push,
+    async contextTools(userId) {
+      // A resumed session must not look into the memory of whoever is signed in by now.
+      const isOwn = userId !== null && account.current()?.userId === userId;
+      const meetings = isOwn ? await meetingsOf(hub, userId) : undefined;
+      return codingContextTools({ connectors: connectorsOf(hub), meetings });
+    },
+    actions: {
+      ...windows,
+      async pickFolder() {
+        // Most likely it is connected already.
+        const [known] = await hub.repoServices.listRepos().catch(() => []);
+        const { canceled, filePaths } = await shell.dialog.showOpenDialog(mainWindow.current(), {
+          title: 'Choose the repo folder',
+          properties: ['openDirectory'],
+          ...(known && { defaultPath: known.path }),
+        });
+        return canceled ? undefined : filePaths[0];
+      },
+      openIn: (folder, tool) => openIn[tool](shell, folder),
+    },
+  });
+  late.codingAgent = agent;
+  stops.set('codingAgent', agent.stop);
+  console.log('[KELVO Desktop] Coding agent registered');
+}
+
+const openIn = {
+  async vscode(_shell: DesktopShell, folder: string) {
+    const isMac = process.platform === 'darwin';
+    await (isMac
+      ? nodeExec('open', ['-a', 'Visual Studio Code', folder])
+      : nodeExec('code', [folder]));
+  },
+  claude: (shell: DesktopShell, folder: string) =>
+    shell.copyText(`cd '${folder.replaceAll("'", String.raw`'\''`)}' && claude`),
+  finder: (shell: DesktopShell, folder: string) => shell.openFolder(folder),
+};

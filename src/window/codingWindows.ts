@@ -1,0 +1,92 @@
+import type { CodingPageEvent } from '../agent/codingAgent/sessions/views.ts';
+import type { DesktopShell, ShellWindow } from '../shell/types.ts';
+import { documentUrl } from '../trust/appOrigin.ts';
+import { installNavigationGuard } from '../trust/navigationGuard.ts';
+import type { MainWindow } from './mainWindow.ts';
+
+export interface CodingWindowsOptions {
+  readonly shell: Pick<DesktopShell, 'createWindow' | 'openExternal'>;
+  readonly mainWindow: MainWindow;
+  readonly pageUrl: string;
+  /** The web app's first page. */
+  readonly entryUrl: string;
+  /** The built script that lends the page its bridge. */
+  readonly pageScriptPath: string;
+  /** The main window's page records a meeting, which would end with it. */
+  readonly isCaptureActive: () => boolean;
+}
+
+/** The windows that show the local coding page: the main one, and those of single sessions. */
+export interface CodingWindows {
+  openPage(): void;
+  backToApp(): void;
+  popOut(ref: string): void;
+  push(event: CodingPageEvent): void;
+}
+
+export function createCodingWindows(options: CodingWindowsOptions): CodingWindows {
+  const { shell, mainWindow, pageUrl, entryUrl } = options;
+  /** By what they show. */
+  const own = new Map<string, ShellWindow>();
+
+  const showsPage = ({ webContents }: ShellWindow) => documentUrl(webContents.getURL()) === pageUrl;
+
+  function openOwn(query: string): void {
+    const open = own.get(query);
+    if (open) {
+      open.focus();
+      return;
+    }
+    const window = shell.createWindow({
+      width: 1100,
+      height: 760,
+      title: 'Kelvo — coding agent',
+      webPreferences: {
+        nodeIntegration: false,
+        contextIsolation: true,
+        sandbox: true,
+        preload: options.pageScriptPath,
+      },
+    });
+    own.set(query, window);
+    window.on('closed', () => void own.delete(query));
+    installNavigationGuard(window.webContents, {
+      isAllowed: (url) => documentUrl(url) === pageUrl,
+      openExternal: shell.openExternal,
+    });
+    window.webContents.setWindowOpenHandler(() => ({ action: 'deny' }));
+    load(window, `${pageUrl}${query}`);
+  }
+
+  return {
+    openPage() {
+      const window = mainWindow.current();
+      if (!window || options.isCaptureActive()) openOwn('');
+      else load(window, pageUrl);
+    },
+    backToApp() {
+      const window = mainWindow.current();
+      if (!window) {
+        mainWindow.open();
+        return;
+      }
+      // Loaded anew, the web app would lose what it is doing.
+      if (showsPage(window)) load(window, entryUrl);
+      window.focus();
+    },
+    popOut: (ref) => openOwn(`?ref=${encodeURIComponent(ref)}`),
+    push(event) {
+      const main = mainWindow.current();
+      for (const window of [...(main ? [main] : []), ...own.values()]) {
+        if (!window.isDestroyed() && showsPage(window)) {
+          window.webContents.send('coding-agent-page:event', event);
+        }
+      }
+    },
+  };
+}
+
+/** What fails is told by the page's events. */
+function load(window: ShellWindow, url: string): void {
+  window.loadURL(url).catch(() => undefined);
+}

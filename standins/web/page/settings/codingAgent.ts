@@ -1,0 +1,91 @@
+import { call } from '../bridge.ts';
+import { icon } from '../icons.ts';
+import type { Session } from '../session.ts';
+import { el, group, type Group, runTask, taskButton } from '../ui.ts';
+import type { SettingsPage } from './settingsPage.ts';
+
+export const codingAgentPage: SettingsPage = {
+  id: 'coding',
+  name: 'Coding agent',
+  groups: (context) => [agent(context), folders(context)],
+};
+
+/** Whether the engineer lets Kelvo write code, and the way to its sessions. */
+function agent({ bridge }: Session): Group {
+  const open = taskButton('Open its page', () => call(bridge.codingAgent.open()));
+  return group(
+    'Coding agent',
+    'It works on copies of your repositories, on branches of its own, and only after you have read its plan. It never pushes.',
+    async () => {
+      const { enabled } = await call(bridge.codingAgent.getSettings());
+      const box = el('input', { type: 'checkbox', checked: enabled });
+      box.addEventListener('change', () => {
+        const wanted = box.checked;
+        void runTask(box, async () => {
+          try {
+            await call(bridge.codingAgent.setEnabled(wanted));
+          } catch (error) {
+            box.checked = !wanted;
+            throw error;
+          }
+        });
+      });
+      return [el('label', { className: 'row' }, box, 'Kelvo may work on code when you ask it to')];
+    },
+    open,
+  );
+}
+
+/** Where the code of each Jira project is. */
+function folders({ bridge }: Session): Group {
+  const row = ([key, path]: [string, string]): HTMLElement =>
+    el(
+      'li',
+      {},
+      el('strong', {}, key),
+      el('span', { className: 'quiet' }, path),
+      taskButton(
+        'Remove',
+        async () => {
+          await call(bridge.codingAgent.removeRepo(key));
+          await projects.refresh();
+        },
+        { className: 'plain', ariaLabel: `Remove ${key}` },
+      ),
+    );
+
+  const form = (): HTMLElement => {
+    const key = el('input', {
+      className: 'field',
+      required: true,
+      autocomplete: 'off',
+      spellcheck: false,
+      placeholder: 'QPX',
+      ariaLabel: 'Key of the Jira project',
+    });
+    const choose = el('button', { className: 'button' }, icon('folder'), 'Choose its folder');
+    const hint = el('span', { className: 'quiet' }, 'Its tickets are worked on in the folder.');
+    const line = el('form', {}, key, hint, choose);
+    line.addEventListener('submit', (event) => {
+      event.preventDefault();
+      void runTask(choose, async () => {
+        const reply = await bridge.codingAgent.pickRepoFolder(key.value);
+        // Nothing is said of a dialog that was closed again.
+        if (!reply.ok && !('error' in reply)) return;
+        await call(Promise.resolve(reply));
+        await projects.refresh();
+      });
+    });
+    return el('li', {}, line);
+  };
+
+  const projects = group(
+    'Repositories by Jira project',
+    'With a ticket, Kelvo works in the folder of its project. Without one, name the folder or the key.',
+    async () => {
+      const { repoMap } = await call(bridge.codingAgent.getSettings());
+      return [el('ul', { className: 'things' }, ...Object.entries(repoMap).map(row), form())];
+    },
+  );
+  return projects;
+}
