@@ -209,6 +209,26 @@ test('while it records every place shows it, a wrong key is told at once, and si
   }
 });
 
+test('whether questions may be read by others is the engineer’s own choice', async () => {
+  const standin = await startWebStandin({ port: 0 });
+  const { questionConsents } = standin.backEnd;
+  const page = await openPage(standin);
+  try {
+    await page.signIn();
+    await page.until(`document.querySelector('.start')`);
+    await page.evaluate(`location.hash = 'settings/account'`);
+    const box = `[...document.querySelectorAll('label')]
+      .find((label) => label.textContent.includes('questions that I ask') && label.checkVisibility())
+      ?.firstChild`;
+    await page.until(`${box}?.checked`);
+    await page.evaluate(`${box}.click()`);
+    await vi.waitFor(() => expect(questionConsents.get('mira-solberg')).toBe(false));
+  } finally {
+    await page.close();
+    await standin.close();
+  }
+});
+
 test('a microphone that goes gives way to the next one, and an ended share can be shared again', async () => {
   const standin = await startWebStandin({ port: 0 });
   const page = await openPage(standin);

@@ -1,3 +1,4 @@
+import type { UnknownRecord } from '../../../src/shared/input.ts';
 import type { Account } from '../accounts.ts';
 import type { StandinsInfo } from '../server.ts';
 
@@ -13,10 +14,26 @@ export async function tellTerminal(text: string): Promise<void> {
 
 /** A fresh one-time code under which the engineer's phone can be paired. */
 export async function newPairingCode(account: Account): Promise<string> {
-  const reply = await fetch('/api/web/pairing-code', {
-    method: 'POST',
+  const { pairingCode } = await ask(account, 'pairing-code', {});
+  return pairingCode as string;
+}
+
+/** Whether others than the engineer may read the questions that go to Kelvo. */
+export async function mayQuestionsBeRead(account: Account): Promise<boolean> {
+  return (await ask(account, 'question-consent'))['optedIn'] === true;
+}
+
+export async function letQuestionsBeRead(account: Account, optedIn: boolean): Promise<void> {
+  await ask(account, 'question-consent', { optedIn });
+}
+
+/** What the web app answers its own page. */
+async function ask(account: Account, what: string, content?: object): Promise<UnknownRecord> {
+  const reply = await fetch(`/api/web/${what}`, {
+    method: content ? 'POST' : 'GET',
     headers: { authorization: `Bearer ${account.token}` },
+    ...(content ? { body: JSON.stringify(content) } : {}),
   });
-  if (!reply.ok) throw new Error('The web app gave no pairing code. Try again in a moment.');
-  return ((await reply.json()) as { pairingCode: string }).pairingCode;
+  if (!reply.ok) throw new Error('The web app gave no answer. Try again in a moment.');
+  return (await reply.json()) as UnknownRecord;
 }

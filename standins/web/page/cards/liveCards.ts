@@ -138,6 +138,13 @@ export function createLiveCards(session: Session): LiveCards {
       content: readContent(stored),
     };
     set(placed(cards, finished));
+    bridge.telemetry.emitUxEvent({
+      kind: 'card_event',
+      action: 'surfaced',
+      cardId: id,
+      meetingId: of.id,
+      surface: 'live',
+    });
     // Stored already, as it came; now with what this page knows of it.
     call(bridge.cardStore.save(account.id, of.id, stored)).catch((error: unknown) => {
       if (delivered.cardId === undefined) {

@@ -38,6 +38,9 @@ export function createOpenedCard(
   const { meetingId } = place;
   let card = first;
   let shown = '';
+  const tell = (action: 'expanded' | 'drilldown'): void =>
+    bridge.telemetry.emitUxEvent({ kind: 'card_event', action, cardId: id, meetingId });
+  tell('expanded');
 
   const title = el('h2');
   const body = el('div', { className: 'whole' });
@@ -70,6 +73,7 @@ export function createOpenedCard(
   };
 
   deeper.addEventListener('click', () => {
+    tell('drilldown');
     fill(says, el('span', { className: 'busy' }, 'Looking deeper'));
     void runTask(deeper, askForDetail).then(() => {
       fill(says);
@@ -97,6 +101,11 @@ export function createOpenedCard(
   correct.addEventListener('click', () => {
     const form = createCorrectionForm(async (text) => {
       await call(bridge.cardStore.correct(account.id, meetingId, id, text));
+      bridge.telemetry.emitUxEvent({
+        kind: 'correction_event',
+        correctionType: 'fact',
+        meetingId,
+      });
       closeForm();
       const correctedByUser = { note: text, at: new Date().toISOString() };
       change({ correction: text, stored: { ...card.content?.stored, correctedByUser } });

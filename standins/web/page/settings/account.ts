@@ -1,4 +1,6 @@
 import { el, group, quiet, taskButton } from '../ui.ts';
+import { letQuestionsBeRead, mayQuestionsBeRead } from '../webApp.ts';
+import { checkRow } from './checkRow.ts';
 import type { SettingsPage } from './settingsPage.ts';
 
 export const accountPage: SettingsPage = {
@@ -19,6 +21,17 @@ export const accountPage: SettingsPage = {
           ),
         ),
       ]),
+    ),
+    group(
+      'Your questions',
+      'Kelvo’s makers see how it is used, and never what is said in a meeting.',
+      async () => [
+        checkRow(
+          'They may also read the questions that I ask Kelvo',
+          await mayQuestionsBeRead(account),
+          (wanted) => letQuestionsBeRead(account, wanted),
+        ),
+      ],
     ),
     group('This program', '', () =>
       Promise.resolve([

@@ -1,7 +1,8 @@
 import type { CostMode } from '../../../../src/agent/surfacing/costModes.ts';
 import { call } from '../bridge.ts';
 import type { Session } from '../session.ts';
-import { choices, el, group, type Group, runTask } from '../ui.ts';
+import { choices, el, group, type Group } from '../ui.ts';
+import { checkRow } from './checkRow.ts';
 import { saveRow } from './saveRow.ts';
 import type { SettingsPage } from './settingsPage.ts';
 
@@ -34,20 +35,10 @@ function depth({ bridge }: Session): Group {
 function screen({ bridge }: Session): Group {
   return group('Screen', 'Names and topics on the shared screen help to understand.', async () => {
     const { enabled } = await call(bridge.screenCapture.get());
-    const box = el('input', { type: 'checkbox', checked: enabled });
-    box.addEventListener('change', () => {
-      const wanted = box.checked;
-      void runTask(box, async () => {
-        try {
-          await call(bridge.screenCapture.set(wanted));
-        } catch (error) {
-          box.checked = !wanted;
-          throw error;
-        }
-      });
-    });
     return [
-      el('label', { className: 'row' }, box, 'Kelvo may look at the shared screen in a meeting'),
+      checkRow('Kelvo may look at the shared screen in a meeting', enabled, (wanted) =>
+        call(bridge.screenCapture.set(wanted)),
+      ),
     ];
   });
 }

@@ -1,0 +1,22 @@
+import { el, runTask } from '../ui.ts';
+
+/** A box that saves at once, and goes back when that fails. */
+export function checkRow(
+  label: string,
+  checked: boolean,
+  save: (wanted: boolean) => Promise<unknown>,
+): HTMLElement {
+  const box = el('input', { type: 'checkbox', checked });
+  box.addEventListener('change', () => {
+    const wanted = box.checked;
+    void runTask(box, async () => {
+      try {
+        await save(wanted);
+      } catch (error) {
+        box.checked = !wanted;
+        throw error;
+      }
+    });
+  });
+  return el('label', { className: 'row' }, box, label);
+}
