@@ -5,9 +5,6 @@ import { once } from 'node:events';
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { setTimeout as sleep } from 'node:timers/promises';
-import { setFlagsFromString } from 'node:v8';
-import { runInNewContext } from 'node:vm';
 
 import { registerLiveAsrIpc } from '../src/agent/asr/channels.ts';
 import { createTelemetry } from '../src/agent/telemetry/eventLog.ts';
@@ -21,6 +18,7 @@ import { encodeWav } from '../src/shared/encodeWav.ts';
 import { readRecording } from '../standins/sampleMeeting/recording.ts';
 import { percentile, type Report } from './report.ts';
 import { longestBlock } from './shared/longestBlock.ts';
+import { memoryInUse } from './shared/memoryInUse.ts';
 
 const WINDOW_S = 30;
 const WINDOWS_AN_HOUR = 3600 / WINDOW_S;
@@ -113,18 +111,4 @@ async function readWindow(): Promise<string> {
   const { sampleRate, channels, samples } = recording;
   const window = samples.subarray(0, WINDOW_S * sampleRate * channels);
   return encodeWav({ samples: window, sampleRate, channels }).toString('base64');
-}
-
-setFlagsFromString('--expose-gc');
-const collectGarbage = runInNewContext('gc') as () => void;
-
-/** What stays once everything under way is done with. */
-async function memoryInUse(): Promise<number> {
-  // Bytes outside the heap go only after the objects that held them.
-  for (let round = 0; round < 4; round += 1) {
-    await sleep(500);
-    collectGarbage();
-  }
-  const { heapUsed, external } = process.memoryUsage();
-  return heapUsed + external;
 }

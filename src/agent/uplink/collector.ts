@@ -52,6 +52,8 @@ export function createCollector(options: CollectorOptions): Collector {
     for (const slice of slicesOf(lines)) {
       const events = slice.flatMap((line) => eventOf(line, source, rule) ?? []);
       reached = slice.at(-1)?.end ?? nextCursor;
+      // Now and then the database tidies up as it stores: that has a turn of its own.
+      await nextTurn();
       if (!spool.collect(source, events, reached)) return collected;
       collected += events.length;
       await nextTurn();
@@ -129,7 +131,7 @@ function isTimed(record: unknown): record is TimedRecord {
 }
 
 /** How much is stored at once, so that the program never stands still for long. */
-const SLICE = { lines: 250, bytes: 256 * 1024 };
+const SLICE = { lines: 100, bytes: 256 * 1024 };
 
 function* slicesOf(lines: Iterable<WholeLine>): Generator<readonly WholeLine[]> {
   let slice: WholeLine[] = [];

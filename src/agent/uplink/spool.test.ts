@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, truncateSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 
 import Database from 'better-sqlite3';
@@ -58,10 +58,10 @@ test('without room neither the events nor their cursor are stored, and later bot
   });
   db.exec(`CREATE TRIGGER full BEFORE INSERT ON telemetry_spool WHEN new.ts >= 400
            BEGIN SELECT raise(ABORT, 'full'); END`);
-  expect(await collector.collectOnce()).toBe(250);
+  expect(await collector.collectOnce()).toBe(400);
   db.exec('DROP TRIGGER full');
   db.close();
-  expect(await collector.collectOnce()).toBe(350);
+  expect(await collector.collectOnce()).toBe(200);
   expect(spool.getPending(1000)).toHaveLength(600);
   spool.close();
 });
@@ -73,14 +73,17 @@ test('a damaged file is kept aside and gives way to a new one, at the start and 
   spool.close();
 
   const broken = createSpool(dir);
+  const deviceId = broken.deviceId();
   for (let n = 0; n < 300; n += 1) broken.collect('a', [eventOf(n, 'x'.repeat(2000))], n);
   broken.close();
   const path = join(dir, 'spool.db');
-  truncateSync(path, 40_000);
+  const bytes = readFileSync(path);
+  writeFileSync(path, bytes.fill(7, 40_000));
   const mended = createSpool(dir);
   mended.getPending(1000);
   expect(mended.collect('a', [eventOf(7)], 7)).toBe(true);
   expect(idsIn(mended)).toEqual(['e7']);
+  expect(mended.deviceId()).toBe(deviceId);
   expect(existsSync(`${path}.damaged`)).toBe(true);
   mended.close();
 });

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import type { Database } from 'better-sqlite3';
 
 import { inTransaction, prepared } from '../../shared/sqlite.ts';
-import { isDamaged, openSpoolFile, setAside } from './spoolFile.ts';
+import { isDamaged, openSpoolFile, replaceSpoolFile } from './spoolFile.ts';
 import type { WireEvent } from './wireEvent.ts';
 
 /** An event that waits. Later ones have higher numbers. */
@@ -46,12 +46,10 @@ export function createSpool(dir: string): Spool {
   let db: Database | undefined;
   /** Of rows that are gone too: one that comes later never gets a lower number. */
   let lastSeq = 0;
-  let knownDeviceId: string | undefined;
 
-  const open = (isDamagedFile = false): void => {
+  const open = (openFile: (path: string) => Database): void => {
     try {
-      if (isDamagedFile) setAside(path);
-      db = openSpoolFile(path);
+      db = openFile(path);
       lastSeq = Math.max(lastSeq, highestSeq(db));
     } catch {
       db = undefined;
@@ -65,12 +63,12 @@ export function createSpool(dir: string): Spool {
     } catch (error) {
       if (isDamaged(error)) {
         db.close();
-        open(true);
+        open(replaceSpoolFile);
       }
       return otherwise;
     }
   };
-  open();
+  open(openSpoolFile);
 
   return {
     get isOpen() {
@@ -95,9 +93,8 @@ export function createSpool(dir: string): Spool {
     trimToCap: (max) => attempt(0, (db) => removeAbove(db, max)),
     deviceId() {
       const stored = attempt(undefined, (db) => readMeta(db, 'deviceId'));
-      const id = stored ?? knownDeviceId ?? randomUUID();
+      const id = stored ?? randomUUID();
       if (!stored) attempt(undefined, (db) => writeMeta(db, 'deviceId', id));
-      knownDeviceId = id;
       return id;
     },
     getCursorOrNull(source) {

@@ -19,24 +19,38 @@ CREATE TABLE IF NOT EXISTS telemetry_meta (key TEXT PRIMARY KEY, value TEXT NOT 
 /** Nobody else writes to it, and the program must not stand still for somebody who does. */
 const BUSY_TIMEOUT_MS = 50;
 
-/** Opens the file, or raises why it can't be. A damaged one is kept aside: its sources are still there. */
+/** Opens the file, or raises why it can't be. A damaged one is replaced. */
 export function openSpoolFile(path: string): Database.Database {
   mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
   try {
     return openFile(path);
   } catch (error) {
     if (!isDamaged(error)) throw error;
-    setAside(path);
-    return openFile(path);
+    return replaceSpoolFile(path);
   }
+}
+
+/**
+ * Opens a new file and keeps the damaged one aside. What was in it is read again from its sources; the
+ * back end knows it again by the device's id.
+ */
+export function replaceSpoolFile(path: string): Database.Database {
+  const deviceId = readDeviceId(path);
+  renameSync(path, `${path}.damaged`);
+  for (const part of ['-wal', '-shm']) rmSync(path + part, { force: true });
+  const db = openFile(path);
+  if (deviceId !== undefined) {
+    db.prepare('INSERT INTO telemetry_meta (key, value) VALUES (?, ?)').run('deviceId', deviceId);
+  }
+  return db;
 }
 
 function openFile(path: string): Database.Database {
   const db = new Database(path, { timeout: BUSY_TIMEOUT_MS });
   try {
     db.pragma('journal_mode = WAL');
-    // After a power failure the last rows are read again from their sources.
-    db.pragma('synchronous = NORMAL');
+    // The program doesn't wait for a busy disk. What a power failure damages here can be replaced.
+    db.pragma('synchronous = OFF');
     db.exec(SCHEMA);
     return db;
   } catch (error) {
@@ -50,7 +64,15 @@ export function isDamaged(error: unknown): boolean {
   return error instanceof SqliteError && /^SQLITE_(CORRUPT|NOTADB)/.test(error.code);
 }
 
-export function setAside(path: string): void {
-  renameSync(path, `${path}.damaged`);
-  for (const part of ['-wal', '-shm']) rmSync(path + part, { force: true });
+/** Most of a damaged file can still be read. */
+function readDeviceId(path: string): unknown {
+  let db: Database.Database | undefined;
+  try {
+    db = new Database(path, { readonly: true });
+    return db.prepare(`SELECT value FROM telemetry_meta WHERE key = 'deviceId'`).pluck().get();
+  } catch {
+    return undefined;
+  } finally {
+    db?.close();
+  }
 }

@@ -1,0 +1,28 @@
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+
+import { createCorpusRecorder } from '../../src/agent/bakeoff/recorder/corpusRecorder.ts';
+import type { Report } from '../report.ts';
+import { memoryInUse } from '../shared/memoryInUse.ts';
+
+/** A tenth of a second in two channels. */
+const CHUNK_BYTES = 6400;
+const CHUNKS_OF_AN_HOUR = 36_000;
+
+/** What a recording of an hour keeps of the memory while it still runs. */
+export async function benchRecorderHour(report: Report): Promise<void> {
+  const root = await mkdtemp(join(tmpdir(), 'kelvo-bench-recorder-'));
+  const recorder = createCorpusRecorder({ root });
+  await recorder.start('hour');
+  const record = async (chunks: number): Promise<void> => {
+    for (let n = 0; n < chunks; n += 1)
+      await recorder.pushAudio(new Uint8Array(CHUNK_BYTES).fill(n));
+  };
+  await record(1000);
+  const before = await memoryInUse();
+  await record(CHUNKS_OF_AN_HOUR);
+  report('recorder.hour', Math.max(0, (await memoryInUse()) - before) / 1e6, 'MB');
+  await recorder.stop();
+  await rm(root, { recursive: true, force: true });
+}
