@@ -55,6 +55,10 @@ test('listeners are told who is signed in once all is known', async () => {
   account.setToken('');
   expect([account.current(), account.getToken()]).toEqual([undefined, undefined]);
   expect(await tokensFor()).toEqual([undefined, undefined]);
+
+  // After a sign-out nobody's requests stand against the next account.
+  account.setToken(mira.token);
+  await vi.waitFor(() => expect(told.at(-1)).toEqual(mira));
 });
 
 test('a word on an earlier token says nothing of the one in force', async () => {

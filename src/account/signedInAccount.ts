@@ -19,7 +19,7 @@ export interface Account {
 export interface SignedInAccount {
   /** The token in force, whosever it is: only for requests that concern no user. */
   getToken(): string | undefined;
-  /** Replaces the token; none signs out. */
+  /** Replaces the token; none signs out, and then the page works for nobody. */
   setToken(token: string | undefined): void;
   /** Told at each token that the page sets, before it is known whose it is. */
   onToken(listener: () => void): void;
@@ -119,6 +119,8 @@ export function createSignedInAccount(options: SignedInAccountOptions): SignedIn
   return {
     getToken: () => token,
     setToken(next) {
+      // Whoever signs in next is served at once, not only from their first request on.
+      if (!next) namedUser = undefined;
       if ((next || undefined) !== token) {
         formerOwner = next ? (account?.userId ?? formerOwner) : undefined;
         firstNamed = undefined;

@@ -37,8 +37,8 @@ export interface QuestionConsumer {
   drainOnce(trigger?: QuestionDrainTrigger): Promise<QuestionDrainOutcome>;
 }
 
-/** Until an answer that the relay didn't take is sent again; doubled up to the interval of the poll. */
-const RESEND_MS = 5000;
+/** Until a relay that failed is tried again; doubled each time, up to the interval of the poll. */
+const RETRY_MS = 2000;
 /** Finds what no ring has told of. */
 export const QUESTION_CONSUMER_INTERVAL_MS = 300_000;
 
@@ -49,8 +49,8 @@ export function createQuestionConsumer(deps: QuestionConsumerDeps): QuestionCons
   let nextTrigger: QuestionDrainTrigger | undefined;
   let answering: string | undefined;
   const toldQueued = new Set<string>();
-  let resendMs = RESEND_MS;
-  let resend: NodeJS.Timeout | undefined;
+  let retryMs = RETRY_MS;
+  let retry: NodeJS.Timeout | undefined;
 
   async function readPending(userId: string) {
     const reply = await relay.get(userId, PENDING_ROUTE);
@@ -69,9 +69,12 @@ export function createQuestionConsumer(deps: QuestionConsumerDeps): QuestionCons
     trigger: QuestionDrainTrigger,
   ): Promise<QuestionDrainOutcome> {
     const pending = await readPending(userId);
-    if (!pending.questions) return failedDrain(pending.errorCode);
+    if (!pending.questions) {
+      tryAgainSoon(true);
+      return failedDrain(pending.errorCode);
+    }
     const user = await manager.forUser(userId);
-    let [claimed, answered, failed, unsent] = [0, 0, 0, 0];
+    let [claimed, answered, failed, refused] = [0, 0, 0, 0];
     for (const question of pending.questions) {
       // Another account may have taken the place of this one while its last question was answered.
       if (account.current()?.userId !== userId) break;
@@ -80,22 +83,22 @@ export function createQuestionConsumer(deps: QuestionConsumerDeps): QuestionCons
       answering = undefined;
       if (result.claimed) claimed += 1;
       if (result.end === 'answered') answered += 1;
-      if (result.end === 'unsent') unsent += 1;
-      if (result.end === 'failed' || result.end === 'unsent') failed += 1;
+      if (result.end === 'refused') refused += 1;
+      if (result.end === 'failed' || result.end === 'refused') failed += 1;
     }
-    sendAgainSoon(unsent > 0);
+    tryAgainSoon(refused > 0);
     return { ok: true, fetched: pending.fetched, claimed, answered, failed };
   }
 
-  /** Somebody holds the phone and waits for what is already there. */
-  function sendAgainSoon(isNeeded: boolean): void {
-    clearTimeout(resend);
+  /** Somebody holds the phone and waits, and no ring may come to tell that the relay is back. */
+  function tryAgainSoon(isNeeded: boolean): void {
+    clearTimeout(retry);
     if (!isNeeded) {
-      resendMs = RESEND_MS;
+      retryMs = RETRY_MS;
       return;
     }
-    resend = setTimeout(() => void drainOnce('poll'), resendMs).unref();
-    resendMs = Math.min(resendMs * 2, QUESTION_CONSUMER_INTERVAL_MS);
+    retry = setTimeout(() => void drainOnce('poll'), retryMs).unref();
+    retryMs = Math.min(retryMs * 2, QUESTION_CONSUMER_INTERVAL_MS);
   }
 
   /** The phone sees that its question was taken, though another one is being answered. */

@@ -32,8 +32,8 @@ export interface PendingQuestion {
 
 export interface QuestionEnd {
   readonly claimed: boolean;
-  /** `unsent`: the answer is there, but the relay didn't take it. */
-  readonly end: 'answered' | 'failed' | 'unsent' | 'cancelled';
+  /** `refused`: the relay didn't take the claim, or the answer. */
+  readonly end: 'answered' | 'failed' | 'refused' | 'cancelled';
 }
 
 /** Failed runs of one question before the phone gets an apology in place of an answer. */
@@ -125,7 +125,7 @@ export function createQuestionRuns(deps: QuestionRunsDeps) {
           return { claimed, end: 'failed' };
         }
         const claim = await postStatus(user.userId, rowId, trigger);
-        if (!claim.ok) return { claimed, end: 'failed' };
+        if (!claim.ok) return { claimed, end: 'refused' };
         if (saysCancelled(claim)) return { claimed, end: 'cancelled' };
         claimed = true;
         const result = await run(pending, user, trigger);
@@ -137,7 +137,7 @@ export function createQuestionRuns(deps: QuestionRunsDeps) {
       }
       const { answer, trace } = known.answer;
       const reply = await respond({ answer, ...(trace.length > 0 && { trace }) });
-      if (!reply.ok) return { claimed, end: 'unsent' };
+      if (!reply.ok) return { claimed, end: 'refused' };
       keepAnswer(user, question, answer);
       return { claimed, end: 'answered' };
     },

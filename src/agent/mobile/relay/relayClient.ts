@@ -30,8 +30,11 @@ export interface RelayClientOptions {
   readonly timeoutMs?: number | undefined;
 }
 
+/** Long enough for a bundle on a slow line. Somebody with the phone in hand may be waiting. */
+const TIMEOUT_MS = 15_000;
+
 export function createRelayClient(options: RelayClientOptions): RelayClient {
-  const { relayUrl, account, fetchFn = fetch, timeoutMs = 30_000 } = options;
+  const { relayUrl, account, fetchFn = fetch, timeoutMs = TIMEOUT_MS } = options;
 
   async function send(
     method: 'GET' | 'POST',
