@@ -3,7 +3,9 @@ import { relative } from 'node:path';
 import { errorText } from '../../shared/errors.ts';
 
 /** What a developers' tool can be told. One with a `value` takes the argument behind it. */
-export type Flags = Readonly<Record<string, { readonly value?: string; readonly help: string }>>;
+export type Flags = Readonly<
+  Record<string, { readonly value?: string; readonly isNumber?: true; readonly help: string }>
+>;
 
 export type FlagValues<Table extends Flags> = {
   readonly [Name in keyof Table]: Table[Name] extends { readonly value: string }
@@ -16,11 +18,18 @@ export interface Command<Table extends Flags> {
   readonly path: string;
   readonly about: string;
   readonly flags: Table;
+  /** What the first argument without a name is, for a tool that takes one. */
+  readonly argument?: string;
+  /** Its work costs money: it doesn't begin while an option is unknown or unreadable. */
+  readonly isPaid?: true;
   /** Stands before what went wrong. */
   readonly failure: string;
   /** Does the work, or says by an error why it isn't done. */
-  run(values: FlagValues<Table>): Promise<void>;
+  run(values: FlagValues<Table>, argument: string | undefined): Promise<void>;
 }
+
+/** What a run has left open, such as a connection that nobody answers, ends with the process. */
+const EXIT_AFTER_MS = 1000;
 
 /** Runs a tool with the arguments of this process, whose exit code then says whether its work is done. */
 export async function runCommand<const Table extends Flags>(
@@ -34,29 +43,37 @@ export async function runCommand<const Table extends Flags>(
     console.log(helpOf(command));
     return;
   }
-  const { values, unknown } = readFlags(args, command.flags);
-  if (unknown.length > 0)
+  const { values, argument, unknown, unreadable } = readFlags(args, command);
+  const isRefused = command.isPaid && unknown.length > 0;
+  if (unknown.length > 0 && !isRefused)
     console.error(`Not known, and ignored: ${unknown.join(' ')} (see --help)`);
   try {
-    await command.run(values);
+    if (isRefused) throw new Error(`not known: ${unknown.join(' ')} (see --help)`);
+    if (command.isPaid && unreadable.length > 0) throw new Error(unreadable.join('; '));
+    await command.run(values, argument);
   } catch (error) {
     console.error(`${command.failure} ${errorText(error)}`);
     process.exitCode = 1;
   }
+  setTimeout(() => process.exit(), EXIT_AFTER_MS).unref();
 }
 
 export function readFlags<Table extends Flags>(
   args: readonly string[],
-  flags: Table,
-): { values: FlagValues<Table>; unknown: string[] } {
+  { flags, argument: takesArgument }: Pick<Command<Table>, 'flags' | 'argument'>,
+) {
   const values: Record<string, string | boolean | undefined> = {};
   for (const [name, { value }] of Object.entries(flags)) values[name] = value ? undefined : false;
   const unknown: string[] = [];
+  const unreadable: string[] = [];
+  let argument: string | undefined;
   for (let at = 0; at < args.length; at += 1) {
     const arg = args[at] ?? '';
     const [, name = '', given] = /^--([^=]+)(?:=(.*))?$/s.exec(arg) ?? [];
     const flag = Object.hasOwn(flags, name) ? flags[name] : undefined;
-    if (!flag) {
+    if (!flag && takesArgument && argument === undefined && !arg.startsWith('--')) {
+      argument = arg;
+    } else if (!flag) {
       unknown.push(arg);
     } else if (!flag.value) {
       values[name] = true;
@@ -65,12 +82,17 @@ export function readFlags<Table extends Flags>(
     } else if (args[at + 1] !== undefined && !args[at + 1]?.startsWith('--')) {
       // Another option in the place of the value means that it was forgotten.
       values[name] = args[(at += 1)];
+    } else {
+      unreadable.push(`--${name} needs a value`);
     }
+    const value = values[name];
+    if (flag?.isNumber && typeof value === 'string' && readNumber(value) === undefined)
+      unreadable.push(`--${name} must be a number, not "${value}"`);
   }
-  return { values: values as FlagValues<Table>, unknown };
+  return { values: values as FlagValues<Table>, argument, unknown, unreadable };
 }
 
-function helpOf({ path, about, flags }: Command<Flags>): string {
+function helpOf({ path, about, flags, argument }: Command<Flags>): string {
   const rows = Object.entries(flags).map(([name, { value, help }]) => [
     `--${name}${value ? ` ${value}` : ''}`,
     help,
@@ -80,13 +102,26 @@ function helpOf({ path, about, flags }: Command<Flags>): string {
   return [
     about,
     '',
-    `npx tsx ${fromHere.startsWith('..') ? path : fromHere} …`,
+    `npx tsx ${fromHere.startsWith('..') ? path : fromHere} ${argument ? `${argument} ` : ''}…`,
     ...rows.map(([flag = '', help]) => `  ${flag.padEnd(width)}  ${help}`),
   ].join('\n');
 }
 
 /** The number when it is one above 0, else the other. */
 export function positiveOr(text: string | undefined, otherwise: number): number {
+  const number = readNumber(text) ?? 0;
+  return number > 0 ? number : otherwise;
+}
+
+export function readNumber(text: string | undefined): number | undefined {
   const number = text?.trim() ? Number(text) : Number.NaN;
-  return Number.isFinite(number) && number > 0 ? number : otherwise;
+  return Number.isFinite(number) ? number : undefined;
+}
+
+/** What stands between the commas. */
+export function readList(text: string | undefined): string[] {
+  return (text ?? '')
+    .split(',')
+    .map((one) => one.trim())
+    .filter((one) => one !== '');
 }

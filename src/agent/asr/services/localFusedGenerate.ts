@@ -13,7 +13,7 @@ import {
 import { wholeAnswer } from './wholeAnswer.ts';
 
 /** The server answers with the model that it was started with, whatever it is asked for. */
-const DEFAULT_LOCAL_MODEL = 'gemma';
+export const DEFAULT_LOCAL_MODEL = 'gemma';
 
 /** Room for the transcript and the verdict, after whatever the model thinks in spite of its settings. */
 const DEFAULT_LOCAL_FUSED_MAX_TOKENS = 2048;

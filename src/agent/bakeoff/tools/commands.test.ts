@@ -11,11 +11,11 @@ import { readRecording } from '../../../../standins/sampleMeeting/recording.ts';
 import { sampleMeetingAnswers } from '../../../../standins/sampleMeeting/sampleMeetingAnswers.ts';
 import { SCRIPT } from '../../../../standins/sampleMeeting/script.ts';
 import { createMemoryManager } from '../../../memory/memoryManager.ts';
-import { childEnvironment } from '../../../shared/childEnvironment.ts';
 import { runProgram } from '../../../shared/runProgram.ts';
 import { newTestFolder } from '../../../shared/testFolder.ts';
 import { corpusPaths, loadCorpus, readTranscript } from '../corpusBundle.ts';
 import { createCorpusRecorder } from '../recorder/corpusRecorder.ts';
+import { runTool } from './runTool.ts';
 
 // The tools as their users start them, over the recorded sample meeting.
 
@@ -39,27 +39,13 @@ beforeEach(async () => {
   await recorder.stop();
 });
 
-async function run(tool: string, args: string, env: Record<string, string> = {}) {
-  const { code, stdout, stderr } = await runProgram(
-    process.execPath,
-    [
-      '--import',
-      import.meta.resolve('tsx'),
-      join(import.meta.dirname, `${tool}.ts`),
-      ...args.split(' '),
-    ],
-    {
-      cwd: root,
-      timeoutMs: 60_000,
-      env: childEnvironment(process.env, {
-        GOOGLE_API_KEY: 'key-of-the-test',
-        GOOGLE_GEMINI_BASE_URL: models.google.url,
-        ...env,
-      }),
-    },
+const run = (tool: string, args: string, env: Record<string, string> = {}) =>
+  runTool(
+    tool,
+    args,
+    { GOOGLE_API_KEY: 'key-of-the-test', GOOGLE_GEMINI_BASE_URL: models.google.url, ...env },
+    root,
   );
-  return { code, stdout, stderr };
-}
 
 test('a recording is written down anew, and one that no model answers for stays as it was', async () => {
   const args = `--corpus ${BUNDLE} --root ${root}`;

@@ -27,12 +27,17 @@ goes to transcript-current.json in the bundle, beside the transcript of the reco
 It takes a Google key in GOOGLE_API_KEY.`,
   flags: {
     corpus: { value: 'BUNDLE', help: 'the recorded meeting; needed' },
-    windowMs: { value: 'MS', help: `length of a window (${DEFAULT_WINDOW_MS})` },
+    windowMs: { value: 'MS', isNumber: true, help: `length of a window (${DEFAULT_WINDOW_MS})` },
     model: { value: 'ID', help: 'speech model (KELVO_ASR_MODEL, or the usual one)' },
     root: { value: 'FOLDER', help: 'where the bundles lie' },
-    fps: { value: 'NUMBER', help: 'take the frames anew from the video, so many a second' },
-    width: { value: 'PIXELS', help: `their width (${MAX_SEND_LONG_EDGE})` },
+    fps: {
+      value: 'NUMBER',
+      isNumber: true,
+      help: 'take the frames anew from the video, so many a second',
+    },
+    width: { value: 'PIXELS', isNumber: true, help: `their width (${MAX_SEND_LONG_EDGE})` },
   },
+  isPaid: true,
   failure: '[transcribe] failed:',
   async run({ corpus, root, model, ...more }) {
     if (!corpus) throw new Error('missing --corpus <id>');

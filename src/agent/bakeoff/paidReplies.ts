@@ -1,0 +1,53 @@
+import { createHash } from 'node:crypto';
+import { appendFile, mkdir, readFile, rm } from 'node:fs/promises';
+import { dirname } from 'node:path';
+
+import { endTornLine } from '../../shared/endTornLine.ts';
+import { isRecord, parseJson } from '../../shared/input.ts';
+import type { ToolLoopUsage } from '../providers/contracts.ts';
+
+export interface PaidReply {
+  readonly text: string;
+  readonly usage?: ToolLoopUsage | undefined;
+}
+
+/**
+ * The replies of a long run, on the disk as they come: one that is cut off goes on where it was when it
+ * is started again, and pays nothing twice.
+ */
+export interface PaidReplies {
+  /** The kept reply to the same request, else the one that is paid for now. A failure isn't kept. */
+  take(request: unknown, pay: () => Promise<PaidReply>): Promise<PaidReply>;
+  /** The work is done: the next run asks anew. */
+  forget(): Promise<void>;
+}
+
+export async function openPaidReplies(file: string): Promise<PaidReplies> {
+  const kept = new Map<string, PaidReply>();
+  for (const line of (await readFile(file, 'utf8').catch(() => '')).split('\n')) {
+    const entry = parseJson(line);
+    if (!isRecord(entry)) continue;
+    const { key, text, usage } = entry;
+    if (typeof key === 'string' && typeof text === 'string')
+      kept.set(key, { text, usage: usage as ToolLoopUsage | undefined });
+  }
+  if (kept.size > 0) console.log(`(${kept.size} replies are kept from a run that wasn't finished)`);
+  return {
+    async take(request, pay) {
+      const key = createHash('sha256').update(JSON.stringify(request)).digest('hex');
+      const known = kept.get(key);
+      if (known) return known;
+      const reply = await pay();
+      await mkdir(dirname(file), { recursive: true });
+      await endTornLine(file);
+      // It holds the words of a meeting.
+      await appendFile(file, `${JSON.stringify({ key, ...reply })}\n`, { mode: 0o600 });
+      kept.set(key, reply);
+      return reply;
+    },
+    async forget() {
+      kept.clear();
+      await rm(file, { force: true });
+    },
+  };
+}

@@ -1,0 +1,122 @@
+import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+
+import { readGemini } from '../../../../standins/models/gemini.ts';
+import { readChatCompletion } from '../../../../standins/models/llamaServer.ts';
+import {
+  type ModelStandins,
+  startModelStandins,
+} from '../../../../standins/models/modelStandins.ts';
+import { readRecording } from '../../../../standins/sampleMeeting/recording.ts';
+import { sampleMeetingAnswers } from '../../../../standins/sampleMeeting/sampleMeetingAnswers.ts';
+import { SCRIPT } from '../../../../standins/sampleMeeting/script.ts';
+import { newTestFolder } from '../../../shared/testFolder.ts';
+import { corpusPaths } from '../corpusBundle.ts';
+import { type FusedReplayReport, fusedRunFiles, readHeardUtterances } from '../fusedRuns.ts';
+import { createCorpusRecorder } from '../recorder/corpusRecorder.ts';
+import { runTool } from './runTool.ts';
+
+// The sample meeting, recorded and played again against the stand-in models.
+
+const BUNDLE = 'mtg-sample';
+let recording: Buffer;
+let models: ModelStandins;
+let root: string;
+let runs: string;
+
+beforeAll(async () => {
+  recording = await readRecording();
+  models = await startModelStandins({ prepared: [sampleMeetingAnswers(recording)] });
+});
+afterAll(() => models.close());
+
+beforeEach(async () => {
+  models.google.reset();
+  models.local.reset();
+  root = newTestFolder();
+  runs = corpusPaths(BUNDLE, root).runsDir;
+  const recorder = createCorpusRecorder({ root, now: () => Date.UTC(2026, 7, 10, 9) });
+  await recorder.start(BUNDLE);
+  await recorder.pushAudio(recording.subarray(44));
+  await recorder.pushFrame('/9j/', Date.UTC(2026, 7, 10, 9));
+  await recorder.stop();
+});
+
+const run = (tool: string, args: string, env: Record<string, string> = {}) =>
+  runTool(
+    tool,
+    `${args} --root ${root}`,
+    {
+      GOOGLE_API_KEY: 'key-of-the-test',
+      GOOGLE_GEMINI_BASE_URL: models.google.url,
+      ANTHROPIC_API_KEY: 'key-of-the-test',
+      ANTHROPIC_BASE_URL: models.anthropic.url,
+      KELVO_LLAMA_SERVER_URL: models.local.url,
+      ...env,
+    },
+    root,
+  );
+
+const readReport = <Report>(name: string): Report =>
+  JSON.parse(readFileSync(join(runs, name), 'utf8')) as Report;
+
+test('a recorded meeting is heard again, by the cloud and by a local model', async () => {
+  const cloud = await run('fusedReplay', `--corpus ${BUNDLE} --selfName Mira --seedNames Ana`);
+  expect(cloud).toMatchObject({ code: 0, stderr: '' });
+  const files = fusedRunFiles(runs, BUNDLE);
+  const report = readReport<FusedReplayReport>(`fused-replay-${BUNDLE}.json`);
+  expect(report).toMatchObject({
+    model: 'gemini-3-flash-preview',
+    windows: 4,
+    cards: 1,
+    cardsAffectsUser: 1,
+    durationMin: 1.1,
+    latency: { windowMs: 20_000 },
+    cardTopics: [{ t: 20, mat: 'high', affectsUser: true }],
+  });
+  const heard = await readHeardUtterances(files.transcript);
+  expect(heard.map(({ text }) => text).join(' ')).toBe(SCRIPT.map(({ text }) => text).join(' '));
+  const asked = models.google.requests.map((request) => readGemini(request)?.userTexts.join());
+  expect(asked[0]).toContain('others may be present: Ana.');
+  // Two windows have heard them by then.
+  expect(asked[2]).toContain('others may be present: Ana, Callum Reid, Henrik Dahl.');
+  expect(asked[2]).toContain(report.cardTopics[0]?.topic);
+
+  const local = await run(
+    'fusedReplay',
+    `--corpus ${BUNDLE} --backend local --runTag a/b_1 --windowMs 30000 --fewShotFrom ${BUNDLE},none`,
+  );
+  expect(local).toMatchObject({ code: 0, stderr: expect.stringContaining('source "none"') });
+  expect(readReport(`fused-replay-${BUNDLE}.local.ab1.json`)).toMatchObject({
+    model: 'gemma',
+    windows: 3,
+    totalCostUsd: 0,
+  });
+  const [first] = models.local.requests;
+  expect(first && readChatCompletion(first)?.system).toContain('REFERENCE EXAMPLES');
+});
+
+test('a replay that is mistyped pays nothing, and one that fails leaves the reference alone', async () => {
+  const args = `--corpus ${BUNDLE}`;
+  await run('fusedReplay', args);
+  const before = readReport(`fused-replay-${BUNDLE}.json`);
+  models.google.reset();
+  for (const [mistyped, why] of [
+    ['--backend locl', /--backend must be google or local/],
+    ['--windowMs 20s', /--windowMs must be a number, not "20s"/],
+    ['--runtag x', /not known: --runtag/],
+  ] as const) {
+    const refused = await run('fusedReplay', `${args} ${mistyped}`);
+    expect(refused).toMatchObject({ code: 1, stderr: expect.stringMatching(why) });
+  }
+  expect(models.google.requests).toEqual([]);
+
+  const wrongKey = { status: 400, body: { error: { message: 'API key not valid' } } };
+  models.google.script((request) => ({ status: 200, body: request.json }), wrongKey);
+  const failed = await run('fusedReplay', args);
+  expect(failed).toMatchObject({ code: 1, stderr: expect.stringContaining('window 1/4: ') });
+  expect(readReport(`fused-replay-${BUNDLE}.json`)).toEqual(before);
+  expect(existsSync(join(root, 'none'))).toBe(false);
+});

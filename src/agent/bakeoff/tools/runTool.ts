@@ -1,0 +1,24 @@
+import { join } from 'node:path';
+
+import { childEnvironment } from '../../../shared/childEnvironment.ts';
+import { runProgram } from '../../../shared/runProgram.ts';
+
+/** For tests: a developers' tool as its users start it. Arguments may be one text, parted by blanks. */
+export async function runTool(
+  tool: string,
+  args: string | readonly string[],
+  env: Readonly<Record<string, string>>,
+  cwd?: string,
+) {
+  const { code, stdout, stderr } = await runProgram(
+    process.execPath,
+    [
+      '--import',
+      import.meta.resolve('tsx'),
+      join(import.meta.dirname, `${tool}.ts`),
+      ...(typeof args === 'string' ? args.split(' ') : args),
+    ],
+    { cwd, timeoutMs: 60_000, env: childEnvironment(process.env, env) },
+  );
+  return { code, stdout, stderr };
+}
