@@ -10,8 +10,8 @@ import type {
   CodingSessionView,
 } from '../agent/codingAgent/sessions/views.ts';
 import type { EnrichmentDiag } from '../agent/enrichment/runEnrichment.ts';
-import type { PermissionRequest } from '../agent/hub/approvals.ts';
-import type { MobileQaGroup } from '../agent/mobile/questions/channels.ts';
+import type { PermissionRequest } from '../agent/hub/permissionRequest.ts';
+import type { MobileQaGroup } from '../agent/mobile/questions/mobileQaGroup.ts';
 import type { DispatchDrainOutcome } from '../agent/mobile/questions/exchangeDrain.ts';
 import type { QuestionDrainOutcome } from '../agent/mobile/questions/questionConsumer.ts';
 import type { AgentChunk } from '../agent/providers/contracts.ts';
@@ -30,7 +30,7 @@ import type { CostMode } from '../agent/surfacing/costModes.ts';
 import type { SurfacingEnvelope } from '../agent/surfacing/surfacingEvents.ts';
 import type { ScreenChangeCheck } from '../capture/screenCapture.ts';
 import type { CaptureSource } from '../capture/screenReader.ts';
-import type { RepoAnswer } from '../localRepoServer/channels.ts';
+import type { RepoAnswer } from '../localRepoServer/repoAnswer.ts';
 import type { RepoListEntry } from '../localRepoServer/repoList.ts';
 import type { RepoConfig } from '../localRepoServer/services/repoConfig.ts';
 import type { MeetingListRow, StoredMeetingAnalysis } from '../memory/analysisStore.ts';
@@ -38,17 +38,8 @@ import type { StoredCard, ThreadTurn } from '../memory/cardStore.ts';
 import type { ProjectMemory } from '../memory/projectMemory.ts';
 import type { InferenceMode } from '../secureStore/inferenceModes.ts';
 import type { ServiceKey } from '../secureStore/serviceKeys.ts';
-import type { SlackConnectReply } from '../window/slackConnect.ts';
+import type { Answer, Refusal } from './answers.ts';
 import type { RequestChannel } from './table.ts';
-
-/** An operation that was refused or failed, in words for the page. */
-export interface Refusal {
-  readonly ok: false;
-  readonly error: string;
-}
-
-/** A reply that says whether the operation succeeded. */
-export type Answer<Fields extends object = object> = ({ readonly ok: true } & Fields) | Refusal;
 
 /**
  * What each channel replies: its handler must give this, and the page gets its types from here. A
@@ -78,7 +69,12 @@ export interface ChannelReplies {
   'keys:set': Answer<KeySlots>;
   'keys:delete': Answer<Pick<KeySlots, 'services'>>;
   'keys:validate': { ok: true } | (Refusal & { errorClass?: string });
-  'slack-connect': SlackConnectReply;
+  'slack-connect': Answer<{
+    /** The workspace, never the session. */
+    teamId: string | null;
+    teamName: string | null;
+    teamUrl: string | null;
+  }>;
   'provider:get': { provider: ProviderId | null };
   'provider:set': Answer;
   'glossary:get': { terms: readonly string[]; max: number };

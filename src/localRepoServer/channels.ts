@@ -1,29 +1,13 @@
 import { resolve } from 'node:path';
 
-import type { Refusal } from '../bridge/replies.ts';
 import type { MessageRouter } from '../bridge/router.ts';
 import { errorText } from '../shared/errors.ts';
 import { textField } from '../shared/input.ts';
 import type { FolderPicker } from './folderPicker.ts';
 import { describeRepos, LANGUAGE_NAMES } from './repoList.ts';
+import type { RepoErrorCode, RepoRefusal } from './repoAnswer.ts';
 import type { RepoConfigService } from './services/repoConfig.ts';
 import { isInWorkTree } from './services/repoGit.ts';
-
-export type RepoErrorCode =
-  | 'INVALID_REQUEST'
-  /** The engineer hasn't chosen the folder in this run of the program. */
-  | 'PICK_REQUIRED'
-  | 'REPO_NOT_FOUND'
-  | 'PATH_NOT_FOUND'
-  | 'NOT_GIT_REPO'
-  | 'REPO_EXISTS'
-  | 'INTERNAL_ERROR';
-
-type RepoRefusal = Refusal & { readonly code: RepoErrorCode };
-
-export type RepoAnswer<Fields extends object = object> =
-  | ({ readonly ok: true } & Fields)
-  | RepoRefusal;
 
 export interface RepoChannelsOptions {
   readonly repoConfigService: RepoConfigService;

@@ -1,5 +1,6 @@
 import type { MessageRouter } from '../bridge/router.ts';
-import type { AnsweredChannel, Answer, ChannelReplies, Refusal } from '../bridge/replies.ts';
+import type { Answer, Refusal } from '../bridge/answers.ts';
+import type { AnsweredChannel, ChannelReplies } from '../bridge/replies.ts';
 import { asRecord, textField, type UnknownRecord } from '../shared/input.ts';
 import { tellFailure } from './failureLog.ts';
 import { getMeetingAnalysis, listMeetings } from './analysisStore.ts';

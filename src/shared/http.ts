@@ -3,9 +3,9 @@ import { errorText } from './errors.ts';
 import { parseJson } from './input.ts';
 import { toJson } from './longTexts.ts';
 import { maskSecrets } from './maskSecrets.ts';
-import { withinHost } from './withinHost.ts';
+import { type FetchFn, withinHost } from './withinHost.ts';
 
-export type FetchFn = typeof globalThis.fetch;
+export type { FetchFn };
 
 /** Far above any reply that the program expects: what an answer may take of its memory. */
 const DEFAULT_MAX_BYTES = 64 * 1024 * 1024;

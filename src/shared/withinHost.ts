@@ -1,4 +1,4 @@
-import type { FetchFn } from './http.ts';
+export type FetchFn = typeof globalThis.fetch;
 
 const MAX_REDIRECTS = 5;
 

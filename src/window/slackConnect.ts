@@ -1,16 +1,11 @@
 import type { SlackValidation } from '../agent/connectorClients/slackAuthTest.ts';
-import type { Answer } from '../bridge/replies.ts';
+import type { ChannelReplies } from '../bridge/replies.ts';
 import type { MessageRouter } from '../bridge/router.ts';
 import type { SecureKeyStore } from '../secureStore/keyStore.ts';
 import { errorText } from '../shared/errors.ts';
 import type { CapturedSlackSession } from './slackSignIn.ts';
 
-/** What the page learns: the workspace, never the session. */
-export type SlackConnectReply = Answer<{
-  readonly teamId: string | null;
-  readonly teamName: string | null;
-  readonly teamUrl: string | null;
-}>;
+type SlackConnectReply = ChannelReplies['slack-connect'];
 
 export interface SlackConnectDeps {
   /** Gives none when the key store could not start. */

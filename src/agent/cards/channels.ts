@@ -1,4 +1,4 @@
-import type { Answer, Refusal } from '../../bridge/replies.ts';
+import type { Answer, Refusal } from '../../bridge/answers.ts';
 import type { MessageRouter } from '../../bridge/router.ts';
 import { getThread, listCards, saveCard } from '../../memory/cardStore.ts';
 import type { MemoryManager } from '../../memory/memoryManager.ts';

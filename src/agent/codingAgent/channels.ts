@@ -1,11 +1,7 @@
 import { randomUUID } from 'node:crypto';
 
-import type {
-  AnsweredChannel,
-  AnswerFields,
-  ChannelReplies,
-  Refusal,
-} from '../../bridge/replies.ts';
+import type { Refusal } from '../../bridge/answers.ts';
+import type { AnsweredChannel, AnswerFields, ChannelReplies } from '../../bridge/replies.ts';
 import type { MessageRouter } from '../../bridge/router.ts';
 import { errorText } from '../../shared/errors.ts';
 import { documentUrl } from '../../trust/appOrigin.ts';

@@ -1,14 +1,6 @@
 import { asRecord, textField, type UnknownRecord } from '../../shared/input.ts';
 import type { AskingPage } from './askingPage.ts';
-
-/** What the engineer is shown before a gated tool runs. */
-export interface PermissionRequest {
-  /** Of the run that asks. */
-  readonly requestId: string;
-  readonly permissionId: string;
-  readonly tool: string;
-  readonly input: UnknownRecord;
-}
+import type { PermissionRequest } from './permissionRequest.ts';
 
 export type PermissionDecision =
   /** Without an input the tool runs on the model's own. */

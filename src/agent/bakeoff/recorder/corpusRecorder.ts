@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import { readdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
-import type { Answer, Refusal } from '../../../bridge/replies.ts';
+import type { Answer, Refusal } from '../../../bridge/answers.ts';
 import { errorText } from '../../../shared/errors.ts';
 import type { CorpusRecorderPort } from '../../asr/liveAsrDeps.ts';
 import {

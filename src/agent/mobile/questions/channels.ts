@@ -1,6 +1,7 @@
 import type { SignedInAccount } from '../../../account/signedInAccount.ts';
+import type { MobileQaGroup } from './mobileQaGroup.ts';
 import type { MessageRouter } from '../../../bridge/router.ts';
-import { listCards, listMeetingIdsByPrefix, type StoredCard } from '../../../memory/cardStore.ts';
+import { listCards, listMeetingIdsByPrefix } from '../../../memory/cardStore.ts';
 import type { MemoryManager } from '../../../memory/memoryManager.ts';
 import { errorText } from '../../../shared/errors.ts';
 import { textField } from '../../../shared/input.ts';
@@ -13,14 +14,6 @@ import {
   type QuestionConsumer,
   type QuestionConsumerDeps,
 } from './questionConsumer.ts';
-
-/** What was asked on the phone against the bundle of one day. */
-export interface MobileQaGroup {
-  readonly briefDate: string;
-  readonly meetingId: string;
-  /** In the order in which they were first saved. */
-  readonly cards: StoredCard[];
-}
 
 /** The page's way to the phone's history. */
 export function registerMobileQaIpc(
