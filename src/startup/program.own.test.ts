@@ -7,6 +7,7 @@ import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vi
 
 import { buildPageScript } from '../../scripts/build.ts';
 import { startWebStandin, type WebStandin } from '../../standins/web/server.ts';
+import { readMeta } from '../agent/bakeoff/corpusBundle.ts';
 import type { RequestChannel } from '../bridge/table.ts';
 import { createChromiumShell } from '../shell/chromium/chromiumShell.ts';
 import { composeApp } from './composeApp.ts';
@@ -21,6 +22,7 @@ beforeAll(async () => {
   [web] = await Promise.all([startWebStandin({ port: 0 }), buildPageScript(folder)]);
   process.env['KELVO_WEB_URL'] = web.url;
   process.env['KELVO_USER_DATA'] = join(folder, 'data');
+  process.env['KELVO_CORPUS_ROOT'] = join(folder, 'corpus');
   process.env['KELVO_HEADLESS'] = '1';
   // Where the engineer's own browser would have its profile.
   process.env['XDG_CONFIG_HOME'] = join(folder, 'config');
@@ -110,7 +112,9 @@ test('what the page hands over is there after a restart, and has reached the bac
   await first.ask(`screenCapture.setActive(true, '${userId}')`);
   expect(warmUps()).toBe(2);
   await first.ask(`telemetry.emitUxEvent({ kind: 'moment_flag', note: 'Friday' })`);
+  expect(await first.ask(`corpus.start('mtg-1')`)).toEqual({ ok: true });
   await first.quit();
+  expect(await readMeta('mtg-1')).toMatchObject({ userId: 'unknown' });
   const events = await readFile(join(folder, 'data', 'telemetry', 'events.ndjson'), 'utf8');
   expect(events).toMatch(/"userRole":"engineer","kind":"app_session","hasProviderKey":/);
   expect(events).toMatch(/"kind":"moment_flag"}/);
