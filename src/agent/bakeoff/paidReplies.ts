@@ -4,7 +4,7 @@ import { dirname } from 'node:path';
 
 import { endTornLine } from '../../shared/endTornLine.ts';
 import { isRecord, parseJson } from '../../shared/input.ts';
-import type { ToolLoopUsage } from '../providers/contracts.ts';
+import type { OnUsage, ToolLoopUsage } from '../providers/contracts.ts';
 
 export interface PaidReply {
   readonly text: string;
@@ -49,5 +49,29 @@ export async function openPaidReplies(file: string): Promise<PaidReplies> {
       kept.clear();
       await rm(file, { force: true });
     },
+  };
+}
+
+/** Calls of a model that answer from the kept replies where they can. */
+export function keptCalls<Call>(
+  paid: PaidReplies,
+  model: string,
+  makeAsk: (onUsage: OnUsage) => (call: Call) => Promise<string | undefined>,
+  onUsage?: OnUsage,
+): (call: Call) => Promise<string> {
+  let usage: ToolLoopUsage | undefined;
+  const ask = makeAsk((told) => {
+    usage = told;
+    onUsage?.(told);
+  });
+  return async (call) => {
+    let isKept = true;
+    const reply = await paid.take([model, call], async () => {
+      isKept = false;
+      usage = undefined;
+      return { text: (await ask(call)) ?? '', usage };
+    });
+    if (isKept && reply.usage) onUsage?.(reply.usage);
+    return reply.text;
   };
 }

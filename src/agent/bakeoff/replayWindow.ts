@@ -9,7 +9,7 @@ import { type FusedResult, fusePerceptionWindow } from '../asr/perception/fusedW
 import type { GeminiGenerate } from '../asr/types.ts';
 import type { OnUsage, ToolLoopUsage } from '../providers/contracts.ts';
 import { estimateCostUsd } from '../providers/pricing.ts';
-import type { PaidReplies, PaidReply } from './paidReplies.ts';
+import { keptCalls, type PaidReplies } from './paidReplies.ts';
 
 /** What became of one recorded window. A failed call may have cost something too. */
 export type ReplayedWindow = {
@@ -39,21 +39,8 @@ export function googleReplay(
 ): ReplayWindow {
   return replayWith(
     (onUsage) => {
-      let usage: ToolLoopUsage | undefined;
-      const generate = createGeminiGenerate(apiKey, model, (told) => {
-        usage = told;
-        onUsage(told);
-      });
-      if (!paid) return generate;
-      return async (request) => {
-        const pay = async (): Promise<PaidReply> => {
-          usage = undefined;
-          return { text: (await generate(request)) ?? '', usage };
-        };
-        const reply = await paid.take([model, request], pay);
-        if (reply.usage) onUsage(reply.usage);
-        return reply.text;
-      };
+      const make = (told: OnUsage) => createGeminiGenerate(apiKey, model, told);
+      return paid ? keptCalls(paid, model, make, onUsage) : make(onUsage);
     },
     (usage) => estimateCostUsd('google', model, usage) ?? 0,
     options,

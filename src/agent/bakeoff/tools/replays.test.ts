@@ -3,13 +3,16 @@ import { join } from 'node:path';
 
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 
+import { anthropicAnswer } from '../../../../standins/models/anthropic.ts';
 import { readGemini } from '../../../../standins/models/gemini.ts';
 import { readChatCompletion } from '../../../../standins/models/llamaServer.ts';
 import {
   type ModelStandins,
   startModelStandins,
 } from '../../../../standins/models/modelStandins.ts';
+import { cardAnswers } from '../../../../standins/sampleMeeting/cardAnswers.ts';
 import { readRecording } from '../../../../standins/sampleMeeting/recording.ts';
+import { replayAnswers } from '../../../../standins/sampleMeeting/replayAnswers.ts';
 import { sampleMeetingAnswers } from '../../../../standins/sampleMeeting/sampleMeetingAnswers.ts';
 import { SCRIPT } from '../../../../standins/sampleMeeting/script.ts';
 import { newTestFolder } from '../../../shared/testFolder.ts';
@@ -28,13 +31,16 @@ let runs: string;
 
 beforeAll(async () => {
   recording = await readRecording();
-  models = await startModelStandins({ prepared: [sampleMeetingAnswers(recording)] });
+  models = await startModelStandins({
+    prepared: [sampleMeetingAnswers(recording), cardAnswers, replayAnswers],
+  });
 });
 afterAll(() => models.close());
 
 beforeEach(async () => {
   models.google.reset();
   models.local.reset();
+  models.anthropic.reset();
   root = newTestFolder();
   runs = corpusPaths(BUNDLE, root).runsDir;
   const recorder = createCorpusRecorder({ root, now: () => Date.UTC(2026, 7, 10, 9) });
@@ -119,4 +125,67 @@ test('a replay that is mistyped pays nothing, and one that fails leaves the refe
   expect(failed).toMatchObject({ code: 1, stderr: expect.stringContaining('window 1/4: ') });
   expect(readReport(`fused-replay-${BUNDLE}.json`)).toEqual(before);
   expect(existsSync(join(root, 'none'))).toBe(false);
+});
+
+test('a judge holds a local run against the reference, and goes on where it was cut off', async () => {
+  const args = `--corpus ${BUNDLE}`;
+  await run('fusedReplay', args);
+  await run('fusedReplay', `${args} --backend local --windowMs 30000`);
+  const refusal = { status: 401, body: { error: { message: 'invalid x-api-key' } } };
+  const answer = (text: string) => anthropicAnswer({ text });
+  models.anthropic.script(answer('{"worthSurfacing":1,"topicAccuracy":2}'), refusal);
+  const failed = await run('fusedJudge', args);
+  expect(failed).toMatchObject({
+    code: 1,
+    stderr: expect.stringMatching(/^\[fused-judge\] failed/),
+  });
+  expect(existsSync(join(runs, `fused-gap-${BUNDLE}.json`))).toBe(false);
+
+  models.anthropic.reset();
+  models.anthropic.script(answer('NO'));
+  const judged = await run('fusedJudge', args);
+  expect(judged).toMatchObject({ code: 0, stdout: expect.stringContaining('⚠ 1 verdicts') });
+  // The first card's verdict was paid for before.
+  expect(models.anthropic.requests).toHaveLength(2);
+  expect(readReport(`fused-gap-${BUNDLE}.json`)).toMatchObject({
+    judge: {
+      local: { count: 1, avgWorthSurfacing: 1 },
+      gold: { count: 1, avgWorthSurfacing: 2, lowWorthCount: 0 },
+    },
+  });
+  expect(existsSync(join(runs, `fused-gap-${BUNDLE}.replies.jsonl`))).toBe(false);
+});
+
+test('the two-stage detector runs over the transcript, and a replay shows it beside its own', async () => {
+  const args = `--corpus ${BUNDLE}`;
+  expect(await run('detectReplay', args)).toMatchObject({ code: 1 });
+  await run('transcribeCorpus', args);
+  expect(await run('detectReplay', args)).toMatchObject({ code: 0, stderr: '' });
+  const report = readReport<{ cards: number; pumps: number }>(`detect-replay-${BUNDLE}.json`);
+  expect(report).toMatchObject({ pumps: 3, cards: 2, detectModel: 'gemini-3.1-flash-lite' });
+  await run('fusedReplay', args);
+  expect(readReport(`fused-replay-${BUNDLE}.json`)).toMatchObject({ baseline: { cards: 2 } });
+});
+
+test('each window of a reference run becomes a pair with its own verdict', async () => {
+  expect(await run('loraPairs', '--selfName Mira')).toMatchObject({ code: 1 });
+  await run('fusedReplay', `--corpus ${BUNDLE} --windowMs 30000`);
+  const mined = await run('loraPairs', '--selfName Mira');
+  expect(mined).toMatchObject({ code: 0, stderr: '' });
+  const lines = readFileSync(join(root, 'lora', 'train.jsonl'), 'utf8')
+    .trim()
+    .split('\n');
+  const answers = lines.map((line) => {
+    const { messages } = JSON.parse(line) as { messages: { content: string }[] };
+    return messages.map(({ content }) => content);
+  });
+  const { cardTopics } = readReport<FusedReplayReport>(`fused-replay-${BUNDLE}.json`);
+  expect(answers.map(([, , answer]) => answer?.startsWith('{"detected":true'))).toEqual(
+    [0, 30, 60].map((start) => cardTopics.some(({ t }) => t === start)),
+  );
+  expect(answers[1]?.[1]).toContain(`- ${cardTopics[0]?.topic}`);
+  expect(await run('loraPairs', `--heldOut none`)).toMatchObject({
+    code: 1,
+    stderr: expect.stringContaining('held-out meeting "none" not found'),
+  });
 });

@@ -1,0 +1,31 @@
+import type { PreparedAnswer } from '../models/answers.ts';
+import { QUESTION_LINE, type ScriptLine, TOPIC_LINE } from './script.ts';
+import { ASKED, TOPIC } from './verdicts.ts';
+
+const moment = ({ from, to }: ScriptLine, description: string, importance: string) => ({
+  onsetTsMs: from * 1000,
+  // It can still be talked about while the others answer.
+  endTsMs: (to + 20) * 1000,
+  description,
+  whyActionable: 'The engineer moves the retry worker and its idempotency key this week.',
+  importance,
+  affectsUser: true,
+});
+
+/** What a strong model says of the recorded sample meeting to the developers' tools. */
+export const replayAnswers: PreparedAnswer = ({ schema, userTexts }) => {
+  const fields = Object.keys(schema?.['properties'] ?? {});
+  const said = userTexts.join('\n');
+  if (fields.includes('worthSurfacing')) {
+    const isReal = [TOPIC.topic, ASKED.topic].some((topic) => said.includes(topic));
+    const rated = isReal ? 2 : 0;
+    const rationale = isReal ? 'A live decision that the engineer is part of.' : 'Nobody said so.';
+    return { text: JSON.stringify({ worthSurfacing: rated, topicAccuracy: rated, rationale }) };
+  }
+  if (!fields.includes('moments')) return undefined;
+  const moments = [
+    moment(TOPIC_LINE, TOPIC.topic, 'medium'),
+    moment(QUESTION_LINE, ASKED.topic, 'high'),
+  ];
+  return { text: JSON.stringify({ moments: said.includes('retry') ? moments : [] }) };
+};
