@@ -1,6 +1,8 @@
 import { expect, test, vi } from 'vitest';
 
+import type { CodingAgentEvent } from '../../src/agent/codingAgent/relayContract.ts';
 import type { MobileBundleV1 } from '../../src/agent/mobile/relay/bundle.ts';
+import { asRecord, recordsOf } from '../../src/shared/input.ts';
 import { SAMPLE_ACCOUNTS } from './accounts.ts';
 import { startWebStandin } from './server.ts';
 import { openTestWindow } from './testWindow.ts';
@@ -42,8 +44,8 @@ test('a browser is paired by the code on the screen, asks, and reads the evening
   const { evaluate, until } = window;
   const enter = (text: string) =>
     evaluate(`{
-      document.querySelector('form input').value = ${JSON.stringify(text)};
-      document.querySelector('form button').click();
+      document.querySelector('.pairing input, .ask input').value = ${JSON.stringify(text)};
+      document.querySelector('.pairing button, .ask button').click();
     }`);
   const says = (words: string) =>
     until(`document.documentElement.innerText.includes(${JSON.stringify(words)})`);
@@ -102,6 +104,34 @@ test('a browser is paired by the code on the screen, asks, and reads the evening
         { question: 'How many duplicates?', answerMarkdown: '57 of them.' },
       ]),
     );
+
+    // A coding session is asked for, started and answered.
+    const program = (route: string, body?: object) =>
+      phone.answerProgram(mira, route.replace(' ', ' /api/desktop/coding-agent/'), body);
+    const tell = (type: string, data: object) =>
+      program('POST events', { sessionRef: pending()[0]?.sessionRef, type, data });
+    const pending = () =>
+      recordsOf(asRecord(program('GET pending')?.json)['events']) as unknown as CodingAgentEvent[];
+    const press = async (label: string) => {
+      const wanted = `[...document.querySelectorAll('.coding button')].find((each) => each.innerText === '${label}')`;
+      await until(wanted);
+      await evaluate(`${wanted}.click()`);
+    };
+    await evaluate(`document.querySelector('.coding input').value = 'Do ord-423'`);
+    await evaluate(`document.querySelector('.coding form button').click()`);
+    await vi.waitFor(() => expect(pending()).toHaveLength(1));
+    expect(pending()[0]).toMatchObject({
+      type: 'start',
+      data: { request: 'Do ord-423', ticketKey: 'ord-423' },
+    });
+    tell('confirm', { brief: 'I remove the duplicates.', problem: null });
+    await press('Start');
+    await vi.waitFor(() => expect(pending()[1]?.response).toEqual({ action: 'start' }));
+    tell('question', { text: 'Which one?', options: ['The first'] });
+    await press('The first');
+    await vi.waitFor(() => expect(pending()[2]?.data).toEqual({ text: 'The first' }));
+    program('POST consume', { ids: pending().map(({ id }) => id) });
+    expect(pending()).toEqual([]);
   } finally {
     await window.close();
     await standin.close();

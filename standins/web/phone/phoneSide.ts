@@ -4,14 +4,16 @@ import { asRecord, isRecord, textField, type UnknownRecord } from '../../../src/
 import { customTokenFor } from '../../services/databaseSignIn.ts';
 import type { Account } from '../accounts.ts';
 import { type ApiReply, type ApiRequest, badRequest } from '../api.ts';
+import { type CodingRows, createCodingRows } from './codingRows.ts';
 import { createMailbox, type Mailbox, type MailboxRow } from './mailbox.ts';
 import { createRealtimeDatabase, type RealtimeDatabase } from './realtimeDatabase.ts';
 
 /** What the back end does for paired phones, and for the programs that they are paired with. */
 export interface PhoneSide {
   readonly mailbox: Mailbox;
+  readonly coding: CodingRows;
   readonly database: RealtimeDatabase;
-  /** Off: what is put into the mailbox rings nobody, as when a ring is lost. */
+  /** Off: what a phone puts in rings nobody, as when a ring is lost. */
   rings: boolean;
   /** The bundle that the phone shows: the newest day's. */
   bundleOf(userId: string): UnknownRecord | undefined;
@@ -43,9 +45,11 @@ export function createPhoneSide(getUrl: () => string): PhoneSide {
   const phones = new Map<string, Account>();
   const bundles = new Map<string, UnknownRecord>();
   const database = createRealtimeDatabase();
-  const mailbox = createMailbox((userId) => {
+  const ring = (userId: string): void => {
     if (side.rings) database.ring(userId);
-  });
+  };
+  const mailbox = createMailbox(ring);
+  const coding = createCodingRows(ring);
 
   const pair = (body: unknown): ApiReply => {
     const code = textField(body, 'pairingCode')?.toUpperCase().replace(/\s/g, '') ?? '';
@@ -80,6 +84,7 @@ export function createPhoneSide(getUrl: () => string): PhoneSide {
 
   const side: PhoneSide = {
     mailbox,
+    coding,
     database,
     rings: true,
     bundleOf: (userId) => bundles.get(userId),
@@ -93,7 +98,10 @@ export function createPhoneSide(getUrl: () => string): PhoneSide {
     },
     answerProgram(account, route, body) {
       if (route === 'POST /api/mobile/bundles') return publish(account, body);
-      if (route !== 'POST /api/mobile/rtdb/token') return mailbox.answer(account.id, route, body);
+      if (route !== 'POST /api/mobile/rtdb/token') {
+        const { id } = account;
+        return mailbox.answer(id, route, body) ?? coding.answerProgram(id, route, body);
+      }
       const grant = {
         customToken: customTokenFor(account.id),
         uid: account.id,
@@ -115,7 +123,12 @@ export function createPhoneSide(getUrl: () => string): PhoneSide {
         case 'POST /api/phone/questions':
           return ask(account, body);
         default:
-          return { status: 404, json: { error: 'No such route' } };
+          return (
+            coding.answerPhone(account.id, route, body) ?? {
+              status: 404,
+              json: { error: 'No such route' },
+            }
+          );
       }
     },
   };

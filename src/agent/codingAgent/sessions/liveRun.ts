@@ -81,7 +81,16 @@ export function startLiveRun(
   async function work(): Promise<CodingRunOutcome> {
     const steps = await log.read(ref);
     // The last run may have ended with the program, before its steps were counted.
-    const startSeq = Math.max(session.lastSeq, ...steps.slice(-1).map(({ seq }) => seq));
+    let startSeq = Math.max(session.lastSeq, ...steps.slice(-1).map(({ seq }) => seq));
+    const record = (event: CodingStepEvent): void => {
+      log.append(ref, event);
+      parts.onStep(event);
+    };
+    const said = cause.isFirst ? session.request : cause.words;
+    if (said) {
+      startSeq += 1;
+      record({ type: 'input', text: said, seq: startSeq, at: new Date().toISOString() });
+    }
     const ended = { message: '', costUsd: 0, events: [], lastSeq: startSeq, modelTurns: 0 };
     try {
       const [head, shellPath, resume] = await Promise.all([
@@ -99,10 +108,7 @@ export function startLiveRun(
         resume,
         startSeq,
         shellPath,
-        onEvent(event) {
-          log.append(ref, event);
-          parts.onStep(event);
-        },
+        onEvent: record,
         async onTurn(turn) {
           await phone.tell(session, 'progress', turn);
         },

@@ -44,7 +44,7 @@ test('a ticket becomes a worktree with a branch of its own, and the checkout sta
   // The second tap finds the first one's work.
   await Promise.all([sessions.start('s1', 'aase'), sessions.start('s1', 'aase')]);
   const work = await run(0);
-  expect(work).toMatchObject({ request: 'Fix the footer', ticketKey: 'QPX-7', startSeq: 0 });
+  expect(work).toMatchObject({ request: 'Fix the footer', ticketKey: 'QPX-7', startSeq: 1 });
   expect(work.resume).toBeUndefined();
   expect(world.awake.holds).toBe(1);
   const folder = join(workspace, 'worktrees', repository.folder.split('/').at(-1)!, 'qpx-7');
@@ -55,16 +55,16 @@ test('a ticket becomes a worktree with a branch of its own, and the checkout sta
   const inWorktree = ['-C', folder, '-c', 'user.name=K', '-c', 'user.email=k@example.com'];
   await repository.git(...inWorktree, 'add', '-A');
   await repository.git(...inWorktree, 'commit', '-q', '-m', 'b');
-  work.onEvent(step(1));
+  work.onEvent(step(2));
   work.onCost?.(0.25);
   expect(store.session('s1')).toMatchObject({ state: 'running', costUsd: 0.25 });
   await work.onTurn({ steps: [{ kind: 'message', text: 'Hello' }] });
-  work.end({ lastSeq: 1 });
+  work.end({ lastSeq: 2 });
   await until(() => !sessions.isActive());
   expect(await sessions.view('s1')).toMatchObject({
     running: false,
-    events: [step(1)],
-    record: { state: 'review', costUsd: 0.5, lastSeq: 1, title: 'The footer', userId: 'aase' },
+    events: [{ type: 'input', text: 'Fix the footer', seq: 1 }, step(2)],
+    record: { state: 'review', costUsd: 0.5, lastSeq: 2, title: 'The footer', userId: 'aase' },
   });
   expect(world.awake.holds).toBe(0);
   expect(told()).toEqual(['progress', 'done']);
@@ -194,15 +194,15 @@ test('questions that come together are answered one after the other', async () =
 test('words that come too late for a run begin the next one, which knows what was done', async () => {
   const { start, sessions, run, told, until, store, repository, folder } = await setUpSessions();
   const first = await start();
-  first.onEvent(step(1, 'I fixed it.'));
+  first.onEvent(step(2, 'I fixed it.'));
   await writeFile(join(first.worktree, 'a.txt'), 'b\n');
   sessions.input('s1', 'And the header', 'desk');
   sessions.input('s1', 'please', 'phone');
-  first.end({ lastSeq: 1 });
+  first.end({ lastSeq: 2 });
   const second = await run(1);
   expect(second).toMatchObject({
-    startSeq: 1,
-    resume: { log: '💬 I fixed it.', input: 'And the header\nplease' },
+    startSeq: 3,
+    resume: { log: '🗣 Fix the footer\n💬 I fixed it.', input: 'And the header\nplease' },
   });
   expect(second.resume?.diff).toContain('\n-a\n+b\n');
 
@@ -216,15 +216,15 @@ test('words that come too late for a run begin the next one, which knows what wa
 
   // The program is killed: the record knows what was spent, the log what was done.
   third.onCost?.(0.125);
-  third.onEvent(step(2));
-  third.onEvent(step(3));
+  third.onEvent(step(5));
+  third.onEvent(step(6));
   await until(() => store.session('s1')?.costUsd === 1.125);
   await store.setEnabled(true);
   const next = await setUpSessions({ folder, repository });
   expect(next.store.session('s1')).toMatchObject({ state: 'interrupted', costUsd: 1.125 });
   await next.sessions.resume('s1');
   await next.sessions.resume('s1');
-  expect(await next.run(0)).toMatchObject({ startSeq: 3, resume: { input: undefined } });
+  expect(await next.run(0)).toMatchObject({ startSeq: 6, resume: { input: undefined } });
   expect(next.runs).toHaveLength(1);
 });
 

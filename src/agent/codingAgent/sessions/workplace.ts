@@ -81,6 +81,11 @@ async function makeProject(folder: string, title: string): Promise<void> {
   try {
     await git(folder, 'init', '-q', '-b', 'main');
     await git(folder, ...IDENTITY, 'commit', '--allow-empty', '-q', '-m', `Start: ${title}`);
+    // The agent commits under the engineer's name. Where git knows none, no commit would succeed.
+    await git(folder, 'config', 'user.email').catch(async () => {
+      await git(folder, 'config', 'user.name', 'Kelvo');
+      await git(folder, 'config', 'user.email', 'kelvo@localhost');
+    });
   } catch (error) {
     await rm(folder, { recursive: true, force: true });
     throw error;

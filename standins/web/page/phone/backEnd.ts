@@ -1,3 +1,7 @@
+import type {
+  CodingAgentEvent,
+  PHONE_EVENT_TYPES,
+} from '../../../../src/agent/codingAgent/relayContract.ts';
 import type { MobileBundleV1 } from '../../../../src/agent/mobile/relay/bundle.ts';
 import type { MobileQuestionV1 } from '../../../../src/agent/mobile/relay/protocol.ts';
 import type { ShownQuestion } from '../../phone/phoneSide.ts';
@@ -29,6 +33,24 @@ export async function readQuestions(): Promise<ShownQuestion[]> {
 
 export async function ask(question: MobileQuestionV1): Promise<void> {
   await send('POST', 'questions', question);
+}
+
+export async function readCoding(): Promise<CodingAgentEvent[]> {
+  return ((await send('GET', 'coding')) as { events: CodingAgentEvent[] }).events;
+}
+
+/** Writes a row of the phone's own. */
+export async function tellCoding(
+  sessionRef: string,
+  type: (typeof PHONE_EVENT_TYPES)[number],
+  data: object,
+): Promise<void> {
+  await send('POST', 'coding', { sessionRef, type, data });
+}
+
+/** Answers on a row that the desktop wrote. */
+export async function respondToCoding(id: string, response: object): Promise<void> {
+  await send('POST', 'coding/respond', { id, response });
 }
 
 async function send(method: string, route: string, body?: unknown): Promise<unknown> {

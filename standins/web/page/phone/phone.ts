@@ -2,7 +2,17 @@ import type { MobileTurnV1 } from '../../../../src/agent/mobile/relay/protocol.t
 import { createAskLine } from '../askLine.ts';
 import { logo } from '../frame.ts';
 import { el, fill, quiet, reasonOf, runTask, toast } from '../ui.ts';
-import { ask, isPaired, NotPaired, pair, readBundle, readQuestions, unpair } from './backEnd.ts';
+import {
+  ask,
+  isPaired,
+  NotPaired,
+  pair,
+  readBundle,
+  readCoding,
+  readQuestions,
+  unpair,
+} from './backEnd.ts';
+import { createCodingView } from './codingView.ts';
 import { dayView } from './dayView.ts';
 import { questionView } from './questionsView.ts';
 
@@ -51,7 +61,8 @@ function showDay(): void {
   const day = el('div');
   const questions = el('section', { className: 'questions', ariaLabel: 'Questions' });
   questions.role = 'log';
-  const main = el('main', {}, day, questions);
+  const coding = createCodingView();
+  const main = el('main', {}, day, questions, coding.element);
   const conversationId = crypto.randomUUID();
   let briefDate: string | undefined;
   let turns: MobileTurnV1[] = [];
@@ -88,6 +99,7 @@ function showDay(): void {
     try {
       await drawDay();
       await drawQuestions();
+      coding.draw(await readCoding());
     } catch (error) {
       if (error instanceof NotPaired) {
         unpair();

@@ -1,0 +1,87 @@
+import type { IpcMainInvokeEvent } from 'electron';
+import { beforeEach, expect, test, vi } from 'vitest';
+
+import type { MessageRouter } from '../../bridge/router.ts';
+import type { RequestChannel } from '../../bridge/table.ts';
+import { registerCodingAgentIpc } from './channels.ts';
+import { setUpSessions } from './sessions/testSetUp.ts';
+
+const PAGE = 'file:///kelvo/agent/codingAgent/page/index.html';
+
+beforeEach(() => void vi.spyOn(console, 'log').mockReturnValue());
+
+async function setUp() {
+  const world = await setUpSessions();
+  const actions = {
+    pickFolder: vi.fn(async (): Promise<string | undefined> => undefined),
+    openPage: vi.fn(),
+    backToApp: vi.fn(),
+    popOut: vi.fn(),
+    openIn: vi.fn(async () => undefined),
+  };
+  const handlers = new Map<string, Parameters<MessageRouter['handle']>[1]>();
+  const router: MessageRouter = {
+    handle: (channel, handler) => void handlers.set(channel, handler),
+    on: () => undefined,
+  };
+  const { sessions, store } = world;
+  const parts = { sessions, store, actions, pageUrl: PAGE, currentUser: () => 'aase' };
+  registerCodingAgentIpc(router, parts);
+  const from =
+    (url: string) =>
+    async (channel: RequestChannel, ...args: unknown[]) =>
+      await handlers.get(channel)!({ senderFrame: { url } } as IpcMainInvokeEvent, ...args);
+  return { ...world, actions, from, ask: from(`${PAGE}?ref=s1#top`) };
+}
+
+test('only the local page drives sessions, and what it gets wrong is answered', async () => {
+  const { from, ask, actions, run } = await setUp();
+  const forbidden = { ok: false, error: 'forbidden' };
+  for (const url of ['https://kelvo.example/dashboard', `${PAGE}.html`, '']) {
+    expect(await from(url)('coding-agent-page:state')).toEqual(forbidden);
+  }
+  expect(await ask('coding-agent-page:state')).toMatchObject({ ok: true, enabled: true });
+  const wrong = [
+    ['prepare', [' '], 'Say what Kelvo should do.'],
+    ['start', [], 'ref required'],
+    ['start', ['s1'], 'That confirm card has expired. Ask again.'],
+    ['resume', ['s1'], 'Unknown session.'],
+    ['send-text', ['s1', 7], 'Invalid payload'],
+    ['answer-permission', ['s1', 'true'], 'Invalid payload'],
+    ['answer-permission', ['s1', true], 'already answered'],
+    ['open-in', ['s1', 'vim'], 'Invalid payload'],
+    ['open-in', ['s1', 'finder'], 'Unknown session.'],
+  ] as const;
+  for (const [channel, args, error] of wrong) {
+    expect(await ask(`coding-agent-page:${channel}`, ...args)).toEqual({ ok: false, error });
+  }
+
+  const prepared = await ask('coding-agent-page:prepare', ' Fix it ', '  ', 'qpx');
+  const { confirm } = prepared as { confirm: { ref: string; request: string } };
+  expect(confirm).toMatchObject({ request: 'Fix it', ticketKey: null, problem: null });
+  expect(await ask('coding-agent-page:start', confirm.ref)).toEqual({ ok: true });
+  const work = await run(0);
+  const approved = work.approve({ command: 'git push', reason: 'it leaves the worktree' });
+  const answer = (command: string) =>
+    ask('coding-agent-page:answer-permission', confirm.ref, true, command);
+  expect(await answer('ls')).toEqual({ ok: false, error: 'already answered' });
+  expect(await answer('git push')).toEqual({ ok: true });
+  expect(await approved).toBe(true);
+  await ask('coding-agent-page:open-in', confirm.ref, 'finder');
+  expect(actions.openIn).toHaveBeenCalledWith(work.worktree, 'finder');
+});
+
+test('the settings say what can’t be stored, and nothing of a dialog that was closed', async () => {
+  const { ask, actions, store } = await setUp();
+  const pick = (key: unknown) => ask('coding-agent:pick-repo-folder', key);
+  expect(await pick('web')).toEqual({ ok: false });
+  actions.pickFolder.mockResolvedValue('/src/web');
+  expect(await pick('web')).toEqual({ ok: true, path: '/src/web' });
+  expect(await pick('1')).toMatchObject({
+    ok: false,
+    error: expect.stringMatching(/^Invalid JIRA/),
+  });
+  expect(await ask('coding-agent:set-enabled', 'yes')).toMatchObject({ ok: false });
+  await ask('coding-agent:remove-repo', 'qpx');
+  expect(store.settings()).toEqual({ enabled: true, repoMap: { WEB: '/src/web' } });
+});

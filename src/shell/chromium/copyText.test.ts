@@ -1,0 +1,21 @@
+import { expect, test } from 'vitest';
+
+import { openTestShell, scriptsIn } from './testShell.ts';
+import type { Page } from './page.ts';
+
+test('a text is on the clipboard, whatever it holds', async () => {
+  const { shell, open, close } = await openTestShell();
+  try {
+    const window = await open('/');
+    const text = `cd '/a b/it'\\''s' && claude \u2028 "`;
+    await shell.copyText(text);
+    const { inPage } = scriptsIn(() => window);
+    await inPage(`document.body.append(document.createElement('textarea'))`);
+    await inPage(`document.querySelector('textarea').focus()`);
+    const browser = await (window.webContents as Page).ready;
+    await browser.send('Input.dispatchKeyEvent', { type: 'keyDown', commands: ['paste'] });
+    expect(await inPage(`document.querySelector('textarea').value`)).toBe(text);
+  } finally {
+    await close();
+  }
+});

@@ -1,0 +1,149 @@
+import type {
+  CodingAgentEvent,
+  CodingProgressStep,
+} from '../../../../src/agent/codingAgent/relayContract.ts';
+import { recordsOf, textField, textsOf } from '../../../../src/shared/input.ts';
+import { type Child, el, fill, quiet, runTask, taskButton } from '../ui.ts';
+import { respondToCoding, tellCoding } from './backEnd.ts';
+
+/** What the phone knows of the coding sessions: it asks for them, follows them and answers. */
+export function createCodingView() {
+  const sessions = el('div', { className: 'sessions' });
+  const shown = new Map<string, { rows: HTMLElement; reply: HTMLElement; state: string }>();
+
+  function add(ref: string) {
+    const rows = el('div', { className: 'rows' });
+    const reply = lineTo('Say something to Kelvo', (text) => tellCoding(ref, 'reply', { text }));
+    sessions.append(el('div', { className: 'session' }, rows, reply));
+    const entry = { rows, reply, state: '' };
+    shown.set(ref, entry);
+    return entry;
+  }
+
+  return {
+    element: el(
+      'section',
+      { className: 'questions coding', ariaLabel: 'Coding sessions' },
+      el(
+        'details',
+        {},
+        el('summary', {}, 'Have Kelvo work on code'),
+        lineTo('What should it do?', (request) => {
+          const [ticketKey] = /\b[A-Z][A-Z0-9_]+-\d+\b/i.exec(request) ?? [];
+          return tellCoding(crypto.randomUUID(), 'start', { request, ticketKey });
+        }),
+      ),
+      sessions,
+    ),
+    draw(events: readonly CodingAgentEvent[]): void {
+      for (const ref of new Set(events.map(({ sessionRef }) => sessionRef))) {
+        const rows = events.filter(({ sessionRef }) => sessionRef === ref);
+        const entry = shown.get(ref) ?? add(ref);
+        // What somebody is typing or opening stays while nothing has changed.
+        const state = JSON.stringify(rows);
+        if (entry.state === state) continue;
+        entry.state = state;
+        fill(entry.rows, ...rows.flatMap((row) => rowView(row, rows)), stopButton(ref, rows));
+        entry.rows.lastElementChild?.scrollIntoView({ block: 'nearest' });
+        entry.reply.hidden = !rows.some(isStarted) || rows.at(-1)?.type === 'handed-off';
+      }
+    },
+  };
+}
+
+/** A line to type in, with its button. */
+function lineTo(label: string, send: (text: string) => Promise<void>): HTMLElement {
+  const input = el('input', { className: 'field', ariaLabel: label, placeholder: label });
+  const button = el('button', { className: 'button' }, 'Send');
+  const form = el('form', { className: 'row', autocomplete: 'off' }, input, button);
+  form.addEventListener('submit', (event) => {
+    event.preventDefault();
+    const text = input.value.trim();
+    if (text === '') return;
+    void runTask(button, async () => {
+      await send(text);
+      input.value = '';
+    });
+  });
+  return form;
+}
+
+const isStarted = ({ response }: CodingAgentEvent): boolean =>
+  textField(response, 'action') === 'start';
+
+function stopButton(ref: string, rows: readonly CodingAgentEvent[]): Child {
+  const isAtWork = ['progress', 'question', 'permission'].includes(rows.at(-1)?.type ?? '');
+  return isAtWork && taskButton('Stop', () => tellCoding(ref, 'interrupt', {}));
+}
+
+function rowView(row: CodingAgentEvent, all: readonly CodingAgentEvent[]): Child[] {
+  const { id, type, data, response } = row;
+  const text = (name: string): string => textField(data, name) ?? '';
+  const answer = (label: string, words: object): HTMLElement =>
+    taskButton(label, () => respondToCoding(id, words));
+  switch (type) {
+    case 'start':
+      return [el('p', {}, el('strong', {}, text('request')))];
+    case 'reply':
+      return [el('p', {}, el('strong', {}, text('text')))];
+    case 'confirm': {
+      if (text('problem')) return [el('p', { className: 'problem' }, text('problem'))];
+      const buttons = el(
+        'div',
+        { className: 'row' },
+        answer('Start', { action: 'start' }),
+        answer('Cancel', { action: 'cancel' }),
+      );
+      return [el('p', {}, text('brief')), !response && row === all.at(-1) && buttons];
+    }
+    case 'progress':
+      return (recordsOf(data['steps']) as unknown as CodingProgressStep[]).map(stepView);
+    case 'question': {
+      const options = textsOf(data['options']).map((option) =>
+        taskButton(option, () => tellCoding(row.sessionRef, 'reply', { text: option })),
+      );
+      const isOpen = row === all.at(-1);
+      return [el('p', {}, text('text')), isOpen && el('div', { className: 'row' }, ...options)];
+    }
+    case 'permission': {
+      const isOpen =
+        !response && !all.some(({ data: { permissionEventId } }) => permissionEventId === id);
+      const buttons = el(
+        'div',
+        { className: 'row' },
+        answer('Approve', { allow: true }),
+        answer('Deny', { allow: false }),
+      );
+      return [
+        el('p', {}, 'Kelvo wants to run ', el('code', {}, text('command')), `: ${text('reason')}.`),
+        isOpen && buttons,
+      ];
+    }
+    case 'done':
+      return [el('p', {}, text('message')), quiet(`Ready for review on ${text('branch')}`)];
+    case 'interrupted':
+      return [quiet(`Interrupted (${text('reason')}) ${text('detail')}`)];
+    case 'handed-off':
+      return [quiet('Closed at the desk')];
+    default:
+      return [];
+  }
+}
+
+function stepView(step: CodingProgressStep): HTMLElement {
+  switch (step.kind) {
+    case 'message':
+    case 'input':
+      return el('p', {}, step.text);
+    case 'lookup':
+      return quiet(`Looked into ${step.tool}`);
+    case 'command':
+      return quiet(`${step.cmd} ${step.exitCode === 0 ? '✓' : `(exit ${step.exitCode})`}`);
+    case 'approval':
+      return quiet(`${step.command}: ${step.approved ? 'approved' : 'denied'}`);
+    case 'commit':
+      return quiet(`Committed: ${step.message}`);
+    default:
+      return quiet(`Changed ${step.file}`);
+  }
+}

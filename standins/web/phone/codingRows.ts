@@ -1,0 +1,97 @@
+import { randomUUID } from 'node:crypto';
+
+import type { CodingAgentEvent } from '../../../src/agent/codingAgent/relayContract.ts';
+import {
+  PHONE_EVENT_TYPES,
+  RESPONDABLE_TYPES,
+} from '../../../src/agent/codingAgent/relayContract.ts';
+import { asRecord, isRecord, textField, textsOf } from '../../../src/shared/input.ts';
+import { type ApiReply, badRequest } from '../api.ts';
+
+interface StoredRow extends CodingAgentEvent {
+  /** The program has dealt with it, or with what the phone wrote on it. */
+  isConsumed: boolean;
+}
+
+/** The rows through which phones and programs talk about coding sessions. */
+export interface CodingRows {
+  rowsOf(userId: string): readonly CodingAgentEvent[];
+  /** The program's routes; none for any other. */
+  answerProgram(userId: string, route: string, body: unknown): ApiReply | undefined;
+  /** The phone's routes; none for any other. */
+  answerPhone(userId: string, route: string, body: unknown): ApiReply | undefined;
+}
+
+const PROGRAM = '/api/desktop/coding-agent';
+const PHONE = '/api/phone/coding';
+
+/** Stores and hands on; reads nothing of what the rows say. */
+export function createCodingRows(ring: (userId: string) => void): CodingRows {
+  const rows = new Map<string, StoredRow[]>();
+  const rowsOf = (userId: string): StoredRow[] => rows.get(userId) ?? [];
+
+  function write(userId: string, from: 'phone' | 'desktop', body: unknown): ApiReply {
+    const { data } = asRecord(body);
+    const sessionRef = textField(body, 'sessionRef');
+    const type = textField(body, 'type');
+    if (!sessionRef || !type || !isRecord(data)) return badRequest('No event');
+    const row = { id: randomUUID(), from, sessionRef, type, data, isConsumed: false };
+    rows.set(userId, [...rowsOf(userId), row]);
+    if (from === 'phone') ring(userId);
+    return { status: 200, json: { event: { id: row.id } } };
+  }
+
+  /** The first response stays. */
+  function respond(userId: string, body: unknown): ApiReply {
+    const { id, response } = asRecord(body);
+    const list = rowsOf(userId);
+    const place = list.findIndex((row) => row.id === id && row.from === 'desktop');
+    const row = list[place];
+    if (!row || !isRecord(response)) return badRequest('Nothing to respond to');
+    if (!(RESPONDABLE_TYPES as readonly string[]).includes(row.type)) {
+      return badRequest('This takes no response');
+    }
+    if (!row.response) {
+      list[place] = { ...row, response };
+      ring(userId);
+    }
+    return { status: 200, json: {} };
+  }
+
+  return {
+    rowsOf,
+    answerProgram(userId, route, body) {
+      switch (route) {
+        case `POST ${PROGRAM}/events`:
+          return write(userId, 'desktop', body);
+        case `GET ${PROGRAM}/pending`: {
+          const events = rowsOf(userId).filter(
+            ({ from, response, isConsumed }) => !isConsumed && (from === 'phone' || response),
+          );
+          return { status: 200, json: { events } };
+        }
+        case `POST ${PROGRAM}/consume`: {
+          const ids = textsOf(asRecord(body)['ids']);
+          for (const row of rowsOf(userId)) row.isConsumed ||= ids.includes(row.id);
+          return { status: 200, json: {} };
+        }
+        default:
+          return undefined;
+      }
+    },
+    answerPhone(userId, route, body) {
+      switch (route) {
+        case `GET ${PHONE}`:
+          return { status: 200, json: { events: rowsOf(userId) } };
+        case `POST ${PHONE}`:
+          return (PHONE_EVENT_TYPES as readonly string[]).includes(textField(body, 'type') ?? '')
+            ? write(userId, 'phone', body)
+            : badRequest('Not for a phone');
+        case `POST ${PHONE}/respond`:
+          return respond(userId, body);
+        default:
+          return undefined;
+      }
+    },
+  };
+}
