@@ -1,3 +1,4 @@
+import type { PcmAudio } from '../../../shared/encodeWav.ts';
 import type { DecodedWav } from '../types.ts';
 import { frameCount, frameRms } from './wav.ts';
 
@@ -11,7 +12,7 @@ export const MIN_VOICED_FRAMES = 3;
 
 /** The whole tenths of a second from one sample frame up to another, each as its first and its end. */
 export function wholeTenths(
-  { sampleRate }: DecodedWav,
+  { sampleRate }: PcmAudio,
   first: number,
   end: number,
 ): [first: number, end: number][] {

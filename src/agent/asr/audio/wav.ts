@@ -1,3 +1,4 @@
+import type { PcmAudio } from '../../../shared/encodeWav.ts';
 import type { DecodedWav } from '../types.ts';
 
 const CANONICAL_HEADER_BYTES = 44;
@@ -45,11 +46,11 @@ export function samplesAt(buf: Buffer, dataOffset: number, dataLen: number): Int
 }
 
 /** Whole sample frames that are there. */
-export function frameCount({ samples, channels }: DecodedWav): number {
+export function frameCount({ samples, channels }: PcmAudio): number {
   return Math.floor(samples.length / channels);
 }
 
-export function wavSeconds(wav: DecodedWav): number {
+export function wavSeconds(wav: PcmAudio): number {
   return frameCount(wav) / wav.sampleRate;
 }
 
@@ -78,7 +79,7 @@ function framesBetween(
 }
 
 /** The same over the frames from `first` up to `end`, which the audio must hold. */
-export function frameRms(wav: DecodedWav, channel: number, first: number, end: number): number {
+export function frameRms(wav: PcmAudio, channel: number, first: number, end: number): number {
   return end > first ? Math.sqrt(frameSquares(wav, channel, first, end) / (end - first)) : 0;
 }
 
@@ -86,7 +87,7 @@ export function frameRms(wav: DecodedWav, channel: number, first: number, end: n
  * The sum of the frames' squared samples. It is a whole number: channels are compared by it, since a
  * root is rounded and can miss a ratio that is met exactly.
  */
-export function frameSquares(wav: DecodedWav, channel: number, first: number, end: number): number {
+export function frameSquares(wav: PcmAudio, channel: number, first: number, end: number): number {
   const sums = runningSums(wav)[channel];
   if (!sums || end <= first) return 0;
   const squaresBefore = (frame: number): number => {
@@ -114,13 +115,13 @@ export function segmentIsSelf(
 /** Frames between two running sums. */
 const BLOCK = 128;
 
-const summed = new WeakMap<DecodedWav, readonly Float64Array[]>();
+const summed = new WeakMap<PcmAudio, readonly Float64Array[]>();
 
 /**
  * For each channel the sum of its squared samples before each block. A window's audio is read once;
  * after that a span of any length costs a few additions. All are whole numbers: nothing is rounded.
  */
-function runningSums(wav: DecodedWav): readonly Float64Array[] {
+function runningSums(wav: PcmAudio): readonly Float64Array[] {
   const known = summed.get(wav);
   if (known) return known;
   const blocks = Math.floor(frameCount(wav) / BLOCK);
@@ -136,7 +137,7 @@ function runningSums(wav: DecodedWav): readonly Float64Array[] {
   return sums;
 }
 
-function addSquares(wav: DecodedWav, channel: number, first: number, end: number): number {
+function addSquares(wav: PcmAudio, channel: number, first: number, end: number): number {
   const { samples, channels } = wav;
   let sum = 0;
   for (let at = first * channels + channel; at < end * channels; at += channels) {

@@ -1,3 +1,4 @@
+import type { PcmAudio } from '../../../shared/encodeWav.ts';
 import { type AudioSpan, utteranceSpans } from '../audio/utteranceSpans.ts';
 import { MIN_VOICED_FRAMES, VOICED_FLOOR, wholeTenths } from '../audio/voicedFrames.ts';
 import { farChannel, frameCount, frameRms } from '../audio/wav.ts';
@@ -81,7 +82,7 @@ function hasVoice(
 
 /** One channel of a span, as numbers from -1 to 1. */
 export function extractChannel(
-  wav: DecodedWav,
+  wav: PcmAudio,
   channel: number,
   startSeconds: number,
   endSeconds: number,

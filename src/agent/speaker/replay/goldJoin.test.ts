@@ -1,0 +1,36 @@
+import { expect, test } from 'vitest';
+
+import { goldNameOf, wholeSpan } from './goldJoin.ts';
+import { spansWithin } from './modelRows.ts';
+
+const said = (speaker: string, start: number, end: number) => ({ speaker, start, end });
+
+test.each([
+  ['enough of the span', 2000, [said('Dora', 0, 1.2)], 'Dora'],
+  ['too little in all', 1000, [said('Dora', 0, 0.7)], undefined],
+  ['too little of the span', 2000, [said('Dora', 0, 1.1)], undefined],
+  ['in two goes, under two names', 2000, [said('D', 0, 0.6), said('Dora', 1, 1.6)], 'Dora'],
+  ['who was first of two alike', 2000, [said('Mika', 0, 2), said('Dora', 0, 2)], 'Mika'],
+  ['nobody', 2000, [], undefined],
+  ['an empty span', 0, [said('Dora', 0, 2)], undefined],
+])('%s', (_name, b, gold, name) => {
+  const nameOf = (label: string) => (label === 'D' ? 'Dora' : label);
+  expect(goldNameOf(gold, wholeSpan({ a: 0, b }), nameOf)).toBe(name);
+});
+
+test('a line runs to the next one, and never out of its window', () => {
+  const at = (...times: number[]) =>
+    spansWithin(
+      { a: 20_000, b: 40_000 },
+      times.map((tsMs) => ({ tsMs })),
+      0,
+    ).map(({ a, b }) => [a, b]);
+  expect(at(19_000, 25_000, 24_000, 39_000, 39_000, 50_000)).toEqual([
+    [20_000, 25_000],
+    [25_000, 27_000],
+    [24_000, 39_000],
+    [39_000, 40_000],
+    [39_000, 40_000],
+    [40_000, 40_000],
+  ]);
+});

@@ -1,0 +1,21 @@
+import { readFile } from 'node:fs/promises';
+
+import { z } from 'zod';
+
+/** A file that other tools or people wrote, or an error that says what is wrong with it. */
+export async function readJsonFile<Output>(path: string, form: z.ZodType<Output>): Promise<Output> {
+  return parseJsonAs(await readFile(path, 'utf8'), form, path);
+}
+
+/** The same for a text from such a file. */
+export function parseJsonAs<Output>(text: string, form: z.ZodType<Output>, where: string): Output {
+  let value: unknown;
+  try {
+    value = JSON.parse(text);
+  } catch (error) {
+    throw new Error(`${where} holds no JSON`, { cause: error });
+  }
+  const { data, error } = form.safeParse(value);
+  if (error) throw new Error(`${where} isn't as it should be:\n${z.prettifyError(error)}`);
+  return data;
+}
