@@ -37,7 +37,7 @@ export interface QuestionConsumer {
   drainOnce(trigger?: QuestionDrainTrigger): Promise<QuestionDrainOutcome>;
 }
 
-/** Until a relay that failed is tried again; doubled each time, up to the interval of the poll. */
+/** Until whatever failed is tried again; doubled each time, up to the interval of the poll. */
 const RETRY_MS = 2000;
 /** Finds what no ring has told of. */
 export const QUESTION_CONSUMER_INTERVAL_MS = 300_000;
@@ -74,7 +74,8 @@ export function createQuestionConsumer(deps: QuestionConsumerDeps): QuestionCons
       return failedDrain(pending.errorCode);
     }
     const user = await manager.forUser(userId);
-    let [claimed, answered, failed, refused] = [0, 0, 0, 0];
+    let claimed = 0;
+    const ends = { answered: 0, cancelled: 0, failed: 0, refused: 0, gaveUp: 0 };
     for (const question of pending.questions) {
       // Another account may have taken the place of this one while its last question was answered.
       if (account.current()?.userId !== userId) break;
@@ -82,12 +83,17 @@ export function createQuestionConsumer(deps: QuestionConsumerDeps): QuestionCons
       const result = await runs.answer(question, user, trigger);
       answering = undefined;
       if (result.claimed) claimed += 1;
-      if (result.end === 'answered') answered += 1;
-      if (result.end === 'refused') refused += 1;
-      if (result.end === 'failed' || result.end === 'refused') failed += 1;
+      ends[result.end] += 1;
     }
-    tryAgainSoon(refused > 0);
-    return { ok: true, fetched: pending.fetched, claimed, answered, failed };
+    const open = ends.failed + ends.refused;
+    tryAgainSoon(open > 0);
+    return {
+      ok: true,
+      fetched: pending.fetched,
+      claimed,
+      answered: ends.answered,
+      failed: open + ends.gaveUp,
+    };
   }
 
   /** Somebody holds the phone and waits, and no ring may come to tell that the relay is back. */
@@ -119,9 +125,10 @@ export function createQuestionConsumer(deps: QuestionConsumerDeps): QuestionCons
     const startedAt = now();
     const user = phoneUser(account);
     if (user.userId === undefined) return failedDrain(user.errorCode);
-    const outcome = await answerPending(user.userId, trigger).catch(() =>
-      failedDrain('DRAIN_FAILED'),
-    );
+    const outcome = await answerPending(user.userId, trigger).catch(() => {
+      tryAgainSoon(true);
+      return failedDrain('DRAIN_FAILED');
+    });
     await telemetry?.emit({
       kind: 'mobile_question_drain',
       trigger,

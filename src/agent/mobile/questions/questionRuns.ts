@@ -32,8 +32,8 @@ export interface PendingQuestion {
 
 export interface QuestionEnd {
   readonly claimed: boolean;
-  /** `refused`: the relay didn't take the claim, or the answer. */
-  readonly end: 'answered' | 'failed' | 'refused' | 'cancelled';
+  /** `refused`: the relay didn't take the claim, or the answer. `gaveUp`: the phone has the apology. */
+  readonly end: 'answered' | 'failed' | 'refused' | 'cancelled' | 'gaveUp';
 }
 
 /** Failed runs of one question before the phone gets an apology in place of an answer. */
@@ -121,8 +121,8 @@ export function createQuestionRuns(deps: QuestionRunsDeps) {
       let claimed = false;
       if (!known.answer) {
         if (known.failedRuns >= MAX_QUESTION_ATTEMPTS) {
-          await respond({ answer: giveUpAnswer(now()) });
-          return { claimed, end: 'failed' };
+          const apology = await respond({ answer: giveUpAnswer(now()) });
+          return { claimed, end: apology.ok ? 'gaveUp' : 'refused' };
         }
         const claim = await postStatus(user.userId, rowId, trigger);
         if (!claim.ok) return { claimed, end: 'refused' };

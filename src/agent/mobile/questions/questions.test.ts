@@ -105,7 +105,7 @@ test('an answer that the relay did not take is sent again, and paid for once', a
   expect((await phone.history(mira)).groups[0]?.cards).toHaveLength(1);
 });
 
-test('without anybody asking, an answer that was not taken goes out again within seconds', async () => {
+test('without anybody asking, what failed is tried again within seconds', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   try {
     const row = phone.ask(mira, 'duplicates');
@@ -114,8 +114,19 @@ test('without anybody asking, an answer that was not taken goes out again within
     await consumer.drainOnce();
     phone.interfere = () => undefined;
     vi.advanceTimersByTime(5000);
-    vi.useRealTimers();
     await vi.waitFor(() => expect(row.state).toBe('settled'));
+
+    // Whoever waits for an answer that can't be had hears so before they put the phone away.
+    runAnswer.mockResolvedValue({ ok: false, errorCode: 'NO_KEY' });
+    const hopeless = phone.ask(mira, 'worker');
+    phone.events.length = 0;
+    await consumer.drainOnce();
+    for (const [runs, seconds] of [2, 4, 8].entries()) {
+      await vi.waitFor(() => expect(phone.events).toHaveLength(runs + 1));
+      vi.advanceTimersByTime(seconds * 1000);
+    }
+    await vi.waitFor(() => expect(hopeless.state).toBe('settled'));
+    expect(hopeless.answer).toMatchObject({ freshnessNote: 'answer failed on your desktop' });
   } finally {
     vi.useRealTimers();
   }
