@@ -165,6 +165,21 @@ test('of attempts that overlap only the newest holds a session', async () => {
   expect(onDoorbell).toHaveBeenCalledTimes(1);
 });
 
+test('a grant that comes after the next account signed in opens nothing', async () => {
+  let answerMira = () => {};
+  mint.mockReturnValueOnce(new Promise<void>((resolve) => (answerMira = resolve)));
+  const late = doorbell.connectNow();
+  user = { userId: 'tomas' };
+  grant = granted({ uid: 'tomas' });
+  await doorbell.connectNow();
+  grant = granted();
+  answerMira();
+  expect(await late).toEqual({ ok: false, errorCode: 'NO_TOKEN' });
+  expect(sessions.map(({ access, isClosed }) => [access.uid, isClosed])).toEqual([
+    ['tomas', false],
+  ]);
+});
+
 test.each([
   [600, 600],
   [0, 1800],

@@ -87,8 +87,10 @@ export function createRtdbDoorbell(deps: DoorbellDeps): Doorbell {
   async function connect(): Promise<ConnectOutcome> {
     const userId = account.current()?.userId;
     const reply = userId === undefined ? undefined : await relay.post(userId, RTDB_TOKEN_PATH);
-    // Whoever isn't signed in makes no traffic: the next sign-in connects.
-    if (!reply || (!reply.ok && reply.errorCode === 'NO_TOKEN')) {
+    // Whoever isn't signed in makes no traffic: the next sign-in connects. After that, a late grant for
+    // the last account would put its bell in the place of the new one's.
+    const isMoot = !reply || account.current()?.userId !== userId;
+    if (isMoot || (!reply.ok && reply.errorCode === 'NO_TOKEN')) {
       return { ok: false, errorCode: 'NO_TOKEN' };
     }
     if (!reply.ok) return failed(reply.errorCode);

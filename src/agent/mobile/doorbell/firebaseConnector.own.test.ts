@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 
+import { STALL } from '../../../../standins/models/scriptedServer.ts';
 import { SAMPLE_TOKENS, SERVICES_VARIABLE } from '../../../../standins/services/sampleKeys.ts';
 import { startServiceStandins } from '../../../../standins/services/serviceStandins.ts';
 import { mira, openTestPhone } from '../testPhone.ts';
@@ -55,7 +56,7 @@ test('a ring is heard at once, after a broken connection too, and never of what 
   ]);
 });
 
-test('a refused token and a database that is away end the attempt', async () => {
+test('a refused token, a sign-in that breaks off and a database that is away end the attempt', async () => {
   const access = {
     apiKey: SAMPLE_TOKENS.database,
     uid: 'u',
@@ -64,6 +65,10 @@ test('a refused token and a database that is away end the attempt', async () => 
   const connector = createFirebaseRtdbConnector(200);
   await expect(connector.connect({ ...access, customToken: 'made up' })).rejects.toThrow();
   const customToken = `${SAMPLE_TOKENS.database}:u`;
+  services.script(STALL);
+  await expect(connector.connect({ ...access, customToken })).rejects.toThrow(
+    'rtdb connect timeout',
+  );
   await expect(connector.connect({ ...access, customToken })).rejects.toThrow(
     'rtdb connect timeout',
   );

@@ -29,26 +29,28 @@ export function createFirebaseRtdbConnector(connectTimeoutMs = CONNECT_TIMEOUT_M
         await deleteApp(app).catch(() => undefined);
       };
 
+      // The client gives up a sign-in that gets no reply, but not one whose reply breaks off.
+      let timer: NodeJS.Timeout | undefined;
+      const tooLate = new Promise<never>((_resolve, reject) => {
+        const fail = () => reject(new Error('rtdb connect timeout'));
+        timer = setTimeout(fail, connectTimeoutMs);
+      });
       try {
-        await auth.signInWithCustomToken(signIn, customToken);
+        await Promise.race([auth.signInWithCustomToken(signIn, customToken), tooLate]);
         db = database.getDatabase(app);
         const bell = database.ref(db, `desktops/${uid}/doorbell`);
         const rings = listeners(() => isClosed);
         const losses = listeners(() => isClosed);
-        await new Promise<void>((resolve, reject) => {
-          const timer = setTimeout(
-            () => reject(new Error('rtdb connect timeout')),
-            connectTimeoutMs,
-          );
+        const isUp = new Promise<void>((resolve) => {
           let wasUp = false;
           database.onValue(database.ref(db as Database, '.info/connected'), (state) => {
             if (state.val() === true) {
               wasUp = true;
-              clearTimeout(timer);
               resolve();
             } else if (wasUp) losses.call();
           });
         });
+        await Promise.race([isUp, tooLate]);
         let isFirst = true;
         database.onValue(bell, () => {
           if (!isFirst) rings.call();
@@ -58,6 +60,8 @@ export function createFirebaseRtdbConnector(connectTimeoutMs = CONNECT_TIMEOUT_M
       } catch (error) {
         await close();
         throw error;
+      } finally {
+        clearTimeout(timer);
       }
     },
   };
