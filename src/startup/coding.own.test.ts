@@ -1,0 +1,106 @@
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+
+import { buildCodingPage, buildPageScript } from '../../scripts/build.ts';
+import { type ModelStandins, startModelStandins } from '../../standins/models/modelStandins.ts';
+import { connectSampleRepository } from '../../standins/repository/sampleRepository.ts';
+import { codingAnswers } from '../../standins/sampleMeeting/codingAnswers.ts';
+import { startWebStandin, type WebStandin } from '../../standins/web/server.ts';
+import { gitOutput } from '../shared/git.ts';
+import { createChromiumShell } from '../shell/chromium/chromiumShell.ts';
+import type { ShellWindow } from '../shell/types.ts';
+import { composeApp } from './composeApp.ts';
+
+// The coding agent in the whole program, over a prepared model.
+
+let web: WebStandin;
+let models: ModelStandins;
+let folder: string;
+beforeAll(async () => {
+  for (const method of ['log', 'warn', 'error'] as const)
+    vi.spyOn(console, method).mockReturnValue();
+  folder = await mkdtemp(join(tmpdir(), 'kelvo-coding-'));
+  [web, models] = await Promise.all([
+    startWebStandin({ port: 0 }),
+    startModelStandins({ prepared: [codingAnswers] }),
+    buildPageScript(folder),
+    buildCodingPage(folder),
+    connectSampleRepository(join(folder, 'data')),
+  ]);
+  Object.assign(process.env, {
+    KELVO_WEB_URL: web.url,
+    KELVO_USER_DATA: join(folder, 'data'),
+    KELVO_CORPUS_ROOT: join(folder, 'corpus'),
+    KELVO_HEADLESS: '1',
+    XDG_CONFIG_HOME: join(folder, 'config'),
+    HOME: join(folder, 'home'),
+    GOOGLE_GEMINI_BASE_URL: models.google.url,
+    GOOGLE_GENERATIVE_AI_API_KEY: 'a key for the stand-in',
+  });
+});
+afterAll(async () => {
+  await Promise.all([web.close(), models.close()]);
+  await rm(folder, { recursive: true, force: true, maxRetries: 5 });
+});
+
+test('what is asked at the page stands committed on a branch, beside an untouched checkout', async () => {
+  const exit = vi.fn();
+  const shell = createChromiumShell({ exit });
+  const opened: ShellWindow[] = [];
+  const createWindow = shell.createWindow.bind(shell);
+  shell.createWindow = (options) => {
+    opened.push(createWindow(options));
+    return opened.at(-1)!;
+  };
+  composeApp({ shell, flavour: 'dev', programFolder: folder });
+  const run = async (code: string, at = 0) => await opened[at]?.webContents.executeJavaScript(code);
+  const until = (condition: string, at = 0) =>
+    vi.waitFor(async () => expect(await run(`Boolean(${condition})`, at)).toBe(true), {
+      timeout: 30_000,
+      interval: 50,
+    });
+  const isShown = (id: string) => `document.querySelector('#${id}')?.checkVisibility()`;
+  const click = async (selector: string) => {
+    await until(`document.querySelector('${selector}')?.checkVisibility()`);
+    // What the page has only just shown takes no tap.
+    await run(`performance.now = () => Infinity; document.querySelector('${selector}').click()`);
+  };
+
+  await until('globalThis.kelvoDesktop');
+  await run(`kelvoDesktop.codingAgent.setEnabled(true)`);
+  // A meeting that is being recorded would end with its page.
+  await run(`kelvoDesktop.screenCapture.setActive(true)`);
+  await run(`kelvoDesktop.codingAgent.open()`);
+  await until(isShown('no-sessions'), 1);
+  opened[1]?.close();
+  await run(`kelvoDesktop.screenCapture.setActive(false)`);
+  await run(`void setTimeout(() => kelvoDesktop.codingAgent.open())`);
+  await until(isShown('no-sessions'));
+
+  await run(`document.querySelector('#target').value = 'order-service'`);
+  await run(`document.querySelector('#request').value = 'Make the request column unique'`);
+  await click('#prepare');
+  await click('#start');
+  await click('#question-options button');
+  await click('#deny');
+  await until(`document.querySelector('#session-state').innerText === '✓ ready for review'`);
+  expect(await run(`document.querySelector('#meta').innerText`)).toMatch(
+    /^~\/Kelvo\/coding\/worktrees\/order-service\/make-the-request-column-unique · branch kelvo\/make-the-request-column-unique · \$0\.\d\d$/,
+  );
+  const repository = join(folder, 'data/standins/order-service');
+  const branch = 'kelvo/make-the-request-column-unique';
+  expect(await gitOutput(repository, ['diff', '--name-only', 'main', branch])).toBe(
+    'README.md\nmigrations/013_unique_request.sql\n',
+  );
+  expect(await gitOutput(repository, ['status', '--short', '--branch'])).toBe('## main\n');
+
+  await click('#pop-out');
+  await until(`document.querySelector('#steps li')`, 2);
+  await click('#back');
+  await until('globalThis.kelvoDesktop');
+  shell.app.quit();
+  await vi.waitFor(() => expect(exit).toHaveBeenCalled(), { timeout: 30_000 });
+});
