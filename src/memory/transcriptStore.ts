@@ -54,32 +54,46 @@ export function createTranscriptStore(db: MemoryDb): TranscriptStore {
 
   return {
     async append(meetingId, segments) {
-      const insert = prepared(
-        db,
-        `INSERT INTO transcript_segments
-           (meeting_id, text, speaker, channel, timestamp, is_final, confidence)
-         VALUES (?, ?, ?, ?, ?, ?, ?)`,
-      );
-      inTransaction(db, () => {
-        for (const segment of segments.filter(isStorable)) {
-          const { text, speaker, channel, timestamp, isFinal, confidence } = segment;
-          insert.run(
-            meetingId,
-            text,
-            typeof speaker === 'string' ? speaker : null,
-            typeof channel === 'string' ? channel : null,
-            timestamp,
-            isFinal ? 1 : 0,
-            typeof confidence === 'number' ? confidence : null,
-          );
-        }
-      });
+      inTransaction(db, () => insertSegments(db, meetingId, segments));
     },
     getFinalSegments,
     async getFinalText(meetingId) {
       return formatSegmentsForInsights(await getFinalSegments(meetingId));
     },
   };
+}
+
+/** Puts others in the place of all that a meeting has, or changes nothing. */
+export function replaceSegments(
+  db: MemoryDb,
+  meetingId: string,
+  segments: readonly unknown[],
+): void {
+  inTransaction(db, () => {
+    prepared<[string]>(db, 'DELETE FROM transcript_segments WHERE meeting_id = ?').run(meetingId);
+    insertSegments(db, meetingId, segments);
+  });
+}
+
+function insertSegments(db: MemoryDb, meetingId: string, segments: readonly unknown[]): void {
+  const insert = prepared(
+    db,
+    `INSERT INTO transcript_segments
+       (meeting_id, text, speaker, channel, timestamp, is_final, confidence)
+     VALUES (?, ?, ?, ?, ?, ?, ?)`,
+  );
+  for (const segment of segments.filter(isStorable)) {
+    const { text, speaker, channel, timestamp, isFinal, confidence } = segment;
+    insert.run(
+      meetingId,
+      text,
+      typeof speaker === 'string' ? speaker : null,
+      typeof channel === 'string' ? channel : null,
+      timestamp,
+      isFinal ? 1 : 0,
+      typeof confidence === 'number' ? confidence : null,
+    );
+  }
 }
 
 /** One line for each segment: "[Speaker]: text". */

@@ -24,6 +24,9 @@ export interface OpenedDump {
 /** Which of a window's rows counts: the last one, unless told otherwise. */
 export type RowChoice = (later: DumpedWindow, kept: DumpedWindow) => boolean;
 
+/** Rows of earlier builds may lack them. */
+const NOTHING_KNOWN = { windowStartMs: 0, names: [], alreadySurfacedTitles: [] };
+
 const CHUNK_BYTES = 1024 * 1024;
 const LINE_FEED = 10;
 
@@ -55,7 +58,8 @@ export function openDump(path: string, replaces: RowChoice = () => true): Opened
     read({ at, bytes }) {
       const again = openSync(path, 'r');
       try {
-        return JSON.parse(readText(again, at, bytes)) as CaptureDumpRow;
+        const row = JSON.parse(readText(again, at, bytes)) as CaptureDumpRow;
+        return { ...NOTHING_KNOWN, ...row };
       } finally {
         closeSync(again);
       }

@@ -22,9 +22,8 @@ import {
   createEnrichmentLlm,
   resolveEnrichmentModel,
 } from './enrichmentLlm.ts';
-import { formatSegmentsWithNames, resolveRoster } from './namedTranscript.ts';
+import { nameTranscript } from './namedTranscript.ts';
 import { runMeetingEnrichment } from './runEnrichment.ts';
-import { inferSpeakerNames, nameSingleLines, type NamingOptions } from './speakerNames.ts';
 
 export interface EnrichmentServices {
   readonly keyStore?: Pick<SecureKeyStore, 'get'> | undefined;
@@ -66,14 +65,7 @@ export function createEnrichMeeting(services: EnrichmentServices): EnrichMeeting
     await recordSeries(memory, meetingId, series);
 
     const segments = await memory.transcripts.getFinalSegments(meetingId);
-    const naming: NamingOptions = {
-      localUserName,
-      // Live transcription names the microphone's side, older transcripts count the channels.
-      ...(segments.some(({ channel }) => channel === 'right') ? { localChannel: 'right' } : {}),
-    };
-    const lines = nameSingleLines(segments, naming);
-    const names = inferSpeakerNames(lines, naming);
-    const participants = resolveRoster(names);
+    const { transcript, participants } = nameTranscript(segments, localUserName);
 
     const bundle = getBundle();
     const model = resolveEnrichmentModel(env, provider, bundle?.models);
@@ -89,7 +81,7 @@ export function createEnrichMeeting(services: EnrichmentServices): EnrichMeeting
     const result = await runMeetingEnrichment({
       userId,
       meetingId,
-      transcript: formatSegmentsWithNames(lines, names),
+      transcript,
       ...(participants.length > 0 ? { participants } : {}),
       store: memory.store,
       llm: createEnrichmentLlm(provider, apiKey, model, addUsage),

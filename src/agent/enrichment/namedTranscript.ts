@@ -1,8 +1,33 @@
-import { CONFIDENCE_THRESHOLD, type HeardLine, type SpeakerMap } from './speakerNames.ts';
+import {
+  CONFIDENCE_THRESHOLD,
+  type HeardLine,
+  inferSpeakerNames,
+  nameSingleLines,
+  type NamingOptions,
+  type SpeakerMap,
+} from './speakerNames.ts';
 
 /** What a transcript calls somebody whom it can't name; in lower case. */
 const PLACEHOLDER_NAMES = new Set(['you', 'me', 'i', 'self', 'unknown', 'unnamed', 'speaker']);
 const BARE_LABEL = /^speaker\s+\S+$/i;
+
+/** A meeting as the model reads it, and who took part, as far as that can be told without a model. */
+export function nameTranscript(
+  segments: readonly HeardLine[],
+  localUserName: string | undefined,
+): { transcript: string; participants: string[] } {
+  const naming: NamingOptions = {
+    localUserName,
+    // Live transcription names the microphone's side, older transcripts count the channels.
+    ...(segments.some(({ channel }) => channel === 'right') ? { localChannel: 'right' } : {}),
+  };
+  const lines = nameSingleLines(segments, naming);
+  const names = inferSpeakerNames(lines, naming);
+  return {
+    transcript: formatSegmentsWithNames(lines, names),
+    participants: resolveRoster(names),
+  };
+}
 
 /** One line for each segment: "[Name]: text". */
 export function formatSegmentsWithNames(lines: readonly HeardLine[], map: SpeakerMap): string {

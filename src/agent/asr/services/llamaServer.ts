@@ -18,12 +18,13 @@ export async function postChat(
   body: unknown,
   label: string,
   fetchFn: FetchFn = fetch,
+  timeoutMs = CALL_TIMEOUT_MS,
 ): Promise<unknown> {
   const reply = await httpRequest(fetchFn, {
     url: `${serverUrl.replace(/\/+$/, '')}/v1/chat/completions`,
     method: 'POST',
     json: body,
-    timeoutMs: CALL_TIMEOUT_MS,
+    timeoutMs,
   });
   if ('reason' in reply) {
     const why = `${label}: ${reply.reason}: ${reply.error}`;

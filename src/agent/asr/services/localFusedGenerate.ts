@@ -31,6 +31,8 @@ export interface LocalFusedGenerateOptions {
   onUsage?: OnUsage | undefined;
   /** Strength of the server's adapter 0 for these calls; unless given, as the server was started. */
   loraScale?: number | undefined;
+  /** How long a call may take; two minutes unless given. */
+  timeoutMs?: number | undefined;
 }
 
 /** The local llama-server behind the port that the Gemini API has, with the very same request. */
@@ -43,10 +45,11 @@ export function createLocalFusedGenerate(options: LocalFusedGenerateOptions = {}
     fetchImpl,
     onUsage,
     loraScale,
+    timeoutMs,
   } = options;
   return async (request) => {
     const body = buildLocalChatBody(request, model, maxTokens, loraScale);
-    const response = await postChat(serverUrl, body, LABEL, fetchImpl);
+    const response = await postChat(serverUrl, body, LABEL, fetchImpl, timeoutMs);
     onUsage?.(normalizeLocalUsage(asRecord(response)['usage']));
     return wholeAnswer(extractChatContent(response, LABEL), firstChoice(response)['finish_reason']);
   };

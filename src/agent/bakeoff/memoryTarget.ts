@@ -1,0 +1,58 @@
+import { existsSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+
+import Database from 'better-sqlite3';
+
+import { findPartition, ownerOf } from '../../memory/partitionFolder.ts';
+import { payloadMember } from '../../memory/schema.ts';
+import { errorText } from '../../shared/errors.ts';
+import { defaultUserDataFolder } from '../../shell/userDataFolder.ts';
+
+export interface MemoryTarget {
+  readonly db: string;
+  readonly userId: string;
+}
+
+/** The memory that a tool may write to. Nothing is made: a mistyped name would leave an empty memory. */
+export function findMemory(db: string | undefined, userId: string | undefined): MemoryTarget {
+  if (db) {
+    if (!existsSync(db)) throw new Error(`there is no memory at ${db}`);
+    const owner = ownerOf(dirname(db));
+    if (owner !== undefined && userId !== undefined && owner !== userId) {
+      throw new Error(`${db} belongs to another user than "${userId}"`);
+    }
+    const id = userId ?? owner;
+    if (!id) throw new Error('missing --user <user id>: the memory doesn’t tell whose it is');
+    return { db, userId: id };
+  }
+  if (!userId) throw new Error('missing --db <store.db> or --user <user id>');
+  const memoryDir = join(defaultUserDataFolder(process.env), 'memory');
+  const folder = findPartition(memoryDir, userId);
+  const file = folder && join(folder, 'store.db');
+  if (!file || !existsSync(file)) {
+    throw new Error(`user "${userId}" has no memory in ${memoryDir}: name it with --db`);
+  }
+  return { db: file, userId };
+}
+
+/** A meeting that the memory doesn't know would be made, and sent to the back end later. */
+export function assertKnownMeeting({ db: path }: MemoryTarget, meetingId: string): void {
+  let isKnown: boolean;
+  let db: Database.Database | undefined;
+  try {
+    db = new Database(path, { readonly: true });
+    const row = db
+      .prepare<{ meetingId: string }, { known: number }>(
+        `SELECT EXISTS (SELECT 1 FROM transcript_segments WHERE meeting_id = @meetingId)
+             OR EXISTS (SELECT 1 FROM memory_records WHERE ${payloadMember('meetingId')} = @meetingId)
+             AS known`,
+      )
+      .get({ meetingId });
+    isKnown = row?.known === 1;
+  } catch (error) {
+    throw new Error(`${path} can't be read as a memory: ${errorText(error)}`, { cause: error });
+  } finally {
+    db?.close();
+  }
+  if (!isKnown) throw new Error(`the memory holds no meeting "${meetingId}"`);
+}
