@@ -101,7 +101,7 @@ const FACTS = {
     'Mira Solberg': ['Mira Solberg', 'Mira'],
   },
   // Counted apart from the tools.
-  expectedBaseline: { correct: 23, wrong: 16 },
+  expectedBaseline: { correct: 26, wrong: 8 },
 };
 
 const PLAN = Array.from(
@@ -142,13 +142,16 @@ function diarizationOf(lines: readonly ScriptLine[]) {
   return { channel: 0, segments: far.map(({ from, to }) => ({ start: from, end: to })) };
 }
 
-/** Short names, and the last line was left open. */
+/** Short names; some lines were left open. */
 function goldOf(lines: readonly ScriptLine[]) {
-  const segments = lines.map(({ from, to, speaker }) => {
-    return { start: from, end: to, speaker: speaker.split(' ')[0] };
-  });
-  const last = segments.pop();
-  return { segments, unresolved: last ? [{ start: last.start, end: last.end }] : [] };
+  const times = ({ from, to }: ScriptLine) => ({ start: from, end: to });
+  const isOpen = (_: ScriptLine, index: number) => index % 8 === 5;
+  return {
+    segments: lines
+      .filter((line, index) => !isOpen(line, index))
+      .map((line) => ({ ...times(line), speaker: line.speaker.split(' ')[0] })),
+    unresolved: lines.filter(isOpen).map(times),
+  };
 }
 
 /** What a speech model that mixes up Callum and Henrik now and then would say of each window. */

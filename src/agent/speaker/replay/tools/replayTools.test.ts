@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
@@ -57,7 +57,7 @@ test('known voices are put to the test before a meeting teaches its own', async 
     reports: [
       { index: 1, identify: silent, storeAfter: { enrolled: [] } },
       { index: 2, identify: silent, storeAfter: { enrolled: ['Callum', 'Henrik'] } },
-      { index: 3, identify: { fired: 17, correct: 17, wrong: 0, silent: 0 } },
+      { index: 3, identify: { fired: 15, correct: 15, wrong: 0, silent: 0 } },
     ],
   });
   expect(readdirSync(join(folder, 'all', 'clips'))).toHaveLength(5);
@@ -71,10 +71,56 @@ test('known voices are put to the test before a meeting teaches its own', async 
 test('a withheld name counts as caught when it was wrong', async () => {
   expect(await run('hedgeReplay')).toMatchObject({ code: 0, stderr: '' });
   expect(readResult(OUT, 'hedge.json')).toMatchObject({
-    base: { correct: 23, wrong: 16 },
-    catch: 16,
+    base: { correct: 26, wrong: 8 },
+    catch: 8,
     cost: 0,
+    unscorableHeld: 8,
   });
+});
+
+test('four policies are compared on the same lines', async () => {
+  expect(await run('policyReplay')).toMatchObject({ code: 0, stderr: '' });
+  expect(readResult(OUT, 'policy3.json')).toMatchObject({
+    windows: 7,
+    D: 39,
+    baseline: { correct: 26, wrong: 8, hedged: 5 },
+    hedge: { catch: 8, cost: 0 },
+    rename: { w2c: 8, w2w: 0, c2w: 0, c2c: 0, unverified: 8, verified: 8 },
+    utility: { BASELINE: { 5: -14 }, HEDGE: { 5: 26 }, RENAME: { 5: 34 } },
+    crossoverLambda: { RENAME: null },
+  });
+});
+
+test("a line's speech alone makes more of it scorable, and changes no verdict", async () => {
+  expect(await run('spanGeometryReplay')).toMatchObject({ code: 0, stderr: '' });
+  expect(readResult(OUT, 'spanGeometry.json')).toMatchObject({
+    summary: { SHIPPED: { D: 39, catch: 8 }, CLIPPED: { D: 45 }, SPLIT: { D: 45 } },
+    clip: { distinctSpans: 24, zeroFar: 6 },
+    prior: { pairedSpans: 18, fireShared: 16 },
+  });
+});
+
+test('figures that the reference scorer does not confirm are not shown', async () => {
+  const facts = join(folder, 'speaker-replay', 'corpus.json');
+  const before = readFileSync(facts, 'utf8');
+  writeFileSync(facts, before.replace('"wrong": 8', '"wrong": 9'));
+  const tools = ['hedgeReplay', 'policyReplay', 'spanGeometryReplay'];
+  for (const { code, stderr } of await Promise.all(tools.map((tool) => run(tool)))) {
+    expect([code, stderr]).toEqual([2, expect.stringContaining('expected correct 26 / wrong 9')]);
+  }
+  writeFileSync(facts, before);
+});
+
+test('the instrument for speech is proved on a whole recording', async () => {
+  const oracle = join(folder, 'speaker-replay', 'channelOracle.json');
+  expect(await run('validateSpeechClip', `--oracle ${oracle}`)).toMatchObject({
+    code: 0,
+    stderr: '',
+  });
+  const other = join(folder, 'other.json');
+  writeFileSync(other, readFileSync(oracle, 'utf8').replace('"OTHER"', '"SELF"'));
+  const { code, stdout } = await run('validateSpeechClip', `--oracle ${other}`);
+  expect([code, stdout]).toEqual([2, expect.stringContaining(': 1 label mismatches, 0 numeric')]);
 });
 
 test('whatever is missing is noticed before the work', async () => {

@@ -1,0 +1,123 @@
+import { type ByPolicy, POLICIES, type Policy } from './policies.ts';
+import type { Outcome } from './verdicts.ts';
+
+export const BOOT_REPS = 5000;
+export const BOOT_SEED = 20260822;
+
+/** How many right names one wrong name may cost. */
+export const LAMBDAS = [1, 2, 3, 5] as const;
+
+/** Where the middle 95% of all resamples begin and end. */
+const LOW = Math.floor(0.025 * BOOT_REPS);
+const HIGH = Math.floor(0.975 * BOOT_REPS);
+
+export type Counts = Record<Outcome, number>;
+export type Totals = ByPolicy<Counts>;
+
+export interface Interval {
+  readonly low: number;
+  readonly high: number;
+}
+
+/** From which λ on it is better to withhold a name than to replace it. */
+export interface Crossover {
+  /** Infinite when replacing makes no more wrong names. */
+  readonly value: number;
+  /** Missing when hardly any resample has one. */
+  readonly low: number | undefined;
+  readonly high: number;
+  /** The share of resamples that have none. */
+  readonly neverLoses: number;
+}
+
+/** Windows, not lines, are drawn: the lines of one window are no independent evidence. */
+export interface PolicyStatistics {
+  readonly totals: Totals;
+  /** The middle 95% of the statistic over all resamples. */
+  intervalOf(statistic: (totals: Totals) => number): Interval;
+  crossoverOf(arm: Policy): Crossover;
+}
+
+/** Draws windows by their positions, again and again the same ones. */
+export function resampleWindows(count: number): number[][] {
+  const draw = mulberry32(BOOT_SEED);
+  return Array.from({ length: BOOT_REPS }, () =>
+    Array.from({ length: count }, () => Math.floor(draw() * count)),
+  );
+}
+
+export function createPolicyStatistics(
+  windows: readonly number[],
+  resamples: readonly (readonly number[])[],
+  lines: readonly { readonly k: number; readonly outcome: ByPolicy<Outcome> }[],
+): PolicyStatistics {
+  const byWindow = new Map(windows.map((k) => [k, emptyTotals()]));
+  for (const { k, outcome } of lines) {
+    const totals = byWindow.get(k);
+    if (totals) for (const policy of POLICIES) totals[policy][outcome[policy]] += 1;
+  }
+  const all = [...byWindow.values()];
+  const resampled = resamples.map((positions) => sumOf(positions.flatMap((at) => all[at] ?? [])));
+  const totals = sumOf(all);
+  return {
+    totals,
+    intervalOf: (statistic) => middleOf(resampled.map(statistic)),
+    crossoverOf(arm) {
+      const crossovers = resampled.map((drawn) => lambdaStar(drawn, arm));
+      const finite = crossovers.filter(Number.isFinite).toSorted((a, b) => a - b);
+      return {
+        value: lambdaStar(totals, arm),
+        low: finite[LOW],
+        high: finite[HIGH] ?? Infinity,
+        neverLoses: 1 - finite.length / crossovers.length,
+      };
+    },
+  };
+}
+
+export function middleOf(values: readonly number[]): Interval {
+  const sorted = values.toSorted((a, b) => a - b);
+  return { low: sorted[LOW] ?? Number.NaN, high: sorted[HIGH] ?? Number.NaN };
+}
+
+export function rateOf({ correct, wrong, hedged }: Counts, outcome: Outcome): number {
+  const sum = correct + wrong + hedged;
+  return sum === 0 ? 0 : { correct, wrong, hedged }[outcome] / sum;
+}
+
+export function utilityOf({ correct, wrong }: Counts, lambda: number): number {
+  return correct - lambda * wrong;
+}
+
+export function lambdaStar(totals: Totals, arm: Policy): number {
+  const moreWrong = totals[arm].wrong - totals.HEDGE.wrong;
+  return moreWrong <= 0 ? Infinity : (totals[arm].correct - totals.HEDGE.correct) / moreWrong;
+}
+
+export function emptyTotals(): Totals {
+  const none = () => ({ correct: 0, wrong: 0, hedged: 0 });
+  return { BASELINE: none(), HEDGE: none(), RENAME: none(), RENAME_SG: none() };
+}
+
+function sumOf(all: readonly Totals[]): Totals {
+  const sum = emptyTotals();
+  for (const totals of all) {
+    for (const policy of POLICIES) {
+      sum[policy].correct += totals[policy].correct;
+      sum[policy].wrong += totals[policy].wrong;
+      sum[policy].hedged += totals[policy].hedged;
+    }
+  }
+  return sum;
+}
+
+/** Numbers from 0 up to 1 that look random and are the same in each run. */
+export function mulberry32(seed: number): () => number {
+  let state = seed;
+  return () => {
+    state = (state + 0x6d2b79f5) | 0;
+    let mixed = Math.imul(state ^ (state >>> 15), state | 1);
+    mixed ^= mixed + Math.imul(mixed ^ (mixed >>> 7), mixed | 61);
+    return ((mixed ^ (mixed >>> 14)) >>> 0) / 2 ** 32;
+  };
+}
