@@ -31,11 +31,14 @@ function latest(task: () => Promise<void>): () => Promise<void> {
   return () => {
     isDue = true;
     running ??= (async () => {
-      while (isDue) {
-        isDue = false;
-        await task();
+      try {
+        while (isDue) {
+          isDue = false;
+          await task();
+        }
+      } finally {
+        running = undefined;
       }
-      running = undefined;
     })();
     return running;
   };
@@ -103,9 +106,13 @@ async function say(text: string): Promise<boolean> {
 }
 
 async function prepare(): Promise<void> {
-  const typed = () => ['request', 'ticket', 'target'].map((id) => part<HTMLInputElement>(id).value);
+  const typed = () =>
+    ['request', 'ticket', 'target'].map((id) => part<HTMLInputElement>(id).value.trim());
   const wanted = typed();
-  const reply = await done(program.prepare(...wanted), 'Could not prepare');
+  const [request, ticket = '', target] = wanted;
+  // A ticket says by itself what is to be done.
+  const words = request || (ticket && `Do ${ticket.toUpperCase()}.`);
+  const reply = await done(program.prepare(words, ticket, target), 'Could not prepare');
   if (!reply) return;
   const { confirm } = reply;
   leaveSession();
@@ -137,6 +144,7 @@ async function remove(): Promise<void> {
   if (!shown || !confirm(deletionWarning(shown.record, shown.running))) return;
   const { ref } = shown.record;
   if (!(await done(program.remove(ref), 'Could not delete'))) return;
+  if (popOutRef !== undefined) window.close();
   toast('Deleted.');
   if (selected === ref) {
     leaveSession();
