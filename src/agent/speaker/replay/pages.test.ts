@@ -7,6 +7,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type StandinBrowser, startBrowser } from '../../../../standins/browser/browser.ts';
 import { newTestFolder } from '../../../shared/testFolder.ts';
 import { renderEarCheck } from './earCheckPage.ts';
+import { renderNamingPage } from './namingPage.ts';
 
 let browser: StandinBrowser;
 beforeAll(async () => {
@@ -78,4 +79,20 @@ test('the listener commits before the page tells, and a name is never code', asy
     '2 of 4.',
   ]);
   expect(await run('document.title')).toBe('Ear check');
+});
+
+test('names are kept as they are typed, by the voice that they are for', async () => {
+  const voice = { meeting: 'mtg-20260803-090000-0a01', seconds: 30, turns: 2 };
+  const queue = [0, 1].map((cluster) => {
+    return { ...voice, cluster, clip: `clips/${cluster}.wav`, guess: null, guessCos: null };
+  });
+  const run = await open(renderNamingPage(queue));
+  const type = (name: string) =>
+    run(`Object.assign(document.querySelectorAll('input')[1], { value: ${JSON.stringify(name)} })
+      .dispatchEvent(new Event('input')) && document.querySelector('#count').textContent`);
+  expect(await type('  Dora ')).toBe('1 of 2 named · 1 distinct people');
+  const saved = `localStorage.getItem('kelvo-voice-names')`;
+  expect(await run(saved)).toBe('{"mtg-20260803-090000-0a01#1":"Dora"}');
+  expect(await type(' ')).toBe('0 of 2 named · 0 distinct people');
+  expect(await run(saved)).toBe('{}');
 });

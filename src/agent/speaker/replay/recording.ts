@@ -1,9 +1,10 @@
-import { join } from 'node:path';
+import { basename, dirname, join, resolve } from 'node:path';
 
 import { z } from 'zod';
 
 import type { PcmAudio } from '../../../shared/encodeWav.ts';
 import { corpusDir, readMeta, readWav } from '../../bakeoff/corpusBundle.ts';
+import { readCorpusFacts } from './corpusFacts.ts';
 import { readJsonFile } from './jsonFile.ts';
 
 const Stretches = z.array(z.object({ start: z.number(), end: z.number() }));
@@ -54,4 +55,12 @@ export function readGold(bundle: string, root?: string): Promise<Gold> {
 
 export function readDiarization(bundle: string, root?: string): Promise<Diarization> {
   return readJsonFile(join(corpusDir(bundle, root), 'diarization.json'), Diarization);
+}
+
+/** The recording in that folder, or the reference one. */
+export async function locateRecording(
+  folder: string | undefined,
+): Promise<{ bundle: string; root: string }> {
+  const path = resolve(folder || corpusDir((await readCorpusFacts()).referenceBundle));
+  return { bundle: basename(path), root: dirname(path) };
 }

@@ -98,6 +98,13 @@ test("a line's speech alone makes more of it scorable, and changes no verdict", 
     clip: { distinctSpans: 24, zeroFar: 6 },
     prior: { pairedSpans: 18, fireShared: 16 },
   });
+
+  const { code, stdout } = await run('spanGeometryProbe');
+  expect([code, stdout]).toEqual([0, expect.stringContaining('18 distinct spans')]);
+  expect(await run('earcheckUnverified', '--out check.html')).toMatchObject({ code: 0 });
+  const page = readFileSync(join(folder, 'check.html'), 'utf8');
+  expect(page.match(/src="data:audio/g)).toHaveLength(3);
+  expect(page).toContain('reps 1,2,3');
 });
 
 test('figures that the reference scorer does not confirm are not shown', async () => {
@@ -121,6 +128,22 @@ test('the instrument for speech is proved on a whole recording', async () => {
   writeFileSync(other, readFileSync(oracle, 'utf8').replace('"OTHER"', '"SELF"'));
   const { code, stdout } = await run('validateSpeechClip', `--oracle ${other}`);
   expect([code, stdout]).toEqual([2, expect.stringContaining(': 1 label mismatches, 0 numeric')]);
+});
+
+test('voices that a listener named are known in the next meeting, and a corrected name at once', async () => {
+  expect(await run('coldStartReplay', '--stage enrol --out cold')).toMatchObject({ code: 1 });
+  expect(await run('coldStartReplay', '--out cold')).toMatchObject({ code: 0, stderr: '' });
+  const queue = readResult('cold', 'queue.json') as { meeting: string; cluster: number }[];
+  expect(queue).toHaveLength(4);
+  const teach = async (...names: string[]) => {
+    const named = queue.map(({ meeting, cluster }, at) => [`${meeting}#${cluster}`, names[at]]);
+    writeFileSync(join(folder, 'cold', 'names.json'), JSON.stringify(Object.fromEntries(named)));
+    const { stdout } = await run('coldStartReplay', '--stage enrol --out cold');
+    return /enrolled: (.*)\(/.exec(stdout)?.[1];
+  };
+  expect(await teach('Calum', '?', '?', 'Calum')).toBe('Calum');
+  expect(await teach('Callum', '?', '?', 'Callum')).toBe('Callum');
+  expect(await run('hedgeReplay', '--store cold/kelvo-new.db')).toMatchObject({ code: 0 });
 });
 
 test('whatever is missing is noticed before the work', async () => {

@@ -1,11 +1,9 @@
-import { basename, dirname, resolve } from 'node:path';
-
 import { z } from 'zod';
 
 import { runCommand } from '../../../bakeoff/commandLine.ts';
-import { corpusDir, readTranscript, readWav } from '../../../bakeoff/corpusBundle.ts';
-import { readCorpusFacts } from '../corpusFacts.ts';
+import { readTranscript, readWav } from '../../../bakeoff/corpusBundle.ts';
 import { readJsonFile } from '../jsonFile.ts';
+import { locateRecording } from '../recording.ts';
 import { analyseSpan, oracleLabel, type SpanAnalysis } from '../speechClip.ts';
 
 const SPAN_CAP_MS = 15_000;
@@ -33,8 +31,7 @@ It ends with status 2 when they differ anywhere.`,
   async run({ dir, oracle }) {
     if (!oracle) throw new Error('missing --oracle <file>');
     const reference = await readJsonFile(oracle, z.array(Measured));
-    const folder = resolve(dir || corpusDir((await readCorpusFacts()).referenceBundle));
-    const [bundle, root] = [basename(folder), dirname(folder)];
+    const { bundle, root } = await locateRecording(dir);
     const transcript = await readTranscript(bundle, root);
     if (transcript.length === 0) throw new Error('the transcript is empty, which proves nothing');
     if (reference.length < transcript.length) {

@@ -1,0 +1,97 @@
+import { expect, test } from 'vitest';
+
+import { farEndTurns } from './farEndTurns.ts';
+
+const RATE = 1000;
+
+/** Turns in frames of 30 ms, for stretches of so many frames with these levels. */
+function turnsIn(...stretches: readonly (readonly [frames: number, far: number, near?: number])[]) {
+  const samples = Int16Array.from(
+    stretches.flatMap(([frames, far, near = 0]) =>
+      Array.from({ length: frames * 30 }, () => [far, near]).flat(),
+    ),
+  );
+  return farEndTurns({ samples, sampleRate: RATE, channels: 2 }).map(({ start, end }) =>
+    [start, end].map((time) => Number((time / 0.03).toFixed(2))),
+  );
+}
+
+test.each([
+  [
+    'too short a turn',
+    [
+      [26, 500],
+      [60, 0],
+    ],
+    [],
+  ],
+  [
+    'the shortest one',
+    [
+      [27, 500],
+      [60, 0],
+    ],
+    [[0, 27]],
+  ],
+  [
+    'a pause within one',
+    [
+      [20, 500],
+      [12, 0],
+      [20, 500],
+      [60, 0],
+    ],
+    [[0, 52]],
+  ],
+  [
+    'a pause that ends it',
+    [
+      [30, 500],
+      [13, 0],
+      [30, 500],
+      [60, 0],
+    ],
+    [
+      [0, 30],
+      [43, 73],
+    ],
+  ],
+  [
+    'hardly any sound',
+    [
+      [30, 120],
+      [60, 0],
+    ],
+    [],
+  ],
+  [
+    'the engineer, who is as loud',
+    [
+      [30, 500, 500],
+      [60, 0],
+    ],
+    [],
+  ],
+  [
+    'noise all the time',
+    [
+      [60, 200],
+      [30, 600],
+      [60, 200],
+    ],
+    [],
+  ],
+  [
+    'a speech',
+    [
+      [677, 500],
+      [300, 0],
+    ],
+    [
+      [0, 666.67],
+      [666.67, 677],
+    ],
+  ],
+] as const)('%s', (_name, stretches, turns) => {
+  expect(turnsIn(...stretches)).toEqual(turns);
+});
