@@ -1,6 +1,7 @@
 import type { ModelAsk, PreparedAnswer } from './answers.ts';
 import { anthropicAnswer, anthropicStream, readAnthropic } from './anthropic.ts';
 import { geminiAnswer, readGemini } from './gemini.ts';
+import { createLiveSessions, type LiveBehaviour } from './geminiLive.ts';
 import { llamaAnswer, llamaHealthy, readChatCompletion } from './llamaServer.ts';
 import {
   openaiAnswer,
@@ -13,6 +14,7 @@ import { answerTo } from './preparedAnswers.ts';
 import {
   type HttpReply,
   type ScriptedServer,
+  type ScriptedServerOptions,
   type SeenRequest,
   startScriptedServer,
 } from './scriptedServer.ts';
@@ -22,6 +24,8 @@ export interface ModelStandinsOptions {
   readonly prepared?: readonly PreparedAnswer[];
   /** Off for a long run: requests carry minutes of audio. */
   readonly record?: boolean;
+  /** What a live session of Google's does; it only listens unless given. */
+  readonly live?: LiveBehaviour;
 }
 
 /**
@@ -43,10 +47,16 @@ export interface ModelStandins {
 export async function startModelStandins({
   prepared = [],
   record = true,
+  live,
 }: ModelStandinsOptions = {}): Promise<ModelStandins> {
   const answer = (ask: ModelAsk | undefined) => ask && answerTo(ask, prepared);
-  const start = (route: (request: SeenRequest) => HttpReply | undefined): Promise<ScriptedServer> =>
+  const liveSessions = createLiveSessions(live);
+  const start = (
+    route: (request: SeenRequest) => HttpReply | undefined,
+    more: Pick<ScriptedServerOptions, 'upgrade'> = {},
+  ): Promise<ScriptedServer> =>
     startScriptedServer({
+      ...more,
       record,
       usually: (request) =>
         route(request) ?? { status: 404, body: { error: { message: 'Not found', code: 404 } } },
@@ -56,7 +66,7 @@ export async function startModelStandins({
     start((request) => {
       const said = answer(readGemini(request));
       return said && geminiAnswer(said);
-    }),
+    }, liveSessions),
     start((request) => {
       const heard = answer(readTranscription(request));
       if (heard) return openaiTranscript(segmentsIn(heard));
@@ -82,6 +92,7 @@ export async function startModelStandins({
     anthropic,
     local,
     async close() {
+      liveSessions.close();
       await Promise.all([google.close(), openai.close(), anthropic.close(), local.close()]);
     },
   };

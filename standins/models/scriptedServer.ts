@@ -1,5 +1,11 @@
-import { createServer, type IncomingHttpHeaders, type ServerResponse } from 'node:http';
+import {
+  createServer,
+  type IncomingHttpHeaders,
+  type IncomingMessage,
+  type ServerResponse,
+} from 'node:http';
 import type { AddressInfo } from 'node:net';
+import type { Duplex } from 'node:stream';
 
 import { parseJson } from '../../src/shared/input.ts';
 
@@ -54,6 +60,8 @@ export interface ScriptedServerOptions {
   readonly usually?: Responder;
   /** Off for a server that runs for hours: requests carry minutes of audio. */
   readonly record?: boolean;
+  /** Takes the connections that are to become WebSockets. */
+  readonly upgrade?: (request: IncomingMessage, socket: Duplex, head: Buffer) => void;
 }
 
 /**
@@ -65,6 +73,7 @@ export const KEEPS_CONNECTIONS = { keepAliveTimeout: 0 };
 export async function startScriptedServer({
   usually = nothingScripted,
   record = true,
+  upgrade,
 }: ScriptedServerOptions = {}): Promise<ScriptedServer> {
   const requests: SeenRequest[] = [];
   const steps: (Reply | Responder)[] = [];
@@ -95,6 +104,7 @@ export async function startScriptedServer({
         );
     });
   });
+  if (upgrade) server.on('upgrade', upgrade);
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
   const { port } = server.address() as AddressInfo;
 

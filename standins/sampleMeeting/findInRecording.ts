@@ -7,7 +7,12 @@ import { SAMPLE_STEP } from './recording.ts';
 const BLOCK_FRAMES = 512;
 
 /** Seconds from the recording's start to the window's; none when the window holds anything else. */
-export function findInRecording(recording: DecodedWav, window: DecodedWav): number | undefined {
+export function findInRecording(
+  recording: DecodedWav,
+  window: DecodedWav,
+  /** Every sample of the recording is a multiple of it. */
+  step: number = SAMPLE_STEP,
+): number | undefined {
   const { channels, sampleRate } = recording;
   if (window.channels !== channels || window.sampleRate !== sampleRate) return undefined;
   // Hardly anything but silence can be told from itself: the loudest stretch is looked for.
@@ -21,7 +26,7 @@ export function findInRecording(recording: DecodedWav, window: DecodedWav): numb
   const { first } = loudest;
   const block = window.samples
     .slice(first * channels, (first + BLOCK_FRAMES) * channels)
-    .map((sample) => Math.round(sample / SAMPLE_STEP) * SAMPLE_STEP);
+    .map((sample) => Math.round(sample / step) * step);
   const at = bytesOf(recording.samples).indexOf(bytesOf(block));
   return at < 0 ? undefined : (at / channels / block.BYTES_PER_ELEMENT - first) / sampleRate;
 }

@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
@@ -11,6 +11,7 @@ import {
   startModelStandins,
 } from '../../../../standins/models/modelStandins.ts';
 import { cardAnswers } from '../../../../standins/sampleMeeting/cardAnswers.ts';
+import { sampleLiveMeeting } from '../../../../standins/sampleMeeting/liveAnswers.ts';
 import { readRecording } from '../../../../standins/sampleMeeting/recording.ts';
 import { replayAnswers } from '../../../../standins/sampleMeeting/replayAnswers.ts';
 import { sampleMeetingAnswers } from '../../../../standins/sampleMeeting/sampleMeetingAnswers.ts';
@@ -33,6 +34,7 @@ beforeAll(async () => {
   recording = await readRecording();
   models = await startModelStandins({
     prepared: [sampleMeetingAnswers(recording), cardAnswers, replayAnswers],
+    live: sampleLiveMeeting(recording),
   });
 });
 afterAll(() => models.close());
@@ -188,4 +190,38 @@ test('each window of a reference run becomes a pair with its own verdict', async
     code: 1,
     stderr: expect.stringContaining('held-out meeting "none" not found'),
   });
+});
+
+test('a live session hears the meeting at its pace and is scored by the moments that matter', async () => {
+  const args = `--corpus ${BUNDLE}`;
+  const { oracleJson, transcriptJson } = corpusPaths(BUNDLE, root);
+  const play = () => run('runReplay', `${args} --approach fused --speed 60`);
+  expect(await play()).toMatchObject({ code: 1, stderr: expect.stringContaining('runOracle') });
+  expect(await run('runOracle', args)).toMatchObject({
+    code: 1,
+    stderr: expect.stringContaining('transcript is empty'),
+  });
+  expect(models.anthropic.requests).toEqual([]);
+
+  const entries = SCRIPT.map(({ from, channel, text }) => {
+    return { tsMs: from * 1000, channel, speaker: null, text, isFinal: true };
+  });
+  writeFileSync(transcriptJson, JSON.stringify(entries));
+  expect(await run('runOracle', args)).toMatchObject({ code: 0, stderr: '' });
+  const moments = readFileSync(oracleJson, 'utf8');
+  models.anthropic.script(anthropicAnswer({ text: 'I could not say.' }));
+  expect(await run('runOracle', args)).toMatchObject({ code: 1 });
+  expect(readFileSync(oracleJson, 'utf8')).toBe(moments);
+
+  const played = await play();
+  expect(played).toMatchObject({ code: 0, stderr: '' });
+  expect(played.stdout).toMatch(/precision: +1\.00\n +recall: +1\.00/);
+  const [folder = ''] = readdirSync(runs).filter((name) => name.startsWith('fused-run_'));
+  expect(readdirSync(join(runs, folder)).toSorted()).toEqual([
+    'cards.json',
+    'events.ndjson',
+    'score.json',
+    'summary.json',
+  ]);
+  expect(readReport(join(folder, 'summary.json'))).toMatchObject({ cardCount: 2, score: {} });
 });

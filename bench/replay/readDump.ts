@@ -1,0 +1,9 @@
+import { openDump } from '../../src/agent/bakeoff/captureDumpReader.ts';
+
+/** Tells its parent how many bytes a process takes at most that reads each window of a dump. */
+const [, , path = ''] = process.argv;
+const dump = openDump(path);
+for (const window of dump.windows) {
+  if (!dump.read(window).audioWavBase64) throw new Error('a window has no sound');
+}
+process.send?.(dump.windows.length > 0 ? process.resourceUsage().maxRSS * 1024 : Number.NaN);

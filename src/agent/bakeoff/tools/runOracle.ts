@@ -1,0 +1,28 @@
+import { runCommand } from '../commandLine.ts';
+import { findBundle, readMeta, readTranscript, writeBundleFile } from '../corpusBundle.ts';
+import { annotateCorpus, resolveOracle } from '../oracle.ts';
+
+await runCommand({
+  path: import.meta.filename,
+  about: `Has a strong model find the moments of a recorded meeting at which a card would have helped, for
+runReplay to score by. It takes a key in CLAUDE_API_KEY or GOOGLE_API_KEY.`,
+  flags: {
+    corpus: { value: 'BUNDLE', help: 'the recorded meeting; needed' },
+    root: { value: 'FOLDER', help: 'where the bundles lie' },
+  },
+  isPaid: true,
+  failure: '[oracle] failed:',
+  async run({ corpus, root }) {
+    if (!corpus) throw new Error('usage: runOracle --corpus <meetingId> [--root <dir>]');
+    const { complete, model, provider } = resolveOracle();
+    const { oracleJson } = findBundle(corpus, root);
+    console.log(`[oracle] annotating corpus "${corpus}" with ${provider}:${model}`);
+    const [meta, transcript] = await Promise.all([
+      readMeta(corpus, root),
+      readTranscript(corpus, root),
+    ]);
+    const annotation = await annotateCorpus(meta, transcript, complete, model);
+    await writeBundleFile(oracleJson, annotation);
+    console.log(`[oracle] wrote ${annotation.moments.length} surfaceable moments to oracle.json`);
+  },
+});
