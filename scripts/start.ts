@@ -85,6 +85,11 @@ ${
     ? "Its window isn't shown: the sample meeting plays by itself, and what is written down appears here.\nTo end it, press Ctrl+C."
     : 'To end it, close the window or press Ctrl+C.'
 }
+
+The prepared answers serve the developers' tools too, with this before the command:
+${Object.entries(standins.toolEnv)
+  .map(([name, value]) => `${name}=${value}`)
+  .join(' ')}
 `);
 
 const program = spawn(

@@ -10,7 +10,9 @@ import { chatAnswers } from './sampleMeeting/chatAnswers.ts';
 import { codingAnswers } from './sampleMeeting/codingAnswers.ts';
 import { enrichmentAnswers } from './sampleMeeting/enrichmentAnswers.ts';
 import { phoneAnswers } from './sampleMeeting/phoneAnswers.ts';
+import { sampleLiveMeeting } from './sampleMeeting/liveAnswers.ts';
 import { readRecording } from './sampleMeeting/recording.ts';
+import { replayAnswers } from './sampleMeeting/replayAnswers.ts';
 import { repoDigestAnswers } from './sampleMeeting/repoDigestAnswers.ts';
 import { sampleMeetingAnswers } from './sampleMeeting/sampleMeetingAnswers.ts';
 import { SAMPLE_TOKENS, SERVICES_VARIABLE } from './services/sampleKeys.ts';
@@ -52,6 +54,8 @@ export interface Standins {
   preparedVendors(): string[];
   /** What the program's environment needs in addition, to talk to the stand-ins. */
   readonly env: Env;
+  /** The same for a developers' tool, which then pays nobody, whatever keys there are. */
+  readonly toolEnv: Readonly<Record<string, string>>;
   close(): Promise<void>;
 }
 
@@ -76,6 +80,7 @@ export async function startStandins(options: {
   const sampleMeeting = await readRecording();
   const prepared = [
     sampleMeetingAnswers(sampleMeeting),
+    replayAnswers,
     enrichmentAnswers,
     repoDigestAnswers,
     briefingAnswers,
@@ -85,7 +90,11 @@ export async function startStandins(options: {
     codingAnswers,
     cardAnswers,
   ];
-  const models = await startModelStandins({ record: false, prepared });
+  const models = await startModelStandins({
+    record: false,
+    prepared,
+    live: sampleLiveMeeting(sampleMeeting),
+  });
   const web = await startWebStandin({
     port,
     ...(recordsFile ? { recordsFile } : {}),
@@ -118,11 +127,17 @@ export async function startStandins(options: {
       return keySwitch;
     }),
   );
+  const toolEnv: Record<string, string> = { KELVO_LLAMA_SERVER_URL: models.local.url };
+  for (const { provider, keys, address, path } of VENDORS) {
+    toolEnv[address] = `${models[provider].url}${path}`;
+    toolEnv[keys[0]] = SAMPLE_MODEL_KEY;
+  }
   return {
     web,
     models,
     preparedVendors,
     env,
+    toolEnv,
     async close() {
       const servers = [web, models, services, ...switches];
       await Promise.all(servers.map((server) => server.close()));
