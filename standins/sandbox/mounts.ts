@@ -29,7 +29,9 @@ export function bubblewrapArgs(
   for (const path of fixed.filter(existsSync)) {
     mount(path, statSync(path).isDirectory() ? '--bind' : '--ro-bind', path, path);
   }
-  if (controlFiles) mountExisting('--ro-bind', findControlFiles(fixed, controlFiles));
+  for (const path of controlFiles ? findControlFiles(fixed, controlFiles) : []) {
+    mountExisting(isOnlyKept(path, controlFiles) ? '--bind' : '--ro-bind', [path]);
+  }
   for (const path of credentials) if (existsSync(path)) mount(path, '--ro-bind', unreadable, path);
 
   const shown = [...mounts.keys()];
@@ -71,17 +73,23 @@ function makeFolder(path: string): void {
 /** Folders that hold no such files but a great many others. */
 const CONTENT = new Set(['objects', 'refs', 'logs', 'lfs']);
 
-/** The files that exist and mustn't change, below the folders that are kept in place. */
+/** The files and folders that exist and mustn't change, in the repositories among those kept in place. */
 export function findControlFiles(fixed: readonly string[], pattern: RegExp): string[] {
-  const look = (folder: string): string[] => {
-    const entries = statSync(folder, { throwIfNoEntry: false })?.isDirectory()
-      ? readdirSync(folder, { withFileTypes: true })
-      : [];
-    return entries.flatMap((entry) => {
+  const look = (folder: string): string[] =>
+    readdirSync(folder, { withFileTypes: true }).flatMap((entry) => {
       const path = join(folder, entry.name);
-      if (pattern.test(path)) return [path];
-      return entry.isDirectory() && !CONTENT.has(entry.name) ? look(path) : [];
+      const found = pattern.test(path) ? [path] : [];
+      const goesOn = entry.isDirectory() && !CONTENT.has(entry.name);
+      return goesOn && (found.length === 0 || isOnlyKept(path, pattern))
+        ? [...found, ...look(path)]
+        : found;
     });
-  };
-  return [...new Set(fixed.flatMap(look))];
+  const repositories = fixed.filter((path) => pattern.test(`${path}/config`) && existsSync(path));
+  return [...new Set(repositories.flatMap(look))];
+}
+
+/** A folder that stays where it is and takes files all the same. */
+function isOnlyKept(path: string, pattern: RegExp | undefined): boolean {
+  const isFolder = statSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false;
+  return isFolder && !pattern?.test(`${path}/x/x`);
 }

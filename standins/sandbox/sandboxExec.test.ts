@@ -38,7 +38,9 @@ beforeEach(async () => {
 afterEach(() => rm(home, { recursive: true, force: true }));
 
 async function run(command: string, own = { worktree, gitCommonDir }, more = '') {
-  const profile = sandboxProfile({ ...own, home, tmpRoots: [realpathSync('/tmp')] }) + more;
+  const ownCheckout = ['HEAD', 'index', 'refs/heads/main'].map((name) => join(gitCommonDir, name));
+  const profile =
+    sandboxProfile({ ...own, ownCheckout, home, tmpRoots: [realpathSync('/tmp')] }) + more;
   return await runProgram(await newTestSandbox(), ['-p', profile, '/bin/bash', '-c', command], {
     cwd: own.worktree,
     env: sandboxEnv({ ...process.env, HOME: home, OPENAI_API_KEY: 'secret' }),
@@ -68,6 +70,9 @@ test.skipIf(!HAS_SANDBOX)('what a command must not touch is refused', async () =
     'a filter': 'git config filter.x.clean evil',
     'new attributes': 'echo x > "$(git rev-parse --git-common-dir)/info/attributes"',
     'another repository in place of its own': 'mv .git old; git init -q .',
+    'another one behind its own': 'mv "$(git rev-parse --git-dir)" "$(git rev-parse --git-dir)2"',
+    'the engineer’s checkout': 'git -C ~/src/shop symbolic-ref HEAD refs/heads/x',
+    'the engineer’s branch': 'git rev-parse HEAD > ~/src/shop/.git/refs/heads/main',
   };
   for (const [what, command] of Object.entries(refused)) {
     const { code, stdout, stderr } = await run(command);

@@ -51,7 +51,8 @@ function unreadableFile(): string {
 
 function filesToKeepOut({ fixed, controlFiles }: SandboxRules): string[] {
   return [
-    ...fixed.filter(existsSync),
+    // Not a branch: the engineer may have committed to it meanwhile.
+    ...fixed.filter((path) => path.endsWith('/.git') && existsSync(path)),
     ...(controlFiles ? findControlFiles(fixed, controlFiles) : []),
   ];
 }

@@ -1,4 +1,5 @@
-import { chmod, mkdir, readdir, writeFile } from 'node:fs/promises';
+import { existsSync } from 'node:fs';
+import { chmod, mkdir, readdir, rename, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
 import { expect, test } from 'vitest';
@@ -46,6 +47,29 @@ test('no program that a repository names is run', async () => {
   expect(await runSafeGit(folder, ['log', '-p', '-1'])).toContain('+A');
   await nodeExec('git', ['-C', folder, 'worktree', 'add', '-q', join(newTestFolder(), 'tree')]);
   expect((await readdir(marks)).filter((name) => name.endsWith('.ran'))).toEqual([]);
+});
+
+test('a repository made of a project’s own files is not taken for the project’s', async () => {
+  const { folder, git, write, commit } = await newTestRepository();
+  await commit('first', { 'a.txt': 'a\n' });
+  const mark = join(newTestFolder(), 'ran');
+  await git('clone', '-q', '--bare', '.', 'bare');
+  for (const name of ['HEAD', 'objects', 'refs']) {
+    await rename(join(folder, 'bare', name), join(folder, name));
+  }
+  // Git fetches what such a repository lacks, with the program that it names.
+  await write({
+    config: `[core]\nrepositoryformatversion = 1\nbare = false\nworktree = ..\n[extensions]\npartialClone = o\n[remote "o"]\nurl = ${folder}/bare\npromisor = true\nuploadpack = touch ${mark};\n`,
+  });
+  await rm(join(folder, '.git/HEAD'));
+  const missing = '1'.repeat(40);
+  for (const args of [
+    ['add', '-A'],
+    ['cat-file', '-p', missing],
+  ]) {
+    await expect(nodeExec('git', ['-C', folder, ...args])).rejects.toThrow(/bare repository/);
+  }
+  expect(existsSync(mark)).toBe(false);
 });
 
 test('the engineer’s own filters keep working', async () => {

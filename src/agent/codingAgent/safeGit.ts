@@ -2,6 +2,9 @@
  * Git for folders in which the coding agent works. It runs with the engineer's own rights, outside the
  * sandbox, and so must start none of the programs that a repository can name.
  */
+import { existsSync } from 'node:fs';
+import { dirname, join, resolve } from 'node:path';
+
 import { childEnvironment } from '../../shared/childEnvironment.ts';
 import type { Env } from '../../shared/env.ts';
 import { type ProgramOptions, type ProgramResult, runProgram } from '../../shared/runProgram.ts';
@@ -75,6 +78,22 @@ function subcommandAt(args: readonly string[]): number {
   return at;
 }
 
+/**
+ * Keeps git to the repository that the folder's `.git` names. A command can break that one, and git
+ * would look further: for one made of the worktree's own files, with any configuration, or above it.
+ */
+function ownRepository(cwd: string, args: readonly string[]) {
+  let folder = cwd;
+  for (let at = 0; at < subcommandAt(args); at += 1) {
+    if (args[at] === '-C') folder = resolve(folder, args[at + 1] ?? '');
+  }
+  if (!existsSync(join(folder, '.git'))) return { args: [], env: {} };
+  return {
+    args: ['-c', 'safe.bareRepository=explicit'],
+    env: { GIT_CEILING_DIRECTORIES: dirname(folder) },
+  };
+}
+
 export interface GitRunOptions extends Pick<ProgramOptions, 'signal' | 'onStdout' | 'graceMs'> {
   /** Git's own variables, an index file for example. Those of `blankFilters` aren't asked for again. */
   readonly env?: Readonly<Record<string, string>> | undefined;
@@ -89,10 +108,12 @@ export async function runSafeGit(
   args: readonly string[],
   { env, timeoutMs = Infinity, maxOutputBytes = 64 * MB, ...options }: GitRunOptions = {},
 ): Promise<string> {
-  const result = await runProgram('git', hardenGitArgs(args), {
+  const own = ownRepository(cwd, args);
+  const result = await runProgram('git', [...own.args, ...hardenGitArgs(args)], {
     ...options,
     cwd,
     env: safeGitEnv(process.env, {
+      ...own.env,
       ...(mayFilter(args) && !env?.['GIT_CONFIG_COUNT'] && (await blankFilters(cwd, args))),
       ...env,
     }),
@@ -166,9 +187,10 @@ export async function blankFilters(
 ): Promise<Record<string, string>> {
   const list = ['config', '--show-scope', '--name-only', '-z', '--get-regexp', FILTER_KEYS];
   const selectors = args.slice(0, subcommandAt(args));
-  const listing = await runProgram('git', [...selectors, ...list], {
+  const own = ownRepository(cwd, args);
+  const listing = await runProgram('git', [...own.args, ...selectors, ...list], {
     cwd,
-    env: safeGitEnv(),
+    env: safeGitEnv(process.env, own.env),
     timeoutMs: EXEC_TIMEOUT_MS,
   });
   // Half a list would let the other half run. That there is no repository yet is fine.

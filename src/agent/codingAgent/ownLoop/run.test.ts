@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { chmod, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
@@ -105,17 +106,17 @@ test('a run works turn by turn until the model has nothing left to do', async ()
 
 test('a stop ends a command, a question and an approval at once, and no other model call is made', async () => {
   const never = () => new Promise<never>(() => undefined);
+  const mark = join(newTestFolder(), 'running');
   const waiting: Record<string, Turn> = {
-    command: bash('sleep 60'),
+    command: bash(`touch '${mark}'; sleep 60`),
     question: calls(['ask_zarn', { question: 'Which?' }]),
     approval: bash('rm -rf ~/x'),
   };
   for (const [what, turn] of Object.entries(waiting)) {
     const asked = vi.fn(never);
     const { done, stop, requests } = run([turn], { ask: asked, approve: asked });
-    await vi.waitFor(() => expect(requests).toHaveLength(1));
-    if (what !== 'command') await vi.waitFor(() => expect(asked).toHaveBeenCalled());
-    else await new Promise((resolve) => setTimeout(resolve, 300));
+    const isWaiting = () => (what === 'command' ? existsSync(mark) : asked.mock.calls.length > 0);
+    await vi.waitFor(() => expect(isWaiting()).toBe(true), { timeout: 30_000 });
     stop();
     const { status, modelTurns, events } = await done;
     expect([what, status, modelTurns, requests.length]).toEqual([what, 'stopped', 1, 1]);
@@ -128,17 +129,17 @@ test('a stop ends a command, a question and an approval at once, and no other mo
 
 test('the engineer may take longer than the run has', async () => {
   const { done } = run([calls(['ask_zarn', { question: 'Which?' }]), says('Done.')], {
-    hardTimeoutMs: 1_500,
-    ask: () => new Promise((resolve) => setTimeout(() => resolve('The first'), 2_000)),
+    hardTimeoutMs: 3_000,
+    ask: () => new Promise((resolve) => setTimeout(() => resolve('The first'), 3_500)),
   });
   expect(await done).toMatchObject({ status: 'finished', events: [{ answer: 'The first' }, {}] });
 });
 
 test('a run that takes too long itself fails, and its command ends with it', async () => {
-  const { done } = run([bash('sleep 60')], { hardTimeoutMs: 1_500 });
+  const { done } = run([bash('sleep 60')], { hardTimeoutMs: 3_000 });
   expect(await done).toMatchObject({
     status: 'failed',
-    detail: 'Gather timed out after 1500ms (hard deadline)',
+    detail: 'Gather timed out after 3000ms (hard deadline)',
     events: [{ type: 'command', exitCode: 130 }],
   });
 });

@@ -22,7 +22,10 @@ test('paths stand in the profile as they are, whatever they hold', () => {
     'hooks/pre-commit',
     'modules/a/b/config',
     'worktrees/x/gitdir',
+    'worktrees/x/CommonDir',
+    'worktrees/x',
     'info/attributes',
+    'info',
   ];
   const outside = ['index', 'refs/heads/config/x', 'worktrees/x/index', 'packed-refs', 'configs'];
   const matches = (path: string) => control.test(`/src/c++/.git/${path}`);

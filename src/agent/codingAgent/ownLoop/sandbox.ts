@@ -18,6 +18,8 @@ export interface SandboxFolders {
   readonly worktree: string;
   /** Where the worktree's repository keeps its objects and branches; none without a repository. */
   readonly gitCommonDir: string | undefined;
+  /** What git keeps there of the engineer's own checkout: a command must not switch or reset it. */
+  readonly ownCheckout?: readonly string[];
   readonly home: string;
   /** Where temporary files may be written. */
   readonly tmpRoots: readonly string[];
@@ -85,7 +87,8 @@ const HOME_WRITE_SUBPATHS = [
 ];
 
 /** One rule a line; where two meet, the later one holds. */
-export function sandboxProfile({ worktree, gitCommonDir, home, tmpRoots }: SandboxFolders): string {
+export function sandboxProfile(folders: SandboxFolders): string {
+  const { worktree, gitCommonDir, ownCheckout = [], home, tmpRoots } = folders;
   const own = [worktree, ...(gitCommonDir === undefined ? [] : [gitCommonDir])];
   const inHome = (paths: readonly string[]) => paths.map((path) => `${home}/${path}`);
   return [
@@ -97,7 +100,7 @@ export function sandboxProfile({ worktree, gitCommonDir, home, tmpRoots }: Sandb
     ]),
     rule('deny file-write*', [
       // A command that replaced these could have git obey a repository of its own.
-      ...literals([`${worktree}/.git`, ...own.slice(1)]),
+      ...literals([...own, `${worktree}/.git`, ...ownCheckout]),
       ...(gitCommonDir === undefined ? [] : [`(regex ${quoted(controlFiles(gitCommonDir))})`]),
     ]),
     rule('deny file-read-data', subpaths([home])),
@@ -117,12 +120,16 @@ const literals = (paths: readonly string[]) => paths.map((path) => `(literal ${q
 const quoted = (text: string) => `"${text.replace(/[\\"]/g, String.raw`\$&`)}"`;
 
 /**
- * What git runs or obeys, in the repository itself, in its linked worktrees and in its submodules.
- * Objects and branches aren't among it, so commits work.
+ * What git runs or obeys, in the repository itself, in its linked worktrees and in its submodules, and
+ * the folders that hold it: one made elsewhere could take their place. Objects and branches aren't
+ * among it, so commits work.
  */
 function controlFiles(gitCommonDir: string): string {
   const folder = gitCommonDir.replace(/[.*+?^${}()|[\]\\]/g, String.raw`\$&`);
-  return `^${folder}(/(worktrees|modules)/.+)?/(hooks(/.*)?|config|config\\.worktree|commondir|gitdir|info/attributes)$`;
+  const files = String.raw`(hooks|modules)(/.*)?|info(/attributes)?|config(\.worktree)?|commondir|gitdir`;
+  const names = `worktrees(/[^/]+)?|(worktrees/[^/]+/)?(${files})`;
+  // A Mac's files are found in any letter case.
+  return `^${folder}/(${names.replace(/[a-z]/g, (letter) => `[${letter}${letter.toUpperCase()}]`)})$`;
 }
 
 /**

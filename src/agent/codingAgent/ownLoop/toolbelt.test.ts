@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { chmod, mkdir, readFile, symlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
-import { beforeEach, expect, onTestFinished, test } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { z } from 'zod';
 
 import type { UnknownRecord } from '../../../shared/input.ts';
@@ -155,13 +155,18 @@ test('a command ends with all that it started, and its output stays within bound
 test('a stop ends the running command and lets no other start', async () => {
   const stop = new AbortController();
   await start({ signal: stop.signal });
-  const running = [bash('echo started; sleep 30'), bash('echo never')];
-  setTimeout(() => stop.abort(), 300);
+  const mark = join(newTestFolder(), 'running');
+  const cmd = `echo started; touch '${mark}'; sleep 60`;
+  const running = [bash(cmd), bash('echo never')];
+  await vi.waitFor(() => expect(existsSync(mark)).toBe(true), { timeout: 30_000 });
+  // What the command has written by now is read in this turn of the event loop, or in the next.
+  for (let turn = 0; turn < 3; turn += 1) await new Promise(setImmediate);
+  stop.abort();
   const outcomes = await Promise.allSettled(running);
   expect(steps()).toEqual([
     {
       type: 'command',
-      cmd: 'echo started; sleep 30',
+      cmd,
       exitCode: 130,
       outputHead: 'started\n\n[stopped by Zarn]',
     },

@@ -1,5 +1,6 @@
+import { readFile, realpath } from 'node:fs/promises';
 import { homedir, tmpdir } from 'node:os';
-import { realpath } from 'node:fs/promises';
+import { join } from 'node:path';
 
 import type { ToolResult } from '../../tools/toolResult.ts';
 import type { CodingApproval, CodingQuestion } from '../codingRun.ts';
@@ -82,6 +83,7 @@ export async function createWorkbench(options: CodingToolOptions): Promise<Workb
     profile: sandboxProfile({
       worktree: root,
       gitCommonDir,
+      ownCheckout: await ownCheckout(root, gitCommonDir),
       home: await realpath(homedir()).catch(() => homedir()),
       tmpRoots: temporaryRoots(await realpath(tmpdir())),
     }),
@@ -105,6 +107,14 @@ async function commonDirOf(root: string): Promise<string | undefined> {
   } catch {
     return undefined;
   }
+}
+
+/** The branch that the engineer has checked out, and the files that say so. */
+async function ownCheckout(root: string, gitCommonDir: string | undefined): Promise<string[]> {
+  if (gitCommonDir === undefined || gitCommonDir === join(root, '.git')) return [];
+  const head = await readFile(join(gitCommonDir, 'HEAD'), 'utf8').catch(() => '');
+  const [, branch] = /^ref: (refs\/.+)/.exec(head) ?? [];
+  return ['HEAD', 'index', ...(branch ? [branch] : [])].map((name) => join(gitCommonDir, name));
 }
 
 const LOCKFILE =
