@@ -26,7 +26,7 @@ function start(engine: Engine, request: ToolLoopRequest) {
 }
 
 function requestOf({ engine, belt, terminalTool, timeLimitMs, ...run }: ToolRun): ToolLoopRequest {
-  const { model, fallbackModel, apiKey } = engine;
+  const { model, fallbackModel, apiKey, reasoningEffort } = engine;
   const searches = run.webSearch && !envSwitch(process.env, 'KELVO_DISABLE_WEB_SEARCH');
   return {
     ...run,
@@ -34,6 +34,7 @@ function requestOf({ engine, belt, terminalTool, timeLimitMs, ...run }: ToolRun)
     model,
     fallbackModel,
     apiKey,
+    reasoningEffort,
     forcedTerminalTool: terminalTool,
     webSearch: searches ? { contextSize: 'low' } : undefined,
     hardTimeoutMs: timeLimitMs,

@@ -3,7 +3,7 @@
  * provider serves it.
  */
 import type { TelemetrySink } from '../../shared/telemetry.ts';
-import type { AgentChunk, GateFn, ToolLoopUsage } from '../providers/contracts.ts';
+import type { AgentChunk, GateFn, ReasoningEffort, ToolLoopUsage } from '../providers/contracts.ts';
 import type { ProviderId } from '../providers/providerIds.ts';
 import type { ModelRole } from '../providers/roleModels.ts';
 import type { KelvoTool } from '../tools/toolTypes.ts';
@@ -18,6 +18,8 @@ export interface Engine {
   readonly apiKey: string;
   /** The agent SDK's program; without it the SDK looks for the one that it was installed with. */
   readonly cliPath?: string | undefined;
+  /** How long OpenAI's models think; as they like unless given. */
+  readonly reasoningEffort?: ReasoningEffort | undefined;
 }
 
 export interface ToolRun {

@@ -28,7 +28,7 @@ export interface GatherDeps {
     RegistryDeps,
     'connectors' | 'repoServices' | 'compactRepoMap' | 'meetings'
   >;
-  readonly connectorBreaker?: ConnectorBreaker | undefined;
+  readonly connectorBreaker?: Pick<ConnectorBreaker, 'wrap'> | undefined;
   readonly telemetry?: TelemetrySink | undefined;
   /** Gemini: puts the part of the prompt that stays the same into a cache, and gives its handle. */
   readonly warmCache?:

@@ -1,0 +1,44 @@
+import { copyFileSync, existsSync, mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+
+import Database from 'better-sqlite3';
+
+import { openDatabase } from '../../memory/database.ts';
+import { createLocalStore } from '../../memory/localStore.ts';
+import type { MeetingsDeps } from '../meetings/archive.ts';
+
+/** A memory as it was at one moment, for runs that must neither change it nor see each other's notes. */
+export interface MemorySnapshot {
+  /** Runs the work on a copy of its own, which is gone afterwards. */
+  withCopy<Result>(work: (memory: MeetingsDeps) => Promise<Result>): Promise<Result>;
+}
+
+/** The engineer's program may have the memory open, and goes on with it. */
+export async function snapshotMemory(storeFile: string, userId: string): Promise<MemorySnapshot> {
+  if (!existsSync(storeFile)) throw new Error(`there is no memory at ${storeFile}`);
+  const folder = mkdtempSync(join(tmpdir(), 'kelvo-bench-'));
+  // It holds transcripts: it goes with the tool, however that ends.
+  process.once('exit', () => rmSync(folder, { recursive: true, force: true }));
+  const snapshot = join(folder, 'snapshot.db');
+  const original = new Database(storeFile, { readonly: true });
+  try {
+    await original.backup(snapshot);
+  } finally {
+    original.close();
+  }
+  let copies = 0;
+  return {
+    async withCopy(work) {
+      const file = join(folder, `copy-${(copies += 1)}.db`);
+      copyFileSync(snapshot, file);
+      const db = openDatabase(file);
+      try {
+        return await work({ db, store: createLocalStore(db), userId });
+      } finally {
+        db.close();
+        rmSync(file, { force: true });
+      }
+    },
+  };
+}
