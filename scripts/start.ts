@@ -89,7 +89,7 @@ ${
 The prepared answers serve the developers' tools too, with this before the command:
 ${Object.entries(standins.toolEnv)
   .map(([name, value]) => `${name}=${value}`)
-  .join(' ')}
+  .join(' ')} NODE_OPTIONS='--require "${preload}"'
 `);
 
 const program = spawn(

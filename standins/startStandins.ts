@@ -127,7 +127,10 @@ export async function startStandins(options: {
       return keySwitch;
     }),
   );
-  const toolEnv: Record<string, string> = { KELVO_LLAMA_SERVER_URL: models.local.url };
+  const toolEnv: Record<string, string> = {
+    KELVO_LLAMA_SERVER_URL: models.local.url,
+    [SERVICES_VARIABLE]: services.url,
+  };
   for (const { provider, keys, address, path } of VENDORS) {
     toolEnv[address] = `${models[provider].url}${path}`;
     toolEnv[keys[0]] = SAMPLE_MODEL_KEY;
