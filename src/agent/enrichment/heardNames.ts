@@ -26,12 +26,12 @@ const SELF_INTRO_PATTERNS = patterns(
 
 const DIRECT_ADDRESS_PATTERNS = patterns(
   String.raw`\bNAME,\s+(?:what do you|can you|could you|would you|do you)\b`,
-  String.raw`\bNAME,\s+(?:thoughts|any thoughts|your thoughts)`,
+  String.raw`\bNAME,\s+(?:thoughts|any thoughts|your thoughts)\b`,
   String.raw`\bwhat do you think,?\s+NAME\b`,
-  String.raw`\bNAME,\s+(?:go ahead|you're up|your turn|over to you)`,
+  String.raw`\bNAME,\s+(?:go ahead|you're up|your turn|over to you)\b`,
   String.raw`\b(?:thanks|thank you),?\s+NAME\s+for\b`,
   String.raw`\b(?:thanks|thank you),\s+NAME\b`,
-  String.raw`\bNAME,\s+(?:are you there|you there|can you hear)`,
+  String.raw`\bNAME,\s+(?:are you there|you there|can you hear)\b`,
   String.raw`\bhey\s+NAME,\s`,
 );
 

@@ -27,6 +27,7 @@ test.each([
   ['thanks Bruna', undefined],
   ['Okay, can you', undefined],
   ['What do you think, Ilse?', 'Ilse'],
+  ['Frankly, your turnover is high', undefined],
 ])('%s addresses %s', (text, name) => {
   expect(detectDirectAddress(text)).toBe(name);
 });
