@@ -83,16 +83,24 @@ test('the day is told at once, each briefing when it is there, and the next time
 test('a briefing is made anew once the last meeting of its series is written up', async () => {
   const cache = createInMemoryBriefingCache();
   const prior = { title: 'a', startedAt: NOW.toISOString() };
-  const runAfter = async (minutes: number | undefined) => {
+  const runAfter = async (minutes: number | undefined, more: Partial<BriefingFeedDeps> = {}) => {
     const analysedAt = minutes && new Date(+NOW + minutes * 60_000).toISOString();
     const found = { ...prior, ...(analysedAt && { analysedAt }) };
-    const { types } = await run({ cache, priorInstanceProvider: { forEvent: async () => found } });
-    return types;
+    const { types, told } = await run({
+      cache,
+      priorInstanceProvider: { forEvent: async () => found },
+      ...more,
+    });
+    return { types, told };
   };
   await run({ cache });
-  expect(await runAfter(undefined)).toBe('events,complete');
-  expect(await runAfter(-5)).toBe('events,complete');
-  expect(await runAfter(5)).toBe('events,briefing,complete');
+  expect((await runAfter(undefined)).types).toBe('events,complete');
+  expect((await runAfter(-5)).types).toBe('events,complete');
+  // As long as that fails, the earlier one is shown.
+  const withoutModel = await runAfter(5, { generate: async () => null });
+  expect(withoutModel.told[1]).toMatchObject({ type: 'briefing', briefing: draft('a') });
+  const anew = await runAfter(5, { generate: async () => draft('anew') });
+  expect(anew.told[1]).toMatchObject({ type: 'briefing', briefing: draft('anew') });
 });
 
 test('feeds that overlap make a briefing once, and all of them get it', async () => {

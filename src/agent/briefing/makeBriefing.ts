@@ -31,8 +31,8 @@ export function isOutdated(kept: BriefingDraft, prior: PriorInstanceContext | nu
 }
 
 /**
- * Makes a briefing that isn't in the cache and keeps it there, once for all who want it meanwhile. Null
- * when that failed; rejects when the cache does.
+ * Makes a briefing that the cache lacks, or has outdated, and keeps it there, once for all who want it
+ * meanwhile. Null when that failed and there is no older one; rejects when the cache does.
  */
 export async function makeBriefing(
   event: BriefingEvent,
@@ -50,11 +50,15 @@ export async function makeBriefing(
   const key = cacheKey(event);
   const running = inflight.get(key);
   if (running) return await running;
-  const generation = generate(event, prior).catch(() => null);
+  // One that doesn't know the last meeting yet is better than none.
+  const kept = cache.get(key);
+  const generation = generate(event, prior)
+    .catch(() => null)
+    .then((made) => (made?.bullets ? made : (kept ?? made)));
   inflight.set(key, generation);
   const briefing = await generation;
   // Nothing waits between the end of a generation and its place in the cache.
   inflight.delete(key);
-  if (briefing?.bullets) cache.set(key, briefing);
+  if (briefing?.bullets && briefing !== kept) cache.set(key, briefing);
   return briefing;
 }

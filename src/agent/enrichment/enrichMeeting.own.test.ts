@@ -122,6 +122,20 @@ test.each([
   expect(getMeetingAnalysis(memory.store, 'm')?.analysis.decisions).toHaveLength(2);
 });
 
+test('a meeting of which nothing could be kept does not count as written up', async () => {
+  const { enrichMeeting, memory } = await startOn();
+  models.google.script(
+    geminiAnswer({ text: JSON.stringify({ summary: 'long '.repeat(20_000) }) }),
+    geminiAnswer({ text: '{"entries":[]}' }),
+  );
+  // As on a full disk.
+  memory.db.pragma('max_page_count = 1');
+  expect(await enrichMeeting(USER, 'm', undefined, {})).toMatchObject({
+    entriesAdded: 0,
+    diag: { stage: 'write', errorCode: 'WRITE' },
+  });
+});
+
 test('what a model lists beside its items hides none of them', async () => {
   const { enrichMeeting, memory } = await startOn();
   const decisions = [null, 5, { decision: 'We ship' }];

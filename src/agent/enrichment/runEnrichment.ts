@@ -105,11 +105,13 @@ export async function runMeetingEnrichment(options: EnrichmentOptions): Promise<
   }
   const { summary, decisions } = analysis;
   diag = { ...diag, analysisChars: summary.length, decisions: decisions.length };
-  try {
-    await saveMeetingAnalysis(store, userId, meetingId, analysis);
-  } catch {
-    // What the project memory should keep is worth the second call all the same.
-  }
+  const drawn = analysis;
+  const saveAnalysis = () => saveMeetingAnalysis(store, userId, meetingId, drawn);
+  // What the project memory should keep is worth the second call, whatever becomes of this.
+  const isSaved = await saveAnalysis().then(
+    () => true,
+    () => false,
+  );
 
   diag = { ...diag, stage: 'enrichment' };
   try {
@@ -129,6 +131,8 @@ export async function runMeetingEnrichment(options: EnrichmentOptions): Promise<
     for (const { section, ...entry } of entries) {
       await addProjectMemoryEntry(store, userId, section, { ...entry, sourceMeetingId: meetingId });
     }
+    // Else a meeting would count as written up of which nothing is kept.
+    if (!isSaved) await saveAnalysis();
   } catch (failure) {
     return fail(failure, 'write failed', 'WRITE');
   }
