@@ -54,6 +54,7 @@ export async function startMemoryBlock(
   );
   late.memory = manager;
   warmEachUser(account, projectContext);
+  console.log('[KELVO Desktop] Memory head warmer registered (launch + user-change warm)');
   await guarded('Failed to register memory IPC', () => {
     const memory = needed(manager, 'memory manager');
     registerMemoryIpc(router, {

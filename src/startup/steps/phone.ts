@@ -71,7 +71,9 @@ export async function startPhone(
   const calendarWarmer = createCalendarWarmer(calendar);
   const repoWarmer = createRepoWarmer(repoServices, digestStore);
   stops.set('calendarWarmer', calendarWarmer.start());
+  console.log('[KELVO Desktop] Calendar snapshot warmer registered');
   stops.set('repoManifestWarmer', repoWarmer.start());
+  console.log('[KELVO Desktop] Repo manifest warmer registered');
   await guarded('Failed to register the phone question consumer', () => {
     const runAnswer = createMobileAnswerRunAnswer(hub, {
       calendarWarmer,

@@ -37,22 +37,26 @@ export function registerMobilePublisher(router: MessageRouter, deps: PublisherIp
   router.handle('mobile:publish-now', (_event, input) => publishNow(textField(input, 'userId')));
 
   let isLaunchPublished = !envSwitch(env, 'KELVO_MOBILE_PUBLISH_ON_LAUNCH');
+  // Who is signed in already is told at once.
+  let trigger = 'launch';
   account.onCurrent(({ userId }) => {
     // Nobody waits five minutes for what only lacked the sign-in.
     void scheduler.tick();
     if (isLaunchPublished) return;
+    const cause = trigger;
     void publishNow(userId).then((result) => {
       isLaunchPublished ||= result.ok;
-      tell(result);
+      tell(cause, result);
     });
   });
+  trigger = 'token-set';
   return startRepeating(scheduler.tick, TICK_INTERVAL_MS);
 }
 
-function tell({ ok, briefDate, errorCode, missing }: MobilePublishResult): void {
+function tell(trigger: string, { ok, briefDate, errorCode, missing }: MobilePublishResult): void {
   // An event's own part may be its title.
   const parts = new Set(missing.map((part) => part.replace(/:.*/s, '')));
   console.log(
-    `[KELVO Desktop] mobile bundle publish-on-launch: ok=${ok} briefDate=${briefDate}${errorCode ? ` error=${errorCode}` : ''}${parts.size > 0 ? ` missing=${[...parts].join(',')}` : ''}`,
+    `[KELVO Desktop] mobile bundle publish-on-launch (${trigger}): ok=${ok} briefDate=${briefDate}${errorCode ? ` error=${errorCode}` : ''}${parts.size > 0 ? ` missing=${[...parts].join(',')}` : ''}`,
   );
 }
