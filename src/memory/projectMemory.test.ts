@@ -62,6 +62,31 @@ describe('project memory', () => {
     );
   });
 
+  it('gives prompts the newest of a memory that years of meetings filled', () => {
+    const entries = (name: string, count: number) =>
+      Array.from({ length: count }, (_, place) => ({
+        id: `${name}${place}`,
+        createdAt: '',
+        content: `${name} ${place} `.padEnd(1000, '.'),
+        reason: '',
+      }));
+    const text = formatProjectMemoryForPrompt({
+      sections: {
+        ...emptyProjectMemorySections(),
+        decisions: entries('decision', 5000),
+        team: entries('person', 10),
+      },
+    });
+    const shown = [...text.matchAll(/^- (\w+ \d+)/gm)].map(([, name]) => name);
+    expect(shown).toHaveLength(100);
+    expect([shown[0], shown[89], shown[90], shown[99]]).toEqual([
+      'decision 4910',
+      'decision 4999',
+      'person 0',
+      'person 9',
+    ]);
+  });
+
   it.each<[string, [content: string, supersedes?: string][], string[]]>([
     ['another spelling', [['We use  Redis.'], ['B', ' we USE\tredis ']], ['B']],
     ['a blank before the full stop', [['A'], ['B', 'A .']], ['A', 'B']],

@@ -134,9 +134,16 @@ function createView() {
   };
 }
 
-/** Markdown with a heading for each section that has entries; empty when none has. */
-export function formatProjectMemoryForPrompt({ sections }: ProjectMemory): string {
-  const lines = PROJECT_MEMORY_SECTIONS.filter((section) => sections[section]?.length).flatMap(
+/** Every meeting adds to the memory, and each prompt with it is paid for and has to fit the model. */
+const PROMPT_MAX_CHARS = 100_000;
+
+/**
+ * Markdown with a heading for each section that has entries; empty when none has. Of a memory that has
+ * grown too long the newest entries of all sections stay.
+ */
+export function formatProjectMemoryForPrompt(memory: ProjectMemory): string {
+  const sections = newestEntries(memory.sections, PROMPT_MAX_CHARS);
+  const lines = PROJECT_MEMORY_SECTIONS.filter((section) => sections[section].length).flatMap(
     (section) => [
       '',
       `## ${LABELS[section]}`,
@@ -146,6 +153,27 @@ export function formatProjectMemoryForPrompt({ sections }: ProjectMemory): strin
     ],
   );
   return lines.length === 0 ? '' : ['# Project Memory', ...lines].join('\n');
+}
+
+/** Takes them from the sections in turn, so that a long one leaves the others whole. */
+function newestEntries(
+  sections: ProjectMemory['sections'],
+  maxChars: number,
+): ProjectMemory['sections'] {
+  const kept = emptyProjectMemorySections();
+  const longest = Math.max(...Object.values(sections).map(({ length }) => length));
+  let left = maxChars;
+  for (let place = 1; place <= longest; place += 1) {
+    for (const section of PROJECT_MEMORY_SECTIONS) {
+      const entry = sections[section]?.at(-place);
+      const size = entry ? entry.content.length + entry.reason.length : 0;
+      if (!entry || size > left) continue;
+      left -= size;
+      kept[section].push(entry);
+    }
+  }
+  for (const section of PROJECT_MEMORY_SECTIONS) kept[section].reverse();
+  return kept;
 }
 
 function presentFields(
