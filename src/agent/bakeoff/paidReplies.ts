@@ -31,7 +31,7 @@ export async function openPaidReplies(file: string): Promise<PaidReplies> {
     if (typeof key === 'string' && typeof text === 'string')
       kept.set(key, { text, usage: usage as ToolLoopUsage | undefined });
   }
-  if (kept.size > 0) console.log(`(${kept.size} replies are kept from a run that wasn't finished)`);
+  if (kept.size > 0) console.log(`(${kept.size} replies are kept from an earlier run)`);
   return {
     async take(request, pay) {
       const key = createHash('sha256').update(JSON.stringify(request)).digest('hex');
