@@ -19,6 +19,8 @@ export interface StreamCConsentStore {
   allowed(): boolean;
   /** Asks the back end once; true when it gave a definite answer. Never fails. */
   refresh(): Promise<boolean>;
+  /** Told each definite answer. */
+  onAnswer(listener: (optedIn: boolean) => void): void;
   acceptedTosVersion(): string | undefined;
   userRole(): string | undefined;
 }
@@ -39,6 +41,7 @@ export function createStreamCConsentStore({
     readonly userRole: string | undefined;
   }
   let latest: Answer | undefined;
+  const listeners: ((optedIn: boolean) => void)[] = [];
   const answer = () => (latest?.token === account.getToken() ? latest : undefined);
 
   return {
@@ -61,8 +64,10 @@ export function createStreamCConsentStore({
         tosVersion: textField(reply, 'tosAcceptedVersion'),
         userRole: textField(reply, 'userRole'),
       };
+      for (const listener of listeners) listener(optedIn);
       return true;
     },
+    onAnswer: (listener) => void listeners.push(listener),
     acceptedTosVersion: () => answer()?.tosVersion,
     userRole: () => answer()?.userRole,
   };

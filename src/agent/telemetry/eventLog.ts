@@ -34,7 +34,8 @@ export function createTelemetry(
         }
         if (!(await appendAtOnce(filePath, Buffer.from(line)))) isReady = false;
       } catch {
-        // What is reported must never break what reports it.
+        // What is reported must never break what reports it. Its folder may have been removed.
+        isReady = false;
       }
     },
   };

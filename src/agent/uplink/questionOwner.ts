@@ -10,8 +10,11 @@ import type { Spool } from './spool.ts';
 export interface QuestionOwner {
   /** Whether whoever is signed in now asked all questions from then on. */
   hasAsked(atMs: number): boolean;
-  /** Questions until now never leave. */
-  disownEarlier(): void;
+  /**
+   * Questions until a no never leave, nor those from there to the next yes: whoever agrees to be read
+   * from now on agreed to nothing before.
+   */
+  consentAnswered(optedIn: boolean): void;
 }
 
 export function createQuestionOwner(options: {
@@ -34,10 +37,12 @@ export function createQuestionOwner(options: {
   account.onToken(noticeToken);
   account.onCurrent(({ userId }) => {
     const owner = hashOf(userId);
-    if (owner !== spool.getMeta('owner') || unsettled() > 1) {
+    const isOther = owner !== spool.getMeta('owner');
+    if (isOther) {
       spool.setMeta('owner', owner);
-      spool.setMeta('ownerSince', String(now()));
+      spool.setMeta('isRefused', '0');
     }
+    if (isOther || unsettled() > 1) spool.setMeta('ownerSince', String(now()));
     spool.setMeta('unsettledTokens', '0');
   });
 
@@ -50,7 +55,11 @@ export function createQuestionOwner(options: {
         atMs >= Number(spool.getMeta('ownerSince') ?? Infinity)
       );
     },
-    disownEarlier: () => spool.setMeta('ownerSince', String(now())),
+    consentAnswered(optedIn) {
+      const wasRefused = spool.getMeta('isRefused') === '1';
+      if (!optedIn || wasRefused) spool.setMeta('ownerSince', String(now()));
+      if (optedIn === wasRefused) spool.setMeta('isRefused', optedIn ? '0' : '1');
+    },
   };
 }
 

@@ -24,7 +24,7 @@ export interface TelemetryUplinkOptions {
   readonly webAppUrl: string;
   readonly account: SignedInAccount;
   readonly appVersion: string;
-  readonly consent: Pick<StreamCConsentStore, 'allowed' | 'get'>;
+  readonly consent: Pick<StreamCConsentStore, 'allowed' | 'onAnswer'>;
   readonly refreshConsent: () => Promise<unknown>;
   readonly enabled?: boolean;
   readonly interactionsFolder?: string;
@@ -40,6 +40,7 @@ export function startTelemetryUplink(options: TelemetryUplinkOptions): Telemetry
   const folder = join(userDataDir, 'telemetry');
   const spool = createSpool(join(folder, 'uplink'));
   const owner = createQuestionOwner({ spool, account, now });
+  consent.onAnswer(owner.consentAnswered);
   const mayQuestionLeave = (askedAtMs: number) => consent.allowed() && owner.hasAsked(askedAtMs);
   const uploader = createUploader({
     spool,
@@ -51,10 +52,7 @@ export function startTelemetryUplink(options: TelemetryUplinkOptions): Telemetry
       mayQuestionLeave,
     }),
     transport: createUplinkTransport({ webAppUrl, getToken: account.getToken, fetchFn }),
-    async beforeDrain() {
-      await refreshConsent();
-      if (consent.get()?.optedIn === false) owner.disownEarlier();
-    },
+    beforeDrain: refreshConsent,
     // Asked once more: the engineer may have changed their mind since it was collected.
     asAllowed: (event) =>
       'questionText' in event && !mayQuestionLeave(askedAt(event))

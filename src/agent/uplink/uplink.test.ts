@@ -176,6 +176,7 @@ test('a question leaves only while its engineer lets it, and nothing else of its
   await uplink.drainNow();
   web.backEnd.questionConsents.set(MIRA, true);
   fetchFn = fetch;
+  await uplink.drainNow();
   ask('Again for you');
   await uplink.drainNow();
   expect(questionsOf(MIRA)).toEqual([
@@ -184,6 +185,21 @@ test('a question leaves only while its engineer lets it, and nothing else of its
     undefined,
     'Again for you',
   ]);
+});
+
+test('a question that was asked before a yes and after a no stays here, over a restart as well', async () => {
+  web.backEnd.questionConsents.set(MIRA, false);
+  await signIn(MIRA);
+  await uplink.drainNow();
+  ask('Under a no');
+  restart();
+  await signIn(MIRA);
+  ask('Not yet');
+  web.backEnd.questionConsents.set(MIRA, true);
+  await uplink.drainNow();
+  ask('Under a yes');
+  await uplink.drainNow();
+  expect(questionsOf(MIRA)).toEqual([undefined, undefined, 'Under a yes']);
 });
 
 test('a question of one engineer never leaves with the token or the consent of another', async () => {
