@@ -159,7 +159,7 @@ function readTurn(response: Responses.Response): ResponsesTurn {
 }
 
 /** The API counts cached input in with the rest; prices want the two apart. */
-function usageOf(usage: Responses.ResponseUsage | undefined): ToolLoopUsage {
+export function usageOf(usage: Responses.ResponseUsage | undefined): ToolLoopUsage {
   const cached = usage?.input_tokens_details?.cached_tokens ?? 0;
   return {
     inputTokens: Math.max(0, (usage?.input_tokens ?? 0) - cached),

@@ -1,0 +1,80 @@
+import type { SurfacingCardPayload } from '../../surfacing/cardPayload.ts';
+import type { RepoServices } from '../../tools/localRepoServices.ts';
+import { runForcedGather } from '../gather/gatherRun.ts';
+import { type BenchEngine, knownSum, perOne } from './benchEngine.ts';
+import type { BenchWindow } from './benchWindows.ts';
+
+export interface GatherWindowResult {
+  readonly windowStartMs: number;
+  readonly refTopic?: string | undefined;
+  readonly cardEmitted: boolean;
+  readonly card: SurfacingCardPayload | null;
+  readonly inputTokens?: number | undefined;
+  readonly outputTokens?: number | undefined;
+  readonly numTurns?: number | undefined;
+  readonly toolCalls: number;
+  readonly costUsd?: number | undefined;
+  readonly ok: boolean;
+  readonly errorCode?: string | undefined;
+}
+
+export interface GatherLegResult extends Omit<BenchEngine, 'apiKey'> {
+  readonly rows: readonly GatherWindowResult[];
+  readonly errored: number;
+  readonly emitted: number;
+  readonly totalCostUsd?: number | undefined;
+  readonly avgCostPerGatherUsd?: number | undefined;
+}
+
+/** Makes the cards of the windows in which the live model found a topic, one after the other. */
+export async function runGatherLeg(
+  windows: readonly BenchWindow[],
+  engine: BenchEngine,
+  more: {
+    readonly repoServices?: RepoServices | undefined;
+    readonly maxTurns?: number | undefined;
+  },
+): Promise<GatherLegResult> {
+  const rows: GatherWindowResult[] = [];
+  for (const window of windows) rows.push(await gatherOne(window, engine, more));
+  const finished = rows.filter(({ ok }) => ok);
+  const totalCostUsd = knownSum(finished.map(({ costUsd }) => costUsd));
+  const { apiKey: _, ...told } = engine;
+  return {
+    ...told,
+    rows,
+    errored: rows.length - finished.length,
+    emitted: finished.filter(({ cardEmitted }) => cardEmitted).length,
+    totalCostUsd,
+    avgCostPerGatherUsd: perOne(totalCostUsd, finished.length),
+  };
+}
+
+async function gatherOne(
+  { windowStartMs, transcript, alreadySurfacedTitles, refTopic, read }: BenchWindow,
+  engine: BenchEngine,
+  { repoServices, maxTurns }: Parameters<typeof runGatherLeg>[2],
+): Promise<GatherWindowResult> {
+  const outcome = await runForcedGather(
+    {
+      input: { transcriptWindow: transcript, alreadySurfacedTitles },
+      detectedTopic: refTopic,
+      frameJpegBase64: read().frameJpegBase64,
+    },
+    { engine, sources: { repoServices }, maxTurns },
+  );
+  const { card, inputTokens, outputTokens, numTurns, ok, errorCode } = outcome;
+  return {
+    windowStartMs,
+    refTopic,
+    cardEmitted: card !== null,
+    card,
+    inputTokens,
+    outputTokens,
+    numTurns,
+    toolCalls: outcome.toolNames.length,
+    costUsd: outcome.estimatedCostUsd ?? (refTopic ? undefined : 0),
+    ok,
+    errorCode,
+  };
+}
