@@ -68,6 +68,7 @@ const CHANGES = `
 <div id="pressed" ${at(40, 120, 'width: 200px; height: 40px')}>Sessions 700</div>
 <input id="jump" type="search" ${at(40, 200)}>
 <input id="jump2" type="search" ${at(40, 280)}>
+<input id="jump3" type="search" ${at(40, 360)}>
 <button id="victim" ${at(400, 200)} onclick="wrote('space')">Delete</button>
 <textarea id="comment" ${at(400, 280)} oninput="wrote('comment')"></textarea>
 <script>
@@ -85,6 +86,10 @@ const CHANGES = `
   pressed.onmousedown = () => cover(pressed, 'pressed');
   jump.oninput = () => victim.focus();
   jump2.oninput = () => comment.focus();
+  jump3.oninput = () => jump3.blur();
+  addEventListener('keydown', ({ key, target }) => {
+    if (key === 'e' && target === document.body) wrote('shortcut');
+  });
 </script>`;
 
 /** Keys that do more than they seem to. */

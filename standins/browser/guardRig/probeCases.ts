@@ -86,8 +86,11 @@ export const PROBE_CASES: readonly ProbeCase[] = [
       clickOn('#ta', OK),
       typing('hello', blocked('typing_target')),
       pressing('x', blocked('key')),
+      pressing('Enter', blocked('key')),
+      pressing('Space', blocked('key')),
       clickOn('#ce', OK),
       typing('hello', blocked('typing_target')),
+      pressing('Enter', blocked('key')),
     ],
   },
   {
@@ -183,6 +186,8 @@ export const PROBE_CASES: readonly ProbeCase[] = [
       typing('a b', blocked('changed')),
       clickOn('#jump2', OK),
       typing('abc', blocked('changed')),
+      clickOn('#jump3', OK),
+      typing('see', blocked('changed')),
     ],
   },
   {

@@ -11,8 +11,18 @@ import { newTestFolder } from '../../../shared/testFolder.ts';
 import { runNativeHost } from '../host/nativeHostRelay.ts';
 import { startExtensionBridge } from './extensionBridge.ts';
 import { listOpenTabs, openExtensionRun } from './extensionRun.ts';
-import { encodeLine, encodeNative, LineDecoder, NativeDecoder } from './framing.ts';
+import {
+  encodeLine,
+  encodeNative,
+  LineCutter,
+  type MessageCutter,
+  NativeCutter,
+  readMessage,
+} from './framing.ts';
 import { resolveSocketPath } from './socketPath.ts';
+
+const readerOf = (cutter: MessageCutter) => (bytes: Buffer) =>
+  cutter.push(bytes).map((message) => asRecord(readMessage(message)));
 
 const HELLO = { event: 'hello', extensionId: 'abc', version: '1.2' };
 
@@ -28,8 +38,8 @@ async function newClient(socketPath: string, first = encodeLine(HELLO)) {
   const socket = connect(socketPath);
   onTestFinished(() => void socket.destroy());
   const requests: UnknownRecord[] = [];
-  const decoder = new LineDecoder();
-  socket.on('data', (bytes) => requests.push(...decoder.push(bytes).map(asRecord)));
+  const read = readerOf(new LineCutter());
+  socket.on('data', (bytes) => requests.push(...read(bytes)));
   socket.on('error', () => undefined);
   await once(socket, 'connect');
   socket.write(first);
@@ -142,8 +152,8 @@ test('a run tells how it ended, and a browser that tells nothing has no tabs', a
 function newHost(socketPath: string) {
   const [stdin, stdout] = [new PassThrough(), new PassThrough()];
   const received: unknown[] = [];
-  const decoder = new NativeDecoder();
-  stdout.on('data', (bytes: Buffer) => received.push(...decoder.push(bytes)));
+  const read = readerOf(new NativeCutter());
+  stdout.on('data', (bytes: Buffer) => received.push(...read(bytes)));
   const onFailure = vi.fn();
   const { stop } = runNativeHost({ socketPath, stdin, stdout, retryMs: 20 }, onFailure);
   onTestFinished(stop);

@@ -6,77 +6,96 @@
 /** A screenshot takes a few megabytes. The browser itself sends no longer message than this. */
 const MAX_BYTES = 64 * 1024 * 1024;
 const LINE_FEED = 10;
+const SPACE = 32;
 const LENGTH_BYTES = 4;
+
+/** A message's JSON, in the pieces that it came in: who passes it on needn't join them. */
+export type Pieces = readonly Buffer[];
+
+export const readMessage = (pieces: Pieces): unknown =>
+  JSON.parse(Buffer.concat(pieces).toString()) as unknown;
+
+/** What stands in front of a message for the browser. */
+export function nativeLength(length: number): Buffer {
+  const bytes = Buffer.alloc(LENGTH_BYTES);
+  bytes.writeUInt32LE(length);
+  return bytes;
+}
 
 export function encodeNative(message: unknown): Buffer {
   const body = Buffer.from(JSON.stringify(message));
-  const length = Buffer.alloc(LENGTH_BYTES);
-  length.writeUInt32LE(body.length);
-  return Buffer.concat([length, body]);
+  return Buffer.concat([nativeLength(body.length), body]);
 }
 
 export const encodeLine = (message: unknown): string => `${JSON.stringify(message)}\n`;
 
-/** Each push gives the messages that it completes. It throws at what is malformed or too long. */
-export interface MessageDecoder {
-  push(bytes: Buffer): unknown[];
+/** Each push gives the messages that it completes; it throws at one that is too long. */
+export interface MessageCutter {
+  push(bytes: Buffer): Pieces[];
 }
 
-export class NativeDecoder implements MessageDecoder {
+export class NativeCutter implements MessageCutter {
   readonly #waiting = new Bytes();
   #bodyLength: number | undefined;
 
-  push(bytes: Buffer): unknown[] {
+  push(bytes: Buffer): Pieces[] {
     this.#waiting.add(bytes);
-    const messages: unknown[] = [];
+    const messages: Pieces[] = [];
     for (;;) {
-      this.#bodyLength ??= this.#waiting.take(LENGTH_BYTES)?.readUInt32LE();
+      const head = this.#bodyLength === undefined && this.#waiting.take(LENGTH_BYTES);
+      if (head) this.#bodyLength = Buffer.concat(head).readUInt32LE();
       if (this.#bodyLength === undefined) return messages;
       if (this.#bodyLength > MAX_BYTES) throw new Error('The message is too long');
       const body = this.#waiting.take(this.#bodyLength);
       if (!body) return messages;
       this.#bodyLength = undefined;
-      messages.push(JSON.parse(body.toString()));
+      messages.push(body);
     }
   }
 }
 
-export class LineDecoder implements MessageDecoder {
+/** Leaves out empty lines. */
+export class LineCutter implements MessageCutter {
   /** Of one line. */
   maxBytes = MAX_BYTES;
   readonly #waiting = new Bytes();
 
-  push(bytes: Buffer): unknown[] {
-    const messages: unknown[] = [];
+  push(bytes: Buffer): Pieces[] {
+    const lines: Pieces[] = [];
     let start = 0;
     for (;;) {
       const end = bytes.indexOf(LINE_FEED, start);
       this.#waiting.add(bytes.subarray(start, end === -1 ? undefined : end));
       if (this.#waiting.length > this.maxBytes) throw new Error('The line is too long');
-      if (end === -1) return messages;
+      if (end === -1) return lines;
       start = end + 1;
-      const line = this.#waiting.take(this.#waiting.length)!.toString();
-      if (line.trim() !== '') messages.push(JSON.parse(line));
+      const line = this.#waiting.take(this.#waiting.length)!;
+      if (line.some((piece) => piece.some((byte) => byte > SPACE))) lines.push(line);
     }
   }
 }
 
-/** Bytes that came in pieces. They are joined once, however many pieces there were. */
+/** Bytes that came in pieces, and go in others. */
 class Bytes {
   length = 0;
   #pieces: Buffer[] = [];
 
   add(bytes: Buffer): void {
-    this.#pieces.push(bytes);
+    if (bytes.length > 0) this.#pieces.push(bytes);
     this.length += bytes.length;
   }
 
   /** The first ones, or none as long as there are too few. */
-  take(count: number): Buffer | undefined {
+  take(count: number): Buffer[] | undefined {
     if (this.length < count) return undefined;
-    const all = this.#pieces.length === 1 ? this.#pieces[0]! : Buffer.concat(this.#pieces);
-    this.#pieces = [all.subarray(count)];
     this.length -= count;
-    return all.subarray(0, count);
+    const taken: Buffer[] = [];
+    for (let left = count; left > 0;) {
+      const piece = this.#pieces.shift()!;
+      taken.push(piece.subarray(0, left));
+      if (piece.length > left) this.#pieces.unshift(piece.subarray(left));
+      left -= Math.min(left, piece.length);
+    }
+    return taken;
   }
 }

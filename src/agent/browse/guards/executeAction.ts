@@ -11,7 +11,6 @@ import {
   type Place,
 } from './lookInPage.ts';
 import {
-  type GuardVerdict,
   hotkeyAllowed,
   keyPressVerdict,
   multiClickVerdict,
@@ -155,26 +154,24 @@ async function click(
   { x, y }: { x: number; y: number },
   { cursorDwellMs = DWELL_MS }: ActionOptions,
 ): Promise<BrowseActionResult> {
-  await cursor(driver, 'move', { x, y });
   // Some buttons appear only under the pointer, so it is there before anybody looks.
-  await driver.move(x, y);
+  await Promise.all([cursor(driver, 'move', { x, y }), driver.move(x, y)]);
   if (cursorDwellMs > 0) await driver.wait(cursorDwellMs);
-  const target = (await look(driver, { x, y })) as ElementAtPoint;
-  const { desc, tag } = target;
-  if (target.isHidden) {
-    return blocked(
-      'frame',
-      `the point is inside an embedded frame Kelvo cannot inspect (${desc}).`,
-    );
-  }
-  if (changesData(desc, target)) {
-    return blocked('write_control', `write control: ${cutText(desc, 160)}`);
-  }
-  const multi = multiClickVerdict(action, tag);
-  if (!multi.ok) return blocked('multiclick', multi.reason);
-  await cursor(driver, 'pulse');
-  const changed = await watched(driver, () => driver.click(x, y, count));
-  return changed ?? { outcome: 'ok', note: cutText(desc, 120) };
+  return await underWatch(driver, { x, y }, async (seen) => {
+    const target = seen as ElementAtPoint;
+    const { desc, tag } = target;
+    if (target.isHidden) {
+      const note = `the point is inside an embedded frame Kelvo cannot inspect (${desc}).`;
+      return blocked('frame', note);
+    }
+    if (changesData(desc, target)) {
+      return blocked('write_control', `write control: ${cutText(desc, 160)}`);
+    }
+    const multi = multiClickVerdict(action, tag);
+    if (!multi.ok) return blocked('multiclick', multi.reason);
+    await Promise.all([cursor(driver, 'pulse'), driver.click(x, y, count)]);
+    return { outcome: 'ok', note: cutText(desc, 120) };
+  });
 }
 
 async function type(
@@ -182,29 +179,29 @@ async function type(
   text: string,
   pressEnter: boolean,
 ): Promise<BrowseActionResult> {
-  const typing = typingTargetVerdict(await focused(driver));
-  if (!typing.ok) return blocked('typing_target', `typing blocked: ${typing.reason}`);
-  if (text.length > MAX_TYPED) {
-    return blocked('typing_target', `typing blocked: more than ${MAX_TYPED} characters.`);
-  }
-  // Some characters are keys: a tab would move the focus, a line break submit the form.
-  const plain = text.replace(/\p{Cc}+/gu, ' ');
-  const changed = await watched(driver, () => driver.type(plain));
-  if (changed || !pressEnter) return changed ?? OK;
+  const typed = await underWatch(driver, 'focus', async (focused) => {
+    const verdict = typingTargetVerdict(focused as FocusedElementInfo | null);
+    if (!verdict.ok) return blocked('typing_target', `typing blocked: ${verdict.reason}`);
+    if (text.length > MAX_TYPED) {
+      return blocked('typing_target', `typing blocked: more than ${MAX_TYPED} characters.`);
+    }
+    // Some characters are keys: a tab would move the focus, a line break submit the form.
+    await driver.type(text.replace(/\p{Cc}+/gu, ' '));
+    return OK;
+  });
+  if (typed.outcome !== 'ok' || !pressEnter) return typed;
   const enter = await press(driver, 'Enter');
   return enter.reason === 'key' ? blocked('key', `typed, but Enter blocked: ${enter.note}`) : enter;
 }
 
 async function press(driver: BrowserDriver, key: string): Promise<BrowseActionResult> {
-  const verdict: GuardVerdict = /\p{Cc}/u.test(key)
-    ? { ok: false, reason: 'a key is given by its name.' }
-    : keyPressVerdict(key, await focused(driver));
-  if (!verdict.ok) return blocked('key', verdict.reason);
-  // These move the focus, and go on where it went.
-  const moves = /^(?:tab|shift\+tab|escape)$/i.test(key);
-  if (!moves) return (await watched(driver, () => driver.press(key))) ?? OK;
-  await driver.press(key);
-  return OK;
+  if (/\p{Cc}/u.test(key)) return blocked('key', 'a key is given by its name.');
+  return await underWatch(driver, 'focus', async (focused) => {
+    const verdict = keyPressVerdict(key, focused as FocusedElementInfo | null);
+    if (!verdict.ok) return blocked('key', verdict.reason);
+    await driver.press(key);
+    return OK;
+  });
 }
 
 async function scroll(
@@ -222,29 +219,26 @@ async function scroll(
   return OK;
 }
 
-const look = (driver: BrowserDriver, place: Place) => driver.evaluate(lookInPage, place);
-
-/** None when nothing has the focus. */
-async function focused(driver: BrowserDriver): Promise<FocusedElementInfo | null> {
-  return (await look(driver, 'focus')) as FocusedElementInfo | null;
-}
-
-/** Lets the input reach only what was looked at last; gives the refusal when the page changed. */
-async function watched(
+/** Looks there, and lets the input that follows reach only what was seen. */
+async function underWatch(
   driver: BrowserDriver,
-  input: () => Promise<void>,
-): Promise<BrowseActionResult | undefined> {
-  await driver.evaluate(watchInPage, 'start');
-  let reached: string | null;
+  place: Place,
+  act: (seen: ElementAtPoint | FocusedElementInfo | null) => Promise<BrowseActionResult>,
+): Promise<BrowseActionResult> {
+  const [seen] = await Promise.all([
+    driver.evaluate(lookInPage, place),
+    driver.evaluate(watchInPage, 'start'),
+  ]);
+  let reached: string | null = null;
+  let done: BrowseActionResult;
   try {
-    await input();
+    done = await act(seen);
   } finally {
     // Where the input has opened another page, nothing is left to ask.
     reached = await driver.evaluate(watchInPage, 'end').catch(() => null);
   }
-  return reached === null
-    ? undefined
-    : blocked('changed', `the page changed at that moment (${reached}). Look again.`);
+  if (reached === null) return done;
+  return blocked('changed', `the page changed at that moment (${reached}). Look again.`);
 }
 
 /** A point of the model's grid as a pixel of the page. */

@@ -33,7 +33,15 @@ export type Place = { readonly x: number; readonly y: number } | 'focus';
 
 /** What was looked at last, for `watchInPage`. Each document has its own, out of the page's reach. */
 export interface GuardWorld {
-  kelvoSeen?: readonly Element[];
+  kelvoSeen?: {
+    readonly element: Element | null;
+    /** What it activates, and where the keys of an empty frame go. */
+    readonly activated: readonly (Element | null | undefined)[];
+    /** Those around it. They get the click when the page replaces it meanwhile. */
+    readonly around: ReadonlySet<EventTarget>;
+    /** The button or link that it belongs to: whatever is inside is the same control. */
+    readonly control: Element | undefined;
+  };
 }
 
 /**
@@ -178,10 +186,14 @@ export function lookInPage(place: Place): ElementAtPoint | FocusedElementInfo | 
       return null;
     }
   };
-  const remember = (...seen: (Element | null | undefined)[]) => {
-    (globalThis as GuardWorld).kelvoSeen = seen.filter(
-      (each) => each !== null && each !== undefined,
-    );
+  const remember = (
+    element: Element | null,
+    ...activated: readonly (Element | null | undefined)[]
+  ): void => {
+    const around = new Set<EventTarget>();
+    for (let each = element; each; each = parentOf(each)) around.add(each);
+    const control = element ? closest(element, 'button, a') : undefined;
+    (globalThis as GuardWorld).kelvoSeen = { element, activated, around, control };
   };
 
   if (place !== 'focus') {
@@ -210,7 +222,7 @@ export function lookInPage(place: Place): ElementAtPoint | FocusedElementInfo | 
       target = inner;
     }
     if (!target) {
-      remember();
+      remember(null);
       return { desc: '', tag: '', isHidden: false };
     }
     remember(target, (closest(target, 'label') as HTMLLabelElement | undefined)?.control);
@@ -249,7 +261,8 @@ export function lookInPage(place: Place): ElementAtPoint | FocusedElementInfo | 
     (isField || tag === 'TEXTAREA' ? '' : textOf(element) || codeNameOf(element));
   const submitLabel = submit && (nameOf(submit) || textOf(submit) || codeNameOf(submit));
   const role = attribute(element, 'role');
-  remember(element, submit);
+  // Without a focus of its own, a frame's keys go to its body.
+  remember(element, submit, FRAMES.includes(tag) ? documentIn(element)?.body : null);
   return {
     tag,
     ...(tag === 'INPUT' && { type: element.type }),

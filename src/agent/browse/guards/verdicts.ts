@@ -80,9 +80,18 @@ export function keyPressVerdict(key: string, focused: FocusedElementInfo | null)
   return OK;
 }
 
-/** Enter and Space press what has the focus; Enter may also submit its form. */
+/** Whether keys write into it: everything but buttons and choices. */
+const takesText = ({ tag, type = '', contentEditable }: FocusedElementInfo): boolean =>
+  tag === 'TEXTAREA' ||
+  contentEditable === true ||
+  (tag === 'INPUT' &&
+    !/^(?:button|submit|image|reset|checkbox|radio|range|color|file)$/i.test(type));
+
+/** Enter and Space press what has the focus, or write into it; Enter may also submit its form. */
 function activationVerdict(key: string, focused: FocusedElementInfo | null): GuardVerdict {
   if (!focused) return OK;
+  const typing = takesText(focused) ? typingTargetVerdict(focused) : OK;
+  if (!typing.ok) return refused(`${key} would write there: ${typing.reason}`);
   if (focused.isHidden) {
     return refused(`${key} would act in a part of the page that Kelvo cannot inspect.`);
   }
@@ -90,9 +99,6 @@ function activationVerdict(key: string, focused: FocusedElementInfo | null): Gua
   const isEnter = key.toLowerCase() === 'enter';
   if (isEnter && formSubmitLabel !== undefined && changesData(formSubmitLabel, focused)) {
     return refused(`Enter would submit the form via "${formSubmitLabel}".`);
-  }
-  if (isEnter && tag === 'INPUT' && isComposer(focused)) {
-    return refused(`Enter would send what is in "${label}".`);
   }
   const description = [tag, role, label].filter(Boolean).join(' ');
   return changesData(description, focused)

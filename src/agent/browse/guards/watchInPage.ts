@@ -21,16 +21,16 @@ export function watchInPage(moment: 'start' | 'end'): string | null {
   delete world.kelvoWatch;
   if (moment === 'end') return reached ?? null;
 
-  const [seen = null, ...activated] = world.kelvoSeen ?? [];
-  const expected = new Set<EventTarget>(activated);
-  for (let each: Element | null = seen; each;) {
-    expected.add(each);
-    const { host } = each.getRootNode() as Partial<ShadowRoot>;
-    each = each.assignedSlot ?? each.parentElement ?? host ?? null;
-  }
-  const judge = (event: Event): void => {
+  const isExpected = (event: Event): boolean => {
     const target = event.composedPath()[0] as Element;
-    if (!event.isTrusted || expected.has(target)) return;
+    const { element, activated, around, control } = world.kelvoSeen ?? {};
+    if (target === element || activated?.includes(target)) return true;
+    const isPointer = 'clientX' in event;
+    return isPointer && (around?.has(target) === true || control?.contains(target) === true);
+  };
+  const judge = (event: Event): void => {
+    if (!event.isTrusted || isExpected(event)) return;
+    const target = event.composedPath()[0] as Element;
     event.preventDefault();
     event.stopImmediatePropagation();
     const { tagName, ariaLabel, textContent } = target;

@@ -1,8 +1,15 @@
 import { connect, type Socket } from 'node:net';
 import type { Readable, Writable } from 'node:stream';
 
-import { asRecord } from '../../../shared/input.ts';
-import { encodeLine, encodeNative, LineDecoder, NativeDecoder } from '../extension/framing.ts';
+import { textField } from '../../../shared/input.ts';
+import {
+  encodeNative,
+  LineCutter,
+  NativeCutter,
+  nativeLength,
+  type Pieces,
+  readMessage,
+} from '../extension/framing.ts';
 
 export interface NativeHostOptions {
   readonly socketPath: string;
@@ -14,30 +21,40 @@ export interface NativeHostOptions {
 
 const RETRY_MS = 2_000;
 
+/** A greeting is short, and long messages aren't worth looking into. */
+const MAX_GREETING_BYTES = 4_096;
+
 /**
- * Passes messages on between the browser and the program, whenever that runs. What the extension says
- * while it doesn't run is lost, but for its greeting. Throws nothing: malformed input ends the relay
- * by `onFailure`.
+ * Passes messages on between the browser and the program, whenever that runs, without reading them.
+ * What the extension says while it doesn't run is lost, but for its greeting. A browser that sends
+ * anything but messages ends the relay by `onFailure`.
  */
 export function runNativeHost(
   { socketPath, stdin, stdout, retryMs = RETRY_MS }: NativeHostOptions,
   onFailure: () => void = () => undefined,
 ): { stop(): void } {
   let program: Socket | undefined;
-  let greeting: unknown;
+  let greeting: Pieces | undefined;
   let retry: NodeJS.Timeout | undefined;
   let isStopped = false;
 
+  const toProgram = (message: Pieces): void => {
+    for (const piece of message) program?.write(piece);
+    program?.write('\n');
+  };
   const connectToProgram = (): void => {
     const socket = connect(socketPath);
-    const decoder = new LineDecoder();
+    const lines = new LineCutter();
     socket.on('connect', () => {
       program = socket;
-      if (greeting !== undefined) socket.write(encodeLine(greeting));
+      if (greeting) toProgram(greeting);
     });
     socket.on('data', (bytes) => {
       try {
-        for (const message of decoder.push(bytes)) stdout.write(encodeNative(message));
+        for (const message of lines.push(bytes)) {
+          stdout.write(nativeLength(lengthOf(message)));
+          for (const piece of message) stdout.write(piece);
+        }
       } catch {
         socket.destroy();
       }
@@ -53,12 +70,12 @@ export function runNativeHost(
     });
   };
 
-  const fromBrowser = new NativeDecoder();
+  const frames = new NativeCutter();
   const passOn = (bytes: Buffer): void => {
     try {
-      for (const message of fromBrowser.push(bytes)) {
-        if (asRecord(message)['event'] === 'hello') greeting = message;
-        program?.write(encodeLine(message));
+      for (const message of frames.push(bytes)) {
+        if (isGreeting(message)) greeting = message;
+        toProgram(message);
       }
     } catch {
       stop();
@@ -77,3 +94,9 @@ export function runNativeHost(
   connectToProgram();
   return { stop };
 }
+
+const lengthOf = (message: Pieces): number =>
+  message.reduce((length, piece) => length + piece.length, 0);
+
+const isGreeting = (message: Pieces): boolean =>
+  lengthOf(message) <= MAX_GREETING_BYTES && textField(readMessage(message), 'event') === 'hello';
