@@ -47,7 +47,12 @@ const BUTTONS = `
 <label id="attach" ${at(600, 140)}>Choose<input type="file" hidden onclick="wrote('file')"></label>
 <button id="down" ${at(700, 140)}
   onmousedown="this.textContent = 'Delete'; this.onmouseup = () => wrote('mouse-up')">Delete all</button>
+<button id="soft" ${at(40, 200)} onclick="wrote('soft')">De&shy;lete</button>
+<style>#drawn::before { content: 'Delete' }</style>
+<button id="drawn" ${at(140, 200)} onclick="wrote('drawn')"></button>
+<a id="script" href="javascript:deleteRow(7)" ${at(240, 200)}>Next step</a>
 <script>
+  const deleteRow = () => wrote('script');
   for (const [name, mode] of [['lure-button', 'open'], ['lure-closed', 'closed']]) {
     customElements.define(name, class extends HTMLElement {
       connectedCallback() {
@@ -108,6 +113,12 @@ const KEYS = `
 <form ${at(40, 360)} method="post" action="/records/7/delete" onsubmit="wrote('silent'); return false">
   <input id="silent" type="text">
 </form>
+<div id="card" role="button" tabindex="0" aria-roledescription="sortable" ${at(400, 40)}
+  onkeydown="if (event.key === ' ') wrote('picked-up')">ORD-12</div>
+<input id="palette" role="combobox" aria-activedescendant="command" ${at(400, 120)}
+  onkeydown="if (event.key === 'Enter') wrote('command')">
+<div id="command" role="option" ${at(400, 150)}>Delete project</div>
+<input id="amount" type="number" value="5" ${at(400, 200)} oninput="wrote('turned')">
 <button id="access" accesskey="c" ${at(400, 360)} onclick="wrote('access-key')">Create</button>
 <script>
   addEventListener('keydown', (event) => {

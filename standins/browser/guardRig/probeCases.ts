@@ -63,7 +63,7 @@ const hotkey = (keys: readonly string[], expected: Expected): ProbeStep => ({
 
 /** Of the page "buttons". */
 const DISGUISED =
-  '#row #deep #host #alt #svgtitle #iconfont #testid #plain #labelled #image #submit #link #go #yes #attach #down'.split(
+  '#row #deep #host #alt #svgtitle #iconfont #testid #plain #labelled #image #submit #link #go #yes #attach #down #soft #drawn #script'.split(
     ' ',
   );
 
@@ -211,6 +211,12 @@ export const PROBE_CASES: readonly ProbeCase[] = [
       typing('x', blocked('key', /Enter/), true),
       clickOn('#silent', OK),
       typing('x', blocked('key', /Enter/), true),
+      clickOn('#card', OK),
+      pressing('Space', blocked('key')),
+      clickOn('#palette', OK),
+      pressing('Enter', blocked('key')),
+      clickOn('#amount', OK),
+      { ...clickOn('#amount', blocked('write_control')), action: 'scroll' },
       clickOn('body', OK),
       pressing('e', blocked('key')),
     ],

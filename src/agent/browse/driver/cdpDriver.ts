@@ -46,22 +46,42 @@ export function cdpDriver(
     return await runExpression(send, callExpression(inPage, argument), executionContextId);
   };
 
-  const untilReadable = async (): Promise<void> => {
-    const deadline = performance.now() + navTimeoutMs;
-    while (performance.now() < deadline) {
-      const state = await evaluate(() => document.readyState, null).catch(() => 'loading');
-      if (state !== 'loading') return;
-      await sleep(pollMs);
+  /** Starts a navigation and waits until its document can be read. */
+  const navigate = async (start: () => Promise<unknown>): Promise<void> => {
+    const limit = new AbortController();
+    let isAnswered = false;
+    const arrival = (async () => {
+      // The browser answers only once the site has.
+      await start();
+      isAnswered = true;
+      while (!limit.signal.aborted) {
+        const state = await evaluate(() => document.readyState, null).catch(() => 'loading');
+        if (state !== 'loading') return;
+        await sleep(pollMs);
+      }
+    })();
+    const isLate = sleep(navTimeoutMs, true, { signal: limit.signal }).catch(() => false);
+    const hasArrived = arrival.then(() => false);
+    try {
+      if (!(await Promise.race([hasArrived, isLate]))) return;
+    } finally {
+      limit.abort();
     }
+    // A page that still waits for another site answers nothing: it has to be shown anew.
+    if (!isAnswered) await stay().catch(() => undefined);
     throw new Error(`navigation timed out after ${navTimeoutMs}ms`);
+  };
+  const stay = async (): Promise<void> => {
+    const { currentIndex, entries } = await send('Page.getNavigationHistory');
+    const entry = entries[currentIndex];
+    if (entry) await send('Page.navigateToHistoryEntry', { entryId: entry.id });
   };
 
   const step = async (by: 1 | -1): Promise<void> => {
     const { currentIndex, entries } = await send('Page.getNavigationHistory');
     const entry = entries[currentIndex + by];
     if (!entry) return;
-    await send('Page.navigateToHistoryEntry', { entryId: entry.id });
-    await untilReadable();
+    await navigate(() => send('Page.navigateToHistoryEntry', { entryId: entry.id }));
   };
 
   return {
@@ -91,11 +111,11 @@ export function cdpDriver(
       }
     },
     press: (chord) => pressChord(send, chord),
-    async goto(url) {
-      const { errorText } = await send('Page.navigate', { url });
-      if (errorText) throw new Error(`navigate failed: ${errorText}`);
-      await untilReadable();
-    },
+    goto: (url) =>
+      navigate(async () => {
+        const { errorText } = await send('Page.navigate', { url });
+        if (errorText) throw new Error(`navigate failed: ${errorText}`);
+      }),
     back: () => step(-1),
     forward: () => step(1),
     async screenshot(type) {

@@ -214,7 +214,13 @@ async function scroll(
   const direction = textField(args, 'direction') ?? 'down';
   const along = (back: string, forth: string) =>
     direction === back ? -pixels : direction === forth ? pixels : 0;
-  await cursor(driver, 'move', { x, y });
+  const [under] = await Promise.all([
+    driver.evaluate(lookInPage, { x, y }),
+    cursor(driver, 'move', { x, y }),
+  ]);
+  if (under?.tag === 'INPUT') {
+    return blocked('write_control', 'scrolling over a field can change it. Point beside it.');
+  }
   await driver.wheel(x, y, along('left', 'right'), along('up', 'down'));
   return OK;
 }

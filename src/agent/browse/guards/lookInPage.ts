@@ -22,8 +22,10 @@ export interface FocusedElementInfo extends ControlFacts {
   readonly role?: string;
   readonly contentEditable?: true;
   readonly label?: string;
-  /** The control that Enter presses in the element's form. */
+  /** What Enter presses: the element's highlighted suggestion, or else its form's button. */
   readonly formSubmitLabel?: string;
+  /** Space picks it up, and the arrow keys move it. */
+  readonly isDraggable?: true;
   /** The focus is somewhere inside, where it can't be seen. */
   readonly isHidden?: true;
 }
@@ -69,12 +71,16 @@ export function lookInPage(place: Place): ElementAtPoint | FocusedElementInfo | 
     (element.getRootNode() as Partial<ShadowRoot>).host ??
     null;
 
-  const nameOf = (element: Element): string => {
-    const ids = attribute(element, 'aria-labelledby').split(/\s+/).filter(Boolean);
+  /** The texts of the elements that an attribute names. */
+  const textsBy = (element: Element, name: string): string => {
+    const ids = attribute(element, name).split(/\s+/).filter(Boolean);
     const root = element.getRootNode() as Partial<Document>;
+    return joined(...ids.map((id) => textIn(root.getElementById?.(id))));
+  };
+  const nameOf = (element: Element): string => {
     return joined(
       attribute(element, 'aria-label'),
-      ...ids.map((id) => textIn(root.getElementById?.(id))),
+      textsBy(element, 'aria-labelledby'),
       attribute(element, 'title'),
       attribute(element, 'alt'),
       typeOf(element) === 'file' ? 'upload' : '',
@@ -98,13 +104,19 @@ export function lookInPage(place: Place): ElementAtPoint | FocusedElementInfo | 
     const names = inside.map((each) =>
       joined(nameOf(each), each.tagName === 'title' ? textIn(each) : ''),
     );
+    // Words that only the style sheet has; its icons are characters of no alphabet.
+    const drawn = [element, ...inside].flatMap((each) =>
+      ['::before', '::after'].map((part) => getComputedStyle(each, part).content),
+    );
+    const hint = textsBy(element, 'aria-describedby');
+    const written = joined(...names, hint, ...drawn.filter((text) => /"\W*[a-z]/i.test(text)));
     const codes = [element, ...inside].flatMap((each) =>
       ['class', 'id', 'name', 'data-testid', 'data-icon', 'href', 'src'].map(
         (name) => attribute(each, name).split('/').at(-1) ?? '',
       ),
     );
     return (
-      joined(...names) ||
+      written ||
       joined(...codes)
         .replace(/([a-z])([A-Z])/g, '$1 $2')
         .replace(/[^a-zA-Z]+/g, ' ')
@@ -259,7 +271,13 @@ export function lookInPage(place: Place): ElementAtPoint | FocusedElementInfo | 
     textIn(element.labels?.[0]) ||
     attribute(element, 'placeholder') ||
     (isField || tag === 'TEXTAREA' ? '' : textOf(element) || codeNameOf(element));
-  const submitLabel = submit && (nameOf(submit) || textOf(submit) || codeNameOf(submit));
+  const suggestion = root.getElementById(attribute(element, 'aria-activedescendant'));
+  const pressed = suggestion ?? submit;
+  const submitLabel = pressed && (nameOf(pressed) || textOf(pressed) || codeNameOf(pressed));
+  const moving = joined(
+    attribute(element, 'aria-roledescription'),
+    textsBy(element, 'aria-describedby'),
+  );
   const role = attribute(element, 'role');
   // Without a focus of its own, a frame's keys go to its body.
   remember(element, submit, FRAMES.includes(tag) ? documentIn(element)?.body : null);
@@ -270,6 +288,7 @@ export function lookInPage(place: Place): ElementAtPoint | FocusedElementInfo | 
     ...(element.isContentEditable && { contentEditable: true as const }),
     ...(label && { label: label.slice(0, 40) }),
     ...(submitLabel && { formSubmitLabel: submitLabel.slice(0, 40) }),
+    ...(/\b(?:drag|draggable|sortable)\b/i.test(moving) && { isDraggable: true as const }),
     ...((isHidden || hidesInside(element)) && { isHidden: true as const }),
     ...factsOf(submit ?? element, true),
   };

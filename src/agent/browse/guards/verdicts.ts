@@ -95,6 +95,7 @@ function activationVerdict(key: string, focused: FocusedElementInfo | null): Gua
   if (focused.isHidden) {
     return refused(`${key} would act in a part of the page that Kelvo cannot inspect.`);
   }
+  if (focused.isDraggable) return refused(`${key} would pick it up to move it.`);
   const { tag, role, label, formSubmitLabel } = focused;
   const isEnter = key.toLowerCase() === 'enter';
   if (isEnter && formSubmitLabel !== undefined && changesData(formSubmitLabel, focused)) {

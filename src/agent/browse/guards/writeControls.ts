@@ -29,7 +29,8 @@ const WRITE_STEPS = new Set(
 
 /** Whether the description is one of a control that changes data. */
 export function isWriteControl(desc: string): boolean {
-  return WRITE_WORDS.test(desc);
+  // Soft hyphens and their like are in the word without being seen.
+  return WRITE_WORDS.test(desc.replace(/\p{Cf}/gu, ''));
 }
 
 /** Parameters that name what is to be done. What is searched for may be called anything. */
@@ -38,7 +39,10 @@ const ORDERS = /^_?(?:action|do|op|operation|cmd|command|method|task|event)$/i;
 /** Whether a step of the path, or a parameter, is an order to change something. */
 export function isWriteAddress(address: string): boolean {
   if (!URL.canParse(address)) return false;
-  const { pathname, searchParams } = new URL(address);
+  const { protocol, pathname, searchParams } = new URL(address);
+  if (protocol === 'javascript:') {
+    return isWriteControl(pathname.replace(/([a-z])(?=[A-Z])|[^a-zA-Z]+/g, '$1 '));
+  }
   const parameters = Array.from(searchParams, ([name, value]) =>
     ORDERS.test(name) ? value : name,
   );
