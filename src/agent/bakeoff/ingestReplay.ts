@@ -15,7 +15,6 @@ import { runMeetingEnrichment } from '../enrichment/runEnrichment.ts';
 import type { ToolLoopUsage } from '../providers/contracts.ts';
 import { estimateCostUsd } from '../providers/pricing.ts';
 import { resolveRoleModel } from '../providers/roleModels.ts';
-import { keptCalls, type PaidReplies } from './paidReplies.ts';
 import type { ReplayedDump } from './replayDump.ts';
 
 export interface IngestOptions {
@@ -23,13 +22,12 @@ export interface IngestOptions {
   readonly userId: string;
   readonly meetingId: string;
   readonly apiKey: string;
-  readonly paid: PaidReplies;
 }
 
 /** Puts the replayed transcript in the place of the stored one and has the meeting written up anew. */
 export async function ingestReplay(
   { utterances, selfName }: Pick<ReplayedDump, 'utterances' | 'selfName'>,
-  { db, userId, meetingId, apiKey, paid }: IngestOptions,
+  { db, userId, meetingId, apiKey }: IngestOptions,
 ): Promise<void> {
   const capturedUntil = utterances.reduce((latest, { tsMs }) => Math.max(latest, tsMs), 0);
   const transcripts = createTranscriptStore(db);
@@ -57,12 +55,7 @@ export async function ingestReplay(
     transcript,
     ...(participants.length > 0 ? { participants } : {}),
     store,
-    llm: keptCalls(
-      paid,
-      model,
-      (onUsage) => createEnrichmentLlm('google', apiKey, model, onUsage),
-      addUsage,
-    ),
+    llm: createEnrichmentLlm('google', apiKey, model, addUsage),
     prompts: composeEnrichmentPrompts(DEFAULT_BUNDLE),
     ...(selfName ? { userName: selfName } : {}),
   });

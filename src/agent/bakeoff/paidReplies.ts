@@ -31,13 +31,17 @@ export async function openPaidReplies(file: string): Promise<PaidReplies> {
     if (typeof key === 'string' && typeof text === 'string')
       kept.set(key, { text, usage: usage as ToolLoopUsage | undefined });
   }
-  if (kept.size > 0) console.log(`(${kept.size} replies are kept from an earlier run)`);
+  if (kept.size > 0) {
+    console.log(`(${kept.size} replies are kept from an earlier run; without ${file} all are new)`);
+  }
   return {
     async take(request, pay) {
       const key = createHash('sha256').update(JSON.stringify(request)).digest('hex');
       const known = kept.get(key);
       if (known) return known;
       const reply = await pay();
+      // All of these calls want JSON: what is none would fail the next run too.
+      if (parseJson(reply.text) === undefined) return reply;
       await mkdir(dirname(file), { recursive: true });
       await endTornLine(file);
       // It holds the words of a meeting.

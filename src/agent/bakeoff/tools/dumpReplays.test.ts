@@ -9,6 +9,7 @@ import {
   startModelStandins,
 } from '../../../../standins/models/modelStandins.ts';
 import { geminiAnswer, geminiFailures, readGemini } from '../../../../standins/models/gemini.ts';
+import { HANG } from '../../../../standins/models/scriptedServer.ts';
 import { openaiAnswer } from '../../../../standins/models/openai.ts';
 import { enrichmentAnswers } from '../../../../standins/sampleMeeting/enrichmentAnswers.ts';
 import { readRecording } from '../../../../standins/sampleMeeting/recording.ts';
@@ -92,8 +93,14 @@ test('an adapter is tried beside the plain model, and a dead server leaves the r
   expect(await run('replayShadowDump', `--dump ${dump}`)).toMatchObject({ code: 0, stderr: '' });
   const report = readFileSync(join(root, 'shadow-m1.json'), 'utf8');
   expect(JSON.parse(report)).toMatchObject({ summary: { lora: { agree: 2, failed: 0 } } });
-  const scales = models.local.requests.map(({ json }) => (json as { lora: object }).lora);
-  expect(scales.slice(0, 2)).toEqual([[{ id: 0, scale: 0 }], [{ id: 0, scale: 1 }]]);
+  // Both are asked at once, and either may come first.
+  const scales = models.local.requests.slice(0, 2).map(({ json }) => {
+    return (json as { lora: { scale: number }[] }).lora[0]?.scale;
+  });
+  expect(scales.toSorted()).toEqual([0, 1]);
+  models.local.script(HANG, HANG);
+  const slow = await run('replayShadowDump', `--dump ${dump} --limit 1 --timeoutMs 300`);
+  expect(slow).toMatchObject({ code: 1, stderr: expect.stringContaining('timeout') });
   const dead = await run('replayShadowDump', `--dump ${dump} --server http://127.0.0.1:9`);
   expect(dead.code).toBe(1);
   expect(readFileSync(join(root, 'shadow-m1.json'), 'utf8')).toBe(report);

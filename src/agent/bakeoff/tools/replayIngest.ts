@@ -87,7 +87,6 @@ It takes a Google key in GOOGLE_API_KEY.`,
         userId: target.userId,
         meetingId: meeting,
         apiKey: key,
-        paid,
       });
     } finally {
       db.close();
