@@ -97,7 +97,7 @@ test('an adapter is tried beside the plain model, and a dead server leaves the r
   const scales = models.local.requests.slice(0, 2).map(({ json }) => {
     return (json as { lora: { scale: number }[] }).lora[0]?.scale;
   });
-  expect(scales.toSorted()).toEqual([0, 1]);
+  expect(new Set(scales)).toEqual(new Set([0, 1]));
   models.local.script(HANG, HANG);
   const slow = await run('replayShadowDump', `--dump ${dump} --limit 1 --timeoutMs 300`);
   expect(slow).toMatchObject({ code: 1, stderr: expect.stringContaining('timeout') });
