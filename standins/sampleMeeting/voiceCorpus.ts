@@ -89,7 +89,7 @@ const FACTS = {
   referenceBundle: REFERENCE,
   bundles: VOICE_CORPUS.slice(UNLABELLED),
   engineer: 'Mira',
-  goldAliases: { Henrik: 'Henrik Dahl', Callum: 'Callum Reid' },
+  goldAliases: { Henrik: 'Henrik Dahl', Callum: 'Callum Reid', Mira: 'Mira Solberg' },
   nameFragments: [
     ['henrik', 'Henrik Dahl'],
     ['callum', 'Callum Reid'],

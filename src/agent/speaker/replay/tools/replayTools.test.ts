@@ -4,7 +4,11 @@ import { join } from 'node:path';
 
 import { afterAll, beforeAll, expect, test } from 'vitest';
 
-import { REFERENCE, writeVoiceCorpus } from '../../../../../standins/sampleMeeting/voiceCorpus.ts';
+import {
+  REFERENCE,
+  VOICE_CORPUS,
+  writeVoiceCorpus,
+} from '../../../../../standins/sampleMeeting/voiceCorpus.ts';
 import { childEnvironment } from '../../../../shared/childEnvironment.ts';
 import { runProgram } from '../../../../shared/runProgram.ts';
 
@@ -144,6 +148,42 @@ test('voices that a listener named are known in the next meeting, and a correcte
   expect(await teach('Calum', '?', '?', 'Calum')).toBe('Calum');
   expect(await teach('Callum', '?', '?', 'Callum')).toBe('Callum');
   expect(await run('hedgeReplay', '--store cold/kelvo-new.db')).toMatchObject({ code: 0 });
+});
+
+test('votes of the model name a voice, right or wrong', async () => {
+  expect(await run('modelMajority')).toMatchObject({ code: 0, stderr: '' });
+  const { armA, armB } = readResult('speaker-replay', 'mm', 'model_majority.json') as {
+    [arm: string]: { gold: string; plurality: string | null; verdict: string }[];
+  };
+  const judged = (arm?: typeof armA) =>
+    arm?.map(({ gold, plurality, verdict }) => [gold, plurality, verdict]);
+  expect(judged(armA)).toEqual([
+    ['Henrik Dahl', 'Callum Reid', 'WRONG'],
+    ['Callum Reid', 'Callum Reid', 'CORRECT'],
+  ]);
+  expect(judged(armB)).toContainEqual(['Mira Solberg', null, 'NO_VOTES']);
+});
+
+test('each recording is replayed with the voices that the others taught', async () => {
+  const [first = '', second = ''] = VOICE_CORPUS.slice(2);
+  const store = (bundle: string) => `--hold-out ${bundle} --out bakeoff-runs/corpus-lomo/${bundle}`;
+  await Promise.all([first, second].map((bundle) => run('enrolmentReplay', store(bundle))));
+  const early = await run('corpusPolicyReplay');
+  expect([early.code, early.stdout]).toEqual([1, '']);
+  expect(early.stderr).toContain(`no leave-one-out store for ${REFERENCE}`);
+
+  const bundles = `${first},${second}`;
+  expect(await run('corpusPolicyReplay', `--bundles ${bundles}`)).toMatchObject({ stderr: '' });
+  const { recs, unmapped } = readResult('bakeoff-runs', 'corpus-policy', 'corpusRaw.json') as {
+    recs: { firedAsRun: boolean; goldSplit: string | null; vSplit: Record<string, string> }[];
+    unmapped: object;
+  };
+  expect(recs).toHaveLength(168);
+  expect(unmapped).toEqual({});
+  const judged = recs.filter(({ firedAsRun, goldSplit }) => firedAsRun && goldSplit);
+  expect(new Set(judged.map(({ vSplit }) => JSON.stringify(vSplit)))).toEqual(
+    new Set(['{"BASELINE":"wrong","HEDGE":"rejected","RENAME":"correct","RENAME_SG":"correct"}']),
+  );
 });
 
 test('whatever is missing is noticed before the work', async () => {
