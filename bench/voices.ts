@@ -13,7 +13,9 @@ import { identifyWindowVoices } from '../src/agent/asr/perception/windowVoices.t
 import { type MemoryDb, openDatabase } from '../src/memory/database.ts';
 import { encodeWav } from '../src/shared/encodeWav.ts';
 import { percentile, type Report } from './report.ts';
+import { writeHourCorpus } from './voices/hourCorpus.ts';
 import { writeRealSizeModel } from './voices/realSizeModel.ts';
+import type { ReplayFigures } from './voices/replayProcess.ts';
 
 const WINDOWS = 10;
 const WINDOW_SECONDS = 30;
@@ -30,6 +32,9 @@ export default async function benchVoices(report: Report): Promise<void> {
     await benchWindows(report, modelPath, db);
     benchIdentify(report, db);
     report('extractor.memory', (await embedderBytes(modelPath)) / 2 ** 20, 'MB');
+    const replay = await replayHour(join(folder, 'hour'), modelPath);
+    report('replay.embeds', replay.embedsPerSpan);
+    report('replay.memory', replay.grownBytes / 2 ** 20, 'MB');
   } finally {
     db.close();
     await rm(folder, { recursive: true });
@@ -101,6 +106,17 @@ async function embedderBytes(modelPath: string): Promise<number> {
   const script = join(import.meta.dirname, 'voices', 'embedderMemory.ts');
   const [bytes] = (await once(fork(script, [modelPath]), 'message')) as [number];
   return bytes;
+}
+
+/** As a developer's tool replays a recording, with the speaker model that it loads. */
+async function replayHour(corpus: string, modelPath: string): Promise<ReplayFigures> {
+  await writeHourCorpus(corpus);
+  const child = fork(join(import.meta.dirname, 'voices', 'replayProcess.ts'), [corpus], {
+    env: { ...process.env, KELVO_CORPUS_ROOT: corpus, KELVO_TITANET_MODEL: modelPath },
+    stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
+  });
+  const [figures] = (await once(child, 'message')) as [ReplayFigures];
+  return figures;
 }
 
 function timed<Result>(work: () => Result): { result: Result; ms: number } {

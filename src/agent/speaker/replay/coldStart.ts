@@ -10,6 +10,7 @@ import type { SpeakerEmbedder } from '../speakerEmbedder.ts';
 import { ENROLMENT_MIN_SECONDS } from '../voiceprintEnrolment.ts';
 import { clipName, cutChannel, monoWav } from './clips.ts';
 import { farEndTurns } from './farEndTurns.ts';
+import { inPieces } from './inPieces.ts';
 
 const FAR = 0;
 /** Enough to know somebody by. */
@@ -40,16 +41,11 @@ export async function hearMeeting(
   const turns = farEndTurns(audio);
   if (turns.length === 0) return 'no far-end speech found';
   const voices = createMeetingVoices();
-  for (const { start, end } of turns) {
+  await inPieces(turns, `turns of ${meeting}`, ({ start, end }) => {
     const vec = embedder.embed(extractChannel(audio, FAR, start, end), audio.sampleRate);
-    if (!vec) continue;
-    voices.add({
-      vec,
-      seconds: end - start,
-      startMs: Math.round(start * 1000),
-      endMs: Math.round(end * 1000),
-    });
-  }
+    const times = { startMs: Math.round(start * 1000), endMs: Math.round(end * 1000) };
+    return vec ? [voices.add({ vec, seconds: end - start, ...times })] : [];
+  });
   return { audio, turns: turns.length, voices: voices.enrollable(ENROLMENT_MIN_SECONDS) };
 }
 

@@ -9,7 +9,14 @@ import type { SpeakerEmbedder } from '../speakerEmbedder.ts';
 import { ENROLMENT_MIN_SECONDS, type EnrolmentVerdict } from '../voiceprintEnrolment.ts';
 import type { VoiceprintStore } from '../voiceprintStore.ts';
 import { addTo, COVER_FRAC, goldTotals, largest } from './goldJoin.ts';
-import { farChannelOf, type Gold, readDiarization, readGold } from './recording.ts';
+import { inPieces } from './inPieces.ts';
+import {
+  type Diarization,
+  farChannelOf,
+  type Gold,
+  readDiarization,
+  readGold,
+} from './recording.ts';
 import { rounded } from './reportText.ts';
 import { REPLAY_USER } from './scratchStore.ts';
 import { speaksUp } from './voiceOpinions.ts';
@@ -71,34 +78,34 @@ export async function enrolMeeting(
   const audio = await readWav(meeting, root);
   const far = farChannelOf(diarization, audio);
   const voices = createMeetingVoices();
-  const spans: HeardSpan[] = [];
-  const skipped = { short: 0, unresolved: 0 };
-  for (const { start, end } of diarization.segments) {
+  const long = diarization.segments.filter(
+    ({ start, end }) => end - start >= MIN_PRIOR_SPAN_SECONDS,
+  );
+  const resolved = long.filter((segment) => !isUnresolved(gold, segment));
+  const spans = await inPieces(resolved, `spans of ${meeting}`, ({ start, end }): HeardSpan[] => {
     const seconds = end - start;
-    if (seconds < MIN_PRIOR_SPAN_SECONDS) {
-      skipped.short += 1;
-      continue;
-    }
-    if (isUnresolved(gold, start, end)) {
-      skipped.unresolved += 1;
-      continue;
-    }
     const vec = embedder.embed(extractChannel(audio, far, start, end), audio.sampleRate);
-    if (!vec) continue;
+    if (!vec) return [];
     const opinion = store.identify(REPLAY_USER, vec);
-    const [startMs, endMs] = [start, end].map((time) => Math.round(time * 1000));
-    const voice = voices.add({ vec, seconds, startMs: startMs ?? 0, endMs: endMs ?? 0 });
-    spans.push({
-      meeting,
-      start,
-      end,
+    const voice = voices.add({
+      vec,
       seconds,
-      cluster: voice.id,
-      human: humanSpeakerOf(gold, start, end),
-      said: opinion?.name ?? null,
-      cos: opinion?.cos ?? null,
+      startMs: Math.round(start * 1000),
+      endMs: Math.round(end * 1000),
     });
-  }
+    return [
+      {
+        meeting,
+        start,
+        end,
+        seconds,
+        cluster: voice.id,
+        human: humanSpeakerOf(gold, start, end),
+        said: opinion?.name ?? null,
+        cos: opinion?.cos ?? null,
+      },
+    ];
+  });
   const named = voices.enrollable(ENROLMENT_MIN_SECONDS).map((voice) => {
     const human = majorityHumanName(spans.filter(({ cluster }) => cluster === voice.id));
     const verdict = human
@@ -111,8 +118,8 @@ export async function enrolMeeting(
     meeting,
     index,
     spansEmbedded: spans.length,
-    spansSkippedShort: skipped.short,
-    spansSkippedUnresolved: skipped.unresolved,
+    spansSkippedShort: diarization.segments.length - long.length,
+    spansSkippedUnresolved: long.length - resolved.length,
     voices: named,
     identify: scoreboardOf(spans),
     storeAfter: {
@@ -155,7 +162,10 @@ export function isRight({ said, human }: HeardSpan): boolean {
 }
 
 /** The person who wrote down the speakers left most of it open. */
-function isUnresolved({ unresolved }: Gold, start: number, end: number): boolean {
+function isUnresolved(
+  { unresolved }: Gold,
+  { start, end }: Diarization['segments'][number],
+): boolean {
   return unresolved.some(
     (open) => Math.min(open.end, end) - Math.max(open.start, start) > (end - start) / 2,
   );

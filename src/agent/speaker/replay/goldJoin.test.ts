@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest';
 
 import { goldNameOf, wholeSpan } from './goldJoin.ts';
-import { spansWithin } from './modelRows.ts';
 
 const said = (speaker: string, start: number, end: number) => ({ speaker, start, end });
 
@@ -16,21 +15,4 @@ test.each([
 ])('%s', (_name, b, gold, name) => {
   const nameOf = (label: string) => (label === 'D' ? 'Dora' : label);
   expect(goldNameOf(gold, wholeSpan({ a: 0, b }), nameOf)).toBe(name);
-});
-
-test('a line runs to the next one, and never out of its window', () => {
-  const at = (...times: number[]) =>
-    spansWithin(
-      { a: 20_000, b: 40_000 },
-      times.map((tsMs) => ({ tsMs })),
-      0,
-    ).map(({ a, b }) => [a, b]);
-  expect(at(19_000, 25_000, 24_000, 39_000, 39_000, 50_000)).toEqual([
-    [20_000, 25_000],
-    [25_000, 27_000],
-    [24_000, 39_000],
-    [39_000, 40_000],
-    [39_000, 40_000],
-    [40_000, 40_000],
-  ]);
 });

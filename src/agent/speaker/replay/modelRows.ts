@@ -29,7 +29,7 @@ const Row = z.object({
     z.object({
       speaker: text,
       text,
-      isZarn: z.unknown().transform(Boolean),
+      isZarn: z.boolean().catch(false),
       tsMs: z.number(),
       speakerRejected: text,
     }),

@@ -10,7 +10,8 @@ import type { ModelRow } from './modelRows.ts';
 import type { PeopleTable } from './peopleTable.ts';
 import { replayRow } from './policies.ts';
 import type { Recording } from './recording.ts';
-import { rounded, showProgress } from './reportText.ts';
+import { inPieces } from './inPieces.ts';
+import { rounded } from './reportText.ts';
 import { REPLAY_USER } from './scratchStore.ts';
 import { oncePerSpan, type Span } from './spans.ts';
 import { clipToFarSpeech } from './speechClip.ts';
@@ -32,7 +33,7 @@ export interface CorpusReplay {
 }
 
 /** All that a later scorer needs to know of each line of a recording, and no score. */
-export function rawRecordsOf({ recording, rows, store, embedder, table }: CorpusReplay) {
+export async function rawRecordsOf({ recording, rows, store, embedder, table }: CorpusReplay) {
   const { bundle, audio, far, gold } = recording;
   const people = store.listPeople(REPLAY_USER);
   const names = people.map(({ name }) => name);
@@ -59,8 +60,7 @@ export function rawRecordsOf({ recording, rows, store, embedder, table }: Corpus
   const opinionOf = (span: Span) => hear(span).opinion;
   const matchesOf = matcherOf(names);
 
-  const recs = rows.flatMap((row, at) => {
-    showProgress(at + 1, rows.length, `rows of ${bundle}`);
+  const recs = await inPieces(rows, `rows of ${bundle}`, (row) => {
     const { k, rep, selfName, roster } = row;
     const inSpeech = ({ intervals, ms }: ReturnType<typeof clipOf>) =>
       personIn({ intervals, durationMs: ms });

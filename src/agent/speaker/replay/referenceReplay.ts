@@ -51,7 +51,10 @@ export interface ReferenceReplay {
 }
 
 /** Looks at everything that the replay needs, so that a long run doesn't fail at its end. */
-export async function openReference(options: Options): Promise<ReferenceReplay> {
+export async function openReference(
+  options: Options,
+  createEmbedder: () => SpeakerEmbedder = needEmbedder,
+): Promise<ReferenceReplay> {
   const facts = await readCorpusFacts();
   const { referenceBundle } = facts;
   const root = options.root || corpusRoot();
@@ -66,7 +69,7 @@ export async function openReference(options: Options): Promise<ReferenceReplay> 
   const store = openTaughtStore(storePath);
   console.log(`store: ${store.listPeople(REPLAY_USER).length} enrolled — ${describePeople(store)}`);
   warnIfTaughtBy(store, referenceBundle);
-  const embedder = needEmbedder();
+  const embedder = createEmbedder();
   const recording = await readRecording(referenceBundle, root);
   const rows = await readReferenceRows(options.run || replayFolder('run'), recording.startMs);
   const others = meetingIdsIn(await readdir(root)).filter((id) => id !== referenceBundle);

@@ -28,9 +28,3 @@ export function printHeading(width: number, ...lines: readonly string[]): void {
   const rule = '='.repeat(width);
   console.log(['', rule, ...lines, rule].join('\n'));
 }
-
-/** How far long work is, for whoever watches it; never in a report that is kept. */
-export function showProgress(done: number, total: number, what: string): void {
-  if (!process.stderr.isTTY) return;
-  process.stderr.write(`\r  ${done}/${total} ${what}${done === total ? '\n' : ''}`);
-}

@@ -6,7 +6,8 @@ import { wholeSpan } from './goldJoin.ts';
 import type { ModelRow } from './modelRows.ts';
 import { replayRow } from './policies.ts';
 import type { ReferenceReplay } from './referenceReplay.ts';
-import { rounded, showProgress } from './reportText.ts';
+import { inPieces } from './inPieces.ts';
+import { rounded } from './reportText.ts';
 import { type LineScore, scoreLine, type ScoredLine } from './scoredLines.ts';
 import { oncePerSpan, type Span } from './spans.ts';
 import { clippedPcm, clipToFarSpeech } from './speechClip.ts';
@@ -55,10 +56,10 @@ export interface GeometryReplay {
   readonly prior: Readonly<Record<Geometry, PriorCounts>>;
 }
 
-export function replayGeometries(
+export async function replayGeometries(
   reference: ReferenceReplay,
   rosterOf: ReadonlyMap<number, readonly string[]>,
-): GeometryReplay {
+): Promise<GeometryReplay> {
   const { recording, rows, embedder, store, canon, goldOf } = reference;
   const { audio, far } = recording;
   const clipOf = oncePerSpan(({ a, b }) => clipToFarSpeech(audio, a, b, far));
@@ -103,8 +104,7 @@ export function replayGeometries(
     });
   }
 
-  const recs = rows.flatMap((row, at) => {
-    showProgress(at + 1, rows.length, 'rows');
+  const recs = await inPieces(rows, 'rows', (row) => {
     const [clipped, split] = [replay(row, 'CLIPPED'), replay(row, 'SPLIT')];
     return replay(row, 'SHIPPED').flatMap(({ line, score }, index): GeometryRecord[] => {
       const [inClip, inSplit] = [clipped[index], split[index]];

@@ -6,7 +6,7 @@ import {
   MIN_PRIOR_SPAN_SECONDS,
   VOICEPRINT_ACCEPT_COS,
 } from '../../../asr/perception/nameHedge.ts';
-import { runCommand } from '../../../bakeoff/commandLine.ts';
+import { readList, runCommand } from '../../../bakeoff/commandLine.ts';
 import { corpusRoot, readMeta, writeBundleFile } from '../../../bakeoff/corpusBundle.ts';
 import { readCorpusFacts, replayFolder } from '../corpusFacts.ts';
 import { COVER_FRAC, COVER_MS, mostFirst } from '../goldJoin.ts';
@@ -43,7 +43,7 @@ taught, and writes down all that a scorer needs: corpusRaw.json. It scores nothi
     const facts = await readCorpusFacts();
     const table = createPeopleTable(facts.people);
     const root = options.root || corpusRoot();
-    const wanted = (options.bundles ?? '').split(',').flatMap((id) => id.trim() || []);
+    const wanted = readList(options.bundles);
     const bundles = wanted.length > 0 ? wanted : facts.bundles;
     const strangers = bundles.filter((bundle) => !facts.bundles.includes(bundle));
     if (strangers.length > 0) throw new Error(`corpus.json has no ${strangers.join(', ')}`);
@@ -74,7 +74,7 @@ taught, and writes down all that a scorer needs: corpusRaw.json. It scores nothi
       console.log(`  ${person.padEnd(20)} ← ${spellings.join(' | ')}`);
     }
 
-    const recs: ReturnType<typeof rawRecordsOf>['recs'] = [];
+    const recs: Awaited<ReturnType<typeof rawRecordsOf>>['recs'] = [];
     const perBundle: string[] = [];
     const enrolled: [bundle: string, names: string[]][] = [];
     const rosters: [bundle: string, roster: readonly string[]][] = [];
@@ -84,7 +84,7 @@ taught, and writes down all that a scorer needs: corpusRaw.json. It scores nothi
       const store = openTaughtStore(storePath);
       warnIfTaughtBy(store, bundle);
       const recording = await readRecording(bundle, root);
-      const replayed = rawRecordsOf({ recording, rows, store, embedder, table });
+      const replayed = await rawRecordsOf({ recording, rows, store, embedder, table });
       store.close();
       const { names, meetingRoster } = replayed;
       for (const { claim, lines, people } of matchNames(

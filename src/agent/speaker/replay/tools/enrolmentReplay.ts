@@ -1,7 +1,7 @@
 import { mkdir, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 
-import { runCommand } from '../../../bakeoff/commandLine.ts';
+import { readList, runCommand } from '../../../bakeoff/commandLine.ts';
 import { corpusRoot, writeBundleFile } from '../../../bakeoff/corpusBundle.ts';
 import { meetingIdsIn } from '../corpusFacts.ts';
 import { writeEnrolmentAudit } from '../enrolmentAudit.ts';
@@ -30,7 +30,7 @@ well it knew them each time. Other replays read the store that it leaves behind.
   async run({ clips, ...more }) {
     const root = more.root || corpusRoot();
     const out = more.out || DEFAULT_OUT;
-    const heldOut = (more['hold-out'] ?? '').split(',').map((id) => id.trim());
+    const heldOut = readList(more['hold-out']);
     const clipCount = Number(clips || DEFAULT_CLIPS);
     if (!(clipCount >= 0)) throw new Error(`--clips must be a number, not "${clips}"`);
     const meetings = meetingIdsIn(await readdir(root)).filter((id) => !heldOut.includes(id));

@@ -5,6 +5,7 @@ import { writeBundleFile } from '../../../bakeoff/corpusBundle.ts';
 import { shortId } from '../corpusFacts.ts';
 import { mostFirst, wholeSpan } from '../goldJoin.ts';
 import { type Withheld, writeHedgeAudit } from '../hedgeAudit.ts';
+import { inPieces } from '../inPieces.ts';
 import { replayRow } from '../policies.ts';
 import {
   countFired,
@@ -12,7 +13,8 @@ import {
   openReference,
   REPLAY_FLAGS,
 } from '../referenceReplay.ts';
-import { printHeading, rounded, share, showProgress } from '../reportText.ts';
+import { printHeading, rounded, share } from '../reportText.ts';
+import type { Span } from '../spans.ts';
 import { judgeBy, outcomeOf } from '../verdicts.ts';
 
 await runCommand({
@@ -27,15 +29,11 @@ recording, on real model output. It writes hedge.json and a page to listen to.`,
     const tag = shortId(facts.referenceBundle);
     const reps = [...new Set(rows.map(({ rep }) => rep))].join(',');
     console.log(`${tag} model rows: ${rows.length} cells (A_asRun / frame / reps ${reps})`);
-    const replay = {
-      opinionOf,
-      goldOf: (span: Parameters<typeof wholeSpan>[0]) => goldOf(wholeSpan(span)),
-      judge: judgeBy(canon),
-    };
-    const lines = rows.flatMap((row, index) => {
-      showProgress(index + 1, rows.length, 'rows');
-      return replayRow(row, replay);
-    });
+    const judge = judgeBy(canon);
+    const goldIn = (span: Span) => goldOf(wholeSpan(span));
+    const lines = await inPieces(rows, 'rows', (row) =>
+      replayRow(row, { opinionOf, goldOf: goldIn, judge }),
+    );
     const count = (verdict: string) =>
       lines.filter(({ verdict: { BASELINE } }) => BASELINE === verdict).length;
     const base = { correct: count('correct'), wrong: count('wrong') };

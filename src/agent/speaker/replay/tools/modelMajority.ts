@@ -10,6 +10,7 @@ import { writeBundleFile } from '../../../bakeoff/corpusBundle.ts';
 import { createMeetingVoices } from '../../meetingVoices.ts';
 import { ENROLMENT_MIN_SECONDS } from '../../voiceprintEnrolment.ts';
 import { readCorpusFacts, replayFolder, shortId } from '../corpusFacts.ts';
+import { inPieces } from '../inPieces.ts';
 import { type ModelRow, readReferenceRows } from '../modelRows.ts';
 import { createFragmentResolver, createGoldNames } from '../names.ts';
 import { type GoldSegment, readRecording } from '../recording.ts';
@@ -61,18 +62,19 @@ counted as votes. It replays the reference recording and writes model_majority.j
         others.filter(({ rep }) => rep === wanted),
         embed,
       );
-    const shipped = (rep: number, groups = groupsOf(rep)) =>
+    const reportShipped = (rep: number, groups: readonly VoiceGroup[]) =>
       report(
         `ARM A · SHIPPED MeetingVoices (grouping from rep ${rep})`,
         nameByVotes(groups, judges),
       );
-    const first = groupsOf(1);
-    const armA = shipped(1, first);
+    const first = await groupsOf(1);
+    const armA = reportShipped(1, first);
     const armC = report(
       'ARM C · SCRAMBLE control (votes reassigned at random)',
       nameByVotes(first, judges, BOOT_SEED),
     );
-    const [second, third] = [shipped(2), shipped(3)];
+    const second = reportShipped(2, await groupsOf(2));
+    const third = reportShipped(3, await groupsOf(3));
     const armB = report(
       'ARM B · ORACLE grouping (gold clusters — the upper bound)',
       nameByVotes(groupByGold(gold, nameOf), judges),
@@ -107,24 +109,26 @@ function embedWhole(
 }
 
 /** The groups that the live path would make of the lines. */
-function groupByVoice(
+async function groupByVoice(
   lines: readonly Span[],
   embed: (span: Span) => Float32Array | null,
-): VoiceGroup[] {
+): Promise<VoiceGroup[]> {
   const voices = createMeetingVoices();
-  const spans = new Map<number, Span[]>();
-  for (const { a, b } of lines.toSorted((one, other) => one.a - other.a)) {
+  const inOrder = lines.toSorted((one, other) => one.a - other.a);
+  const joined = await inPieces(inOrder, 'lines', ({ a, b }) => {
     const seconds = (b - a) / 1000;
     const vec = seconds < MIN_PRIOR_SPAN_SECONDS ? null : embed({ a, b });
-    if (!vec) continue;
+    if (!vec) return [];
     const times = { startMs: Math.round(a), endMs: Math.round(b) };
-    const { id } = voices.add({ vec, seconds, ...times });
-    spans.set(id, [...(spans.get(id) ?? []), { a, b }]);
-  }
+    return [{ id: voices.add({ vec, seconds, ...times }).id, span: { a, b } }];
+  });
   return voices
     .list()
-    .map(({ id, seconds }) => ({ id, seconds, spans: spans.get(id) ?? [] }))
-    .toSorted((one, other) => one.id - other.id);
+    .toSorted((one, other) => one.id - other.id)
+    .map(({ id, seconds }) => {
+      const spans = joined.filter((line) => line.id === id).map(({ span }) => span);
+      return { id, seconds, spans };
+    });
 }
 
 /** A group for each person, as somebody wrote them down. */

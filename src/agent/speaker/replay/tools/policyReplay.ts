@@ -4,6 +4,7 @@ import { runCommand } from '../../../bakeoff/commandLine.ts';
 import { writeBundleFile } from '../../../bakeoff/corpusBundle.ts';
 import { shortId } from '../corpusFacts.ts';
 import { wholeSpan } from '../goldJoin.ts';
+import { inPieces } from '../inPieces.ts';
 import { POLICIES, replayRow } from '../policies.ts';
 import { printPolicyReport } from '../policyReport.ts';
 import {
@@ -13,8 +14,9 @@ import {
   printAudio,
   REPLAY_FLAGS,
 } from '../referenceReplay.ts';
-import { printHeading, rounded, showProgress } from '../reportText.ts';
+import { printHeading, rounded } from '../reportText.ts';
 import { countChanges, countCoverage, scoreLine } from '../scoredLines.ts';
+import type { Span } from '../spans.ts';
 import { judgeBy } from '../verdicts.ts';
 import {
   createPolicyStatistics,
@@ -38,10 +40,10 @@ voice's own name in its place. It replays the reference recording and writes pol
     printAudio(recording);
     console.log(`${tag} model rows: ${rows.length} cells (A_asRun / frame / reps ${reps})`);
     const judge = judgeBy(canon);
-    const replayed = rows.flatMap((row, index) => {
-      showProgress(index + 1, rows.length, 'rows');
-      return replayRow(row, { opinionOf, goldOf: (span) => goldOf(wholeSpan(span)), judge });
-    });
+    const goldIn = (span: Span) => goldOf(wholeSpan(span));
+    const replayed = await inPieces(rows, 'rows', (row) =>
+      replayRow(row, { opinionOf, goldOf: goldIn, judge }),
+    );
     const recs = replayed.map((line) => ({
       k: line.row.k,
       rep: line.row.rep,

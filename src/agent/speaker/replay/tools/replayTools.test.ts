@@ -1,4 +1,12 @@
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
@@ -12,7 +20,7 @@ import {
 import { childEnvironment } from '../../../../shared/childEnvironment.ts';
 import { runProgram } from '../../../../shared/runProgram.ts';
 
-// The tools as their users start them, one after the other, over recorded meetings.
+// The tools as their users start them, over recorded meetings. Each test has a folder for its results.
 
 const OUT = 'bakeoff-runs/hedge-replay';
 let folder: string;
@@ -26,7 +34,7 @@ beforeAll(async () => {
 });
 afterAll(() => rmSync(folder, { recursive: true }));
 
-async function run(tool: string, args = '') {
+async function run(tool: string, args = '', corpusRoot = folder) {
   const { code, stdout, stderr } = await runProgram(
     process.execPath,
     [
@@ -39,7 +47,7 @@ async function run(tool: string, args = '') {
       cwd: folder,
       timeoutMs: 60_000,
       env: childEnvironment(process.env, {
-        KELVO_CORPUS_ROOT: folder,
+        KELVO_CORPUS_ROOT: corpusRoot,
         KELVO_TITANET_MODEL: modelPath,
       }),
     },
@@ -51,7 +59,7 @@ function readResult(...path: string[]): unknown {
   return JSON.parse(readFileSync(join(folder, ...path), 'utf8'));
 }
 
-test('known voices are put to the test before a meeting teaches its own', async () => {
+test.concurrent('known voices are put to the test before a meeting teaches its own', async () => {
   expect(await run('enrolmentReplay', '--out all --clips 5')).toMatchObject({
     code: 0,
     stderr: '',
@@ -67,12 +75,12 @@ test('known voices are put to the test before a meeting teaches its own', async 
   expect(readdirSync(join(folder, 'all', 'clips'))).toHaveLength(5);
 
   // The reference meeting has now taught the voices that it is measured with.
-  const flattered = await run('hedgeReplay', '--store all/kelvo-new.db');
+  const flattered = await run('hedgeReplay', '--store all/kelvo-new.db --out all');
   expect(flattered.code).toBe(0);
   expect(flattered.stderr).toContain(`--hold-out ${REFERENCE}`);
 });
 
-test('a withheld name counts as caught when it was wrong', async () => {
+test.concurrent('a withheld name counts as caught when it was wrong', async () => {
   expect(await run('hedgeReplay')).toMatchObject({ code: 0, stderr: '' });
   expect(readResult(OUT, 'hedge.json')).toMatchObject({
     base: { correct: 26, wrong: 8 },
@@ -82,7 +90,7 @@ test('a withheld name counts as caught when it was wrong', async () => {
   });
 });
 
-test('four policies are compared on the same lines', async () => {
+test.concurrent('four policies are compared on the same lines', async () => {
   expect(await run('policyReplay')).toMatchObject({ code: 0, stderr: '' });
   expect(readResult(OUT, 'policy3.json')).toMatchObject({
     windows: 7,
@@ -95,7 +103,7 @@ test('four policies are compared on the same lines', async () => {
   });
 });
 
-test("a line's speech alone makes more of it scorable, and changes no verdict", async () => {
+test.concurrent("a line's speech alone makes more of it scorable, and changes no verdict", async () => {
   expect(await run('spanGeometryReplay')).toMatchObject({ code: 0, stderr: '' });
   expect(readResult(OUT, 'spanGeometry.json')).toMatchObject({
     summary: { SHIPPED: { D: 39, catch: 8 }, CLIPPED: { D: 45 }, SPLIT: { D: 45 } },
@@ -111,18 +119,20 @@ test("a line's speech alone makes more of it scorable, and changes no verdict", 
   expect(page).toContain('reps 1,2,3');
 });
 
-test('figures that the reference scorer does not confirm are not shown', async () => {
-  const facts = join(folder, 'speaker-replay', 'corpus.json');
-  const before = readFileSync(facts, 'utf8');
-  writeFileSync(facts, before.replace('"wrong": 8', '"wrong": 9'));
+test.concurrent('figures that the reference scorer does not confirm are not shown', async () => {
+  const facts = readFileSync(join(folder, 'speaker-replay', 'corpus.json'), 'utf8');
+  const other = join(folder, 'other');
+  mkdirSync(join(other, 'speaker-replay'), { recursive: true });
+  const otherFacts = facts.replace('"wrong": 8', '"wrong": 9');
+  writeFileSync(join(other, 'speaker-replay', 'corpus.json'), otherFacts);
+  const args = `--root ${folder}/bakeoff-corpus --run ${folder}/speaker-replay/run --out other`;
   const tools = ['hedgeReplay', 'policyReplay', 'spanGeometryReplay'];
-  for (const { code, stderr } of await Promise.all(tools.map((tool) => run(tool)))) {
+  for (const { code, stderr } of await Promise.all(tools.map((tool) => run(tool, args, other)))) {
     expect([code, stderr]).toEqual([2, expect.stringContaining('expected correct 26 / wrong 9')]);
   }
-  writeFileSync(facts, before);
 });
 
-test('the instrument for speech is proved on a whole recording', async () => {
+test.concurrent('the instrument for speech is proved on a whole recording', async () => {
   const oracle = join(folder, 'speaker-replay', 'channelOracle.json');
   expect(await run('validateSpeechClip', `--oracle ${oracle}`)).toMatchObject({
     code: 0,
@@ -134,7 +144,7 @@ test('the instrument for speech is proved on a whole recording', async () => {
   expect([code, stdout]).toEqual([2, expect.stringContaining(': 1 label mismatches, 0 numeric')]);
 });
 
-test('voices that a listener named are known in the next meeting, and a corrected name at once', async () => {
+test.concurrent('voices that a listener named are known in the next meeting, and a corrected name at once', async () => {
   expect(await run('coldStartReplay', '--stage enrol --out cold')).toMatchObject({ code: 1 });
   expect(await run('coldStartReplay', '--out cold')).toMatchObject({ code: 0, stderr: '' });
   const queue = readResult('cold', 'queue.json') as { meeting: string; cluster: number }[];
@@ -147,10 +157,12 @@ test('voices that a listener named are known in the next meeting, and a correcte
   };
   expect(await teach('Calum', '?', '?', 'Calum')).toBe('Calum');
   expect(await teach('Callum', '?', '?', 'Callum')).toBe('Callum');
-  expect(await run('hedgeReplay', '--store cold/kelvo-new.db')).toMatchObject({ code: 0 });
+  expect(await run('hedgeReplay', '--store cold/kelvo-new.db --out cold')).toMatchObject({
+    code: 0,
+  });
 });
 
-test('votes of the model name a voice, right or wrong', async () => {
+test.concurrent('votes of the model name a voice, right or wrong', async () => {
   expect(await run('modelMajority')).toMatchObject({ code: 0, stderr: '' });
   const { armA, armB } = readResult('speaker-replay', 'mm', 'model_majority.json') as {
     [arm: string]: { gold: string; plurality: string | null; verdict: string }[];
@@ -164,7 +176,7 @@ test('votes of the model name a voice, right or wrong', async () => {
   expect(judged(armB)).toContainEqual(['Mira Solberg', null, 'NO_VOTES']);
 });
 
-test('each recording is replayed with the voices that the others taught', async () => {
+test.concurrent('each recording is replayed with the voices that the others taught', async () => {
   const [first = '', second = ''] = VOICE_CORPUS.slice(2);
   const store = (bundle: string) => `--hold-out ${bundle} --out bakeoff-runs/corpus-lomo/${bundle}`;
   await Promise.all([first, second].map((bundle) => run('enrolmentReplay', store(bundle))));
@@ -186,7 +198,7 @@ test('each recording is replayed with the voices that the others taught', async 
   );
 });
 
-test('whatever is missing is noticed before the work', async () => {
+test.concurrent('whatever is missing is noticed before the work', async () => {
   const unready = await run('hedgeReplay', '--store none/kelvo-new.db');
   expect(unready.code).toBe(1);
   expect(unready.stderr).toContain(`--hold-out ${REFERENCE} --out 'none'`);

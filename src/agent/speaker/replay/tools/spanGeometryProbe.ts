@@ -7,9 +7,10 @@ import type { SpeakerEmbedder } from '../../speakerEmbedder.ts';
 import type { VoiceprintStore } from '../../voiceprintStore.ts';
 import { meanOf, medianOf, sumOf } from '../distribution.ts';
 import { GEOMETRY_FLAG, readGeometryFile, type StoredRecord } from '../geometryFile.ts';
+import { inPieces } from '../inPieces.ts';
 import { type GoldSegment, locateRecording, readGold } from '../recording.ts';
 import { REPLAY_STORE } from '../referenceReplay.ts';
-import { showProgress, signed } from '../reportText.ts';
+import { signed } from '../reportText.ts';
 import { openTaughtStore } from '../scratchStore.ts';
 import { distinctSpans, overlapMs, type Span } from '../spans.ts';
 import { clippedPcm, clipToFarSpeech } from '../speechClip.ts';
@@ -35,7 +36,7 @@ is known worse by its speech alone. It writes nothing.`,
     const known = openTaughtStore(store || REPLAY_STORE);
     const audio = await readWav(bundle, root);
     probeContent(recs, segments, audio);
-    probeCosines(recs, audio, needEmbedder(), known);
+    await probeCosines(recs, audio, needEmbedder(), known);
   },
 });
 
@@ -78,15 +79,14 @@ function probeContent(
 }
 
 /** Each voice by its whole span, from its first to its last speech, and by its speech alone. */
-function probeCosines(
+async function probeCosines(
   recs: readonly StoredRecord[],
   audio: PcmAudio,
   embedder: SpeakerEmbedder,
   store: VoiceprintStore,
-): void {
+): Promise<void> {
   const spans = distinctSpans(recs);
-  const heard = spans.flatMap((span, index) => {
-    showProgress(index + 1, spans.length, 'spans');
+  const heard = await inPieces(spans, 'spans', (span) => {
     const clip = clipToFarSpeech(audio, span.a, span.b, FAR);
     const [first, last] = [clip.intervals[0], clip.intervals.at(-1)];
     if (!first || !last || clip.ms / 1000 < MIN_PRIOR_SPAN_SECONDS) return [];

@@ -42,7 +42,7 @@ between it and the next line. It replays the reference recording and writes span
     printAudio(recording);
     console.log(`model rows: ${rows.length} cells`);
     const rosters = rostersOf(reference, options.rosterMode || 'meeting');
-    const { recs, prior } = replayGeometries(reference, rosters);
+    const { recs, prior } = await replayGeometries(reference, rosters);
     auditNames(reference, recs, rosters.get(Math.max(...rosters.keys())) ?? []);
 
     const base = { correct: 0, wrong: 0, hedged: 0 };

@@ -1,0 +1,32 @@
+import { openReference } from '../../src/agent/speaker/replay/referenceReplay.ts';
+import { storeFileIn } from '../../src/agent/speaker/replay/scratchStore.ts';
+import { replayGeometries, rostersByWindow } from '../../src/agent/speaker/replay/spanGeometry.ts';
+import { distinctSpans } from '../../src/agent/speaker/replay/spans.ts';
+import { needEmbedder } from '../../src/agent/speaker/replay/voiceOpinions.ts';
+
+export interface ReplayFigures {
+  readonly embedsPerSpan: number;
+  readonly grownBytes: number;
+}
+
+/** Replays the recording in the folder and tells its parent what that took. */
+const [, , corpus = ''] = process.argv;
+const before = process.memoryUsage.rss();
+let embeds = 0;
+const reference = await openReference({ store: storeFileIn(corpus), out: corpus }, () => {
+  const embedder = needEmbedder();
+  return {
+    embed(pcm, sampleRate) {
+      embeds += 1;
+      return embedder.embed(pcm, sampleRate);
+    },
+  };
+});
+const { recs } = await replayGeometries(reference, rostersByWindow(reference.rows));
+// Each span is heard whole, and once more by its speech alone.
+const embedsPerSpan = embeds / (2 * distinctSpans(recs).length);
+const figures: ReplayFigures = {
+  embedsPerSpan,
+  grownBytes: process.memoryUsage.rss() - before,
+};
+process.send?.(figures);
