@@ -76,10 +76,13 @@ test('a relay that refuses or is away costs one warning and no more', async () =
     throw new Error('connect ECONNREFUSED');
   };
   expect(await relay.consume('aase', ['1'])).toBe(false);
+  answer = () => new Response('<title>Sign in to the guest network</title>', { status: 200 });
+  expect(await relay.consume('aase', ['1'])).toBe(false);
   const start = '[coding-agent] relay';
   expect(warnings).toEqual([
     [`${start} POST /api/desktop/coding-agent/events → 500`],
     [`${start} GET /api/desktop/coding-agent/pending → 500`],
     [`${start} POST /api/desktop/coding-agent/consume failed:`, 'connect ECONNREFUSED'],
+    [`${start} POST /api/desktop/coding-agent/consume failed:`, 'the reply is not JSON'],
   ]);
 });

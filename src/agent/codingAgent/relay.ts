@@ -61,8 +61,11 @@ export function createCodingRelay(options: CodingRelayOptions): CodingRelay {
     const reply = await httpRequest(fetchFn, { url, method, token, json, timeoutMs: TIMEOUT_MS });
     const what = `[coding-agent] relay ${method} ${route}`;
     if ('reason' in reply) console.warn(`${what} failed:`, reply.error);
-    else if (reply.ok) return reply;
-    else console.warn(`${what} → ${reply.status}`);
+    else if (!reply.ok) console.warn(`${what} → ${reply.status}`);
+    // A network that wants a sign-in first answers everything with a page of its own.
+    else if (reply.text.trim() && reply.json === undefined) {
+      console.warn(`${what} failed:`, 'the reply is not JSON');
+    } else return reply;
     return undefined;
   }
 

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import { basename, join, relative } from 'node:path';
 
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 
@@ -137,6 +137,19 @@ test('a start that fails leaves no branch and no folder, and can be tried again'
   await sessions.start('s1', 'aase');
   expect(store.session('s1')).toMatchObject({ branch: 'kelvo/fix-the-footer-2' });
   expect(runs.length).toBeLessThan(2);
+});
+
+test('sessions that start together under one name get folders of their own', async () => {
+  const { prepare, sessions, store, workspace } = await setUpSessions();
+  const refs = ['r1', 'r2', 'r3', 'p1', 'p2', 'p3'];
+  for (const ref of refs) await prepare({ ref, target: ref.startsWith('r') ? 'qpx' : 'scratch' });
+  await Promise.all(refs.map((ref) => sessions.start(ref, 'aase')));
+  const folders = store.sessions().map(({ worktreePath }) => relative(workspace, worktreePath));
+  const names = ['fix-the-footer', 'fix-the-footer-2', 'fix-the-footer-3'];
+  expect(folders.map((folder) => basename(folder)).toSorted()).toEqual(
+    [...names, ...names].toSorted(),
+  );
+  expect(folders.filter((folder) => !existsSync(join(workspace, folder, '.git')))).toEqual([]);
 });
 
 test('questions that come together are answered one after the other', async () => {

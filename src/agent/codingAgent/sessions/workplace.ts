@@ -55,14 +55,13 @@ export async function makeWorkplace(
 ): Promise<Workplace> {
   const { repoPath } = draft;
   if (repoPath !== null && !existsSync(repoPath)) throw new Error(missingFolder(repoPath));
-  const worktreeName = await freeName(workspace, draft, draft.worktreeName);
+  const worktreeName = await makeFolder(workspace, draft);
   const worktreePath = folderOf(workspace, draft, worktreeName);
   if (repoPath === null) {
     await makeProject(worktreePath, title);
     return { worktreeName, worktreePath, branch: 'main' };
   }
   const branch = `kelvo/${worktreeName}`;
-  await mkdir(dirname(worktreePath), { recursive: true });
   try {
     await git(repoPath, 'worktree', 'add', '-b', branch, worktreePath, 'HEAD');
   } catch (error) {
@@ -74,10 +73,24 @@ export async function makeWorkplace(
   return { worktreeName, worktreePath, branch };
 }
 
+/** Gives the name. Of sessions that start together under one, each has to get a folder of its own. */
+async function makeFolder(workspace: string, draft: CodingDraft): Promise<string> {
+  for (;;) {
+    const name = await freeName(workspace, draft, draft.worktreeName);
+    const folder = folderOf(workspace, draft, name);
+    await mkdir(dirname(folder), { recursive: true });
+    try {
+      await mkdir(folder);
+      return name;
+    } catch (error) {
+      if (!existsSync(folder)) throw error;
+    }
+  }
+}
+
 export const missingFolder = (repoPath: string) => `The repo folder ${repoPath} is missing.`;
 
 async function makeProject(folder: string, title: string): Promise<void> {
-  await mkdir(folder, { recursive: true });
   try {
     await git(folder, 'init', '-q', '-b', 'main');
     await git(folder, ...IDENTITY, 'commit', '--allow-empty', '-q', '-m', `Start: ${title}`);
