@@ -1,5 +1,5 @@
 import { createReadStream } from 'node:fs';
-import { mkdir, readFile, stat, writeFile } from 'node:fs/promises';
+import { mkdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { dirname, relative, resolve } from 'node:path';
 
 import { z } from 'zod';
@@ -53,7 +53,7 @@ export function fileTools(bench: Workbench): KelvoTool[] {
           return refusal(`old_string has ${places.length} matches in ${given}; make it unique.`);
         }
         const rest = content.subarray(place + Buffer.byteLength(oldString));
-        await writeFile(
+        await overwrite(
           file,
           Buffer.concat([content.subarray(0, place), Buffer.from(newString), rest]),
         );
@@ -73,7 +73,7 @@ export function fileTools(bench: Workbench): KelvoTool[] {
         const name = relative(root, file);
         if (await isFile(file)) {
           await snapshots.begin();
-          await writeFile(file, content);
+          await overwrite(file, content);
           // A patch says more than two whole files.
           queue.afterwards(() => bench.recordChanges('write'));
           return { ok: true, text: `Wrote ${name}.` };
@@ -125,6 +125,13 @@ async function isFile(file: string): Promise<boolean> {
   const found = await stat(file).catch(() => undefined);
   if (found && !found.isFile()) throw new Error(`Not a file: ${file}`);
   return found !== undefined;
+}
+
+/** A file that is linked to another name may be one outside the worktree: that one stays as it is. */
+async function overwrite(file: string, content: string | Buffer): Promise<void> {
+  const { nlink, mode } = await stat(file);
+  if (nlink > 1) await rm(file);
+  await writeFile(file, content, { mode });
 }
 
 function placesOf(wanted: Buffer, content: Buffer): number[] {

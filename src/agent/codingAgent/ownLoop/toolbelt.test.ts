@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { chmod, mkdir, readFile, symlink, writeFile } from 'node:fs/promises';
+import { chmod, link, mkdir, readFile, symlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
@@ -118,11 +118,16 @@ test('files outside the worktree and git’s own are out of reach', async () => 
     expect(await call('read_file', { path })).toMatch(/^refused: .*outside the worktree/);
   }
   expect(existsSync(join(outside, 'missing'))).toBe(false);
+  await writeFile(join(outside, 'shared'), 'theirs');
+  await link(join(outside, 'shared'), join(repository.folder, 'shared'));
+  await call('edit_file', { path: 'shared', old_string: 'theirs', new_string: 'ours' });
+  expect(await readFile(join(outside, 'shared'), 'utf8')).toBe('theirs');
+  expect(await call('read_file', { path: 'shared' })).toBe('ours');
   for (const path of ['.GIT/config', 'sub/.git/hooks/pre-commit', 'a\\.git\\b']) {
     expect(await call('write_file', { path, content })).toMatch(/^refused: .*inside \.git/);
   }
   expect(await call('read_file', { path: '.git/HEAD' })).toContain('refs/heads');
-  expect(steps()).toEqual([]);
+  expect(steps()).toMatchObject([{ file: 'shared' }]);
 });
 
 test('an edit replaces one place and leaves every other byte alone', async () => {
