@@ -1,3 +1,5 @@
+import { delimiter, isAbsolute } from 'node:path';
+
 import type { Env } from './env.ts';
 
 /** What programs need in order to find themselves, their user's files and their language. */
@@ -14,9 +16,21 @@ export function childEnvironment(
 ): Record<string, string> {
   const kept: Record<string, string> = {};
   for (const [name, value] of Object.entries(own)) {
-    if (value !== undefined && NEEDED.test(name)) kept[name] = value;
+    if (value === undefined || !NEEDED.test(name)) continue;
+    kept[name] = /^PATH$/i.test(name) ? absoluteSearchPath(value) : value;
   }
   return { ...kept, ...added };
+}
+
+/**
+ * Without "." and the like, for which an empty entry stands too: a program that works in a repository
+ * would be looked for there, and whoever writes into it could put one of their own in its place.
+ */
+export function absoluteSearchPath(path: string): string {
+  return path
+    .split(delimiter)
+    .filter((folder) => isAbsolute(folder))
+    .join(delimiter);
 }
 
 /** For programs that show a window, which others must not: they would ask there for a password. */

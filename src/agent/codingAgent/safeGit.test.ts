@@ -4,6 +4,7 @@ import { join } from 'node:path';
 
 import { expect, test } from 'vitest';
 
+import { childEnvironment } from '../../shared/childEnvironment.ts';
 import { newTestFolder } from '../../shared/testFolder.ts';
 import { newTestRepository } from '../../shared/testRepository.ts';
 import { hardenGitArgs, nodeExec, runSafeGit, safeGitEnv } from './safeGit.ts';
@@ -92,13 +93,15 @@ test.each([
 
 test('git gets no key and no variable that leads it elsewhere', () => {
   const own = {
-    PATH: '/bin',
+    // An empty entry is the folder in which git works.
+    PATH: ':./bin:/bin:node_modules/.bin:',
     LC_TIME: 'nb',
     GIT_DIR: '/x',
     SSH_AUTH_SOCK: '/s',
     OPENAI_API_KEY: 'k',
   };
   const env = safeGitEnv(own, { GIT_INDEX_FILE: '/i' });
+  expect([env['PATH'], childEnvironment(own)['PATH']]).toEqual(['/bin', '/bin']);
   expect(Object.keys(env).filter((name) => !/^GIT_(CONFIG|ATTR|TERM|PAGER|ED)/.test(name))).toEqual(
     ['PATH', 'LC_TIME', 'GIT_INDEX_FILE'],
   );

@@ -5,7 +5,7 @@
 import { existsSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 
-import { childEnvironment } from '../../shared/childEnvironment.ts';
+import { absoluteSearchPath, childEnvironment } from '../../shared/childEnvironment.ts';
 import type { Env } from '../../shared/env.ts';
 import { type ProgramOptions, type ProgramResult, runProgram } from '../../shared/runProgram.ts';
 
@@ -55,6 +55,7 @@ export function safeGitEnv(
   );
   return {
     ...Object.fromEntries(kept),
+    ...(env['PATH'] !== undefined && { PATH: absoluteSearchPath(env['PATH']) }),
     GIT_CONFIG_NOSYSTEM: '1',
     GIT_ATTR_NOSYSTEM: '1',
     GIT_TERMINAL_PROMPT: '0',
