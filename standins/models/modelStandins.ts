@@ -1,6 +1,7 @@
 import type { ModelAsk, PreparedAnswer } from './answers.ts';
 import { anthropicAnswer, anthropicStream, readAnthropic } from './anthropic.ts';
 import { geminiAnswer, readGemini } from './gemini.ts';
+import { createGeminiCaches } from './geminiCaches.ts';
 import { createLiveSessions, type LiveBehaviour } from './geminiLive.ts';
 import { llamaAnswer, llamaHealthy, readChatCompletion } from './llamaServer.ts';
 import {
@@ -50,6 +51,7 @@ export async function startModelStandins({
   live,
 }: ModelStandinsOptions = {}): Promise<ModelStandins> {
   const answer = (ask: ModelAsk | undefined) => ask && answerTo(ask, prepared);
+  const caches = createGeminiCaches();
   const liveSessions = createLiveSessions(live);
   const start = (
     route: (request: SeenRequest) => HttpReply | undefined,
@@ -63,9 +65,16 @@ export async function startModelStandins({
     });
 
   const [google, openai, anthropic, local] = await Promise.all([
-    start((request) => {
+    start((sent) => {
+      const { request, cached } = caches.fill(sent);
       const said = answer(readGemini(request));
-      return said && geminiAnswer(said);
+      if (!said) return caches.answer(sent);
+      const { usage } = said;
+      if (cached === 0) return geminiAnswer(said);
+      return geminiAnswer({
+        ...said,
+        usage: { ...usage, input: (usage?.input ?? 0) + cached, cached },
+      });
     }, liveSessions),
     start((request) => {
       const heard = answer(readTranscription(request));

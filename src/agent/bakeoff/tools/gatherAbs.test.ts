@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 
 import type { PreparedAnswer } from '../../../../standins/models/answers.ts';
+import { geminiFailures } from '../../../../standins/models/gemini.ts';
 import {
   type ModelStandins,
   startModelStandins,
@@ -14,6 +15,7 @@ import { cardAnswers } from '../../../../standins/sampleMeeting/cardAnswers.ts';
 import { SERVICES_VARIABLE } from '../../../../standins/services/sampleKeys.ts';
 import { startServiceStandins } from '../../../../standins/services/serviceStandins.ts';
 import { newTestFolder } from '../../../shared/testFolder.ts';
+import type { CacheAbReport } from '../gather/cacheAb.ts';
 import type { GatherAbReport } from '../gather/gatherAb.ts';
 import { runTool } from './runTool.ts';
 
@@ -68,4 +70,45 @@ test('a cheaper model that loses cards is shown as such, with what both looked u
   // A second run lies beside the first.
   await run('runGatherAb', [...args, '--candidate', LAZY_MODEL], folder);
   expect(readdirSync(out)).toHaveLength(2);
+});
+
+test('the beginning of a prompt is cached for one case at a time, and read on each of its turns', async () => {
+  const folder = newTestFolder();
+  const bare = await run('runCacheAb', ['--cases', CASES], folder);
+  // Its head is empty: no cache was asked for.
+  expect(bare).toMatchObject({
+    code: 0,
+    stdout: expect.stringContaining('cache created:         0/3'),
+  });
+
+  const stamped = await run('stampHead', ['--cases', CASES, '--out', 'stamped.json'], folder);
+  expect(stamped.stdout).toContain('repos 41 · jira 12 · spaces 8 · archMap 2268 chars');
+  models.google.reset();
+  const cached = await run('runCacheAb', ['--cases', 'stamped.json', '--ttl', '120'], folder);
+  expect(cached).toMatchObject({ code: 0, stderr: '' });
+  const out = join(folder, 'bakeoff-runs', 'cache-ab');
+  const report = readFileSync(join(out, 'report-gemini-3.5-flash-2.json'), 'utf8');
+  const { cases, totals } = JSON.parse(report) as CacheAbReport;
+  expect(totals).toMatchObject({ compared: 3, casesCacheCreated: 2, cachedEmitted: 2 });
+  const [{ cached: first } = {}] = cases;
+  expect(first?.cacheReadTokens).toBe((first?.cachedPrefixTokens ?? 0) * (first?.numTurns ?? 0));
+  const ofCaches = models.google.requests.filter(({ path }) => path.includes('cachedContents'));
+  expect(ofCaches.map(({ method }) => method)).toEqual(['POST', 'DELETE', 'POST', 'DELETE']);
+  expect(ofCaches[0]?.json).toMatchObject({ ttl: '120s' });
+});
+
+test('a cache that was read is deleted, whatever became of the reads', async () => {
+  models.google.reset();
+  const probe = await run('runCacheDiscountProbe', ['--reads', '2'], newTestFolder());
+  expect(probe).toMatchObject({ code: 0, stdout: expect.stringMatching(/reads: +2\n/) });
+  const create = models.google.requests.find(({ method }) => method === 'POST');
+  expect(JSON.stringify(create?.json)).not.toContain('"tools"');
+  models.google.reset();
+  models.google.script(
+    (request) => ({ status: 200, body: { name: 'cachedContents/one', model: request.path } }),
+    geminiFailures.internal(),
+  );
+  const failed = await run('runCacheDiscountProbe', [], newTestFolder());
+  expect(failed).toMatchObject({ code: 1, stderr: expect.stringContaining('An internal error') });
+  expect(models.google.requests.at(-1)?.method).toBe('DELETE');
 });

@@ -1,0 +1,47 @@
+import { join } from 'node:path';
+
+import { positiveOr, readNumber, runCommand } from '../commandLine.ts';
+import { createGeminiCacheWarmer, openContextCaches } from '../contextCaches.ts';
+import { DEFAULT_CACHE_AB_MODEL, renderCacheAb, runCacheAb } from '../gather/cacheAb.ts';
+import { readGatherCases } from '../gather/gatherCases.ts';
+import { googleKey } from '../googleKey.ts';
+import { newReportFile } from '../reportFile.ts';
+
+await runCommand({
+  path: import.meta.filename,
+  about: `Does Gemini cache what stays the same in a meeting's prompts? Gathers each recorded case with and
+without a cache. stampHead gives the cases such a beginning. It takes a Google key in GOOGLE_API_KEY.`,
+  flags: {
+    cases: { value: 'FILE', help: 'the recorded cases; needed' },
+    model: { value: 'MODEL', help: `the model to try (${DEFAULT_CACHE_AB_MODEL})` },
+    maxTurns: { value: 'NUMBER', isNumber: true, help: 'the most turns of a run' },
+    ttl: { value: 'SECONDS', isNumber: true, help: 'how long a cache may live (600)' },
+    out: { value: 'FOLDER', help: 'where the report goes (bakeoff-runs/cache-ab)' },
+  },
+  isPaid: true,
+  failure: '[cache-ab] failed:',
+  async run({ cases: file, model = DEFAULT_CACHE_AB_MODEL, maxTurns, ttl, out }) {
+    if (!file) throw new Error('missing --cases <gatherCases.json>');
+    const googleApiKey = googleKey();
+    if (!googleApiKey)
+      throw new Error('GOOGLE_API_KEY required (gather + cache create are Gemini)');
+    const cases = readGatherCases(file);
+    if (cases.length === 0) throw new Error(`${file} holds no case`);
+    console.log(`[cache-ab] ${cases.length} cases · ${model} · baseline vs explicit-cache`);
+    const reportFile = newReportFile(out ?? join('bakeoff-runs', 'cache-ab'), `report-${model}`);
+    const caches = await openContextCaches(googleApiKey);
+    const report = await runCacheAb(cases, {
+      googleApiKey,
+      model,
+      cacheWarmer: createGeminiCacheWarmer(caches, positiveOr(ttl, 600)),
+      maxTurns: readNumber(maxTurns),
+      async onCase(known) {
+        await reportFile.write(known);
+        console.log(`  ${known.cases.length}/${cases.length} ${known.cases.at(-1)?.caseId}`);
+      },
+    });
+    console.log(renderCacheAb(report));
+    console.log(`\n  artifact (full diff): ${reportFile.path}`);
+    if (report.totals.compared === 0) throw new Error('no case was finished: there is no verdict');
+  },
+});

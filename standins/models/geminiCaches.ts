@@ -1,0 +1,54 @@
+import { asRecord } from '../../src/shared/input.ts';
+import type { HttpReply, SeenRequest } from './scriptedServer.ts';
+
+const MIN_TOKENS = 4096;
+
+/** The Gemini API's context caches: what a request leaves out is taken from the one that it names. */
+export function createGeminiCaches() {
+  const caches = new Map<string, { readonly json: Record<string, unknown>; tokens: number }>();
+  let made = 0;
+  return {
+    /** Makes and deletes caches; nothing for any other request. */
+    answer({ method, path, json }: SeenRequest): HttpReply | undefined {
+      const [, name] = /\/(cachedContents(?:\/[^/]+)?)$/.exec(path) ?? [];
+      if (!name) return undefined;
+      if (method === 'DELETE') {
+        return caches.delete(name) ? { status: 200, body: {} } : notFound();
+      }
+      const content = asRecord(json);
+      const tokens = Math.ceil(JSON.stringify(content).length / 4);
+      if (tokens < MIN_TOKENS) return tooSmall(tokens);
+      const own = `cachedContents/standin-${(made += 1)}`;
+      caches.set(own, { json: content, tokens });
+      return {
+        status: 200,
+        body: { name: own, model: content['model'], usageMetadata: { totalTokenCount: tokens } },
+      };
+    },
+    /** The request with what its cache holds, and how many tokens that saves it. */
+    fill(request: SeenRequest): { readonly request: SeenRequest; readonly cached: number } {
+      const sent = asRecord(request.json);
+      const cache = caches.get(String(sent['cachedContent']));
+      if (!cache) return { request, cached: 0 };
+      const contents = [cache.json['contents'], sent['contents']].flat();
+      return {
+        request: { ...request, json: { ...cache.json, ...sent, contents } },
+        cached: cache.tokens,
+      };
+    },
+  };
+}
+
+const failure = (code: number, status: string, message: string): HttpReply => ({
+  status: code,
+  body: { error: { code, message, status } },
+});
+
+const notFound = () => failure(404, 'NOT_FOUND', 'Cached content not found.');
+
+const tooSmall = (tokens: number) =>
+  failure(
+    400,
+    'INVALID_ARGUMENT',
+    `Cached content is too small. total_token_count=${tokens}, min_total_token_count=${MIN_TOKENS}`,
+  );
