@@ -116,15 +116,20 @@ test('a badly named meeting is rebuilt in the memory, or left whole', async () =
   await transcripts.append('m1', [{ ...old, timestamp: '2026-08-10T09:00:01.000Z' }]);
   const stored = async () => (await transcripts.getFinalSegments('m1')).map(({ text }) => text);
 
-  for (const [args, why] of [
-    ['--meeting m2 --user u', 'holds no meeting "m2"'],
-    ['--meeting m1 --user nobody', 'has no memory'],
-    [`--meeting m1 --db ${root}/none.db`, 'there is no memory'],
-    ['--meeting m1 --user u --limit 1', 'would leave 3 windows out'],
-  ] as const) {
-    const refused = await run('replayIngest', `${dump} ${args}`);
-    expect(refused).toMatchObject({ code: 1, stderr: expect.stringContaining(why) });
-  }
+  const refused = await Promise.all(
+    [
+      '--meeting m2 --user u',
+      '--meeting m1 --user nobody',
+      `--meeting m1 --db ${root}/none.db`,
+      '--meeting m1 --user u --limit 1',
+    ].map((args) => run('replayIngest', `${dump} ${args}`)),
+  );
+  expect(refused).toMatchObject([
+    { code: 1, stderr: expect.stringContaining('holds no meeting "m2"') },
+    { code: 1, stderr: expect.stringContaining('has no memory') },
+    { code: 1, stderr: expect.stringContaining('there is no memory') },
+    { code: 1, stderr: expect.stringContaining('would leave 3 windows out') },
+  ]);
   expect(models.google.requests).toHaveLength(0);
   expect(existsSync(join(root, 'none.db')) || existsSync(join(root, 'memory', 'nobody'))).toBe(
     false,

@@ -111,14 +111,16 @@ test('a replay that is mistyped pays nothing, and one that fails leaves the refe
   await run('fusedReplay', args);
   const before = readReport(`fused-replay-${BUNDLE}.json`);
   models.google.reset();
-  for (const [mistyped, why] of [
-    ['--backend locl', /--backend must be google or local/],
-    ['--windowMs 20s', /--windowMs must be a number, not "20s"/],
-    ['--runtag x', /not known: --runtag/],
-  ] as const) {
-    const refused = await run('fusedReplay', `${args} ${mistyped}`);
-    expect(refused).toMatchObject({ code: 1, stderr: expect.stringMatching(why) });
-  }
+  const refused = await Promise.all(
+    ['--backend locl', '--windowMs 20s', '--runtag x'].map((typed) =>
+      run('fusedReplay', `${args} ${typed}`),
+    ),
+  );
+  expect(refused).toMatchObject([
+    { code: 1, stderr: expect.stringContaining('--backend must be google or local') },
+    { code: 1, stderr: expect.stringContaining('--windowMs must be a number, not "20s"') },
+    { code: 1, stderr: expect.stringContaining('not known: --runtag') },
+  ]);
   expect(models.google.requests).toEqual([]);
 
   const wrongKey = { status: 400, body: { error: { message: 'API key not valid' } } };
