@@ -2,7 +2,7 @@ import sharp from 'sharp';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 
 import { HANG, type ScriptedServer } from '../../../standins/models/scriptedServer.ts';
-import { sampleConnectors } from '../../../standins/services/sampleConnectors.ts';
+import { fetchFrom, sampleConnectors } from '../../../standins/services/sampleConnectors.ts';
 import { SAMPLE_KEYS, SAMPLE_TOKENS } from '../../../standins/services/sampleKeys.ts';
 import { startServiceStandins } from '../../../standins/services/serviceStandins.ts';
 import { parseJson } from '../../shared/input.ts';
@@ -24,10 +24,13 @@ import { webSearchImpl } from './webSearchTool.ts';
 
 let server: ScriptedServer;
 let deps: ConnectorDeps;
+/** For requests that get no answer. */
+let impatient: ConnectorDeps;
 
 beforeAll(async () => {
   server = await startServiceStandins();
   deps = sampleConnectors(server.url);
+  impatient = sampleConnectors(server.url, SAMPLE_KEYS, fetchFrom(server.url, 1000));
 });
 beforeEach(() => server.reset());
 afterAll(() => server.close());
@@ -127,7 +130,10 @@ test('a ticket comes with its family, and its description is what a cut takes', 
   });
 
   // The look-up of the siblings hangs: the ticket comes without them.
-  const long = await getJiraTicketImpl({ key: 'ORD-1' }, deps);
+  const noSiblings = sampleConnectors(server.url, SAMPLE_KEYS, (url, request) =>
+    fetchFrom(server.url, request?.method === 'POST' ? 50 : undefined)(url, request),
+  );
+  const long = await getJiraTicketImpl({ key: 'ORD-1' }, noSiblings);
   expect(long.text).not.toContain('siblings');
   expect(long.text.slice(11_990)).toBe(
     `${'d'.repeat(10)}\n[TRUNCATED at 12000 chars — this ticket description is longer. Open the url for the rest.]`,
@@ -173,7 +179,7 @@ test('projects and spaces are listed, and a failure keeps its code', async () =>
   expect([
     await getMyJiraProjectsImpl({}, deps),
     await getMyConfluenceSpacesImpl({}, deps),
-    await getMyConfluenceSpacesImpl({}, deps),
+    await getMyConfluenceSpacesImpl({}, impatient),
   ]).toEqual([
     { ok: false, errorCode: 'AUTH_FAILED', text: 'JIRA API error: 403' },
     { ok: false, errorCode: 'CONNECTOR_ERROR', text: 'Confluence API error: 429' },
@@ -291,7 +297,7 @@ test('each way to fail has its code, and the model reads what to do', async () =
     await getFigmaCommentsImpl({}, deps),
     await getConfluencePageImpl({ id: '1' }, deps),
     await getJiraTicketImpl({ key: 'ORD-1' }, deps),
-    await webSearchImpl({ query: 'x' }, deps),
+    await webSearchImpl({ query: 'x' }, impatient),
     await slackSearchImpl({ query: 'x' }, deps),
     await slackReadThreadImpl({ channel: 'C0', ts: '1' }, deps),
   ];

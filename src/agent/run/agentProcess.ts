@@ -37,6 +37,7 @@ export async function prepareAgentProcess(
     value !== undefined && CONNECTION.test(name) ? [[name, value] as const] : [],
   );
   let child: ReturnType<typeof startChild> | undefined;
+  let isOver = false;
   return {
     folder,
     env: childEnvironment(own, {
@@ -56,10 +57,12 @@ export async function prepareAgentProcess(
       ENABLE_TOOL_SEARCH: 'false',
     }),
     spawn(options) {
+      if (isOver) throw new Error('The run is over.');
       child = startChild(options, folder);
       return child;
     },
     async end() {
+      isOver = true;
       if (child && child.exitCode === null && child.signalCode === null && child.pid) {
         const isOver = new Promise((resolve) => child?.once('exit', resolve));
         child.kill('SIGKILL');

@@ -29,13 +29,18 @@ export function runAgentSdk(request: ToolLoopRequest, host: AgentSdkHost): Promi
   const drive = async (run: LiveRun<ModelTurn>): Promise<void> => {
     const sdk = await loadAgentSdk();
     const giveBack = await deadline.excluding(() => takeChildSlot(request.role === 'briefing'));
-    const child = await prepareAgentProcess(host.apiKey);
-    const end = (): void => void child.end();
-    deadline.signal.addEventListener('abort', end, { once: true });
     try {
-      await converse(sdk, child, request, host, run);
+      const child = await prepareAgentProcess(host.apiKey);
+      const end = (): void => void child.end();
+      deadline.signal.addEventListener('abort', end, { once: true });
+      try {
+        // The time can be up by now, and nobody would end what starts after that.
+        deadline.signal.throwIfAborted();
+        await converse(sdk, child, request, host, run);
+      } finally {
+        await child.end();
+      }
     } finally {
-      await child.end();
       giveBack();
     }
   };

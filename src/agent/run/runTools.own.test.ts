@@ -198,6 +198,26 @@ test.each<[ProviderId, string, Reply]>([
   await vi.waitFor(() => expect(readdirSync(temporary)).toEqual([]), 20_000);
 });
 
+test('a run whose time is up before its child has started never asks the vendor', async () => {
+  answer = () => ({ text: 'fine' });
+  const late = start('anthropic', { timeLimitMs: 1, userPrompt: 'Too late' });
+  await expect(late.run).rejects.toThrow('timed out');
+  // By its end the first one would have asked as well.
+  await start('anthropic', { userPrompt: 'In time' }).run;
+  expect(asks.map(({ userTexts }) => userTexts)).toEqual([['In time']]);
+});
+
+test('runs that can’t begin on a full disk don’t keep later ones from it', async () => {
+  answer = () => ({ text: 'fine' });
+  vi.stubEnv('TMPDIR', join(temporary, 'none'));
+  // As many as may run at once.
+  const runs = Array.from({ length: 8 }, () => start('anthropic').run);
+  const ends = await Promise.allSettled(runs);
+  vi.stubEnv('TMPDIR', temporary);
+  expect(ends.map(({ status }) => status)).toEqual(Array(8).fill('rejected'));
+  expect(await start('anthropic').run).toMatchObject({ text: 'fine' });
+});
+
 test.each(PROVIDER_IDS)(
   'an unknown model on %s gives way to the built-in one',
   async (provider) => {
