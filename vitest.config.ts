@@ -5,7 +5,12 @@ import { defineConfig } from 'vitest/config';
 const tests = ['src/**/*.test.ts', 'standins/**/*.test.ts', 'scripts/**/*.test.ts'];
 const ownModuleTests = ['**/*.own.test.ts'];
 // A test that starts Chromium takes a second or two, and many times that on a busy machine.
-const common = { environment: 'node', testTimeout: 60_000, hookTimeout: 60_000 } as const;
+const common = {
+  environment: 'node',
+  testTimeout: 60_000,
+  hookTimeout: 60_000,
+  setupFiles: ['scripts/patientTests.ts'],
+};
 
 const testsIn = (folder: string) => readdirSync(folder).filter((name) => name.endsWith('.test.ts'));
 
