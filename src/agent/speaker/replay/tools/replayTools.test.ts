@@ -5,6 +5,7 @@ import {
   readdirSync,
   readFileSync,
   rmSync,
+  symlinkSync,
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -130,6 +131,37 @@ test.concurrent('figures that the reference scorer does not confirm are not show
   for (const { code, stderr } of await Promise.all(tools.map((tool) => run(tool, args, other)))) {
     expect([code, stderr]).toEqual([2, expect.stringContaining('expected correct 26 / wrong 9')]);
   }
+});
+
+test.concurrent('a geometry that changes a verdict voids the run', async () => {
+  const other = join(folder, 'flipped');
+  const bundle = join(other, 'bakeoff-corpus', REFERENCE);
+  mkdirSync(bundle, { recursive: true });
+  const source = join(folder, 'bakeoff-corpus', REFERENCE);
+  for (const name of ['audio.wav', 'meta.json', 'diarization.json']) {
+    symlinkSync(join(source, name), join(bundle, name));
+  }
+  const gold = JSON.parse(readFileSync(join(source, 'speaker_gold.json'), 'utf8')) as {
+    segments: { start: number; end: number; speaker: string }[];
+  };
+  // Somebody is said to speak in the long silence after the first line.
+  const [first, ...rest] = gold.segments;
+  const silence = { start: 5.4, end: 13.4, speaker: 'Callum' };
+  const segments = [{ ...first, end: 5.4 }, silence, ...rest];
+  writeFileSync(join(bundle, 'speaker_gold.json'), JSON.stringify({ segments }));
+  mkdirSync(join(other, 'speaker-replay'));
+  const facts = readFileSync(join(folder, 'speaker-replay', 'corpus.json'), 'utf8');
+  const counted = facts.replace('"wrong": 8', '"wrong": 11');
+  writeFileSync(join(other, 'speaker-replay', 'corpus.json'), counted);
+
+  const args = `--run ${folder}/speaker-replay/run --out ${other}`;
+  const { code, stderr } = await run('spanGeometryReplay', args, other);
+  expect([code, stderr]).toEqual([
+    3,
+    expect.stringContaining('3 verdict(s) flipped under CLIPPED'),
+  ]);
+  expect(readResult('flipped', 'spanGeometry_FLIPS_CLIPPED.json')).toHaveLength(3);
+  expect(existsSync(join(other, 'spanGeometry.json'))).toBe(false);
 });
 
 test.concurrent('the instrument for speech is proved on a whole recording', async () => {
