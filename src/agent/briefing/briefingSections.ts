@@ -24,6 +24,8 @@ export interface BriefingDraft {
   readonly bullets: readonly (readonly string[])[] | null;
   /** ISO 8601 in UTC with milliseconds. */
   readonly generatedAt: string;
+  /** Of a kept one of a series: when its making began. What was written up later isn't in it. */
+  readonly begunAt?: string;
 }
 
 const MAX_BULLETS = 3;

@@ -103,6 +103,32 @@ test('a briefing is made anew once the last meeting of its series is written up'
   expect(anew.told[1]).toMatchObject({ type: 'briefing', briefing: draft('anew') });
 });
 
+test('what is written up while a briefing is made has it made anew', async () => {
+  const cache = createInMemoryBriefingCache();
+  const calendar: BriefingFeedDeps['calendar'] = {
+    listRange: async (...days) =>
+      (await calendarOf('a').listRange(...days)).map((event) => ({
+        ...event,
+        seriesMasterId: 's',
+      })),
+  };
+  let analysedAt: string | undefined;
+  const priorInstanceProvider = {
+    forEvent: async () =>
+      analysedAt ? { title: 'a', startedAt: NOW.toISOString(), analysedAt } : null,
+  };
+  const generate = async (): Promise<BriefingDraft> => {
+    await new Promise((resolve) => setTimeout(resolve, 5));
+    analysedAt = new Date().toISOString();
+    return { ...draft('without it'), generatedAt: new Date().toISOString() };
+  };
+  await run({ cache, calendar, priorInstanceProvider, generate });
+  expect((await run({ cache, calendar, priorInstanceProvider })).types).toBe(
+    'events,briefing,complete',
+  );
+  expect((await run({ cache, calendar, priorInstanceProvider })).types).toBe('events,complete');
+});
+
 test('feeds that overlap make a briefing once, and all of them get it', async () => {
   const shared = { cache: createInMemoryBriefingCache(), inflight: new Map() };
   const set = vi.spyOn(shared.cache, 'set');

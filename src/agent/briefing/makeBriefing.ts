@@ -27,7 +27,7 @@ export function briefingsInFlight(db: MemoryDb): BriefingsInFlight {
  * been on the same day.
  */
 export function isOutdated(kept: BriefingDraft, prior: PriorInstanceContext | null): boolean {
-  return prior?.analysedAt !== undefined && kept.generatedAt < prior.analysedAt;
+  return prior?.analysedAt !== undefined && (kept.begunAt ?? kept.generatedAt) < prior.analysedAt;
 }
 
 /**
@@ -50,6 +50,7 @@ export async function makeBriefing(
   const key = cacheKey(event);
   const running = inflight.get(key);
   if (running) return await running;
+  const begunAt = new Date().toISOString();
   // One that doesn't know the last meeting yet is better than none.
   const kept = cache.get(key);
   const generation = generate(event, prior)
@@ -59,6 +60,8 @@ export async function makeBriefing(
   const briefing = await generation;
   // Nothing waits between the end of a generation and its place in the cache.
   inflight.delete(key);
-  if (briefing?.bullets && briefing !== kept) cache.set(key, briefing);
+  if (briefing?.bullets && briefing !== kept) {
+    cache.set(key, event.seriesMasterId ? { ...briefing, begunAt } : briefing);
+  }
   return briefing;
 }
