@@ -49,7 +49,7 @@ export function createRelayClient(options: RelayClientOptions): RelayClient {
     if ('reason' in reply) return failure('NETWORK');
     if (!reply.ok) return failure(`HTTP_${reply.status}`, reply.status);
     // A guest network's sign-in page says 200 to everything: what was sent there would count as sent.
-    if (reply.headers.get('content-type')?.startsWith('text/html')) return failure('NETWORK');
+    if (/^text\/html/i.test(reply.headers.get('content-type') ?? '')) return failure('NETWORK');
     return { ok: true, json: reply.json };
   }
 
