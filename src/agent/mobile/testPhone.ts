@@ -78,4 +78,6 @@ export const NO_REPLY = new Promise<Response>(() => undefined);
 
 /** What a guest network answers to everything until somebody has signed in to it. */
 export const webPage = (): Response =>
-  new Response('<h1>Welcome to our WiFi</h1>', { headers: { 'content-type': 'Text/HTML; charset=utf-8' } });
+  new Response('<h1>Welcome to our WiFi</h1>', {
+    headers: { 'content-type': 'Text/HTML; charset=utf-8' },
+  });

@@ -33,6 +33,8 @@ export interface AssembledBundle {
   readonly bundle: MobileBundleV1;
   /** "calendar", "prep:ID", "briefing:ID", "jira", "memoryHead", "recentSummaries". */
   readonly missing: readonly string[];
+  /** A briefing failed. One that came to nothing was made, and paid for. */
+  readonly hasFailedBriefing: boolean;
 }
 
 /** Puts an evening's bundle together. What can't be had is missing in it, and named; never fails. */
@@ -86,7 +88,8 @@ export async function assembleMobileBundle({
     memoryHead,
     recentSummaries,
   };
-  return { bundle, missing };
+  const hasFailedBriefing = meetings.some(({ prep }) => prep.briefing === null);
+  return { bundle, missing, hasFailedBriefing };
 }
 
 const EMPTY_PREP: MeetingPrepSource = {

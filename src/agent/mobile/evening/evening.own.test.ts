@@ -181,6 +181,28 @@ test('a relay that is down all evening costs nothing more', async () => {
   expect(published()).toMatchObject([failed, failed, failed, failed, { ok: true }]);
 });
 
+test('a computer that was offline at nine still brings the briefings', async () => {
+  events = [event('a', new Date('2026-06-03T09:00'))];
+  const evening = await startEvening();
+  phone.interfere = () => Promise.reject(new Error('offline'));
+  generate.mockResolvedValueOnce(null);
+  expect(await evening.at('2026-06-02T21:00')).toBe('publish-failed');
+  phone.interfere = () => undefined;
+  expect(await evening.at('2026-06-02T21:05')).toBe('published');
+  expect(bundleOf()?.meetingPreps[0]?.detailedBriefMarkdown).toContain('On Meeting a');
+});
+
+test('briefings that fail are tried once more, and the phone has the rest meanwhile', async () => {
+  events = [event('a', new Date('2026-06-03T09:00')), event('b', new Date('2026-06-03T10:00'))];
+  generate.mockImplementation(async ({ title }) => (title === 'Meeting a' ? draft('Known') : null));
+  const evening = await startEvening();
+  expect(await evening.at('2026-06-02T21:00')).toBe('publish-failed');
+  expect(bundleOf()?.meetingPreps).toHaveLength(2);
+  expect(await evening.at('2026-06-02T21:05')).toBe('published');
+  expect(await evening.at('2026-06-02T21:10')).toBe('already-published');
+  expect(generate).toHaveBeenCalledTimes(3);
+});
+
 test('a calendar that can’t be read is told once, and the meetings follow when it can', async () => {
   events = [event('a', new Date('2026-06-03T09:00'))];
   const evening = await startEvening();

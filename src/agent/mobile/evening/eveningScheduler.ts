@@ -3,7 +3,7 @@ import { localDay, localMidnight } from '../../../shared/localTime.ts';
 import { briefingDayOffset } from '../../briefing/referenceDay.ts';
 import { phoneUser } from '../phoneUser.ts';
 import type { PublishStateStore } from '../publishState.ts';
-import { hasCalendar, type MobileBundlePublisher } from './publisher.ts';
+import type { MobileBundlePublisher } from './publisher.ts';
 
 type TickOutcome =
   | 'in-flight'
@@ -47,8 +47,8 @@ export function createEveningPublishScheduler({
       if (state.getLastPublishedBriefDate(userId) === briefDate) return 'already-published';
       isPublishing = true;
       try {
-        const result = await publisher.publishEvening(userId, briefDate);
-        if (!result.ok || !hasCalendar(result)) return 'publish-failed';
+        const { isDone } = await publisher.publishEvening(userId, briefDate);
+        if (!isDone) return 'publish-failed';
         await state.markPublished(userId, briefDate);
         return 'published';
       } finally {

@@ -23,15 +23,20 @@ export interface MobilePublishResult {
   readonly errorCode?: string;
 }
 
+export interface EveningResult extends MobilePublishResult {
+  /** Trying again would bring the phone nothing more. */
+  readonly isDone: boolean;
+}
+
 export interface MobileBundlePublisher {
   /** Prepares the bundle of a day and posts it. Nothing is prepared without the user's own sign-in. */
   publishFor(userId: string, briefDate: string): Promise<MobilePublishResult>;
   /**
    * The same for a caller who tries again until it is done. What was prepared and didn't reach the relay is
    * posted again, since preparing costs. That the calendar can't be read the phone is told once; after that
-   * only a bundle with a calendar goes out.
+   * only a bundle with a calendar goes out. Briefings that failed are tried once more.
    */
-  publishEvening(userId: string, briefDate: string): Promise<MobilePublishResult>;
+  publishEvening(userId: string, briefDate: string): Promise<EveningResult>;
 }
 
 export interface PublisherDeps {
@@ -46,7 +51,7 @@ export interface PublisherDeps {
   readonly now?: (() => Date) | undefined;
 }
 
-export function hasCalendar({ missing }: Pick<MobilePublishResult, 'missing'>): boolean {
+function hasCalendar({ missing }: Pick<MobilePublishResult, 'missing'>): boolean {
   return !missing.includes('calendar');
 }
 
@@ -55,6 +60,7 @@ export function createMobileBundlePublisher(deps: PublisherDeps): MobileBundlePu
   /** The last evening's bundle, as long as the relay doesn't have it. */
   let unsent: { readonly day: string; readonly assembled: AssembledBundle } | undefined;
   let toldWithoutCalendar: string | undefined;
+  let toldWithoutBriefing: string | undefined;
 
   async function prepare(userId: string, briefDate: string): Promise<AssembledBundle> {
     const memory = await manager.forUser(userId);
@@ -115,10 +121,11 @@ export function createMobileBundlePublisher(deps: PublisherDeps): MobileBundlePu
 
     async publishEvening(userId, briefDate) {
       const day = `${briefDate} ${userId}`;
+      let lacksBriefing = false;
       const assemble = async (): Promise<AssembledBundle> => {
-        if (unsent?.day === day) return unsent.assembled;
-        const assembled = await prepare(userId, briefDate);
+        const assembled = unsent?.day === day ? unsent.assembled : await prepare(userId, briefDate);
         unsent = hasCalendar(assembled) ? { day, assembled } : undefined;
+        lacksBriefing = assembled.hasFailedBriefing;
         return assembled;
       };
       const result = await publish(
@@ -127,9 +134,16 @@ export function createMobileBundlePublisher(deps: PublisherDeps): MobileBundlePu
         assemble,
         (assembled) => hasCalendar(assembled) || toldWithoutCalendar !== day,
       );
-      if (result.ok) unsent = undefined;
-      if (result.ok && !hasCalendar(result)) toldWithoutCalendar = day;
-      return result;
+      // Offline the models couldn't be asked either: once there is a connection, they are.
+      if (result.ok || (lacksBriefing && result.errorCode === 'NETWORK')) unsent = undefined;
+      if (!result.ok) return { ...result, isDone: false };
+      if (!hasCalendar(result)) {
+        toldWithoutCalendar = day;
+        return { ...result, isDone: false };
+      }
+      const isDone = !lacksBriefing || toldWithoutBriefing === day;
+      toldWithoutBriefing = day;
+      return { ...result, isDone };
     },
   };
 }
