@@ -4,6 +4,7 @@ import { join } from 'node:path';
 
 import { kelvoCorpusRoot } from '../../capture/corpusRoot.ts';
 import type { PcmAudio } from '../../shared/encodeWav.ts';
+import { isRecord } from '../../shared/input.ts';
 import { replaceFile } from '../../shared/settingsFile.ts';
 import type { ChannelEvidence } from '../asr/liveAsrDeps.ts';
 import { decodeWav } from './corpusWav.ts';
@@ -105,6 +106,12 @@ export function frameFile(paths: CorpusPaths, seq: number): string {
   return join(paths.framesDir, `${String(seq).padStart(6, '0')}.jpg`);
 }
 
+/** Why a bundle can't have this name, if it can't. */
+export function bundleNameFault(meetingId: string): string | undefined {
+  const isFolderName = !/[/\\]/.test(meetingId) && meetingId !== '.' && meetingId !== '..';
+  return isFolderName ? undefined : 'must be a single path segment';
+}
+
 /** The paths of a bundle that is there; a mistyped name is told as such. */
 export function findBundle(meetingId: string, root: string = corpusRoot()): CorpusPaths {
   const paths = corpusPaths(meetingId, root);
@@ -145,8 +152,14 @@ export function readMeta(meetingId: string, root?: string): Promise<CorpusMeta> 
   return readBundleFile(corpusPaths(meetingId, root).metaJson);
 }
 
-export function readTranscript(meetingId: string, root?: string): Promise<CorpusTranscriptEntry[]> {
-  return readBundleFile(corpusPaths(meetingId, root).transcriptJson);
+export async function readTranscript(
+  meetingId: string,
+  root?: string,
+): Promise<CorpusTranscriptEntry[]> {
+  const { transcriptJson } = corpusPaths(meetingId, root);
+  const entries = await readBundleFile<CorpusTranscriptEntry[]>(transcriptJson);
+  if (Array.isArray(entries) && entries.every(isRecord)) return entries;
+  throw new Error(`${transcriptJson} holds no transcript`);
 }
 
 export function readOracle(meetingId: string, root?: string): Promise<OracleAnnotation> {

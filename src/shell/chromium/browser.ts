@@ -59,7 +59,7 @@ const HEADLESS_SWITCHES = [
 ];
 
 const SWITCHES = [
-  // Without it, a shared screen has no sound on Linux.
+  // Without it, a shared screen has no sound on Linux: an online meeting couldn't be heard.
   '--enable-features=PulseaudioLoopbackForScreenShare',
   '--no-first-run',
   '--no-default-browser-check',
@@ -73,8 +73,6 @@ const SWITCHES = [
   '--password-store=basic',
   '--autoplay-policy=no-user-gesture-required',
   '--window-size=1200,800',
-  // Without it, a shared screen has no sound on Linux: an online meeting couldn't be heard.
-  '--enable-features=PulseaudioLoopbackForScreenShare',
   // As root, and only then, Chromium won't start with its sandbox. The second keeps its warning out
   // of the window: the program's log has one.
   ...(isRoot ? ['--no-sandbox', '--test-type'] : []),

@@ -10,6 +10,7 @@ import {
   type CorpusFrameStamp,
   type CorpusMeta,
   type CorpusPaths,
+  bundleNameFault,
   ensureCorpusDir,
   frameFile,
   readFramesIndex,
@@ -138,9 +139,8 @@ export function createCorpusRecorder(options: RecorderOptions = {}): CorpusRecor
   return {
     async start(meetingId, meta = {}) {
       if (!meetingId) return { ok: false, error: 'meetingId required' };
-      if (/[/\\]/.test(meetingId) || meetingId === '.' || meetingId === '..') {
-        return { ok: false, error: 'meetingId must be a single path segment' };
-      }
+      const nameFault = bundleNameFault(meetingId);
+      if (nameFault) return { ok: false, error: `meetingId ${nameFault}` };
       const running = session;
       session = undefined;
       const started = starting.then(async () => {

@@ -124,6 +124,19 @@ test('each tool says how it is used, and what it lacks', async () => {
   });
 });
 
+test('a video takes no place of a recorded meeting, and none outside the corpus', async () => {
+  const ingest = (id: string) => run('ingestVideo', `--video a.mp4 --id ${id} --root ${root}`);
+  expect(await ingest(BUNDLE)).toMatchObject({
+    code: 1,
+    stderr: expect.stringContaining('choose another --id'),
+  });
+  expect(await readTranscript(BUNDLE, root)).toHaveLength(1);
+  expect(await ingest('../b')).toMatchObject({
+    code: 1,
+    stderr: expect.stringContaining('--id must be a single path segment'),
+  });
+});
+
 const hasFfmpeg = (await runProgram('ffmpeg', ['-version'], { timeoutMs: 10_000 })).code === 0;
 
 test.skipIf(!hasFfmpeg)(

@@ -1,9 +1,19 @@
+import { existsSync } from 'node:fs';
 import { mkdir, rename, rm } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 
 import { MAX_SEND_LONG_EDGE } from '../../../screenVision/screenFrame.ts';
 import { positiveOr, runCommand } from '../commandLine.ts';
-import { ensureCorpusDir, writeBundleFile, writeMeta, writeOracle } from '../corpusBundle.ts';
+import {
+  bundleNameFault,
+  corpusPaths,
+  ensureCorpusDir,
+  readOracle,
+  readTranscript,
+  writeBundleFile,
+  writeMeta,
+  writeOracle,
+} from '../corpusBundle.ts';
 import { wavDurationMs } from '../corpusWav.ts';
 import { RECORD_CHANNELS, RECORD_SAMPLE_RATE } from '../recorder/recordingFormat.ts';
 import { extractFramesFromVideo } from './extractFrames.ts';
@@ -27,9 +37,15 @@ await runCommand({
   async run({ video, id, root, ...more }) {
     if (!video) throw new Error('missing --video <path.mp4>');
     if (!id) throw new Error('missing --id <meetingId>');
+    const nameFault = bundleNameFault(id);
+    if (nameFault) throw new Error(`--id ${nameFault}`);
+    const capturedAtIso = more.capturedAt ?? '2026-01-01T00:00:00Z';
+    if (Number.isNaN(Date.parse(capturedAtIso))) {
+      throw new Error(`--capturedAt must be a time, not "${capturedAtIso}"`);
+    }
+    await refuseWrittenDown(id, root);
     const fps = positiveOr(more.fps, 0.1);
     const width = positiveOr(more.width, MAX_SEND_LONG_EDGE);
-    const capturedAtIso = more.capturedAt ?? '2026-01-01T00:00:00Z';
 
     const paths = await ensureCorpusDir(id, root);
     const probedMs = await probeDurationMs(video);
@@ -68,6 +84,18 @@ await runCommand({
     );
   },
 });
+
+/** A recording's words and what was noted of them can't be had again from a video. */
+async function refuseWrittenDown(id: string, root: string | undefined): Promise<void> {
+  const { transcriptJson, oracleJson } = corpusPaths(id, root);
+  const hasWords = existsSync(transcriptJson) && (await readTranscript(id, root)).length > 0;
+  const hasMoments = existsSync(oracleJson) && (await readOracle(id, root)).moments.length > 0;
+  if (hasWords || hasMoments) {
+    throw new Error(
+      `bundle "${id}" has a transcript or an annotation already: choose another --id`,
+    );
+  }
+}
 
 async function probeDurationMs(video: string): Promise<number | undefined> {
   const { stdout } = await runVideoProgram('ffprobe', [
