@@ -7,7 +7,6 @@ export interface Account {
   readonly token: string;
   readonly userRole: string | null;
   readonly tosAcceptedVersion: string | null;
-  readonly telemetryQuestionsOptIn: boolean;
 }
 
 /** Two, so that switching accounts can be tried. */
@@ -19,7 +18,6 @@ export const SAMPLE_ACCOUNTS: readonly Account[] = [
     token: 'sample-token-mira-solberg',
     userRole: 'engineer',
     tosAcceptedVersion: '2026-07-23',
-    telemetryQuestionsOptIn: true,
   },
   {
     id: 'tomas-okoro',
@@ -28,6 +26,5 @@ export const SAMPLE_ACCOUNTS: readonly Account[] = [
     token: 'sample-token-tomas-okoro',
     userRole: 'em',
     tosAcceptedVersion: '2026-07-23',
-    telemetryQuestionsOptIn: false,
   },
 ];

@@ -119,9 +119,8 @@ export async function createBackEnd(options: {
     accounts: SAMPLE_ACCOUNTS,
     recordsOf: (userId) => [...(records.get(userId)?.values() ?? [])],
     telemetryOf: (userId) => [...(telemetryEvents.get(userId)?.values() ?? [])],
-    questionConsents: new Map(
-      SAMPLE_ACCOUNTS.map(({ id, telemetryQuestionsOptIn }) => [id, telemetryQuestionsOptIn]),
-    ),
+    // Nobody has agreed before they were asked.
+    questionConsents: new Map(SAMPLE_ACCOUNTS.map(({ id }) => [id, false])),
     requests,
     policy: { minSupportedVersion: '0.0.0', downloadUrl: 'https://kelvo.example/download' },
     bundle: SAMPLE_CONFIG_BUNDLE,

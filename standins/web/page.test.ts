@@ -220,9 +220,12 @@ test('whether questions may be read by others is the engineer’s own choice', a
     const box = `[...document.querySelectorAll('label')]
       .find((label) => label.textContent.includes('questions that I ask') && label.checkVisibility())
       ?.firstChild`;
-    await page.until(`${box}?.checked`);
-    await page.evaluate(`${box}.click()`);
-    await vi.waitFor(() => expect(questionConsents.get('mira-solberg')).toBe(false));
+    await page.until(`${box}?.checked === false`);
+    for (const wanted of [true, false]) {
+      await page.evaluate(`${box}.click()`);
+      await vi.waitFor(() => expect(questionConsents.get('mira-solberg')).toBe(wanted));
+      await page.until(`${box}?.disabled === false`);
+    }
   } finally {
     await page.close();
     await standin.close();

@@ -24,6 +24,7 @@ let fetchFn: typeof fetch;
 
 beforeEach(async () => {
   web = await startWebStandin({ port: 0 });
+  web.backEnd.questionConsents.set(MIRA, true);
   folder = newTestFolder();
   mkdirSync(join(folder, 'telemetry'));
   mkdirSync(join(folder, 'interactions'));
