@@ -1,9 +1,6 @@
-import { existsSync } from 'node:fs';
-import { join } from 'node:path';
-
 import { MIN_PRIOR_SPAN_SECONDS } from '../../asr/perception/nameHedge.ts';
 import { extractChannel } from '../../asr/perception/windowVoices.ts';
-import { corpusDir, readWav } from '../../bakeoff/corpusBundle.ts';
+import { readWav } from '../../bakeoff/corpusBundle.ts';
 import { createMeetingVoices } from '../meetingVoices.ts';
 import type { SpeakerEmbedder } from '../speakerEmbedder.ts';
 import { ENROLMENT_MIN_SECONDS, type EnrolmentVerdict } from '../voiceprintEnrolment.ts';
@@ -59,12 +56,6 @@ export interface Scoreboard {
   readonly correct: number;
   readonly wrong: number;
   readonly silent: number;
-}
-
-export function isComplete(bundle: string, root: string): boolean {
-  return ['audio.wav', 'diarization.json', 'speaker_gold.json'].every((name) =>
-    existsSync(join(corpusDir(bundle, root), name)),
-  );
 }
 
 /** Puts each voice of a meeting to the store, and only then teaches the store their names. */

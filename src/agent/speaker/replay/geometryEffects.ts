@@ -4,7 +4,7 @@ import { percent, printHeading, signed } from './reportText.ts';
 import { BUCKETS } from './scoredLines.ts';
 import type { Geometry, GeometryRecord } from './spanGeometry.ts';
 import { distinctSpans } from './spans.ts';
-import { intervalText } from './policyTables.ts';
+import { starOf } from './policyTables.ts';
 import { middleOf } from './windowBootstrap.ts';
 
 /** Of each line's span, how much is the others' speech. */
@@ -78,7 +78,7 @@ export function reportPriorEffect(
     }
     const [up, down] = [gains.filter((value) => value > 0), gains.filter((value) => value < 0)];
     console.log(`  Δcos (clipped − shipped)  mean ${meanDcos.toFixed(4)}  median ${medianOf(gains).toFixed(4)}  up ${up.length} / down ${down.length}
-  mean Δcos 95% CI over windows: ${intervalText(interval, 4)}
+  mean Δcos 95% CI over windows: [${interval.low.toFixed(4)}, ${interval.high.toFixed(4)}]${starOf(interval)}
   Δcos by shipped-span bucket:`);
     for (const { name, from, to } of BUCKETS) {
       const some = paired.filter(({ spanMs }) => spanMs >= from && spanMs < to);

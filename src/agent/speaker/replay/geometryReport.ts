@@ -67,7 +67,7 @@ export function reportGeometry(geometry: Geometry, prior: PriorCounts, report: R
   console.log(`\n  ΔU vs HEDGE (bootstrap over WINDOWS, ${BOOT_REPS} reps, seed ${BOOT_SEED}):`);
   printContrasts(statistics, ['RENAME', 'RENAME_SG']);
   console.log('\n  CROSSOVER λ* (above it HEDGE wins):');
-  printCrossovers(statistics);
+  printCrossovers(statistics, 'never loses');
   const { caught, cost, w2c, c2w, sgW2C, sgC2W, unverified, sgUnverified } = changes;
   console.log(`
   CATCH/COST — HEDGE catch ${caught} / cost ${cost} = ${share(caught, cost, 2)}

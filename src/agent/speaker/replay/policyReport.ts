@@ -34,7 +34,7 @@ export function printPolicyReport(
   console.log(`\n  contrasts vs HEDGE ${OVER_WINDOWS}:`);
   printContrasts(statistics, ['RENAME', 'RENAME_SG', 'BASELINE']);
   console.log('\n  CROSSOVER λ* (above it HEDGE wins, below it the arm wins):');
-  printCrossovers(statistics);
+  printCrossovers(statistics, 'arm never loses at any λ');
   printCatches(changes);
   printUnverified(changes, coverage);
   printUnmappable(lines, canon);

@@ -62,20 +62,24 @@ export function printContrasts(statistics: PolicyStatistics, arms: readonly Poli
   }
 }
 
-export function printCrossovers({ crossoverOf }: PolicyStatistics): void {
+export function printCrossovers({ crossoverOf }: PolicyStatistics, never: string): void {
   for (const arm of ['RENAME', 'RENAME_SG'] as const) {
     const { value, low, high, neverLoses } = crossoverOf(arm);
     const from = low === undefined ? 'n/a' : lambdaText(low);
     console.log(
-      `    ${arm.padEnd(10)} λ* = ${lambdaText(value)}   95% CI [${from}, ${lambdaText(high)}]   (${(100 * neverLoses).toFixed(1)}% of resamples: arm never loses at any λ)`,
+      `    ${arm.padEnd(10)} λ* = ${lambdaText(value)}   95% CI [${from}, ${lambdaText(high)}]   (${(100 * neverLoses).toFixed(1)}% of resamples: ${never})`,
     );
   }
 }
 
 /** With a star when the difference can hardly be chance. */
-export function intervalText({ low, high }: Interval, decimals: number): string {
-  const isClear = low > 0 || high < 0;
-  return `[${signed(low, decimals)}, ${signed(high, decimals)}]${isClear ? ' *' : ''}`;
+export function intervalText(interval: Interval, decimals: number): string {
+  const { low, high } = interval;
+  return `[${signed(low, decimals)}, ${signed(high, decimals)}]${starOf(interval)}`;
+}
+
+export function starOf({ low, high }: Interval): string {
+  return low > 0 || high < 0 ? ' *' : '';
 }
 
 export function lambdaText(value: number): string {

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { basename, dirname, join, resolve } from 'node:path';
 
 import { z } from 'zod';
@@ -36,13 +37,24 @@ export interface Recording {
 }
 
 export async function readRecording(bundle: string, root?: string): Promise<Recording> {
-  const { capturedAtIso } = await readMeta(bundle, root);
-  const startMs = Date.parse(capturedAtIso);
-  if (Number.isNaN(startMs)) throw new Error(`${bundle}: meta.json has no capturedAtIso`);
+  const startMs = await readStart(bundle, root);
   const { segments: gold } = await readGold(bundle, root);
   const diarization = await readDiarization(bundle, root);
   const audio = await readWav(bundle, root);
   return { bundle, startMs, gold, audio, far: farChannelOf(diarization, audio) };
+}
+
+export async function readStart(bundle: string, root?: string): Promise<number> {
+  const startMs = Date.parse((await readMeta(bundle, root)).capturedAtIso);
+  if (Number.isNaN(startMs)) throw new Error(`${bundle}: meta.json has no capturedAtIso`);
+  return startMs;
+}
+
+/** Whether the sound and its speakers are there. */
+export function isComplete(bundle: string, root: string): boolean {
+  return ['audio.wav', 'diarization.json', 'speaker_gold.json'].every((name) =>
+    existsSync(join(corpusDir(bundle, root), name)),
+  );
 }
 
 export function farChannelOf({ channel }: Diarization, { channels }: PcmAudio): number {

@@ -112,18 +112,17 @@ export function countFired(opinions: readonly (VoiceIdentity | null)[]): {
  * with status 2, and no figure may be shown.
  */
 export function isBaselineReproduced(
-  { expectedBaseline: expected }: CorpusFacts,
-  { correct, wrong }: { correct: number; wrong: number },
+  { expectedBaseline: { correct, wrong } }: CorpusFacts,
+  counted: { readonly correct: number; readonly wrong: number },
+  complaint = `the gold join does not reproduce the reference scorer (expected correct ${correct} / wrong ${wrong}). Every number this harness would print is void.`,
 ): boolean {
-  if (correct === expected.correct && wrong === expected.wrong) {
+  if (counted.correct === correct && counted.wrong === wrong) {
     console.log(
       '   ✓ matches the reference scorer’s counts in corpus.json — the gold join is the canonical one',
     );
     return true;
   }
-  console.error(
-    `\n⛔ ABORT — the gold join does not reproduce the reference scorer (expected correct ${expected.correct} / wrong ${expected.wrong}). Every number this harness would print is void.`,
-  );
+  console.error(`\n⛔ ABORT — ${complaint}`);
   process.exitCode = 2;
   return false;
 }

@@ -77,7 +77,7 @@ function castVotes(
 }
 
 /** The group that the line overlaps most. */
-export function groupAt(groups: readonly VoiceGroup[], { a, b }: Span): VoiceGroup | undefined {
+function groupAt(groups: readonly VoiceGroup[], { a, b }: Span): VoiceGroup | undefined {
   let top: { group: VoiceGroup; overlap: number } | undefined;
   for (const group of groups) {
     const overlap = overlapMs(group.spans, a, b);

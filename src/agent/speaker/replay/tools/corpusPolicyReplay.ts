@@ -7,14 +7,14 @@ import {
   VOICEPRINT_ACCEPT_COS,
 } from '../../../asr/perception/nameHedge.ts';
 import { readList, runCommand } from '../../../bakeoff/commandLine.ts';
-import { corpusRoot, readMeta, writeBundleFile } from '../../../bakeoff/corpusBundle.ts';
+import { corpusRoot, writeBundleFile } from '../../../bakeoff/corpusBundle.ts';
 import { readCorpusFacts, replayFolder } from '../corpusFacts.ts';
 import { COVER_FRAC, COVER_MS, mostFirst } from '../goldJoin.ts';
 import { readCorpusRows, readReferenceRows } from '../modelRows.ts';
 import { matchNames } from '../nameMatches.ts';
 import { createPeopleTable, type PeopleTable } from '../peopleTable.ts';
 import { rawRecordsOf } from '../rawRecords.ts';
-import { readRecording } from '../recording.ts';
+import { isComplete, readRecording, readStart } from '../recording.ts';
 import { printHeading } from '../reportText.ts';
 import { openTaughtStore, storeFileIn, warnIfTaughtBy } from '../scratchStore.ts';
 import { isScorable } from '../verdicts.ts';
@@ -55,7 +55,8 @@ taught, and writes down all that a scorer needs: corpusRaw.json. It scores nothi
       if (!existsSync(storePath)) {
         throw new Error(`⛔ no leave-one-out store for ${bundle} at ${storePath}`);
       }
-      const startMs = Date.parse((await readMeta(bundle, root)).capturedAtIso);
+      if (!isComplete(bundle, root)) throw new Error(`${bundle} lacks its sound or its speakers`);
+      const startMs = await readStart(bundle, root);
       const run = options.run || replayFolder('run');
       const isReference = bundle === facts.referenceBundle;
       const rows = isReference

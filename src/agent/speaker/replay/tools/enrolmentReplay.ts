@@ -6,7 +6,8 @@ import { corpusRoot, writeBundleFile } from '../../../bakeoff/corpusBundle.ts';
 import { meetingIdsIn } from '../corpusFacts.ts';
 import { writeEnrolmentAudit } from '../enrolmentAudit.ts';
 import { printMeeting, printSummary } from '../enrolmentSummary.ts';
-import { enrolMeeting, type HeardSpan, isComplete, type MeetingReport } from '../enrolMeeting.ts';
+import { enrolMeeting, type HeardSpan, type MeetingReport } from '../enrolMeeting.ts';
+import { isComplete } from '../recording.ts';
 import { teachStore } from '../scratchStore.ts';
 import { needEmbedder } from '../voiceOpinions.ts';
 

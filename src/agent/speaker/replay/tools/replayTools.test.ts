@@ -129,7 +129,7 @@ test.concurrent('figures that the reference scorer does not confirm are not show
   const args = `--root ${folder}/bakeoff-corpus --run ${folder}/speaker-replay/run --out other`;
   const tools = ['hedgeReplay', 'policyReplay', 'spanGeometryReplay'];
   for (const { code, stderr } of await Promise.all(tools.map((tool) => run(tool, args, other)))) {
-    expect([code, stderr]).toEqual([2, expect.stringContaining('expected correct 26 / wrong 9')]);
+    expect([code, stderr]).toEqual([2, expect.stringContaining('⛔ ABORT')]);
   }
 });
 

@@ -53,7 +53,8 @@ between it and the next line. It replays the reference recording and writes span
     console.log(
       `\nbaseline: correct ${base.correct} (expected ${correct})  wrong ${base.wrong} (expected ${wrong})`,
     );
-    if (!isBaselineReproduced(facts, base)) return;
+    const complaint = 'the shipped-geometry gold join drifted; every number is void.';
+    if (!isBaselineReproduced(facts, base, complaint)) return;
     if (!(await isVerdictKept(recs, out))) return;
 
     const windows = [...new Set(recs.map(({ k }) => k))].toSorted((a, b) => a - b);
