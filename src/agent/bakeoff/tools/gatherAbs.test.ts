@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync } from 'node:fs';
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -12,11 +12,15 @@ import {
 import type { ScriptedServer } from '../../../../standins/models/scriptedServer.ts';
 import { makeSampleRepository } from '../../../../standins/repository/makeSampleRepository.ts';
 import { cardAnswers } from '../../../../standins/sampleMeeting/cardAnswers.ts';
+import { readRecording } from '../../../../standins/sampleMeeting/recording.ts';
+import { repoDigestAnswers } from '../../../../standins/sampleMeeting/repoDigestAnswers.ts';
+import { writeSampleDump } from '../../../../standins/sampleMeeting/sampleDump.ts';
 import { SERVICES_VARIABLE } from '../../../../standins/services/sampleKeys.ts';
 import { startServiceStandins } from '../../../../standins/services/serviceStandins.ts';
 import { newTestFolder } from '../../../shared/testFolder.ts';
 import type { CacheAbReport } from '../gather/cacheAb.ts';
 import type { GatherAbReport } from '../gather/gatherAb.ts';
+import type { RepoMapAbReport } from '../gather/repoMapAb.ts';
 import { runTool } from './runTool.ts';
 
 const STANDINS = join(import.meta.dirname, '../../../../standins');
@@ -28,10 +32,39 @@ const LAZY_MODEL = 'gemini-3.1-flash-lite';
 const lazy: PreparedAnswer = ({ model }) =>
   model === LAZY_MODEL ? { text: 'NO_TOPIC', usage: { input: 1000 } } : undefined;
 
+const CARD = { type: 'context', title: 'Retries', sections: [{ items: ['In the worker.'] }] };
+
+/** It looks into the code only when its prompt doesn't tell where things are. */
+const MAP_READER = 'gemini-3.6-flash';
+const readsMap: PreparedAnswer = ({ model, userTexts, tools }) =>
+  model === MAP_READER && tools.length > 0 && userTexts[0]?.includes('Architecture map')
+    ? {
+        calls: [
+          {
+            name: 'emit_surfacing_card',
+            args: CARD,
+          },
+        ],
+      }
+    : undefined;
+
+/** It reads the first ticket that its search finds. */
+const READS_ON = 'gemini-3.7-flash';
+const readsOn: PreparedAnswer = ({ model, toolResults }) => {
+  if (model !== READS_ON) return undefined;
+  const [found, read] = toolResults;
+  if (!found) return { calls: [{ name: 'search_jira', args: { query: 'orders' } }] };
+  const [key] = /[A-Z]+-\d+/.exec(found) ?? [];
+  if (!read) return { calls: [{ name: 'get_jira_ticket', args: { key } }] };
+  return { calls: [{ name: 'emit_surfacing_card', args: CARD }] };
+};
+
 let models: ModelStandins;
 let services: ScriptedServer;
 beforeAll(async () => {
-  models = await startModelStandins({ prepared: [lazy, cardAnswers] });
+  models = await startModelStandins({
+    prepared: [lazy, readsMap, readsOn, repoDigestAnswers, cardAnswers],
+  });
   services = await startServiceStandins();
 });
 afterAll(() => Promise.all([models.close(), services.close()]));
@@ -111,4 +144,38 @@ test('a cache that was read is deleted, whatever became of the reads', async () 
   const failed = await run('runCacheDiscountProbe', [], newTestFolder());
   expect(failed).toMatchObject({ code: 1, stderr: expect.stringContaining('An internal error') });
   expect(models.google.requests.at(-1)?.method).toBe('DELETE');
+});
+
+test('a map of the code in the prompt is held against looking into the code', async () => {
+  const folder = newTestFolder();
+  await makeSampleRepository(join(folder, 'order-service'));
+  const args = ['--cases', CASES, '--repo', 'order-service', '--model', MAP_READER];
+  const kept = ['--head', 'head.json', '--repeats', '2'];
+  const compared = await run('runRepoMapAb', [...args, ...kept], folder);
+  expect(compared).toMatchObject({ code: 0, stderr: '' });
+  const out = join(folder, 'bakeoff-runs', 'repo-map-ab', `report-${MAP_READER}-x2.json`);
+  const { cases, totals } = JSON.parse(readFileSync(out, 'utf8')) as RepoMapAbReport;
+  expect(cases[0]).toMatchObject({
+    off: { repoCallsPerRun: [1, 1], breakdownTotals: { grep: 2 } },
+    on: { repoCallsPerRun: [0, 0], emittedCount: 2 },
+  });
+  expect(totals).toMatchObject({ compared: 3, onRepoCallsTotal: 0, failedRuns: 0 });
+
+  // Without an orientation both conditions would be the same: nobody pays for that.
+  writeFileSync(join(folder, 'head.json'), '{"head":"","repoMap":"- src/"}');
+  models.google.reset();
+  expect(await run('runRepoMapAb', [...args, ...kept], folder)).toMatchObject({ code: 1 });
+  expect(models.google.requests).toEqual([]);
+});
+
+test('whoever reads on after a search is told apart from whoever doesn’t', async () => {
+  const folder = newTestFolder();
+  await writeSampleDump(join(folder, 'meeting.jsonl'), await readRecording());
+  const probe = (model: string) =>
+    run('probeDrillDownAdoption', ['meeting.jsonl', '--model', model], folder);
+  const adopted = await probe(READS_ON);
+  expect(adopted).toMatchObject({ code: 0, stderr: '' });
+  expect(adopted.stdout).toContain('search_jira → get_jira_ticket → emit_surfacing_card');
+  expect(adopted.stdout).toMatch(/DRILL-DOWN CALLS: 1 .*\nADOPTED/);
+  expect((await probe('gemini-3.5-flash')).stdout).toContain('NOT ADOPTED');
 });

@@ -1,0 +1,106 @@
+import { existsSync, readFileSync } from 'node:fs';
+import { basename, join, resolve } from 'node:path';
+
+import { emptyProjectMemorySections } from '../../../memory/projectMemory.ts';
+import { parseJson, textField } from '../../../shared/input.ts';
+import { replaceFile } from '../../../shared/settingsFile.ts';
+import { createEnrichmentLlm } from '../../enrichment/enrichmentLlm.ts';
+import { composeArchitectureHead } from '../../surfacing/architectureHead.ts';
+import { buildRepoDigest } from '../../surfacing/repoDigest.ts';
+import type { RepoServices } from '../../tools/localRepoServices.ts';
+import { positiveOr, readNumber, runCommand } from '../commandLine.ts';
+import { readGatherCases } from '../gather/gatherCases.ts';
+import { runRepoMapAb } from '../gather/repoMapAb.ts';
+import { renderRepoMapAb } from '../gather/repoMapAbText.ts';
+import { googleKey } from '../googleKey.ts';
+import { createAbRepoServices } from '../liveSources.ts';
+import { newReportFile } from '../reportFile.ts';
+
+const DEFAULT_MODEL = 'gemini-3.5-flash';
+
+await runCommand({
+  path: import.meta.filename,
+  about: `Does a map of the code in the prompt save looking into the code? Gathers each recorded case with and
+without one. It takes a Google key in GOOGLE_API_KEY.`,
+  flags: {
+    cases: { value: 'FILE', help: 'the recorded cases; needed' },
+    repo: { value: 'FOLDER', help: 'the repository that they are about (the current folder)' },
+    model: { value: 'MODEL', help: `the model that gathers (${DEFAULT_MODEL})` },
+    maxTurns: { value: 'NUMBER', isNumber: true, help: 'the most turns of a run' },
+    repeats: { value: 'NUMBER', isNumber: true, help: 'runs of each case, with and without (1)' },
+    head: { value: 'FILE', help: 'keeps the map there, and takes it from there the next time' },
+    out: { value: 'FOLDER', help: 'where the report goes (bakeoff-runs/repo-map-ab)' },
+  },
+  isPaid: true,
+  failure: '[repo-map-ab] failed:',
+  async run({ cases: file, repo = '.', model = DEFAULT_MODEL, head: headFile, out, ...more }) {
+    if (!file) throw new Error('missing --cases <repoMapCases.json>');
+    const apiKey = googleKey();
+    if (!apiKey) throw new Error('GOOGLE_API_KEY required (Gemini)');
+    const cases = readGatherCases(file);
+    if (cases.length === 0) throw new Error(`${file} holds no case`);
+    const repoServices = await createAbRepoServices(repo, {
+      repoId: 'repo-under-test',
+      name: basename(resolve(repo)),
+    });
+    const { head, repoMap, archDigest } = await obtainHead(headFile, repo, repoServices, apiKey);
+    // Both conditions would be the same.
+    if (!head) throw new Error('the map has no orientation: there is nothing to compare');
+    console.log(`[repo-map-ab] head ready (${head.length} chars). archDigest:\n${archDigest}\n`);
+
+    const repeats = Math.max(1, Math.floor(positiveOr(more.repeats, 1)));
+    const reportFile = newReportFile(
+      out ?? join('bakeoff-runs', 'repo-map-ab'),
+      `report-${model}-x${repeats}`,
+    );
+    const report = await runRepoMapAb(cases, {
+      googleApiKey: apiKey,
+      model,
+      repoServices,
+      architectureMap: head,
+      compactRepoMap: repoMap,
+      repeats,
+      maxTurns: readNumber(more.maxTurns),
+      async onCase(known) {
+        await reportFile.write({ ...known, head, archDigest });
+        console.log(`  ${known.cases.length}/${cases.length} ${known.cases.at(-1)?.caseId}`);
+      },
+    });
+    console.log(renderRepoMapAb(report, head.length));
+    console.log(`\n  artifact: ${reportFile.path}`);
+    if (report.totals.compared === 0) throw new Error('no case was finished: there is no verdict');
+  },
+});
+
+interface Head {
+  readonly head: string;
+  readonly repoMap: string;
+  readonly archDigest: string;
+}
+
+/** A new map comes out a little different each time: a kept one makes runs comparable. */
+async function obtainHead(
+  file: string | undefined,
+  repo: string,
+  repoServices: RepoServices,
+  apiKey: string,
+): Promise<Head> {
+  if (file && existsSync(file)) {
+    const kept = parseJson(readFileSync(file, 'utf8'));
+    const text = (name: keyof Head) => textField(kept, name) ?? '';
+    const known = { head: text('head'), repoMap: text('repoMap'), archDigest: text('archDigest') };
+    console.log(`[repo-map-ab] reusing saved head from ${file} (${known.head.length} chars)`);
+    return known;
+  }
+  console.log(`[repo-map-ab] building tier-1 head for ${repo} …`);
+  const llm = createEnrichmentLlm('google', apiKey, DEFAULT_MODEL);
+  const repoDigest = await buildRepoDigest(repoServices, llm);
+  if (!repoDigest) throw new Error('buildRepoDigest returned null — could not distill the repo');
+  const projectMemory = { sections: emptyProjectMemorySections() };
+  const built = { head: composeArchitectureHead({ repoDigest, projectMemory }), ...repoDigest };
+  if (file) {
+    await replaceFile(file, `${JSON.stringify(built, null, 2)}\n`);
+    console.log(`[repo-map-ab] saved head to ${file}`);
+  }
+  return built;
+}
