@@ -17,6 +17,23 @@ export function cacheKey(event: { readonly id: string; readonly scheduledAt: str
   return `${event.id}::${event.scheduledAt}`;
 }
 
+/** The same cache, in which a full disk loses nobody the briefing that was just made and paid for. */
+export function thatMayBeFull(
+  cache: BriefingCache,
+  onFailure: (failure: unknown) => void,
+): BriefingCache {
+  return {
+    get: (key) => cache.get(key),
+    set(key, draft) {
+      try {
+        cache.set(key, draft);
+      } catch (failure) {
+        onFailure(failure);
+      }
+    },
+  };
+}
+
 export function createInMemoryBriefingCache(
   ttlMs = TWELVE_HOURS_MS,
   now: () => number = Date.now,
@@ -54,10 +71,14 @@ export function createSQLiteBriefingCache({
       if (!row) return null;
       if (row.expiresAt >= now())
         return (parseJson(row.draft) as BriefingDraft | undefined) ?? null;
-      prepared<[string, string]>(
-        db,
-        'DELETE FROM briefing_cache WHERE user_id = ? AND key = ?',
-      ).run(userId, key);
+      try {
+        prepared<[string, string]>(
+          db,
+          'DELETE FROM briefing_cache WHERE user_id = ? AND key = ?',
+        ).run(userId, key);
+      } catch {
+        // On a full disk it stays, and is as good as gone.
+      }
       return null;
     },
     set(key, draft) {

@@ -172,7 +172,8 @@ test.each<[string, Partial<BriefingFeedDeps>, string, unknown]>([
         },
       },
     },
-    'events',
+    // What was made is told all the same.
+    'events,briefing',
     'disk full',
   ],
 ])('%s', async (_name, deps, types, outcome) => {
@@ -190,6 +191,10 @@ test('a briefing is kept for its time, and for its user alone', () => {
   now = 1100;
   expect([mira.get('k'), tomas.get('k')]).toEqual([draft('new'), null]);
   now = 1101;
+  // As on a full disk.
+  db.pragma('query_only = 1');
+  expect(mira.get('k')).toBeNull();
+  db.pragma('query_only = 0');
   expect(mira.get('k')).toBeNull();
   now = 0;
   expect(mira.get('k')).toBeNull();

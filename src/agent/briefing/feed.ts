@@ -1,6 +1,6 @@
 import { calendarFailure } from '../../outlookBridge/calendarFailure.ts';
 import type { CalendarReader } from '../tools/calendarTool.ts';
-import { type BriefingCache, cacheKey } from './briefingCache.ts';
+import { type BriefingCache, cacheKey, thatMayBeFull } from './briefingCache.ts';
 import { type BriefingEvent, listBriefingEvents } from './briefingEvents.ts';
 import type { PriorInstanceContext } from './briefingPrompt.ts';
 import type { BriefingDraft } from './briefingSections.ts';
@@ -84,14 +84,17 @@ export async function runTodayBriefing(
   );
   onEvent({ type: 'events', events: meetings.map(toItem) });
 
+  const failures: unknown[] = [];
+  const filled = thatMayBeFull(cache, (failure) => failures.push(failure));
   await Promise.all(
     meetings
       .filter(({ cached }) => !cached)
       .map(async ({ event, prior }) => {
-        const briefing = await makeBriefing(event, prior, { generate, cache, inflight });
+        const briefing = await makeBriefing(event, prior, { generate, cache: filled, inflight });
         onEvent({ type: 'briefing', eventId: event.id, briefing });
       }),
   );
+  if (failures.length > 0) throw failures[0];
   onEvent({ type: 'complete' });
 }
 

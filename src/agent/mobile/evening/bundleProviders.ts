@@ -5,7 +5,11 @@ import { readProjectMemory } from '../../../memory/projectMemory.ts';
 import { getPriorSeriesInstance } from '../../../memory/seriesStore.ts';
 import { textField } from '../../../shared/input.ts';
 import { localMidnight } from '../../../shared/localTime.ts';
-import { createSQLiteBriefingCache, cacheKey } from '../../briefing/briefingCache.ts';
+import {
+  cacheKey,
+  createSQLiteBriefingCache,
+  thatMayBeFull,
+} from '../../briefing/briefingCache.ts';
 import { type BriefingEvent, toBriefingEvent } from '../../briefing/briefingEvents.ts';
 import type { BriefingDraft } from '../../briefing/briefingSections.ts';
 import {
@@ -53,7 +57,7 @@ export function createStoreBoundProviders({
   now,
 }: StoreBoundOptions): MobileBundleProviders {
   const { userId, db, store } = memory;
-  const cache = createSQLiteBriefingCache(memory);
+  const cache = thatMayBeFull(createSQLiteBriefingCache(memory), () => undefined);
   const priorInstances = localPriorInstanceProvider(store);
   /** Of the events that were listed, by their ids. */
   const briefed = new Map<string, BriefingEvent>();

@@ -81,7 +81,8 @@ export const todayPlace: Place = {
       const chosen = meetings?.find(({ id }) => id === chosenId) ?? first;
       list.show(meetings ?? [], chosen?.id);
       if (chosen) {
-        if (trouble !== undefined) status.textContent = 'The calendar can’t be read just now';
+        if (trouble !== undefined)
+          status.textContent = trouble || 'The calendar can’t be read just now';
         showMeeting(chosen);
         return;
       }
