@@ -64,7 +64,8 @@ function packagesOf(lockFile) {
 async function installChromium() {
   const names = ['chromium', 'chromium-browser', 'google-chrome-stable', 'google-chrome'];
   if (process.platform !== 'linux' || process.env.KELVO_CHROMIUM || names.some(isOnPath)) return;
-  if (await aptInstall('chromium')) return;
+  // Without the font, the signs of a coding session are empty boxes.
+  if (await aptInstall('chromium', 'fonts-noto-color-emoji')) return;
   fail(
     'Kelvo shows its window in Chromium: install the package "chromium" (on Debian: sudo apt-get install chromium), or name a Chromium in KELVO_CHROMIUM.',
   );

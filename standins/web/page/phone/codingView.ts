@@ -42,9 +42,11 @@ export function createCodingView() {
         // What somebody is typing or opening stays while nothing has changed.
         const state = JSON.stringify(rows);
         if (entry.state === state) continue;
+        // Whoever opens the page wants to see their day first.
+        const isFollowed = entry.state !== '';
         entry.state = state;
         fill(entry.rows, ...rows.flatMap((row) => rowView(row, rows)), stopButton(ref, rows));
-        entry.rows.lastElementChild?.scrollIntoView({ block: 'nearest' });
+        if (isFollowed) entry.rows.lastElementChild?.scrollIntoView({ block: 'nearest' });
         entry.reply.hidden = !rows.some(isStarted) || rows.at(-1)?.type === 'handed-off';
       }
     },
@@ -119,8 +121,12 @@ function rowView(row: CodingAgentEvent, all: readonly CodingAgentEvent[]): Child
         isOpen && buttons,
       ];
     }
-    case 'done':
-      return [el('p', {}, text('message')), quiet(`Ready for review on ${text('branch')}`)];
+    case 'done': {
+      // The last thing it said is most often its summary.
+      const said = all.flatMap(({ data: { steps } }) => recordsOf(steps)).at(-1)?.['text'];
+      const message = said !== text('message') && el('p', {}, text('message'));
+      return [message, quiet(`Ready for review on ${text('branch')}`)];
+    }
     case 'interrupted':
       return [quiet(`Interrupted (${text('reason')}) ${text('detail')}`)];
     case 'handed-off':
