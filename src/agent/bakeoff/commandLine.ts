@@ -20,12 +20,18 @@ export interface Command<Table extends Flags> {
   readonly flags: Table;
   /** What the first argument without a name is, for a tool that takes one. */
   readonly argument?: string;
+  /** What any further ones are. */
+  readonly moreArguments?: string;
   /** Its work costs money: it doesn't begin while an option is unknown or unreadable. */
   readonly isPaid?: true;
   /** Stands before what went wrong. */
   readonly failure: string;
   /** Does the work, or says by an error why it isn't done. */
-  run(values: FlagValues<Table>, argument: string | undefined): Promise<void>;
+  run(
+    values: FlagValues<Table>,
+    argument: string | undefined,
+    moreArguments: readonly string[],
+  ): Promise<void>;
 }
 
 /** What a run has left open, such as a connection that nobody answers, ends with the process. */
@@ -43,14 +49,14 @@ export async function runCommand<const Table extends Flags>(
     console.log(helpOf(command));
     return;
   }
-  const { values, argument, unknown, unreadable } = readFlags(args, command);
+  const { values, argument, moreArguments, unknown, unreadable } = readFlags(args, command);
   const isRefused = command.isPaid && unknown.length > 0;
   if (unknown.length > 0 && !isRefused)
     console.error(`Not known, and ignored: ${unknown.join(' ')} (see --help)`);
   try {
     if (isRefused) throw new Error(`not known: ${unknown.join(' ')} (see --help)`);
     if (command.isPaid && unreadable.length > 0) throw new Error(unreadable.join('; '));
-    await command.run(values, argument);
+    await command.run(values, argument, moreArguments);
   } catch (error) {
     console.error(`${command.failure} ${errorText(error)}`);
     process.exitCode = 1;
@@ -60,12 +66,17 @@ export async function runCommand<const Table extends Flags>(
 
 export function readFlags<Table extends Flags>(
   args: readonly string[],
-  { flags, argument: takesArgument }: Pick<Command<Table>, 'flags' | 'argument'>,
+  {
+    flags,
+    argument: takesArgument,
+    moreArguments: takesMore,
+  }: Pick<Command<Table>, 'flags' | 'argument' | 'moreArguments'>,
 ) {
   const values: Record<string, string | boolean | undefined> = {};
   for (const [name, { value }] of Object.entries(flags)) values[name] = value ? undefined : false;
   const unknown: string[] = [];
   const unreadable: string[] = [];
+  const moreArguments: string[] = [];
   let argument: string | undefined;
   for (let at = 0; at < args.length; at += 1) {
     const arg = args[at] ?? '';
@@ -73,6 +84,8 @@ export function readFlags<Table extends Flags>(
     const flag = Object.hasOwn(flags, name) ? flags[name] : undefined;
     if (!flag && takesArgument && argument === undefined && !arg.startsWith('--')) {
       argument = arg;
+    } else if (!flag && takesMore && !arg.startsWith('--')) {
+      moreArguments.push(arg);
     } else if (!flag) {
       unknown.push(arg);
     } else if (!flag.value) {
@@ -89,10 +102,10 @@ export function readFlags<Table extends Flags>(
     if (flag?.isNumber && typeof value === 'string' && readNumber(value) === undefined)
       unreadable.push(`--${name} must be a number, not "${value}"`);
   }
-  return { values: values as FlagValues<Table>, argument, unknown, unreadable };
+  return { values: values as FlagValues<Table>, argument, moreArguments, unknown, unreadable };
 }
 
-function helpOf({ path, about, flags, argument }: Command<Flags>): string {
+function helpOf({ path, about, flags, argument, moreArguments }: Command<Flags>): string {
   const rows = Object.entries(flags).map(([name, { value, help }]) => [
     `--${name}${value ? ` ${value}` : ''}`,
     help,
@@ -102,7 +115,7 @@ function helpOf({ path, about, flags, argument }: Command<Flags>): string {
   return [
     about,
     '',
-    `npx tsx ${fromHere.startsWith('..') ? path : fromHere} ${argument ? `${argument} ` : ''}…`,
+    `npx tsx ${fromHere.startsWith('..') ? path : fromHere} ${[argument, moreArguments, '…'].filter(Boolean).join(' ')}`,
     ...rows.map(([flag = '', help]) => `  ${flag.padEnd(width)}  ${help}`),
   ].join('\n');
 }
