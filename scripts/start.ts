@@ -3,6 +3,7 @@ import { once } from 'node:events';
 import { readFileSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 
+import { nativeHostCommand } from '../src/agent/browse/host/installNativeHost.ts';
 import { errorText } from '../src/shared/errors.ts';
 import { asRecord, parseJson } from '../src/shared/input.ts';
 import { CannotStart } from '../src/shell/cannotStart.ts';
@@ -10,6 +11,7 @@ import { findChromium } from '../src/shell/chromium/findChromium.ts';
 import { isHeadless } from '../src/shell/isHeadless.ts';
 import { defaultUserDataFolder, openUserDataFolder } from '../src/shell/userDataFolder.ts';
 import { DEV_WEB_URL } from '../src/trust/appRuntime.ts';
+import { createSampleBrowser } from '../standins/browser/sampleBrowser.ts';
 import { connectSampleRepository } from '../standins/repository/sampleRepository.ts';
 import { hasBubblewrap } from '../standins/sandbox/hasBubblewrap.ts';
 import { startStandins } from '../standins/startStandins.ts';
@@ -48,11 +50,21 @@ function filledKeySlots(): string[] {
   }
 }
 
+const sampleBrowser = createSampleBrowser({
+  userDataDir: ownFolder,
+  hostCommand: nativeHostCommand({
+    packaged: false,
+    execPath: process.execPath,
+    appPath: join(PROGRAM_FOLDER, '..'),
+  }),
+  isHeadless: isUnattended,
+});
 const standins = await startStandins({
   port: PORT,
   programEnv: process.env,
   filledKeySlots,
   recordsFile: join(ownFolder, 'standins', 'back-end.json'),
+  openBrowser: sampleBrowser.open,
   ...(isUnattended ? { onTranscript: console.log } : {}),
 }).catch((error: NodeJS.ErrnoException) => {
   if (error.code !== 'EADDRINUSE') throw error;
@@ -111,5 +123,5 @@ for (const signal of ['SIGINT', 'SIGTERM'] as const) {
   process.on(signal, () => program.kill(signal));
 }
 const [code] = (await once(program, 'exit')) as [number | null];
-await standins.close();
+await Promise.all([standins.close(), sampleBrowser.close()]);
 process.exit(code ?? 0);

@@ -1,6 +1,7 @@
 import { providerForKeyService } from '../src/agent/providers/providerIds.ts';
 import { type Env, envText } from '../src/shared/env.ts';
 import { RUN_MODE_VARIABLE } from '../src/trust/runMode.ts';
+import { browseAnswers } from './browser/browseAnswers.ts';
 import { SAMPLE_MODEL_KEY, startKeySwitch } from './models/keySwitch.ts';
 import { type ModelStandins, startModelStandins } from './models/modelStandins.ts';
 import { cardAnswers } from './sampleMeeting/cardAnswers.ts';
@@ -66,10 +67,18 @@ export async function startStandins(options: {
   /** Slots of the program's key store that hold a key now. */
   readonly filledKeySlots?: () => readonly string[];
   readonly recordsFile?: string;
+  readonly openBrowser?: () => Promise<void>;
   /** Told what is written down of the sample meeting, which then plays by itself. */
   readonly onTranscript?: (text: string) => void;
 }): Promise<Standins> {
-  const { port, programEnv, filledKeySlots = () => [], recordsFile, onTranscript } = options;
+  const {
+    port,
+    programEnv,
+    filledKeySlots = () => [],
+    recordsFile,
+    onTranscript,
+    openBrowser,
+  } = options;
   const preparedVendors = (): string[] => {
     const withStoredKey = filledKeySlots().map(providerForKeyService);
     return VENDORS.filter(
@@ -85,6 +94,7 @@ export async function startStandins(options: {
     repoDigestAnswers,
     briefingAnswers,
     phoneAnswers,
+    browseAnswers,
     cardChatAnswers,
     chatAnswers,
     codingAnswers,
@@ -99,6 +109,7 @@ export async function startStandins(options: {
     port,
     ...(recordsFile ? { recordsFile } : {}),
     ...(onTranscript ? { onTranscript } : {}),
+    ...(openBrowser ? { openBrowser } : {}),
     sampleMeeting,
     hasWorkTools: true,
     preparedVendors,

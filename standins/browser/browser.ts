@@ -14,6 +14,8 @@ import { connectProtocol, type Protocol } from '../../src/shell/chromium/protoco
 /** A browser such as the engineer's own, with a profile that goes when it closes. */
 export interface StandinBrowser {
   readonly protocol: Protocol;
+  /** Settles when it has ended, also when its last window was closed. */
+  readonly ended: Promise<unknown>;
   /** Opens a page of that size; gives what sends it commands. */
   openPage(size: { readonly width: number; readonly height: number }): Promise<SendCommand>;
   close(): Promise<void>;
@@ -24,12 +26,15 @@ export interface StandinBrowserOptions {
   /** Told of the profile's folder before the browser starts. */
   readonly prepare?: (profile: string) => Promise<void>;
   readonly switches?: readonly string[];
+  /** The page that it opens with; a blank one unless given. */
+  readonly url?: string;
 }
 
 export async function startBrowser({
   isHeadless = true,
   prepare,
   switches = [],
+  url = 'about:blank',
 }: StandinBrowserOptions = {}): Promise<StandinBrowser> {
   const profile = await mkdtemp(join(tmpdir(), 'kelvo-browser-'));
   await prepare?.(profile);
@@ -44,7 +49,7 @@ export async function startBrowser({
       ...(isHeadless ? ['--headless=new'] : []),
       ...(isRoot ? ['--no-sandbox'] : []),
       ...switches,
-      'about:blank',
+      url,
     ],
     { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'], env: windowEnvironment() },
   );
@@ -55,8 +60,11 @@ export async function startBrowser({
     () => undefined,
   );
   await protocol.send('Browser.getVersion');
+  // Its helpers may still be writing.
+  const tidied = ended.then(() => rm(profile, { recursive: true, force: true, maxRetries: 5 }));
   return {
     protocol,
+    ended: tidied,
     async openPage({ width, height }) {
       const { targetId } = await protocol.send('Target.createTarget', { url: 'about:blank' });
       const { sessionId } = await protocol.send('Target.attachToTarget', {
@@ -75,10 +83,8 @@ export async function startBrowser({
     async close() {
       protocol.post('Browser.close');
       const patience = setTimeout(() => child.kill('SIGKILL'), 5_000);
-      await ended;
+      await tidied;
       clearTimeout(patience);
-      // Its helpers may still be writing.
-      await rm(profile, { recursive: true, force: true, maxRetries: 5 });
     },
   };
 }

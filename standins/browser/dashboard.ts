@@ -18,6 +18,7 @@ export interface Dashboard {
 }
 
 const HOST = 'orders.kelvo-sample.test';
+export const DASHBOARD_URL = `https://${HOST}/`;
 const PARTNER_HOST = 'partner.kelvo-sample.test';
 /** Addresses that change something when they are merely opened, as careless tools have them. */
 const CHANGING = /\/(?:delete|pay|logout)$/;
@@ -46,7 +47,7 @@ export async function startDashboard(): Promise<Dashboard> {
   const { port } = server.address() as AddressInfo;
   return {
     host: HOST,
-    url: `https://${HOST}/`,
+    url: DASHBOARD_URL,
     partnerUrl: `https://${PARTNER_HOST}/`,
     switches: [
       `--host-resolver-rules=MAP *.kelvo-sample.test 127.0.0.1:${port}`,

@@ -7,13 +7,9 @@ import {
   type ExtensionBridge,
   startExtensionBridge,
 } from '../../src/agent/browse/extension/extensionBridge.ts';
-import {
-  installNativeHost,
-  KELVO_EXTENSION_IDS,
-  nativeHostCommand,
-} from '../../src/agent/browse/host/installNativeHost.ts';
-import { type StandinBrowser, startBrowser } from './browser.ts';
-import { buildExtension } from './buildExtension.ts';
+import { nativeHostCommand } from '../../src/agent/browse/host/installNativeHost.ts';
+import type { StandinBrowser } from './browser.ts';
+import { openExtensionBrowser } from './extensionBrowser.ts';
 
 /** The whole way from the program to a page: bridge, messaging host, extension and browser. */
 export interface ExtensionHarness {
@@ -32,39 +28,27 @@ export async function launchExtensionHarness({
   readonly switches?: readonly string[];
 } = {}): Promise<ExtensionHarness> {
   const work = await mkdtemp(join(tmpdir(), 'kelvo-ext-'));
-  const [extension, program, socketPath] = ['extension', 'program', 'b/bridge.sock'].map((name) =>
-    join(work, name),
-  ) as [string, string, string];
-  await Promise.all([buildExtension(extension), buildProgram(program)]);
-  const bridge = await startExtensionBridge(socketPath);
-  const browser = await startBrowser({
+  const program = join(work, 'program');
+  const socketPath = join(work, 'b', 'bridge.sock');
+  const [bridge] = await Promise.all([startExtensionBridge(socketPath), buildProgram(program)]);
+  const browser = await openExtensionBrowser({
+    folder: work,
+    socketPath,
+    hostCommand: nativeHostCommand({
+      packaged: false,
+      execPath: process.execPath,
+      appPath: join(program, 'main.js'),
+    }),
     isHeadless,
-    switches: ['--enable-unsafe-extension-debugging', ...switches],
-    prepare: async (chromeUserDataDir) => {
-      const host = {
-        packaged: false,
-        execPath: process.execPath,
-        appPath: join(program, 'main.js'),
-      };
-      await installNativeHost({
-        launcherDir: join(work, 'bin'),
-        command: nativeHostCommand(host),
-        socketPath,
-        chromeUserDataDir,
-      });
-    },
+    switches,
   });
   const close = async (): Promise<void> => {
     await Promise.all([browser.close(), bridge.close()]);
     await rm(work, { recursive: true, force: true, maxRetries: 5 });
   };
-  try {
-    const { id } = await browser.protocol.send('Extensions.loadUnpacked', { path: extension });
-    if (id !== KELVO_EXTENSION_IDS[0]) throw new Error(`extension id ${id} isn't the pinned one`);
-    await bridge.waitForExtension(CONNECT_MS);
-  } catch (error) {
+  await bridge.waitForExtension(CONNECT_MS).catch(async (error: unknown) => {
     await close();
     throw error;
-  }
+  });
   return { bridge, browser, close };
 }

@@ -1,6 +1,6 @@
 /** The Gemini API: interactions, by which a model uses a browser. */
-import type { ModelAnswer } from './answers.ts';
-import type { HttpReply } from './scriptedServer.ts';
+import { type ModelAnswer, type ModelAsk, textsIn } from './answers.ts';
+import type { HttpReply, SeenRequest } from './scriptedServer.ts';
 
 let lastId = 0;
 
@@ -30,5 +30,38 @@ export function interactionAnswer({ text, calls = [], usage = {} }: ModelAnswer)
         total_thought_tokens: thinking,
       },
     },
+  };
+}
+
+interface InputItem {
+  readonly type: string;
+  readonly text?: string;
+  /** Of a call. */
+  readonly result?: readonly { readonly text?: string }[];
+}
+
+interface InteractionBody {
+  readonly model?: string;
+  readonly system_instruction?: string;
+  readonly input?: readonly InputItem[];
+  readonly tools?: readonly { readonly type: string }[];
+}
+
+/** Earlier turns aren't sent again: the request has what is new. */
+export function readInteraction({ path, json }: SeenRequest): ModelAsk | undefined {
+  if (!path.endsWith('/interactions')) return undefined;
+  const {
+    model = '',
+    system_instruction: system = '',
+    input = [],
+    tools = [],
+  } = (json ?? {}) as InteractionBody;
+  return {
+    model,
+    system,
+    userTexts: textsIn(input),
+    audio: [],
+    tools: tools.map(({ type }) => type),
+    toolResults: input.flatMap(({ result }) => (result ? [textsIn(result).join('')] : [])),
   };
 }

@@ -2,6 +2,7 @@ import type { ModelAsk, PreparedAnswer } from './answers.ts';
 import { anthropicAnswer, anthropicStream, readAnthropic } from './anthropic.ts';
 import { geminiAnswer, readGemini } from './gemini.ts';
 import { createGeminiCaches } from './geminiCaches.ts';
+import { interactionAnswer, readInteraction } from './geminiInteractions.ts';
 import { createLiveSessions, type LiveBehaviour } from './geminiLive.ts';
 import { llamaAnswer, llamaHealthy, readChatCompletion } from './llamaServer.ts';
 import {
@@ -66,6 +67,8 @@ export async function startModelStandins({
 
   const [google, openai, anthropic, local] = await Promise.all([
     start((sent) => {
+      const browsing = answer(readInteraction(sent));
+      if (browsing) return interactionAnswer(browsing);
       const { request, cached } = caches.fill(sent);
       const said = answer(readGemini(request));
       if (!said) return caches.answer(sent);

@@ -1,5 +1,6 @@
 import { asRecord, parseJson, recordsOf, textField } from '../../src/shared/input.ts';
 import type { ModelAnswer, PreparedAnswer, ToolCall } from '../models/answers.ts';
+import { DASHBOARD_URL } from '../browser/dashboard.ts';
 import { newestMeetingIn } from './chatAnswers.ts';
 
 interface PhoneAnswer {
@@ -19,6 +20,30 @@ interface Topic {
 const LIVE = 'answered live from your desktop just now';
 
 const TOPICS: readonly Topic[] = [
+  {
+    question: /\bsent twice\b|\border desk\b/i,
+    lookUp: (results) =>
+      results.length === 0
+        ? [
+            {
+              name: 'browse_business_tool',
+              args: {
+                question: 'How many orders in the north were sent twice, 21–27 December?',
+                url: DASHBOARD_URL,
+              },
+            },
+          ]
+        : [],
+    answer([page = '']) {
+      const answer = /^ANSWER: (.+)/m.exec(page)?.[1];
+      const source = /^SOURCE: (.+)/m.exec(page)?.[1];
+      const spokenAnswer =
+        answer ??
+        'I could not look it up. Under Settings, Computer use, choose Read and open the sample browser.';
+      const answerMarkdown = source ? `${spokenAnswer}\n\n- ${source}` : spokenAnswer;
+      return { spokenAnswer, answerMarkdown, freshnessNote: LIVE };
+    },
+  },
   {
     question: /\b(?:retry|retries|orders?|duplicates?|decided?)\b/i,
     lookUp(results) {

@@ -18,6 +18,8 @@ export interface WebStandinOptions {
   preparedVendors?: () => readonly string[];
   /** The work tools have stand-ins too, which the sample keys lead to. */
   hasWorkTools?: boolean;
+  /** Opens a browser that has the extension, with a business tool in it. */
+  openBrowser?: () => Promise<void>;
   /** With it nobody needs to be at the window: the page plays the sample and says here what it heard. */
   onTranscript?: (text: string) => void;
 }
@@ -101,6 +103,11 @@ export async function startWebStandin(options: WebStandinOptions): Promise<WebSt
     const text = await readBody(request);
     if (text === undefined) {
       sendJson(response, 413, { error: 'Too large' });
+      return;
+    }
+    if (pathname === '/api/standins/browser') {
+      await options.openBrowser?.();
+      response.writeHead(options.openBrowser ? 204 : 404).end();
       return;
     }
     if (pathname === '/api/standins/transcript') {

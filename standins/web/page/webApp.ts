@@ -12,6 +12,12 @@ export async function tellTerminal(text: string): Promise<void> {
   await fetch('/api/standins/transcript', { method: 'POST', body: text });
 }
 
+/** Opens a browser that has Kelvo's extension, with a business tool to ask about. */
+export async function openSampleBrowser(): Promise<void> {
+  const reply = await fetch('/api/standins/browser', { method: 'POST' });
+  if (!reply.ok) throw new Error('The sample browser could not be opened.');
+}
+
 /** A fresh one-time code under which the engineer's phone can be paired. */
 export async function newPairingCode(account: Account): Promise<string> {
   const { pairingCode } = await ask(account, 'pairing-code', {});

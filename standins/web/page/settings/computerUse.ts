@@ -2,13 +2,14 @@ import type { BrowseMode } from '../../../../src/agent/browse/browseSettings.ts'
 import { call } from '../bridge.ts';
 import type { Session } from '../session.ts';
 import { choices, el, group, type Group, quiet, state, taskButton } from '../ui.ts';
+import { openSampleBrowser } from '../webApp.ts';
 import type { SettingsPage } from './settingsPage.ts';
 
 /** What Kelvo may do in the engineer's own browser. */
 export const computerUsePage: SettingsPage = {
   id: 'computer-use',
   name: 'Computer use',
-  groups: (context) => [level(context), allowedSites(context), extension(context)],
+  groups: (context) => [level(context), allowedSites(context), extension(context), sampleBrowser()],
 };
 
 function level({ bridge }: Session): Group {
@@ -98,4 +99,16 @@ function extension({ bridge }: Session): Group {
     if (connection.element.checkVisibility()) void connection.refresh();
   });
   return connection;
+}
+
+function sampleBrowser(): Group {
+  return group(
+    'Without the store',
+    'A browser that has the extension, with a sample of a business tool.',
+    () =>
+      Promise.resolve([
+        taskButton('Open the sample browser', openSampleBrowser),
+        quiet('Then ask on the phone: “How many orders were sent twice last week?”'),
+      ]),
+  );
 }
