@@ -39,6 +39,8 @@ export interface QuestionConsumer {
 
 /** Until whatever failed is tried again; doubled each time, up to the interval of the poll. */
 const RETRY_MS = 2000;
+/** How soon another account is noticed during an answer. */
+const LOOK_MS = 500;
 /** Finds what no ring has told of. */
 export const QUESTION_CONSUMER_INTERVAL_MS = 300_000;
 
@@ -47,7 +49,7 @@ export function createQuestionConsumer(deps: QuestionConsumerDeps): QuestionCons
   const runs = createQuestionRuns(deps);
   let isDraining = false;
   let nextTrigger: QuestionDrainTrigger | undefined;
-  let answering: string | undefined;
+  let answering: { readonly userId: string; readonly rowId: string } | undefined;
   const toldQueued = new Set<string>();
   let retryMs = RETRY_MS;
   let retry: NodeJS.Timeout | undefined;
@@ -79,9 +81,10 @@ export function createQuestionConsumer(deps: QuestionConsumerDeps): QuestionCons
     for (const question of pending.questions) {
       // Another account may have taken the place of this one while its last question was answered.
       if (account.current()?.userId !== userId) break;
-      answering = question.rowId;
-      const result = await runs.answer(question, user, trigger);
+      answering = { userId, rowId: question.rowId };
+      const result = await whileSignedIn(userId, runs.answer(question, user, trigger));
       answering = undefined;
+      if (!result) break;
       if (result.claimed) claimed += 1;
       ends[result.end] += 1;
     }
@@ -94,6 +97,24 @@ export function createQuestionConsumer(deps: QuestionConsumerDeps): QuestionCons
       answered: ends.answered,
       failed: open + ends.gaveUp,
     };
+  }
+
+  /** The next account doesn't wait for the answers of the last one: they go on, and none comes of it here. */
+  async function whileSignedIn<Result>(
+    userId: string,
+    work: Promise<Result>,
+  ): Promise<Result | undefined> {
+    let look: NodeJS.Timeout | undefined;
+    const isGone = new Promise<undefined>((resolve) => {
+      look = setInterval(() => {
+        if (account.current()?.userId !== userId) resolve(undefined);
+      }, LOOK_MS).unref();
+    });
+    try {
+      return await Promise.race([work, isGone]);
+    } finally {
+      clearInterval(look);
+    }
   }
 
   /** Somebody holds the phone and waits, and no ring may come to tell that the relay is back. */
@@ -110,12 +131,12 @@ export function createQuestionConsumer(deps: QuestionConsumerDeps): QuestionCons
   /** The phone sees that its question was taken, though another one is being answered. */
   async function ackWhileBusy(trigger: QuestionDrainTrigger): Promise<void> {
     const userId = account.current()?.userId;
-    if (!userId || !answering) return;
+    if (!userId || answering?.userId !== userId) return;
     const { questions = [] } = await readPending(userId);
     for (const { rowId } of questions) {
       // What the drain comes to meanwhile no longer waits.
       if (!answering) return;
-      if (rowId === answering || toldQueued.has(rowId)) continue;
+      if (rowId === answering.rowId || toldQueued.has(rowId)) continue;
       toldQueued.add(rowId);
       await runs.postStatus(userId, rowId, trigger, TOOL_CLASS_NOTES.queued);
     }

@@ -45,6 +45,8 @@ interface Remembered {
   failedRuns: number;
   /** A run is paid for: what it gave is posted again, however often the relay asks. */
   answer?: Extract<MobileAnswerResult, { ok: true }>;
+  /** Whoever comes back to the question meanwhile waits for the same run. */
+  underway?: Promise<QuestionEnd> | undefined;
 }
 
 /** Brings single questions to their end: claimed, answered in full, replied, kept as a card. */
@@ -106,6 +108,39 @@ export function createQuestionRuns(deps: QuestionRunsDeps) {
     }
   }
 
+  async function bringToEnd(
+    pending: PendingQuestion,
+    user: MobileUser,
+    trigger: QuestionDrainTrigger,
+    known: Remembered,
+  ): Promise<QuestionEnd> {
+    const { rowId, question } = pending;
+    const respond = (response: Omit<MobileRespondRequestV1, 'id'>) =>
+      relay.post(user.userId, RESPOND_ROUTE, { id: rowId, ...response });
+    let claimed = false;
+    if (!known.answer) {
+      if (known.failedRuns >= MAX_QUESTION_ATTEMPTS) {
+        const apology = await respond({ answer: giveUpAnswer(now()) });
+        return { claimed, end: apology.ok ? 'gaveUp' : 'refused' };
+      }
+      const claim = await postStatus(user.userId, rowId, trigger);
+      if (!claim.ok) return { claimed, end: 'refused' };
+      if (saysCancelled(claim)) return { claimed, end: 'cancelled' };
+      claimed = true;
+      const result = await run(pending, user, trigger);
+      if (!result.ok) {
+        known.failedRuns += 1;
+        return { claimed, end: 'failed' };
+      }
+      known.answer = result;
+    }
+    const { answer, trace } = known.answer;
+    const reply = await respond({ answer, ...(trace.length > 0 && { trace }) });
+    if (!reply.ok) return { claimed, end: 'refused' };
+    keepAnswer(user, question, answer);
+    return { claimed, end: 'answered' };
+  }
+
   return {
     postStatus,
 
@@ -114,32 +149,11 @@ export function createQuestionRuns(deps: QuestionRunsDeps) {
       user: MobileUser,
       trigger: QuestionDrainTrigger,
     ): Promise<QuestionEnd> {
-      const { rowId, question } = pending;
-      const known = recall(user.userId, question.id);
-      const respond = (response: Omit<MobileRespondRequestV1, 'id'>) =>
-        relay.post(user.userId, RESPOND_ROUTE, { id: rowId, ...response });
-      let claimed = false;
-      if (!known.answer) {
-        if (known.failedRuns >= MAX_QUESTION_ATTEMPTS) {
-          const apology = await respond({ answer: giveUpAnswer(now()) });
-          return { claimed, end: apology.ok ? 'gaveUp' : 'refused' };
-        }
-        const claim = await postStatus(user.userId, rowId, trigger);
-        if (!claim.ok) return { claimed, end: 'refused' };
-        if (saysCancelled(claim)) return { claimed, end: 'cancelled' };
-        claimed = true;
-        const result = await run(pending, user, trigger);
-        if (!result.ok) {
-          known.failedRuns += 1;
-          return { claimed, end: 'failed' };
-        }
-        known.answer = result;
-      }
-      const { answer, trace } = known.answer;
-      const reply = await respond({ answer, ...(trace.length > 0 && { trace }) });
-      if (!reply.ok) return { claimed, end: 'refused' };
-      keepAnswer(user, question, answer);
-      return { claimed, end: 'answered' };
+      const known = recall(user.userId, pending.question.id);
+      known.underway ??= bringToEnd(pending, user, trigger, known).finally(() => {
+        known.underway = undefined;
+      });
+      return await known.underway;
     },
   };
 }

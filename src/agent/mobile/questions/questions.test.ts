@@ -209,6 +209,26 @@ test('an answer never reaches another account, however late it comes', async () 
   expect(await consumer.drainOnce()).toMatchObject({ errorCode: 'NO_TOKEN' });
 });
 
+test('the next account doesn\u2019t wait for a long answer of the last one, who gets it on coming back', async () => {
+  const hers = phone.ask(mira, 'endless');
+  let finish = (_result: MobileAnswerResult): void => undefined;
+  runAnswer.mockImplementationOnce(() => new Promise((resolve) => (finish = resolve)));
+  void consumer.drainOnce('launch');
+  await vi.waitFor(() => expect(runAnswer).toHaveBeenCalled());
+  await phone.signIn(tomas);
+  const his = phone.ask(tomas, 'duplicates');
+  void consumer.drainOnce('token');
+  await vi.waitFor(() => expect(his.state).toBe('settled'), 5000);
+  expect(his.statusNote).toBe('');
+
+  await phone.signIn(mira);
+  const answered = consumer.drainOnce('token');
+  finish(answerOf('at last'));
+  expect(await answered).toMatchObject({ answered: 1 });
+  expect(hers.answer).toMatchObject({ spokenAnswer: 'at last' });
+  expect(runAnswer).toHaveBeenCalledTimes(2);
+});
+
 test('a question whose answer was cut short by the end of the program is claimed anew', async () => {
   const row = phone.ask(mira, 'duplicates');
   runAnswer.mockImplementationOnce(() => new Promise(() => undefined));
