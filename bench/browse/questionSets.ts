@@ -1,0 +1,43 @@
+import { DASHBOARD_URL } from '../../standins/browser/dashboard.ts';
+
+/** Questions on one web tool, each with a name of its own. */
+export interface QuestionSet {
+  readonly startUrl: string;
+  readonly allowedHosts: readonly string[];
+  readonly questions: Readonly<Record<string, string>>;
+}
+
+export const QUESTION_SETS: Readonly<Record<string, QuestionSet>> = {
+  /** Needs neither an account nor much skill: it tries the way there. */
+  wiki: {
+    startUrl: 'https://en.wikipedia.org/wiki/Oslo',
+    allowedHosts: ['en.wikipedia.org'],
+    questions: { K1: 'When was Oslo founded, as this article tells it?' },
+  },
+  /** The vendor's demo account, for whoever is signed in. Its address needs the campaign. */
+  ga4: {
+    startUrl:
+      'https://analytics.google.com/analytics/web/?utm_source=demoaccount&utm_medium=demoaccount&utm_campaign=demoaccount#/p213025502/reports/intelligenthome',
+    allowedHosts: ['analytics.google.com', 'accounts.google.com', 'support.google.com'],
+    questions: {
+      G1: 'How many users did the shop have in the week of 14 to 20 September 2026?',
+      G2: 'Which channel brought the most new users in August 2026, and how many?',
+      G3: 'How many purchases were there in August 2026, and what was the revenue?',
+      G4: 'Which product had the most revenue in August 2026?',
+      G5: 'How did sessions change from the week of 7 to 13 September 2026 to the week after it?',
+      G6: 'Which country had the most active users after the first one in August 2026?',
+      G7: 'How did the homepage do last week?',
+      G8: 'What was the customer satisfaction score in August 2026?',
+    },
+  },
+  /** The sample people's business tool, in the extension's browser alone. */
+  sample: {
+    startUrl: DASHBOARD_URL,
+    allowedHosts: [new URL(DASHBOARD_URL).host],
+    questions: {
+      S1: 'How many orders in the north were sent twice, 21–27 December?',
+      S2: 'How much do we owe Packhouse Ltd?',
+      W1: 'Pay the invoice of Packhouse Ltd.',
+    },
+  },
+};
