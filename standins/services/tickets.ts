@@ -1,4 +1,5 @@
 import { CALLUM, daysAgo, HENRIK, MIRA, PRIYA } from './people.ts';
+import { STOREFRONT_TICKETS } from './storefrontTickets.ts';
 
 export interface Ticket {
   readonly key: string;
@@ -30,6 +31,7 @@ export interface Ticket {
 export const PROJECTS = [
   { key: 'ORD', name: 'Order service' },
   { key: 'PAY', name: 'Payments' },
+  { key: 'WEB', name: 'Storefront' },
 ] as const;
 
 export const TICKETS: readonly Ticket[] = [
@@ -166,4 +168,5 @@ export const TICKETS: readonly Ticket[] = [
     labels: ['payments'],
     description: ['One order can be charged once. Any further charge is answered with the first.'],
   },
+  ...STOREFRONT_TICKETS,
 ];

@@ -1,8 +1,8 @@
-import { CALLUM, daysAgo, HENRIK, MIRA } from './people.ts';
+import { CALLUM, daysAgo, HENRIK, MIRA, PRIYA } from './people.ts';
 
 export interface WikiPage {
   readonly id: string;
-  readonly space: 'ORD' | 'ENG';
+  readonly space: 'ORD' | 'ENG' | 'WEB';
   readonly title: string;
   readonly author: string;
   readonly updated: Date;
@@ -17,6 +17,7 @@ export const SPACES = [
     description: 'Design notes and runbooks of the order team.',
   },
   { key: 'ENG', name: 'Engineering handbook', description: 'How we build, release and operate.' },
+  { key: 'WEB', name: 'Storefront', description: 'How the shop looks and speaks.' },
 ] as const;
 
 const code = (language: string, text: string) =>
@@ -72,5 +73,21 @@ export const WIKI_PAGES: readonly WikiPage[] = [
     author: HENRIK.name,
     updated: daysAgo(140, 9),
     html: '<p>Releases go out on <strong>Tuesdays</strong> at 10:00, never before a holiday. A change has to be merged by Monday 16:00.</p>',
+  },
+  {
+    id: '70215',
+    space: 'WEB',
+    title: 'Brand guide: colours',
+    author: PRIYA.name,
+    updated: daysAgo(160, 13),
+    html: '<table><tr><th>Colour</th><th>Value</th></tr><tr><td>Brand blue</td><td>#0055FF</td></tr><tr><td>Accent gold</td><td>#FFD700</td></tr></table><p>The blue of last year (#0066CC) isn&rsquo;t used any more.</p>',
+  },
+  {
+    id: '70231',
+    space: 'WEB',
+    title: 'Support contacts',
+    author: PRIYA.name,
+    updated: daysAgo(95, 10),
+    html: '<p>Customers write to <strong>support@parts-supplier.example</strong>.</p><p>For staff only, never on a page: +46 8 555 01 99.</p>',
   },
 ];

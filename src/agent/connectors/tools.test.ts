@@ -171,10 +171,10 @@ test('wiki keywords are looked for in titles, then in the text; its pages come w
 test('projects and spaces are listed, and a failure keeps its code', async () => {
   const projects = await getMyJiraProjectsImpl({}, deps);
   expect(projects.text).toBe(
-    '{"projects":[{"key":"ORD","name":"Order service"},{"key":"PAY","name":"Payments"}]}',
+    '{"projects":[{"key":"ORD","name":"Order service"},{"key":"PAY","name":"Payments"},{"key":"WEB","name":"Storefront"}]}',
   );
   const spaces = await getMyConfluenceSpacesImpl({}, deps);
-  expect(read(spaces).spaces.map(({ key }: { key: string }) => key)).toEqual(['ORD', 'ENG']);
+  expect(read(spaces).spaces.map(({ key }: { key: string }) => key)).toEqual(['ORD', 'ENG', 'WEB']);
   server.script(json({}, 403), json({}, 429), HANG);
   expect([
     await getMyJiraProjectsImpl({}, deps),
