@@ -34,6 +34,10 @@ export function recordCorpus(
     const base64 = await frame().catch(() => undefined);
     if (base64 !== undefined) send(() => call(corpus.frame(base64, seenAt)));
   };
+  let picture = Promise.resolve();
+  const takePicture = (): void => {
+    picture = sendFrame();
+  };
   let timer: ReturnType<typeof setInterval> | undefined;
 
   const recording: CorpusRecording = {
@@ -41,8 +45,8 @@ export function recordCorpus(
       if (!sent) {
         latest = recording;
         // The first picture belongs to the first sound.
-        void sendFrame();
-        timer = setInterval(() => void sendFrame(), FRAME_INTERVAL_MS);
+        takePicture();
+        timer = setInterval(takePicture, FRAME_INTERVAL_MS);
         sent = call(corpus.start(`mtg-${meetingId}`, { userId: account.id })).catch(
           () => undefined,
         );
@@ -51,8 +55,11 @@ export function recordCorpus(
     },
     stop() {
       clearInterval(timer);
-      // The next meeting's start has ended this one's recording.
-      if (latest === recording) send(() => call(corpus.stop()));
+      // A picture that is being taken belongs to the meeting.
+      void picture.then(() => {
+        // The next meeting's start has ended this one's recording.
+        if (latest === recording) send(() => call(corpus.stop()));
+      });
     },
   };
   return recording;
