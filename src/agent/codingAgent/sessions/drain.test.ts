@@ -74,6 +74,16 @@ test('a row is taken once, though the relay hands it out again', async () => {
   expect(next.runs).toHaveLength(0);
 });
 
+test('a disk that is full keeps no row waiting', async () => {
+  const { relay, drain, start, store } = await setUpSessions();
+  const run = await start();
+  vi.spyOn(console, 'error').mockReturnValue();
+  vi.spyOn(store, 'putHandledRow').mockRejectedValue(new Error('ENOSPC'));
+  relay.rows = [row('reply', { text: 'And the header' }), row('interrupt')];
+  await drain();
+  expect([run.isStopped, relay.rows]).toEqual([true, []]);
+});
+
 test('another account’s phone reaches nothing of a session, and malformed rows are passed over', async () => {
   const { relay, drain, start, posted } = await setUpSessions();
   const run = await start();

@@ -52,7 +52,12 @@ export function createCodingDrain({ store, relay, phone, sessions }: DrainParts)
       await handle(event, userId).catch((error: unknown) =>
         console.warn('[coding-agent] relay event failed:', errorText(error)),
       );
-      await store.putHandledRow(event.id);
+      // A full disk must not keep the next rows waiting: until the program ends, memory knows as well.
+      await store
+        .putHandledRow(event.id)
+        .catch((error: unknown) =>
+          console.error('[coding-agent] a handled row could not be noted:', errorText(error)),
+        );
     }
     const ids = events.map(({ id }) => id);
     if (await relay.consume(userId, ids)) await store.deleteHandledRows(ids);
