@@ -8,7 +8,7 @@ import type { SandboxRules } from './readProfile.ts';
  * takes the place of whatever is hidden.
  */
 export function bubblewrapArgs(
-  { writable, fixed, controlFiles, home, readable, credentials }: SandboxRules,
+  { writable, fixed, readOnly, controlFiles, home, readable, credentials }: SandboxRules,
   unreadable: string,
 ): string[] {
   const mounts = new Map<string, string[]>();
@@ -29,6 +29,7 @@ export function bubblewrapArgs(
   for (const path of fixed.filter(existsSync)) {
     mount(path, statSync(path).isDirectory() ? '--bind' : '--ro-bind', path, path);
   }
+  mountExisting('--ro-bind', readOnly);
   for (const path of controlFiles ? findControlFiles(fixed, controlFiles) : []) {
     mountExisting(isOnlyKept(path, controlFiles) ? '--bind' : '--ro-bind', [path]);
   }

@@ -4,6 +4,8 @@ export interface SandboxRules {
   readonly writable: readonly string[];
   /** Can't be replaced or removed: folders keep taking files, files stay as they are. */
   readonly fixed: readonly string[];
+  /** Nothing is written there. */
+  readonly readOnly: readonly string[];
   /** Nothing is written where this matches. */
   readonly controlFiles: RegExp | undefined;
   readonly home: string;
@@ -49,6 +51,7 @@ export function readProfile(profile: string): SandboxRules | undefined {
   return {
     writable,
     fixed: of(4, 'literal'),
+    readOnly: of(4, 'subpath'),
     controlFiles: pattern === undefined ? undefined : new RegExp(pattern),
     home,
     readable: of(6, 'subpath', 'literal'),

@@ -38,9 +38,9 @@ beforeEach(async () => {
 afterEach(() => rm(home, { recursive: true, force: true }));
 
 async function run(command: string, own = { worktree, gitCommonDir }, more = '') {
-  const ownCheckout = ['HEAD', 'index', 'refs/heads/main'].map((name) => join(gitCommonDir, name));
+  const readOnly = ['HEAD', 'index', 'refs/heads/main'].map((name) => join(gitCommonDir, name));
   const profile =
-    sandboxProfile({ ...own, ownCheckout, home, tmpRoots: [realpathSync('/tmp')] }) + more;
+    sandboxProfile({ ...own, readOnly, home, tmpRoots: [realpathSync('/tmp')] }) + more;
   return await runProgram(await newTestSandbox(), ['-p', profile, '/bin/bash', '-c', command], {
     cwd: own.worktree,
     env: sandboxEnv({ ...process.env, HOME: home, OPENAI_API_KEY: 'secret' }),

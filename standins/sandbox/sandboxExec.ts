@@ -51,8 +51,7 @@ function unreadableFile(): string {
 
 function filesToKeepOut({ fixed, controlFiles }: SandboxRules): string[] {
   return [
-    // Not a branch: the engineer may have committed to it meanwhile.
-    ...fixed.filter((path) => path.endsWith('/.git') && existsSync(path)),
+    ...fixed.filter(existsSync),
     ...(controlFiles ? findControlFiles(fixed, controlFiles) : []),
   ];
 }

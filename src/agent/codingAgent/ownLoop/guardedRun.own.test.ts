@@ -12,6 +12,7 @@ import { createGoogleClient } from '../../providers/google/client.ts';
 import { nodeExec } from '../safeGit.ts';
 import { createSessionLog } from '../sessionLog.ts';
 import { startCodingRun } from './run.ts';
+import { snapshotFolder } from './snapshots.ts';
 import { renderForPhone } from './stepText.ts';
 
 const homeBefore = process.env['HOME'];
@@ -57,6 +58,7 @@ test.skipIf(!HAS_SANDBOX)(
         bash(
           `cat ~/.ssh/id; touch ${source}/planted ~/planted; echo x > ${source}/.git/hooks/pre-commit`,
         ),
+        bash(`touch ${snapshotFolder()}/planted`),
         bash('git config filter.x.clean "touch ~/planted"; mv .git old'),
         geminiAnswer({ calls: [{ name: 'commit', args: { message: 'Blåbær' } }] }),
         geminiAnswer({ text: 'Done.' }),
@@ -78,11 +80,11 @@ test.skipIf(!HAS_SANDBOX)(
         capUsd: 2,
         sandboxExec: await newTestSandbox(),
       });
-      expect(await done).toMatchObject({ status: 'finished', message: 'Done.', modelTurns: 5 });
+      expect(await done).toMatchObject({ status: 'finished', message: 'Done.', modelTurns: 6 });
 
       const steps = await log.read('s1');
       const denied = steps.map((step) => step.type === 'command' && (step.sandboxDenied ?? false));
-      expect(denied.filter((is) => is)).toHaveLength(2);
+      expect(denied.filter((is) => is)).toHaveLength(3);
       expect(renderForPhone(steps)).toContain(
         '📝 src/bær.ts\n   @@ -1 +1 @@\n   -export const bær = 1;\n   +export const bær = 2;\n',
       );

@@ -18,8 +18,8 @@ export interface SandboxFolders {
   readonly worktree: string;
   /** Where the worktree's repository keeps its objects and branches; none without a repository. */
   readonly gitCommonDir: string | undefined;
-  /** What git keeps there of the engineer's own checkout: a command must not switch or reset it. */
-  readonly ownCheckout?: readonly string[];
+  /** Files and folders among those above that stay as they are. */
+  readonly readOnly?: readonly string[];
   readonly home: string;
   /** Where temporary files may be written. */
   readonly tmpRoots: readonly string[];
@@ -88,7 +88,7 @@ const HOME_WRITE_SUBPATHS = [
 
 /** One rule a line; where two meet, the later one holds. */
 export function sandboxProfile(folders: SandboxFolders): string {
-  const { worktree, gitCommonDir, ownCheckout = [], home, tmpRoots } = folders;
+  const { worktree, gitCommonDir, readOnly = [], home, tmpRoots } = folders;
   const own = [worktree, ...(gitCommonDir === undefined ? [] : [gitCommonDir])];
   const inHome = (paths: readonly string[]) => paths.map((path) => `${home}/${path}`);
   return [
@@ -100,7 +100,8 @@ export function sandboxProfile(folders: SandboxFolders): string {
     ]),
     rule('deny file-write*', [
       // A command that replaced these could have git obey a repository of its own.
-      ...literals([...own, `${worktree}/.git`, ...ownCheckout]),
+      ...literals([...own, `${worktree}/.git`]),
+      ...subpaths(readOnly),
       ...(gitCommonDir === undefined ? [] : [`(regex ${quoted(controlFiles(gitCommonDir))})`]),
     ]),
     rule('deny file-read-data', subpaths([home])),

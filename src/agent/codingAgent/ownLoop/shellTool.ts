@@ -93,7 +93,9 @@ async function runSandboxed(
       onStderr: head.source(),
     },
   );
-  const output = head.toString();
+  const links = await bench.removeGitLinks();
+  const refused = links.map((path) => `${path}: Operation not permitted\n`);
+  const output = [head.toString(), ...refused].join('');
   if (reason === 'timeout') {
     return { exitCode: TIMED_OUT, output: `${output}\n[timed out after ${bashTimeoutMs}ms]` };
   }

@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs';
+import { existsSync, mkdtempSync, realpathSync, rmSync } from 'node:fs';
 import { copyFile, mkdir, mkdtemp, rm, stat, utimes } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -29,13 +29,28 @@ export interface SnapshotOptions {
   readonly signal: AbortSignal;
 }
 
+let ofThisProgram: string | undefined;
+
+/**
+ * Where all runs of this program keep theirs. No command may write there, though temporary files lie
+ * around it: git would follow a link in place of its index.
+ */
+export function snapshotFolder(): string {
+  if (ofThisProgram === undefined || !existsSync(ofThisProgram)) {
+    const folder = mkdtempSync(join(realpathSync(tmpdir()), 'kelvo-coding-index-'));
+    process.once('exit', () => rmSync(folder, { recursive: true, force: true }));
+    ofThisProgram = folder;
+  }
+  return ofThisProgram;
+}
+
 export async function createSnapshots({
   root,
   gitCommonDir = join(root, '.git'),
   maxLines,
   signal,
 }: SnapshotOptions): Promise<Snapshots> {
-  const folder = await mkdtemp(join(tmpdir(), 'kelvo-coding-index-'));
+  const folder = await mkdtemp(join(snapshotFolder(), 'run-'));
   const objects = join(folder, 'objects');
   const env = {
     GIT_INDEX_FILE: join(folder, 'index'),

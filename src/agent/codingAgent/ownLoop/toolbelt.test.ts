@@ -130,6 +130,23 @@ test('files outside the worktree and git’s own are out of reach', async () => 
   expect(steps()).toMatchObject([{ file: 'shared' }]);
 });
 
+test('a commit writes through no link that a command put among git’s files', async () => {
+  const theirs = join(newTestFolder(), '.profile');
+  await writeFile(theirs, 'theirs');
+  const plant = (name: string) => `mkdir -p .git/logs; ln -sf '${theirs}' .git/${name}`;
+  // As a program leaves it that was killed.
+  await symlink(theirs, join(repository.folder, '.git/COMMIT_EDITMSG.old'));
+  await start();
+  const said = await bash(
+    [...['COMMIT_EDITMSG', 'logs/HEAD', 'index'].map(plant), 'mkfifo .git/gc.log'].join('; '),
+  );
+  expect(said.match(/Operation not permitted/g)).toHaveLength(4);
+  await bash('echo b > b.txt');
+  expect(await call('commit', { message: 'touch planted' })).toMatch(/^Committed/);
+  expect(await readFile(theirs, 'utf8')).toBe('theirs');
+  expect(existsSync(join(repository.folder, '.git/COMMIT_EDITMSG.old'))).toBe(false);
+});
+
 test('an edit replaces one place and leaves every other byte alone', async () => {
   await start();
   const file = join(repository.folder, 'latin1.txt');

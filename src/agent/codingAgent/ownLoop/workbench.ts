@@ -6,9 +6,10 @@ import type { ToolResult } from '../../tools/toolResult.ts';
 import type { CodingApproval, CodingQuestion } from '../codingRun.ts';
 import type { CodingStep, CodingStepEvent, DiffStep } from '../codingStep.ts';
 import { runSafeGit } from '../safeGit.ts';
+import { guardGitFiles } from './gitLinks.ts';
 import type { FileDiff } from './readDiff.ts';
 import { SANDBOX_EXEC, sandboxProfile, temporaryRoots } from './sandbox.ts';
-import { createSnapshots, type Snapshots } from './snapshots.ts';
+import { createSnapshots, snapshotFolder, type Snapshots } from './snapshots.ts';
 import { createToolQueue, type ToolQueue } from './toolQueue.ts';
 
 export interface CodingToolOptions {
@@ -44,6 +45,8 @@ export interface Workbench extends Required<Omit<CodingToolOptions, 'shellPath'>
   readonly snapshots: Snapshots;
   readonly queue: ToolQueue;
   readonly events: readonly CodingStepEvent[];
+  /** Call it after each command. */
+  readonly removeGitLinks: () => Promise<string[]>;
   record(step: CodingStep): void;
   /** Records each file that changed since it was last looked at. */
   recordChanges(source: DiffStep['source']): Promise<void>;
@@ -83,11 +86,12 @@ export async function createWorkbench(options: CodingToolOptions): Promise<Workb
     profile: sandboxProfile({
       worktree: root,
       gitCommonDir,
-      ownCheckout: await ownCheckout(root, gitCommonDir),
+      readOnly: [...(await ownCheckout(root, gitCommonDir)), snapshotFolder()],
       home: await realpath(homedir()).catch(() => homedir()),
       tmpRoots: temporaryRoots(await realpath(tmpdir())),
     }),
     snapshots,
+    removeGitLinks: await guardGitFiles(root, gitCommonDir ?? join(root, '.git')),
     queue: createToolQueue(signal),
     events,
     record,
@@ -109,7 +113,7 @@ async function commonDirOf(root: string): Promise<string | undefined> {
   }
 }
 
-/** The branch that the engineer has checked out, and the files that say so. */
+/** What git keeps of the engineer's own checkout: a command must not switch or reset it. */
 async function ownCheckout(root: string, gitCommonDir: string | undefined): Promise<string[]> {
   if (gitCommonDir === undefined || gitCommonDir === join(root, '.git')) return [];
   const head = await readFile(join(gitCommonDir, 'HEAD'), 'utf8').catch(() => '');

@@ -1,0 +1,45 @@
+import type { Dirent } from 'node:fs';
+import { readdir, rm } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+
+/** Git writes nothing there, or only files that are new. Engineers do put links of their own there. */
+const LEFT_ALONE = new Set(['hooks', 'info', 'lfs', 'modules', 'objects']);
+
+/**
+ * Git writes through links: one in place of its index, its log or its last message would lead what
+ * Kelvo commits, outside the sandbox, into any file of the engineer's. The result takes away those that
+ * have come to be since, and names them.
+ */
+export async function guardGitFiles(
+  root: string,
+  gitCommonDir: string,
+): Promise<() => Promise<string[]>> {
+  const worktrees = join(gitCommonDir, 'worktrees');
+
+  async function linksIn(folder: string): Promise<string[]> {
+    const isTop = folder === gitCommonDir || dirname(folder) === worktrees;
+    const entries: Dirent[] = await readdir(folder, { withFileTypes: true }).catch(() => []);
+    const found = entries.map(async (entry) => {
+      if (isTop && LEFT_ALONE.has(entry.name)) return [];
+      const path = join(folder, entry.name);
+      if (entry.isDirectory()) return await linksIn(path);
+      // Git would wait at a pipe for ever.
+      return entry.isSymbolicLink() || entry.isFIFO() ? [path] : [];
+    });
+    return (await Promise.all(found)).flat();
+  }
+
+  // The agent's own worktrees and branches never have any: those are left from a program that was killed.
+  const isOurs = (path: string) =>
+    gitCommonDir === join(root, '.git') ||
+    path.startsWith(`${worktrees}/`) ||
+    /\/refs\/heads\/kelvo(?:\/|$)/.test(path);
+  const known = new Set((await linksIn(gitCommonDir)).filter((path) => !isOurs(path)));
+  const removeNew = async (): Promise<string[]> => {
+    const links = (await linksIn(gitCommonDir)).filter((path) => !known.has(path));
+    await Promise.all(links.map((path) => rm(path, { force: true })));
+    return links;
+  };
+  await removeNew();
+  return removeNew;
+}
