@@ -18,6 +18,7 @@ import { repoDigestAnswers } from './sampleMeeting/repoDigestAnswers.ts';
 import { sampleMeetingAnswers } from './sampleMeeting/sampleMeetingAnswers.ts';
 import { SAMPLE_TOKENS, SERVICES_VARIABLE } from './services/sampleKeys.ts';
 import { startServiceStandins } from './services/serviceStandins.ts';
+import { storefrontAnswers } from './testWorld/storefrontAnswers.ts';
 import { startWebStandin, type WebStandin } from './web/server.ts';
 
 /** The vendors that have a stand-in, and how their clients are led to it. */
@@ -98,6 +99,7 @@ export async function startStandins(options: {
     cardChatAnswers,
     chatAnswers,
     codingAnswers,
+    storefrontAnswers,
     cardAnswers,
   ];
   const models = await startModelStandins({

@@ -4,19 +4,22 @@ import { dirname, join } from 'node:path';
 
 import { gitOutput } from '../../src/shared/git.ts';
 import { MIRA } from '../services/people.ts';
-import { COMMITS } from './orderService.ts';
+import { COMMITS, type SampleCommit } from './orderService.ts';
 
 const EMAIL = 'order-service@kelvo.example';
 
-/** Makes the sample people's repository in the folder, in place of whatever is there. */
-export async function makeSampleRepository(folder: string): Promise<void> {
+/** Makes one of the sample people's repositories in the folder, in place of whatever is there. */
+export async function makeSampleRepository(
+  folder: string,
+  commits: readonly SampleCommit[] = COMMITS,
+): Promise<void> {
   await rm(folder, { recursive: true, force: true });
   await mkdir(folder, { recursive: true });
   await gitOutput(folder, ['init', '-q', '-b', 'main']);
   // Whoever tries the coding agent may have told git no name yet.
   await gitOutput(folder, ['config', 'user.name', MIRA.name]);
   await gitOutput(folder, ['config', 'user.email', EMAIL]);
-  for (const { author, date, message, files } of COMMITS) {
+  for (const { author, date, message, files } of commits) {
     for (const [path, content] of Object.entries(files)) {
       await mkdir(dirname(join(folder, path)), { recursive: true });
       await writeFile(join(folder, path), content);

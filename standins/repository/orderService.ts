@@ -1,6 +1,6 @@
 import { CALLUM, daysAgo, MIRA } from '../services/people.ts';
 
-interface SampleCommit {
+export interface SampleCommit {
   readonly author: string;
   readonly date: Date;
   readonly message: string;

@@ -21,6 +21,8 @@ export interface CodingRunOptions extends CodingRunRequest {
   readonly maxTurns?: number;
   /** Of the run's own time: while the engineer is waited for, it stands still. */
   readonly hardTimeoutMs?: number;
+  /** One more line of the prompt, for trials. */
+  readonly extraLine?: string | undefined;
 }
 
 const MAX_TURNS = 80;

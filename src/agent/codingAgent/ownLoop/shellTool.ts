@@ -72,7 +72,8 @@ async function runCommand(bench: Workbench, command: string): Promise<ToolResult
   return { ok: true, text: `exit ${exitCode}\n${output}` };
 }
 
-async function runSandboxed(
+/** Runs a command behind the sandbox's walls, without the program's keys. */
+export async function runSandboxed(
   bench: Workbench,
   command: string,
 ): Promise<{ exitCode: number; output: string }> {

@@ -1,0 +1,24 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+
+import { seedTestWorldStore } from '../../src/agent/bakeoff/seedTestWorld.ts';
+import { partitionFolder } from '../../src/memory/partitionFolder.ts';
+import { makeSampleRepository } from '../repository/makeSampleRepository.ts';
+import { daysAgo, PRIYA } from '../services/people.ts';
+
+/** Makes the storefront's repository and a memory of the test world's meetings in the folder. */
+export async function makeTestWorld(folder: string): Promise<{ repo: string; userData: string }> {
+  const repo = join(folder, 'storefront');
+  const files = JSON.parse(
+    readFileSync(join(import.meta.dirname, 'storefront.json'), 'utf8'),
+  ) as Record<string, string>;
+  await makeSampleRepository(repo, [
+    { author: PRIYA.name, date: daysAgo(30, 14), message: 'The storefront', files },
+  ]);
+  const userData = join(folder, 'data');
+  const userId = 'test-world';
+  const { db } = await seedTestWorldStore({ userId, now: new Date().toISOString() });
+  await db.backup(join(partitionFolder(join(userData, 'memory'), userId), 'store.db'));
+  db.close();
+  return { repo, userData };
+}
