@@ -147,9 +147,17 @@ const FRAMES = `
 )}></iframe>
 <i id="inscaled" ${at(415, 147, 'width: 20px; height: 20px; pointer-events: none')}></i>
 <i id="inturned" ${at(700, 170, 'width: 100px; height: 50px; pointer-events: none')}></i>
+<div id="revenue" ${at(40, 500, 'width: 100px; height: 40px')}>Revenue 5000</div>
+<iframe id="sliding" ${at(40, 700, 'width: 300px; height: 100px; border: 0')}></iframe>
 <script>
   // The same server by another name is another site.
   foreign.src = location.href.replace('127.0.0.1', 'localhost').replace('frames', 'foreign');
+  sliding.src = foreign.src;
+  // It comes under the pointer at the last moment.
+  let moves = 0;
+  revenue.onmousemove = () => {
+    if (++moves === 2) sliding.style.setProperty('--y', '495px');
+  };
   addEventListener('message', ({ data }) => wrote(data));
 </script>`;
 

@@ -237,6 +237,7 @@ export const PROBE_CASES: readonly ProbeCase[] = [
     name: 'finds what is in a frame that was moved or shrunk',
     page: 'frames',
     steps: [
+      clickOn('#revenue', blocked('changed')),
       clickOn('#inscaled', blocked('write_control')),
       clickOn('#inturned', { expect: 'blocked' }),
     ],
