@@ -92,12 +92,21 @@ export async function createAbRepoServices(
     addedAt: new Date().toISOString(),
     ...(await readCheckout(path)),
   };
+  return servicesOver([repo]);
+}
+
+/** For runs without any code. */
+export const NO_REPOSITORIES = servicesOver([]);
+
+function servicesOver(list: readonly RepoConfig[]): RepoServices {
+  const getRepo = (id: string) => Promise.resolve(list.find((repo) => repo.id === id));
   const repos = {
-    listRepos: () => Promise.resolve([repo]),
-    getRepo: (id: string) => Promise.resolve(id === repoId ? repo : undefined),
+    listRepos: () => Promise.resolve(list),
+    getRepo,
     async resolveRepoPath(id: string, userPath?: string) {
-      if (id !== repoId) throw new Error('Repository not found');
-      return { repo, ...(await resolveWithinRepo(path, userPath)) };
+      const repo = await getRepo(id);
+      if (!repo) throw new Error('Repository not found');
+      return { repo, ...(await resolveWithinRepo(repo.path, userPath)) };
     },
   };
   return {

@@ -15,7 +15,7 @@ export const runTools: RunTools = async (run) => {
 function start(engine: Engine, request: ToolLoopRequest) {
   switch (engine.provider) {
     case 'google':
-      return runGoogleToolLoop(request);
+      return runGoogleToolLoop(request, engine.googleClient);
     case 'openai':
       return runOpenAIToolLoop(request);
     case 'local':

@@ -4,6 +4,7 @@
  */
 import type { TelemetrySink } from '../../shared/telemetry.ts';
 import type { AgentChunk, GateFn, ReasoningEffort, ToolLoopUsage } from '../providers/contracts.ts';
+import type { GoogleModelsClient } from '../providers/google/client.ts';
 import type { ProviderId } from '../providers/providerIds.ts';
 import type { ModelRole } from '../providers/roleModels.ts';
 import type { KelvoTool } from '../tools/toolTypes.ts';
@@ -20,6 +21,8 @@ export interface Engine {
   readonly cliPath?: string | undefined;
   /** How long OpenAI's models think; as they like unless given. */
   readonly reasoningEffort?: ReasoningEffort | undefined;
+  /** In place of Google's own client: for those who count what is spent. */
+  readonly googleClient?: GoogleModelsClient | undefined;
 }
 
 export interface ToolRun {

@@ -32,13 +32,17 @@ export interface MobileAnswerDeps {
   readonly telemetry: TelemetrySink;
   readonly interactions: InteractionsDump;
   readonly hooks: AnswerHooks;
+  /** Off leaves out what was asked and noted before: for those who measure what it changes. */
+  readonly consultMemory?: 'off' | undefined;
+  /** What the model takes for now. */
+  readonly now?: (() => Date) | undefined;
   /** Ten minutes unless given. */
   readonly timeLimitMs?: number | undefined;
 }
 
 /** What the tools look things up with. */
 export interface AnswerSources {
-  readonly calendar: CalendarReader;
+  readonly calendar?: CalendarReader | undefined;
   readonly repoServices: RepoServices;
   readonly connectors: ConnectorDeps;
   readonly meetings: MeetingsDeps;

@@ -10,7 +10,13 @@ import { offeredTools } from './toolset.ts';
 /** What the run offers and says to the model. */
 export async function prepareRun(
   question: MobileQuestionV1,
-  { sources, browse, warmed }: MobileAnswerDeps,
+  {
+    sources,
+    browse,
+    warmed,
+    consultMemory: memorySwitch,
+    now = () => new Date(),
+  }: MobileAnswerDeps,
 ): Promise<AnswerInput> {
   const { repoServices, meetings, connectors, compactRepoMap, codingSessions } = sources;
   const [hasRepos, consultMemory] = await Promise.all([
@@ -19,7 +25,7 @@ export async function prepareRun(
       (repos) => repos.length > 0,
       () => true,
     ),
-    loadConsultMemory(question, meetings),
+    memorySwitch === 'off' ? {} : loadConsultMemory(question, meetings),
   ]);
   const canBrowse = browse !== undefined && browseAvailable(browse);
   const texts = { ...warmed, ...consultMemory };
@@ -36,7 +42,7 @@ export async function prepareRun(
       question: question.question,
       briefDate: question.briefDate,
       history: question.history,
-      now: new Date(),
+      now: now(),
     }),
     toolsOffered: offeredTools(
       { repo: hasRepos, browse: canBrowse, codingAgent: codingSessions !== undefined },

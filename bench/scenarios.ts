@@ -1,0 +1,37 @@
+import { openBudget } from '../src/agent/bakeoff/budget.ts';
+import { seedTestWorldStore } from '../src/agent/bakeoff/seedTestWorld.ts';
+import { askPhone } from '../src/agent/mobile/bench/askPhone.ts';
+import type { Report } from './report.ts';
+
+const MODEL = 'gemini-3.5-flash';
+const AT = '2026-10-12T07:00:00.000Z';
+const LIMIT_USD = 0.02;
+const MAX_QUESTIONS = 100;
+
+/** What questions to a failing model spend beyond their budget, in requests. */
+export default async function benchScenarios(report: Report): Promise<void> {
+  let requests = 0;
+  const budget = openBudget({
+    limitUsd: LIMIT_USD,
+    model: MODEL,
+    client: {
+      models: {
+        generateContent() {
+          requests += 1;
+          return Promise.reject(new Error('400 the model fails'));
+        },
+      },
+    },
+  });
+  const userId = 'bench-user';
+  const meetings = { ...(await seedTestWorldStore({ userId, now: AT })), userId };
+  const question = { id: 'q', at: AT, question: 'What did we decide?', briefDate: '2026-10-12' };
+  const { error } = console;
+  console.error = () => undefined;
+  for (let asked = 0; asked < MAX_QUESTIONS; asked += 1) {
+    await askPhone(question, { budget, model: MODEL, apiKey: 'key', meetings });
+  }
+  console.error = error;
+  const perRequest = budget.spentUsd() / requests;
+  report('budget.overrun', Math.max(0, budget.spentUsd() - LIMIT_USD) / perRequest, 'requests');
+}

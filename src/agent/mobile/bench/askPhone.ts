@@ -1,0 +1,104 @@
+import type { TelemetryEvent } from '../../../shared/telemetry.ts';
+import type { Budget } from '../../bakeoff/budget.ts';
+import { NO_REPOSITORIES } from '../../bakeoff/liveSources.ts';
+import type { InteractionRecord } from '../../hub/interactionRecord.ts';
+import type { MeetingsDeps } from '../../meetings/archive.ts';
+import { shortToolName } from '../../tools/toolTypes.ts';
+import type { AnswerSources, MobileAnswerDeps } from '../answer/mobileAnswerDeps.ts';
+import { runMobileAnswer } from '../answer/runMobileAnswer.ts';
+import type { MobileAnswerV1, MobileQuestionV1 } from '../relay/protocol.ts';
+
+/** What a bench gives the phone's answer beside the question. */
+export interface PhoneDesk {
+  readonly budget: Budget;
+  readonly model: string;
+  readonly apiKey: string;
+  /** Whose memory is asked, and written to. */
+  readonly meetings: MeetingsDeps;
+  /** Work tools and code; none unless given. */
+  readonly sources?: Partial<AnswerSources> | undefined;
+  readonly warmed?: MobileAnswerDeps['warmed'] | undefined;
+  readonly consultMemory?: MobileAnswerDeps['consultMemory'];
+}
+
+export interface AskedPhone {
+  readonly ok: boolean;
+  readonly answer?: MobileAnswerV1 | undefined;
+  readonly errorCode?: string | undefined;
+  /** Short names, in the order in which the calls ended. */
+  readonly toolCalls: readonly {
+    readonly tool: string;
+    readonly args: unknown;
+    readonly ok: boolean;
+  }[];
+  readonly turns?: number | undefined;
+  readonly inputTokens?: number | undefined;
+  readonly reasoningTokens: number;
+  /** Of all its requests, whatever became of the answer. */
+  readonly costUsd: number;
+  readonly wallMs: number;
+}
+
+const TIME_LIMIT_MS = 5 * 60_000;
+
+/** Asks as the phone does, at the time that the question names. Nothing reaches a relay or the disk. */
+export async function askPhone(question: MobileQuestionV1, desk: PhoneDesk): Promise<AskedPhone> {
+  const { budget, model, apiKey, meetings } = desk;
+  const { store, userId, userName } = meetings;
+  const events: TelemetryEvent[] = [];
+  const records: InteractionRecord[] = [];
+  const spentBefore = budget.spentUsd();
+  const startedAt = performance.now();
+  const result = await runMobileAnswer(question, {
+    // Another model in the place of an unknown one would be measured under its name.
+    engine: {
+      provider: 'google',
+      model,
+      fallbackModel: model,
+      apiKey,
+      googleClient: budget.client,
+    },
+    role: 'conversationAnswer',
+    env: process.env,
+    sources: {
+      repoServices: NO_REPOSITORIES,
+      // Without credentials no work tool is offered.
+      connectors: { keyStore: { get: () => null } },
+      ...desk.sources,
+      meetings,
+      memory: { store, userId, sourceQuestionId: question.id },
+    },
+    warmed: { userName, ...desk.warmed },
+    consultMemory: desk.consultMemory,
+    now: () => new Date(question.at),
+    telemetry: { emit: (event) => Promise.resolve(void events.push(event)) },
+    interactions: {
+      dir: '',
+      append: (record) => Promise.resolve(void records.push(record)),
+    },
+    hooks: { onToolStart: () => undefined, isCancelled: () => false },
+    timeLimitMs: TIME_LIMIT_MS,
+  });
+  const wallMs = Math.round(performance.now() - startedAt);
+  const run = events.find((event) => event.kind === 'mobile_answer_run');
+  return {
+    ok: result.ok,
+    ...(result.ok ? { answer: result.answer } : { errorCode: result.errorCode }),
+    toolCalls: records
+      .flatMap(({ toolTrace }) => toolTrace)
+      .map(({ tool, args, ok }) => ({ tool: shortToolName(tool), args, ok })),
+    turns: run?.turns,
+    inputTokens: run?.inputTokens,
+    reasoningTokens: events.reduce(
+      (sum, event) => sum + (event.kind === 'gather_turn' ? (event.reasoningTokens ?? 0) : 0),
+      0,
+    ),
+    costUsd: budget.spentUsd() - spentBefore,
+    wallMs,
+  };
+}
+
+/** What a check is tried on. */
+export function answerText({ spokenAnswer, answerMarkdown }: MobileAnswerV1): string {
+  return `${spokenAnswer}\n${answerMarkdown}`;
+}
