@@ -1,6 +1,6 @@
 import type { SignedInAccount } from '../../../account/signedInAccount.ts';
-import type { MemoryManager } from '../../../memory/memoryManager.ts';
 import type { TelemetrySink } from '../../../shared/telemetry.ts';
+import type { MobileUser } from '../answerPort.ts';
 import { phoneUser } from '../phoneUser.ts';
 import {
   PENDING_ROUTE,
@@ -13,7 +13,7 @@ import { createQuestionRuns, type PendingQuestion, type QuestionRunsDeps } from 
 
 export interface QuestionConsumerDeps extends QuestionRunsDeps {
   readonly account: Pick<SignedInAccount, 'current' | 'getToken'>;
-  readonly manager: Pick<MemoryManager, 'forUser'>;
+  readonly manager: { forUser(userId: string): Promise<MobileUser> };
   readonly telemetry?: TelemetrySink | undefined;
 }
 
