@@ -13,7 +13,7 @@ export default async function benchScenarios(report: Report): Promise<void> {
   let requests = 0;
   const budget = openBudget({
     limitUsd: LIMIT_USD,
-    model: MODEL,
+    models: [MODEL],
     client: {
       models: {
         generateContent() {

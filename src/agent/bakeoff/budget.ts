@@ -17,15 +17,17 @@ const CHARS_PER_TOKEN = 4;
 /** Refuses a model without a price: it would seem to cost nothing. */
 export function openBudget({
   limitUsd,
-  model,
+  models,
   client,
 }: {
   readonly limitUsd: number;
-  readonly model: string;
+  readonly models: readonly string[];
   readonly client: GoogleModelsClient;
 }): Budget {
-  if (estimateCostUsd('google', model, { inputTokens: 0, outputTokens: 0 }) === undefined) {
-    throw new Error(`"${model}" has no price: its runs couldn't be held to a budget`);
+  for (const model of models) {
+    if (estimateCostUsd('google', model, { inputTokens: 0, outputTokens: 0 }) === undefined) {
+      throw new Error(`"${model}" has no price: its runs couldn't be held to a budget`);
+    }
   }
   const ledger = { spentUsd: 0 };
   const counting: GoogleModelsClient = {

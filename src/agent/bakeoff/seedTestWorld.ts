@@ -18,8 +18,8 @@ export interface TestWorld {
     readonly title: string;
     /** ISO 8601. */
     readonly startedAt: string;
-    /** Its summary at least. */
-    readonly analysis: Partial<MeetingAnalysis>;
+    /** None for a meeting that isn't written up yet. */
+    readonly analysis?: Partial<MeetingAnalysis>;
     readonly lines: readonly (readonly [speaker: string, text: string])[];
   }[];
   readonly projectMemory: readonly {
@@ -82,7 +82,7 @@ export async function seedWorld(
     clock = startedAt;
     const payload = { meetingId, seriesMasterId: `s-${meetingId}`, title, startedAt };
     store.append({ recordType: SERIES_RECORD_TYPE, userId, payload });
-    await saveMeetingAnalysis(store, userId, meetingId, wholeAnalysis(analysis));
+    if (analysis) await saveMeetingAnalysis(store, userId, meetingId, wholeAnalysis(analysis));
     const segments = lines.map(([speaker, text], index) => {
       const timestamp = new Date(Date.parse(startedAt) + index * LINE_MS).toISOString();
       return { speaker, text, timestamp, isFinal: true };

@@ -28,9 +28,22 @@ const answers: PreparedAnswer = ({ userTexts, toolResults }) => {
   return { calls: [{ name: 'emit_mobile_answer', args }], usage: { input: 1000 } };
 };
 
+/** It writes up that the release moves, or can't. */
+let canWriteUp = true;
+const writeUp: PreparedAnswer = ({ schema, userTexts }) => {
+  const fields = Object.keys(schema?.['properties'] ?? {});
+  if (fields.includes('decisions')) {
+    return { text: canWriteUp ? '{"summary":"The release target moves."}' : '' };
+  }
+  if (!fields.includes('entries')) return undefined;
+  expect(userTexts.join()).toContain('Release target is 7.5');
+  const moved = { section: 'decisions', content: 'Release target is 7.6', reason: 'said' };
+  return { text: JSON.stringify({ entries: [{ ...moved, supersedes: 'Release target is 7.5' }] }) };
+};
+
 let models: ModelStandins;
 beforeAll(async () => {
-  models = await startModelStandins({ prepared: [answers] });
+  models = await startModelStandins({ prepared: [answers, writeUp] });
 });
 afterAll(() => models.close());
 beforeEach(() => models.google.reset());
@@ -95,4 +108,20 @@ test('a real memory is asked in copies', async () => {
   expect(linesOf(join(folder, 'out'))).toHaveLength(2);
   expect(store.count().total).toBe(1);
   store.db.close();
+});
+
+test('a decision of last week makes way, and a write-up that fails is no decision that was kept', async () => {
+  const out = newTestFolder();
+  const env = { CM_OUT_DIR: out, CM_REPS: '1' };
+  expect(await run('memoryCurationScenario', env)).toMatchObject({ code: 0, stderr: '' });
+  canWriteUp = false;
+  const failed = await run('memoryCurationScenario', { ...env, CM_CASE: 'nochange' });
+  expect(failed).toMatchObject({ code: 1, stdout: expect.stringContaining('FAILED at analysis') });
+  canWriteUp = true;
+  const [changed, unknown] = linesOf(out);
+  expect(changed).toMatchObject({
+    case: 'change',
+    memory: { has76: true, stale75Visible: false, deciderNoteKept: true },
+  });
+  expect(unknown).not.toHaveProperty('memory');
 });

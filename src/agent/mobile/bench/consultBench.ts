@@ -17,14 +17,22 @@ export interface ConsultBench {
 }
 
 /** What the benches of consult memory are told by the environment. Throws before anything is paid for. */
-export function openConsultBench(defaultBudgetUsd: number, env: Env = process.env): ConsultBench {
+export function openConsultBench(
+  defaultBudgetUsd: number,
+  otherModels: readonly string[] = [],
+  env: Env = process.env,
+): ConsultBench {
   const outDir = envText(env, 'CM_OUT_DIR');
   if (!outDir) throw new Error('CM_OUT_DIR required');
   const limitUsd = numberSwitch('CM_BUDGET_USD', defaultBudgetUsd, env);
   const apiKey = envText(env, 'GOOGLE_GENERATIVE_AI_API_KEY') ?? envText(env, 'GOOGLE_API_KEY');
   if (!apiKey) throw new Error('GOOGLE_GENERATIVE_AI_API_KEY missing');
   const model = resolveRoleModel('conversationAnswer', env, 'google');
-  const budget = openBudget({ limitUsd, model, client: createGoogleClient({ apiKey }) });
+  const budget = openBudget({
+    limitUsd,
+    models: [model, ...otherModels],
+    client: createGoogleClient({ apiKey }),
+  });
   const only = readList(env['CM_ONLY']);
   return {
     apiKey,
