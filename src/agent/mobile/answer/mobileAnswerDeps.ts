@@ -34,6 +34,8 @@ export interface MobileAnswerDeps {
   readonly hooks: AnswerHooks;
   /** Off leaves out what was asked and noted before: for those who measure what it changes. */
   readonly consultMemory?: 'off' | undefined;
+  /** In place of the usual one, to try others. */
+  readonly systemPrompt?: string | undefined;
   /** What the model takes for now. */
   readonly now?: (() => Date) | undefined;
   /** Ten minutes unless given. */

@@ -14,6 +14,7 @@ export async function prepareRun(
     sources,
     browse,
     warmed,
+    systemPrompt,
     consultMemory: memorySwitch,
     now = () => new Date(),
   }: MobileAnswerDeps,
@@ -30,11 +31,13 @@ export async function prepareRun(
   const canBrowse = browse !== undefined && browseAvailable(browse);
   const texts = { ...warmed, ...consultMemory };
   return {
-    systemPrompt: buildMobileAnswerSystemPrompt({
-      repos: hasRepos,
-      browse: canBrowse,
-      browseUnavailable: browseUnavailableReason(browse),
-    }),
+    systemPrompt:
+      systemPrompt ??
+      buildMobileAnswerSystemPrompt({
+        repos: hasRepos,
+        browse: canBrowse,
+        browseUnavailable: browseUnavailableReason(browse),
+      }),
     userPrompt: buildMobileAnswerUserPrompt({
       ...texts,
       // It must not name repositories that the model has no tools for.

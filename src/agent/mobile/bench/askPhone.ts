@@ -19,6 +19,9 @@ export interface PhoneDesk {
   readonly sources?: Partial<AnswerSources> | undefined;
   readonly warmed?: MobileAnswerDeps['warmed'] | undefined;
   readonly consultMemory?: MobileAnswerDeps['consultMemory'];
+  readonly systemPrompt?: MobileAnswerDeps['systemPrompt'];
+  /** That of a live conversation unless given. */
+  readonly role?: MobileAnswerDeps['role'];
 }
 
 export interface AskedPhone {
@@ -58,7 +61,7 @@ export async function askPhone(question: MobileQuestionV1, desk: PhoneDesk): Pro
       apiKey,
       googleClient: budget.client,
     },
-    role: 'conversationAnswer',
+    role: desk.role ?? 'conversationAnswer',
     env: process.env,
     sources: {
       repoServices: NO_REPOSITORIES,
@@ -70,6 +73,7 @@ export async function askPhone(question: MobileQuestionV1, desk: PhoneDesk): Pro
     },
     warmed: { userName, ...desk.warmed },
     consultMemory: desk.consultMemory,
+    systemPrompt: desk.systemPrompt,
     now: () => new Date(question.at),
     telemetry: { emit: (event) => Promise.resolve(void events.push(event)) },
     interactions: {
