@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { chmod, mkdir, readdir, rename, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
@@ -71,6 +72,20 @@ test('a repository made of a project’s own files is not taken for the project�
     await expect(nodeExec('git', ['-C', folder, ...args])).rejects.toThrow(/bare repository/);
   }
   expect(existsSync(mark)).toBe(false);
+});
+
+test('a commit doesn’t tidy up the repository', async () => {
+  const { folder, git, write } = await newTestRepository();
+  await git('config', 'gc.auto', '1');
+  await git('config', 'gc.autoDetach', 'false');
+  // Git counts the objects whose name begins with 17, and takes them for a 256th of all.
+  const isCounted = (text: string) =>
+    createHash('sha1').update(`blob ${text.length}\0${text}`).digest('hex').startsWith('17');
+  const texts = Array.from({ length: 5_000 }, (_, index) => `${index}`).filter(isCounted);
+  await write(Object.fromEntries(texts.map((text) => [text, text])));
+  await runSafeGit(folder, ['add', '-A']);
+  await runSafeGit(folder, [...identity, 'commit', '-qm', 'first']);
+  expect(await readdir(join(folder, '.git/objects/17'))).toHaveLength(texts.length);
 });
 
 test('the engineer’s own filters keep working', async () => {

@@ -19,6 +19,8 @@ export const HARDENING_CONFIG = [
   'protocol.ext.allow=never',
   'commit.gpgsign=false',
   'submodule.recurse=false',
+  // A commit may tidy up the whole repository, the engineer's too, and writes through links as it does.
+  'maintenance.auto=false',
   // Signatures are checked by a program that the configuration names.
   'log.showSignature=false',
 ];
