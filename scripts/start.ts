@@ -24,6 +24,8 @@ import {
 } from './build.ts';
 import { findElectron } from './findElectron.ts';
 
+/** The shell in which npm runs this. */
+const parent = process.ppid;
 const PORT = Number(new URL(DEV_WEB_URL).port);
 
 const isUnattended = isHeadless(process.env);
@@ -122,6 +124,12 @@ const program = spawn(
 for (const signal of ['SIGINT', 'SIGTERM'] as const) {
   process.on(signal, () => program.kill(signal));
 }
+// npm passes a signal on to its shell, and that to nobody: the program would go on and keep its port.
+const watch = setInterval(() => {
+  if (process.ppid === parent) return;
+  clearInterval(watch);
+  program.kill();
+}, 500).unref();
 const [code] = (await once(program, 'exit')) as [number | null];
 await Promise.all([standins.close(), sampleBrowser.close()]);
 process.exit(code ?? 0);
