@@ -36,6 +36,8 @@ export interface MobileAnswerDeps {
   readonly consultMemory?: 'off' | undefined;
   /** In place of the usual one, to try others. */
   readonly systemPrompt?: string | undefined;
+  /** Full names of tools that aren't offered. */
+  readonly withheldTools?: readonly string[] | undefined;
   /** What the model takes for now. */
   readonly now?: (() => Date) | undefined;
   /** Ten minutes unless given. */

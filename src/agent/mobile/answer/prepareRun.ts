@@ -15,6 +15,7 @@ export async function prepareRun(
     browse,
     warmed,
     systemPrompt,
+    withheldTools = [],
     consultMemory: memorySwitch,
     now = () => new Date(),
   }: MobileAnswerDeps,
@@ -50,7 +51,7 @@ export async function prepareRun(
     toolsOffered: offeredTools(
       { repo: hasRepos, browse: canBrowse, codingAgent: codingSessions !== undefined },
       connectors.keyStore,
-    ),
+    ).filter((name) => !withheldTools.includes(name)),
     corpusManifest: corpusManifestOf(texts, compactRepoMap),
   };
 }

@@ -10,7 +10,10 @@ import type { MobileAnswerV1, MobileQuestionV1 } from '../relay/protocol.ts';
 
 /** What a bench gives the phone's answer beside the question. */
 export interface PhoneDesk {
-  readonly budget: Budget;
+  /** Google unless given. */
+  readonly provider?: 'google' | 'local';
+  /** A local model costs nothing. */
+  readonly budget?: Budget;
   readonly model: string;
   readonly apiKey: string;
   /** Whose memory is asked, and written to. */
@@ -22,11 +25,14 @@ export interface PhoneDesk {
   readonly systemPrompt?: MobileAnswerDeps['systemPrompt'];
   /** That of a live conversation unless given. */
   readonly role?: MobileAnswerDeps['role'];
+  readonly withheldTools?: MobileAnswerDeps['withheldTools'];
 }
 
 export interface AskedPhone {
   readonly ok: boolean;
   readonly answer?: MobileAnswerV1 | undefined;
+  /** The model answered in prose, not through the answer's own tool. */
+  readonly degraded: boolean;
   readonly errorCode?: string | undefined;
   /** Short names, in the order in which the calls ended. */
   readonly toolCalls: readonly {
@@ -46,20 +52,20 @@ const TIME_LIMIT_MS = 5 * 60_000;
 
 /** Asks as the phone does, at the time that the question names. Nothing reaches a relay or the disk. */
 export async function askPhone(question: MobileQuestionV1, desk: PhoneDesk): Promise<AskedPhone> {
-  const { budget, model, apiKey, meetings } = desk;
+  const { provider = 'google', budget, model, apiKey, meetings } = desk;
   const { store, userId, userName } = meetings;
   const events: TelemetryEvent[] = [];
   const records: InteractionRecord[] = [];
-  const spentBefore = budget.spentUsd();
+  const spentBefore = budget?.spentUsd() ?? 0;
   const startedAt = performance.now();
   const result = await runMobileAnswer(question, {
     // Another model in the place of an unknown one would be measured under its name.
     engine: {
-      provider: 'google',
+      provider,
       model,
       fallbackModel: model,
       apiKey,
-      googleClient: budget.client,
+      googleClient: budget?.client,
     },
     role: desk.role ?? 'conversationAnswer',
     env: process.env,
@@ -74,6 +80,7 @@ export async function askPhone(question: MobileQuestionV1, desk: PhoneDesk): Pro
     warmed: { userName, ...desk.warmed },
     consultMemory: desk.consultMemory,
     systemPrompt: desk.systemPrompt,
+    withheldTools: desk.withheldTools,
     now: () => new Date(question.at),
     telemetry: { emit: (event) => Promise.resolve(void events.push(event)) },
     interactions: {
@@ -87,6 +94,7 @@ export async function askPhone(question: MobileQuestionV1, desk: PhoneDesk): Pro
   const run = events.find((event) => event.kind === 'mobile_answer_run');
   return {
     ok: result.ok,
+    degraded: result.ok && result.degraded === true,
     ...(result.ok ? { answer: result.answer } : { errorCode: result.errorCode }),
     toolCalls: records
       .flatMap(({ toolTrace }) => toolTrace)
@@ -97,7 +105,7 @@ export async function askPhone(question: MobileQuestionV1, desk: PhoneDesk): Pro
       (sum, event) => sum + (event.kind === 'gather_turn' ? (event.reasoningTokens ?? 0) : 0),
       0,
     ),
-    costUsd: budget.spentUsd() - spentBefore,
+    costUsd: (budget?.spentUsd() ?? 0) - spentBefore,
     wallMs,
   };
 }

@@ -1,0 +1,149 @@
+import { existsSync } from 'node:fs';
+import { appendFile, mkdir } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+
+import { kelvoCorpusRoot } from '../../../capture/corpusRoot.ts';
+import { createDefaultRepositories } from '../../../localRepoServer/repositories.ts';
+import { getProjectMemory } from '../../../memory/projectMemory.ts';
+import { envText } from '../../../shared/env.ts';
+import { defaultUserDataFolder } from '../../../shell/userDataFolder.ts';
+import { resolveStore } from '../../analysis/recordedInputs.ts';
+import {
+  type AnsweredQuestion,
+  errorsOf,
+  renderAnswerResults,
+  repoReadsOf,
+  toolsOf,
+} from '../../mobile/bench/answerResults.ts';
+import { type AskedPhone, askPhone } from '../../mobile/bench/askPhone.ts';
+import {
+  cannedCalendarSnapshot,
+  cannedWorkTools,
+  EVAL_SET,
+  toQuestion,
+} from '../../mobile/bench/benchFixtures.ts';
+import { buildRepoManifest } from '../../mobile/context/repoManifest.ts';
+import type { MobileTurnV1 } from '../../mobile/relay/protocol.ts';
+import { composeArchitectureHead } from '../../surfacing/architectureHead.ts';
+import { createRepoDigestStore } from '../../surfacing/repoDigestStore.ts';
+import { createRepoServices } from '../../tools/localRepoServices.ts';
+import { KELVO_TOOLS } from '../../tools/registry.ts';
+import { numberSwitch } from '../budget.ts';
+import { readList, runCommand } from '../commandLine.ts';
+import { snapshotMemory } from '../memoryCopy.ts';
+import { seedWorld } from '../seedTestWorld.ts';
+
+/** What the local server is asked for. */
+const LOCAL_MODEL = 'gemma-4-12b';
+const NOBODY = 'bench-user';
+
+const TITLE = `# How the local model answers the phone
+
+Asked on the local llama-server by mobileAnswerBench; figures are medians over all passes.
+`;
+
+await runCommand({
+  path: import.meta.filename,
+  about: `How well does the local model answer the phone? Asks it thirteen questions about the connected repositories,
+over a copy of the engineer's memory and a tracker that never changes. Its options are in the environment:
+  BENCH_MODE            treatment has the repositories in the prompt (baseline)
+  BENCH_RUNS            how often all are asked (2)
+  BENCH_LABEL           what the results are called (the mode)
+  BENCH_ONLY            only these questions, such as A,G
+  BENCH_EXCLUDE_TOOLS   full names of tools that aren't offered
+  BENCH_WARM            1 has the project's memory in the prompt
+  BENCH_RESULTS         the file that results go to (~/Kelvo/mobile-bench/BENCH_RESULTS.md)
+  BENCH_USER            whose memory it is (the first user's)`,
+  flags: {},
+  failure: '[bench] failed:',
+  async run() {
+    const { env } = process;
+    const mode = envText(env, 'BENCH_MODE') ?? 'baseline';
+    const label = envText(env, 'BENCH_LABEL') ?? mode;
+    const passes = Math.max(1, Math.floor(numberSwitch('BENCH_RUNS', 2)));
+    const only = readList(env['BENCH_ONLY']);
+    const withheldTools = readList(env['BENCH_EXCLUDE_TOOLS']);
+    const unknown = withheldTools.filter((name) => !KELVO_TOOLS.some((tool) => tool.name === name));
+    if (unknown.length > 0) {
+      throw new Error(
+        `BENCH_EXCLUDE_TOOLS: no tool's full name: ${unknown.join(', ')} (mcp__kelvo__…)`,
+      );
+    }
+
+    const dataFolder = defaultUserDataFolder(env);
+    const repoServices = createRepoServices(createDefaultRepositories(dataFolder));
+    const digest = await createRepoDigestStore(join(dataFolder, 'kelvo-repo-digest.json')).load();
+    const user = envText(env, 'BENCH_USER');
+    const store = resolveStore([dataFolder], user);
+    if (user && !store) throw new Error(`user "${user}" has no memory in ${dataFolder}`);
+    const memory = store && (await snapshotMemory(store.db, store.userId));
+    const isTreated = mode === 'treatment';
+    const repoManifest = isTreated ? await buildRepoManifest(repoServices, digest?.repoMap) : '';
+    const compactRepoMap = isTreated ? digest?.repoMap : undefined;
+
+    const at = new Date();
+    const questions = EVAL_SET.filter(({ id }) => only.length === 0 || only.includes(id));
+    const answered: (AnsweredQuestion & { passes: AskedPhone[] })[] = questions.map((question) => ({
+      question,
+      passes: [],
+    }));
+    for (let pass = 1; pass <= passes; pass += 1) {
+      const history: MobileTurnV1[] = [];
+      for (const { question, passes: own } of answered) {
+        const ask = (meetings: Parameters<typeof askPhone>[1]['meetings']) => {
+          const memoryHead =
+            envText(env, 'BENCH_WARM') === '1' && digest
+              ? composeArchitectureHead({
+                  repoDigest: digest,
+                  projectMemory: getProjectMemory(meetings.store),
+                })
+              : undefined;
+          return askPhone(toQuestion(question, history, at), {
+            provider: 'local',
+            role: 'cardChat',
+            model: LOCAL_MODEL,
+            apiKey: '',
+            meetings,
+            sources: { repoServices, connectors: cannedWorkTools(), compactRepoMap },
+            warmed: { ...cannedCalendarSnapshot(at), memoryHead, repoManifest },
+            withheldTools,
+          });
+        };
+        // What one answer notes mustn't help the next one.
+        const result = memory ? await memory.withCopy(ask) : await askWithoutMemory(ask);
+        own.push(result);
+        const { ok, answer, turns = '?', wallMs } = result;
+        const tools = toolsOf(result);
+        console.log(
+          `[bench ${label}] pass ${pass} Q${question.id}: ok=${ok} turns=${turns} tools=${tools.length} err=${errorsOf(result).length} jira=${tools.includes('search_jira')} listRepos=${tools.includes('list_repositories')} repoReads=${repoReadsOf(result)} dur=${(wallMs / 1000).toFixed(1)}s`,
+        );
+        if (answer && !question.standalone) {
+          history.push({ question: question.text, answerMarkdown: answer.answerMarkdown });
+        }
+      }
+    }
+    const results = answered.flatMap((one) => one.passes);
+    if (results.every(({ ok }) => !ok)) {
+      throw new Error(`nothing was answered (${results[0]?.errorCode ?? 'no question'})`);
+    }
+
+    const file =
+      envText(env, 'BENCH_RESULTS') ?? join(kelvoCorpusRoot(), 'mobile-bench', 'BENCH_RESULTS.md');
+    await mkdir(dirname(file), { recursive: true });
+    const section = renderAnswerResults(answered, { label, mode, passes });
+    await appendFile(file, existsSync(file) ? section : `${TITLE}${section}`, { mode: 0o600 });
+    console.log(`[bench] appended results for "${label}" → ${file}`);
+  },
+});
+
+async function askWithoutMemory(
+  ask: (meetings: Parameters<typeof askPhone>[1]['meetings']) => Promise<AskedPhone>,
+): Promise<AskedPhone> {
+  const now = new Date().toISOString();
+  const empty = await seedWorld({ meetings: [], projectMemory: [] }, { userId: NOBODY, now });
+  try {
+    return await ask({ ...empty, userId: NOBODY });
+  } finally {
+    empty.db.close();
+  }
+}
