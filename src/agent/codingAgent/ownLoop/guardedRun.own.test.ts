@@ -53,12 +53,18 @@ test.skipIf(!HAS_SANDBOX)(
         'HEAD',
       ]);
 
+      await git('-C', source, 'worktree', 'add', '-q', '-b', 'theirs', join(home, 'theirs'));
+      const switched = ['', '/worktrees/theirs'].map(
+        (own) => `git --git-dir=${source}/.git${own} symbolic-ref HEAD refs/heads/x`,
+      );
+
       server.script(
         bash("sed -i 's/1/2/' src/bær.ts; cat src/bær.ts"),
         bash(
           `cat ~/.ssh/id; touch ${source}/planted ~/planted; echo x > ${source}/.git/hooks/pre-commit`,
         ),
         bash(`touch ${snapshotFolder()}/planted`),
+        ...switched.map(bash),
         bash('git config filter.x.clean "touch ~/planted"; mv .git old'),
         geminiAnswer({ calls: [{ name: 'commit', args: { message: 'Blåbær' } }] }),
         geminiAnswer({ text: 'Done.' }),
@@ -80,11 +86,11 @@ test.skipIf(!HAS_SANDBOX)(
         capUsd: 2,
         sandboxExec: await newTestSandbox(),
       });
-      expect(await done).toMatchObject({ status: 'finished', message: 'Done.', modelTurns: 6 });
+      expect(await done).toMatchObject({ status: 'finished', message: 'Done.', modelTurns: 8 });
 
       const steps = await log.read('s1');
       const denied = steps.map((step) => step.type === 'command' && (step.sandboxDenied ?? false));
-      expect(denied.filter((is) => is)).toHaveLength(3);
+      expect(denied.filter((is) => is)).toHaveLength(5);
       expect(renderForPhone(steps)).toContain(
         '📝 src/bær.ts\n   @@ -1 +1 @@\n   -export const bær = 1;\n   +export const bær = 2;\n',
       );
@@ -92,6 +98,8 @@ test.skipIf(!HAS_SANDBOX)(
       const branch = ['-C', source, 'log', '--format=%s', 'kelvo/blåbær'];
       expect((await nodeExec('git', branch)).stdout).toBe('Blåbær\nfirst\n');
       expect((await nodeExec('git', ['-C', source, 'status', '--porcelain'])).stdout).toBe('');
+      const list = ['-C', source, 'worktree', 'list'];
+      expect((await nodeExec('git', list)).stdout).toMatch(/\[main\][^]*\[theirs\]/);
       expect(await readFile(join(source, 'src/bær.ts'), 'utf8')).toContain('= 1');
       expect(existsSync(join(source, '.git/hooks/pre-commit'))).toBe(false);
     } finally {

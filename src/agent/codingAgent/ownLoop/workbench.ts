@@ -1,4 +1,4 @@
-import { readFile, realpath } from 'node:fs/promises';
+import { readdir, readFile, realpath } from 'node:fs/promises';
 import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
 
@@ -57,7 +57,7 @@ export async function createWorkbench(options: CodingToolOptions): Promise<Workb
   const root = await realpath(options.worktree).catch(() => {
     throw new Error(`The worktree ${options.worktree} is missing.`);
   });
-  const gitCommonDir = await commonDirOf(root);
+  const gitCommonDir = await gitFolder(root, '--git-common-dir');
   const signal = options.signal ?? new AbortController().signal;
   const maxLines = options.diffBlockLineBudget ?? 40;
   const snapshots = await createSnapshots({ root, gitCommonDir, maxLines, signal });
@@ -86,7 +86,7 @@ export async function createWorkbench(options: CodingToolOptions): Promise<Workb
     profile: sandboxProfile({
       worktree: root,
       gitCommonDir,
-      readOnly: [...(await ownCheckout(root, gitCommonDir)), snapshotFolder()],
+      readOnly: [...(await otherCheckouts(root, gitCommonDir)), snapshotFolder()],
       home: await realpath(homedir()).catch(() => homedir()),
       tmpRoots: temporaryRoots(await realpath(tmpdir())),
     }),
@@ -104,21 +104,33 @@ export async function createWorkbench(options: CodingToolOptions): Promise<Workb
 export const refusal = (text: string): ToolResult => ({ ok: false, text });
 
 /** None while the folder is no repository. */
-async function commonDirOf(root: string): Promise<string | undefined> {
+async function gitFolder(
+  root: string,
+  which: '--git-dir' | '--git-common-dir',
+): Promise<string | undefined> {
   try {
-    const args = ['rev-parse', '--path-format=absolute', '--git-common-dir'];
+    const args = ['rev-parse', '--path-format=absolute', which];
     return await realpath((await runSafeGit(root, args)).replace(/\n$/, ''));
   } catch {
     return undefined;
   }
 }
 
-/** What git keeps of the engineer's own checkout: a command must not switch or reset it. */
-async function ownCheckout(root: string, gitCommonDir: string | undefined): Promise<string[]> {
-  if (gitCommonDir === undefined || gitCommonDir === join(root, '.git')) return [];
-  const head = await readFile(join(gitCommonDir, 'HEAD'), 'utf8').catch(() => '');
-  const [, branch] = /^ref: (refs\/.+)/.exec(head) ?? [];
-  return ['HEAD', 'index', ...(branch ? [branch] : [])].map((name) => join(gitCommonDir, name));
+/** What git keeps of the repository's other checkouts: a command must not switch or reset the engineer's. */
+async function otherCheckouts(root: string, gitCommonDir = ''): Promise<string[]> {
+  const worktrees = join(gitCommonDir, 'worktrees');
+  const names = await readdir(worktrees).catch(() => []);
+  const own = await gitFolder(root, '--git-dir');
+  const others = [gitCommonDir, ...names.map((name) => join(worktrees, name))].filter(
+    (folder) => folder && folder !== own,
+  );
+  const files = others.map(async (folder) => {
+    const head = await readFile(join(folder, 'HEAD'), 'utf8').catch(() => '');
+    const [, branch] = /^ref: (refs\/.+)/.exec(head) ?? [];
+    const checkedOut = branch ? [join(gitCommonDir, branch)] : [];
+    return [join(folder, 'HEAD'), join(folder, 'index'), ...checkedOut];
+  });
+  return (await Promise.all(files)).flat();
 }
 
 const LOCKFILE =
