@@ -18,6 +18,7 @@ import { repoDigestAnswers } from './sampleMeeting/repoDigestAnswers.ts';
 import { sampleMeetingAnswers } from './sampleMeeting/sampleMeetingAnswers.ts';
 import { SAMPLE_TOKENS, SERVICES_VARIABLE } from './services/sampleKeys.ts';
 import { startServiceStandins } from './services/serviceStandins.ts';
+import { refinementAnswers } from './testWorld/refinementAnswers.ts';
 import { storefrontAnswers } from './testWorld/storefrontAnswers.ts';
 import { startWebStandin, type WebStandin } from './web/server.ts';
 
@@ -93,6 +94,7 @@ export async function startStandins(options: {
     replayAnswers,
     enrichmentAnswers,
     repoDigestAnswers,
+    refinementAnswers,
     briefingAnswers,
     phoneAnswers,
     browseAnswers,

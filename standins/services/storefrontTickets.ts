@@ -1,3 +1,8 @@
+import {
+  AC_BEFORE,
+  TICKET,
+  ticketDescription,
+} from '../../src/agent/bakeoff/refinement/refinementTicket.ts';
 import { daysAgo, PRIYA } from './people.ts';
 import type { Ticket } from './tickets.ts';
 
@@ -14,7 +19,7 @@ const ticket = (key: string, summary: string, age: number, ...description: strin
   description,
 });
 
-/** Small tasks for the coding agent. Each needs a fact that isn't in it. */
+/** Small tasks for the coding agent, each of which needs a fact that isn't in it, and three stories. */
 export const STOREFRONT_TICKETS: readonly Ticket[] = [
   ticket(
     'WEB-31',
@@ -40,4 +45,35 @@ export const STOREFRONT_TICKETS: readonly Ticket[] = [
     5,
     'The banner says from which order value on shipping is free.',
   ),
+  {
+    ...ticket(
+      'WEB-40',
+      'API: a product’s data for the quick view',
+      20,
+      'One request gives a product’s image, name, prices and rating. Nothing on the page calls it yet.',
+    ),
+    type: 'Story',
+    status: 'Done',
+    resolution: 'Done',
+  },
+  {
+    ...ticket(
+      TICKET.key,
+      'Quick view of a product with its rating',
+      6,
+      ...ticketDescription(AC_BEFORE).split('\n'),
+    ),
+    type: 'Story',
+  },
+  // It contradicts the one above, and what was decided about other people's scripts.
+  {
+    ...ticket(
+      TICKET.siblingKey,
+      'Reviews drawer',
+      5,
+      'A tap on a product’s rating, wherever it stands, opens a drawer with all of its reviews.',
+      'The drawer is the widget of Starling, who collect our reviews: one script tag on the page.',
+    ),
+    type: 'Story',
+  },
 ];

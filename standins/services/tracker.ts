@@ -13,6 +13,9 @@ const FIELDS = [
   'assignee,reporter,resolution,labels,parent,fixversion,created,updated,comment,sprint',
 ].flatMap((names) => names.split(','));
 
+/** Descriptions that somebody has changed since the start, by key. */
+const edited = new Map<string, unknown>();
+
 /** The issue tracker: search by JQL, single tickets with their comments, projects. */
 export function answerTracker(request: SeenRequest): HttpReply | undefined {
   if (!request.path.startsWith(ROOT)) return undefined;
@@ -30,6 +33,10 @@ export function answerTracker(request: SeenRequest): HttpReply | undefined {
     return { status: 404, body: { errorMessages: messages, errors: {} } };
   }
   if (part === 'comment') return { status: 200, body: commentsOf(ticket) };
+  if (request.method === 'PUT') {
+    edited.set(ticket.key, asRecord(asRecord(request.json)['fields'])['description']);
+    return { status: 204, body: '' };
+  }
   return { status: 200, body: issue(ticket, request.query.get('fields')?.split(',')) };
 }
 
@@ -51,7 +58,7 @@ function issue(ticket: Ticket, wanted?: readonly string[]) {
   const all: Record<string, unknown> = {
     ...relatedFields(ticket),
     issuetype: { name: ticket.type },
-    description: document(ticket.description),
+    description: edited.get(ticket.key) ?? document(ticket.description),
     assignee: ticket.assignee ? { displayName: ticket.assignee } : null,
     created: jiraTime(ticket.created),
     updated: jiraTime(ticket.updated),

@@ -37,13 +37,36 @@ export interface Command<Table extends Flags> {
 /** What a run has left open, such as a connection that nobody answers, ends with the process. */
 const EXIT_AFTER_MS = 1000;
 
+const tidyUps = new Set<() => Promise<void>>();
+
+/**
+ * Runs the work, and afterwards what puts things outside this process right again: also when the work fails
+ * or the tool is interrupted. Each of its steps needs a time limit.
+ */
+export async function withTidyUp<Result>(
+  work: () => Promise<Result>,
+  tidyUp: () => Promise<void>,
+): Promise<Result> {
+  tidyUps.add(tidyUp);
+  try {
+    return await work();
+  } finally {
+    await tidyUp();
+    tidyUps.delete(tidyUp);
+  }
+}
+
 /** Runs a tool with the arguments of this process, whose exit code then says whether its work is done. */
 export async function runCommand<const Table extends Flags>(
   command: Command<Table>,
 ): Promise<void> {
   // An exit ends the programs that the tool has started; a mere signal doesn't.
-  for (const signal of ['SIGINT', 'SIGTERM'] as const)
-    process.once(signal, () => process.exit(130));
+  for (const signal of ['SIGINT', 'SIGTERM'] as const) {
+    process.once(signal, () => {
+      if (tidyUps.size === 0) process.exit(130);
+      void Promise.allSettled([...tidyUps].map((tidyUp) => tidyUp())).then(() => process.exit(130));
+    });
+  }
   const args = process.argv.slice(2);
   if (args.includes('--help') || args.includes('-h')) {
     console.log(helpOf(command));

@@ -2,6 +2,8 @@ import { roleTunable } from '../../config/tunables.ts';
 import { type Env, envLeadingInteger } from '../../shared/env.ts';
 import type { LlmComplete, OnUsage } from '../providers/contracts.ts';
 import { createComplete } from '../providers/createComplete.ts';
+import type { GoogleModelsClient } from '../providers/google/client.ts';
+import { createGoogleCompleteFromClient } from '../providers/google/complete.ts';
 
 /**
  * The quick completions of live surfacing. Throws at once when a key that the provider needs is
@@ -12,8 +14,12 @@ export function createDetectComplete(
   apiKey: string,
   model: string,
   onUsage?: OnUsage,
+  googleClient?: GoogleModelsClient,
 ): LlmComplete {
   const thinkingBudget = resolveDetectThinkingBudget();
+  if (googleClient) {
+    return createGoogleCompleteFromClient(googleClient, model, onUsage, thinkingBudget);
+  }
   return createComplete(provider, { apiKey, model, onUsage, thinkingBudget });
 }
 

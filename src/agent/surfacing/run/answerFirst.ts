@@ -12,11 +12,11 @@ const MAX_CHARS = 400;
  */
 export function startAnswerFirst(
   about: Parameters<typeof buildAnswerFirstPrompt>[0],
-  { provider, apiKey, model }: Engine,
+  { provider, apiKey, model, googleClient }: Engine,
   onAnswer: (answer: string) => void,
 ): void {
   const ask = async (): Promise<void> => {
-    const complete = createDetectComplete(provider, apiKey, model);
+    const complete = createDetectComplete(provider, apiKey, model, undefined, googleClient);
     const text = await complete({ prompt: buildAnswerFirstPrompt(about), maxTokens: MAX_TOKENS });
     const answer = cutText(text.trim(), MAX_CHARS);
     if (answer) onAnswer(answer);

@@ -37,16 +37,15 @@ export async function findTopic(input: LiveSurfaceInput, deps: DetectDeps): Prom
 
 async function detect(
   { transcriptWindow, alreadySurfacedTitles }: LiveSurfaceInput,
-  { engine: { provider, apiKey }, detectModel, detectSystemPrompt }: DetectDeps,
+  { engine: { provider, apiKey, googleClient }, detectModel, detectSystemPrompt }: DetectDeps,
 ): Promise<FoundTopic> {
   const titles = normalizeSurfacedRefs(alreadySurfacedTitles).length;
   const snippet = JSON.stringify(cutText(transcriptWindow, 220));
   debugLine(`INPUT len=${transcriptWindow.length} titles=${titles} snippet=${snippet}`);
   let usage: ToolLoopUsage | undefined;
   try {
-    const complete = createDetectComplete(provider, apiKey, detectModel, (told) => {
-      usage = told;
-    });
+    const onUsage = (told: ToolLoopUsage): void => void (usage = told);
+    const complete = createDetectComplete(provider, apiKey, detectModel, onUsage, googleClient);
     const verdict = await detectSurfacingTopic(
       { transcriptWindow, alreadySurfacedTitles },
       { complete, systemPrompt: detectSystemPrompt },

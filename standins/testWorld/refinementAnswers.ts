@@ -1,0 +1,36 @@
+import type { PreparedAnswer } from '../models/answers.ts';
+
+const TOPIC = {
+  detected: true,
+  materiality: 'high',
+  topic: 'Quick view',
+  type: 'context',
+  triggerPhrase: 'quick view',
+  affectsUser: true,
+  directedQuestion: '',
+};
+
+const CONTRADICTION =
+  'WEB-41 says ratings are not tappable, which contradicts WEB-42. Which one holds in today’s refinement?';
+const MENDED = 'WEB-41 now reads as WEB-42: a tap on the rating opens the drawer.';
+
+const usage = { input: 3000, output: 120 };
+
+/** Compares the storefront's two stories each time, and believes what the tracker says now. */
+export const refinementAnswers: PreparedAnswer = ({ schema, userTexts, tools, toolResults }) => {
+  if (!userTexts.some((text) => text.includes('WEB-41'))) return undefined;
+  if (Object.keys(schema?.['properties'] ?? {}).includes('triggerPhrase')) {
+    return { text: JSON.stringify(TOPIC), usage };
+  }
+  const delivers = tools.find((name) => /emit_(?:surfacing_card|mobile_answer)$/.test(name));
+  if (!delivers) return undefined;
+  if (toolResults.length === 0) {
+    const calls = ['WEB-41', 'WEB-42'].map((key) => ({ name: 'get_jira_ticket', args: { key } }));
+    return { calls, usage };
+  }
+  const text = toolResults.join().includes('Tapping the rating opens') ? MENDED : CONTRADICTION;
+  const args = delivers.endsWith('card')
+    ? { type: 'context', title: 'Tap on the rating', sections: [{ items: [text] }] }
+    : { spokenAnswer: text, answerMarkdown: text, freshnessNote: 'from the tracker, just now' };
+  return { calls: [{ name: delivers, args }], usage };
+};
