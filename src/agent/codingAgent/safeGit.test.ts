@@ -118,7 +118,7 @@ test('git gets no key and no variable that leads it elsewhere', () => {
   const env = safeGitEnv(own, { GIT_INDEX_FILE: '/i' });
   expect([env['PATH'], childEnvironment(own)['PATH']]).toEqual(['/bin', '/bin']);
   expect(Object.keys(env).filter((name) => !/^GIT_(CONFIG|ATTR|TERM|PAGER|ED)/.test(name))).toEqual(
-    ['PATH', 'LC_TIME', 'GIT_INDEX_FILE'],
+    ['PATH', 'LC_TIME', 'PYTHONSAFEPATH', 'GIT_INDEX_FILE'],
   );
 });
 

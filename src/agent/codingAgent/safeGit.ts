@@ -63,6 +63,8 @@ export function safeGitEnv(
     GIT_TERMINAL_PROMPT: '0',
     GIT_PAGER: 'cat',
     GIT_EDITOR: 'true',
+    // The engineer's own filters run in the worktree, where `python -m` would find a command's modules first.
+    PYTHONSAFEPATH: '1',
     ...extra,
   };
 }
