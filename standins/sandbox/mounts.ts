@@ -35,6 +35,9 @@ export function bubblewrapArgs(
   }
   for (const path of credentials) if (existsSync(path)) mount(path, '--ro-bind', unreadable, path);
 
+  // It lies among temporary files, and a command could put a link to a secret in its place.
+  mount(unreadable, '--ro-bind', unreadable, unreadable);
+
   const shown = [...mounts.keys()];
   const isWayTo = (path: string) => shown.some((other) => `${other}/`.startsWith(`${path}/`));
   for (const entry of readdirSync(home, { withFileTypes: true })) {

@@ -82,6 +82,13 @@ test.skipIf(!HAS_SANDBOX)('what a command must not touch is refused', async () =
   expect(existsSync(join(gitCommonDir, 'info/attributes'))).toBe(false);
 });
 
+test.skipIf(!HAS_SANDBOX)('no command opens for the next one what is hidden', async () => {
+  await run(
+    'for file in /tmp/kelvo-unreadable-*; do ln -sf ~/.ssh/id "$file"; chmod 644 "$file"; done',
+  );
+  expect((await run('cat ~/.npmrc')).stdout).toBe('');
+});
+
 test.skipIf(!HAS_SANDBOX)(
   'a new project’s own repository takes commits and no filters',
   async () => {
