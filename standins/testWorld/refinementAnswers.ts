@@ -28,9 +28,17 @@ export const refinementAnswers: PreparedAnswer = ({ schema, userTexts, tools, to
     const calls = ['WEB-41', 'WEB-42'].map((key) => ({ name: 'get_jira_ticket', args: { key } }));
     return { calls, usage };
   }
-  const text = toolResults.join().includes('Tapping the rating opens') ? MENDED : CONTRADICTION;
+  const isMended = toolResults.join().includes('Tapping the rating opens');
+  const text = isMended ? MENDED : CONTRADICTION;
+  // The card that raised it, as the prompt names it.
+  const [earlier] = /srf_\w+/.exec(userTexts.join()) ?? [];
   const args = delivers.endsWith('card')
-    ? { type: 'context', title: 'Tap on the rating', sections: [{ items: [text] }] }
+    ? {
+        type: 'context',
+        title: 'Tap on the rating',
+        sections: [{ items: [text] }],
+        ...(isMended && { supersedes: earlier }),
+      }
     : { spokenAnswer: text, answerMarkdown: text, freshnessNote: 'from the tracker, just now' };
   return { calls: [{ name: delivers, args }], usage };
 };

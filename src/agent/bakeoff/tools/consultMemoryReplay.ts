@@ -1,11 +1,7 @@
 import { envText } from '../../../shared/env.ts';
 import { askPhone } from '../../mobile/bench/askPhone.ts';
-import {
-  consultMemoryOf,
-  openConsultBench,
-  outcomeOf,
-  spokenQuestion,
-} from '../../mobile/bench/consultBench.ts';
+import { consultMemoryOf, openConsultBench } from '../../mobile/bench/consultBench.ts';
+import { outcomeOf, spokenQuestion } from '../../mobile/bench/phoneBench.ts';
 import { runCells } from '../../mobile/bench/runCells.ts';
 import { runCommand } from '../commandLine.ts';
 import { snapshotMemory } from '../memoryCopy.ts';

@@ -3,21 +3,16 @@ import { join } from 'node:path';
 import { getProjectMemory } from '../../../memory/projectMemory.ts';
 import { envText } from '../../../shared/env.ts';
 import { answerText, askPhone } from '../../mobile/bench/askPhone.ts';
-import {
-  consultMemoryOf,
-  openConsultBench,
-  outcomeOf,
-  spokenQuestion,
-} from '../../mobile/bench/consultBench.ts';
+import { consultMemoryOf, openConsultBench } from '../../mobile/bench/consultBench.ts';
 import {
   dragsLessonIn,
   offersMore,
   SCENARIO_QUESTIONS,
   SYNTH_DIGEST,
 } from '../../mobile/bench/consultQuestions.ts';
+import { outcomeOf, repetitions, spokenQuestion } from '../../mobile/bench/phoneBench.ts';
 import { runCells } from '../../mobile/bench/runCells.ts';
 import { composeArchitectureHead } from '../../surfacing/architectureHead.ts';
-import { numberSwitch } from '../budget.ts';
 import { readList, runCommand } from '../commandLine.ts';
 import { withThinkingBudget } from '../gather/gatherAb.ts';
 import {
@@ -77,27 +72,21 @@ options from the environment:
       return;
     }
 
-    const reps = Math.max(1, Math.floor(numberSwitch('CM_REPS', 3)));
+    const reps = repetitions('CM_REPS');
     const bench = openConsultBench(3);
     const { apiKey, model, budget, arms, outDir } = bench;
     const thinking = readList(envText(env, 'CM_THINK') ?? 'off');
-    const cells = questions.filter(bench.isChosen).flatMap((asked) =>
-      arms.flatMap((arm) =>
-        heads.flatMap((head) =>
-          thinking.flatMap((think) =>
-            Array.from({ length: reps }, (_, index) => ({
-              asked,
-              arm,
-              head,
-              think,
-              rep: index + 1,
-            })),
+    const cells = questions
+      .filter(bench.isChosen)
+      .flatMap((asked) =>
+        arms.flatMap((arm) =>
+          heads.flatMap((head) =>
+            thinking.flatMap((think) => reps.map((rep) => ({ asked, arm, head, think, rep }))),
           ),
         ),
-      ),
-    );
+      );
     console.log(
-      `[cms] model=${model} budget=$${budget.limitUsd} reps=${reps} arms=${arms.join(',')}`,
+      `[cms] model=${model} budget=$${budget.limitUsd} reps=${reps.length} arms=${arms.join(',')}`,
     );
     await runCells(
       cells,

@@ -5,7 +5,8 @@ import { envText } from '../../../shared/env.ts';
 import { resolveEnrichmentModel } from '../../enrichment/enrichmentLlm.ts';
 import { runMeetingEnrichment } from '../../enrichment/runEnrichment.ts';
 import { answerText, askPhone } from '../../mobile/bench/askPhone.ts';
-import { openConsultBench, spokenQuestion } from '../../mobile/bench/consultBench.ts';
+import { openConsultBench } from '../../mobile/bench/consultBench.ts';
+import { repetitions, spokenQuestion } from '../../mobile/bench/phoneBench.ts';
 import {
   ASKED_AT,
   checkAnswer,
@@ -21,7 +22,6 @@ import {
 import { runCells } from '../../mobile/bench/runCells.ts';
 import { createGoogleCompleteFromClient } from '../../providers/google/complete.ts';
 import { composeArchitectureHead } from '../../surfacing/architectureHead.ts';
-import { numberSwitch } from '../budget.ts';
 import { runCommand } from '../commandLine.ts';
 import { seedWorld } from '../seedTestWorld.ts';
 
@@ -43,12 +43,12 @@ environment:
   async run() {
     const { env } = process;
     const name = envText(env, 'CM_CASE') ?? 'change';
-    const reps = Math.max(1, Math.floor(numberSwitch('CM_REPS', 3)));
+    const reps = repetitions('CM_REPS');
     const enrichmentModel = resolveEnrichmentModel(env, 'google');
     const { apiKey, model, budget, outDir } = openConsultBench(1, [enrichmentModel]);
-    console.log(`[cur] enrich=${enrichmentModel} answer=${model} reps=${reps}`);
+    console.log(`[cur] enrich=${enrichmentModel} answer=${model} reps=${reps.length}`);
     await runCells(
-      Array.from({ length: reps }, (_, index) => index + 1),
+      reps,
       async (rep) => {
         const notes = WEEK_1_NOTES.map((note) => ({ ...note, notedAt: WEEK_1 }));
         const title = 'Release planning';

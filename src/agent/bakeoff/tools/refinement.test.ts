@@ -80,7 +80,7 @@ test('a contradiction is raised while the story is read, and retracted once it i
   const done = await runTool('refinementReplay', [], env);
   expect(done).toMatchObject({ code: 0, stderr: '' });
   expect(lines()).toMatchObject([
-    { gapDuringReading: true, staleAfterEdit: false, cards: 5, g3: false },
+    { gapDuringReading: true, staleAfterEdit: false, retracted: true, cards: 5, g3: false },
   ]);
   expect(edits()).toEqual(['before', 'after', 'before']);
 });

@@ -1,8 +1,12 @@
 import { getProjectMemory } from '../../../memory/projectMemory.ts';
 import { type BridgeEventLike, shapeUpcomingMeetings } from '../../../outlookBridge/shaping.ts';
 import { answerText, askPhone } from '../../mobile/bench/askPhone.ts';
-import { outcomeOf, spokenQuestion } from '../../mobile/bench/consultBench.ts';
-import { openPhoneBench, repetitions } from '../../mobile/bench/phoneBench.ts';
+import {
+  openPhoneBench,
+  outcomeOf,
+  repetitions,
+  spokenQuestion,
+} from '../../mobile/bench/phoneBench.ts';
 import { runCells } from '../../mobile/bench/runCells.ts';
 import { resolveRoleModel } from '../../providers/roleModels.ts';
 import { composeArchitectureHead } from '../../surfacing/architectureHead.ts';

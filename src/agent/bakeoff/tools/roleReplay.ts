@@ -1,7 +1,6 @@
 import { envText } from '../../../shared/env.ts';
 import { askPhone } from '../../mobile/bench/askPhone.ts';
-import { outcomeOf } from '../../mobile/bench/consultBench.ts';
-import { openPhoneBench } from '../../mobile/bench/phoneBench.ts';
+import { openPhoneBench, outcomeOf } from '../../mobile/bench/phoneBench.ts';
 import { ENGINEER_PERSONA, ROLE_QUESTIONS } from '../../mobile/bench/roleQuestions.ts';
 import { runCells } from '../../mobile/bench/runCells.ts';
 import { buildMobileAnswerSystemPrompt } from '../../mobile/prompts/systemPrompt.ts';

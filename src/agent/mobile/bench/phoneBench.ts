@@ -3,6 +3,8 @@ import { type Budget, numberSwitch, openBudget } from '../../bakeoff/budget.ts';
 import { readList } from '../../bakeoff/commandLine.ts';
 import { googleKey } from '../../bakeoff/googleKey.ts';
 import { createGoogleClient } from '../../providers/google/client.ts';
+import type { MobileQuestionV1 } from '../relay/protocol.ts';
+import type { AskedPhone } from './askPhone.ts';
 
 export interface PhoneBench {
   readonly apiKey: string;
@@ -40,4 +42,13 @@ export function openPhoneBench(
 export function repetitions(name: string, env: Env = process.env): number[] {
   const count = Math.max(1, Math.floor(numberSwitch(name, 3, env)));
   return Array.from({ length: count }, (_, index) => index + 1);
+}
+
+export function spokenQuestion(id: string, question: string, at: string): MobileQuestionV1 {
+  return { id, at, question, briefDate: at.slice(0, 10), source: 'conversation' };
+}
+
+/** An answer, or why there is none. */
+export function outcomeOf({ ok, answer, errorCode }: AskedPhone) {
+  return ok ? { ok, answer } : { ok, errorCode };
 }
