@@ -179,6 +179,8 @@ function detectIn(prompt: string) {
   return isNew(TOPIC_LINE, CHOICE_TITLE) ? TOPIC : NOTHING_DETECTED;
 }
 
+const USAGE = { input: 6200, output: 380 };
+
 /** Asks every source that is on offer at once, then writes the card from what came back. */
 function gather(card: SampleCard, { tools, toolResults }: ModelAsk): ModelAnswer | undefined {
   const named = (tool: string) => tools.find((name) => name.endsWith(tool));
@@ -190,7 +192,7 @@ function gather(card: SampleCard, { tools, toolResults }: ModelAsk): ModelAnswer
       const name = named(tool);
       return name ? [{ name, args }] : [];
     });
-    return { calls };
+    return { calls, usage: USAGE };
   }
   // Only Anthropic's models are told what became of their card.
   if (toolResults.some((result) => result.startsWith('Surfaced'))) return { text: 'Done.' };
@@ -199,5 +201,6 @@ function gather(card: SampleCard, { tools, toolResults }: ModelAsk): ModelAnswer
     const items = toolResults.flatMap(read);
     return items.length > 0 ? [{ heading, items, source }] : [];
   });
-  return { calls: [{ name: emit, args: { type, title, sections: [...opening, ...found] } }] };
+  const args = { type, title, sections: [...opening, ...found] };
+  return { calls: [{ name: emit, args }], usage: USAGE };
 }

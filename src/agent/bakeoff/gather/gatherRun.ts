@@ -52,7 +52,9 @@ export async function runForcedGather(
   const { engine, sources = {}, gatherSystemPrompt, runGather = runLiveSurface, ...more } = ports;
   let told: Told | undefined;
   const toolNames: string[] = [];
-  if (!detectedTopic?.trim() && !hasOtherSubject(input)) return { card: null, ok: true, toolNames };
+  if (!detectedTopic?.trim() && !hasOtherSubject(input)) {
+    return { card: null, ok: true, toolNames, estimatedCostUsd: 0 };
+  }
   const deps: LiveSurfaceDeps = {
     ...more,
     // Another model in the place of an unknown one would be compared under its name.

@@ -73,7 +73,7 @@ async function gatherOne(
     outputTokens,
     numTurns,
     toolCalls: outcome.toolNames.length,
-    costUsd: outcome.estimatedCostUsd ?? (refTopic ? undefined : 0),
+    costUsd: outcome.estimatedCostUsd,
     ok,
     errorCode,
   };
