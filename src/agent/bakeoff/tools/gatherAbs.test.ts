@@ -17,6 +17,8 @@ import { repoDigestAnswers } from '../../../../standins/sampleMeeting/repoDigest
 import { writeSampleDump } from '../../../../standins/sampleMeeting/sampleDump.ts';
 import { SERVICES_VARIABLE } from '../../../../standins/services/sampleKeys.ts';
 import { startServiceStandins } from '../../../../standins/services/serviceStandins.ts';
+import { openDatabase } from '../../../memory/database.ts';
+import { partitionFolder } from '../../../memory/partitionFolder.ts';
 import { newTestFolder } from '../../../shared/testFolder.ts';
 import type { CacheAbReport } from '../gather/cacheAb.ts';
 import type { GatherAbReport } from '../gather/gatherAb.ts';
@@ -100,8 +102,12 @@ test('a cheaper model that loses cards is shown as such, with what both looked u
   expect(texts).toContain('ORD-4');
   expect(texts).toContain('src/retrySettings.ts');
 
-  // A second run lies beside the first.
-  await run('runGatherAb', [...args, '--candidate', LAZY_MODEL], folder);
+  // A second run lies beside the first. This one may look into earlier meetings.
+  const memories = join(folder, 'memories');
+  openDatabase(join(partitionFolder(memories, 'mira@work'), 'store.db')).close();
+  const archive = ['--meetings-root', memories, '--meetings-user', 'mira@work'];
+  const again = await run('runGatherAb', [...args, '--candidate', LAZY_MODEL, ...archive], folder);
+  expect(again).toMatchObject({ code: 0, stdout: expect.stringContaining('archive: ') });
   expect(readdirSync(out)).toHaveLength(2);
 });
 

@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 
+import { findPartition } from '../../../memory/partitionFolder.ts';
 import { isRecord } from '../../../shared/input.ts';
 import type { ProjectIdentity } from '../../surfacing/projectIdentityBlock.ts';
 import { readNumber, runCommand } from '../commandLine.ts';
@@ -147,7 +148,8 @@ function readIdentity(path: string): ProjectIdentity {
 
 async function openArchive(userId: string | undefined, root: string | undefined) {
   if (!userId) return undefined;
-  const memory = findMemory(root && join(root, userId, 'store.db'), userId);
+  const folder = root && (findPartition(root, userId) ?? join(root, userId));
+  const memory = findMemory(folder && join(folder, 'store.db'), userId);
   const archive = await snapshotMemory(memory.db, userId);
   console.log(
     `  archive: on-device store for ${userId.slice(0, 8)} (list_recent_meetings enabled)`,
