@@ -26,6 +26,8 @@ export interface MainWindow {
   current(): ShellWindow | undefined;
   /** Creates the window and begins to load the web app, or the offline page in its place. */
   open(): void;
+  /** Settles when its first page is there or has failed: what nobody waits for begins then. */
+  readonly isUp: Promise<void>;
 }
 
 const ABORTED = -3;
@@ -34,6 +36,8 @@ export function createMainWindow(options: MainWindowOptions): MainWindow {
   const { shell, runtime, codingPageUrl } = options;
   const entryUrl = `${runtime.webAppUrl}${APP_ENTRY_PATH}`;
   let current: ShellWindow | undefined;
+  let settleUp = (): void => undefined;
+  const isUp = new Promise<void>((resolve) => (settleUp = resolve));
 
   function open(): void {
     const window = shell.createWindow({
@@ -65,6 +69,7 @@ export function createMainWindow(options: MainWindowOptions): MainWindow {
     const showOfflinePage = () => load(window, offlinePageUrl(runtime.webAppUrl, entryUrl));
     let hasBeenUp = false;
     page.on('did-finish-load', () => {
+      settleUp();
       // The offline page is lent nothing, and that is no disagreement.
       if (!isOnApp()) return;
       void probeCorpusBridge(page, { expected: bakeoffRecordEnabled() });
@@ -109,7 +114,7 @@ export function createMainWindow(options: MainWindowOptions): MainWindow {
     if (runtime.isDev) page.openDevTools();
   }
 
-  return { current: () => current, open };
+  return { current: () => current, open, isUp };
 }
 
 /** What fails is told by the page's events. */

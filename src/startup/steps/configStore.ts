@@ -13,6 +13,7 @@ export function startConfigStore({
   runtime,
   account,
   userDataFolder,
+  mainWindow,
 }: AppParts): ConfigStore {
   const store = createDefaultConfigStore({
     userDataDir: userDataFolder,
@@ -22,7 +23,9 @@ export function startConfigStore({
     onEffectiveChange: applyEffectiveConfig,
     log: (line) => console.log(`[KELVO Desktop] ${line}`),
   });
-  void store.refreshWithRetry().then(() => {
+  // The first request of a process takes it a while, in which no window would open.
+  const isAsked = mainWindow.isUp.then(() => store.refreshWithRetry());
+  void isAsked.then(() => {
     const { version } = store.get();
     const source = version === DEFAULT_BUNDLE.version ? 'builtin' : 'cloud';
     console.log(`[KELVO Desktop] config bundle: ${version} (${source})`);

@@ -33,7 +33,7 @@ export async function startPhone(
     readonly projectContext: ProjectContext;
   },
 ): Promise<void> {
-  const { router, runtime, account, telemetry, userDataFolder, stops, late } = app;
+  const { router, runtime, account, telemetry, userDataFolder, mainWindow, stops, late } = app;
   const { calendar, repoServices, connectorClients, keyStore } = hub;
   const relay = createRelayClient({ relayUrl: runtime.relayUrl, account });
   const state = await createDefaultPublishStateStore(userDataFolder);
@@ -70,9 +70,9 @@ export async function startPhone(
 
   const calendarWarmer = createCalendarWarmer(calendar);
   const repoWarmer = createRepoWarmer(repoServices, digestStore);
-  stops.set('calendarWarmer', calendarWarmer.start());
+  void mainWindow.isUp.then(() => stops.set('calendarWarmer', calendarWarmer.start()));
   console.log('[KELVO Desktop] Calendar snapshot warmer registered');
-  stops.set('repoManifestWarmer', repoWarmer.start());
+  void mainWindow.isUp.then(() => stops.set('repoManifestWarmer', repoWarmer.start()));
   console.log('[KELVO Desktop] Repo manifest warmer registered');
   await guarded('Failed to register the phone question consumer', () => {
     const runAnswer = createMobileAnswerRunAnswer(hub, {
