@@ -27,12 +27,15 @@ test('a dump gives each window once, whatever its lines went through', () => {
     '{"windowStartMs":0,"selfName":"to',
     '  ',
     'null',
-    JSON.stringify({ audioWavBase64: '' }),
+    JSON.stringify({ audioWavBase64: 'x' }),
+    // A line of some other file, and a window without sound.
+    JSON.stringify({ key: 'k', text: '{}' }),
+    JSON.stringify({ windowStartMs: 60, audioWavBase64: '' }),
     row(30, 'again'),
   ];
   writeFileSync(file, lines.join('\n'));
   const { lines: count, windows, read } = openDump(file);
-  expect(count).toBe(7);
+  expect(count).toBe(9);
   expect(windows.map((window) => [window.startMs, read(window).selfName])).toEqual([
     [30, 'again'],
     [0, 'raw'],
@@ -43,6 +46,29 @@ test('a dump gives each window once, whatever its lines went through', () => {
     'final',
     'raw',
     undefined,
+  ]);
+});
+
+test('a damaged row reads as what is left of it', () => {
+  const file = join(newTestFolder(), 'm.jsonl');
+  const said = { speaker: 'A', text: 'Yes.' };
+  const damaged = {
+    windowStartMs: 0,
+    audioWavBase64: 'x',
+    names: 'Ana',
+    geminiDetect: 'yes',
+    geminiUtterances: [null, { text: 3 }, said],
+  };
+  writeFileSync(file, JSON.stringify(damaged));
+  const dump = openDump(file);
+  expect(dump.windows.map((window) => dump.read(window))).toEqual([
+    {
+      windowStartMs: 0,
+      audioWavBase64: 'x',
+      names: [],
+      alreadySurfacedTitles: [],
+      geminiUtterances: [said],
+    },
   ]);
 });
 

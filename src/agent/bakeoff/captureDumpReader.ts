@@ -1,6 +1,14 @@
 import { closeSync, openSync, readSync } from 'node:fs';
 
-import { isRecord, parseJson } from '../../shared/input.ts';
+import {
+  asRecord,
+  isRecord,
+  parseJson,
+  recordsOf,
+  textField,
+  textsOf,
+} from '../../shared/input.ts';
+import type { AsrUtterance, FusedDetect } from '../asr/types.ts';
 import type { CaptureDumpRow } from '../asr/window/dumpRow.ts';
 
 /** Where one window's row lies in its file. */
@@ -24,13 +32,13 @@ export interface OpenedDump {
 /** Which of a window's rows counts: the last one, unless told otherwise. */
 export type RowChoice = (later: DumpedWindow, kept: DumpedWindow) => boolean;
 
-/** Rows of earlier builds may lack them. */
-const NOTHING_KNOWN = { windowStartMs: 0, names: [], alreadySurfacedTitles: [] };
-
 const CHUNK_BYTES = 1024 * 1024;
 const LINE_FEED = 10;
 
-/** A line that was torn when the program ended is skipped. */
+/**
+ * Skips a line that was torn when the program ended, and one without sound: it is none of a dump's, and a
+ * model would be paid to hear nothing.
+ */
 export function openDump(path: string, replaces: RowChoice = () => true): OpenedDump {
   const windows = new Map<number, DumpedWindow>();
   let lines = 0;
@@ -41,7 +49,7 @@ export function openDump(path: string, replaces: RowChoice = () => true): Opened
       if (text.trim() === '') continue;
       lines += 1;
       const row = parseJson(text);
-      if (!isRecord(row)) continue;
+      if (!isRecord(row) || !textField(row, 'audioWavBase64')) continue;
       const { windowStartMs, geminiUtterances: said } = row;
       const startMs = typeof windowStartMs === 'number' ? windowStartMs : -1;
       const hasUtterances = Array.isArray(said) && said.length > 0;
@@ -58,12 +66,28 @@ export function openDump(path: string, replaces: RowChoice = () => true): Opened
     read({ at, bytes }) {
       const again = openSync(path, 'r');
       try {
-        const row = JSON.parse(readText(again, at, bytes)) as CaptureDumpRow;
-        return { ...NOTHING_KNOWN, ...row };
+        return rowOf(asRecord(parseJson(readText(again, at, bytes))));
       } finally {
         closeSync(again);
       }
     },
+  };
+}
+
+/** Rows of earlier builds may lack members, and a damaged one must not end a run that is half paid for. */
+function rowOf(row: ReturnType<typeof asRecord>): CaptureDumpRow {
+  const { geminiDetect, ...others } = row;
+  const { windowStartMs, names, alreadySurfacedTitles, geminiUtterances } = row;
+  const said = recordsOf(geminiUtterances).filter(
+    ({ speaker, text }) => typeof speaker === 'string' && typeof text === 'string',
+  );
+  return {
+    ...(others as unknown as CaptureDumpRow),
+    windowStartMs: typeof windowStartMs === 'number' ? windowStartMs : 0,
+    names: textsOf(names),
+    alreadySurfacedTitles: textsOf(alreadySurfacedTitles),
+    geminiUtterances: said as unknown as readonly AsrUtterance[],
+    ...(isRecord(geminiDetect) ? { geminiDetect: geminiDetect as unknown as FusedDetect } : {}),
   };
 }
 

@@ -5,6 +5,7 @@ import { dirname } from 'node:path';
 import { endTornLine } from '../../shared/endTornLine.ts';
 import { isRecord, parseJson } from '../../shared/input.ts';
 import type { OnUsage, ToolLoopUsage } from '../providers/contracts.ts';
+import { assertWritableFolder } from './outputFolder.ts';
 
 export interface PaidReply {
   readonly text: string;
@@ -23,6 +24,7 @@ export interface PaidReplies {
 }
 
 export async function openPaidReplies(file: string): Promise<PaidReplies> {
+  assertWritableFolder(dirname(file));
   const kept = new Map<string, PaidReply>();
   for (const line of (await readFile(file, 'utf8').catch(() => '')).split('\n')) {
     const entry = parseJson(line);

@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 
 import { replaceFile } from '../../shared/settingsFile.ts';
+import { assertWritableFolder } from './outputFolder.ts';
 
 export interface ReportFile {
   readonly path: string;
@@ -11,6 +12,7 @@ export interface ReportFile {
 
 /** A report beside those of earlier runs, none of which it replaces. */
 export function newReportFile(folder: string, name: string): ReportFile {
+  assertWritableFolder(folder);
   // A model's id may hold a slash.
   const base = join(folder, name.replaceAll(/[^\w.-]+/g, '-'));
   let path = `${base}.json`;

@@ -51,6 +51,9 @@ where, and how a judge rates each card of both. It takes an Anthropic key in ANT
     if (!grounding) {
       throw new Error('no grounding transcript found (gold sidecar or transcript-current.json)');
     }
+    if (more.transcript && grounding !== more.transcript) {
+      console.error(`[fused-judge] there is no ${more.transcript}: judged by ${grounding}`);
+    }
     const utterances = await readHeardUtterances(grounding);
     console.log(
       `[fused-judge] ${corpus}: local=${local.model} (${local.cards} cards) vs gold=${gold.model} (${gold.cards} cards) · judge=${model} · ${utterances.length} ref utterances`,

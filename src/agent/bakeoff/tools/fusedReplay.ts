@@ -30,6 +30,7 @@ import {
   summarizeBaseline,
 } from '../fusedReport.ts';
 import { fusedRunFiles, readJson, readReferenceRun } from '../fusedRuns.ts';
+import { assertWritableFolder } from '../outputFolder.ts';
 import { googleReplay, localReplay } from '../replayWindow.ts';
 
 const DEFAULT_WINDOW_MS = 20_000;
@@ -75,6 +76,8 @@ It takes a Google key in GOOGLE_API_KEY, or a running llama-server.`,
       envText(process.env, 'GOOGLE_GENERATIVE_AI_API_KEY');
     if (!isLocal && !apiKey) throw new Error('GOOGLE_API_KEY required');
     const { runsDir } = findBundle(corpus, root);
+    const out = more.out ?? runsDir;
+    assertWritableFolder(out);
     const windowMs = positiveOr(more.windowMs, DEFAULT_WINDOW_MS);
     const priorWindowMs = positiveOr(more.priorWindowMs, DEFAULT_PRIOR_WINDOW_MS);
     const model = more.model || (isLocal ? DEFAULT_LOCAL_MODEL : DEFAULT_MODEL);
@@ -164,7 +167,7 @@ It takes a Google key in GOOGLE_API_KEY, or a running llama-server.`,
     };
     const tag = more.runTag?.replace(/[^A-Za-z0-9-]/g, '');
     const suffix = `${isLocal ? '.local' : ''}${tag ? `.${tag}` : ''}`;
-    const files = fusedRunFiles(more.out ?? runsDir, corpus, suffix);
+    const files = fusedRunFiles(out, corpus, suffix);
     await writeBundleFile(files.transcript, transcript, 0);
     await writeBundleFile(files.report, report);
     console.log(renderFusedSummary(report, reportDropped));

@@ -45,6 +45,7 @@ It takes a Google key in GOOGLE_API_KEY.`,
 
     const dump = openDump(path);
     console.log(`(deduped ${dump.lines} raw/final rows → ${dump.windows.length} windows)`);
+    if (dump.windows.length === 0) throw new Error(`${path} holds no window`);
     if (!isDry && !force && limit < dump.windows.length) {
       throw new Error(
         `--limit ${limit} would leave ${dump.windows.length - limit} windows out of the stored transcript: add --dry-run, or --force`,

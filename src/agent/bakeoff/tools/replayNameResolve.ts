@@ -36,6 +36,7 @@ await runCommand({
     if (!key) throw new Error('OPENAI_API_KEY is required (BYOK key for the resolution pass)');
 
     const dump = openDump(path, (later, kept) => later.hasUtterances && !kept.hasUtterances);
+    if (dump.windows.length === 0) throw new Error(`${path} holds no window`);
     const windows = dump.windows.toSorted((a, b) => a.startMs - b.startMs);
     const resolvable = windows.filter((window) => {
       if (!window.hasUtterances) return false;

@@ -7,6 +7,7 @@ import type { CaptureDumpRow } from '../../asr/window/dumpRow.ts';
 import { openDump } from '../captureDumpReader.ts';
 import { positiveOr, readNumber, runCommand } from '../commandLine.ts';
 import { writeBundleFile } from '../corpusBundle.ts';
+import { assertWritableFolder } from '../outputFolder.ts';
 import { localReplay, type ReplayWindow } from '../replayWindow.ts';
 import {
   type ArmResult,
@@ -38,6 +39,8 @@ llama-server with the adapter loaded.`,
   failure: '[shadow-replay] failed:',
   async run({ dump: path, skipBase, ...more }) {
     if (!path) throw new Error('missing --dump <path to <meetingId>.jsonl>');
+    const out = more.out ?? dirname(path);
+    assertWritableFolder(out);
     const timeoutMs = clampTimerMs(positiveOr(more.timeoutMs, DEFAULT_TIMEOUT_MS));
     const serverUrl =
       more.server ?? envText(process.env, 'KELVO_LLAMA_SERVER_URL') ?? DEFAULT_LOCAL_SERVER_URL;
@@ -108,7 +111,7 @@ llama-server with the adapter loaded.`,
     };
     const entries = describeWindows(windows);
     const stem = basename(path, '.jsonl');
-    const file = join(more.out ?? dirname(path), `shadow-${stem}.json`);
+    const file = join(out, `shadow-${stem}.json`);
     await writeBundleFile(file, { summary, windows: entries });
 
     const { channel } = summary;

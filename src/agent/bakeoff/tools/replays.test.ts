@@ -112,14 +112,18 @@ test('a replay that is mistyped pays nothing, and one that fails leaves the refe
   const before = readReport(`fused-replay-${BUNDLE}.json`);
   models.google.reset();
   const refused = await Promise.all(
-    ['--backend locl', '--windowMs 20s', '--runtag x'].map((typed) =>
-      run('fusedReplay', `${args} ${typed}`),
-    ),
+    [
+      '--backend locl',
+      '--windowMs 20s',
+      '--runtag x',
+      `--out ${join(corpusPaths(BUNDLE, root).audioWav, 'runs')}`,
+    ].map((typed) => run('fusedReplay', `${args} ${typed}`)),
   );
   expect(refused).toMatchObject([
     { code: 1, stderr: expect.stringContaining('--backend must be google or local') },
     { code: 1, stderr: expect.stringContaining('--windowMs must be a number, not "20s"') },
     { code: 1, stderr: expect.stringContaining('not known: --runtag') },
+    { code: 1, stderr: expect.stringContaining('audio.wav is no folder') },
   ]);
   expect(models.google.requests).toEqual([]);
 

@@ -1,6 +1,7 @@
 import { runCommand } from '../commandLine.ts';
 import { findBundle, readMeta, readTranscript, writeBundleFile } from '../corpusBundle.ts';
 import { annotateCorpus, resolveOracle } from '../oracle.ts';
+import { assertWritableFolder } from '../outputFolder.ts';
 
 await runCommand({
   path: import.meta.filename,
@@ -15,7 +16,8 @@ runReplay to score by. It takes a key in CLAUDE_API_KEY or GOOGLE_API_KEY.`,
   async run({ corpus, root }) {
     if (!corpus) throw new Error('usage: runOracle --corpus <meetingId> [--root <dir>]');
     const { complete, model, provider } = resolveOracle();
-    const { oracleJson } = findBundle(corpus, root);
+    const { dir, oracleJson } = findBundle(corpus, root);
+    assertWritableFolder(dir);
     console.log(`[oracle] annotating corpus "${corpus}" with ${provider}:${model}`);
     const [meta, transcript] = await Promise.all([
       readMeta(corpus, root),

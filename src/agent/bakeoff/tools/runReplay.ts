@@ -1,6 +1,7 @@
 import { envText } from '../../../shared/env.ts';
 import { positiveOr, runCommand } from '../commandLine.ts';
 import { findBundle, loadCorpus, readFrameBase64, readOracle } from '../corpusBundle.ts';
+import { assertWritableFolder } from '../outputFolder.ts';
 import { runReplay } from '../pacedReplay.ts';
 import { registerFused } from '../sink/registerFused.ts';
 import { createSink } from '../sink/sinkRegistry.ts';
@@ -33,7 +34,7 @@ the moments that runOracle found. It takes a Google key in GOOGLE_API_KEY.`,
     const sink = createSink(approach);
     const speed = positiveOr(more.speed, 1);
 
-    findBundle(id, root);
+    assertWritableFolder(findBundle(id, root).runsDir);
     // Found out now: at the end the meeting would have been paid for.
     const oracle = await readOracle(id, root).catch(() => undefined);
     if (!Array.isArray(oracle?.moments) || oracle.oracleModel === 'none') {

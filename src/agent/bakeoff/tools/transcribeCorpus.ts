@@ -15,6 +15,7 @@ import {
   readWav,
   writeBundleFile,
 } from '../corpusBundle.ts';
+import { assertWritableFolder } from '../outputFolder.ts';
 import { extractFramesFromVideo } from './extractFrames.ts';
 import { transcriptionStats, type WindowEvent } from './transcriptionStats.ts';
 
@@ -44,6 +45,7 @@ It takes a Google key in GOOGLE_API_KEY.`,
     const googleApiKey = envText(process.env, 'GOOGLE_API_KEY');
     if (!googleApiKey) throw new Error('GOOGLE_API_KEY required (current ASR is Gemini)');
     const paths = findBundle(corpus, root);
+    assertWritableFolder(paths.dir);
     const windowMs = positiveOr(more.windowMs, DEFAULT_WINDOW_MS);
     if (more.fps !== undefined) {
       await renewFrames(paths, more.fps, positiveOr(more.width, MAX_SEND_LONG_EDGE));

@@ -4,6 +4,7 @@ import { dirname, relative } from 'node:path';
 
 import type { VoiceIdentity } from '../../asr/types.ts';
 import { corpusRoot } from '../../bakeoff/corpusBundle.ts';
+import { assertWritableFolder } from '../../bakeoff/outputFolder.ts';
 import type { SpeakerEmbedder } from '../speakerEmbedder.ts';
 import { type CorpusFacts, meetingIdsIn, readCorpusFacts, replayFolder } from './corpusFacts.ts';
 import { goldNameOf, type ScoredSpan } from './goldJoin.ts';
@@ -66,6 +67,7 @@ export async function openReference(
     );
   }
   if (!existsSync(out)) throw new Error(`There is no folder ${out} for the report`);
+  assertWritableFolder(out);
   const store = openTaughtStore(storePath);
   console.log(`store: ${store.listPeople(REPLAY_USER).length} enrolled — ${describePeople(store)}`);
   warnIfTaughtBy(store, referenceBundle);

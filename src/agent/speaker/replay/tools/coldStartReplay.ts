@@ -6,6 +6,7 @@ import { z } from 'zod';
 
 import { runCommand } from '../../../bakeoff/commandLine.ts';
 import { corpusPaths, corpusRoot, writeBundleFile } from '../../../bakeoff/corpusBundle.ts';
+import { assertWritableFolder } from '../../../bakeoff/outputFolder.ts';
 import type { VoiceprintStore } from '../../voiceprintStore.ts';
 import { hearMeeting, writeVoiceClip } from '../coldStart.ts';
 import { meetingIdsIn, readCorpusFacts, replayFolder, shortId } from '../corpusFacts.ts';
@@ -50,6 +51,7 @@ page on which you name the voices; the second one teaches a new store these name
     const meetings = meetingIdsIn(await readdir(root)).filter(
       (id) => id < before && !labelled.has(id) && existsSync(corpusPaths(id, root).audioWav),
     );
+    assertWritableFolder(out);
     const embedder = needEmbedder('no TitaNet embedder');
     await mkdir(join(out, 'clips'), { recursive: true });
     console.log(`${meetings.length} unlabelled bundles before ${shortId(before)}`);

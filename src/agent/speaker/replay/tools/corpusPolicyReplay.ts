@@ -1,5 +1,4 @@
 import { existsSync } from 'node:fs';
-import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 
 import {
@@ -8,6 +7,7 @@ import {
 } from '../../../asr/perception/nameHedge.ts';
 import { readList, runCommand } from '../../../bakeoff/commandLine.ts';
 import { corpusRoot, writeBundleFile } from '../../../bakeoff/corpusBundle.ts';
+import { assertWritableFolder } from '../../../bakeoff/outputFolder.ts';
 import { readCorpusFacts, replayFolder } from '../corpusFacts.ts';
 import { COVER_FRAC, COVER_MS, mostFirst } from '../goldJoin.ts';
 import { readCorpusRows, readReferenceRows } from '../modelRows.ts';
@@ -64,9 +64,9 @@ taught, and writes down all that a scorer needs: corpusRaw.json. It scores nothi
         : await readCorpusRows(run, bundle, startMs);
       inputs.push({ bundle, storePath, rows });
     }
-    const embedder = needEmbedder();
     const out = options.out || DEFAULT_OUT;
-    await mkdir(out, { recursive: true });
+    assertWritableFolder(out);
+    const embedder = needEmbedder();
     printHeading(
       WIDTH,
       '⭐ THE VARIANT → PERSON TABLE (AMENDMENT 3: no corpus number is believed until this is read)',

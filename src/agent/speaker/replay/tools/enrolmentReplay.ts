@@ -3,6 +3,7 @@ import { join } from 'node:path';
 
 import { readList, runCommand } from '../../../bakeoff/commandLine.ts';
 import { corpusRoot, writeBundleFile } from '../../../bakeoff/corpusBundle.ts';
+import { assertWritableFolder } from '../../../bakeoff/outputFolder.ts';
 import { meetingIdsIn } from '../corpusFacts.ts';
 import { writeEnrolmentAudit } from '../enrolmentAudit.ts';
 import { printMeeting, printSummary } from '../enrolmentSummary.ts';
@@ -34,10 +35,15 @@ well it knew them each time. Other replays read the store that it leaves behind.
     const heldOut = readList(more['hold-out']);
     const clipCount = Number(clips || DEFAULT_CLIPS);
     if (!(clipCount >= 0)) throw new Error(`--clips must be a number, not "${clips}"`);
-    const meetings = meetingIdsIn(await readdir(root)).filter((id) => !heldOut.includes(id));
+    const recorded = meetingIdsIn(await readdir(root));
+    // A mistyped one would be learnt from, and then measured.
+    const strangers = heldOut.filter((id) => !recorded.includes(id));
+    if (strangers.length > 0) throw new Error(`${root} has no recording ${strangers.join(', ')}`);
+    const meetings = recorded.filter((id) => !heldOut.includes(id));
     const complete = meetings.filter((id) => isComplete(id, root));
     if (complete.length === 0)
       throw new Error(`no recording in ${root} has its speakers written down`);
+    assertWritableFolder(out);
     const embedder = needEmbedder('No TitaNet embedder');
     await mkdir(join(out, 'clips'), { recursive: true });
 

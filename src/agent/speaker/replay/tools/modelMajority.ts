@@ -1,4 +1,3 @@
-import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 
 import type { PcmAudio } from '../../../../shared/encodeWav.ts';
@@ -7,6 +6,7 @@ import { extractChannel } from '../../../asr/perception/windowVoices.ts';
 import { frameCount } from '../../../asr/audio/wav.ts';
 import { runCommand } from '../../../bakeoff/commandLine.ts';
 import { writeBundleFile } from '../../../bakeoff/corpusBundle.ts';
+import { assertWritableFolder } from '../../../bakeoff/outputFolder.ts';
 import { createMeetingVoices } from '../../meetingVoices.ts';
 import { ENROLMENT_MIN_SECONDS } from '../../voiceprintEnrolment.ts';
 import { readCorpusFacts, replayFolder, shortId } from '../corpusFacts.ts';
@@ -38,7 +38,7 @@ counted as votes. It replays the reference recording and writes model_majority.j
     const lines = linesOf(await readReferenceRows(replayFolder('run'), startMs));
     const embedder = needEmbedder('no TitaNet model — resources/models/nemo_en_titanet_large.onnx');
     const out = replayFolder('mm');
-    await mkdir(out, { recursive: true });
+    assertWritableFolder(out);
     const reps = [...new Set(lines.map(({ rep }) => rep))].toSorted((a, b) => a - b);
     const windows = new Set(lines.map(({ k }) => k)).size;
     const seconds = frameCount(audio) / audio.sampleRate;

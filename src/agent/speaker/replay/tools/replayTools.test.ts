@@ -237,4 +237,7 @@ test.concurrent('whatever is missing is noticed before the work', async () => {
   const homeless = await run('hedgeReplay', '--out nowhere');
   expect(homeless).toMatchObject({ code: 1, stdout: '' });
   expect(existsSync(join(folder, 'nowhere'))).toBe(false);
+  const mistyped = await run('enrolmentReplay', `--hold-out ${REFERENCE}x --out mistyped`);
+  expect(mistyped).toMatchObject({ code: 1, stdout: '' });
+  expect(mistyped.stderr).toContain(`has no recording ${REFERENCE}x`);
 });
