@@ -14,8 +14,8 @@ await runCommand({
   path: import.meta.filename,
   about: `Does Kelvo notice in the meeting that two stories contradict each other, and that one is mended before its
 eyes? Replays the test world's refinement, and changes its ticket in the sandbox tracker meanwhile. It takes
-a Google key in GOOGLE_API_KEY, the sandbox's credentials in KELVO_AB_CREDS_FILE, and its options from the
-environment:
+a Google key in GOOGLE_API_KEY, the sandbox's credentials in KELVO_AB_CREDS_FILE (for the stand-ins these are in
+standins/testWorld/sandboxTools.json), and its options from the environment:
   RR_OUT_DIR      where results.jsonl goes; needed
   RR_BUDGET_USD   the most that all may cost (1)
   RR_REPS         how often the meeting is replayed (3)

@@ -75,14 +75,16 @@ test.skipIf(!HAS_SANDBOX)(
 test.skipIf(!HAS_SANDBOX)('nothing is spent where it could tell nothing', async () => {
   const { folder, repo, out, run, results } = await prepare();
   models.google.reset();
-  for (const mistyped of ['--tickets web-31,web-31', '--total-cap ten', '--role cook', '--fak']) {
-    expect(await run(mistyped)).toMatchObject({ code: 1, stdout: '' });
+  const wrong = ['--tickets web-31,web-31', '--total-cap ten', '--role cook', '--fak'];
+  for (const mistyped of await Promise.all(wrong.map((args) => run(args)))) {
+    expect(mistyped).toMatchObject({ code: 1, stdout: '' });
   }
-  expect((await run('--tickets web-31 --per-ticket-cap 0')).stdout).toMatch(/ NO .* cap:run$/m);
-  expect(results()[0]).toMatchObject({ capHit: 'run', modelCalls: 0, testsPass: true });
-
   const fake = join(folder, 'fake');
-  expect((await run('--fake --tickets WEB-33', fake)).stdout).toContain('FAKE model (no spend)');
+  const capped = await run('--tickets web-31 --per-ticket-cap 0');
+  const faked = await run('--fake --tickets WEB-33', fake);
+  expect(capped.stdout).toMatch(/ NO .* cap:run$/m);
+  expect(results()[0]).toMatchObject({ capHit: 'run', modelCalls: 0, testsPass: true });
+  expect(faked.stdout).toContain('FAKE model (no spend)');
   expect(results(fake)[0]).toMatchObject({ commands: 1, commits: 0, factsPass: false });
 
   const broken = join(folder, 'broken');
