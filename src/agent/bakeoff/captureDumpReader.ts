@@ -32,6 +32,9 @@ export interface OpenedDump {
 /** Which of a window's rows counts: the last one, unless told otherwise. */
 export type RowChoice = (later: DumpedWindow, kept: DumpedWindow) => boolean;
 
+/** A window is some megabytes. What is longer is what a crash left of a file, and no text can hold it. */
+const MAX_LINE_BYTES = 256 * 1024 * 1024;
+
 const CHUNK_BYTES = 1024 * 1024;
 const LINE_FEED = 10;
 
@@ -45,6 +48,10 @@ export function openDump(path: string, replaces: RowChoice = () => true): Opened
   const file = openSync(path, 'r');
   try {
     for (const { at, bytes } of linesOf(file)) {
+      if (bytes > MAX_LINE_BYTES) {
+        lines += 1;
+        continue;
+      }
       const text = readText(file, at, bytes);
       if (text.trim() === '') continue;
       lines += 1;

@@ -35,6 +35,36 @@ export function findMemory(db: string | undefined, userId: string | undefined): 
   return { db: file, userId };
 }
 
+const CLOCKS_DIFFER_MS = 3_600_000;
+
+/** A recording of another time is another meeting's, whose words would take the place of this one's. */
+export function assertRecordedThen(
+  { db: path }: MemoryTarget,
+  meetingId: string,
+  windowStarts: readonly number[],
+): void {
+  const db = new Database(path, { readonly: true });
+  try {
+    const stored = db
+      .prepare<[string], { first: string | null; last: string | null }>(
+        'SELECT min(timestamp) AS first, max(timestamp) AS last FROM transcript_segments WHERE meeting_id = ?',
+      )
+      .get(meetingId);
+    if (!stored?.first || !stored.last) return;
+    const from = Math.min(...windowStarts);
+    const until = Math.max(...windowStarts);
+    const isThen =
+      until > Date.parse(stored.first) - CLOCKS_DIFFER_MS &&
+      from < Date.parse(stored.last) + CLOCKS_DIFFER_MS;
+    if (isThen) return;
+    throw new Error(
+      `the recording is of ${new Date(from).toISOString()} and meeting "${meetingId}" of ${stored.first}: if they are the same one, add --force`,
+    );
+  } finally {
+    db.close();
+  }
+}
+
 /** A meeting that the memory doesn't know would be made, and sent to the back end later. */
 export function assertKnownMeeting({ db: path }: MemoryTarget, meetingId: string): void {
   let isKnown: boolean;

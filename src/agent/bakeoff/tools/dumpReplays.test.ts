@@ -114,6 +114,8 @@ test('a badly named meeting is rebuilt in the memory, or left whole', async () =
   const { transcripts } = await manager.forUser('u');
   const old = { text: 'Badly named', speaker: 'A', isFinal: true };
   await transcripts.append('m1', [{ ...old, timestamp: '2026-08-10T09:00:01.000Z' }]);
+  const later = join(root, 'later.jsonl');
+  await writeSampleDump(later, recording, { startedAt: STARTED_AT + 7 * 86_400_000 });
   const stored = async () => (await transcripts.getFinalSegments('m1')).map(({ text }) => text);
 
   const refused = await Promise.all(
@@ -130,6 +132,10 @@ test('a badly named meeting is rebuilt in the memory, or left whole', async () =
     { code: 1, stderr: expect.stringContaining('there is no memory') },
     { code: 1, stderr: expect.stringContaining('would leave 3 windows out') },
   ]);
+  expect(await run('replayIngest', `${later} --meeting m1 --user u`)).toMatchObject({
+    code: 1,
+    stderr: expect.stringContaining('the recording is of 2026-08-17'),
+  });
   expect(models.google.requests).toHaveLength(0);
   expect(existsSync(join(root, 'none.db')) || existsSync(join(root, 'memory', 'nobody'))).toBe(
     false,

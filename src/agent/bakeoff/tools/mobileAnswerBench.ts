@@ -31,6 +31,7 @@ import { KELVO_TOOLS } from '../../tools/registry.ts';
 import { numberSwitch } from '../budget.ts';
 import { readList, runCommand } from '../commandLine.ts';
 import { snapshotMemory } from '../memoryCopy.ts';
+import { assertWritableFolder } from '../outputFolder.ts';
 import { seedWorld } from '../seedTestWorld.ts';
 
 /** What the local server is asked for. */
@@ -69,6 +70,9 @@ over a copy of the engineer's memory and a tracker that never changes. Its optio
         `BENCH_EXCLUDE_TOOLS: no tool's full name: ${unknown.join(', ')} (mcp__kelvo__…)`,
       );
     }
+    const file =
+      envText(env, 'BENCH_RESULTS') ?? join(kelvoCorpusRoot(), 'mobile-bench', 'BENCH_RESULTS.md');
+    assertWritableFolder(dirname(file));
 
     const dataFolder = defaultUserDataFolder(env);
     const repoServices = createRepoServices(createDefaultRepositories(dataFolder));
@@ -127,8 +131,6 @@ over a copy of the engineer's memory and a tracker that never changes. Its optio
       throw new Error(`nothing was answered (${results[0]?.errorCode ?? 'no question'})`);
     }
 
-    const file =
-      envText(env, 'BENCH_RESULTS') ?? join(kelvoCorpusRoot(), 'mobile-bench', 'BENCH_RESULTS.md');
     await mkdir(dirname(file), { recursive: true });
     const section = renderAnswerResults(answered, { label, mode, passes });
     await appendFile(file, existsSync(file) ? section : `${TITLE}${section}`, { mode: 0o600 });

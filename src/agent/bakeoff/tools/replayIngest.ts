@@ -5,7 +5,7 @@ import { openDump } from '../captureDumpReader.ts';
 import { readNumber, runCommand } from '../commandLine.ts';
 import { countSpeakers } from '../fusedReport.ts';
 import { ingestReplay } from '../ingestReplay.ts';
-import { assertKnownMeeting, findMemory } from '../memoryTarget.ts';
+import { assertKnownMeeting, assertRecordedThen, findMemory } from '../memoryTarget.ts';
 import { openPaidReplies } from '../paidReplies.ts';
 import { isNamed, replayDump, type ReplayedDump } from '../replayDump.ts';
 import { googleReplay } from '../replayWindow.ts';
@@ -27,7 +27,7 @@ It takes a Google key in GOOGLE_API_KEY.`,
     'dry-run': { help: 'only show what would be stored' },
     limit: { value: 'NUMBER', isNumber: true, help: 'only so many windows' },
     model: { value: 'ID', help: 'the speech model (KELVO_ASR_MODEL, or the usual one)' },
-    force: { help: 'store it also when windows or names are missing' },
+    force: { help: 'store it also when windows or names are missing, or its time differs' },
   },
   isPaid: true,
   failure: '[replay-ingest] failed:',
@@ -50,6 +50,10 @@ It takes a Google key in GOOGLE_API_KEY.`,
       throw new Error(
         `--limit ${limit} would leave ${dump.windows.length - limit} windows out of the stored transcript: add --dry-run, or --force`,
       );
+    }
+    if (target && !force) {
+      const starts = dump.windows.map(({ startMs }) => startMs);
+      assertRecordedThen(target, meeting, starts);
     }
     console.log(
       `\nReplay-ingest (${model}) — meeting ${meeting} — ${target ? `LIVE → ${target.db}` : 'DRY RUN (no writes)'}\n${RULE}`,

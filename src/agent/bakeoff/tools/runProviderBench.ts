@@ -10,6 +10,7 @@ import { resolveRunKey } from '../../providers/runKeys.ts';
 import { positiveOr, readList, readNumber, runCommand } from '../commandLine.ts';
 import { googleKey } from '../googleKey.ts';
 import { createAbRepoServices } from '../liveSources.ts';
+import { assertWritableFolder } from '../outputFolder.ts';
 import { renderBenchSummary } from '../providerBench/benchSummary.ts';
 import { readBenchCorpus } from '../providerBench/benchWindows.ts';
 import { runStages } from '../providerBench/runStages.ts';
@@ -72,6 +73,7 @@ from OPENAI_API_KEY, GOOGLE_API_KEY and ANTHROPIC_API_KEY.`,
       `[bench] ${corpus.dumps} dumps · ${windows.length} windows · ${fired} fired → ${out}`,
     );
     if (windows.length === 0) throw new Error('there is no recorded window');
+    assertWritableFolder(out);
     if (systemPrompt) {
       console.log(`[bench] detect prompt override: ${detectPrompt} (${systemPrompt.length} chars)`);
     }

@@ -2,6 +2,7 @@ import { type Env, envText } from '../../../shared/env.ts';
 import { type Budget, numberSwitch, openBudget } from '../../bakeoff/budget.ts';
 import { readList } from '../../bakeoff/commandLine.ts';
 import { googleKey } from '../../bakeoff/googleKey.ts';
+import { assertWritableFolder } from '../../bakeoff/outputFolder.ts';
 import { createGoogleClient } from '../../providers/google/client.ts';
 import type { MobileQuestionV1 } from '../relay/protocol.ts';
 import type { AskedPhone } from './askPhone.ts';
@@ -25,6 +26,7 @@ export function openPhoneBench(
 ): PhoneBench {
   const outDir = envText(env, `${prefix}_OUT_DIR`);
   if (!outDir) throw new Error(`${prefix}_OUT_DIR required`);
+  assertWritableFolder(outDir);
   const limitUsd = numberSwitch(`${prefix}_BUDGET_USD`, defaultBudgetUsd, env);
   const apiKey = googleKey(env);
   if (!apiKey) throw new Error('GOOGLE_GENERATIVE_AI_API_KEY missing');
