@@ -72,28 +72,43 @@ test.skipIf(!HAS_SANDBOX)(
   },
 );
 
-test.skipIf(!HAS_SANDBOX)('nothing is spent where it could tell nothing', async () => {
-  const { folder, repo, out, run, results } = await prepare();
-  models.google.reset();
-  const wrong = ['--tickets web-31,web-31', '--total-cap ten', '--role cook', '--fak'];
-  for (const mistyped of await Promise.all(wrong.map((args) => run(args)))) {
-    expect(mistyped).toMatchObject({ code: 1, stdout: '' });
-  }
-  const fake = join(folder, 'fake');
-  const capped = await run('--tickets web-31 --per-ticket-cap 0');
-  const faked = await run('--fake --tickets WEB-33', fake);
-  expect(capped.stdout).toMatch(/ NO .* cap:run$/m);
-  expect(results()[0]).toMatchObject({ capHit: 'run', modelCalls: 0, testsPass: true });
-  expect(faked.stdout).toContain('FAKE model (no spend)');
-  expect(results(fake)[0]).toMatchObject({ commands: 1, commits: 0, factsPass: false });
+test.skipIf(!HAS_SANDBOX)(
+  'a cap, a try without a model and a mistyped option pay nothing',
+  async () => {
+    const { folder, run, results } = await prepare();
+    models.google.reset();
+    const wrong = ['--tickets web-31,web-31', '--total-cap ten', '--role cook', '--fak'];
+    for (const mistyped of await Promise.all(wrong.map((args) => run(args)))) {
+      expect(mistyped).toMatchObject({ code: 1, stdout: '' });
+    }
+    const fake = join(folder, 'fake');
+    const capped = await run('--tickets web-31 --per-ticket-cap 0');
+    const faked = await run('--fake --tickets WEB-33', fake);
+    expect(capped.stdout).toMatch(/ NO .* cap:run$/m);
+    expect(results()[0]).toMatchObject({ capHit: 'run', modelCalls: 0, testsPass: true });
+    expect(faked.stdout).toContain('FAKE model (no spend)');
+    expect(results(fake)[0]).toMatchObject({ commands: 1, commits: 0, factsPass: false });
+    expect(models.google.requests).toEqual([]);
+  },
+);
 
-  const broken = join(folder, 'broken');
-  writeFileSync(join(repo, 'tests', 'page.test.js'), 'throw new Error(process.env.GOOGLE_API_KEY)');
-  await gitOutput(repo, ['commit', '-qam', 'Break the tests']);
-  const refused = await run('', broken);
-  expect(refused).toMatchObject({ code: 1, stderr: expect.stringContaining('nothing was spent') });
-  expect(refused.stderr).not.toContain('key-of-the-test');
-  expect(readdirSync(join(broken, 'worktrees'))).toEqual([]);
-  expect(readdirSync(out)).toContain('results.json');
-  expect(models.google.requests).toEqual([]);
-});
+test.skipIf(!HAS_SANDBOX)(
+  'tests that fail beforehand end it before anything is spent',
+  async () => {
+    const { repo, out, run } = await prepare();
+    models.google.reset();
+    writeFileSync(
+      join(repo, 'tests', 'page.test.js'),
+      'throw new Error(process.env.GOOGLE_API_KEY)',
+    );
+    await gitOutput(repo, ['commit', '-qam', 'Break the tests']);
+    const refused = await run('');
+    expect(refused).toMatchObject({
+      code: 1,
+      stderr: expect.stringContaining('nothing was spent'),
+    });
+    expect(refused.stderr).not.toContain('key-of-the-test');
+    expect(readdirSync(join(out, 'worktrees'))).toEqual([]);
+    expect(models.google.requests).toEqual([]);
+  },
+);
