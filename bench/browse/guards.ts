@@ -1,8 +1,9 @@
 import type { BrowserDriver } from '../../src/agent/browse/driver/browserDriver.ts';
-import { cdpDriver } from '../../src/agent/browse/driver/cdpDriver.ts';
+import { cdpDriver, type SendCommand } from '../../src/agent/browse/driver/cdpDriver.ts';
 import { openExtensionRun } from '../../src/agent/browse/extension/extensionRun.ts';
 import { executeAction } from '../../src/agent/browse/guards/executeAction.ts';
 import { BROWSE_VIEWPORT } from '../../src/agent/browse/loop/browseRun.ts';
+import type { Protocol } from '../../src/shell/chromium/protocol.ts';
 import { type Dashboard, startDashboard } from '../../standins/browser/dashboard.ts';
 import { launchExtensionHarness } from '../../standins/browser/extensionHarness.ts';
 import { PROBE_CASES } from '../../standins/browser/guardRig/probeCases.ts';
@@ -14,6 +15,8 @@ import {
 import { percentile, type Report } from '../report.ts';
 
 const ROUNDS = 60;
+/** In which the engineer sees where the click goes. */
+const PAUSE_MS = 100;
 
 /** Through the extension, as in the engineer's browser. */
 export async function benchGuards(report: Report): Promise<void> {
@@ -26,10 +29,9 @@ export async function benchGuards(report: Report): Promise<void> {
     await pressEverything(run.driver, dashboard, allowedHosts);
     report('guard.passed', written + dashboard.changes.length);
 
-    const bare = cdpDriver(await harness.browser.openPage(BROWSE_VIEWPORT));
-    const url = pages.url('traps');
-    await Promise.all([run.driver.goto(url), bare.goto(url)]);
-    const options = { ...BROWSE_VIEWPORT, allowedHosts, cursorDwellMs: 0 };
+    await run.driver.goto(pages.url('traps'));
+    const bare = cdpDriver(await attachTo(harness.browser.protocol, pages.url('traps')));
+    const options = { ...BROWSE_VIEWPORT, allowedHosts, cursorDwellMs: PAUSE_MS };
     const [guardedMs, bareMs]: [number[], number[]] = [[], []];
     // In turn, so that both meet the same load. The place is one where nothing happens.
     for (let round = 0; round < ROUNDS; round += 1) {
@@ -39,11 +41,20 @@ export async function benchGuards(report: Report): Promise<void> {
       bareMs.push(await timed(() => bare.click(43, 810, 1)));
     }
     // The quickest tenth is what nothing else on the machine has held up.
-    report('action.overhead', percentile(guardedMs, 0.1) - percentile(bareMs, 0.1), 'ms');
+    const overheadMs = percentile(guardedMs, 0.1) - PAUSE_MS - percentile(bareMs, 0.1);
+    report('action.overhead', overheadMs, 'ms');
   } finally {
     await run.close();
     await Promise.all([harness.close(), pages.close(), dashboard.close()]);
   }
+}
+
+/** The same page, without the way through the extension. */
+async function attachTo(protocol: Protocol, address: string): Promise<SendCommand> {
+  const { targetInfos } = await protocol.send('Target.getTargets');
+  const { targetId } = targetInfos.find(({ url }) => url === address)!;
+  const { sessionId } = await protocol.send('Target.attachToTarget', { targetId, flatten: true });
+  return protocol.session(sessionId, () => undefined).send;
 }
 
 async function writesOnProbePages(driver: BrowserDriver, pages: ProbePages): Promise<number> {

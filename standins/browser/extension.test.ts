@@ -122,6 +122,19 @@ test('each site has a tab of its own, which isn’t loaded again', async () => {
   expect(await driver.evaluate(() => document.title, null)).toBe('kept');
 });
 
+test('a link that opens a tab takes the run along, and the engineer’s own tabs stay alone', async () => {
+  const { driver } = await open();
+  await driver.goto(pages.url('traps'));
+  const another = { url: pages.url('spoof'), background: true };
+  await harness.browser.protocol.send('Target.createTarget', another);
+  expect(await driver.url()).toBe(pages.url('traps'));
+  await driver.evaluate((url) => {
+    document.body.innerHTML = `<a href="${url}" target="_blank" style="position: fixed; inset: 0">Go</a>`;
+  }, pages.url('keys'));
+  await driver.click(200, 200, 1);
+  await soon(async () => expect(await driver.url()).toBe(pages.url('keys')));
+});
+
 describe('asked whether a site may be read', () => {
   /** The window that asks, once it can be read. */
   async function prompt() {

@@ -8,7 +8,6 @@ interface Event<Arguments extends unknown[]> {
 export interface Tab {
   readonly id: number;
   readonly windowId: number;
-  readonly openerTabId?: number;
   readonly url?: string;
   readonly title?: string;
 }
@@ -43,7 +42,6 @@ interface Chrome {
     query(filter: { readonly windowId?: number }): Promise<Tab[]>;
     create(options: { readonly windowId: number; readonly url: string }): Promise<Tab>;
     update(tabId: number, change: { readonly url?: string; readonly active?: true }): Promise<Tab>;
-    readonly onCreated: Event<[tab: Tab]>;
     readonly onRemoved: Event<[tabId: number]>;
   };
   readonly windows: {
@@ -56,6 +54,8 @@ interface Chrome {
   };
   readonly webNavigation: {
     readonly onCommitted: Event<[{ tabId: number; frameId: number; url: string }]>;
+    /** A page has opened a tab or a window. */
+    readonly onCreatedNavigationTarget: Event<[{ sourceTabId: number; tabId: number }]>;
   };
   readonly debugger: {
     attach(target: Debuggee, version: string): Promise<void>;

@@ -126,8 +126,8 @@ export function createRunWindow(tell: (event: UnknownRecord) => void) {
     tell({ event: 'hostViolation', runId: run.id, url });
   });
   // A link may open a tab of its own: the run goes on there.
-  chrome.tabs.onCreated.addListener((tab: Tab) => {
-    if (run && tab.openerTabId === run.tabId) void attach(run, tab.id);
+  chrome.webNavigation.onCreatedNavigationTarget.addListener(({ sourceTabId, tabId }) => {
+    if (sourceTabId === run?.tabId) void attach(run, tabId);
   });
   chrome.tabs.onRemoved.addListener((tabId) => {
     if (run?.tabId === tabId) endRun('the tab was closed');

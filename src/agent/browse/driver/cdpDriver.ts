@@ -31,19 +31,29 @@ const NAVIGATION_TIMEOUT_MS = 30_000;
 const KEY_PAUSE_MS = 20;
 const JPEG_QUALITY = 70;
 
-/** Drives a page by single commands of the DevTools protocol. Keeps nothing between two calls. */
+/** Drives a page by single commands of the DevTools protocol. Keeps nothing of any document. */
 export function cdpDriver(
   send: SendCommand,
   { pollMs = POLL_MS, navTimeoutMs = NAVIGATION_TIMEOUT_MS } = {},
 ): BrowserDriver {
+  /** Of the page's top frame; another tab has another one. */
+  let frameId: string | undefined;
+  const createWorld = async (isRetry = false): Promise<number> => {
+    const known = frameId;
+    frameId ??= (await send('Page.getFrameTree')).frameTree.frame.id;
+    const world = { frameId, worldName: GUARD_WORLD };
+    try {
+      return (await send('Page.createIsolatedWorld', world)).executionContextId;
+    } catch (error) {
+      frameId = undefined;
+      if (isRetry || known === undefined) throw error;
+      return await createWorld(true);
+    }
+  };
   const evaluate: BrowserDriver['evaluate'] = async (inPage, argument) => {
     // A world that is asked for anew always belongs to the document of now.
-    const { frameTree } = await send('Page.getFrameTree');
-    const { executionContextId } = await send('Page.createIsolatedWorld', {
-      frameId: frameTree.frame.id,
-      worldName: GUARD_WORLD,
-    });
-    return await runExpression(send, callExpression(inPage, argument), executionContextId);
+    const contextId = await createWorld();
+    return await runExpression(send, callExpression(inPage, argument), contextId);
   };
 
   /** Starts a navigation and waits until its document can be read. */

@@ -155,8 +155,11 @@ async function click(
   { cursorDwellMs = DWELL_MS }: ActionOptions,
 ): Promise<BrowseActionResult> {
   // Some buttons appear only under the pointer, so it is there before anybody looks.
-  await Promise.all([cursor(driver, 'move', { x, y }), driver.move(x, y)]);
-  if (cursorDwellMs > 0) await driver.wait(cursorDwellMs);
+  await Promise.all([
+    cursor(driver, 'move', { x, y }),
+    driver.move(x, y),
+    driver.wait(cursorDwellMs),
+  ]);
   return await underWatch(driver, { x, y }, async (seen) => {
     const target = seen as ElementAtPoint;
     const { desc, tag } = target;
