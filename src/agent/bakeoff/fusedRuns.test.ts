@@ -60,6 +60,7 @@ test.each([
   ['{"worthSurfacing":1.5}', 2, 0, undefined],
   ['NO', 0, 0, true],
   ['3', 0, 0, true],
+  ['{}', 0, 0, true],
 ])('verdict %s', (answer, worthSurfacing, topicAccuracy, isUnreadable) => {
   const score = parseJudgeScore(answer);
   expect([score.worthSurfacing, score.topicAccuracy, score.isUnreadable]).toEqual([

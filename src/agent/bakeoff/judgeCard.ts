@@ -101,6 +101,9 @@ export function parseJudgeScore(answer: string): JudgeScore {
   });
   if (value === undefined) return unreadable('(unparseable judge output — no JSON)');
   if (!isRecord(value)) return unreadable('(unreadable judge output)');
+  if (value['worthSurfacing'] === undefined && value['topicAccuracy'] === undefined) {
+    return unreadable('(judge output without scores)');
+  }
   return {
     worthSurfacing: toLevel(value['worthSurfacing']),
     topicAccuracy: toLevel(value['topicAccuracy']),

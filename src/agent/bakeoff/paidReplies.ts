@@ -3,7 +3,7 @@ import { appendFile, mkdir, readFile, rm } from 'node:fs/promises';
 import { dirname } from 'node:path';
 
 import { endTornLine } from '../../shared/endTornLine.ts';
-import { isRecord, parseJson } from '../../shared/input.ts';
+import { asRecord, isRecord, parseJson } from '../../shared/input.ts';
 import type { OnUsage, ToolLoopUsage } from '../providers/contracts.ts';
 import { assertWritableFolder } from './outputFolder.ts';
 
@@ -42,8 +42,8 @@ export async function openPaidReplies(file: string): Promise<PaidReplies> {
       const known = kept.get(key);
       if (known) return known;
       const reply = await pay();
-      // All of these calls want JSON: what is none would fail the next run too.
-      if (parseJson(reply.text) === undefined) return reply;
+      // All of these calls want an object: a reply without one would fail the next run too.
+      if (Object.keys(asRecord(parseJson(reply.text))).length === 0) return reply;
       await mkdir(dirname(file), { recursive: true });
       await endTornLine(file);
       // It holds the words of a meeting.

@@ -1,4 +1,5 @@
 import { errorText } from '../../shared/errors.ts';
+import { asRecord, isRecord, parseJson } from '../../shared/input.ts';
 import { createGeminiGenerate } from '../asr/services/geminiGenerate.ts';
 import {
   createLocalFusedGenerate,
@@ -20,7 +21,7 @@ export type ReplayedWindow = {
   readonly costUsd: number;
 } & (
   | { readonly result: FusedResult; readonly failure?: undefined }
-  | { readonly result?: undefined; readonly failure: string }
+  | { readonly result?: undefined; readonly failure: string; readonly isUnreadable: boolean }
 );
 
 /** Puts one window at a time to the model, in the way of the live path. It never rejects. */
@@ -64,9 +65,19 @@ function replayWith(
   { systemPrompt }: Pick<ReplayOptions, 'systemPrompt'> = {},
 ): ReplayWindow {
   let usage: ToolLoopUsage | undefined;
-  const generate = makeGenerate((told) => (usage = told));
+  const ask = makeGenerate((told) => (usage = told));
+  let isUnreadable = false;
+  // The live path takes such a reply for silence, which here would be a verdict.
+  const generate: GeminiGenerate = async (request) => {
+    const reply = await ask(request);
+    const { utterances, detect } = asRecord(parseJson(reply ?? ''));
+    isUnreadable = !Array.isArray(utterances) && !isRecord(detect);
+    if (isUnreadable) throw new Error('the reply could not be read');
+    return reply;
+  };
   return async (window) => {
     usage = undefined;
+    isUnreadable = false;
     const startedAt = performance.now();
     const spent = () => ({
       ms: Math.round(performance.now() - startedAt),
@@ -77,7 +88,7 @@ function replayWith(
       const result = await fusePerceptionWindow(window, { generate, systemPrompt });
       return { result, ...spent() };
     } catch (error) {
-      return { failure: errorText(error) || 'the call failed', ...spent() };
+      return { failure: errorText(error) || 'the call failed', isUnreadable, ...spent() };
     }
   };
 }

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 
 import { envText } from '../../../shared/env.ts';
-import { asRecord } from '../../../shared/input.ts';
+import { asRecord, parseJson } from '../../../shared/input.ts';
 import { estimateCostUsd } from '../../providers/pricing.ts';
 import { resolveRoleModel } from '../../providers/roleModels.ts';
 import { createDetectComplete } from '../../surfacing/detectComplete.ts';
@@ -64,12 +64,18 @@ It takes a Google key in GOOGLE_API_KEY.`,
     const out = more.out ?? runsDir;
     const paid = await openPaidReplies(join(out, `detect-replay-${corpus}.replies.jsonl`));
     let costUsd = 0;
-    const complete = keptCalls(
+    const ask = keptCalls(
       paid,
       detectModel,
       (onUsage) => createDetectComplete('google', key, detectModel, onUsage),
       (usage) => (costUsd += estimateCostUsd('google', detectModel, usage) ?? 0),
     );
+    let unreadable = 0;
+    const complete: typeof ask = async (call) => {
+      const reply = await ask(call);
+      if (typeof asRecord(parseJson(reply))['detected'] !== 'boolean') unreadable += 1;
+      return reply;
+    };
     const pumps: { readonly t: number; readonly verdict: DetectResult }[] = [];
     const surfaced: string[] = [];
     let lastPumpedTimestamp: number | null = null;
@@ -89,6 +95,13 @@ It takes a Google key in GOOGLE_API_KEY.`,
       );
     }
     console.log();
+    if (unreadable > 0) {
+      if (unreadable === pumps.length) {
+        await paid.forget();
+        throw new Error('no reply could be read');
+      }
+      console.log(`  ⚠ ${unreadable}/${pumps.length} replies could not be read and count as quiet`);
+    }
 
     const cards = pumps.flatMap(({ t, verdict }) =>
       verdict.detected ? [{ t, mat: verdict.materiality, topic: verdict.topic }] : [],

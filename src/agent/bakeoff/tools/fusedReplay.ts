@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { envText } from '../../../shared/env.ts';
 import { renderPriorTranscriptTail } from '../../asr/context/priorTranscript.ts';
 import { accumulateSpeakerVocab, EMPTY_SPEAKER_VOCAB } from '../../asr/context/speakerVocab.ts';
+import { EMPTY_DETECT } from '../../asr/perception/detectVerdict.ts';
 import { buildFusedSystemPrompt } from '../../asr/perception/fusedPrompts.ts';
 import { DEFAULT_LOCAL_MODEL } from '../../asr/services/localFusedGenerate.ts';
 import type { AsrUtterance } from '../../asr/types.ts';
@@ -111,6 +112,8 @@ It takes a Google key in GOOGLE_API_KEY, or a running llama-server.`,
     const surfaced: string[] = [];
     const records: FusedWindowRecord[] = [];
     let vocab = EMPTY_SPEAKER_VOCAB;
+    // Live, such a window is quiet too. A model that answers nothing else has no verdict.
+    let unreadable = 0;
     for (const [index, { wavBuffer, startMs }] of windows.entries()) {
       const seq = nearestFrameSeq(frames, startMs);
       const frameJpegBase64 =
@@ -129,14 +132,15 @@ It takes a Google key in GOOGLE_API_KEY, or a running llama-server.`,
         ...(reportDropped ? { reportDropped } : {}),
       });
       // A run with a gap would pass for a quiet meeting.
-      if (replayed.failure !== undefined) {
+      if (replayed.failure !== undefined && !replayed.isUnreadable) {
         process.stdout.write('\n');
         throw new Error(`window ${index + 1}/${windows.length}: ${replayed.failure}`);
       }
       const { result, usage, costUsd, ms } = replayed;
-      const { detect, dropped } = result;
-      utterances.push(...result.utterances);
-      vocab = accumulateSpeakerVocab(vocab, result.utterances);
+      if (!result) unreadable += 1;
+      const { utterances: heard = [], detect = EMPTY_DETECT, dropped } = result ?? {};
+      utterances.push(...heard);
+      vocab = accumulateSpeakerVocab(vocab, heard);
       if (detect.detected && detect.topic) surfaced.push(detect.topic);
       records.push({
         startMs,
@@ -156,6 +160,12 @@ It takes a Google key in GOOGLE_API_KEY, or a running llama-server.`,
       );
     }
     console.log();
+    if (unreadable > 0) {
+      if (unreadable === windows.length) throw new Error('no reply could be read');
+      console.log(
+        `  ⚠ ${unreadable}/${windows.length} replies could not be read and count as quiet`,
+      );
+    }
 
     const transcript = buildTranscriptArtifact(corpus, model, windowMs, utterances);
     const baseline = summarizeBaseline(

@@ -6,6 +6,7 @@ import {
   distinctAnonymousLabels,
   isAnonymousLabel,
 } from '../../asr/nameResolution/anonymousLabels.ts';
+import { extractJsonObject } from '../../asr/nameResolution/nameMap.ts';
 import {
   createOpenAINameResolve,
   DEFAULT_RESOLVE_MODEL,
@@ -55,7 +56,9 @@ await runCommand({
     const failures: string[] = [];
     const complete: NameResolveCompletion = async (call) => {
       try {
-        return await ask(call);
+        const reply = await ask(call);
+        if (Array.isArray(extractJsonObject(reply)?.['assignments'])) return reply;
+        throw new Error('the reply could not be read');
       } catch (error) {
         failures.push(errorText(error));
         throw error;

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 
 import { anthropicAnswer } from '../../../../standins/models/anthropic.ts';
-import { readGemini } from '../../../../standins/models/gemini.ts';
+import { geminiAnswer, readGemini } from '../../../../standins/models/gemini.ts';
 import { readChatCompletion } from '../../../../standins/models/llamaServer.ts';
 import {
   type ModelStandins,
@@ -131,7 +131,20 @@ test('a replay that is mistyped pays nothing, and one that fails leaves the refe
   models.google.script((request) => ({ status: 200, body: request.json }), wrongKey);
   const failed = await run('fusedReplay', args);
   expect(failed).toMatchObject({ code: 1, stderr: expect.stringContaining('window 1/4: ') });
+  // A refusal in words is an answer to the client, and would pass for a quiet meeting.
+  const words = () => geminiAnswer({ text: 'I can’t help with that.' });
+  models.google.reset();
+  models.google.script(words, words, words, words);
+  expect(await run('fusedReplay', args)).toMatchObject({
+    code: 1,
+    stderr: expect.stringContaining('no reply could be read'),
+  });
   expect(readReport(`fused-replay-${BUNDLE}.json`)).toEqual(before);
+  models.google.script(words);
+  expect(await run('fusedReplay', `${args} --runTag gap`)).toMatchObject({
+    code: 0,
+    stdout: expect.stringContaining('⚠ 1/4 replies could not be read'),
+  });
   expect(existsSync(join(root, 'none'))).toBe(false);
 });
 
@@ -169,6 +182,12 @@ test('the two-stage detector runs over the transcript, and a replay shows it bes
   expect(await run('detectReplay', args)).toMatchObject({ code: 1 });
   await run('transcribeCorpus', args);
   expect(await run('detectReplay', args)).toMatchObject({ code: 0, stderr: '' });
+  const words = () => geminiAnswer({ text: 'I can’t help with that.' });
+  models.google.script(words, words, words);
+  expect(await run('detectReplay', args)).toMatchObject({
+    code: 1,
+    stderr: expect.stringContaining('no reply could be read'),
+  });
   const report = readReport<{ cards: number; pumps: number }>(`detect-replay-${BUNDLE}.json`);
   expect(report).toMatchObject({ pumps: 3, cards: 2, detectModel: 'gemini-3.1-flash-lite' });
   await run('fusedReplay', args);

@@ -94,6 +94,9 @@ It takes a Google key in GOOGLE_API_KEY.`,
     if (stats.windows > 0 && stats.okWindows === 0) {
       throw new Error(`no window was answered (${failure}), so nothing was written`);
     }
+    if (utterances.length === 0) {
+      throw new Error('no reply held a word, so nothing was written');
+    }
     const file = `${paths.dir}/transcript-current.json`;
     await writeBundleFile(file, {
       meetingId: corpus,
