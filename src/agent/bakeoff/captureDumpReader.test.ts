@@ -28,14 +28,13 @@ test('a dump gives each window once, whatever its lines went through', () => {
     '  ',
     'null',
     JSON.stringify({ audioWavBase64: 'x' }),
-    // A line of some other file, and a window without sound.
+    // A line of some other file.
     JSON.stringify({ key: 'k', text: '{}' }),
-    JSON.stringify({ windowStartMs: 60, audioWavBase64: '' }),
     row(30, 'again'),
   ];
   writeFileSync(file, lines.join('\n'));
   const { lines: count, windows, read } = openDump(file);
-  expect(count).toBe(9);
+  expect(count).toBe(8);
   expect(windows.map((window) => [window.startMs, read(window).selfName])).toEqual([
     [30, 'again'],
     [0, 'raw'],

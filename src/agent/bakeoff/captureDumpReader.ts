@@ -38,10 +38,7 @@ const MAX_LINE_BYTES = 256 * 1024 * 1024;
 const CHUNK_BYTES = 1024 * 1024;
 const LINE_FEED = 10;
 
-/**
- * Skips a line that was torn when the program ended, and one without sound: it is none of a dump's, and a
- * model would be paid to hear nothing.
- */
+/** Skips a line that was torn when the program ended, and one of some other file. */
 export function openDump(path: string, replaces: RowChoice = () => true): OpenedDump {
   const windows = new Map<number, DumpedWindow>();
   let lines = 0;
@@ -56,8 +53,9 @@ export function openDump(path: string, replaces: RowChoice = () => true): Opened
       if (text.trim() === '') continue;
       lines += 1;
       const row = parseJson(text);
-      if (!isRecord(row) || !textField(row, 'audioWavBase64')) continue;
+      if (!isRecord(row)) continue;
       const { windowStartMs, geminiUtterances: said } = row;
+      if (windowStartMs === undefined && !textField(row, 'audioWavBase64')) continue;
       const startMs = typeof windowStartMs === 'number' ? windowStartMs : -1;
       const hasUtterances = Array.isArray(said) && said.length > 0;
       const window = { startMs, hasUtterances, at, bytes };
@@ -91,6 +89,7 @@ function rowOf(row: ReturnType<typeof asRecord>): CaptureDumpRow {
   return {
     ...(others as unknown as CaptureDumpRow),
     windowStartMs: typeof windowStartMs === 'number' ? windowStartMs : 0,
+    audioWavBase64: textField(row, 'audioWavBase64') ?? '',
     names: textsOf(names),
     alreadySurfacedTitles: textsOf(alreadySurfacedTitles),
     geminiUtterances: said as unknown as readonly AsrUtterance[],

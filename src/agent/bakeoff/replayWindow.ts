@@ -85,6 +85,8 @@ function replayWith(
       costUsd: usage ? priceOf(usage) : 0,
     });
     try {
+      // Nobody pays a model to hear nothing.
+      if (!window.audioWavBase64) throw new Error('the window has no sound');
       const result = await fusePerceptionWindow(window, { generate, systemPrompt });
       return { result, ...spent() };
     } catch (error) {

@@ -7,6 +7,7 @@ import { usageOf } from '../../providers/openai/conversation.ts';
 import { estimateCostUsd } from '../../providers/pricing.ts';
 import { createDetectComplete } from '../../surfacing/detectComplete.ts';
 import { detectSurfacingTopic } from '../../surfacing/detectTopic.ts';
+import { isDetectVerdict } from '../detectReply.ts';
 import { type BenchEngine, knownSum, perOne } from './benchEngine.ts';
 import type { BenchWindow } from './benchWindows.ts';
 
@@ -86,7 +87,14 @@ async function detectOne(
     });
     const verdict = await detectSurfacingTopic(
       { transcriptWindow: transcript, alreadySurfacedTitles },
-      { complete, systemPrompt },
+      {
+        systemPrompt,
+        async complete(call) {
+          const reply = await complete(call);
+          if (isDetectVerdict(reply)) return reply;
+          throw new Error('the reply could not be read');
+        },
+      },
     );
     return {
       ...known,

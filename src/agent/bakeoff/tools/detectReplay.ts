@@ -1,13 +1,14 @@
 import { join } from 'node:path';
 
 import { envText } from '../../../shared/env.ts';
-import { asRecord, parseJson } from '../../../shared/input.ts';
+import { asRecord } from '../../../shared/input.ts';
 import { estimateCostUsd } from '../../providers/pricing.ts';
 import { resolveRoleModel } from '../../providers/roleModels.ts';
 import { createDetectComplete } from '../../surfacing/detectComplete.ts';
 import { type DetectResult, detectSurfacingTopic } from '../../surfacing/detectTopic.ts';
 import { positiveOr, runCommand } from '../commandLine.ts';
 import { findBundle, writeBundleFile } from '../corpusBundle.ts';
+import { isDetectVerdict } from '../detectReply.ts';
 import { readHeardUtterances, readJson } from '../fusedRuns.ts';
 import { keptCalls, openPaidReplies } from '../paidReplies.ts';
 import { buildPumpWindow } from '../pumpWindow.ts';
@@ -73,7 +74,7 @@ It takes a Google key in GOOGLE_API_KEY.`,
     let unreadable = 0;
     const complete: typeof ask = async (call) => {
       const reply = await ask(call);
-      if (typeof asRecord(parseJson(reply))['detected'] !== 'boolean') unreadable += 1;
+      if (!isDetectVerdict(reply)) unreadable += 1;
       return reply;
     };
     const pumps: { readonly t: number; readonly verdict: DetectResult }[] = [];

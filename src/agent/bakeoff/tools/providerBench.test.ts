@@ -7,7 +7,7 @@ import {
   type ModelStandins,
   startModelStandins,
 } from '../../../../standins/models/modelStandins.ts';
-import { openaiFailures } from '../../../../standins/models/openai.ts';
+import { openaiAnswer, openaiFailures } from '../../../../standins/models/openai.ts';
 import { cardAnswers } from '../../../../standins/sampleMeeting/cardAnswers.ts';
 import { readRecording } from '../../../../standins/sampleMeeting/recording.ts';
 import { writeSampleDump } from '../../../../standins/sampleMeeting/sampleDump.ts';
@@ -78,6 +78,9 @@ test('failed windows are no verdict, and a mistyped option pays nothing', async 
   expect(partly).toMatchObject({ code: 0, stdout: expect.stringContaining('1 FAILED') });
   const { detect } = JSON.parse(readOut('report.json')) as ProviderBenchReport;
   expect(detect[0]).toMatchObject({ errored: 1, score: { total: 3, precision: 1 } });
+  models.openai.script(openaiAnswer({ text: 'I can’t help with that.' }));
+  const refused = await run('--stage detect --models gpt-5.4-mini');
+  expect(refused.stdout).toContain('1 FAILED (the reply could not be read)');
 
   models.openai.script(...Array.from({ length: 4 }, openaiFailures.invalidKey));
   const failed = await run('--stage detect --models gpt-5.4-mini');
