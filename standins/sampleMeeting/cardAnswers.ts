@@ -69,8 +69,7 @@ const meetings = (query: string): LookUp => ({
   heading: 'Earlier meetings',
   source: 'archive',
   read: (result) =>
-    // Without a date it is the meeting under way.
-    [...result.matchAll(/^- (\[\d[^\]]*\]) (.*) \(meetingId/gm)].map(
+    [...result.matchAll(/^- (\[[^\]]*\]) (.*) \(meetingId/gm)].map(
       ([, date, title]) => `${date} ${title}`,
     ),
 });

@@ -53,7 +53,8 @@ async function answer(
       repoServices: hub.repoServices,
       compactRepoMap: repoMap || undefined,
       connectors: connectorsOf(hub),
-      meetings: await meetingsOf(hub, userId),
+      // What is being said comes along during the meeting only.
+      meetings: await meetingsOf(hub, userId, request.transcriptWindow ? meetingId : undefined),
     },
     telemetry: withContext(hub.telemetry, { meetingId, cardId: request.card.id }),
     interactions: hub.interactions,

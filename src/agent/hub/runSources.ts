@@ -23,12 +23,13 @@ export function userNameOf(
 export async function meetingsOf(
   hub: HubContext,
   userId: string | undefined,
+  underWay?: MeetingsDeps['underWay'],
 ): Promise<MeetingsDeps | undefined> {
   const userName = userNameOf(hub, userId);
   if (!userId) return undefined;
   try {
     const memory = await hub.getMemory()?.forUser(userId);
-    return memory && { db: memory.db, store: memory.store, userId, userName };
+    return memory && { db: memory.db, store: memory.store, userId, userName, underWay };
   } catch {
     return undefined;
   }

@@ -57,6 +57,14 @@ test.each(PROVIDER_IDS)('on %s a topic brings a card that names its sources', as
   ]);
 });
 
+test('a card doesn’t rest on an earlier one of the same meeting', async () => {
+  const meeting = openMeeting(world);
+  await meeting.run({ detect: TOPIC });
+  await meeting.ask('Is there a ticket for the idempotency key?');
+  expect(meeting.stored()).toHaveLength(2);
+  expect(JSON.stringify(meeting.stored())).not.toContain('archive');
+});
+
 test('a question to the engineer gets a first answer, and few turns of looking', async () => {
   const meeting = openMeeting(world, 'google', { costModeSettings: { get: () => 'ultra' } });
   await meeting.run({ detect: ASKED });

@@ -37,7 +37,7 @@ export async function surfacingSources(hub: HubContext, request: SurfacingReques
     interactions,
     meetingId,
   };
-  const meetings = await meetingsOf(hub, userId);
+  const meetings = await meetingsOf(hub, userId, meetingId);
   const sources = { repoServices, connectors, compactRepoMap: repoMap || undefined, meetings };
   return { input, deps: { ...deps, sources } };
 }

@@ -10,6 +10,11 @@ export interface MeetingsDeps {
   readonly userId: string;
   /** The engineer's name, by which their own action items are known. */
   readonly userName?: string | undefined;
+  /**
+   * The meeting in which the run takes place. Until it is written up it is no past one: its cards are
+   * what Kelvo itself said a moment ago, and would come back as a source.
+   */
+  readonly underWay?: string | undefined;
 }
 
 /** How many meetings, lines or action items a model gets at once. */

@@ -18,8 +18,8 @@ export interface MeetingIndexEntry {
   readonly analysisSeq: number;
 }
 
-/** All meetings, newest first, those without a date last. */
-export function buildIndex({ db, userId }: MeetingsDeps): MeetingIndexEntry[] {
+/** All past meetings, newest first, those without a date last. */
+export function buildIndex({ db, userId, underWay }: MeetingsDeps): MeetingIndexEntry[] {
   const { analysed, ofSeries } = readMeetingRecords(db);
   const ids = new Set([
     ...[...analysed.keys()].reverse(),
@@ -27,6 +27,7 @@ export function buildIndex({ db, userId }: MeetingsDeps): MeetingIndexEntry[] {
   ]);
   return [...ids]
     .filter((meetingId) => !meetingId.startsWith(MOBILE_QA_PREFIX))
+    .filter((meetingId) => meetingId !== underWay || analysed.has(meetingId))
     .map((meetingId) => {
       const latest = analysed.get(meetingId);
       const meeting = ofSeries.get(meetingId);

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 
 import type { UnknownRecord } from '../../shared/input.ts';
 import { searchPastMeetingsImpl } from './searchPastMeetings.ts';
+import { searchTranscriptImpl } from './searchTranscript.ts';
 import { newTestArchive } from './testArchive.ts';
 
 async function archiveOfThree() {
@@ -49,6 +50,21 @@ test('finds meetings by title, analysis and cards, never by earlier phone answer
   });
   expect(await search({ query: '  ' })).toMatchObject({ ok: false });
   expect(await searchPastMeetingsImpl({ query: 'orders' }, undefined)).toMatchObject({ ok: false });
+});
+
+test('the meeting under way is no past one until it is written up', async () => {
+  const { deps, addCard, analyse, say } = newTestArchive();
+  await addCard('m1', { title: 'Kafka lag' });
+  await addCard('m2', { title: 'Kafka lag' });
+  await say('m1', '2026-06-01T09:00:00.000Z', ['Callum: Kafka lags again.']);
+  const during = { ...deps, underWay: 'm1' };
+  const find = async () => (await searchPastMeetingsImpl({ query: 'kafka' }, during)).text;
+  expect(await find()).toMatch(/^1 matching.*meetingId: m2/s);
+  // What was said in it is there to be looked up.
+  const said = await searchTranscriptImpl({ query: 'kafka' }, during);
+  expect(said.text).toContain('[2026-06-01] Meeting on 2026-06-01 — Callum: "Kafka lags');
+  await analyse('m1', { summary: 'Kafka' });
+  expect(await find()).toContain('meetingId: m1');
 });
 
 test('follows every change between two searches', async () => {

@@ -57,8 +57,9 @@ function meetingNames(deps: MeetingsDeps): NameOf {
   const index = new Map(buildIndex(deps).map((entry) => [entry.meetingId, entry]));
   return (meetingId) => {
     const entry = index.get(meetingId);
-    const date = entry?.date || dayOf(firstHeardAt(deps.db, meetingId));
-    return { title: entry?.title || titleByDate(date), date };
+    if (entry?.date) return entry;
+    const date = dayOf(firstHeardAt(deps.db, meetingId));
+    return { title: titleByDate(date), date };
   };
 }
 

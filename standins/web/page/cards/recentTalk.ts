@@ -13,8 +13,9 @@ export function recentTalk({ parts }: Meeting): string {
   return recent.map(lineOf).join('\n') || '(Nothing of what was said is written down yet.)';
 }
 
-function lineOf({ speaker, text }: Line): string {
-  return `${speaker || 'Someone'}: ${text}`;
+/** The prompts know the engineer by the mark: nobody else's lines tell what is asked of them. */
+function lineOf({ speaker, mine, text }: Line): string {
+  return `${speaker || 'Someone'}${mine ? ' (engineer)' : ''}: ${text}`;
 }
 
 /** What the engineer has before them already: titles to keep away from, and the latest in full. */
