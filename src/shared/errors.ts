@@ -1,12 +1,11 @@
-import { failureText } from './failureText.ts';
-import { maskSecrets } from './maskSecrets.ts';
+import { failureText, tellable } from './failureText.ts';
 
-/** What went wrong as one text, with anything that looks like a key masked. */
+/** What went wrong as one text of a fit length, with anything that looks like a key masked. */
 export function errorText(error: unknown): string {
-  if (error instanceof Error || typeof error === 'string') return maskSecrets(failureText(error));
+  if (error instanceof Error || typeof error === 'string') return tellable(failureText(error));
   try {
-    return maskSecrets(JSON.stringify(error) ?? String(error));
+    return tellable(JSON.stringify(error) ?? String(error));
   } catch {
-    return maskSecrets(String(error));
+    return tellable(String(error));
   }
 }

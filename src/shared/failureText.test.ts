@@ -20,3 +20,9 @@ test('a key is gone from message, stack and cause', () => {
 test('a thrown text becomes an error', () => {
   expect(maskedError('refused sk-abcdefghijkl').message).toBe('refused ***');
 });
+
+test('a failure of megabytes is told by its beginning, and no part of a key stays at the cut', () => {
+  const key = 'known-key-of-a-vendor';
+  const long = `500 ${'x'.repeat(1985)}${key}${'x'.repeat(2_000_000)}`;
+  expect(maskedError(new Error(long), [key]).message).toBe(`500 ${'x'.repeat(1985)}***xxxxxxxx`);
+});

@@ -1,4 +1,5 @@
 import { maskSecrets } from './maskSecrets.ts';
+import { cutText } from './text.ts';
 
 /**
  * The failure's own words, to be searched for keywords. They may quote a key: what is logged, shown
@@ -23,6 +24,13 @@ function withoutWebPage(text: string): string {
 export const WEB_PAGE_CAME =
   'a web page came instead of an answer: a VPN or proxy may be in the way';
 
+const MAX_TOLD = 2000;
+
+/** What of a text can be logged and shown: vendors answer with megabytes, and quote keys. */
+export function tellable(text: string, known: readonly string[] = []): string {
+  return cutText(maskSecrets(text, known), MAX_TOLD);
+}
+
 /**
  * The failure as an error that quotes no key, `known` ones included. An error without any comes back
  * as it is. Otherwise a plain one stands for it: its stack and its cause repeat the message. A
@@ -30,7 +38,7 @@ export const WEB_PAGE_CAME =
  */
 export function maskedError(failure: unknown, known: readonly string[] = []): Error {
   const text = failureText(failure);
-  const masked = maskSecrets(text, known);
+  const masked = tellable(text, known);
   if (!(failure instanceof Error)) return new Error(masked);
   const cause = failure.cause instanceof Error ? maskedError(failure.cause, known) : failure.cause;
   const isAsItWas = masked === failure.message && cause === failure.cause;

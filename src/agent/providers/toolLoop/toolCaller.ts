@@ -1,5 +1,4 @@
-import { failureText } from '../../../shared/failureText.ts';
-import { maskSecrets } from '../../../shared/maskSecrets.ts';
+import { errorText } from '../../../shared/errors.ts';
 import { cutText } from '../../../shared/text.ts';
 import { resultText, shortToolName, type ToolContentResult } from '../../tools/toolTypes.ts';
 import type { ToolLoopRequest } from '../contracts.ts';
@@ -46,7 +45,7 @@ export function createToolCaller<Turn extends ModelTurn>(
       if (call.name === forcedTerminalTool) state.terminalToolCalled = true;
       report.logResult(call, resultText(result), result);
     } catch (failure) {
-      return refuse(`Error: ${maskSecrets(failureText(failure))}`, 'EXEC_ERROR');
+      return refuse(`Error: ${errorText(failure)}`, 'EXEC_ERROR');
     }
     const { isError = false, errorCode, resultCount } = result;
     await trace({ ok: !isError, errorCode, resultCount });
