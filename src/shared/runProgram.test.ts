@@ -1,8 +1,9 @@
 import { existsSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
 
 import { childEnvironment } from './childEnvironment.ts';
 import { runProgram } from './runProgram.ts';
@@ -39,10 +40,11 @@ it('ends a program at its time limit with everything that it started', async () 
 });
 
 it('ends a program also when this one is killed, if that is wanted', async () => {
-  const mark = join(newTestFolder(), 'survivor');
+  const note = join(newTestFolder(), 'pid');
   const script = `
     import { runProgram } from ${JSON.stringify(join(import.meta.dirname, 'runProgram.ts'))};
-    await runProgram('sh', ['-c', 'echo started; sleep 1; touch "$0"', ${JSON.stringify(mark)}], {
+    const wait = 'echo $$ > "$0"; echo started; exec sleep 60';
+    await runProgram('sh', ['-c', wait, ${JSON.stringify(note)}], {
       timeoutMs: 60_000,
       endsWithUs: true,
       onStdout: () => process.kill(process.pid, 'SIGKILL'),
@@ -50,8 +52,9 @@ it('ends a program also when this one is killed, if that is wanted', async () =>
   `;
   const args = ['--import', 'tsx', '--input-type=module', '-e', script];
   expect((await runProgram(process.execPath, args, { timeoutMs: 60_000 })).code).toBeNull();
-  await sleep(1_500);
-  expect(existsSync(mark)).toBe(false);
+  const pid = Number(await readFile(note, 'utf8'));
+  expect(pid).toBeGreaterThan(0);
+  await vi.waitFor(() => expect(() => process.kill(pid, 0)).toThrow('ESRCH'), { timeout: 30_000 });
 });
 
 it('does not wait for what a finished program left behind', async () => {
