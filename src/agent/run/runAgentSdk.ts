@@ -1,6 +1,11 @@
-import type { SDKMessage, SDKUserMessage } from '@anthropic-ai/claude-agent-sdk';
+import type {
+  SDKAssistantMessageError,
+  SDKMessage,
+  SDKUserMessage,
+} from '@anthropic-ai/claude-agent-sdk';
 
 import { failureText } from '../../shared/failureText.ts';
+import { classifyLlmError } from '../../shared/llmErrors.ts';
 import { queryWithModelFallback } from '../providers/anthropic/queryWithModelFallback.ts';
 import type { ToolLoopRequest, ToolLoopResult } from '../providers/contracts.ts';
 import { makeModelFallbackLogger } from '../providers/modelFallback.ts';
@@ -60,6 +65,13 @@ async function loadAgentSdk(): Promise<SdkBits> {
 /** Without its package for this platform, or with a path that leads nowhere. */
 const PROGRAM_MISSING = /native (?:cli )?binary .*not found/i;
 
+/** For a refusal whose words don't tell what the SDK knows of it. */
+const CLASS_WORDS: Partial<Record<SDKAssistantMessageError, string>> = {
+  authentication_failed: 'unauthorized: ',
+  billing_error: 'billing: ',
+  rate_limit: '429 rate limit: ',
+};
+
 async function converse(
   sdk: SdkBits,
   child: AgentProcess,
@@ -106,12 +118,16 @@ async function converse(
 
   const answered = new Set<string>();
   let failure: Error | undefined;
+  let refusal: SDKAssistantMessageError | undefined;
   try {
     for await (const message of messages) {
-      if (message.type === 'assistant' && !message.error) answered.add(message.message.id);
+      if (message.type === 'assistant') {
+        refusal = message.error;
+        if (!refusal) answered.add(message.message.id);
+      }
       // The SDK's own count takes each call's result for a turn.
       state.numTurns = answered.size;
-      failure = readMessage(message, run) ?? failure;
+      failure = readMessage(message, run, refusal) ?? failure;
     }
   } catch (thrown) {
     // After a result that isn't a success the SDK throws once more.
@@ -123,7 +139,11 @@ async function converse(
 }
 
 /** Tells of what the model says and does, and notes how the run ends. Gives the failure if it does so. */
-function readMessage(message: SDKMessage, { state, tell }: LiveRun<ModelTurn>): Error | undefined {
+function readMessage(
+  message: SDKMessage,
+  { state, tell }: LiveRun<ModelTurn>,
+  refusal: SDKAssistantMessageError | undefined,
+): Error | undefined {
   if (message.type === 'assistant') {
     // The vendor's failures come as an answer of the model's.
     for (const block of message.error ? [] : message.message.content) {
@@ -145,7 +165,9 @@ function readMessage(message: SDKMessage, { state, tell }: LiveRun<ModelTurn>): 
   }
   state.cappedOut = message.subtype === 'error_max_turns';
   if (state.cappedOut) return undefined;
-  return new Error('errors' in message ? message.errors.join('\n') : message.result);
+  const text = 'errors' in message ? message.errors.join('\n') : message.result;
+  const words = refusal && CLASS_WORDS[refusal];
+  return new Error(words && classifyLlmError(text) === 'ERROR' ? words + text : text);
 }
 
 /** A picture needs a message of its own form; each start of the run gets a new one. */

@@ -198,6 +198,24 @@ test.each<[ProviderId, string, Reply]>([
   await vi.waitFor(() => expect(readdirSync(temporary)).toEqual([]), 20_000);
 });
 
+test.each(PROVIDER_IDS)('a key that %s refuses is quoted nowhere', async (provider) => {
+  const message = 'Wrong key: the-secret-key, see "the-secret-key".';
+  const refusal = {
+    anthropic: { type: 'error', error: { type: 'authentication_error', message } },
+    google: { error: { code: 400, message, details: [{ reason: 'API_KEY_INVALID' }] } },
+    openai: { error: { message, code: 'invalid_api_key' } },
+    local: { error: { message, code: 'invalid_api_key' } },
+  }[provider];
+  const logged = vi.mocked(console.error).mockClear();
+  standins[provider].script(...Array(4).fill({ status: 401, body: refusal }));
+  const { run, chunks, events } = start(provider);
+  const failure = (await run.catch((error: unknown) => error)) as Error;
+  expect(failureCode(failure, CODES)).toBe('AUTH');
+  const told = JSON.stringify([failure.message, chunks, events, logged.mock.calls]);
+  expect(told).toContain('Wrong key: ***');
+  expect(told).not.toContain('the-secret-key');
+});
+
 test('a run whose time is up before its child has started never asks the vendor', async () => {
   answer = () => ({ text: 'fine' });
   const late = start('anthropic', { timeLimitMs: 1, userPrompt: 'Too late' });

@@ -4,7 +4,13 @@ import { normaliseProviderError } from '../providerErrors.ts';
 import type { ProviderId } from '../providerIds.ts';
 import type { ModelTurn } from './conversation.ts';
 import type { RunDeadline } from './runDeadline.ts';
-import { createRunReport, type OwnEvents, type RunOutcome, type RunReport } from './runReport.ts';
+import {
+  createRunReport,
+  keysOf,
+  type OwnEvents,
+  type RunOutcome,
+  type RunReport,
+} from './runReport.ts';
 
 export interface RunProvider<Turn extends ModelTurn> {
   readonly provider: ProviderId;
@@ -73,8 +79,4 @@ export async function reportRun<Turn extends ModelTurn>(
   tell('status', 'Done.');
   const hitTurnLimit = cappedOut && !terminalToolCalled && !text;
   return { text, usage, numTurns, model, hitTurnLimit };
-}
-
-function keysOf({ googleApiKey, openaiApiKey, apiKey }: ToolLoopRequest): string[] {
-  return [googleApiKey, openaiApiKey, apiKey].filter((key) => key !== undefined);
 }

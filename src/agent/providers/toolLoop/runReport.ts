@@ -1,8 +1,8 @@
 import { envSwitch } from '../../../shared/env.ts';
-import { errorText } from '../../../shared/errors.ts';
+import { failureText, tellable } from '../../../shared/failureText.ts';
 import { runTracesOn } from '../runTraces.ts';
 import type { TelemetryEvent } from '../../../shared/telemetry.ts';
-import { cutText } from '../../../shared/text.ts';
+import { cutText, logText } from '../../../shared/text.ts';
 import { newRunId } from '../../telemetry/runId.ts';
 import type { ToolLoopRequest, ToolLoopUsage } from '../contracts.ts';
 import { estimateCostUsd } from '../pricing.ts';
@@ -59,6 +59,9 @@ export function createRunReport<Turn extends ModelTurn>(
   const { role } = request;
   const startedAt = Date.now();
   const isDebug = (): boolean => envSwitch(process.env, 'KELVO_SURFACE_DEBUG');
+  /** Fit for the console: a vendor quotes the key that it refuses. */
+  const wordsOf = (failure: unknown): string =>
+    logText(tellable(failureText(failure), keysOf(request)));
   const trace = (line: string): void => console.log(`[live-surface] ${provider} ${line}`);
 
   const emit = async (event: TelemetryEvent): Promise<void> => {
@@ -80,7 +83,7 @@ export function createRunReport<Turn extends ModelTurn>(
 
     gatherRetryLog(retry: number, failure: unknown): void {
       if (!isDebug()) return;
-      trace(`model call transient error (retry ${retry}): ${cutText(errorText(failure), 160)}`);
+      trace(`model call transient error (retry ${retry}): ${cutText(wordsOf(failure), 160)}`);
     },
 
     async emitModelFallback(from: string | undefined, to: string): Promise<void> {
@@ -144,7 +147,7 @@ export function createRunReport<Turn extends ModelTurn>(
       const { status = 'n/a', code = 'n/a' } = Object(failure) as Record<string, unknown>;
       const type = failure instanceof Error ? failure.constructor.name : typeof failure;
       console.error(
-        `[live-surface] ${provider} loop error: type=${type} status=${String(status)} code=${String(code)} durationMs=${Date.now() - startedAt} turns=${numTurns} msg=${errorText(failure)}`,
+        `[live-surface] ${provider} loop error: type=${type} status=${String(status)} code=${String(code)} durationMs=${Date.now() - startedAt} turns=${numTurns} msg=${wordsOf(failure)}`,
       );
     },
 
@@ -152,6 +155,11 @@ export function createRunReport<Turn extends ModelTurn>(
       return emitEnd({ ok: false, durationMs: Date.now() - startedAt, errorCode });
     },
   };
+}
+
+/** Whatever of a run's failure is told must not quote them. */
+export function keysOf({ googleApiKey, openaiApiKey, apiKey }: ToolLoopRequest): string[] {
+  return [googleApiKey, openaiApiKey, apiKey].filter((key) => key !== undefined);
 }
 
 /** `key:value, …` with long values cut, for the console. */

@@ -1,7 +1,7 @@
 import { envNumber } from '../../../shared/env.ts';
 import { errorText } from '../../../shared/errors.ts';
 import { classifyLlmError } from '../../../shared/llmErrors.ts';
-import { cutText } from '../../../shared/text.ts';
+import { logText } from '../../../shared/text.ts';
 import { failureCode } from '../../run/failureCode.ts';
 import type { SurfacingCardPayload } from '../cardPayload.ts';
 import { gatherCard } from '../gather/gatherCard.ts';
@@ -74,7 +74,7 @@ export async function runLiveSurface(
   );
   const { card, end } = gathered;
   if ('failure' in end) {
-    const text = cutText(errorText(end.failure), 300);
+    const text = logText(errorText(end.failure), 300);
     console.error(`[live-surface] ${provider} gather threw: ${text}`);
     return await failAt('QUERY_THREW', end.failure, card);
   }
