@@ -71,6 +71,7 @@ function openPage(provider: ProviderId) {
     router.request('card-chat:run', { card: CARD, ...ids, requestId: 'r1', ...request });
   return {
     keys,
+    db: deps.db,
     events,
     interactions,
     run,
@@ -140,6 +141,23 @@ test('a detail is worked out once, and a correction stands beside it and in ever
   expect(page.interactions[1]?.userPrompt).toMatch(
     /- The shops decided it\nThe engineer corrected this card\..+\n> The shops were only asked\.\n/,
   );
+});
+
+test('on a full disk an answer is given all the same, and says that it isn’t kept', async () => {
+  const warned = vi.spyOn(console, 'warn').mockImplementation(() => undefined);
+  const page = openPage('google');
+  page.db.exec(`CREATE TRIGGER one BEFORE INSERT ON surfacing_cards
+                BEGIN SELECT raise(ABORT, 'database or disk is full'); END;
+                CREATE TRIGGER two BEFORE INSERT ON card_threads
+                BEGIN SELECT raise(ABORT, 'database or disk is full'); END`);
+  const given = { ok: true, notKept: 'database or disk is full' };
+  expect(await page.run({ mode: 'detail' })).toMatchObject({
+    ...given,
+    detail: { sections: [{}, {}] },
+  });
+  expect(await page.ask(QUESTION)).toMatchObject({ ...given, message: { sections: [{}, {}] } });
+  expect([page.card(), page.thread()]).toEqual([null, []]);
+  warned.mockRestore();
 });
 
 test('a reply that says nothing is no reply, and leaves nothing behind', async () => {

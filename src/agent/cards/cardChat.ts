@@ -54,13 +54,18 @@ export interface CardChatFailure {
   readonly errorCode: CardChatErrorCode;
 }
 
+interface Answered {
+  readonly ok: true;
+  /** Why the answer isn't stored, where it should have been. */
+  readonly notKept?: string;
+}
+
 export type CardChatResult =
-  | {
-      readonly ok: true;
+  | (Answered & {
       readonly mode: 'detail';
       readonly detail: CardDetail;
       /** The engineer's correction of the card: a detail that was made before it may say otherwise. */
       readonly correctedByUser?: StoredCardPayload['correctedByUser'];
-    }
-  | { readonly ok: true; readonly mode: 'thread'; readonly message: CardMessage }
+    })
+  | (Answered & { readonly mode: 'thread'; readonly message: CardMessage })
   | CardChatFailure;

@@ -7,6 +7,7 @@ import {
   type ThreadTurn,
 } from '../../memory/cardStore.ts';
 import type { MemoryDb } from '../../memory/database.ts';
+import { errorText } from '../../shared/errors.ts';
 import { asRecord, recordsOf, textField, textsOf } from '../../shared/input.ts';
 import type {
   CardChatDeps,
@@ -30,7 +31,7 @@ export interface CardChatPersistence {
 
 /**
  * The same as `runCardChat` on what is stored of the card: a detail is worked out once, a thread goes on
- * where it ended, and a correction holds over the card that the page sent. Rejects when the store fails.
+ * where it ended, and a correction holds over the card that the page sent. Rejects when the store can't be read.
  */
 export async function runCardChatPersisted(
   request: CardChatRequest,
@@ -59,12 +60,12 @@ async function detailOf(
     const detail = stored.detail as CardDetail;
     return { ok: true, mode: 'detail', detail, ...(correctedByUser && { correctedByUser }) };
   }
-  if (meetingId && !stored) await saveCard(db, { userId, meetingId, card: newCard });
+  const isNew = meetingId && !stored;
+  const lost = isNew && (await obstacleTo(saveCard(db, { userId, meetingId, card: newCard })));
   const result = await runCardChat(request, deps);
-  if (result.ok && result.mode === 'detail') {
-    await saveCardDetail(db, userId, card.id, result.detail);
-  }
-  return result;
+  if (!result.ok || result.mode !== 'detail') return result;
+  const notKept = lost || (await obstacleTo(saveCardDetail(db, userId, card.id, result.detail)));
+  return { ...result, ...(notKept && { notKept }) };
 }
 
 async function answerInThread(
@@ -76,12 +77,22 @@ async function answerInThread(
   const kept = getThread(db, userId, card.id);
   const priorTurns = kept.length > 0 ? kept.map(toPromptTurn) : request.priorTurns;
   const result = await runCardChat({ ...request, priorTurns }, deps);
-  if (result.ok && result.mode === 'thread') {
-    const question = { role: 'user', content: userMessage };
-    const answer = { role: 'assistant', content: result.message };
-    await appendThreadExchange(db, userId, card.id, question, answer);
+  if (!result.ok || result.mode !== 'thread') return result;
+  const question = { role: 'user', content: userMessage };
+  const answer = { role: 'assistant', content: result.message };
+  const notKept = await obstacleTo(appendThreadExchange(db, userId, card.id, question, answer));
+  return { ...result, ...(notKept && { notKept }) };
+}
+
+/** Why something can't be kept: on a full disk an answer is worth showing all the same. */
+async function obstacleTo(write: Promise<void>): Promise<string | undefined> {
+  try {
+    await write;
+    return undefined;
+  } catch (error) {
+    console.warn(`[cardChat] the answer can't be kept: ${errorText(error)}`);
+    return errorText(error);
   }
-  return result;
 }
 
 function toPromptTurn({ role, content }: ThreadTurn): CardChatTurn {

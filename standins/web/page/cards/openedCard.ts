@@ -6,7 +6,7 @@ import { correctedView, diagramView, sectionView } from './cardParts.ts';
 import { createCorrectionForm } from './correctionForm.ts';
 import { type CardContent, type MeetingCard, readDetail } from './meetingCard.ts';
 import { problemOf } from './problems.ts';
-import { createThread } from './thread.ts';
+import { createThread, tellIfLost } from './thread.ts';
 
 /** Where an opened card stands. */
 export interface CardPlace {
@@ -90,6 +90,7 @@ export function createOpenedCard(
       requestId: crypto.randomUUID(),
     });
     if (!reply.ok) throw new Error((await problemOf(session, reply.errorCode)).text);
+    tellIfLost(reply);
     if (reply.mode === 'detail') change({ detail: readDetail(reply.detail) });
   };
 

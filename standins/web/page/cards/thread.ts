@@ -66,6 +66,7 @@ export function createThread(session: Session, subject: Subject): Thread {
         requestId: crypto.randomUUID(),
       });
       if (!reply.ok) return { problem: await problemOf(session, reply.errorCode) };
+      tellIfLost(reply);
       return reply.mode === 'thread' ? { answer: reply.message } : {};
     } catch (error) {
       return { problem: { text: reasonOf(error), isInSettings: false } };
@@ -102,6 +103,11 @@ export function createThread(session: Session, subject: Subject): Thread {
     .catch(note);
   const line = createAskLine(ask, 'Ask about this card');
   return { element, askLine: line.element, focus: line.focus };
+}
+
+/** An answer that is shown and will be gone after a restart. */
+export function tellIfLost({ notKept }: { readonly notKept?: string }): void {
+  if (notKept !== undefined) toast(`Kelvo can’t keep this answer: ${notKept}`, 'error');
 }
 
 function turnsOf({ question, answer }: Exchange) {
