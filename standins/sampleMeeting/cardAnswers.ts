@@ -174,7 +174,7 @@ function detectIn(prompt: string) {
   const [said = '', surfaced = ''] = prompt.split('Already surfaced earlier this meeting');
   const isNew = (line: ScriptLine, title: string) =>
     said.includes(line.text) && !surfaced.includes(title);
-  if (isNew(QUESTION_LINE, ANSWER_TITLE)) return ASKED;
+  if (isNew(QUESTION_LINE, QUESTION)) return ASKED;
   return isNew(TOPIC_LINE, CHOICE_TITLE) ? TOPIC : NOTHING_DETECTED;
 }
 

@@ -99,6 +99,16 @@ test('a window without a topic costs one call of a model', async () => {
   expect(meeting.stored()).toMatchObject([{ id: 'srf_r2' }]);
 });
 
+test('a question that has its card is none any more, though the window still holds it', async () => {
+  const meeting = openMeeting(world, 'openai');
+  world.sayInstead = ({ schema }) => schema && { text: JSON.stringify(ASKED) };
+  const title = `Mira, you are moving it. ${ASKED.directedQuestion.replace('?', ' ?')}`;
+  await meeting.run({ alreadySurfacedTitles: ['Retries', { cardId: 'srf_0', title }] });
+  expect(meeting.typesTold()).toEqual(['detecting_topic', 'no_topic', 'complete']);
+  await meeting.run({ alreadySurfacedTitles: ['The same change?'], requestId: 'r2' });
+  expect(meeting.stored()).toMatchObject([{ id: 'srf_r2' }]);
+});
+
 test('a capture starts with a brief of its meeting, or in silence', async () => {
   const start = { captureStartBrief: true, transcriptWindow: undefined };
   const meeting = openMeeting(world);

@@ -33,7 +33,7 @@ export function fromSources({ sections }: CardContent): string {
   return names.size > 0 ? `From ${AND.format(names)}` : '';
 }
 
-/** What Kelvo can look into now: only what is connected. */
+/** What a card can be made from now: what is connected, design files aside, which take too long. */
 export async function connectedSources({ bridge }: Session): Promise<readonly string[]> {
   const [{ services }, { repos }] = await Promise.all([
     call(bridge.keys.status()).catch(() => ({ services: [] })),
@@ -46,7 +46,6 @@ export async function connectedSources({ bridge }: Session): Promise<readonly st
     // One account serves both.
     ...(has('confluence', 'jira') ? ['Confluence'] : []),
     ...(has('slack', 'slack_session') ? ['Slack'] : []),
-    ...(has('figma') ? ['Figma'] : []),
     ...(repos.length > 0 ? ['code'] : []),
     'past meetings',
   ];
