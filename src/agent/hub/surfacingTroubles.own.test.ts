@@ -22,7 +22,8 @@ const world = useSampleWorld();
 
 test.each(PROVIDER_IDS)('on %s a model that has nothing to say isn’t made to', async (id) => {
   const meeting = openMeeting(world, id);
-  world.sayInstead = () => ({ text: '"NO_TOPIC"' });
+  const why = 'the card on it says all that.';
+  world.sayInstead = () => ({ text: id === 'google' ? `"NO_TOPIC": ${why}` : `${why} NO_TOPIC.` });
   expect(await meeting.run({ detect: TOPIC })).toEqual({ ok: true, topicDetected: false });
   expect(meeting.typesTold().slice(-2)).toEqual(['no_topic', 'complete']);
   expect(world.asks).toHaveLength(1);

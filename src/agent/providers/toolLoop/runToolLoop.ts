@@ -72,7 +72,7 @@ async function converse<Turn extends ModelTurn>(
 
     if (turn.calls.length === 0) {
       state.text = turn.text;
-      if (!forcedTerminalTool || wordOf(turn.text) === nothingToDeliver) return;
+      if (!forcedTerminalTool || saysNothing(turn.text, nothingToDeliver)) return;
       conversation.addDemand(turn, forcedTerminalTool);
       await askLast();
       return;
@@ -91,9 +91,10 @@ async function converse<Turn extends ModelTurn>(
   }
 }
 
-/** Models put the word into quotes, as the prompt does. */
-function wordOf(text: string): string {
-  return text.replace(/^\W+|\W+$/g, '');
+/** Models put the word into quotes, as the prompt does, and some say why before or after it. */
+function saysNothing(text: string, word: string | undefined): boolean {
+  const words = text.match(/\w+/g) ?? [];
+  return word !== undefined && (words[0] === word || words.at(-1) === word);
 }
 
 function accumulateUsage(sum: ToolLoopUsage, one: ToolLoopUsage): void {
