@@ -1,4 +1,4 @@
-import { setTimeout as wait } from 'node:timers/promises';
+import { setImmediate as nextTurn, setTimeout as wait } from 'node:timers/promises';
 
 import { DEFAULT_BUNDLE } from '../../config/builtInBundle.ts';
 import type { EffectiveBundle } from '../../config/configStore.ts';
@@ -65,7 +65,10 @@ export function createEnrichMeeting(services: EnrichmentServices): EnrichMeeting
     await recordSeries(memory, meetingId, series);
 
     const segments = await memory.transcripts.getFinalSegments(meetingId);
+    // Hours of speech: whatever else the program does gets its turn in between.
+    await nextTurn();
     const { transcript, participants } = nameTranscript(segments, localUserName);
+    await nextTurn();
 
     const bundle = getBundle();
     const model = resolveEnrichmentModel(env, provider, bundle?.models);
