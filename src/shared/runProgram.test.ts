@@ -1,7 +1,5 @@
-import { existsSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { setTimeout as sleep } from 'node:timers/promises';
 
 import { expect, it, vi } from 'vitest';
 
@@ -28,15 +26,12 @@ it('answers for programs that cannot be started', async () => {
 });
 
 it('ends a program at its time limit with everything that it started', async () => {
-  const mark = join(newTestFolder(), 'survivor');
-  const result = await runProgram(
-    'sh',
-    ['-c', `(trap '' TERM; sleep 1; touch '${mark}') & echo started; wait`],
-    { timeoutMs: 300 },
-  );
-  expect(result).toMatchObject({ code: null, stdout: 'started\n', reason: 'timeout' });
-  await sleep(1_200);
-  expect(existsSync(mark)).toBe(false);
+  const stubborn = `(trap '' TERM; sleep 60) & echo $!; wait`;
+  const result = await runProgram('sh', ['-c', stubborn], { timeoutMs: 300 });
+  expect(result).toMatchObject({ code: null, reason: 'timeout' });
+  const pid = Number(result.stdout);
+  expect(pid).toBeGreaterThan(0);
+  await vi.waitFor(() => expect(() => process.kill(pid, 0)).toThrow('ESRCH'));
 });
 
 it('ends a program also when this one is killed, if that is wanted', async () => {
