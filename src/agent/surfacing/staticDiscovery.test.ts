@@ -82,6 +82,16 @@ it('waits for a tracker that hangs only once, and only so long', async () => {
   expect(asked.toSorted()).toEqual(['tracker', 'wiki']);
 });
 
+it('asks anew once another account is connected', async () => {
+  const { cache, deps, asked } = startWorld(['ok', 'down']);
+  expect(await cache.get(deps)).toEqual(ALL);
+  const apiKey = 'of another site';
+  const get = (slot: string) => (slot === 'jira' ? CREDS.replace('"k"', `"${apiKey}"`) : null);
+  const moved = { ...deps, connectors: { ...deps.connectors, keyStore: { get } } };
+  expect(await cache.egressPolicy(moved)).toEqual({ projectsUnknown: true });
+  expect(asked.filter((service) => service === 'tracker')).toHaveLength(2);
+});
+
 it('has nothing of services that are not connected, and forgets those that no longer are', async () => {
   const { cache, deps, pass } = startWorld(['ok']);
   const { deps: others, asked } = startWorld(['ok'], false);

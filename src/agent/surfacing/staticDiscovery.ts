@@ -9,6 +9,7 @@ import {
 } from '../../shared/input.ts';
 import { getMyConfluenceSpacesImpl } from '../connectors/confluenceTools.ts';
 import type { ConnectorDeps } from '../connectors/connectorDeps.ts';
+import { resolveConfluenceCreds, resolveJiraCreds } from '../connectors/credentials.ts';
 import { CONNECTION_FAILURES } from '../connectors/errorCodes.ts';
 import { getMyJiraProjectsImpl } from '../connectors/jiraTools.ts';
 import type { RepoServices } from '../tools/localRepoServices.ts';
@@ -49,6 +50,49 @@ const LIMIT_MS = 3000;
 export function createStaticDiscoveryCache(
   options: StaticDiscoveryOptions = {},
 ): StaticDiscoveryCache {
+  let account = '';
+  let sources = createSources(options);
+  /** Another account has other projects, whose ticket ids must stay out of web searches from now on. */
+  function sourcesOf({ connectors }: DiscoveryDeps): typeof sources {
+    const current = JSON.stringify([
+      resolveJiraCreds(connectors?.keyStore),
+      resolveConfluenceCreds(connectors?.keyStore),
+    ]);
+    if (current !== account) {
+      account = current;
+      sources = createSources(options);
+    }
+    return sources;
+  }
+  return {
+    async get(deps) {
+      const { repos, jiraProjects, confluenceSpaces } = sourcesOf(deps);
+      const [found, projects, spaces] = await Promise.all([
+        repos.get(deps),
+        jiraProjects.get(deps),
+        confluenceSpaces.get(deps),
+      ]);
+      return filled({ repos: found, jiraProjects: projects, confluenceSpaces: spaces });
+    },
+    peek() {
+      const context = filled({
+        repos: sources.repos.peek(),
+        jiraProjects: sources.jiraProjects.peek(),
+        confluenceSpaces: sources.confluenceSpaces.peek(),
+      });
+      return Object.keys(context).length > 0 ? context : undefined;
+    },
+    async egressPolicy(deps) {
+      const { jiraProjects } = sourcesOf(deps);
+      const projects = await jiraProjects.get(deps);
+      return jiraProjects.isKnown()
+        ? { projectKeys: projects.map(({ key }) => key) }
+        : { projectsUnknown: true };
+    },
+  };
+}
+
+function createSources(options: StaticDiscoveryOptions) {
   const repos = createSource(
     ({ repoServices }) => repoServices && listRepositoriesImpl(repoServices),
     (answer) =>
@@ -71,30 +115,7 @@ export function createStaticDiscoveryCache(
     (answer) => keyedNames(answer['spaces']),
     options,
   );
-  return {
-    async get(deps) {
-      const [found, projects, spaces] = await Promise.all([
-        repos.get(deps),
-        jiraProjects.get(deps),
-        confluenceSpaces.get(deps),
-      ]);
-      return filled({ repos: found, jiraProjects: projects, confluenceSpaces: spaces });
-    },
-    peek() {
-      const context = filled({
-        repos: repos.peek(),
-        jiraProjects: jiraProjects.peek(),
-        confluenceSpaces: confluenceSpaces.peek(),
-      });
-      return Object.keys(context).length > 0 ? context : undefined;
-    },
-    async egressPolicy(deps) {
-      const projects = await jiraProjects.get(deps);
-      return jiraProjects.isKnown()
-        ? { projectKeys: projects.map(({ key }) => key) }
-        : { projectsUnknown: true };
-    },
-  };
+  return { repos, jiraProjects, confluenceSpaces };
 }
 
 /**
