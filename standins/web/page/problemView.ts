@@ -14,7 +14,11 @@ export function problemView(
       'div',
       { className: 'row' },
       taskButton('Try again', tryAgain),
-      isInSettings && el('a', { className: 'button', href: '#settings/models' }, 'Open Settings'),
+      isInSettings && settingsLink(),
     ),
   );
+}
+
+export function settingsLink(): HTMLElement {
+  return el('a', { className: 'button', href: '#settings/models' }, 'Open Settings');
 }

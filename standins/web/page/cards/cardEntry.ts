@@ -1,3 +1,4 @@
+import { settingsLink } from '../problemView.ts';
 import { duration } from '../times.ts';
 import { type Child, el, fill } from '../ui.ts';
 import { correctedView, kindOf, points, sayView } from './cardParts.ts';
@@ -81,8 +82,7 @@ function remedy(
   reason: MeetingCard['reason'],
   tryAgain: () => void,
 ): HTMLElement {
-  if (isInSettings)
-    return el('a', { className: 'button', href: '#settings/models' }, 'Open Settings');
+  if (isInSettings) return settingsLink();
   const label = reason === 'request' ? 'Ask again' : 'Try again';
   const button = el('button', { type: 'button', className: 'button' }, label);
   button.addEventListener('click', tryAgain);

@@ -4,6 +4,7 @@ import { asRecord, textField } from '../../../../src/shared/input.ts';
 import { createAskLine } from '../askLine.ts';
 import { call } from '../bridge.ts';
 import { wordsOf } from '../markdown.ts';
+import { settingsLink } from '../problemView.ts';
 import { createRows } from '../rows.ts';
 import type { Session } from '../session.ts';
 import { el, note, reasonOf, toast } from '../ui.ts';
@@ -159,8 +160,4 @@ function exchangeView({ question, answer, problem }: Exchange, askAgain: () => v
     problem && el('p', { className: 'problem' }, problem.text),
     problem && el('div', { className: 'row' }, problem.isInSettings ? settingsLink() : again),
   );
-}
-
-export function settingsLink(): HTMLElement {
-  return el('a', { className: 'button', href: '#settings/models' }, 'Open Settings');
 }

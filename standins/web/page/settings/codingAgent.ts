@@ -2,6 +2,7 @@ import { call } from '../bridge.ts';
 import { icon } from '../icons.ts';
 import type { Session } from '../session.ts';
 import { el, group, type Group, runTask, taskButton } from '../ui.ts';
+import { checkRow } from './checkRow.ts';
 import type { SettingsPage } from './settingsPage.ts';
 
 export const codingAgentPage: SettingsPage = {
@@ -18,19 +19,11 @@ function agent({ bridge }: Session): Group {
     'It works on copies of your repositories, on branches of its own, and only after you have read its plan. It never pushes.',
     async () => {
       const { enabled } = await call(bridge.codingAgent.getSettings());
-      const box = el('input', { type: 'checkbox', checked: enabled });
-      box.addEventListener('change', () => {
-        const wanted = box.checked;
-        void runTask(box, async () => {
-          try {
-            await call(bridge.codingAgent.setEnabled(wanted));
-          } catch (error) {
-            box.checked = !wanted;
-            throw error;
-          }
-        });
-      });
-      return [el('label', { className: 'row' }, box, 'Kelvo may work on code when you ask it to')];
+      return [
+        checkRow('Kelvo may work on code when you ask it to', enabled, (wanted) =>
+          call(bridge.codingAgent.setEnabled(wanted)),
+        ),
+      ];
     },
     open,
   );
