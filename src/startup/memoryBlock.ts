@@ -6,8 +6,6 @@ import { createEnrichMeeting } from '../agent/enrichment/enrichMeeting.ts';
 import { registerCardCorrectionIpc, registerCardStoreIpc } from '../agent/cards/channels.ts';
 import type { HubContext } from '../agent/hub/hubContext.ts';
 import { createSelfNames } from '../agent/mobile/context/selfNames.ts';
-import type { Readable } from '../agent/providers/inferenceRouting.ts';
-import type { ProviderId } from '../agent/providers/providerIds.ts';
 import { registerVoiceprintIpc } from '../agent/speaker/channels.ts';
 import { speakersHeardIn, voiceprintDbFor } from '../agent/speaker/memoryAccess.ts';
 import type { VoicePriorSessions } from '../agent/speaker/voicePriorSessions.ts';
@@ -27,8 +25,6 @@ interface EarlierParts {
   readonly voices: VoicePriorSessions | undefined;
   readonly attendeeSeeder: AttendeeSeeder | undefined;
   readonly keyStore: SecureKeyStore | undefined;
-  /** As agent runs see them. */
-  readonly providerSettings: Readable<ProviderId>;
   readonly projectContext: ProjectContext;
   readonly hub: HubContext;
 }
@@ -39,7 +35,7 @@ interface EarlierParts {
  */
 export async function startMemoryBlock(
   app: AppParts,
-  { voices, attendeeSeeder, keyStore, providerSettings, projectContext, hub }: EarlierParts,
+  { voices, attendeeSeeder, keyStore, projectContext, hub }: EarlierParts,
 ): Promise<void> {
   const { router, runtime, account, telemetry, userDataFolder, late } = app;
   const { webAppUrl, isDev } = runtime;
@@ -62,9 +58,9 @@ export async function startMemoryBlock(
       isDev,
       enrichMeeting: createEnrichMeeting({
         keyStore,
-        providerSettings,
+        providerSettings: hub.providerSettings,
         manager: memory,
-        getBundle: () => late.activeConfigStore?.get(),
+        getBundle: hub.getBundle,
         telemetry,
       }),
       migrateProjectMemory: createProjectMemoryImporter({ forUser: memory.forUser, webAppUrl }),

@@ -136,7 +136,6 @@ export async function runReadySequence(app: AppParts): Promise<void> {
       voices,
       attendeeSeeder,
       keyStore,
-      providerSettings: effectiveProvider,
       projectContext,
       hub,
     });

@@ -13,7 +13,6 @@ import {
   registerMobileQuestionConsumer,
 } from '../../agent/mobile/questions/channels.ts';
 import { createRelayClient } from '../../agent/mobile/relay/relayClient.ts';
-import { createDefaultRepoDigestStore } from '../../agent/surfacing/repoDigestStore.ts';
 import type { MemoryManager } from '../../memory/memoryManager.ts';
 import type { AppParts } from '../appParts.ts';
 import { guarded } from '../guardedStep.ts';
@@ -35,10 +34,10 @@ export async function startPhone(
 ): Promise<void> {
   const { router, runtime, account, telemetry, userDataFolder, mainWindow, stops, late } = app;
   const { calendar, repoServices, connectorClients, keyStore } = hub;
+  const { digestStore, warmArchitectureForCapture } = projectContext;
   const relay = createRelayClient({ relayUrl: runtime.relayUrl, account });
   const state = await createDefaultPublishStateStore(userDataFolder);
   account.onCurrent(({ userId }) => state.noteUser(userId));
-  const digestStore = createDefaultRepoDigestStore(userDataFolder);
   const common = { account, relay, manager, telemetry };
 
   await guarded('Failed to register the phone bundle publisher', () => {
@@ -80,7 +79,7 @@ export async function startPhone(
       repoWarmer,
       getCodingSessions: (userId) => late.codingAgent?.reader(userId),
       getBrowse: () => late.browse,
-      onMemoryChanged: projectContext.warmArchitectureForCapture,
+      onMemoryChanged: warmArchitectureForCapture,
     });
     const { consumer, stop } = registerMobileQuestionConsumer(router, { ...common, runAnswer });
     stops.set('mobileQuestions', stop);

@@ -1,7 +1,10 @@
 import type { createConnectorClients } from '../../agent/connectors/connectors.ts';
 import type { Readable } from '../../agent/providers/inferenceRouting.ts';
 import type { ProviderId } from '../../agent/providers/providerIds.ts';
-import { createDefaultRepoDigestStore } from '../../agent/surfacing/repoDigestStore.ts';
+import {
+  createDefaultRepoDigestStore,
+  type RepoDigestStore,
+} from '../../agent/surfacing/repoDigestStore.ts';
 import {
   createStaticDiscoveryCache,
   type StaticDiscoveryCache,
@@ -23,6 +26,7 @@ import type { AppParts } from '../appParts.ts';
 export interface ProjectContext {
   readonly warmed: WarmedArchitectures;
   readonly discovery: StaticDiscoveryCache;
+  readonly digestStore: RepoDigestStore;
   /** Call it when a capture starts and when a user's memory has changed. */
   readonly warmArchitectureForCapture: WarmArchitectureForCapture;
 }
@@ -39,14 +43,16 @@ export function createProjectContext(
   },
 ): ProjectContext {
   const warmed = createWarmedArchitectures();
+  const digestStore = createDefaultRepoDigestStore(userDataFolder);
   return {
     warmed,
     discovery: createStaticDiscoveryCache(),
+    digestStore,
     warmArchitectureForCapture: createWarmUpForUser({
       ...parts,
       warmed,
       jira: parts.connectors.jira,
-      digestStore: createDefaultRepoDigestStore(userDataFolder),
+      digestStore,
       getMemory: () => late.memory,
       getBundleModels: () => late.activeConfigStore?.get()?.models,
     }),
