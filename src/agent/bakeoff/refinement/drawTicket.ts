@@ -1,4 +1,5 @@
 import type { ScreenFrame } from '../../../screenVision/screenFrame.ts';
+import { escapeHtml } from '../../../shared/html.ts';
 import { AC_AFTER, AC_BEFORE, TICKET, ticketDescription } from './refinementTicket.ts';
 
 const WIDTH = 1100;
@@ -22,8 +23,7 @@ export async function drawTicket(state: 'before' | 'after'): Promise<ScreenFrame
 }
 
 function textAt(y: number, size: number, text: string): string {
-  const escaped = text.replaceAll('&', '&amp;').replaceAll('<', '&lt;');
-  return `<text x="48" y="${y}" font-size="${size}" fill="#172b4d">${escaped}</text>`;
+  return `<text x="48" y="${y}" font-size="${size}" fill="#172b4d">${escapeHtml(text)}</text>`;
 }
 
 function wrap(text: string): string[] {

@@ -1,6 +1,5 @@
 import { join } from 'node:path';
 
-import { envText } from '../../../shared/env.ts';
 import { asRecord } from '../../../shared/input.ts';
 import { estimateCostUsd } from '../../providers/pricing.ts';
 import { resolveRoleModel } from '../../providers/roleModels.ts';
@@ -10,6 +9,7 @@ import { positiveOr, runCommand } from '../commandLine.ts';
 import { findBundle, writeBundleFile } from '../corpusBundle.ts';
 import { isDetectVerdict } from '../detectReply.ts';
 import { readHeardUtterances, readJson } from '../fusedRuns.ts';
+import { googleKey } from '../googleKey.ts';
 import { keptCalls, openPaidReplies } from '../paidReplies.ts';
 import { buildPumpWindow } from '../pumpWindow.ts';
 import { roundTo } from '../roundTo.ts';
@@ -42,7 +42,7 @@ It takes a Google key in GOOGLE_API_KEY.`,
   async run({ corpus, root, ...more }) {
     if (!corpus) throw new Error('missing --corpus <meetingId>');
     const { env } = process;
-    const key = envText(env, 'GOOGLE_API_KEY') ?? envText(env, 'GOOGLE_GENERATIVE_AI_API_KEY');
+    const key = googleKey();
     if (!key) throw new Error('GOOGLE_API_KEY required (detect provider=google)');
     const { dir, runsDir } = findBundle(corpus, root);
     const tickMs = positiveOr(more.tickMs, DEFAULT_TICK_MS);

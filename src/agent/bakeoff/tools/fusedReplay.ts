@@ -1,6 +1,5 @@
 import { join } from 'node:path';
 
-import { envText } from '../../../shared/env.ts';
 import { renderPriorTranscriptTail } from '../../asr/context/priorTranscript.ts';
 import { accumulateSpeakerVocab, EMPTY_SPEAKER_VOCAB } from '../../asr/context/speakerVocab.ts';
 import { EMPTY_DETECT } from '../../asr/perception/detectVerdict.ts';
@@ -31,6 +30,7 @@ import {
   summarizeBaseline,
 } from '../fusedReport.ts';
 import { fusedRunFiles, readJson, readReferenceRun } from '../fusedRuns.ts';
+import { googleKey } from '../googleKey.ts';
 import { assertWritableFolder } from '../outputFolder.ts';
 import { googleReplay, localReplay } from '../replayWindow.ts';
 
@@ -72,9 +72,7 @@ It takes a Google key in GOOGLE_API_KEY, or a running llama-server.`,
       throw new Error(`--backend must be google or local, not "${backend}"`);
     }
     const isLocal = backend === 'local';
-    const apiKey =
-      envText(process.env, 'GOOGLE_API_KEY') ??
-      envText(process.env, 'GOOGLE_GENERATIVE_AI_API_KEY');
+    const apiKey = googleKey();
     if (!isLocal && !apiKey) throw new Error('GOOGLE_API_KEY required');
     const { runsDir } = findBundle(corpus, root);
     const out = more.out ?? runsDir;
