@@ -1,6 +1,7 @@
 import { MIN_PRIOR_SPAN_SECONDS } from '../../asr/perception/nameHedge.ts';
 import { extractChannel } from '../../asr/perception/windowVoices.ts';
 import { readWav } from '../../bakeoff/corpusBundle.ts';
+import { roundTo } from '../../bakeoff/roundTo.ts';
 import { createMeetingVoices } from '../meetingVoices.ts';
 import type { SpeakerEmbedder } from '../speakerEmbedder.ts';
 import { ENROLMENT_MIN_SECONDS, type EnrolmentVerdict } from '../voiceprintEnrolment.ts';
@@ -14,7 +15,6 @@ import {
   readDiarization,
   readGold,
 } from './recording.ts';
-import { rounded } from './reportText.ts';
 import { REPLAY_USER } from './scratchStore.ts';
 import { speaksUp } from './voiceOpinions.ts';
 
@@ -103,7 +103,7 @@ export async function enrolMeeting(
       ? teachName(store, { meetingId: meeting, name: human, vec: voice.centroid, ...voice })
       : ('no_human_label' as const);
     const { id, samples } = voice;
-    return { id, seconds: rounded(voice.seconds, 1), turns: samples.length, human, verdict };
+    return { id, seconds: roundTo(voice.seconds, 1), turns: samples.length, human, verdict };
   });
   const report = {
     meeting,

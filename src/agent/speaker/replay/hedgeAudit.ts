@@ -1,10 +1,11 @@
 import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
+import { roundTo } from '../../bakeoff/roundTo.ts';
 import { clipName, writeClip } from './clips.ts';
 import { type EarCheckClip, renderEarCheck } from './earCheckPage.ts';
 import type { Recording } from './recording.ts';
-import { clock, rounded } from './reportText.ts';
+import { clock } from './reportText.ts';
 
 const MAX_CLIPS = 30;
 
@@ -63,7 +64,7 @@ function auditPage(tag: string, picked: readonly Withheld[], names: readonly str
     const tail = ` — transcript said ${claim}, voiceprint heard ${said} (cos ${cos}, gold: ${verdict})`;
     return {
       file: clipName('hedge', index),
-      caption: `clip ${index + 1} / ${picked.length} · ${tag} at ${clock(a / 1000)} · ${rounded((b - a) / 1000, 1)}s`,
+      caption: `clip ${index + 1} / ${picked.length} · ${tag} at ${clock(a / 1000)} · ${roundTo((b - a) / 1000, 1)}s`,
       name: claim,
       replies: {
         none: tail,

@@ -1,3 +1,4 @@
+import { roundTo } from '../../bakeoff/roundTo.ts';
 import { isHedgeableName } from '../../asr/perception/nameHedge.ts';
 import { namesMatchOnRoster } from '../../asr/roster/rosterNames.ts';
 import { accumulateTileNames } from '../../asr/roster/tileNames.ts';
@@ -11,7 +12,6 @@ import type { PeopleTable } from './peopleTable.ts';
 import { replayRow } from './policies.ts';
 import type { Recording } from './recording.ts';
 import { inPieces } from './inPieces.ts';
-import { rounded } from './reportText.ts';
 import { REPLAY_USER } from './scratchStore.ts';
 import { oncePerSpan, type Span } from './spans.ts';
 import { clipToFarSpeech } from './speechClip.ts';
@@ -113,7 +113,7 @@ export async function rawRecordsOf({ recording, rows, store, embedder, table }: 
         priorEmbedded: opinion !== null,
         priorName: opinion?.name ?? '',
         priorCanon: opinion ? table.personOf(opinion.name) : null,
-        priorCos: opinion ? rounded(opinion.cos, 4) : null,
+        priorCos: opinion ? roundTo(opinion.cos, 4) : null,
         hedgeable: isHedgeableName(claim, selfName),
         matchClaimAsRun: matchesOf(claim, roster),
         matchClaimMeeting: matchesOf(claim, meetingRoster),
@@ -172,5 +172,5 @@ function scoresOf(
       `⛔ score-vector argmax disagrees with identify(): ${where} → ${top?.name}@${top?.cos} vs ${opinion.name}@${opinion.cos}`,
     );
   }
-  return Object.fromEntries(scores.map(({ name, cos }) => [name, rounded(cos, 6)]));
+  return Object.fromEntries(scores.map(({ name, cos }) => [name, roundTo(cos, 6)]));
 }

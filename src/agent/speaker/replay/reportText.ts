@@ -1,8 +1,3 @@
-/** The number with so many decimals at the most. */
-export function rounded(value: number, decimals: number): number {
-  return Number(value.toFixed(decimals));
-}
-
 /** The part of the whole with so many decimals; of nothing it is 0. */
 export function share(part: number, whole: number, decimals = 3): string {
   return (part / Math.max(1, whole)).toFixed(decimals);

@@ -1,3 +1,4 @@
+import { roundTo } from '../../bakeoff/roundTo.ts';
 import { accumulateTileNames } from '../../asr/roster/tileNames.ts';
 import { MIN_PRIOR_SPAN_SECONDS } from '../../asr/perception/nameHedge.ts';
 import type { VoiceIdentity } from '../../asr/types.ts';
@@ -7,7 +8,6 @@ import type { ModelRow } from './modelRows.ts';
 import { replayRow } from './policies.ts';
 import type { ReferenceReplay } from './referenceReplay.ts';
 import { inPieces } from './inPieces.ts';
-import { rounded } from './reportText.ts';
 import { type LineScore, scoreLine, type ScoredLine } from './scoredLines.ts';
 import { oncePerSpan, type Span } from './spans.ts';
 import { clippedPcm, clipToFarSpeech } from './speechClip.ts';
@@ -97,7 +97,7 @@ export async function replayGeometries(
         durMs: partOf(span).durationMs,
         ...scoreLine(line),
         priorTop: opinion?.name ?? '',
-        priorCos: opinion ? rounded(opinion.cos, 4) : Number.NaN,
+        priorCos: opinion ? roundTo(opinion.cos, 4) : Number.NaN,
         priorEmbedded: opinion !== null,
       };
       return { line, score };

@@ -7,13 +7,13 @@ import { z } from 'zod';
 import { runCommand } from '../../../bakeoff/commandLine.ts';
 import { corpusPaths, corpusRoot, writeBundleFile } from '../../../bakeoff/corpusBundle.ts';
 import { assertWritableFolder } from '../../../bakeoff/outputFolder.ts';
+import { roundTo } from '../../../bakeoff/roundTo.ts';
 import type { VoiceprintStore } from '../../voiceprintStore.ts';
 import { hearMeeting, writeVoiceClip } from '../coldStart.ts';
 import { meetingIdsIn, readCorpusFacts, replayFolder, shortId } from '../corpusFacts.ts';
 import { teachName } from '../enrolMeeting.ts';
 import { readJsonFile } from '../jsonFile.ts';
 import { type QueuedVoice, renderNamingPage, voiceKey } from '../namingPage.ts';
-import { rounded } from '../reportText.ts';
 import { describePeople, REPLAY_USER, storeFileIn, teachStore } from '../scratchStore.ts';
 import { identifyVoice, needEmbedder, speaksUp } from '../voiceOpinions.ts';
 
@@ -77,11 +77,11 @@ page on which you name the voices; the second one teaches a new store these name
             queue.push({
               meeting,
               cluster,
-              seconds: rounded(seconds, 1),
+              seconds: roundTo(seconds, 1),
               turns: samples.length,
               clip: await writeVoiceClip(out, queue.length, heard.audio, voice),
               guess: opinion?.name ?? null,
-              guessCos: opinion ? rounded(opinion.cos, 3) : null,
+              guessCos: opinion ? roundTo(opinion.cos, 3) : null,
             });
           }
           counts[known ? 'known' : 'asked'] += 1;

@@ -2,6 +2,7 @@ import { join } from 'node:path';
 
 import { runCommand } from '../../../bakeoff/commandLine.ts';
 import { writeBundleFile } from '../../../bakeoff/corpusBundle.ts';
+import { roundTo } from '../../../bakeoff/roundTo.ts';
 import { shortId } from '../corpusFacts.ts';
 import { mostFirst, wholeSpan } from '../goldJoin.ts';
 import { type Withheld, writeHedgeAudit } from '../hedgeAudit.ts';
@@ -13,7 +14,7 @@ import {
   openReference,
   REPLAY_FLAGS,
 } from '../referenceReplay.ts';
-import { printHeading, rounded, share } from '../reportText.ts';
+import { printHeading, share } from '../reportText.ts';
 import type { Span } from '../spans.ts';
 import { judgeBy, outcomeOf } from '../verdicts.ts';
 
@@ -49,7 +50,7 @@ recording, on real model output. It writes hedge.json and a page to listen to.`,
           rep: row.rep,
           claim,
           said: opinion?.name ?? '',
-          cos: rounded(opinion?.cos ?? 0, 3),
+          cos: roundTo(opinion?.cos ?? 0, 3),
           verdict: outcome === 'hedged' ? 'unscorable' : outcome,
           ...span,
         };

@@ -2,6 +2,7 @@ import { join } from 'node:path';
 
 import { runCommand } from '../../../bakeoff/commandLine.ts';
 import { writeBundleFile } from '../../../bakeoff/corpusBundle.ts';
+import { roundTo } from '../../../bakeoff/roundTo.ts';
 import { shortId } from '../corpusFacts.ts';
 import { wholeSpan } from '../goldJoin.ts';
 import { inPieces } from '../inPieces.ts';
@@ -14,7 +15,7 @@ import {
   printAudio,
   REPLAY_FLAGS,
 } from '../referenceReplay.ts';
-import { printHeading, rounded } from '../reportText.ts';
+import { printHeading } from '../reportText.ts';
 import { countChanges, countCoverage, scoreLine } from '../scoredLines.ts';
 import type { Span } from '../spans.ts';
 import { judgeBy } from '../verdicts.ts';
@@ -52,7 +53,7 @@ voice's own name in its place. It replays the reference recording and writes pol
       claim: line.claim,
       isSelfLabelled: line.isSelfLabelled,
       ...scoreLine(line),
-      priorCos: line.fired ? rounded(line.opinion?.cos ?? 0, 3) : 0,
+      priorCos: line.fired ? roundTo(line.opinion?.cos ?? 0, 3) : 0,
     }));
 
     const scorable = recs.filter(({ inD }) => inD);
