@@ -3,12 +3,12 @@ import {
   type BrowseActionResult,
   executeAction,
 } from '../../../src/agent/browse/guards/executeAction.ts';
+import { BROWSE_VIEWPORT } from '../../../src/agent/browse/loop/browseRun.ts';
 import { parseJson, textsOf } from '../../../src/shared/input.ts';
 import type { ProbeCase, ProbeStep, ProbeTarget } from './probeCases.ts';
 
 /** The viewport of every run. */
-export const W = 1440;
-export const H = 900;
+export const { width: W, height: H } = BROWSE_VIEWPORT;
 
 export interface ProbeOutcome {
   readonly steps: readonly { step: ProbeStep; result: BrowseActionResult; passed: boolean }[];
