@@ -3,6 +3,7 @@ import { codingContextTools } from '../../agent/codingAgent/ownLoop/contextTools
 import { nodeExec } from '../../agent/codingAgent/safeGit.ts';
 import type { HubContext } from '../../agent/hub/hubContext.ts';
 import { connectorsOf, meetingsOf } from '../../agent/hub/runSources.ts';
+import { shellWord } from '../../shared/shellWord.ts';
 import type { DesktopShell } from '../../shell/types.ts';
 import { APP_ENTRY_PATH } from '../../trust/appRuntime.ts';
 import { createCodingWindows } from '../../window/codingWindows.ts';
@@ -66,6 +67,6 @@ const openIn = {
       : nodeExec('code', [folder]));
   },
   claude: (shell: DesktopShell, folder: string) =>
-    shell.copyText(`cd '${folder.replaceAll("'", String.raw`'\''`)}' && claude`),
+    shell.copyText(`cd ${shellWord(folder)} && claude`),
   finder: (shell: DesktopShell, folder: string) => shell.openFolder(folder),
 };

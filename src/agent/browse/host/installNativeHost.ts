@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 
 import { replaceFile } from '../../../shared/settingsFile.ts';
+import { shellWord } from '../../../shared/shellWord.ts';
 import { NATIVE_HOST_FLAG } from '../nativeHostLaunch.ts';
 import { SOCKET_VARIABLE } from './hostProcess.ts';
 
@@ -44,8 +45,8 @@ export async function installNativeHost({
   const launcher = [
     '#!/bin/sh',
     '# Kelvo native-messaging host launcher (generated; do not edit)',
-    ...variables.flatMap(([name, value]) => [`${name}=${quoted(value)}`, `export ${name}`]),
-    `exec ${command.map(quoted).join(' ')} "$@"`,
+    ...variables.flatMap(([name, value]) => [`${name}=${shellWord(value)}`, `export ${name}`]),
+    `exec ${command.map(shellWord).join(' ')} "$@"`,
   ];
   await replaceFile(launcherPath, `${launcher.join('\n')}\n`, 0o700);
 
@@ -60,6 +61,3 @@ export async function installNativeHost({
   await replaceFile(manifestPath, `${JSON.stringify(manifest, null, 2)}\n`);
   return { manifestPath, launcherPath };
 }
-
-/** As one word of the shell, whatever is in it. */
-const quoted = (text: string): string => `'${text.replaceAll("'", "'\\''")}'`;

@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { dirname, relative } from 'node:path';
 
+import { shellWord } from '../../../shared/shellWord.ts';
 import type { VoiceIdentity } from '../../asr/types.ts';
 import { corpusRoot } from '../../bakeoff/corpusBundle.ts';
 import { assertWritableFolder } from '../../bakeoff/outputFolder.ts';
@@ -92,8 +93,7 @@ export async function openReference(
 
 function enrolmentCommand(root: string, storePath: string, heldOut: string): string {
   const tool = relative(process.cwd(), `${import.meta.dirname}/tools/enrolmentReplay.ts`);
-  const quote = (path: string) => `'${path.replaceAll("'", String.raw`'\''`)}'`;
-  return `  npx tsx ${quote(tool)} --root ${quote(root)} --hold-out ${heldOut} --out ${quote(dirname(storePath))}`;
+  return `  npx tsx ${shellWord(tool)} --root ${shellWord(root)} --hold-out ${heldOut} --out ${shellWord(dirname(storePath))}`;
 }
 
 export function printAudio({ audio, far }: Recording): void {
