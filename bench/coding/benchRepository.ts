@@ -1,7 +1,8 @@
-import { chmod, mkdir, mkdtemp, realpath, rm, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, realpath, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
+import { makeUnguardedSandbox } from '../../standins/sandbox/unguardedSandbox.ts';
 import { gitOutput } from '../../src/shared/git.ts';
 
 export interface BenchRepository {
@@ -29,9 +30,7 @@ export async function makeBenchRepository(files: number): Promise<BenchRepositor
     'gc.auto=0',
   ];
   await gitOutput(folder, [...identity, 'commit', '-qm', 'first'], { timeoutMs: 300_000 });
-  const sandboxExec = join(parent, 'sandbox-exec');
-  await writeFile(sandboxExec, '#!/bin/sh\nshift 2\nexec "$@"\n');
-  await chmod(sandboxExec, 0o700);
+  const sandboxExec = await makeUnguardedSandbox(parent);
   return { folder, sandboxExec, dispose: () => rm(parent, { recursive: true, force: true }) };
 }
 

@@ -1,10 +1,10 @@
 import { existsSync } from 'node:fs';
-import { chmod, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
 import type { GenerateContentParameters } from '@google/genai';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 
+import { makeUnguardedSandbox } from '../../../../standins/sandbox/unguardedSandbox.ts';
 import { newTestFolder } from '../../../shared/testFolder.ts';
 import { newTestRepository, type TestRepository } from '../../../shared/testRepository.ts';
 import type { GoogleResponse } from '../../providers/google/client.ts';
@@ -20,9 +20,7 @@ beforeEach(async () => {
   await repository.git('config', 'user.email', 'aase@example.com');
   await repository.commit('first', { 'a.txt': 'a\n' });
   // Unguarded: the sandbox has tests of its own.
-  sandboxExec = join(newTestFolder(), 'sandbox-exec');
-  await writeFile(sandboxExec, '#!/bin/sh\nshift 2\nexec "$@"\n');
-  await chmod(sandboxExec, 0o700);
+  sandboxExec = await makeUnguardedSandbox(newTestFolder());
 });
 afterEach(() => vi.restoreAllMocks());
 

@@ -1,10 +1,11 @@
 import { existsSync } from 'node:fs';
-import { chmod, link, mkdir, readFile, symlink, writeFile } from 'node:fs/promises';
+import { link, mkdir, readFile, symlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { z } from 'zod';
 
+import { makeUnguardedSandbox } from '../../../../standins/sandbox/unguardedSandbox.ts';
 import type { UnknownRecord } from '../../../shared/input.ts';
 import { newTestFolder } from '../../../shared/testFolder.ts';
 import { newTestRepository, type TestRepository } from '../../../shared/testRepository.ts';
@@ -19,9 +20,7 @@ let belt: CodingTools;
 
 /** Commands run unguarded here: the sandbox has tests of its own. */
 async function start(options: Partial<CodingToolOptions> = {}): Promise<void> {
-  const sandboxExec = join(newTestFolder(), 'sandbox-exec');
-  await writeFile(sandboxExec, '#!/bin/sh\nshift 2\nexec "$@"\n');
-  await chmod(sandboxExec, 0o700);
+  const sandboxExec = await makeUnguardedSandbox(newTestFolder());
   belt = await createCodingTools({ worktree: repository.folder, sandboxExec, ...options });
   const { dispose } = belt;
   onTestFinished(dispose);
