@@ -8,7 +8,7 @@ import type { CodingTicket, FetchTicket } from '../devTickets.ts';
 import { currentBranch } from '../env.ts';
 import type { Plan } from '../ownLoop/planner.ts';
 import { nodeExec } from '../safeGit.ts';
-import type { CodingAgentStore } from '../store.ts';
+import { type CodingAgentStore, projectKeyOf } from '../store.ts';
 import { baseNameOf } from './names.ts';
 import type { CodingConfirmView } from './views.ts';
 import { freeName, missingFolder } from './workplace.ts';
@@ -116,8 +116,7 @@ function findRepo(
   ticketKey: string,
 ): string | { readonly problem: string } {
   if (name === null) {
-    const [project = ''] = ticketKey.split('-', 1);
-    const problem = `No repo folder is set for JIRA project ${project}. Set it in Kelvo Settings at your desk.`;
+    const problem = `No repo folder is set for JIRA project ${projectKeyOf(ticketKey)}. Set it in Kelvo Settings at your desk.`;
     return store.repoFor(ticketKey) ?? { problem };
   }
   const found = store.repoNamed(name);
