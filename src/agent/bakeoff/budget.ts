@@ -1,7 +1,7 @@
 import { type Env, envText } from '../../shared/env.ts';
 import { createCostCappedClient } from '../codingAgent/ownLoop/costCap.ts';
 import type { GoogleModelsClient } from '../providers/google/client.ts';
-import { estimateCostUsd } from '../providers/pricing.ts';
+import { estimateCostUsd, hasPrice } from '../providers/pricing.ts';
 
 /** What all runs of a bench may spend together. */
 export interface Budget {
@@ -25,7 +25,7 @@ export function openBudget({
   readonly client: GoogleModelsClient;
 }): Budget {
   for (const model of models) {
-    if (estimateCostUsd('google', model, { inputTokens: 0, outputTokens: 0 }) === undefined) {
+    if (!hasPrice('google', model)) {
       throw new Error(`"${model}" has no price: its runs couldn't be held to a budget`);
     }
   }

@@ -77,6 +77,11 @@ export function hasCompiledPricing(provider: string, model: string): boolean {
   return priceIn(PRICING, provider, model) !== undefined;
 }
 
+/** Whether `estimateCostUsd` can tell what the model costs. */
+export function hasPrice(provider: string, model: string): boolean {
+  return estimateCostUsd(provider, model, { inputTokens: 0, outputTokens: 0 }) !== undefined;
+}
+
 const M = 1_000_000;
 const ANTHROPIC_CACHE_WRITE_FACTOR = 1.25;
 

@@ -1,5 +1,5 @@
 import type { Env } from '../../../shared/env.ts';
-import { estimateCostUsd } from '../../providers/pricing.ts';
+import { hasPrice } from '../../providers/pricing.ts';
 import { builtInRoleModel, resolveRoleModel } from '../../providers/roleModels.ts';
 
 const ROLE = 'conversationAnswer';
@@ -7,9 +7,7 @@ const ROLE = 'conversationAnswer';
 /** The variable for the role may name any provider's model; only Google's can work on code. */
 export function codingModel(env: Env = process.env): string {
   const model = resolveRoleModel(ROLE, env, 'google');
-  const isPriced =
-    estimateCostUsd('google', model, { inputTokens: 0, outputTokens: 0 }) !== undefined;
-  if (isPriced || /^gemini/i.test(model)) return model;
+  if (hasPrice('google', model) || /^gemini/i.test(model)) return model;
   const builtIn = builtInRoleModel(ROLE, 'google');
   console.warn(`[coding-agent] "${model}" isn't a Google model; coding runs use "${builtIn}"`);
   return builtIn;

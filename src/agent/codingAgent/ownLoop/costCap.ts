@@ -1,6 +1,6 @@
 import type { GoogleModelsClient } from '../../providers/google/client.ts';
 import { normalizeGoogleUsage } from '../../providers/google/usage.ts';
-import { estimateCostUsd } from '../../providers/pricing.ts';
+import { estimateCostUsd, hasPrice } from '../../providers/pricing.ts';
 
 /** What several runs have spent together. */
 export interface CostLedger {
@@ -56,7 +56,7 @@ export function createCostCappedClient(
             throw new CostCapExceededError('total', ledger.spentUsd, totalCapUsd);
           }
           const { model } = request;
-          if (estimateCostUsd('google', model, { inputTokens: 0, outputTokens: 0 }) === undefined) {
+          if (!hasPrice('google', model)) {
             throw new Error(
               `COST_CAP: no price for model "${model}" in pricing — refusing to run uncapped`,
             );
