@@ -139,7 +139,7 @@ export async function writeOracle(annotation: OracleAnnotation, root?: string): 
   await writeBundleFile(corpusPaths(annotation.meetingId, root).oracleJson, annotation);
 }
 
-async function readBundleFile<Content>(path: string): Promise<Content> {
+export async function readBundleFile<Content = unknown>(path: string): Promise<Content> {
   const text = await readFile(path, 'utf8');
   try {
     return JSON.parse(text) as Content;

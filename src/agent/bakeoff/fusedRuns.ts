@@ -1,9 +1,9 @@
 import { existsSync } from 'node:fs';
-import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
 import { asRecord, recordsOf, textField } from '../../shared/input.ts';
 import type { AsrUtterance, FusedDetect } from '../asr/types.ts';
+import { readBundleFile } from './corpusBundle.ts';
 
 type Materiality = NonNullable<FusedDetect['materiality']>;
 
@@ -86,7 +86,7 @@ export async function readReferenceRun(runsDir: string, meetingId: string) {
 }
 
 export async function readRunReport(path: string): Promise<FusedReplayReport> {
-  const report = await readJson(path);
+  const report = await readBundleFile(path);
   if (!Array.isArray(asRecord(report)['cardTopics']))
     throw new Error(`${path} is no replay report`);
   return report as FusedReplayReport;
@@ -94,21 +94,12 @@ export async function readRunReport(path: string): Promise<FusedReplayReport> {
 
 /** The lines of a transcript file of any of the tools. */
 export async function readHeardUtterances(path: string): Promise<HeardUtterance[]> {
-  return recordsOf(asRecord(await readJson(path))['utterances']).map((line) => ({
+  return recordsOf(asRecord(await readBundleFile(path))['utterances']).map((line) => ({
     speaker: textField(line, 'speaker') ?? '',
     text: textField(line, 'text') ?? '',
     isZarn: line['isZarn'] === true,
     tsMs: typeof line['tsMs'] === 'number' ? line['tsMs'] : 0,
   }));
-}
-
-export async function readJson(path: string): Promise<unknown> {
-  const text = await readFile(path, 'utf8');
-  try {
-    return JSON.parse(text);
-  } catch (error) {
-    throw new Error(`${path} holds no JSON`, { cause: error });
-  }
 }
 
 /** Reports of earlier builds don't say how long their windows were. */

@@ -2,8 +2,7 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 
 import { isRecord, recordsOf } from '../../shared/input.ts';
-import { writeBundleFile } from './corpusBundle.ts';
-import { readJson } from './fusedRuns.ts';
+import { readBundleFile, writeBundleFile } from './corpusBundle.ts';
 import type { OracleAnnotation } from './oracleAnnotation.ts';
 import { type RunCard, type RunScore, score, type ScoreOptions } from './scoreCards.ts';
 
@@ -15,9 +14,9 @@ export async function scoreRunDir(
 ): Promise<RunScore> {
   const summaryFile = join(runDir, 'summary.json');
   const [cards, oracle, summary] = await Promise.all([
-    readJson(join(runDir, 'cards.json')),
-    readJson(oraclePath),
-    existsSync(summaryFile) ? readJson(summaryFile) : undefined,
+    readBundleFile(join(runDir, 'cards.json')),
+    readBundleFile(oraclePath),
+    existsSync(summaryFile) ? readBundleFile(summaryFile) : undefined,
   ]);
   const { moments } = oracle as OracleAnnotation;
   const result = score(recordsOf(cards) as unknown as RunCard[], moments, options);

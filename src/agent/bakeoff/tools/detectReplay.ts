@@ -6,9 +6,9 @@ import { resolveRoleModel } from '../../providers/roleModels.ts';
 import { createDetectComplete } from '../../surfacing/detectComplete.ts';
 import { type DetectResult, detectSurfacingTopic } from '../../surfacing/detectTopic.ts';
 import { positiveOr, runCommand } from '../commandLine.ts';
-import { findBundle, writeBundleFile } from '../corpusBundle.ts';
+import { findBundle, readBundleFile, writeBundleFile } from '../corpusBundle.ts';
 import { isDetectVerdict } from '../detectReply.ts';
-import { readHeardUtterances, readJson } from '../fusedRuns.ts';
+import { readHeardUtterances } from '../fusedRuns.ts';
 import { googleKey } from '../googleKey.ts';
 import { keptCalls, openPaidReplies } from '../paidReplies.ts';
 import { buildPumpWindow } from '../pumpWindow.ts';
@@ -49,7 +49,7 @@ It takes a Google key in GOOGLE_API_KEY.`,
     const windowMs = positiveOr(more.windowMs, DEFAULT_WINDOW_MS);
 
     const file = join(dir, 'transcript-current.json');
-    if (!Array.isArray(asRecord(await readJson(file))['utterances'])) {
+    if (!Array.isArray(asRecord(await readBundleFile(file))['utterances'])) {
       throw new Error(`${file} has no utterances`);
     }
     const utterances = (await readHeardUtterances(file))

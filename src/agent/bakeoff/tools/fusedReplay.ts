@@ -12,6 +12,7 @@ import { positiveOr, readList, runCommand } from '../commandLine.ts';
 import {
   corpusPaths,
   findBundle,
+  readBundleFile,
   readFrameBase64,
   readFramesIndex,
   readWav,
@@ -29,7 +30,7 @@ import {
   renderFusedSummary,
   summarizeBaseline,
 } from '../fusedReport.ts';
-import { fusedRunFiles, readJson, readReferenceRun } from '../fusedRuns.ts';
+import { fusedRunFiles, readReferenceRun } from '../fusedRuns.ts';
 import { googleKey } from '../googleKey.ts';
 import { assertWritableFolder } from '../outputFolder.ts';
 import { googleReplay, localReplay } from '../replayWindow.ts';
@@ -167,7 +168,7 @@ It takes a Google key in GOOGLE_API_KEY, or a running llama-server.`,
 
     const transcript = buildTranscriptArtifact(corpus, model, windowMs, utterances);
     const baseline = summarizeBaseline(
-      await readJson(join(runsDir, `detect-replay-${corpus}.json`)).catch(() => undefined),
+      await readBundleFile(join(runsDir, `detect-replay-${corpus}.json`)).catch(() => undefined),
     );
     const report = {
       ...buildFusedReport(corpus, model, records, durationMs, transcript.utterances, windowMs),
