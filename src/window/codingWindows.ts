@@ -2,7 +2,7 @@ import type { CodingPageEvent } from '../agent/codingAgent/sessions/views.ts';
 import type { DesktopShell, ShellWindow } from '../shell/types.ts';
 import { documentUrl } from '../trust/appOrigin.ts';
 import { installNavigationGuard } from '../trust/navigationGuard.ts';
-import type { MainWindow } from './mainWindow.ts';
+import { load, type MainWindow } from './mainWindow.ts';
 
 export interface CodingWindowsOptions {
   readonly shell: Pick<DesktopShell, 'createWindow' | 'openExternal'>;
@@ -84,9 +84,4 @@ export function createCodingWindows(options: CodingWindowsOptions): CodingWindow
       }
     },
   };
-}
-
-/** What fails is told by the page's events. */
-function load(window: ShellWindow, url: string): void {
-  window.loadURL(url).catch(() => undefined);
 }

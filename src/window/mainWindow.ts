@@ -118,6 +118,6 @@ export function createMainWindow(options: MainWindowOptions): MainWindow {
 }
 
 /** What fails is told by the page's events. */
-function load(window: ShellWindow, url: string): void {
+export function load(window: ShellWindow, url: string): void {
   window.loadURL(url).catch(() => undefined);
 }
