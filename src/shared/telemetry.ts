@@ -131,7 +131,6 @@ interface EventFields {
     /** How the engineer answered, and how often nobody was asked. */
     sitePrompts: Readonly<Record<'once' | 'always' | 'deny' | 'blocked', number>>;
   };
-  /** One for each briefing that is made. */
   /** One for each run of the coding agent. */
   coding_run: Outcome & {
     sessionRef: string;
@@ -157,6 +156,7 @@ interface EventFields {
     conversationTurnsPassed: number;
     resumedSessionAgeMs: number;
   };
+  /** One for each briefing that is made. */
   briefing: Outcome &
     Pick<Tokens, 'inputTokens' | 'outputTokens' | 'estimatedCostUsd'> & {
       hadBullets: boolean;
