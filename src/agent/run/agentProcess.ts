@@ -64,9 +64,9 @@ export async function prepareAgentProcess(
     async end() {
       isOver = true;
       if (child && child.exitCode === null && child.signalCode === null && child.pid) {
-        const isOver = new Promise((resolve) => child?.once('exit', resolve));
+        const exited = new Promise((resolve) => child?.once('exit', resolve));
         child.kill('SIGKILL');
-        await isOver;
+        await exited;
       }
       // What stays is the system's to tidy up, like everything among its temporary files.
       await rm(folder, { recursive: true, force: true, maxRetries: 3 }).catch(() => undefined);

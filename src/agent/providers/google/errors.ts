@@ -3,7 +3,13 @@
  * own words, whose class the program's keywords can tell.
  */
 import { maskedError, WEB_PAGE_CAME } from '../../../shared/failureText.ts';
-import { asRecord, parseJson, textField, type UnknownRecord } from '../../../shared/input.ts';
+import {
+  asRecord,
+  parseJson,
+  recordsOf,
+  textField,
+  type UnknownRecord,
+} from '../../../shared/input.ts';
 import { maskSecrets } from '../../../shared/maskSecrets.ts';
 import { isApiError, normaliseApiError } from '../apiErrors.ts';
 
@@ -18,8 +24,7 @@ export function readGoogleFailure(failure: unknown, apiKey: string): Error {
   const message = textField(error, 'message');
   if (!isApiError(failure) || message === undefined) return maskedError(failure, [apiKey]);
   const { status } = failure;
-  const { details: list } = asRecord(error);
-  const details = Array.isArray(list) ? list.map(asRecord) : [];
+  const details = recordsOf(asRecord(error)['details']);
   const wait = status === 429 ? shortWait(details) : undefined;
   const isWrongKey = details.some(({ reason }) => reason === 'API_KEY_INVALID');
   return Object.assign(
@@ -38,7 +43,7 @@ const SHORT_WAIT_S = 120;
  * the engineer acts. A used-up day does: it comes with a short wait too.
  */
 function shortWait(details: readonly UnknownRecord[]): string | undefined {
-  const quotas = details.flatMap(({ violations }) => (Array.isArray(violations) ? violations : []));
+  const quotas = details.flatMap(({ violations }) => recordsOf(violations));
   if (quotas.some((quota) => /PerDay/i.test(textField(quota, 'quotaId') ?? ''))) return undefined;
   const wait = details.map((detail) => textField(detail, 'retryDelay')).find(Boolean);
   return wait && Number.parseFloat(wait) <= SHORT_WAIT_S ? wait : undefined;
