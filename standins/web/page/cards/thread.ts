@@ -7,6 +7,7 @@ import { wordsOf } from '../markdown.ts';
 import { settingsLink } from '../problemView.ts';
 import { createRows } from '../rows.ts';
 import type { Session } from '../session.ts';
+import { turnView } from '../turnView.ts';
 import { el, note, reasonOf, toast } from '../ui.ts';
 import { diagramView, sectionView } from './cardParts.ts';
 import { type Problem, readDetail } from './meetingCard.ts';
@@ -141,18 +142,11 @@ function exchangeView({ question, answer, problem }: Exchange, askAgain: () => v
   return el(
     'div',
     { className: 'question' },
-    el(
-      'div',
-      { className: 'turn mine' },
-      el('p', { className: 'who' }, el('strong', {}, 'You')),
-      el('p', {}, question),
-    ),
+    turnView('You', el('p', {}, question)),
     !answer && !problem && el('p', { className: 'quiet small busy' }, 'Looking for an answer'),
     answer &&
-      el(
-        'div',
-        { className: 'turn' },
-        el('p', { className: 'who' }, el('strong', {}, 'Kelvo')),
+      turnView(
+        'Kelvo',
         el('p', {}, ...wordsOf(answer.content)),
         ...answer.sections.map(sectionView),
         ...(answer.diagrams ?? []).map(diagramView),

@@ -1,4 +1,5 @@
 import { markdown } from '../markdown.ts';
+import { turnView } from '../turnView.ts';
 import { type Child, el, fill, taskButton } from '../ui.ts';
 import type { Exchange } from './conversation.ts';
 import { createLookups } from './lookups.ts';
@@ -24,22 +25,12 @@ export function createExchangeView(
   const decisions = el('div', { className: 'decisions' });
   const questions = el('div', { className: 'questions' });
   const words = el('div', { className: 'words' });
-  const answer = el(
-    'div',
-    { className: 'turn' },
-    el('p', { className: 'who' }, el('strong', {}, 'Kelvo')),
-    words,
-  );
+  const answer = turnView('Kelvo', words);
   const state = el('div', { className: 'state' });
   const element = el(
     'section',
     { className: 'exchange' },
-    el(
-      'div',
-      { className: 'turn mine' },
-      el('p', { className: 'who' }, el('strong', {}, 'You')),
-      el('p', {}, exchange.question),
-    ),
+    turnView('You', el('p', {}, exchange.question)),
     lookups.element,
     decisions,
     answer,
