@@ -1,4 +1,5 @@
 import type { MobileTurnV1 } from '../../../../src/agent/mobile/relay/protocol.ts';
+import { localDay } from '../../../../src/shared/localTime.ts';
 import { createAskLine } from '../askLine.ts';
 import { logo } from '../frame.ts';
 import { el, fill, quiet, reasonOf, runTask, toast } from '../ui.ts';
@@ -113,12 +114,11 @@ function showDay(): void {
 
   const line = createAskLine((question) => {
     const now = new Date();
-    const today = now.toLocaleDateString('sv');
     ask({
       id: crypto.randomUUID(),
       at: now.toISOString(),
       question,
-      briefDate: briefDate ?? today,
+      briefDate: briefDate ?? localDay(now),
       history: turns.map(({ question: asked, answerMarkdown }) => ({
         question: asked,
         answerMarkdown,

@@ -1,5 +1,6 @@
+import { readSection } from '../../../../src/agent/surfacing/readCardParts.ts';
 import type { StoredCard } from '../../../../src/memory/cardStore.ts';
-import { recordsOf, textField, textsOf } from '../../../../src/shared/input.ts';
+import { recordsOf, textField } from '../../../../src/shared/input.ts';
 import { call, NotAvailable } from '../bridge.ts';
 import { sectionView } from '../cards/cardParts.ts';
 import { el, fill, group, quiet, reasonOf, taskButton } from '../ui.ts';
@@ -63,13 +64,7 @@ export const phonePage: SettingsPage = {
 const MAX_SHOWN = 50;
 
 function exchangeView({ card }: StoredCard): HTMLElement {
-  const sections = recordsOf(card['sections']).map((section) => {
-    const heading = textField(section, 'heading');
-    return sectionView({
-      items: textsOf(section['items']),
-      ...(heading !== undefined && { heading }),
-    });
-  });
+  const sections = recordsOf(card['sections']).map((section) => sectionView(readSection(section)));
   const question = el('summary', {}, textField(card, 'requestedQuery') ?? '');
   return el('details', {}, question, ...sections);
 }
