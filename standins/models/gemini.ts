@@ -54,7 +54,12 @@ export function geminiBlocked(reason = 'PROHIBITED_CONTENT'): HttpReply {
 
 const RPC = 'type.googleapis.com/google.rpc';
 
-function failure(code: number, status: string, message: string, details?: unknown): HttpReply {
+export function failure(
+  code: number,
+  status: string,
+  message: string,
+  details?: unknown,
+): HttpReply {
   return {
     status: code,
     headers: { 'content-type': 'application/json; charset=UTF-8' },

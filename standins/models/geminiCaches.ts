@@ -1,4 +1,5 @@
 import { asRecord } from '../../src/shared/input.ts';
+import { failure } from './gemini.ts';
 import type { HttpReply, SeenRequest } from './scriptedServer.ts';
 
 const MIN_TOKENS = 4096;
@@ -38,11 +39,6 @@ export function createGeminiCaches() {
     },
   };
 }
-
-const failure = (code: number, status: string, message: string): HttpReply => ({
-  status: code,
-  body: { error: { code, message, status } },
-});
 
 const notFound = () => failure(404, 'NOT_FOUND', 'Cached content not found.');
 

@@ -1,7 +1,7 @@
 import type { ModelAnswer, PreparedAnswer, ToolCall } from '../models/answers.ts';
 
 /** The sample people's ticket whose work can be followed. */
-export const CODING_TICKET = 'ORD-423';
+const CODING_TICKET = 'ORD-423';
 
 const MIGRATION = 'migrations/013_unique_request.sql';
 

@@ -13,4 +13,6 @@ export interface ApiReply {
   readonly json?: unknown;
 }
 
+export const NO_SUCH_ROUTE: ApiReply = { status: 404, json: { error: 'No such route' } };
+
 export const badRequest = (error: string): ApiReply => ({ status: 400, json: { error } });

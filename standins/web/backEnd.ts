@@ -10,7 +10,7 @@ import {
   type UnknownRecord,
 } from '../../src/shared/input.ts';
 import { type Account, SAMPLE_ACCOUNTS } from './accounts.ts';
-import { type ApiReply, type ApiRequest, badRequest } from './api.ts';
+import { type ApiReply, type ApiRequest, badRequest, NO_SUCH_ROUTE } from './api.ts';
 import { createPhoneSide, type PhoneSide } from './phone/phoneSide.ts';
 import { SAMPLE_CONFIG_BUNDLE } from './sampleConfigBundle.ts';
 import { SAMPLE_PROJECT_MEMORY } from './sampleProjectMemory.ts';
@@ -159,12 +159,7 @@ export async function createBackEnd(options: {
         case 'POST /api/web/pairing-code':
           return { status: 200, json: { pairingCode: backEnd.phone.newPairingCode(account) } };
         default:
-          return (
-            backEnd.phone.answerProgram(account, route, body) ?? {
-              status: 404,
-              json: { error: 'No such route' },
-            }
-          );
+          return backEnd.phone.answerProgram(account, route, body) ?? NO_SUCH_ROUTE;
       }
     },
   };

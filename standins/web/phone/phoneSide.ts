@@ -3,7 +3,7 @@ import { randomBytes, randomUUID } from 'node:crypto';
 import { asRecord, isRecord, textField, type UnknownRecord } from '../../../src/shared/input.ts';
 import { customTokenFor } from '../../services/databaseSignIn.ts';
 import type { Account } from '../accounts.ts';
-import { type ApiReply, type ApiRequest, badRequest } from '../api.ts';
+import { type ApiReply, type ApiRequest, badRequest, NO_SUCH_ROUTE } from '../api.ts';
 import { type CodingRows, createCodingRows } from './codingRows.ts';
 import { createMailbox, type Mailbox, type MailboxRow } from './mailbox.ts';
 import { createRealtimeDatabase, type RealtimeDatabase } from './realtimeDatabase.ts';
@@ -123,12 +123,7 @@ export function createPhoneSide(getUrl: () => string): PhoneSide {
         case 'POST /api/phone/questions':
           return ask(account, body);
         default:
-          return (
-            coding.answerPhone(account.id, route, body) ?? {
-              status: 404,
-              json: { error: 'No such route' },
-            }
-          );
+          return coding.answerPhone(account.id, route, body) ?? NO_SUCH_ROUTE;
       }
     },
   };
