@@ -6,6 +6,11 @@ export function cutText(text: string, max: number): string {
   return text.slice(0, last >= 0xd800 && last <= 0xdbff ? max - 1 : max);
 }
 
+/** The text, or its beginning with an ellipsis: at most `max` UTF-16 units with it. */
+export function shortenText(text: string, max: number): string {
+  return text.length <= max ? text : `${cutText(text, max - 1)}…`;
+}
+
 /** Text from outside for a log: on one line, because a line break in it would forge others. */
 export function logText(text: string, max = 1000): string {
   return cutText(text, max).replace(/[\p{Cc}\p{Zl}\p{Zp}]+/gu, ' ');

@@ -1,4 +1,4 @@
-import { cutText } from '../../shared/text.ts';
+import { shortenText } from '../../shared/text.ts';
 import type {
   JiraPmFields,
   JiraTicketRef,
@@ -21,14 +21,9 @@ type Degrade = 0 | 1 | 2;
 
 const SEARCH_BUDGET = { maxLinks: 5, maxList: 10, textChars: 80 };
 
-/** `max` characters at most, the ellipsis included. */
-function clip(text: string, max: number): string {
-  return text.length <= max ? text : `${cutText(text, max - 1)}…`;
-}
-
 /** The reference with a summary that isn't too long. */
 export function clipSummary<Ref extends Pick<JiraTicketRef, 'summary'>>(ref: Ref, max: number) {
-  return ref.summary === undefined ? ref : { ...ref, summary: clip(ref.summary, max) };
+  return ref.summary === undefined ? ref : { ...ref, summary: shortenText(ref.summary, max) };
 }
 
 export function renderPmFields(
@@ -46,8 +41,10 @@ export function renderPmFields(
       ? undefined
       : fixVersions
           ?.slice(0, maxList)
-          .map((version) => ({ ...version, name: clip(version.name, textChars) })),
-    labels: isShed ? undefined : labels?.slice(0, maxList).map((label) => clip(label, textChars)),
+          .map((version) => ({ ...version, name: shortenText(version.name, textChars) })),
+    labels: isShed
+      ? undefined
+      : labels?.slice(0, maxList).map((label) => shortenText(label, textChars)),
     links: links.length > 0 ? links.map((link) => clipSummary(link, textChars)) : undefined,
     moreLinks: hidden > 0 ? `+${hidden} more links — ${moreLinksHint}` : undefined,
     omitted:

@@ -1,5 +1,5 @@
 import { errorText } from '../../../shared/errors.ts';
-import { cutText } from '../../../shared/text.ts';
+import { cutText, shortenText } from '../../../shared/text.ts';
 import type { GoogleModelsClient } from '../../providers/google/client.ts';
 
 export interface PlanRequest {
@@ -37,8 +37,7 @@ export function createPlanner(options: {
         config: { httpOptions: { timeout: TIMEOUT_MS } },
       });
       const plan = (response.text ?? '').replace(/\s+/g, ' ').trim();
-      if (plan.length <= MAX_PLAN_CHARS) return plan || undefined;
-      return `${cutText(plan, MAX_PLAN_CHARS - 1)}…`;
+      return shortenText(plan, MAX_PLAN_CHARS) || undefined;
     } catch (error) {
       console.warn('[coding-agent] plan call failed:', errorText(error));
       return undefined;

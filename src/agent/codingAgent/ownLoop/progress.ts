@@ -1,4 +1,4 @@
-import { cutText } from '../../../shared/text.ts';
+import { shortenText } from '../../../shared/text.ts';
 import type { CodingStepEvent, DiffStep } from '../codingStep.ts';
 import {
   CODING_DIFF_BLOCKS_PER_EVENT,
@@ -12,9 +12,7 @@ import { diffLines } from './stepText.ts';
 const MAX_TEXT_CHARS = 4_000;
 const MAX_LABEL_CHARS = 300;
 
-const shortened = (text: string, max: number) =>
-  text.length > max ? `${cutText(text, max - 1)}…` : text;
-const label = (text: string) => shortened(text, MAX_LABEL_CHARS);
+const label = (text: string) => shortenText(text, MAX_LABEL_CHARS);
 
 /** One turn of a run for the phone. The full diff stays here. */
 export function toProgress(events: readonly CodingStepEvent[]): CodingProgress {
@@ -77,7 +75,7 @@ function toldStep(event: Exclude<CodingStepEvent, DiffStep>): CodingProgressStep
   switch (event.type) {
     case 'message':
     case 'input':
-      return [{ kind: event.type, text: shortened(event.text, MAX_TEXT_CHARS) }];
+      return [{ kind: event.type, text: shortenText(event.text, MAX_TEXT_CHARS) }];
     case 'lookup': {
       const result = event.ok ? (event.empty ? 'empty' : 'found') : 'failed';
       return [{ kind: 'lookup', tool: label(event.tool), query: label(event.query), result }];

@@ -1,4 +1,4 @@
-import { cutText } from '../../../shared/text.ts';
+import { shortenText } from '../../../shared/text.ts';
 
 const MAX_TITLE_CHARS = 60;
 
@@ -21,5 +21,5 @@ export function baseNameOf(ticketKey: string | null, request: string): string {
 
 export function titleOf(ticketSummary: string, request: string): string {
   const title = (ticketSummary.trim() || request).trim().replace(/\s+/g, ' ');
-  return title.length <= MAX_TITLE_CHARS ? title : `${cutText(title, MAX_TITLE_CHARS - 1)}…`;
+  return shortenText(title, MAX_TITLE_CHARS);
 }

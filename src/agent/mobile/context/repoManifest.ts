@@ -1,5 +1,5 @@
 import type { RepoConfig } from '../../../localRepoServer/services/repoConfig.ts';
-import { cutText } from '../../../shared/text.ts';
+import { shortenText } from '../../../shared/text.ts';
 import type { RepoServices } from '../../tools/localRepoServices.ts';
 
 const HOOK_MAX_CHARS = 220;
@@ -70,5 +70,5 @@ export function archHookFor(repoName: string, repoMap: string): string {
     .flatMap((line) => /^- *([^:]+):/.exec(line)?.[1]?.trim() ?? [])
     .join(', ');
   const hook = role && dirs ? `${role} — key dirs: ${dirs}` : role || dirs;
-  return hook.length <= HOOK_MAX_CHARS ? hook : `${cutText(hook, HOOK_MAX_CHARS - 1)}…`;
+  return shortenText(hook, HOOK_MAX_CHARS);
 }

@@ -1,5 +1,4 @@
 import type { SignedInAccount } from '../../../account/signedInAccount.ts';
-import type { MobileQaGroup } from './mobileQaGroup.ts';
 import type { MessageRouter } from '../../../bridge/router.ts';
 import { listCards, listMeetingIdsByPrefix } from '../../../memory/cardStore.ts';
 import type { MemoryManager } from '../../../memory/memoryManager.ts';
@@ -8,6 +7,7 @@ import { textField } from '../../../shared/input.ts';
 import { MOBILE_QA_PREFIX } from '../../meetings/mobileQa.ts';
 import type { QuestionDrainTrigger } from '../relay/protocol.ts';
 import { createDispatchDrain, type DispatchDrainDeps } from './exchangeDrain.ts';
+import type { MobileQaGroup } from './mobileQaGroup.ts';
 import {
   createQuestionConsumer,
   QUESTION_CONSUMER_INTERVAL_MS,
