@@ -49,7 +49,11 @@ export function watchInPage(moment: 'start' | 'end'): string | null {
   }
   const forAll = (change: 'addEventListener' | 'removeEventListener') => {
     for (const each of windows) {
-      for (const name of INPUT.split(' ')) each[change](name, judge, true);
+      try {
+        for (const name of INPUT.split(' ')) each[change](name, judge, true);
+      } catch {
+        // The frame has gone to another site meanwhile, and its listeners with the page that it showed.
+      }
     }
   };
   const timer = setTimeout(() => forAll('removeEventListener'), LONGEST_MS);
