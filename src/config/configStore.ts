@@ -3,8 +3,8 @@ import { setTimeout as wait } from 'node:timers/promises';
 
 import { hasCompiledPricing } from '../agent/providers/pricing.ts';
 import { backEndUrl } from '../shared/backEndUrl.ts';
-import { clampTimerMs } from '../shared/env.ts';
 import { errorText } from '../shared/errors.ts';
+import { repeatLater } from '../shared/startRepeating.ts';
 import { logText } from '../shared/text.ts';
 import { DEFAULT_BUNDLE } from './builtInBundle.ts';
 import { type BundlePersistence, fileBundlePersistence } from './bundleCache.ts';
@@ -115,9 +115,7 @@ export function createConfigStore(options: ConfigStoreOptions): ConfigStore {
     refresh,
     refreshWithRetry,
     start(intervalMs = DEFAULT_REFRESH_INTERVAL_MS) {
-      const timer = setInterval(() => void refresh(), clampTimerMs(intervalMs));
-      timer.unref();
-      return () => clearInterval(timer);
+      return repeatLater(refresh, intervalMs);
     },
   };
 }

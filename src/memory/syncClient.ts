@@ -1,4 +1,4 @@
-import { clampTimerMs } from '../shared/env.ts';
+import { repeatLater } from '../shared/startRepeating.ts';
 import type { LocalStore, MemoryRecord } from './localStore.ts';
 import type { SyncTransport, SyncVerdict } from './syncTransport.ts';
 
@@ -117,9 +117,7 @@ export function createSyncClient(options: SyncClientOptions): SyncClient {
     },
     drainAll,
     start(intervalMs = INTERVAL_MS) {
-      const timer = setInterval(() => void drainAll(), clampTimerMs(intervalMs));
-      timer.unref();
-      return () => clearInterval(timer);
+      return repeatLater(drainAll, intervalMs);
     },
   };
 }

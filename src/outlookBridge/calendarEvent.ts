@@ -1,4 +1,4 @@
-import { cutText } from '../shared/text.ts';
+import { compareTexts, cutText } from '../shared/text.ts';
 
 /** An event of the engineer's calendar. Its fields stand in the order in which they are served. */
 export interface BridgeCalendarEvent {
@@ -69,5 +69,5 @@ export function extractJoinUrl(body: string | null | undefined): string | null {
 }
 
 export function byStart(a: BridgeCalendarEvent, b: BridgeCalendarEvent): number {
-  return a.startAt === b.startAt ? 0 : a.startAt < b.startAt ? -1 : 1;
+  return compareTexts(a.startAt, b.startAt);
 }

@@ -6,6 +6,11 @@ import { clampTimerMs } from './env.ts';
  */
 export function startRepeating(task: () => Promise<unknown>, intervalMs: number): () => void {
   void task();
+  return repeatLater(task, intervalMs);
+}
+
+/** The same for a task whose first time comes after an interval, or is somebody else's to start. */
+export function repeatLater(task: () => Promise<unknown>, intervalMs: number): () => void {
   const timer = setInterval(() => void task(), clampTimerMs(intervalMs));
   timer.unref();
   return () => clearInterval(timer);

@@ -15,3 +15,13 @@ export function shortenText(text: string, max: number): string {
 export function logText(text: string, max = 1000): string {
   return cutText(text, max).replace(/[\p{Cc}\p{Zl}\p{Zp}]+/gu, ' ');
 }
+
+/** Orders texts by their UTF-16 units, as the database does stored times: the same on every machine. */
+export function compareTexts(a: string, b: string): number {
+  return a < b ? -1 : a > b ? 1 : 0;
+}
+
+/** A pattern that matches just this text. */
+export function escapePattern(text: string): string {
+  return text.replace(/[\\^$.*+?()[\]{}|]/g, String.raw`\$&`);
+}

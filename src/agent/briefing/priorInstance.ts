@@ -1,16 +1,25 @@
-import { getMeetingAnalysis } from '../../memory/analysisStore.ts';
+import { getMeetingAnalysis, type StoredMeetingAnalysis } from '../../memory/analysisStore.ts';
 import type { LocalStore } from '../../memory/localStore.ts';
 import { getPriorSeriesInstance } from '../../memory/seriesStore.ts';
 import { recordsOf, textField } from '../../shared/input.ts';
 import type { BriefingEvent } from './briefingEvents.ts';
 import type { PriorInstanceContext } from './briefingPrompt.ts';
 
+type InSeries = Pick<BriefingEvent, 'seriesMasterId' | 'scheduledAt'>;
+
+/** The last recorded meeting of an event's series. */
+export interface PriorInstance {
+  readonly meetingId: string;
+  readonly title: string;
+  readonly startedAt: string;
+  /** None as long as it isn't written up. */
+  readonly written?: StoredMeetingAnalysis | undefined;
+}
+
 /** Finds the last recorded meeting of an event's series. */
 export interface PriorInstanceProvider {
   /** None without a series, and before its second meeting. */
-  forEvent(
-    event: Pick<BriefingEvent, 'seriesMasterId' | 'scheduledAt'>,
-  ): Promise<PriorInstanceContext | null>;
+  forEvent(event: InSeries): Promise<PriorInstanceContext | null>;
 }
 
 export const nullPriorInstanceProvider: PriorInstanceProvider = { forEvent: async () => null };
@@ -18,27 +27,41 @@ export const nullPriorInstanceProvider: PriorInstanceProvider = { forEvent: asyn
 /** Reads one user's memory anew for each event. */
 export function localPriorInstanceProvider(store: LocalStore): PriorInstanceProvider {
   return {
-    async forEvent({ seriesMasterId, scheduledAt }) {
-      if (!seriesMasterId || !scheduledAt) return null;
-      // Recorded starts are in UTC with milliseconds, and compared as texts.
-      const before = new Date(scheduledAt).toISOString();
-      const instance = getPriorSeriesInstance(store, seriesMasterId, before);
-      if (!instance) return null;
-      const { meetingId, title, startedAt } = instance;
-      const { analysis, createdAt } = getMeetingAnalysis(store, meetingId) ?? {};
-      return {
-        title,
-        startedAt,
-        summary: textField(analysis, 'summary') ?? null,
-        keyTopics: listOf(analysis?.topics, (topic) => textField(topic, 'name')),
-        decisions: listOf(analysis?.decisions, (decision) => textField(decision, 'decision')),
-        actionItems: listOf(analysis?.actions, (item) => {
-          const [action, owner] = [textField(item, 'action'), textField(item, 'owner')];
-          return action && owner ? `${action} (${owner})` : action;
-        }),
-        analysedAt: createdAt,
-      };
+    async forEvent(event) {
+      const prior = findPriorInstance(store, event);
+      return prior && priorInstanceContext(prior);
     },
+  };
+}
+
+/** None without a series, and before its second meeting. */
+export function findPriorInstance(
+  store: LocalStore,
+  { seriesMasterId, scheduledAt }: InSeries,
+): PriorInstance | null {
+  if (!seriesMasterId || !scheduledAt) return null;
+  // Recorded starts are in UTC with milliseconds, and compared as texts.
+  const before = new Date(scheduledAt).toISOString();
+  const instance = getPriorSeriesInstance(store, seriesMasterId, before);
+  if (!instance) return null;
+  return { ...instance, written: getMeetingAnalysis(store, instance.meetingId) ?? undefined };
+}
+
+/** What a briefing tells of it. */
+export function priorInstanceContext(prior: PriorInstance): PriorInstanceContext {
+  const { title, startedAt, written } = prior;
+  const { analysis, createdAt } = written ?? {};
+  return {
+    title,
+    startedAt,
+    summary: textField(analysis, 'summary') ?? null,
+    keyTopics: listOf(analysis?.topics, (topic) => textField(topic, 'name')),
+    decisions: listOf(analysis?.decisions, (decision) => textField(decision, 'decision')),
+    actionItems: listOf(analysis?.actions, (item) => {
+      const [action, owner] = [textField(item, 'action'), textField(item, 'owner')];
+      return action && owner ? `${action} (${owner})` : action;
+    }),
+    analysedAt: createdAt,
   };
 }
 

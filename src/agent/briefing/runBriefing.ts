@@ -3,6 +3,7 @@ import type { TelemetryEvent, TelemetrySink } from '../../shared/telemetry.ts';
 import { logText } from '../../shared/text.ts';
 import { estimateCostUsd } from '../providers/pricing.ts';
 import { makeBelt } from '../run/belt.ts';
+import { lacksKey } from '../run/engine.ts';
 import { failureCode } from '../run/failureCode.ts';
 import { runTools } from '../run/runTools.ts';
 import type { Engine, ToolRun, ToolRunResult } from '../run/toolRun.ts';
@@ -68,7 +69,7 @@ export async function runBriefing(
       durationMs: Date.now() - startedAt,
       ...outcome,
     });
-  if (engine.apiKey === '' && provider !== 'local') {
+  if (lacksKey(engine)) {
     await report({ durationMs: 0, errorCode: 'NO_KEY' });
     return null;
   }

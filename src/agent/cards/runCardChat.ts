@@ -1,6 +1,7 @@
 import { errorText } from '../../shared/errors.ts';
 import { logText } from '../../shared/text.ts';
 import { makeBelt } from '../run/belt.ts';
+import { lacksKey } from '../run/engine.ts';
 import { failureCode } from '../run/failureCode.ts';
 import { runTools } from '../run/runTools.ts';
 import type { ToolRunResult } from '../run/toolRun.ts';
@@ -54,7 +55,7 @@ export async function runCardChat(
     return { ok: false, error: FAILURE_TEXTS[errorCode] ?? RUN_FAILED, errorCode };
   }
 
-  if (engine.apiKey === '' && engine.provider !== 'local') return fail('NO_KEY');
+  if (lacksKey(engine)) return fail('NO_KEY');
 
   const replies: CardReplyPayload[] = [];
   function onReply(args: unknown): boolean {

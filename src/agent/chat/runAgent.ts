@@ -7,7 +7,7 @@ import { handoffWriter } from '../meetings/handoffWriter.ts';
 import type { AgentChunk } from '../providers/contracts.ts';
 import type { ProviderId } from '../providers/providerIds.ts';
 import { makeBelt } from '../run/belt.ts';
-import { resolveEngine } from '../run/engine.ts';
+import { lacksKey, resolveEngine } from '../run/engine.ts';
 import { AgentSdkMissing } from '../run/failureCode.ts';
 import { runTools } from '../run/runTools.ts';
 import { newRunId } from '../telemetry/runId.ts';
@@ -39,8 +39,8 @@ export async function runAgent(hub: HubContext, turn: ChatTurn): Promise<string>
   const { prompt, userId, requestPermission, onChunk } = turn;
   const engine = resolveEngine('chat', hub);
   const { provider } = engine;
-  if (provider !== 'local' && engine.apiKey === '') {
-    const text = `No ${KEY_LABELS[provider]} API key available (BYOK). Connect your key in settings.`;
+  if (lacksKey(engine)) {
+    const text = `No ${KEY_LABELS[engine.provider]} API key available (BYOK). Connect your key in settings.`;
     onChunk({ kind: 'error', text });
     throw new Error(text);
   }

@@ -1,4 +1,4 @@
-import { cutText } from '../../shared/text.ts';
+import { compareTexts, cutText } from '../../shared/text.ts';
 import type { CodingSessionRecord, CodingSessionState } from './codingSession.ts';
 import type { CodingSessionReader } from './codingSessionReader.ts';
 import type { CodingStepEvent } from './codingStep.ts';
@@ -36,7 +36,7 @@ export function createCodingSessionReader(
       const sessions = sources
         .sessions()
         .filter((session) => session.userId === userId)
-        .toSorted((a, b) => compare(b.updatedAt, a.updatedAt));
+        .toSorted((a, b) => compareTexts(b.updatedAt, a.updatedAt));
       return cut(await answer(sessions, wanted.trim(), sources), CODING_SESSION_TEXT_BUDGET);
     },
   };
@@ -130,8 +130,6 @@ const labelOf = ({ ticketKey, title }: CodingSessionRecord) =>
   ticketKey ? `${ticketKey}: ${title}` : title;
 
 const stateOf = ({ state }: CodingSessionRecord): string => STATE_LABELS[state] ?? state;
-
-const compare = (a: string, b: string) => (a < b ? -1 : a > b ? 1 : 0);
 
 const CUT = '… [truncated]';
 

@@ -20,6 +20,10 @@ export function normalizeAtlassianBaseUrl(serviceUrl: string): string {
   return address.includes(CLOUD_DOMAIN) ? address : `${address}${CLOUD_DOMAIN}`;
 }
 
+export function siteOf(creds: AtlassianCreds): string {
+  return normalizeAtlassianBaseUrl(creds.serviceUrl);
+}
+
 export function atlassianHeaders(creds: AtlassianCreds) {
   const account = Buffer.from(`${creds.serviceEmail}:${creds.apiKey}`).toString('base64');
   return { Authorization: `Basic ${account}`, Accept: 'application/json' };
@@ -28,6 +32,23 @@ export function atlassianHeaders(creds: AtlassianCreds) {
 /** The text between the quotes of a JQL or CQL string. */
 export function escapeQuoted(text: string): string {
   return text.replace(/[\\"]/g, '\\$&');
+}
+
+/** What the account's site answers at the path; with a body it is posted as JSON. */
+export function askSite(
+  fetchImpl: HttpFetch,
+  creds: AtlassianCreds,
+  failure: string,
+  path: string,
+  body?: UnknownRecord,
+): Promise<UnknownRecord> {
+  const headers = atlassianHeaders(creds);
+  const request = body && {
+    method: 'POST' as const,
+    headers: { ...headers, 'Content-Type': 'application/json' },
+    body: JSON.stringify(body),
+  };
+  return fetchRecord(fetchImpl, failure, `${siteOf(creds)}${path}`, request ?? { headers });
 }
 
 export interface DiscoveryFailure {
@@ -44,10 +65,7 @@ export async function discover<Item>(
   read: (answer: UnknownRecord) => Item[],
 ): Promise<{ readonly items: Item[] } | DiscoveryFailure> {
   try {
-    const url = `${normalizeAtlassianBaseUrl(creds.serviceUrl)}${path}`;
-    return {
-      items: read(await fetchRecord(fetchImpl, failure, url, { headers: atlassianHeaders(creds) })),
-    };
+    return { items: read(await askSite(fetchImpl, creds, failure, path)) };
   } catch (error) {
     const isRefused = error instanceof StatusError && [401, 403].includes(error.status);
     return { errorCode: isRefused ? 'AUTH_FAILED' : 'CONNECTOR_ERROR', text: errorText(error) };

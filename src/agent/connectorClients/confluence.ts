@@ -1,13 +1,13 @@
 import { recordsOf, textField, type UnknownRecord, asRecord } from '../../shared/input.ts';
 import {
+  askSite,
   type AtlassianCreds,
-  atlassianHeaders,
   discover,
   type DiscoveryFailure,
   escapeQuoted,
-  normalizeAtlassianBaseUrl,
+  siteOf,
 } from './atlassianSite.ts';
-import { fetchRecord, type HttpFetch } from './http.ts';
+import type { HttpFetch } from './http.ts';
 import { htmlToSummary } from './storageText.ts';
 
 const EXCERPT_CHARS = 200;
@@ -75,9 +75,7 @@ export function buildPageCql(query: string): string {
 
 export function createConfluenceService(fetchImpl: HttpFetch): ConfluenceService {
   const read = (creds: AtlassianCreds, failure: string, path: string) =>
-    fetchRecord(fetchImpl, failure, `${siteOf(creds)}/wiki/rest/api/${path}`, {
-      headers: atlassianHeaders(creds),
-    });
+    askSite(fetchImpl, creds, failure, `/wiki/rest/api/${path}`);
 
   return {
     async searchContent(creds, query, limit) {
@@ -131,10 +129,6 @@ export function createConfluenceService(fetchImpl: HttpFetch): ConfluenceService
       return { ok: true, spaces: found.items };
     },
   };
-}
-
-function siteOf(creds: AtlassianCreds): string {
-  return normalizeAtlassianBaseUrl(creds.serviceUrl);
 }
 
 function headOf(site: string, content: UnknownRecord) {

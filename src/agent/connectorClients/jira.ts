@@ -1,14 +1,14 @@
 import { asRecord, recordsOf, textField, type UnknownRecord } from '../../shared/input.ts';
 import { adfToText } from './adfText.ts';
 import {
+  askSite,
   type AtlassianCreds,
-  atlassianHeaders,
   discover,
   type DiscoveryFailure,
   escapeQuoted,
-  normalizeAtlassianBaseUrl,
+  siteOf,
 } from './atlassianSite.ts';
-import { fetchRecord, type HttpFetch } from './http.ts';
+import type { HttpFetch } from './http.ts';
 import {
   type JiraTicketRef,
   type JiraTicketView,
@@ -76,9 +76,7 @@ export function buildJql(query: string): string {
 
 export function createJiraService(fetchImpl: HttpFetch): JiraService {
   const read = (creds: AtlassianCreds, path: string) =>
-    fetchRecord(fetchImpl, FAILURE, `${siteOf(creds)}/rest/api/3/${path}`, {
-      headers: atlassianHeaders(creds),
-    });
+    askSite(fetchImpl, creds, FAILURE, `/rest/api/3/${path}`);
 
   const search = async (
     creds: AtlassianCreds,
@@ -86,11 +84,8 @@ export function createJiraService(fetchImpl: HttpFetch): JiraService {
     fields: readonly string[],
     maxResults: number,
   ): Promise<readonly UnknownRecord[]> => {
-    const answer = await fetchRecord(fetchImpl, FAILURE, `${siteOf(creds)}/rest/api/3/search/jql`, {
-      method: 'POST',
-      headers: { ...atlassianHeaders(creds), 'Content-Type': 'application/json' },
-      body: JSON.stringify({ jql, fields, maxResults }),
-    });
+    const wanted = { jql, fields, maxResults };
+    const answer = await askSite(fetchImpl, creds, FAILURE, '/rest/api/3/search/jql', wanted);
     return recordsOf(answer['issues']);
   };
 
@@ -155,8 +150,4 @@ export function createJiraService(fetchImpl: HttpFetch): JiraService {
       return { ok: true, projects: found.items };
     },
   };
-}
-
-function siteOf(creds: AtlassianCreds): string {
-  return normalizeAtlassianBaseUrl(creds.serviceUrl);
 }

@@ -5,6 +5,7 @@ import { createComplete } from '../providers/createComplete.ts';
 import type { ProviderId } from '../providers/providerIds.ts';
 import { resolveProviderId } from '../providers/providerSelection.ts';
 import { type BundleModels, resolveRoleModel } from '../providers/roleModels.ts';
+import { lacksKey } from '../run/engine.ts';
 
 /** Nobody waits for it, and a time-out would lose the whole analysis. */
 const ENRICHMENT_GOOGLE_CALL_TIMEOUT_MS = 180_000;
@@ -20,7 +21,7 @@ export function resolveEnrichmentModel(
 }
 
 export function canCreateEnrichmentLlm(provider: ProviderId, apiKey: string): boolean {
-  return provider === 'local' || apiKey !== '';
+  return !lacksKey({ provider, apiKey });
 }
 
 /** Takes its time and the cheapest tier. */

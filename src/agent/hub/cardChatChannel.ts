@@ -17,7 +17,7 @@ import { readDiagram, readDiagrams, readSection } from '../surfacing/readCardPar
 import { withContext } from '../telemetry/eventLog.ts';
 import { newRunId } from '../telemetry/runId.ts';
 import type { HubContext } from './hubContext.ts';
-import { connectorsOf, meetingsOf, userNameOf } from './runSources.ts';
+import { connectorsOf, meetingsIn, userNameOf } from './runSources.ts';
 
 /** A follow-up on one card: one request, one reply, nothing in between. */
 export function registerCardChatIpc(router: MessageRouter, hub: HubContext): void {
@@ -45,25 +45,28 @@ async function answer(
   const { identity, repoMap } = hub.warmed.read(userId);
   const engine = resolveEngine('cardChat', hub);
   const systemPrompt = resolveSystemPrompt(hub.getBundle(), 'cardChat');
-  const own = { ...request, projectIdentity: identity, userName: userNameOf(hub, userId) };
+  const connectors = connectorsOf(hub);
+  const userName = userNameOf(hub, userId);
+  const own = { ...request, projectIdentity: identity, userName };
+  const memory = userId ? await hub.getMemory()?.forUser(userId) : undefined;
+  // What is being said comes along during the meeting only.
+  const underWay = request.transcriptWindow ? meetingId : undefined;
   const deps = {
     engine,
     systemPrompt,
     sources: {
       repoServices: hub.repoServices,
       compactRepoMap: repoMap || undefined,
-      connectors: connectorsOf(hub),
-      // What is being said comes along during the meeting only.
-      meetings: await meetingsOf(hub, userId, request.transcriptWindow ? meetingId : undefined),
+      connectors,
+      meetings: memory && meetingsIn(memory, userName, underWay),
     },
     telemetry: withContext(hub.telemetry, { meetingId, cardId: request.card.id }),
     interactions: hub.interactions,
     meetingId,
     runId: textField(input, 'requestId') || newRunId(),
   };
-  const db = userId && (await hub.getMemory()?.forUser(userId))?.db;
   const newCard = { ...asRecord(input['card']), id: request.card.id };
-  const persistence = userId && db ? { userId, meetingId, db, newCard } : undefined;
+  const persistence = memory && { userId: memory.userId, meetingId, db: memory.db, newCard };
   return runCardChatPersisted(own, deps, persistence);
 }
 

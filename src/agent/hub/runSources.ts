@@ -1,3 +1,4 @@
+import type { UserMemory } from '../../memory/memoryManager.ts';
 import { envText } from '../../shared/env.ts';
 import type { ConnectorDeps } from '../connectors/connectorDeps.ts';
 import { connectorsForRun } from '../connectors/connectors.ts';
@@ -29,8 +30,16 @@ export async function meetingsOf(
   if (!userId) return undefined;
   try {
     const memory = await hub.getMemory()?.forUser(userId);
-    return memory && { db: memory.db, store: memory.store, userId, userName, underWay };
+    return memory && meetingsIn(memory, userName, underWay);
   } catch {
     return undefined;
   }
+}
+
+export function meetingsIn(
+  { db, store, userId }: UserMemory,
+  userName: string | undefined,
+  underWay: MeetingsDeps['underWay'],
+): MeetingsDeps {
+  return { db, store, userId, userName, underWay };
 }

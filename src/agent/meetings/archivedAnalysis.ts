@@ -1,5 +1,5 @@
 import { normalizeTextItem } from '../../memory/meetingAnalysis.ts';
-import { isRecord, textField, textsOf, type UnknownRecord } from '../../shared/input.ts';
+import { recordsOf, textField, textsOf, type UnknownRecord } from '../../shared/input.ts';
 
 /**
  * A stored analysis as the archive reads it. Any member may be missing in the store, where it is kept
@@ -33,17 +33,17 @@ export function readAnalysis(stored: UnknownRecord): ArchivedAnalysis {
   return {
     summary: text(stored, 'summary'),
     shortSummary: text(stored, 'shortSummary'),
-    topics: records(stored['topics']).map((topic) => ({
+    topics: recordsOf(stored['topics']).map((topic) => ({
       name: text(topic, 'name'),
       summary: text(topic, 'summary'),
     })),
-    decisions: records(stored['decisions']).map((decision) => ({
+    decisions: recordsOf(stored['decisions']).map((decision) => ({
       decision: text(decision, 'decision'),
       context: text(decision, 'context'),
       participants: textsOf(decision['participants']),
       affectsUser: decision['affectsUser'] === true,
     })),
-    actions: records(stored['actions']).map((action) => ({
+    actions: recordsOf(stored['actions']).map((action) => ({
       action: text(action, 'action'),
       owner: text(action, 'owner'),
       deadline: text(action, 'deadline'),
@@ -58,10 +58,6 @@ export function readAnalysis(stored: UnknownRecord): ArchivedAnalysis {
 
 function text(value: UnknownRecord, name: string): string {
   return textField(value, name) ?? '';
-}
-
-function records(value: unknown): UnknownRecord[] {
-  return listOf(value).filter(isRecord);
 }
 
 function listOf(value: unknown): readonly unknown[] {

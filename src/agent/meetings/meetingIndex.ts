@@ -1,5 +1,6 @@
 import { listMeetingIdsByPrefix } from '../../memory/cardStore.ts';
 import { localDay } from '../../shared/localTime.ts';
+import { compareTexts } from '../../shared/text.ts';
 import { type MeetingsDeps, UNKNOWN_DATE } from './archive.ts';
 import type { ArchivedAnalysis } from './archivedAnalysis.ts';
 import { readMeetingRecords } from './meetingRecords.ts';
@@ -40,7 +41,7 @@ export function buildIndex({ db, userId, underWay }: MeetingsDeps): MeetingIndex
         analysisSeq: latest?.seq ?? 0,
       };
     })
-    .toSorted((a, b) => (a.date === b.date ? 0 : a.date > b.date ? -1 : 1));
+    .toSorted((a, b) => compareTexts(b.date, a.date));
 }
 
 export function titleByDate(date: string): string {

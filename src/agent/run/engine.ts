@@ -1,6 +1,7 @@
 import type { SecureKeyStore } from '../../secureStore/keyStore.ts';
 import type { Env } from '../../shared/env.ts';
 import type { Readable } from '../providers/inferenceRouting.ts';
+import type { KeyedProvider } from '../providers/keyValidation.ts';
 import type { ProviderId } from '../providers/providerIds.ts';
 import { resolveProviderId } from '../providers/providerSelection.ts';
 import {
@@ -26,7 +27,7 @@ export interface EngineSources {
 
 /**
  * What the next run of a role goes by. Asked anew for each run, so that a changed key or setting holds
- * from the next one on. A missing key is an empty text, which the run's surface reports in its words.
+ * from the next one on. A missing key is an empty text, which `lacksKey` finds and the run's surface reports in its words.
  */
 export function resolveEngine(role: ModelRole, sources: EngineSources): Engine {
   const { keyStore, providerSettings, getBundleModels, cliPath, env = process.env } = sources;
@@ -38,4 +39,11 @@ export function resolveEngine(role: ModelRole, sources: EngineSources): Engine {
     apiKey: resolveRunKey(provider, keyStore, env),
     cliPath,
   };
+}
+
+type Access = Pick<Engine, 'provider' | 'apiKey'>;
+
+/** Whether a run would be refused for want of a key. The local server needs none. */
+export function lacksKey(engine: Access): engine is Access & { readonly provider: KeyedProvider } {
+  return engine.provider !== 'local' && engine.apiKey === '';
 }

@@ -6,6 +6,7 @@ import type { MemoryDb } from '../../memory/database.ts';
 import { newestRecords } from '../../memory/newestRecords.ts';
 import { PROJECT_MEMORY_RECORD_TYPE } from '../../memory/projectMemory.ts';
 import { isRecord, recordsOf, textField, type UnknownRecord } from '../../shared/input.ts';
+import { compareTexts } from '../../shared/text.ts';
 import { cardSections } from '../meetings/meetingDoc.ts';
 import { MOBILE_QA_PREFIX } from '../meetings/mobileQa.ts';
 import type { IdentityEvidenceDoc } from './projectIdentity.ts';
@@ -27,9 +28,7 @@ export async function collectIdentityEvidence(
     ...(await take(maxDocs, entryDocs(db))),
     ...(await take(maxDocs, analysisDocs(db))),
   ];
-  return docs
-    .toSorted((a, b) => (a.date === b.date ? 0 : a.date > b.date ? -1 : 1))
-    .slice(0, maxDocs);
+  return docs.toSorted((a, b) => compareTexts(b.date, a.date)).slice(0, maxDocs);
 }
 
 async function take<Item>(max: number, items: AsyncIterable<Item>): Promise<Item[]> {

@@ -1,3 +1,4 @@
+import { compareTexts } from '../../shared/text.ts';
 import type { IdentityPrefix, ProjectIdentity } from './projectIdentityBlock.ts';
 
 /** A text of the engineer's memory in which tickets may be named. */
@@ -55,8 +56,7 @@ export function deriveProjectIdentity(input: IdentityInput): ProjectIdentity | n
   const oldest = input.now - currentWindowDays * DAY_MS;
   const boards = countTickets(input.docs).filter(({ tickets }) => tickets >= MIN_DISTINCT_TICKETS);
   const isCurrent = ({ lastSeen }: IdentityPrefix) => Date.parse(lastSeen) >= oldest;
-  const laterFirst = (a: IdentityPrefix, b: IdentityPrefix) =>
-    a.lastSeen === b.lastSeen ? 0 : a.lastSeen > b.lastSeen ? -1 : 1;
+  const laterFirst = (a: IdentityPrefix, b: IdentityPrefix) => compareTexts(b.lastSeen, a.lastSeen);
 
   const [dominant] = boards
     .filter(isCurrent)

@@ -1,6 +1,6 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 
-import { clampTimerMs } from '../../shared/env.ts';
+import { repeatLater } from '../../shared/startRepeating.ts';
 import type { Collector } from './collector.ts';
 import { packBatch } from './packBatch.ts';
 import type { PendingEvent, Spool } from './spool.ts';
@@ -110,9 +110,7 @@ export function createUploader(options: UploaderOptions): Uploader {
   return {
     drain,
     start(intervalMs = INTERVAL_MS) {
-      const timer = setInterval(() => void drain(), clampTimerMs(intervalMs));
-      timer.unref();
-      return () => clearInterval(timer);
+      return repeatLater(drain, intervalMs);
     },
   };
 }

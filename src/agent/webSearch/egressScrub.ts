@@ -1,4 +1,4 @@
-import { cutText } from '../../shared/text.ts';
+import { cutText, escapePattern } from '../../shared/text.ts';
 
 /** What is known of the engineer's internal names. */
 export interface EgressPolicy {
@@ -70,7 +70,5 @@ export function scrubWebSearchQuery(
 
 /** The filled entries as patterns that match just these texts. */
 function literals(texts: readonly string[] = []): string[] {
-  return texts
-    .map((text) => text.trim().replace(/[\\^$.*+?()[\]{}|]/g, '\\$&'))
-    .filter((text) => text !== '');
+  return texts.map((text) => escapePattern(text.trim())).filter((text) => text !== '');
 }

@@ -1,6 +1,7 @@
 import { errorText } from '../../shared/errors.ts';
 import { asRecord, textField } from '../../shared/input.ts';
 import { errorReply, jsonReply, type LoopbackRoute } from '../../shared/loopbackServer.ts';
+import { escapePattern } from '../../shared/text.ts';
 import type { Repositories } from '../repositories.ts';
 
 export function searchRoutes({
@@ -79,7 +80,7 @@ export function searchRoutes({
 }
 
 function toPattern(query: string, isRegex: boolean, isWholeWord: boolean): string {
-  const pattern = isRegex ? query : query.replace(/[\\^$.*+?()[\]{}|]/g, String.raw`\$&`);
+  const pattern = isRegex ? query : escapePattern(query);
   return isWholeWord ? String.raw`\b(?:${pattern})\b` : pattern;
 }
 

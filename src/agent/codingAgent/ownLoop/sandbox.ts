@@ -5,6 +5,7 @@
 import { dirname } from 'node:path';
 
 import { type Env, envText } from '../../../shared/env.ts';
+import { escapePattern } from '../../../shared/text.ts';
 
 export const SANDBOX_EXEC = '/usr/bin/sandbox-exec';
 
@@ -126,7 +127,7 @@ const quoted = (text: string) => `"${text.replace(/[\\"]/g, String.raw`\$&`)}"`;
  * among it, so commits work.
  */
 function controlFiles(gitCommonDir: string): string {
-  const folder = gitCommonDir.replace(/[.*+?^${}()|[\]\\]/g, String.raw`\$&`);
+  const folder = escapePattern(gitCommonDir);
   const files = String.raw`(hooks|modules)(/.*)?|info(/attributes)?|config(\.worktree)?|commondir|gitdir`;
   const names = `worktrees(/[^/]+)?|(worktrees/[^/]+/)?(${files})`;
   // A Mac's files are found in any letter case.

@@ -3,6 +3,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { errorText } from '../../../shared/errors.ts';
 import { logText } from '../../../shared/text.ts';
 import { RunTimedOut } from '../../providers/toolLoop/runDeadline.ts';
+import { lacksKey } from '../../run/engine.ts';
 import { failureCode } from '../../run/failureCode.ts';
 import { runTools } from '../../run/runTools.ts';
 import type { ToolRunResult } from '../../run/toolRun.ts';
@@ -36,11 +37,11 @@ export async function runMobileAnswer(
   deps: MobileAnswerDeps,
 ): Promise<MobileAnswerResult> {
   const { engine, role, env, telemetry } = deps;
-  const { provider, apiKey } = engine;
+  const { provider } = engine;
   const runId = newRunId();
   const budgets = createAnswerBudgets(env);
   const report = createAnswerReport(question, runId, budgets.search, deps);
-  if (apiKey === '' && provider !== 'local') {
+  if (lacksKey(engine)) {
     await report.end({ ok: false, errorCode: 'NO_KEY' });
     return { ok: false, errorCode: 'NO_KEY' };
   }

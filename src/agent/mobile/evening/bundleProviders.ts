@@ -1,8 +1,6 @@
-import { getMeetingAnalysis } from '../../../memory/analysisStore.ts';
 import { listCards } from '../../../memory/cardStore.ts';
 import type { UserMemory } from '../../../memory/memoryManager.ts';
 import { readProjectMemory } from '../../../memory/projectMemory.ts';
-import { getPriorSeriesInstance } from '../../../memory/seriesStore.ts';
 import { textField } from '../../../shared/input.ts';
 import { localMidnight } from '../../../shared/localTime.ts';
 import {
@@ -18,7 +16,11 @@ import {
   isOutdated,
   makeBriefing,
 } from '../../briefing/makeBriefing.ts';
-import { localPriorInstanceProvider } from '../../briefing/priorInstance.ts';
+import {
+  findPriorInstance,
+  type PriorInstance,
+  priorInstanceContext,
+} from '../../briefing/priorInstance.ts';
 import { renderCardMarkdown } from '../../meetings/meetingDetail.ts';
 import { dayOf, titleByDate } from '../../meetings/meetingIndex.ts';
 import { readMeetingRecords } from '../../meetings/meetingRecords.ts';
@@ -58,13 +60,15 @@ export function createStoreBoundProviders({
 }: StoreBoundOptions): MobileBundleProviders {
   const { userId, db, store } = memory;
   const cache = thatMayBeFull(createSQLiteBriefingCache(memory), () => undefined);
-  const priorInstances = localPriorInstanceProvider(store);
   /** Of the events that were listed, by their ids. */
   const briefed = new Map<string, BriefingEvent>();
   let newBriefings = 0;
 
-  async function briefingOf(event: BriefingEvent): Promise<BriefingDraft | null> {
-    const prior = await priorInstances.forEvent(event).catch(() => null);
+  async function briefingOf(
+    event: BriefingEvent,
+    last: PriorInstance | null,
+  ): Promise<BriefingDraft | null> {
+    const prior = last && priorInstanceContext(last);
     const kept = cache.get(cacheKey(event));
     const isFresh = kept !== null && !isOutdated(kept, prior);
     if (isFresh || newBriefings >= MAX_NEW_BRIEFINGS) return kept;
@@ -74,16 +78,12 @@ export function createStoreBoundProviders({
   }
 
   /** What the last meeting of the series left. */
-  function leftBy({
-    seriesMasterId,
-    scheduledAt,
-  }: BriefingEvent): Pick<MeetingPrepSource, 'relatedCards' | 'openQuestions'> {
-    // Recorded starts are in UTC, and compared as texts.
-    const before = new Date(scheduledAt).toISOString();
-    const prior = seriesMasterId && getPriorSeriesInstance(store, seriesMasterId, before);
-    if (!prior) return { relatedCards: [], openQuestions: [] };
-    const { meetingId, title: meetingTitle, startedAt } = prior;
-    const questions = getMeetingAnalysis(store, meetingId)?.analysis.openQuestions ?? [];
+  function leftBy(
+    last: PriorInstance | null,
+  ): Pick<MeetingPrepSource, 'relatedCards' | 'openQuestions'> {
+    if (!last) return { relatedCards: [], openQuestions: [] };
+    const { meetingId, title: meetingTitle, startedAt, written } = last;
+    const questions = written?.analysis.openQuestions ?? [];
     return {
       relatedCards: listCards(db, userId, meetingId).map(({ card }) => ({
         cardId: String(card['id']),
@@ -120,9 +120,10 @@ export function createStoreBoundProviders({
       const event = briefed.get(id);
       if (!event) throw new Error('No such event was listed');
       const { sections } = await readProjectMemory(db);
+      const last = findPriorInstance(store, event);
       return {
-        briefing: await briefingOf(event),
-        ...leftBy(event),
+        briefing: await briefingOf(event, last),
+        ...leftBy(last),
         attendeeContext: sections.team.map(({ content }) => `- ${content}`).join('\n'),
       };
     },

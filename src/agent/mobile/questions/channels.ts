@@ -4,6 +4,8 @@ import { listCards, listMeetingIdsByPrefix } from '../../../memory/cardStore.ts'
 import type { MemoryManager } from '../../../memory/memoryManager.ts';
 import { errorText } from '../../../shared/errors.ts';
 import { textField } from '../../../shared/input.ts';
+import { repeatLater } from '../../../shared/startRepeating.ts';
+import { compareTexts } from '../../../shared/text.ts';
 import { MOBILE_QA_PREFIX } from '../../meetings/mobileQa.ts';
 import type { QuestionDrainTrigger } from '../relay/protocol.ts';
 import { createDispatchDrain, type DispatchDrainDeps } from './exchangeDrain.ts';
@@ -30,7 +32,7 @@ export function registerMobileQaIpc(
           const briefDate = meetingId.slice(MOBILE_QA_PREFIX.length);
           return { briefDate, meetingId, cards: listCards(db, userId, meetingId) };
         })
-        .toSorted((a, b) => (a.briefDate < b.briefDate ? 1 : a.briefDate > b.briefDate ? -1 : 0));
+        .toSorted((a, b) => compareTexts(b.briefDate, a.briefDate));
       return { ok: true, groups };
     } catch (error) {
       return { ok: false, error: (error instanceof Error && errorText(error)) || 'list failed' };
@@ -52,9 +54,7 @@ export function registerMobileQaDrain(
   const drain = createDispatchDrain(deps);
   router.handle('mobile-qa:drain-now', () => drain.drainOnce());
   deps.account.onCurrent(() => void drain.drainOnce());
-  const timer = setInterval(() => void drain.drainOnce(), EXCHANGE_DRAIN_INTERVAL_MS);
-  timer.unref();
-  return () => clearInterval(timer);
+  return repeatLater(drain.drainOnce, EXCHANGE_DRAIN_INTERVAL_MS);
 }
 
 /** Starts answering what the phone asks. The doorbell wakes the consumer; the poll stands behind it. */
@@ -68,7 +68,6 @@ export function registerMobileQuestionConsumer(
   let trigger: QuestionDrainTrigger = 'launch';
   deps.account.onCurrent(() => void consumer.drainOnce(trigger));
   trigger = 'token';
-  const timer = setInterval(() => void consumer.drainOnce('poll'), QUESTION_CONSUMER_INTERVAL_MS);
-  timer.unref();
-  return { consumer, stop: () => clearInterval(timer) };
+  const stop = repeatLater(() => consumer.drainOnce('poll'), QUESTION_CONSUMER_INTERVAL_MS);
+  return { consumer, stop };
 }

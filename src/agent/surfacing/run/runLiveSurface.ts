@@ -2,6 +2,7 @@ import { envNumber } from '../../../shared/env.ts';
 import { errorText } from '../../../shared/errors.ts';
 import { classifyLlmError } from '../../../shared/llmErrors.ts';
 import { logText } from '../../../shared/text.ts';
+import { lacksKey } from '../../run/engine.ts';
 import { failureCode } from '../../run/failureCode.ts';
 import type { SurfacingCardPayload } from '../cardPayload.ts';
 import { gatherCard } from '../gather/gatherCard.ts';
@@ -34,7 +35,7 @@ export async function runLiveSurface(
     return run.fail(code === 'QUERY_THREW' ? stageCode : code, lostCard);
   };
 
-  if (provider !== 'local' && engine.apiKey === '') return await run.fail('NO_KEY');
+  if (lacksKey(engine)) return await run.fail('NO_KEY');
   const blocked = statusStore?.get(provider);
   if (blocked) return await run.fail(blocked.errorCode);
 
