@@ -148,7 +148,7 @@ export async function startStandins(options: {
   };
   for (const { provider, keys, address, path } of VENDORS) {
     toolEnv[address] = `${models[provider].url}${path}`;
-    toolEnv[keys[0]] = SAMPLE_MODEL_KEY;
+    for (const name of keys) toolEnv[name] = SAMPLE_MODEL_KEY;
   }
   return {
     web,

@@ -6,6 +6,7 @@ import type { CompletionCall, LlmComplete } from '../providers/contracts.ts';
 import { createGoogleComplete } from '../providers/google/complete.ts';
 import type { CorpusMeta, CorpusTranscriptEntry } from './corpusBundle.ts';
 import type { OracleAnnotation, SurfaceableMoment } from './oracleAnnotation.ts';
+import { anthropicKey, googleKey } from './toolKeys.ts';
 
 const field = (type: string, description?: string) => ({
   type,
@@ -123,16 +124,16 @@ export function resolveOracle(env: Env = process.env): {
   model: string;
   provider: 'anthropic' | 'google';
 } {
-  const anthropicKey = envText(env, 'CLAUDE_API_KEY') ?? envText(env, 'ANTHROPIC_API_KEY');
-  if (anthropicKey) {
+  const forAnthropic = anthropicKey(env);
+  if (forAnthropic) {
     const model = envText(env, 'BAKEOFF_ORACLE_ANTHROPIC_MODEL') ?? 'claude-opus-4-8';
-    const complete = createAnthropicComplete(anthropicKey, model);
+    const complete = createAnthropicComplete(forAnthropic, model);
     return { complete, model, provider: 'anthropic' };
   }
-  const googleKey = envText(env, 'GOOGLE_API_KEY');
-  if (googleKey) {
+  const forGoogle = googleKey(env);
+  if (forGoogle) {
     const model = envText(env, 'BAKEOFF_ORACLE_GOOGLE_MODEL') ?? 'gemini-3.1-pro-preview';
-    return { complete: createGoogleComplete(googleKey, model), model, provider: 'google' };
+    return { complete: createGoogleComplete(forGoogle, model), model, provider: 'google' };
   }
   throw new Error('No oracle key: set CLAUDE_API_KEY (preferred) or GOOGLE_API_KEY');
 }

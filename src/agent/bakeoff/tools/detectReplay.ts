@@ -9,7 +9,7 @@ import { positiveOr, runCommand } from '../commandLine.ts';
 import { findBundle, readBundleFile, writeBundleFile } from '../corpusBundle.ts';
 import { isDetectVerdict } from '../detectReply.ts';
 import { readHeardUtterances } from '../fusedRuns.ts';
-import { googleKey } from '../googleKey.ts';
+import { googleKey } from '../toolKeys.ts';
 import { keptCalls, openPaidReplies } from '../paidReplies.ts';
 import { buildPumpWindow } from '../pumpWindow.ts';
 import { roundTo } from '../roundTo.ts';

@@ -6,6 +6,7 @@ import { createOpenAIComplete } from '../../providers/openai/complete.ts';
 import { runCommand } from '../commandLine.ts';
 import { DETECT_FIXTURES } from '../detectFixtures.ts';
 import { hitRate, printReport, runEvalFixtures } from '../detectEvaluation.ts';
+import { anthropicKey } from '../toolKeys.ts';
 
 const LEAST_HIT_RATE = 0.75;
 const ONE_MODEL_MS = 120_000;
@@ -43,7 +44,7 @@ GOOGLE_GENERATIVE_AI_API_KEY.`,
     if (candidate !== 'openai' && candidate !== 'google') {
       throw new Error(`--candidate must be openai or google, not "${candidate}"`);
     }
-    const controlKey = envText(env, 'CLAUDE_API_KEY') ?? envText(env, 'ANTHROPIC_API_KEY');
+    const controlKey = anthropicKey(env);
     const control = controlKey && createAnthropicComplete(controlKey, CONTROL_MODEL);
     const { label, complete: tried } = CANDIDATES[candidate]();
 

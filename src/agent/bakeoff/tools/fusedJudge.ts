@@ -1,7 +1,6 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 
-import { envText } from '../../../shared/env.ts';
 import { createAnthropicComplete } from '../../providers/anthropic/complete.ts';
 import { positiveOr, runCommand } from '../commandLine.ts';
 import { findBundle, writeBundleFile } from '../corpusBundle.ts';
@@ -9,6 +8,7 @@ import { fusedRunFiles, readHeardUtterances, readRunReport, windowMsOf } from '.
 import { buildGapReport, detectMetrics, renderGapSummary } from '../gapReport.ts';
 import { judgeCards, type JudgedCard } from '../judgeCard.ts';
 import { keptCalls, openPaidReplies } from '../paidReplies.ts';
+import { anthropicKey } from '../toolKeys.ts';
 
 const DEFAULT_JUDGE_MODEL = 'claude-opus-4-8';
 const DEFAULT_WINDOW_MS = 20_000;
@@ -35,7 +35,7 @@ where, and how a judge rates each card of both. It takes an Anthropic key in ANT
   failure: '[fused-judge] failed:',
   async run({ corpus, root, model = DEFAULT_JUDGE_MODEL, ...more }) {
     if (!corpus) throw new Error('missing --corpus <meetingId>');
-    const key = envText(process.env, 'ANTHROPIC_API_KEY') ?? envText(process.env, 'CLAUDE_API_KEY');
+    const key = anthropicKey();
     if (!key) throw new Error('ANTHROPIC_API_KEY (or CLAUDE_API_KEY) required for the judge');
     const { dir, runsDir } = findBundle(corpus, root);
     const reference = fusedRunFiles(runsDir, corpus);

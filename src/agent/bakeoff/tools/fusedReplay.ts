@@ -31,7 +31,7 @@ import {
   summarizeBaseline,
 } from '../fusedReport.ts';
 import { fusedRunFiles, readReferenceRun } from '../fusedRuns.ts';
-import { googleKey } from '../googleKey.ts';
+import { googleKey } from '../toolKeys.ts';
 import { assertWritableFolder } from '../outputFolder.ts';
 import { googleReplay, localReplay } from '../replayWindow.ts';
 

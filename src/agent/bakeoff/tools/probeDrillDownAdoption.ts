@@ -6,7 +6,7 @@ import { positiveOr, runCommand } from '../commandLine.ts';
 import { FAKE_WORK_TOOLS } from '../gather/fakeWorkTools.ts';
 import type { GatherCase } from '../gather/gatherCases.ts';
 import { runForcedGather } from '../gather/gatherRun.ts';
-import { googleKey } from '../googleKey.ts';
+import { googleKey } from '../toolKeys.ts';
 
 const TRANSCRIPT_LINES = 40;
 

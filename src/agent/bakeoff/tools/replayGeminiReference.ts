@@ -1,4 +1,3 @@
-import { envText } from '../../../shared/env.ts';
 import { createFusedCaptureSession } from '../../asr/context/fusedCaptureSession.ts';
 import { resolveFrameCadenceConfig } from '../../asr/context/frameCadence.ts';
 import { buildFusedSystemPrompt } from '../../asr/perception/fusedPrompts.ts';
@@ -10,6 +9,7 @@ import { openDump } from '../captureDumpReader.ts';
 import { readNumber, runCommand } from '../commandLine.ts';
 import { googleReplay } from '../replayWindow.ts';
 import { isNamedLabel } from '../speakerLabels.ts';
+import { googleKey } from '../toolKeys.ts';
 
 const RULE = '='.repeat(72);
 /** What a meeting's pauses leave of the 180 that an hour could hold. */
@@ -31,7 +31,7 @@ sound and picture. Each window is paid for; it takes a Google key in GOOGLE_API_
   isPaid: true,
   failure: '[reference-replay] failed:',
   async run({ prompt = 'v1', noprior, cadence, ...more }, path) {
-    const key = envText(process.env, 'GOOGLE_API_KEY');
+    const key = googleKey();
     if (!path || !key) {
       throw new Error(
         'usage: GOOGLE_API_KEY=… replayGeminiReference <dump.jsonl> [--limit N] [--model ID] [--prompt v1|v2] [--noprior] [--cadence]',

@@ -1,5 +1,4 @@
 import { openDatabase } from '../../../memory/database.ts';
-import { envText } from '../../../shared/env.ts';
 import { resolveAsrModel } from '../../asr/services/asrSettings.ts';
 import { openDump } from '../captureDumpReader.ts';
 import { readNumber, runCommand } from '../commandLine.ts';
@@ -9,6 +8,7 @@ import { assertKnownMeeting, assertRecordedThen, findMemory } from '../memoryTar
 import { openPaidReplies } from '../paidReplies.ts';
 import { isNamed, replayDump, type ReplayedDump } from '../replayDump.ts';
 import { googleReplay } from '../replayWindow.ts';
+import { googleKey } from '../toolKeys.ts';
 
 const RULE = '='.repeat(72);
 /** Below that the new names would be no better than the old ones. */
@@ -32,7 +32,7 @@ It takes a Google key in GOOGLE_API_KEY.`,
   isPaid: true,
   failure: '[replay-ingest] failed:',
   async run({ meeting, user, db: dbPath, force, 'dry-run': isDry, ...more }, path) {
-    const key = envText(process.env, 'GOOGLE_API_KEY');
+    const key = googleKey();
     if (!path || !key || !meeting) {
       throw new Error(
         'usage: GOOGLE_API_KEY=… replayIngest <dump.jsonl> --meeting <id> (--user <id> | --db <store.db>) [--dry-run] [--limit N] [--model ID] [--force]',

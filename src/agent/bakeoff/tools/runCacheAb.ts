@@ -4,7 +4,7 @@ import { positiveOr, readNumber, runCommand } from '../commandLine.ts';
 import { createGeminiCacheWarmer, openContextCaches } from '../contextCaches.ts';
 import { DEFAULT_CACHE_AB_MODEL, renderCacheAb, runCacheAb } from '../gather/cacheAb.ts';
 import { readGatherCases } from '../gather/gatherCases.ts';
-import { googleKey } from '../googleKey.ts';
+import { googleKey } from '../toolKeys.ts';
 import { newReportFile } from '../reportFile.ts';
 
 await runCommand({

@@ -7,7 +7,7 @@ import {
 } from '../cacheDiscountProbe.ts';
 import { positiveOr, runCommand } from '../commandLine.ts';
 import { openContextCaches } from '../contextCaches.ts';
-import { googleKey } from '../googleKey.ts';
+import { googleKey } from '../toolKeys.ts';
 
 const DEFAULT_READS = 30;
 

@@ -12,7 +12,7 @@ import {
 } from '../gather/gatherAb.ts';
 import { renderGatherAb } from '../gather/gatherAbText.ts';
 import { readGatherCases } from '../gather/gatherCases.ts';
-import { googleKey } from '../googleKey.ts';
+import { googleKey } from '../toolKeys.ts';
 import { createAbConnectors, createAbKeyStore, createAbRepoServices } from '../liveSources.ts';
 import { snapshotMemory } from '../memoryCopy.ts';
 import { findMemory } from '../memoryTarget.ts';

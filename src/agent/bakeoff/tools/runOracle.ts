@@ -6,7 +6,7 @@ import { assertWritableFolder } from '../outputFolder.ts';
 await runCommand({
   path: import.meta.filename,
   about: `Has a strong model find the moments of a recorded meeting at which a card would have helped, for
-runReplay to score by. It takes a key in CLAUDE_API_KEY or GOOGLE_API_KEY.`,
+runReplay to score by. It takes a key in ANTHROPIC_API_KEY or GOOGLE_API_KEY.`,
   flags: {
     corpus: { value: 'BUNDLE', help: 'the recorded meeting; needed' },
     root: { value: 'FOLDER', help: 'where the bundles lie' },

@@ -6,9 +6,8 @@ import { envText } from '../../../shared/env.ts';
 import { replaceFile } from '../../../shared/settingsFile.ts';
 import { createOpenAITranscribe } from '../../asr/services/openaiTranscription.ts';
 import type { ReasoningEffort } from '../../providers/contracts.ts';
-import { resolveRunKey } from '../../providers/runKeys.ts';
 import { positiveOr, readList, readNumber, runCommand } from '../commandLine.ts';
-import { googleKey } from '../googleKey.ts';
+import { anthropicKey, googleKey } from '../toolKeys.ts';
 import { createAbRepoServices } from '../liveSources.ts';
 import { assertWritableFolder } from '../outputFolder.ts';
 import { renderBenchSummary } from '../providerBench/benchSummary.ts';
@@ -140,10 +139,4 @@ function parseEffort(token: string): ReasoningEffort | undefined {
   const effort = EFFORTS.find((one) => one === text);
   if (effort) return effort;
   throw new Error(`--efforts: unknown value "${token}" (want default|${EFFORTS.join('|')})`);
-}
-
-function anthropicKey(): string | undefined {
-  return (
-    envText(process.env, 'CLAUDE_API_KEY') ?? (resolveRunKey('anthropic', undefined) || undefined)
-  );
 }

@@ -1,10 +1,10 @@
-import { envText } from '../../../shared/env.ts';
 import { positiveOr, runCommand } from '../commandLine.ts';
 import { findBundle, loadCorpus, readFrameBase64, readOracle } from '../corpusBundle.ts';
 import { assertWritableFolder } from '../outputFolder.ts';
 import { runReplay } from '../pacedReplay.ts';
 import { registerFused } from '../sink/registerFused.ts';
 import { createSink } from '../sink/sinkRegistry.ts';
+import { googleKey } from '../toolKeys.ts';
 
 const PROGRESS_EVERY_MS = 1000;
 
@@ -28,7 +28,7 @@ the moments that runOracle found. It takes a Google key in GOOGLE_API_KEY.`,
     if (approach !== 'fused' && approach !== 'decoupled') {
       throw new Error('--approach must be "fused" (or "decoupled", where a build has it)');
     }
-    const googleApiKey = envText(process.env, 'GOOGLE_API_KEY');
+    const googleApiKey = googleKey();
     if (!googleApiKey) throw new Error('GOOGLE_API_KEY required (the approach is Gemini-only)');
     registerFused();
     const sink = createSink(approach);

@@ -12,7 +12,7 @@ import { positiveOr, readNumber, runCommand } from '../commandLine.ts';
 import { readGatherCases } from '../gather/gatherCases.ts';
 import { runRepoMapAb } from '../gather/repoMapAb.ts';
 import { renderRepoMapAb } from '../gather/repoMapAbText.ts';
-import { googleKey } from '../googleKey.ts';
+import { googleKey } from '../toolKeys.ts';
 import { createAbRepoServices } from '../liveSources.ts';
 import { newReportFile } from '../reportFile.ts';
 

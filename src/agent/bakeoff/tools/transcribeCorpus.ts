@@ -1,7 +1,6 @@
 import { existsSync } from 'node:fs';
 
 import { MAX_SEND_LONG_EDGE } from '../../../screenVision/screenFrame.ts';
-import { envText } from '../../../shared/env.ts';
 import { resolveAsrModel } from '../../asr/services/asrSettings.ts';
 import type { AsrUtterance } from '../../asr/types.ts';
 import { runAsrWindow } from '../../asr/window/runAsrWindow.ts';
@@ -16,6 +15,7 @@ import {
   writeBundleFile,
 } from '../corpusBundle.ts';
 import { assertWritableFolder } from '../outputFolder.ts';
+import { googleKey } from '../toolKeys.ts';
 import { extractFramesFromVideo } from './extractFrames.ts';
 import { transcriptionStats, type WindowEvent } from './transcriptionStats.ts';
 
@@ -42,7 +42,7 @@ It takes a Google key in GOOGLE_API_KEY.`,
   failure: '[transcribe] failed:',
   async run({ corpus, root, model, ...more }) {
     if (!corpus) throw new Error('missing --corpus <id>');
-    const googleApiKey = envText(process.env, 'GOOGLE_API_KEY');
+    const googleApiKey = googleKey();
     if (!googleApiKey) throw new Error('GOOGLE_API_KEY required (current ASR is Gemini)');
     const paths = findBundle(corpus, root);
     assertWritableFolder(paths.dir);

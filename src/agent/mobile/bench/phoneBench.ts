@@ -1,7 +1,7 @@
 import { type Env, envText } from '../../../shared/env.ts';
 import { type Budget, numberSwitch, openBudget } from '../../bakeoff/budget.ts';
 import { readList } from '../../bakeoff/commandLine.ts';
-import { googleKey } from '../../bakeoff/googleKey.ts';
+import { googleKey } from '../../bakeoff/toolKeys.ts';
 import { assertWritableFolder } from '../../bakeoff/outputFolder.ts';
 import { createGoogleClient } from '../../providers/google/client.ts';
 import type { MobileQuestionV1 } from '../relay/protocol.ts';
