@@ -33,12 +33,15 @@ export function absoluteSearchPath(path: string): string {
     .join(delimiter);
 }
 
-/** For programs that show a window, which others must not: they would ask there for a password. */
-export function windowEnvironment(own: Env = process.env): Record<string, string> {
-  const added: Record<string, string> = {};
-  for (const name of ['DISPLAY', 'WAYLAND_DISPLAY', 'XAUTHORITY', 'DBUS_SESSION_BUS_ADDRESS']) {
-    const value = own[name];
-    if (value !== undefined) added[name] = value;
-  }
-  return childEnvironment(own, added);
+/** Names of keys and tokens, whoever they belong to, and what is meant for this program alone. */
+const WITHHELD =
+  /^KELVO_|^NODE_OPTIONS$|KEYS?(?:_|$)|TOKEN|SECRET|PASS(?:WORD|WD|PHRASE)|CREDENTIAL|_PAT$/i;
+
+/**
+ * For programs that show a window or use the machine's devices: what a desktop, a proxy or a driver has
+ * set for them is more than could be listed. Any other one must do with `childEnvironment`: where there
+ * is a display, git would ask for a password on it.
+ */
+export function environmentWithoutSecrets(own: Env = process.env): Env {
+  return Object.fromEntries(Object.entries(own).filter(([name]) => !WITHHELD.test(name)));
 }

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 
 import { expect, it, vi } from 'vitest';
 
-import { childEnvironment } from './childEnvironment.ts';
+import { childEnvironment, environmentWithoutSecrets } from './childEnvironment.ts';
 import { runProgram } from './runProgram.ts';
 import { newTestFolder } from './testFolder.ts';
 
@@ -99,4 +99,26 @@ it('keeps keys and misleading variables from other programs', () => {
     LC_ALL: 'C',
     EXTRA: '1',
   });
+});
+
+it('keeps no more than secrets from programs that show a window', () => {
+  const desktop = {
+    DBUS_SESSION_BUS_ADDRESS: 'unix:path=/run/bus',
+    GNOME_KEYRING_CONTROL: '/run/keyring',
+    HTTPS_PROXY: 'http://proxy',
+    PWD: '/home/zarn',
+    SSH_AUTH_SOCK: '/run/ssh',
+    XAUTHORITY: '/run/x',
+  };
+  const secrets = {
+    AWS_ACCESS_KEY_ID: 'k',
+    CLAUDE_API_KEY: 'k',
+    DB_PASSWORD: 'p',
+    GITHUB_PAT: 't',
+    GOOGLE_APPLICATION_CREDENTIALS: '/c.json',
+    KELVO_SLACK_XOXC: 'x',
+    SLACK_CLIENT_SECRET: 's',
+    npm_config__authToken: 't',
+  };
+  expect(environmentWithoutSecrets({ ...desktop, ...secrets })).toEqual(desktop);
 });

@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 
 import type { SendCommand } from '../../src/agent/browse/driver/cdpDriver.ts';
-import { windowEnvironment } from '../../src/shared/childEnvironment.ts';
+import { environmentWithoutSecrets } from '../../src/shared/childEnvironment.ts';
 import { isRoot } from '../../src/shell/chromium/browser.ts';
 import { findChromium } from '../../src/shell/chromium/findChromium.ts';
 import { connectProtocol, type Protocol } from '../../src/shell/chromium/protocol.ts';
@@ -51,7 +51,7 @@ export async function startBrowser({
       ...switches,
       url,
     ],
-    { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'], env: windowEnvironment() },
+    { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'], env: environmentWithoutSecrets() },
   );
   const ended = once(child, 'exit');
   const protocol = connectProtocol(

@@ -3,6 +3,7 @@ import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 
+import { environmentWithoutSecrets } from '../../shared/childEnvironment.ts';
 import {
   connectProtocol,
   type PausedRequest,
@@ -95,6 +96,7 @@ export function launchBrowser(options: BrowserOptions): Browser {
     ...SWITCHES,
     ...options.switches,
   ]);
+  const env = environmentWithoutSecrets();
   // The first window comes with the browser: a program that starts one wants a window at once.
   const child = spawn(
     program,
@@ -105,7 +107,7 @@ export function launchBrowser(options: BrowserOptions): Browser {
       `--app=${blankPage(1)}`,
       ...switches,
     ],
-    { stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'] },
+    { stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'], env },
   );
   let lastWords = '';
   (child.stdio[2] as Readable).on('data', (words) => {
@@ -178,9 +180,13 @@ export function launchBrowser(options: BrowserOptions): Browser {
       const url = blankPage(windows);
       wanted.set(url, adopt);
       if (windows === 1) return;
-      if (isHeadless) protocol.post('Target.createTarget', { url, newWindow: true });
+      if (isHeadless) {
+        protocol.post('Target.createTarget', { url, newWindow: true });
+        return;
+      }
       // The running browser takes the window over from this second start, which ends at once.
-      else spawn(program, [`--app=${url}`, ...switches], { stdio: 'ignore' }).on('error', () => 0);
+      const second = spawn(program, [`--app=${url}`, ...switches], { stdio: 'ignore', env });
+      second.on('error', () => undefined);
     },
     close() {
       isClosing = true;

@@ -1,5 +1,7 @@
 import { spawn } from 'node:child_process';
 
+import { environmentWithoutSecrets } from '../../shared/childEnvironment.ts';
+
 /** Has the system stay awake until the result is called, or this process has gone. */
 export function keepAwake(): () => void {
   const own = String(process.pid);
@@ -17,7 +19,8 @@ export function keepAwake(): () => void {
           '/dev/null',
         ];
   // A group of its own, because the one program starts the other.
-  const child = spawn(program!, args, { stdio: 'ignore', detached: true });
+  const env = environmentWithoutSecrets();
+  const child = spawn(program!, args, { stdio: 'ignore', detached: true, env });
   // A system without that program sleeps as it likes.
   child.once('error', () => undefined);
   child.unref();

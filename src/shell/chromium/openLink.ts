@@ -1,5 +1,7 @@
 import { spawn } from 'node:child_process';
 
+import { environmentWithoutSecrets } from '../../shared/childEnvironment.ts';
+
 const SCHEMES = ['http:', 'https:', 'mailto:'];
 
 /** Hands a web or mail link to the system's opener; rejects when there is none. */
@@ -23,7 +25,8 @@ function openerOf(...onWindows: string[]): string[] {
 
 function start([opener, ...before]: string[], what: string, kind: string): Promise<void> {
   return new Promise((resolve, reject) => {
-    const child = spawn(opener!, [...before, what], { stdio: 'ignore', detached: true });
+    const env = environmentWithoutSecrets();
+    const child = spawn(opener!, [...before, what], { stdio: 'ignore', detached: true, env });
     child.once('spawn', () => {
       child.unref();
       resolve();

@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 
+import { environmentWithoutSecrets } from '../../../shared/childEnvironment.ts';
 import { runProgram } from '../../../shared/runProgram.ts';
 import { cutText } from '../../../shared/text.ts';
 import { postChat, extractChatContent } from './llamaServer.ts';
@@ -87,8 +88,8 @@ export async function spawnCapture(
   args: readonly string[],
   timeoutMs = RUN_TIMEOUT_MS,
 ): Promise<string> {
-  // The whole environment: which libraries and which GPU the tool takes is set there.
-  const options = { timeoutMs, env: process.env };
+  // Which libraries and which GPU the tool takes is set there.
+  const options = { timeoutMs, env: environmentWithoutSecrets() };
   const { code, reason, stdout, stderr } = await runProgram(bin, args, options);
   if (reason === 'missing') throw new MissingTool(`${bin} failed to spawn: ${stderr}`);
   if (code === 0 && !reason) return stdout;

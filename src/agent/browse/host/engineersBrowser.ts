@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 
-import { windowEnvironment } from '../../../shared/childEnvironment.ts';
+import { environmentWithoutSecrets } from '../../../shared/childEnvironment.ts';
 import { type Env, envText } from '../../../shared/env.ts';
 import { runProgram } from '../../../shared/runProgram.ts';
 
@@ -26,7 +26,7 @@ export async function openInChrome(url: string): Promise<boolean> {
     return opened.code === 0;
   }
   return await new Promise((resolve) => {
-    const env = windowEnvironment();
+    const env = environmentWithoutSecrets();
     const browser = spawn('chromium', [url], { stdio: 'ignore', detached: true, env });
     browser.unref();
     browser.once('error', () => resolve(false));
