@@ -109,6 +109,12 @@ test('one run at a time, and its window stays for the next', async () => {
   await expect(driver.url()).rejects.toThrow('The run is closed');
 });
 
+test('a run that could not be opened isn’t in the way of the next', async () => {
+  const elsewhere = { startUrl: 'https://example.com/', allowedHosts: [] };
+  await expect(openExtensionRun(harness.bridge, elsewhere)).rejects.toThrow(/allowlist/);
+  await open();
+});
+
 test('each site has a tab of its own, which isn’t loaded again', async () => {
   const { driver } = await open([pages.host, 'localhost']);
   const here = pages.url('traps');

@@ -33,7 +33,7 @@ const OPERATIONS: Readonly<Record<string, (request: UnknownRecord) => Promise<un
     if (decision !== 'deny') runs.allow(textField(request, 'runId') ?? '', host);
     return { decision };
   },
-  closeRun: () => runs.closeRun(),
+  closeRun: (request) => runs.closeRun(textField(request, 'runId') ?? ''),
 };
 
 async function answer(message: unknown): Promise<void> {

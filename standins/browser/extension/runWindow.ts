@@ -17,13 +17,14 @@ interface Run {
   readonly allowedHosts: string[];
   readonly size: { readonly width: number; readonly height: number };
   readonly contextIds: Set<unknown>;
-  /** The tab that the agent acts in; each site has one of its own. */
+  /** The tab that the agent acts in, or `NO_TAB` so far; each site has one of its own. */
   tabId: number;
   /** Where the debugger is attached. */
   readonly tabs: Set<number>;
 }
 
 const BLANK = 'about:blank';
+const NO_TAB = -1;
 const siteOf = (url = ''): string => (URL.canParse(url) ? new URL(url).host : '');
 
 /** The one window that all runs share, and the run that is open in it. */
@@ -33,20 +34,25 @@ export function createRunWindow(tell: (event: UnknownRecord) => void) {
 
   async function openRun({ startUrl, allowedHosts, width, height, bounds }: RunRequest) {
     if (run) throw new Error('a run is already open');
-    const tabId = await blankTab(bounds);
-    const size = { width, height };
-    const [contextIds, tabs] = [new Set<unknown>(), new Set<number>()];
-    run = {
+    const opened: Run = {
       id: crypto.randomUUID(),
       allowedHosts: [...allowedHosts],
-      size,
-      contextIds,
-      tabId,
-      tabs,
+      size: { width, height },
+      contextIds: new Set(),
+      tabId: NO_TAB,
+      tabs: new Set(),
     };
-    await attach(run, tabId);
-    if (startUrl !== BLANK) await relay(run.id, 'Page.navigate', { url: startUrl });
-    return { runId: run.id };
+    run = opened;
+    try {
+      await attach(opened, await blankTab(bounds));
+      if (startUrl !== BLANK) await relay(opened.id, 'Page.navigate', { url: startUrl });
+      // The program may have gone meanwhile.
+      openOne(opened.id);
+    } catch (error) {
+      await close(opened);
+      throw error;
+    }
+    return { runId: opened.id };
   }
 
   async function blankTab(bounds: RunBounds | undefined): Promise<number> {
@@ -109,10 +115,15 @@ export function createRunWindow(tell: (event: UnknownRecord) => void) {
     return run;
   }
 
-  async function closeRun(): Promise<void> {
-    const tabs = run?.tabs ?? [];
-    run = undefined;
-    for (const tabId of tabs) await chrome.debugger.detach({ tabId }).catch(() => undefined);
+  async function close(closed: Run): Promise<void> {
+    if (run === closed) run = undefined;
+    const detached = Array.from(closed.tabs, (tabId) => chrome.debugger.detach({ tabId }));
+    await Promise.allSettled(detached);
+  }
+
+  /** The one with that id, or whichever is open. */
+  async function closeRun(runId = run?.id): Promise<void> {
+    if (run && run.id === runId) await close(run);
   }
 
   const endRun = (reason: string): void => {
