@@ -13,7 +13,11 @@ export function resolveSocketPath(userDataDir: string): string {
   if (Buffer.byteLength(preferred) <= SOCKET_PATH_MAX) return preferred;
   const uid = process.getuid?.() ?? 0;
   const folder = `/tmp/kelvo-browse-${uid}`;
-  mkdirSync(folder, { recursive: true, mode: 0o700 });
+  try {
+    mkdirSync(folder, { mode: 0o700 });
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
+  }
   // Anybody may have put it there first, in order to listen.
   const found = lstatSync(folder);
   if (!found.isDirectory() || found.uid !== uid) {

@@ -1,7 +1,9 @@
+import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 
 import { envText } from '../../../shared/env.ts';
 import { defaultUserDataFolder } from '../../../shell/userDataFolder.ts';
+import { resolveSocketPath } from '../extension/socketPath.ts';
 import { runNativeHost } from './nativeHostRelay.ts';
 
 /** Tells the host where the program listens. */
@@ -16,15 +18,17 @@ export interface HostShell {
 
 /** Runs this process as the browser's messaging host, until the browser closes its input. */
 export function runHostProcess(shell?: HostShell): void {
+  const { env, stdin, stdout } = process;
+  const userDataFolder = shell?.getPath('userData') ?? defaultUserDataFolder(env);
   if (shell) {
     shell.dock?.hide();
     // The program may run at the same time, and two shells would spoil each other's files.
-    shell.setPath('userData', join(shell.getPath('userData'), 'browse-bridge', 'host-profile'));
+    const profile = join(userDataFolder, 'browse-bridge', 'host-profile');
+    // Electron takes no folder that isn't there.
+    mkdirSync(profile, { recursive: true, mode: 0o700 });
+    shell.setPath('userData', profile);
   }
-  const { env, stdin, stdout } = process;
-  const socketPath =
-    envText(env, SOCKET_VARIABLE) ??
-    join(defaultUserDataFolder(env), 'browse-bridge', 'bridge.sock');
+  const socketPath = envText(env, SOCKET_VARIABLE) ?? resolveSocketPath(userDataFolder);
   stdin.once('end', () => process.exit(0));
   stdout.on('error', () => process.exit(0));
   runNativeHost({ socketPath, stdin, stdout }, () => process.exit(1));
