@@ -14,11 +14,12 @@ export interface BrowseAudit {
   finish(summary: object): Promise<void>;
 }
 
+const quietly = async (work: () => Promise<unknown>): Promise<void> => {
+  await work().catch(() => undefined);
+};
+
 export async function startBrowseAudit(dir: string, runId: string): Promise<BrowseAudit> {
   const folder = join(dir, runId);
-  const quietly = async (write: () => Promise<unknown>): Promise<void> => {
-    await write().catch(() => undefined);
-  };
   await quietly(() => mkdir(folder, { recursive: true, mode: 0o700 }));
   return {
     addStep: ({ png, ...said }) =>
@@ -28,17 +29,21 @@ export async function startBrowseAudit(dir: string, runId: string): Promise<Brow
         if (said.step === 0) return;
         await appendFile(join(folder, 'steps.jsonl'), `${JSON.stringify(said)}\n`, OWNER_ONLY);
       }),
-    finish: (summary) =>
-      quietly(async () => {
-        await writeFile(join(folder, 'run.json'), JSON.stringify(summary, null, 2), OWNER_ONLY);
-        await pruneBrowseAudit(dir, Date.now());
-      }),
+    async finish(summary) {
+      const text = JSON.stringify(summary, null, 2);
+      await quietly(() => writeFile(join(folder, 'run.json'), text, OWNER_ONLY));
+      // Most of all on a full disk.
+      await pruneBrowseAudit(dir, Date.now());
+    },
   };
 }
 
-/** Keeps the newest runs, none of them old. */
-export async function pruneBrowseAudit(dir: string, nowMs: number): Promise<void> {
-  const entries = await readdir(dir, { withFileTypes: true }).catch(() => []);
+/** Keeps the newest runs, none of them old. Never fails. */
+export const pruneBrowseAudit = (dir: string, nowMs: number): Promise<void> =>
+  quietly(() => prune(dir, nowMs));
+
+async function prune(dir: string, nowMs: number): Promise<void> {
+  const entries = await readdir(dir, { withFileTypes: true });
   const runs = await Promise.all(
     entries
       .filter((entry) => entry.isDirectory())

@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 
+import { pruneBrowseAudit } from '../../agent/browse/browseAudit.ts';
 import { createDefaultBrowseSettings } from '../../agent/browse/browseSettings.ts';
 import { browseWindowBounds } from '../../agent/browse/browseTexts.ts';
 import type { BrowseToolDeps } from '../../agent/browse/browseTool.ts';
@@ -18,7 +19,7 @@ export async function startBrowse(
   app: AppParts,
   keyStore: SecureKeyStore | undefined,
 ): Promise<BrowseToolDeps> {
-  const { shell, router, runtime, userDataFolder, telemetry, late } = app;
+  const { shell, router, runtime, userDataFolder, telemetry, mainWindow, late } = app;
   const settings = await createDefaultBrowseSettings(userDataFolder);
   let bridge: ExtensionBridge | undefined;
   registerBrowseSettingsIpc(router, {
@@ -33,13 +34,16 @@ export async function startBrowse(
         console.warn('[KELVO Desktop] Browse extension bridge failed to start:', errorText(error)),
     );
   }
+  const auditDir = join(userDataFolder, 'browse-runs');
+  // Where nobody browses any more, nothing else would take the last pictures away.
+  void mainWindow.isUp.then(() => pruneBrowseAudit(auditDir, Date.now()));
   return {
     bridge: () => bridge,
     googleApiKey: () => resolveRunKey('google', keyStore),
     settings: settings.get,
     allowAlways: settings.allowHostAlways,
     bundleModels: () => late.activeConfigStore?.get().models,
-    auditDir: join(userDataFolder, 'browse-runs'),
+    auditDir,
     windowBounds: () => browseWindowBounds(shell.screen.getPrimaryDisplay().workArea),
     telemetry,
   };
