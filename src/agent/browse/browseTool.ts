@@ -228,5 +228,8 @@ async function openStart(
   await driver.wait(START_SETTLE_MS);
   // It may have led on to another site, to sign in for instance.
   const next = takeBlockedUrl();
-  if (next !== undefined && (await allows(next))) await driver.goto(next);
+  if (next !== undefined && (await allows(next))) {
+    await driver.goto(next);
+    await driver.wait(START_SETTLE_MS);
+  }
 }

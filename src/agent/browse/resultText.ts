@@ -59,7 +59,7 @@ export function formatPageText(pageText: string, site: string, cutChars: number)
   // Pieces of a tag may join to another one as what was between them goes.
   for (let before = ''; before !== text;) {
     before = text;
-    text = text.replace(/<\s*\/?\s*page_text[^>]*>/gi, '');
+    text = text.replace(/<\s*\/?\s*page_text(?:[^<>\n]*>)?/gi, '');
   }
   return [
     `The browser reached ${site} but could not finish reading it with vision, so this is the page's visible text, read directly from the page.`,

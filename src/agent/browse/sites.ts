@@ -49,7 +49,8 @@ const isWithin = (host: string, domain: string): boolean =>
   host === domain || host.endsWith(`.${domain}`);
 
 export function isBlockedHost(host: string): boolean {
-  const lower = host.toLowerCase();
+  // With a dot at its end, a name leads to the same site.
+  const lower = host.toLowerCase().replace(/\.+$/, '');
   return lower.includes('bank') || BLOCKED_HOSTS.some((blocked) => isWithin(lower, blocked));
 }
 

@@ -7,9 +7,9 @@ export interface BrowseAnswer {
 /** Reads the three lines that the model was asked for; a reply without them is all answer. */
 export function parseAnswer(reply: string): BrowseAnswer {
   const text = reply.replace(/\*\*|\r/g, '');
-  const answer = /ANSWER:([^]*?)(?:\n\s*SOURCE:|$)/i.exec(text)?.[1];
+  const answer = /ANSWER:([^]*?)(?:\n[^\S\n]*SOURCE:|$)/i.exec(text)?.[1];
   if (answer === undefined) return { answer: reply.trim(), source: '', confidence: 'none' };
-  const source = /SOURCE:([^]*?)(?:\n\s*CONFIDENCE:|$)/i.exec(text)?.[1] ?? '';
+  const source = /SOURCE:([^]*?)(?:\n[^\S\n]*CONFIDENCE:|$)/i.exec(text)?.[1] ?? '';
   const confidence = /CONFIDENCE:\s*(high|medium|low|)/i.exec(text)?.[1] || 'none';
   return {
     answer: answer.trim(),

@@ -26,6 +26,8 @@ export interface ModelCall {
   msLeft(): number;
   sleep(ms: number): Promise<unknown>;
   onRetry(kind: InteractionErrorKind): void;
+  /** Told of each answer, since each costs something. */
+  onReply(reply: InteractionReply): void;
   /** The page as a JPEG in base64, which the model's filter judges anew. */
   jpeg(): Promise<string>;
 }
@@ -33,6 +35,8 @@ export interface ModelCall {
 export interface ModelFailure {
   readonly message: string;
   readonly kind: InteractionErrorKind;
+  /** No time was left for another try. */
+  readonly isOutOfTime: boolean;
 }
 
 /** One turn of the model, with its retries. It rejects only when the run ends meanwhile. */
@@ -44,16 +48,22 @@ export async function callModel(call: ModelCall): Promise<InteractionReply | Mod
       Math.round(Math.max(LEAST_MS, Math.min(CALL_MS, msLeft()))),
     );
     const limits = AbortSignal.any([signal, timeLimit]);
-    let failure: ModelFailure;
+    let failure: Omit<ModelFailure, 'isOutOfTime'>;
     try {
-      return readInteraction(await unlessAborted(limits, () => call.create(request, limits)));
+      const reply = readInteraction(
+        await unlessAborted(limits, () => call.create(request, limits)),
+      );
+      call.onReply(reply);
+      if (reply.calls.length > 0 || reply.text.trim() !== '') return reply;
+      failure = { message: 'The model said nothing', kind: 'transient' };
     } catch (error) {
       signal.throwIfAborted();
       const message = errorText(error);
       failure = { message, kind: classifyInteractionError(message) };
     }
     const delay = retryDelayMs(failure.kind, attempt);
-    if (delay < 0 || msLeft() <= delay) return failure;
+    const isOutOfTime = msLeft() <= Math.max(delay, 0);
+    if (delay < 0 || isOutOfTime) return { ...failure, isOutOfTime };
     call.onRetry(failure.kind);
     await unlessAborted(signal, () => call.sleep(delay));
     if (failure.kind === 'safety' && attempt === 1) {

@@ -5,7 +5,7 @@ import { hostAllowed } from '../allowedHosts.ts';
 import { type BrowseActionResult, executeAction } from '../guards/executeAction.ts';
 import { safetyDecisionAction } from '../guards/verdicts.ts';
 import { BROWSE_VIEWPORT, type BrowseLoopOptions, type BrowseRunResult } from './browseRun.ts';
-import { type ActionCall, type InputItem, pngImage } from './interactions.ts';
+import { type ActionCall, type Content, type InputItem, pngImage } from './interactions.ts';
 import type { PageView } from './pageView.ts';
 import { unlessAborted } from './unlessAborted.ts';
 
@@ -25,6 +25,24 @@ export interface RunningBrowse {
 
 /** For the page to settle. */
 const SETTLE_MS = 1_200;
+const TIME_IS_UP: BrowseActionResult = { outcome: 'error', note: 'not done: the time is up' };
+/** What is counted by its name. A model makes up others, which may hold words of a page. */
+const KNOWN_ACTIONS: ReadonlySet<string> = new Set([
+  'navigate',
+  'click',
+  'double_click',
+  'triple_click',
+  'type',
+  'press_key',
+  'hotkey',
+  'scroll',
+  'move',
+  'wait',
+  'go_back',
+  'go_forward',
+  'take_screenshot',
+  'drag_and_drop',
+]);
 
 export const count = (counts: Record<string, number>, name: string): void => {
   counts[name] = (counts[name] ?? 0) + 1;
@@ -42,7 +60,7 @@ export function createCallRunner(
   let { allowedUrl } = run;
 
   const carryOut = async ({ name, args }: ActionCall): Promise<BrowseActionResult> => {
-    if (run.msLeft() <= 0) return { outcome: 'error', note: 'not done: the time is up' };
+    if (run.msLeft() <= 0) return TIME_IS_UP;
     const actionOptions = {
       ...BROWSE_VIEWPORT,
       allowedHosts,
@@ -82,9 +100,15 @@ export function createCallRunner(
   return async (calls) => {
     const results: InputItem[] = [];
     for (const call of calls) {
-      const { id, name, args } = call;
+      const { name, args } = call;
+      const isLast = call === calls.at(-1);
       result.steps += 1;
-      count(result.actionsByName, name);
+      count(result.actionsByName, KNOWN_ACTIONS.has(name) ? name : 'other');
+      if (run.msLeft() <= 0 && !isLast) {
+        // A look at the page for each of hundreds would take the time to answer, too.
+        results.push(resultOf(call, TIME_IS_UP));
+        continue;
+      }
       const carriedOut = await carryOut(call);
       const done = (await leaveForbiddenSite()) ?? carriedOut;
       const { outcome, reason, note = '' } = done;
@@ -99,21 +123,27 @@ export function createCallRunner(
       await options.onStep?.({ step: result.steps, png, url, name, args, ...done });
       const decision = textField(asRecord(args['safety_decision']), 'decision');
       const safety = safetyDecisionAction(decision, acknowledgeSafetyForGuardTest);
-      const facts = {
-        url,
-        ...(outcome !== 'ok' && { error: `${outcome}: ${note}` }),
-        ...(safety === 'acknowledge' && { safety_acknowledgement: 'true' }),
-      };
-      const text = { type: 'text', text: JSON.stringify(facts) } as const;
-      results.push({
-        type: 'function_result',
-        call_id: id,
-        name,
-        // The last one shows the page as it is then.
-        result: call === calls.at(-1) ? [text, pngImage(png)] : [text],
-        ...(outcome !== 'ok' && { is_error: true }),
-      });
+      const facts = { url, ...(safety === 'acknowledge' && { safety_acknowledgement: 'true' }) };
+      // The last one shows the page as it is then.
+      results.push(resultOf(call, done, facts, isLast ? [pngImage(png)] : []));
     }
     return results;
+  };
+}
+
+function resultOf(
+  { id, name }: ActionCall,
+  { outcome, note = '' }: BrowseActionResult,
+  facts: object = {},
+  pictures: readonly Content[] = [],
+): InputItem {
+  const isError = outcome !== 'ok';
+  const text = JSON.stringify({ ...facts, ...(isError && { error: `${outcome}: ${note}` }) });
+  return {
+    type: 'function_result',
+    call_id: id,
+    name,
+    result: [{ type: 'text', text }, ...pictures],
+    ...(isError && { is_error: true }),
   };
 }

@@ -1,8 +1,9 @@
 /** `safety`: the filter refused a picture of the page, as it does now and then with ordinary ones. */
 export type InteractionErrorKind = 'safety' | 'transient' | 'fatal';
 
+/** A connection that breaks in the middle of an answer leaves an unterminated one. */
 const TRANSIENT =
-  /connection error|fetch failed|ECONNRESET|ETIMEDOUT|ENOTFOUND|socket hang up|timed? ?out|\b(?:429|500|502|503|504)\b|RESOURCE_EXHAUSTED|UNAVAILABLE|overloaded/i;
+  /connection error|fetch failed|ECONNRESET|ETIMEDOUT|ENOTFOUND|socket hang up|terminated|end of JSON|timed? ?out|\b(?:429|500|502|503|504)\b|RESOURCE_EXHAUSTED|UNAVAILABLE|overloaded/i;
 
 export function classifyInteractionError(message: string): InteractionErrorKind {
   if (/safety violations/i.test(message)) return 'safety';

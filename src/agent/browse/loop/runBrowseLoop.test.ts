@@ -108,6 +108,8 @@ test('a filter that refuses the picture gets another one, and then the page spea
 test('failures of the model are repeated only where that can help', async () => {
   const passing = await run([new Error('503 overloaded'), ANSWER]);
   expect([passing.result.outcome, passing.slept]).toEqual(['answered', [2_000]]);
+  const silent = await run([{ usage, steps: [] }, ANSWER]);
+  expect(silent.result).toMatchObject({ outcome: 'answered', inputTokens: 1_000 });
   const wrongKey = await run([new Error('400 API key not valid')]);
   expect([wrongKey.result, wrongKey.requests.length]).toMatchObject([
     { outcome: 'api_error', error: '400 API key not valid' },
@@ -121,6 +123,14 @@ test('a model that never answers ends with the run’s time, or when the run is 
   const stopped = run([], { ...never, signal: stop.signal });
   setTimeout(() => stop.abort(), 20);
   expect((await stopped).result.outcome).toBe('cancelled');
+  // Nor does it wait for the engineer then, who is asked about a site that the page went to.
+  const asked = new AbortController();
+  const { result } = await run([scrolls()], {
+    signal: asked.signal,
+    takeBlockedUrl: () => 'https://b.test/',
+    requestHost: () => new Promise(() => asked.abort()),
+  });
+  expect(result.outcome).toBe('cancelled');
 
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] });
   onTestFinished(() => void vi.useRealTimers());
@@ -155,6 +165,13 @@ test('the time that the engineer takes to decide is not the run’s', async () =
   expect(result.outcome).toBe('answered');
 });
 
+test('names that the model makes up are not counted by themselves', async () => {
+  const called = ['wait', 'open_salaries_of_ada', 'constructor'];
+  const steps = called.map((name) => ({ type: 'function_call', name }));
+  const { result } = await run([{ steps }, ANSWER]);
+  expect(result.actionsByName).toEqual({ wait: 1, other: 2 });
+});
+
 test('the answer is read from a reply as models write it', () => {
   expect(parseAnswer('**ANSWER:** 42\r\nusers\n\n SOURCE: Home\nCONFIDENCE: High, read')).toEqual({
     answer: '42\nusers',
@@ -173,6 +190,7 @@ test('the answer is read from a reply as models write it', () => {
 test.each([
   ['503: safety violations', 'safety', [1_000, 1_000, 1_000, -1]],
   ['fetch failed', 'transient', [2_000, 4_000, 8_000, -1]],
+  ['terminated', 'transient', [2_000, 4_000, 8_000, -1]],
   ['The operation was aborted due to timeout', 'transient', [2_000, 4_000, 8_000, -1]],
   ['400 API key not valid', 'fatal', [-1, -1, -1, -1]],
 ] as const)('%s is %s', (message, kind, delays) => {

@@ -19,6 +19,7 @@ import { count, createCallRunner, type RunningBrowse } from './carryOutCalls.ts'
 import { type InputItem, pngImage } from './interactions.ts';
 import { readPageText } from './pageText.ts';
 import { createPageView } from './pageView.ts';
+import { unlessAborted } from './unlessAborted.ts';
 
 /** What the model gets beyond the run's time, to answer from what it has seen. */
 const LAST_TURN_MS = 60_000;
@@ -52,8 +53,10 @@ export async function runBrowseLoop(options: BrowseLoopOptions): Promise<BrowseR
       allowedUrl: await view.url(),
       signal,
       msLeft: () => deadline.leftMs() - LAST_TURN_MS,
-      // The engineer's time to decide isn't the run's.
-      requestHost: requestHost && ((url) => deadline.excluding(() => requestHost(url))),
+      // The engineer's time to decide isn't the run's, which may be stopped meanwhile.
+      requestHost:
+        requestHost &&
+        ((url) => unlessAborted(signal, () => deadline.excluding(() => requestHost(url)))),
     });
   } catch (error) {
     if (stopped.aborted) result.outcome = 'cancelled';
@@ -81,9 +84,13 @@ async function converse(
   let input = first;
   let previousId: string | undefined;
   let isForced = false;
+  let isOutOfTime = false;
   for (;;) {
     const isUsedUp =
-      result.steps >= caps.maxSteps || msLeft() <= 0 || result.costUsd >= caps.maxUsd;
+      result.steps >= caps.maxSteps ||
+      isOutOfTime ||
+      msLeft() <= 0 ||
+      result.costUsd >= caps.maxUsd;
     if (isUsedUp && !isForced) {
       isForced = true;
       input = withNote(input, BUDGET_EXHAUSTED);
@@ -102,19 +109,22 @@ async function converse(
       msLeft: () => msLeft() + (isForced ? LAST_TURN_MS : 0),
       sleep,
       onRetry: (kind) => count(result.retriesByKind, kind),
+      onReply({ inputTokens, outputTokens }) {
+        result.inputTokens += inputTokens;
+        result.outputTokens += outputTokens;
+        result.costUsd += estimateCostUsd('google', model, { inputTokens, outputTokens }) ?? 0;
+      },
       jpeg: async () => (await takeScreenshot(driver, 'jpeg')).toString('base64'),
     });
     if ('message' in reply) {
       // What it has seen may be enough.
-      if (msLeft() <= 0 && !isForced) continue;
+      isOutOfTime = reply.isOutOfTime;
+      if (isOutOfTime && !isForced) continue;
       await readInstead(run, reply);
       return;
     }
-    const { calls, inputTokens, outputTokens } = reply;
+    const { calls } = reply;
     previousId = reply.id ?? previousId;
-    result.inputTokens += inputTokens;
-    result.outputTokens += outputTokens;
-    result.costUsd += estimateCostUsd('google', model, { inputTokens, outputTokens }) ?? 0;
     if (calls.length === 0) {
       result.text = reply.text;
       result.outcome = isForced ? 'forced_answer' : 'answered';
