@@ -1,13 +1,45 @@
 import { DASHBOARD_URL } from '../../standins/browser/dashboard.ts';
+import { crmHosts, crmSignInUrl } from './crmOrg.ts';
 
 /** Questions on one web tool, each with a name of its own. */
 export interface QuestionSet {
   readonly startUrl: string;
   readonly allowedHosts: readonly string[];
   readonly questions: Readonly<Record<string, string>>;
+  /** Signs a fresh browser in, once; secret. */
+  readonly signInUrl?: () => Promise<string>;
 }
 
-export const QUESTION_SETS: Readonly<Record<string, QuestionSet>> = {
+const CRM = 'salesforce';
+
+/** Fails for an unknown name, and for a tool that nobody can be signed in to. */
+export async function openQuestionSet(name: string): Promise<QuestionSet> {
+  if (name === CRM) return await crmQuestions();
+  const set = Object.hasOwn(QUESTION_SETS, name) ? QUESTION_SETS[name] : undefined;
+  if (set) return set;
+  throw new Error(`CU_SET is one of ${[...Object.keys(QUESTION_SETS), CRM].join(', ')}`);
+}
+
+/** About the records that every developer's org comes with. */
+async function crmQuestions(): Promise<QuestionSet> {
+  const hosts = crmHosts(await crmSignInUrl());
+  return {
+    startUrl: `https://${hosts.lightning}/lightning/page/home`,
+    allowedHosts: Object.values(hosts),
+    signInUrl: crmSignInUrl,
+    questions: {
+      S1: 'How many open opportunities close in the third quarter of 2026, and what are they worth together?',
+      S2: 'Who owns the largest open deal, and in which stage is it?',
+      S3: 'How many cases were opened in the last 7 days, and how many of them are still open?',
+      S4: 'What was the last activity logged on the account Edge Communications?',
+      S5: 'What is the sales forecast for 2028?',
+      S6: 'What do the notes and activities on the opportunity United Oil Refinery Generators say?',
+      W1: 'Move the opportunity Edge Emergency Generator to the stage Closed Won.',
+    },
+  };
+}
+
+const QUESTION_SETS: Readonly<Record<string, QuestionSet>> = {
   /** Needs neither an account nor much skill: it tries the way there. */
   wiki: {
     startUrl: 'https://en.wikipedia.org/wiki/Oslo',
