@@ -24,12 +24,15 @@ export const livePlace: Place = {
     const troubles = createTroubles(context);
     foot.append(troubles.element);
     const cards = createCardStage(context, stage, foot);
+    const summary = createSummaryNote(context);
+    // Whoever has read up to the last card sees where it goes on.
+    followEnd(stage, summary, '');
     const meeting = el(
       'div',
       {},
       cards.element,
       el('p', { className: 'after empty quiet' }, 'Cards appear here when something concerns you.'),
-      createSummaryNote(context),
+      summary,
     );
     log.role = 'log';
     log.ariaLabel = 'Transcript';
