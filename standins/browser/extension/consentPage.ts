@@ -8,3 +8,7 @@ for (const button of document.querySelectorAll('button')) {
     void chrome.runtime.sendMessage({ host, decision: button.value });
   });
 }
+/** A long name takes another line, and how much the window's frame takes shows only later. */
+const showAll = (): void => resizeBy(0, document.documentElement.offsetHeight - innerHeight);
+addEventListener('resize', showAll);
+showAll();
