@@ -9,7 +9,16 @@ import type { SettingsPage } from './settingsPage.ts';
 export const computerUsePage: SettingsPage = {
   id: 'computer-use',
   name: 'Computer use',
-  groups: (context) => [level(context), allowedSites(context), extension(context), sampleBrowser()],
+  groups(context) {
+    const changedElsewhere = [allowedSites(context), extension(context)];
+    // Sites are allowed in the browser's own window, and the extension is installed there.
+    window.addEventListener('focus', () => {
+      for (const { element, refresh } of changedElsewhere) {
+        if (element.checkVisibility()) void refresh();
+      }
+    });
+    return [level(context), ...changedElsewhere, sampleBrowser()];
+  },
 };
 
 function level({ bridge }: Session): Group {
@@ -81,7 +90,7 @@ function extension({ bridge }: Session): Group {
     const reply = await bridge.browseSettings.openExtensionInstall();
     if (!reply.ok) throw new Error('Kelvo found no Chrome on this computer. Install it first.');
   });
-  const connection = group(
+  return group(
     'Browser extension',
     'It opens a window of its own in Chrome, where you can watch Kelvo and stop it.',
     async () => {
@@ -94,11 +103,6 @@ function extension({ bridge }: Session): Group {
       return [el('ul', { className: 'things' }, row)];
     },
   );
-  // It is installed in another window.
-  window.addEventListener('focus', () => {
-    if (connection.element.checkVisibility()) void connection.refresh();
-  });
-  return connection;
 }
 
 function sampleBrowser(): Group {
