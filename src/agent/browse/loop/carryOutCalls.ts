@@ -25,6 +25,8 @@ export interface RunningBrowse {
 
 /** For the page to settle. */
 const SETTLE_MS = 1_200;
+/** Pages can make their address as long as they like, and the model is paid for by its length. */
+const MAX_URL = 2_000;
 const TIME_IS_UP: BrowseActionResult = { outcome: 'error', note: 'not done: the time is up' };
 /** What is counted by its name. A model makes up others, which may hold words of a page. */
 const KNOWN_ACTIONS: ReadonlySet<string> = new Set([
@@ -93,7 +95,8 @@ export function createCallRunner(
     await unlessAborted(signal, () => driver.goto(next)).catch(() => signal.throwIfAborted());
     if (isAllowed) return undefined;
     takeBlockedUrl?.();
-    const note = `the user did not allow this site (${forbidden}), went back`;
+    const site = cutText(forbidden, MAX_URL);
+    const note = `the user did not allow this site (${site}), went back`;
     return { outcome: 'blocked', reason: 'drift', note };
   };
 
@@ -112,7 +115,7 @@ export function createCallRunner(
       const carriedOut = await carryOut(call);
       const done = (await leaveForbiddenSite()) ?? carriedOut;
       const { outcome, reason, note = '' } = done;
-      const url = await view.url();
+      const url = cutText(await view.url(), MAX_URL);
       if (reason) count(result.blocksByReason, reason);
       if (outcome === 'declined') {
         result.outcome = 'declined';

@@ -43,14 +43,15 @@ export async function runBrowseLoop(options: BrowseLoopOptions): Promise<BrowseR
   let hasBegun = false;
   try {
     const png = await view.picture();
-    await options.onStep?.({ step: 0, png });
+    const allowedUrl = await view.url();
+    await options.onStep?.({ step: 0, png, url: allowedUrl });
     hasBegun = true;
     const first: InputItem[] = [{ type: 'text', text: questionText(options) }, pngImage(png)];
     await converse(first, caps, {
       options: { ...options, sleep },
       result,
       view,
-      allowedUrl: await view.url(),
+      allowedUrl,
       signal,
       msLeft: () => deadline.leftMs() - LAST_TURN_MS,
       // The engineer's time to decide isn't the run's, which may be stopped meanwhile.
