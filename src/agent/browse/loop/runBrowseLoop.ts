@@ -154,10 +154,12 @@ function withNote(input: InputItem[], text: string): InputItem[] {
 }
 
 /** The model has failed. Where only its filter stood in the way, the page's text serves instead. */
-async function readInstead({ options, result }: RunningBrowse, failure: ModelFailure) {
+async function readInstead({ options, result, signal }: RunningBrowse, failure: ModelFailure) {
   fail(result, failure.message);
   if (failure.kind !== 'safety') return;
-  const page = await readPageText(options.driver).catch(() => undefined);
+  const page = await unlessAborted(signal, () => readPageText(options.driver)).catch(() =>
+    signal.throwIfAborted(),
+  );
   if (!page) return;
   result.outcome = 'page_text';
   result.pageText = page.text;
