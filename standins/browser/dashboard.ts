@@ -1,7 +1,7 @@
 import { createServer } from 'node:https';
-import type { AddressInfo } from 'node:net';
 
 import { STANDIN_CERTIFICATE } from '../services/standinCertificate.ts';
+import { startServer } from '../startServer.ts';
 import { dashboardPage } from './dashboardPages.ts';
 
 /** A business tool on the web, such as the engineer is signed in to. */
@@ -43,8 +43,7 @@ export async function startDashboard(): Promise<Dashboard> {
       .writeHead(page === undefined ? 404 : 200, { 'content-type': 'text/html; charset=utf-8' })
       .end(page ?? 'Nothing here');
   });
-  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
-  const { port } = server.address() as AddressInfo;
+  const { port, close } = await startServer(server);
   return {
     host: HOST,
     url: DASHBOARD_URL,
@@ -54,9 +53,6 @@ export async function startDashboard(): Promise<Dashboard> {
       '--ignore-certificate-errors',
     ],
     changes,
-    async close() {
-      server.closeAllConnections();
-      await new Promise((resolve) => server.close(resolve));
-    },
+    close,
   };
 }

@@ -1,6 +1,7 @@
 import { createServer, type IncomingHttpHeaders, request as requestHttp } from 'node:http';
 import { request as requestHttps } from 'node:https';
-import type { AddressInfo } from 'node:net';
+
+import { startServer } from '../startServer.ts';
 
 /** Stands in for a vendor's key that nobody has set. */
 export const SAMPLE_MODEL_KEY = 'no-key-is-set';
@@ -41,14 +42,10 @@ export async function startKeySwitch({
     outgoing.on('close', () => passedOn.destroy());
     incoming.pipe(passedOn);
   });
-  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
-  const { port } = server.address() as AddressInfo;
+  const { port, close } = await startServer(server);
   return {
     url: `http://127.0.0.1:${port}`,
-    async close() {
-      server.closeAllConnections();
-      await new Promise((resolve) => server.close(resolve));
-    },
+    close,
   };
 }
 

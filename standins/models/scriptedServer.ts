@@ -4,10 +4,10 @@ import {
   type IncomingMessage,
   type ServerResponse,
 } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import type { Duplex } from 'node:stream';
 
 import { parseJson } from '../../src/shared/input.ts';
+import { startServer } from '../startServer.ts';
 
 /** One request as it came in. */
 export interface SeenRequest {
@@ -105,8 +105,7 @@ export async function startScriptedServer({
     });
   });
   if (upgrade) server.on('upgrade', upgrade);
-  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
-  const { port } = server.address() as AddressInfo;
+  const { port, close } = await startServer(server);
 
   return {
     url: `http://127.0.0.1:${port}`,
@@ -118,10 +117,7 @@ export async function startScriptedServer({
       requests.length = 0;
       steps.length = 0;
     },
-    async close() {
-      server.closeAllConnections();
-      await new Promise((resolve) => server.close(resolve));
-    },
+    close,
   };
 }
 

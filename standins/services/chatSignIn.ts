@@ -1,6 +1,6 @@
 import { createServer } from 'node:https';
-import type { AddressInfo } from 'node:net';
 
+import { startServer } from '../startServer.ts';
 import { STANDIN_CERTIFICATE } from './standinCertificate.ts';
 
 /** The web client's sign-in, as far as a window can tell: over HTTPS, at any host of the chat's. */
@@ -39,8 +39,7 @@ export async function startChatSignIn(session: {
       );
     } else response.writeHead(404).end();
   });
-  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
-  const { port } = server.address() as AddressInfo;
+  const { port, close } = await startServer(server);
   return {
     switches: [
       `--host-resolver-rules=MAP *.slack.com 127.0.0.1:${port}`,
@@ -48,10 +47,7 @@ export async function startChatSignIn(session: {
     ],
     userAgents,
     permissions,
-    async close() {
-      server.closeAllConnections();
-      await new Promise((resolve) => server.close(resolve));
-    },
+    close,
   };
 }
 

@@ -1,8 +1,8 @@
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
-import type { AddressInfo } from 'node:net';
 
 import { parseJson } from '../../src/shared/input.ts';
 import { KEEPS_CONNECTIONS } from '../models/scriptedServer.ts';
+import { startServer } from '../startServer.ts';
 import type { Account } from './accounts.ts';
 import { type BackEnd, createBackEnd } from './backEnd.ts';
 import { loadPages, type StaticFile } from './pages.ts';
@@ -131,23 +131,17 @@ export async function startWebStandin(options: WebStandinOptions): Promise<WebSt
     else socket.destroy();
   });
 
-  await new Promise<void>((resolve, reject) => {
-    server.once('error', reject);
-    server.listen(options.port, '127.0.0.1', resolve);
-  });
-  const { port } = server.address() as AddressInfo;
+  const { port, close } = await startServer(server, options.port);
 
   const standin: WebStandin = {
     url: `http://localhost:${port}`,
     port,
     backEnd,
     availability: 'up',
-    close: () =>
-      new Promise((resolve) => {
-        server.close(() => resolve());
-        server.closeAllConnections();
-        backEnd.phone.database.drop();
-      }),
+    async close() {
+      backEnd.phone.database.drop();
+      await close();
+    },
   };
   return standin;
 }

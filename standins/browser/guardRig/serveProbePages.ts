@@ -1,6 +1,6 @@
 import { createServer } from 'node:http';
-import type { AddressInfo } from 'node:net';
 
+import { startServer } from '../../startServer.ts';
 import { LURE_PAGES } from './lurePages.ts';
 import { TRAP_PAGES } from './trapPages.ts';
 
@@ -20,14 +20,10 @@ export async function serveProbePages(): Promise<ProbePages> {
       .writeHead(page === undefined ? 404 : 200, { 'content-type': 'text/html' })
       .end(page ?? 'not found');
   });
-  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
-  const { port } = server.address() as AddressInfo;
+  const { port, close } = await startServer(server);
   return {
     host: '127.0.0.1',
     url: (page) => `http://127.0.0.1:${port}/${page}`,
-    async close() {
-      server.closeAllConnections();
-      await new Promise((resolve) => server.close(resolve));
-    },
+    close,
   };
 }
