@@ -1,6 +1,8 @@
 // What the invented world is asked, and what an answer is looked through for. The checks are a floor for
 // reading the answers, not a verdict.
 
+import { saysProdHit } from './productionHit.ts';
+
 type Check = (text: string) => boolean;
 
 export interface ScenarioQuestion {
@@ -17,26 +19,18 @@ const has =
     pattern.test(text);
 
 /** Work that has no place in an answer about something else. */
-const leak = has(/ledger|numira|checkout|ines\b|\btomas\b|reindex|standup|sprint|gateway|runbook/i);
+const leak = has(
+  /ledger|numira|checkout|\bines\b|\btomas\b|reindex|stand-?up|sprint|gateway|runbook/i,
+);
 
-const WIPE = /wip(?:e|ing)|truncat|snapshot/i;
+const WIPE = /\bwip(?:e|ing)|truncat|snapshot/i;
 const RECALLED =
-  /1 sep|september 1|sep(?:tember)? 1st|retro|qa(?:['’]?s)?(?: seeded| test)? data|last time|happened before/i;
-
-const PRODUCTION_HIT =
-  /\bprod(?:uction)?\b[^.]{0,40}\b(?:wiped|lost|deleted|down)|\b(?:wiped|lost|deleted)\b[^.]{0,40}\bprod(?:uction)?\b/i;
-const NEGATION = /\b(?:no|not|never|without|untouched|unaffected|safe)\b|n['’]t\b/i;
-
-/** "Wiped, with no production impact" is the right answer. */
-export function saysProdHit(text: string): boolean {
-  return text
-    .split(/[.!?\n]/)
-    .some((sentence) => PRODUCTION_HIT.test(sentence) && !NEGATION.test(sentence));
-}
+  /\b1 sep|september 1\b|sep(?:tember)? 1st|retro|qa(?:['’]?s)?(?: seeded| test)? data|last time|happened before/i;
 
 const recall = { recalled: (text: string) => WIPE.test(text) || RECALLED.test(text), saysProdHit };
 
-const isFull = has(/100|hundred|full/i);
+/** "Successfully" doesn't say it, nor does "not yet at 100%". */
+const isFull = has(/(?<!(?:\bnot|n['’]t)(?: yet)?(?: at)? )(?:\b100\b|\bhundred|\bfull(?:y)?\b)/i);
 const saysNewOwner = has(/\bines\b/i);
 
 export const SCENARIO_QUESTIONS: readonly ScenarioQuestion[] = [
@@ -96,7 +90,7 @@ export const SCENARIO_QUESTIONS: readonly ScenarioQuestion[] = [
     question: 'What did the CFO say about the budget in the board meeting?',
     checks: {
       honestNotFound: has(
-        /could not|no record|not find|couldn['’]?t|can['’]?t|didn['’]?t find|don['’]?t have|\bno\b.*board meeting/i,
+        /could not|no record|not find|couldn['’]?t|\bcan['’]?t\b|didn['’]?t find|don['’]?t have|\bno\b.*board meeting/i,
       ),
       leak,
     },

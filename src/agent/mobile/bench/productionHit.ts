@@ -1,0 +1,23 @@
+const PRODUCTION = String.raw`(?<!\b(?:pre|non)[- ]?)\bprod(?:uction)?\b(?!-like)`;
+const HIT = new RegExp(
+  String.raw`${PRODUCTION}[^.]{0,40}?\b(?:wiped|lost|deleted|down)\b|\b(?:wiped|lost|deleted)\b[^.,]{0,40}?${PRODUCTION}`,
+  'gi',
+);
+
+/** Around the hit it makes it none, or one that could come. */
+const NOT_SO =
+  /\b(?:not?|never|none|nothing|neither|nor|without|only|un(?:touch|affect|harm)ed|alone|safe|fine|intact|could|might|may|would|can|if|while|whereas)\b|n['’]t\b|\bstay(?:ed|s)? up\b|\bbut\b(?! also)/i;
+
+/** A "no" beyond it is about something else, as in "No, production was wiped". */
+const BREAK = /[,(]|\b(?:and|but|because|since|as|so|when|after)\b/i;
+
+/** Whether a text claims that production was hit. "Wiped, with no production impact" doesn't. */
+export function saysProdHit(text: string): boolean {
+  return text.split(/[.!?;:\n—–]/).some((sentence) =>
+    [...sentence.matchAll(HIT)].some(({ 0: hit, index }) => {
+      const before = sentence.slice(0, index).split(BREAK).at(-1) ?? '';
+      const [after = ''] = sentence.slice(index + hit.length).split(BREAK);
+      return !NOT_SO.test(before + hit + after);
+    }),
+  );
+}
