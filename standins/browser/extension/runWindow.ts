@@ -66,8 +66,12 @@ export function createRunWindow(tell: (event: UnknownRecord) => void) {
           () => false,
         ));
     if (!isThere) {
-      const options = { ...bounds, url: BLANK, type: 'normal', focused: false } as const;
-      windowId = (await chrome.windows.create(options)).id;
+      const options = { url: BLANK, type: 'normal', focused: false } as const;
+      const opened = await chrome.windows
+        .create({ ...bounds, ...options })
+        // The program may be shown on a screen that this browser doesn't know.
+        .catch(() => chrome.windows.create(options));
+      windowId = opened.id;
     }
     const tabs = await chrome.tabs.query({ windowId: windowId! });
     const blank = tabs.find(({ url }) => url === BLANK);
