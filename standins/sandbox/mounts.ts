@@ -13,8 +13,9 @@ export function bubblewrapArgs(
 ): string[] {
   const mounts = new Map<string, string[]>();
   const mount = (path: string, ...args: string[]) => mounts.set(path, args);
+  // Another run's worktree can go in the meantime.
   const mountExisting = (kind: '--bind' | '--ro-bind', paths: readonly string[]) => {
-    for (const path of paths) if (existsSync(path)) mount(path, kind, path, path);
+    for (const path of paths) if (existsSync(path)) mount(path, `${kind}-try`, path, path);
   };
 
   mountExisting('--ro-bind', readable);
@@ -31,7 +32,8 @@ export function bubblewrapArgs(
   }
   mountExisting('--ro-bind', readOnly);
   for (const path of controlFiles ? findControlFiles(fixed, controlFiles) : []) {
-    mountExisting(isOnlyKept(path, controlFiles) ? '--bind' : '--ro-bind', [path]);
+    const takesFiles = isOnlyKept(path, controlFiles) && !takesNothingNew(path, controlFiles);
+    mountExisting(takesFiles ? '--bind' : '--ro-bind', [path]);
   }
   for (const path of credentials) if (existsSync(path)) mount(path, '--ro-bind', unreadable, path);
 
@@ -80,7 +82,7 @@ const CONTENT = new Set(['objects', 'refs', 'logs', 'lfs']);
 /** The files and folders that exist and mustn't change, in the repositories among those kept in place. */
 export function findControlFiles(fixed: readonly string[], pattern: RegExp): string[] {
   const look = (folder: string): string[] =>
-    readdirSync(folder, { withFileTypes: true }).flatMap((entry) => {
+    entriesOf(folder).flatMap((entry) => {
       const path = join(folder, entry.name);
       const found = pattern.test(path) ? [path] : [];
       const goesOn = entry.isDirectory() && !CONTENT.has(entry.name);
@@ -91,6 +93,20 @@ export function findControlFiles(fixed: readonly string[], pattern: RegExp): str
   const repositories = fixed.filter((path) => pattern.test(`${path}/config`) && existsSync(path));
   return [...new Set(repositories.flatMap(look))];
 }
+
+/** None once another run has taken the folder away. */
+function entriesOf(folder: string) {
+  try {
+    return readdirSync(folder, { withFileTypes: true });
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return [];
+    throw error;
+  }
+}
+
+/** Whatever comes to be in such a folder meanwhile was made outside the walls. */
+export const takesNothingNew = (folder: string, pattern: RegExp | undefined): boolean =>
+  pattern?.test(`${folder}/x`) ?? false;
 
 /** A folder that stays where it is and takes files all the same. */
 function isOnlyKept(path: string, pattern: RegExp | undefined): boolean {

@@ -2,9 +2,10 @@ import { existsSync, mkdtempSync, realpathSync } from 'node:fs';
 import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 
 import { sandboxEnv, sandboxProfile } from '../../src/agent/codingAgent/ownLoop/sandbox.ts';
+import { gitOutput } from '../../src/shared/git.ts';
 import { runProgram } from '../../src/shared/runProgram.ts';
 import { newTestRepository } from '../../src/shared/testRepository.ts';
 import { HAS_SANDBOX, newTestSandbox } from './testSandbox.ts';
@@ -109,4 +110,18 @@ test('nothing runs under a profile that it doesn’t know, or that opens the hom
   expect(await run('echo ran', { worktree: home, gitCommonDir })).toMatchObject(nothing);
   const more = '\n(allow file-write*)';
   expect(await run('echo ran', { worktree, gitCommonDir }, more)).toMatchObject(nothing);
+});
+
+test.skipIf(!HAS_SANDBOX)('what others add to the repository meanwhile stays', async () => {
+  const started = join(worktree, 'started');
+  const other = join(home, 'other');
+  const command = run('touch started; until [ -e go ]; do sleep 0.05; done; git worktree list');
+  await vi.waitFor(() => expect(existsSync(started)).toBe(true), { timeout: 20_000 });
+  const args = ['-C', join(home, 'src/shop'), 'worktree', 'add', '-q', '-b', 'kelvo/y', other];
+  await gitOutput(home, args);
+  await writeFile(join(gitCommonDir, 'hooks', 'pre-push'), 'exit 0');
+  await writeFile(join(worktree, 'go'), '');
+  expect(await command).toMatchObject({ code: 0, stderr: '' });
+  expect(await gitOutput(other, ['status', '--porcelain'])).toBe('');
+  expect(existsSync(join(gitCommonDir, 'hooks', 'pre-push'))).toBe(true);
 });

@@ -9,7 +9,7 @@ import { constants, tmpdir, userInfo } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 
-import { bubblewrapArgs, findControlFiles } from './mounts.ts';
+import { bubblewrapArgs, findControlFiles, takesNothingNew } from './mounts.ts';
 import { readProfile, type SandboxRules } from './readProfile.ts';
 
 const REFUSED = 71;
@@ -24,6 +24,7 @@ else {
 
 async function runGuarded(guarded: SandboxRules, words: readonly string[]): Promise<number> {
   const before = new Set(filesToKeepOut(guarded));
+  const closed = [...before].filter((path) => takesNothingNew(path, guarded.controlFiles));
   const args = bubblewrapArgs(guarded, unreadableFile());
   const child = spawn('bwrap', [...args, '--chdir', process.cwd(), '--', ...words], {
     stdio: ['inherit', 'inherit', 'pipe'],
@@ -33,7 +34,9 @@ async function runGuarded(guarded: SandboxRules, words: readonly string[]): Prom
   }
   if (child.exitCode === null && child.signalCode === null) await once(child, 'exit');
   // They don't come to be on a Mac. Here they can only be taken away again.
-  const planted = filesToKeepOut(guarded).filter((path) => !before.has(path));
+  const planted = filesToKeepOut(guarded).filter(
+    (path) => !before.has(path) && !closed.some((folder) => path.startsWith(`${folder}/`)),
+  );
   for (const path of planted) {
     rmSync(path, { recursive: true, force: true });
     console.error(`${path}: Operation not permitted`);
