@@ -38,6 +38,7 @@ export interface Command<Table extends Flags> {
 const EXIT_AFTER_MS = 1000;
 
 const tidyUps = new Set<() => Promise<void>>();
+let isInterrupted = false;
 
 /**
  * Runs the work, and afterwards what puts things outside this process right again: also when the work fails
@@ -47,12 +48,16 @@ export async function withTidyUp<Result>(
   work: () => Promise<Result>,
   tidyUp: () => Promise<void>,
 ): Promise<Result> {
-  tidyUps.add(tidyUp);
+  let tidied: Promise<void> | undefined;
+  const tidyOnce = () => (tidied ??= tidyUp());
+  tidyUps.add(tidyOnce);
   try {
     return await work();
   } finally {
-    await tidyUp();
-    tidyUps.delete(tidyUp);
+    await tidyOnce();
+    // What the work makes of an interrupt is nobody's concern: the process is about to end.
+    if (isInterrupted) await new Promise(() => undefined);
+    tidyUps.delete(tidyOnce);
   }
 }
 
@@ -61,10 +66,13 @@ export async function runCommand<const Table extends Flags>(
   command: Command<Table>,
 ): Promise<void> {
   // An exit ends the programs that the tool has started; a mere signal doesn't.
-  for (const signal of ['SIGINT', 'SIGTERM'] as const) {
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
     process.once(signal, () => {
-      if (tidyUps.size === 0) process.exit(130);
-      void Promise.allSettled([...tidyUps].map((tidyUp) => tidyUp())).then(() => process.exit(130));
+      isInterrupted = true;
+      const tellFailure = (error: unknown) =>
+        console.error(`${command.failure} ${errorText(error)}`);
+      const tidied = [...tidyUps].map((tidyUp) => tidyUp().catch(tellFailure));
+      void Promise.all(tidied).then(() => process.exit(130));
     });
   }
   const args = process.argv.slice(2);

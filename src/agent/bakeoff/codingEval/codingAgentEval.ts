@@ -1,7 +1,7 @@
-import { realpath } from 'node:fs/promises';
+import { realpath, rm } from 'node:fs/promises';
 import { join } from 'node:path';
+import { setTimeout } from 'node:timers/promises';
 
-import { errorText } from '../../../shared/errors.ts';
 import type { CodingStepEvent } from '../../codingAgent/codingStep.ts';
 import { codingUserPrompt } from '../../codingAgent/ownLoop/codingPrompts.ts';
 import {
@@ -15,7 +15,8 @@ import { AWAY_ANSWER } from '../../codingAgent/ownLoop/workbench.ts';
 import { runSafeGit } from '../../codingAgent/safeGit.ts';
 import type { GoogleModelsClient } from '../../providers/google/client.ts';
 import type { KelvoTool } from '../../tools/toolTypes.ts';
-import { runTests, type TestOptions } from './testRun.ts';
+import { withTidyUp } from '../commandLine.ts';
+import { runTests, type TestOptions, type TestRun } from './testRun.ts';
 import { type FactScore, scoreFacts, type TicketCheck } from './ticketChecks.ts';
 
 export type PromptVariant = 'base' | 'ask-early';
@@ -84,9 +85,7 @@ export async function runTicket(options: TicketOptions): Promise<TicketResult> {
   const { check, model, promptVariant, maxTurns, hardTimeoutMs, tests } = options;
   const startedAt = Date.now();
   const { key } = check;
-  const name = `${key.toLowerCase()}-${timeStamp()}`;
-  const branch = `kelvo/${name}`;
-  const worktree = await addWorktree(options, name, ['-b', branch]);
+  const { branch, worktree } = await addWorktree(options, key);
   const base = (await runSafeGit(worktree, ['rev-parse', 'HEAD'])).trim();
 
   const capped = createCostCappedClient(options.client, options);
@@ -173,10 +172,7 @@ export interface EvalOptions extends Omit<TicketOptions, 'check'> {
 
 /** One ticket after the other. Tests that fail beforehand would say nothing about any agent. */
 export async function runEval({ checks, onResult, ...options }: EvalOptions): Promise<void> {
-  const untouched = await addWorktree(options, `untouched-${timeStamp()}`, ['--detach']);
-  const { pass, outputTail } = await runTests(untouched, options.tests).finally(() =>
-    runSafeGit(options.repoPath, ['worktree', 'remove', '--force', untouched]),
-  );
+  const { pass, outputTail } = await testUntouched(options);
   if (!pass) {
     throw new Error(
       `"${options.tests.command}" fails before anything is changed; nothing was spent:\n${outputTail}`,
@@ -185,18 +181,47 @@ export async function runEval({ checks, onResult, ...options }: EvalOptions): Pr
   for (const check of checks) await onResult(await runTicket({ ...options, check }));
 }
 
-async function addWorktree(
-  { repoPath, scratchDir }: Pick<TicketOptions, 'repoPath' | 'scratchDir'>,
-  name: string,
-  how: readonly string[],
-): Promise<string> {
-  const worktree = join(await realpath(scratchDir), name);
-  try {
-    await runSafeGit(repoPath, ['worktree', 'add', '-q', ...how, worktree, 'HEAD']);
-  } catch (error) {
-    throw new Error(`${repoPath} gives no worktree: ${errorText(error)}`, { cause: error });
+type EvalFolders = Pick<TicketOptions, 'repoPath' | 'scratchDir'>;
+
+/** In a copy: what other runs do in the repository meanwhile, and what a kill leaves, is no matter then. */
+async function testUntouched({
+  repoPath,
+  scratchDir,
+  tests,
+}: EvalFolders & Pick<TicketOptions, 'tests'>): Promise<TestRun> {
+  const copy = join(scratchDir, 'untouched');
+  const stop = new AbortController();
+  const { signal } = stop;
+  const run = runSafeGit(scratchDir, ['clone', '-q', '--shared', repoPath, copy], { signal }).then(
+    () => runTests(copy, tests, signal),
+  );
+  return await withTidyUp(
+    () => run,
+    async () => {
+      // Tests that still ran would write into the folder while it is removed.
+      stop.abort();
+      await run.catch(() => undefined);
+      await rm(copy, { recursive: true, force: true });
+    },
+  );
+}
+
+/** Named after the ticket and the second, which another run may have taken. */
+async function addWorktree({ repoPath, scratchDir }: EvalFolders, key: string) {
+  for (;;) {
+    const name = `${key.toLowerCase()}-${timeStamp()}`;
+    const branch = `kelvo/${name}`;
+    try {
+      await runSafeGit(repoPath, ['branch', '--no-track', branch, 'HEAD']);
+    } catch (error) {
+      if (!(await runSafeGit(repoPath, ['branch', '--list', branch]))) throw error;
+      await setTimeout(1000);
+      continue;
+    }
+    const worktree = join(await realpath(scratchDir), name);
+    await runSafeGit(repoPath, ['worktree', 'add', '-q', worktree, branch]);
+    return { branch, worktree };
   }
-  return worktree;
 }
 
 /** "20261230T102200", in UTC. */

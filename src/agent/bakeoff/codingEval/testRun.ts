@@ -15,12 +15,14 @@ const TAIL_CHARS = 1500;
 export async function runTests(
   worktree: string,
   { command, timeoutMs, sandboxExec }: TestOptions,
+  signal?: AbortSignal,
 ): Promise<TestRun> {
   const bench = await createWorkbench({
     worktree,
     sandboxExec,
     bashTimeoutMs: timeoutMs,
     outputBudgetChars: 4_000_000,
+    ...(signal && { signal }),
   });
   try {
     const { exitCode, output } = await runSandboxed(bench, command);

@@ -72,12 +72,36 @@ test.skipIf(!HAS_SANDBOX)(
   },
 );
 
+test.skipIf(!HAS_SANDBOX)('two at once on one repository don’t disturb each other', async () => {
+  const { folder, repo, run, results } = await prepare();
+  const outs = ['one', 'other'].map((name) => join(folder, name));
+  for (const done of await Promise.all(outs.map((out) => run('--tickets WEB-31', out)))) {
+    expect(done).toMatchObject({ code: 0, stderr: '' });
+  }
+  for (const { worktree, factsPass, testsPass, commits } of outs.flatMap(results)) {
+    expect({ factsPass, testsPass, commits }).toEqual({
+      factsPass: true,
+      testsPass: true,
+      commits: 1,
+    });
+    expect(await gitOutput(worktree, ['status', '--porcelain'])).toBe('');
+  }
+  expect(await gitOutput(repo, ['worktree', 'list'])).toMatch(/^(?:.+\n){3}$/);
+});
+
 test.skipIf(!HAS_SANDBOX)(
   'a cap, a try without a model and a mistyped option pay nothing',
   async () => {
     const { folder, run, results } = await prepare();
     models.google.reset();
-    const wrong = ['--tickets web-31,web-31', '--total-cap ten', '--role cook', '--fak'];
+    const wrong = [
+      '--tickets web-31,web-31',
+      '--tickets=',
+      '--total-cap ten',
+      '--max-turns 0',
+      '--role cook',
+      '--fak',
+    ];
     for (const mistyped of await Promise.all(wrong.map((args) => run(args)))) {
       expect(mistyped).toMatchObject({ code: 1, stdout: '' });
     }

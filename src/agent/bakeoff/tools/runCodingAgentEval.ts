@@ -26,6 +26,8 @@ import { newReportFile } from '../reportFile.ts';
 
 const KEYS = TEST_WORLD_CHECKS.map(({ key }) => key);
 const VARIANTS: readonly PromptVariant[] = ['base', 'ask-early'];
+/** A step may hold the words of a meeting. */
+const OWNER_ONLY = { mode: 0o600 };
 const TESTS = { command: 'npm test', timeoutMs: 120_000 };
 
 await runCommand({
@@ -48,7 +50,7 @@ files and the tests, not its words. It takes a Google key in GOOGLE_API_KEY.`,
   isPaid: true,
   failure: '[coding-agent eval] failed:',
   async run({ fake, user, role = 'conversationAnswer', ...more }) {
-    const asked = more.tickets ? readList(more.tickets).map((key) => key.toUpperCase()) : KEYS;
+    const asked = readList(more.tickets ?? KEYS.join()).map((key) => key.toUpperCase());
     const checks = TEST_WORLD_CHECKS.filter(({ key }) => asked.includes(key));
     if (checks.length !== asked.length || asked.length === 0) {
       throw new Error(`Unknown ticket(s): ${asked.join(',')} — known: ${KEYS.join(',')}`);
@@ -60,6 +62,8 @@ files and the tests, not its words. It takes a Google key in GOOGLE_API_KEY.`,
     }
     const perRunCapUsd = readNumber(more['per-ticket-cap']) ?? 3.5;
     const totalCapUsd = readNumber(more['total-cap']) ?? 10;
+    const maxTurns = readNumber(more['max-turns']) ?? 40;
+    if (maxTurns < 1) throw new Error('--max-turns must be 1 or more');
     const repoPath = inHome(more.repo ?? '~/Kelvo/test-world/storefront');
     if (!existsSync(repoPath)) throw new Error(`there is no repository at ${repoPath}: see --repo`);
     const sandboxExec = sandboxProgram(false);
@@ -79,7 +83,9 @@ files and the tests, not its words. It takes a Google key in GOOGLE_API_KEY.`,
     if (existsSync(out) && readdirSync(out).length > 0) {
       throw new Error(`${out} isn't empty: an earlier run would be overwritten`);
     }
-    mkdirSync(scratchDir, { recursive: true, mode: 0o700 });
+    mkdirSync(out, { recursive: true, mode: 0o700 });
+    // Fails for the second of two that start at once.
+    mkdirSync(scratchDir, { mode: 0o700 });
     console.log(
       [
         `coding-agent eval  ${fake ? 'FAKE model (no spend)' : `LIVE ${model} (role ${role})`}`,
@@ -111,15 +117,15 @@ files and the tests, not its words. It takes a Google key in GOOGLE_API_KEY.`,
       perRunCapUsd,
       totalCapUsd,
       ledger,
-      maxTurns: readNumber(more['max-turns']) ?? 40,
+      maxTurns,
       hardTimeoutMs: envNumber(process.env, 'KELVO_GATHER_HARD_TIMEOUT_MS') ?? 15 * 60_000,
       promptVariant,
       tests: { ...TESTS, sandboxExec },
       async onResult(result) {
         const { key, costUsd, phoneView, finalText, error, events } = result;
         results.push(result);
-        writeFileSync(join(out, `${key}.events.json`), JSON.stringify(events, null, 2));
-        writeFileSync(join(out, `${key}.phone.txt`), phoneView);
+        writeFileSync(join(out, `${key}.events.json`), JSON.stringify(events, null, 2), OWNER_ONLY);
+        writeFileSync(join(out, `${key}.phone.txt`), phoneView, OWNER_ONLY);
         await report.write({
           model,
           role,
@@ -129,10 +135,12 @@ files and the tests, not its words. It takes a Google key in GOOGLE_API_KEY.`,
           results,
         });
         console.log(
-          `\n── ${key}  ($${costUsd.toFixed(3)}, running total $${ledger.spentUsd.toFixed(3)})\n${phoneView}\n`,
+          [
+            `\n── ${key}  ($${costUsd.toFixed(3)}, running total $${ledger.spentUsd.toFixed(3)})\n${phoneView}\n`,
+            ...(finalText ? [`Final: ${finalText}`] : []),
+            ...(error ? [`ERROR: ${error}`] : []),
+          ].join('\n'),
         );
-        if (finalText) console.log(`\nFinal: ${finalText}`);
-        if (error) console.log(`\nERROR: ${error}`);
       },
     });
     console.log(
