@@ -22,7 +22,7 @@ export function findMemory(db: string | undefined, userId: string | undefined): 
       throw new Error(`${db} belongs to another user than "${userId}"`);
     }
     const id = userId ?? owner;
-    if (!id) throw new Error('missing --user <user id>: the memory doesn’t tell whose it is');
+    if (!id) throw new Error(`${db} doesn’t tell whose memory it is: name the user’s id`);
     return { db, userId: id };
   }
   if (!userId) throw new Error('missing --db <store.db> or --user <user id>');
@@ -33,6 +33,13 @@ export function findMemory(db: string | undefined, userId: string | undefined): 
     throw new Error(`user "${userId}" has no memory in ${memoryDir}: name it with --db`);
   }
   return { db: file, userId };
+}
+
+/** A mistyped id finds nothing, and each of its answers would be paid for. */
+export function assertKnownUser({ db: path, userId }: MemoryTarget): void {
+  if (!isFound(path, 'SELECT 1 FROM memory_records WHERE user_id = ?', userId)) {
+    throw new Error(`${path} holds nothing of a user "${userId}"`);
+  }
 }
 
 const CLOCKS_DIFFER_MS = 3_600_000;
@@ -66,23 +73,21 @@ export function assertRecordedThen(
 }
 
 /** A meeting that the memory doesn't know would be made, and sent to the back end later. */
-export function assertKnownMeeting({ db: path }: MemoryTarget, meetingId: string): void {
-  let isKnown: boolean;
+export function assertKnownMeeting({ db }: MemoryTarget, meetingId: string): void {
+  const isKnown =
+    isFound(db, 'SELECT 1 FROM transcript_segments WHERE meeting_id = ?', meetingId) ||
+    isFound(db, `SELECT 1 FROM memory_records WHERE ${payloadMember('meetingId')} = ?`, meetingId);
+  if (!isKnown) throw new Error(`the memory holds no meeting "${meetingId}"`);
+}
+
+function isFound(path: string, select: string, id: string): boolean {
   let db: Database.Database | undefined;
   try {
     db = new Database(path, { readonly: true });
-    const row = db
-      .prepare<{ meetingId: string }, { known: number }>(
-        `SELECT EXISTS (SELECT 1 FROM transcript_segments WHERE meeting_id = @meetingId)
-             OR EXISTS (SELECT 1 FROM memory_records WHERE ${payloadMember('meetingId')} = @meetingId)
-             AS known`,
-      )
-      .get({ meetingId });
-    isKnown = row?.known === 1;
+    return db.prepare(`${select} LIMIT 1`).get(id) !== undefined;
   } catch (error) {
     throw new Error(`${path} can't be read as a memory: ${errorText(error)}`, { cause: error });
   } finally {
     db?.close();
   }
-  if (!isKnown) throw new Error(`the memory holds no meeting "${meetingId}"`);
 }

@@ -27,3 +27,11 @@ export function assertWritableFolder(folder: string): void {
     throw new Error(`nothing can be written to ${folder}: its disk is full`);
   }
 }
+
+/** The same for one file that is added to. It needn't exist, and isn't made. */
+export function assertWritableFile(file: string): void {
+  assertWritableFolder(dirname(file));
+  if (!existsSync(file)) return;
+  if (!statSync(file).isFile()) throw new Error(`nothing can be written to ${file}: it is no file`);
+  accessSync(file, constants.W_OK);
+}

@@ -102,7 +102,10 @@ test('a real memory is asked in copies', async () => {
   const store = createLocalStore(openDatabase(file));
   store.append({ recordType: 'note', userId: 'mira' });
   const env = { CM_STORE_COPY: file, CM_OUT_DIR: join(folder, 'out'), CM_ONLY: 'Q3' };
-  expect(await run('consultMemoryReplay', env)).toMatchObject({ code: 1 });
+  expect(await run('consultMemoryReplay', { ...env, CM_USER_ID: 'mria' })).toMatchObject({
+    code: 1,
+    stderr: expect.stringContaining('nothing of a user "mria"'),
+  });
   const done = await run('consultMemoryReplay', { ...env, CM_USER_ID: 'mira' });
   expect(done).toMatchObject({ code: 0, stderr: '' });
   expect(linesOf(join(folder, 'out'))).toHaveLength(2);

@@ -1,11 +1,11 @@
 import { envText } from '../../../shared/env.ts';
 import { askPhone } from '../../mobile/bench/askPhone.ts';
-import { consultMemoryOf, openConsultBench } from '../../mobile/bench/consultBench.ts';
-import { outcomeOf, spokenQuestion } from '../../mobile/bench/phoneBench.ts';
+import { consultMemoryOf, openConsultBench, TIME_ZONE } from '../../mobile/bench/consultBench.ts';
+import { chosenQuestions, outcomeOf, spokenQuestion } from '../../mobile/bench/phoneBench.ts';
 import { runCells } from '../../mobile/bench/runCells.ts';
 import { runCommand } from '../commandLine.ts';
 import { snapshotMemory } from '../memoryCopy.ts';
-import { findMemory } from '../memoryTarget.ts';
+import { assertKnownUser, findMemory } from '../memoryTarget.ts';
 
 /** Each at the moment when it was asked, for which the memory must hold something. */
 const QUESTIONS = [
@@ -57,35 +57,38 @@ await runCommand({
   path: import.meta.filename,
   about: `Asks a real memory a week's questions from the phone, with and without what was asked before. Each run has
 a copy of its own. It takes a Google key in GOOGLE_API_KEY, and its options from the environment:
-  CM_STORE_COPY   the memory's store.db; needed
+  CM_STORE_COPY   the memory's store.db, which the program may have open; needed
   CM_OUT_DIR      where results.jsonl goes; needed
   CM_BUDGET_USD   the most that all may cost (10)
   CM_ARMS         off,on: without and with that memory
   CM_ONLY         only these questions, such as Q1,Q4
-  CM_USER_ID      whose memory it is, when it doesn't tell`,
+  CM_USER_ID      whose memory it is, when it doesn't tell
+  KELVO_LOCAL_USER_NAME   that person's name, for "I" and "my"`,
   flags: {},
   isPaid: true,
   failure: '[cm] failed:',
   async run() {
     const { env } = process;
+    env['TZ'] = TIME_ZONE;
+    const userName = envText(env, 'KELVO_LOCAL_USER_NAME');
     const path = envText(env, 'CM_STORE_COPY');
     if (!path || !envText(env, 'CM_OUT_DIR')) {
       throw new Error('CM_STORE_COPY and CM_OUT_DIR required');
     }
-    const { db, userId } = findMemory(path, envText(env, 'CM_USER_ID'));
-    const bench = openConsultBench(10);
-    const { apiKey, model, budget, arms, outDir } = bench;
-    const memory = await snapshotMemory(db, userId);
+    const target = findMemory(path, envText(env, 'CM_USER_ID'));
+    assertKnownUser(target);
+    const { apiKey, model, budget, arms, results } = openConsultBench(10);
+    const memory = await snapshotMemory(target.db, target.userId);
     console.log(`[cm] model=${model} budget=$${budget.limitUsd} arms=${arms.join(',')}`);
     await runCells(
-      QUESTIONS.filter(bench.isChosen).flatMap((asked) => arms.map((arm) => ({ asked, arm }))),
+      chosenQuestions('CM_ONLY', QUESTIONS).flatMap((asked) => arms.map((arm) => ({ asked, arm }))),
       async ({ asked: { id, at, question, probes }, arm }) => {
         const result = await memory.withCopy((meetings) =>
           askPhone(spokenQuestion(`cm-${id}-${arm}`, question, at), {
             budget,
             model,
             apiKey,
-            meetings,
+            meetings: { ...meetings, userName },
             consultMemory: consultMemoryOf(arm),
           }),
         );
@@ -97,7 +100,7 @@ a copy of its own. It takes a Google key in GOOGLE_API_KEY, and its options from
           told: `${id}/${arm} ok=${ok} turns=${turns ?? '?'} tools=${toolCalls.length} cost=$${costUsd.toFixed(4)}`,
         };
       },
-      { prefix: 'cm', budget, outDir },
+      { prefix: 'cm', budget, results },
     );
   },
 });

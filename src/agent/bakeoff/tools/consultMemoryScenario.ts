@@ -3,14 +3,19 @@ import { join } from 'node:path';
 import { getProjectMemory } from '../../../memory/projectMemory.ts';
 import { envText } from '../../../shared/env.ts';
 import { answerText, askPhone } from '../../mobile/bench/askPhone.ts';
-import { consultMemoryOf, openConsultBench } from '../../mobile/bench/consultBench.ts';
+import { consultMemoryOf, openConsultBench, TIME_ZONE } from '../../mobile/bench/consultBench.ts';
 import {
   dragsLessonIn,
   offersMore,
   SCENARIO_QUESTIONS,
   SYNTH_DIGEST,
 } from '../../mobile/bench/consultQuestions.ts';
-import { outcomeOf, repetitions, spokenQuestion } from '../../mobile/bench/phoneBench.ts';
+import {
+  chosenQuestions,
+  outcomeOf,
+  repetitions,
+  spokenQuestion,
+} from '../../mobile/bench/phoneBench.ts';
 import { runCells } from '../../mobile/bench/runCells.ts';
 import { composeArchitectureHead } from '../../surfacing/architectureHead.ts';
 import { readList, runCommand } from '../commandLine.ts';
@@ -49,19 +54,20 @@ options from the environment:
   isPaid: true,
   failure: '[cms] failed:',
   async run() {
-    // The world's people say "today at ten": that mustn't depend on the machine.
-    process.env['TZ'] = 'Australia/Brisbane';
     const { env } = process;
+    env['TZ'] = TIME_ZONE;
     const hasRecall = envText(env, 'CM_RECALL') === '1';
     const world = readConsultWorld(hasRecall);
     const heads = readList(envText(env, 'CM_HEADS') ?? 'none');
     const unknown = heads.filter((head) => !Object.hasOwn(HEAD_CHARS, head));
     if (unknown.length > 0) throw new Error(`CM_HEADS: not known: ${unknown.join(', ')}`);
-    const questions = SCENARIO_QUESTIONS.filter(({ isRecall }) => hasRecall || !isRecall);
+    const questions = chosenQuestions(
+      'CM_ONLY',
+      SCENARIO_QUESTIONS.filter(({ isRecall }) => hasRecall || !isRecall),
+    );
     if (envText(env, 'CM_DRY')) {
-      const only = readList(env['CM_ONLY']);
       const memory = await seedWorld(world, { ...USER, now: NOW });
-      for (const { id } of questions.filter((one) => only.length === 0 || only.includes(one.id))) {
+      for (const { id } of questions) {
         for (const head of heads) {
           const text = headOf(head, memory);
           console.log(
@@ -73,18 +79,15 @@ options from the environment:
     }
 
     const reps = repetitions('CM_REPS');
-    const bench = openConsultBench(3);
-    const { apiKey, model, budget, arms, outDir } = bench;
+    const { apiKey, model, budget, arms, results } = openConsultBench(3);
     const thinking = readList(envText(env, 'CM_THINK') ?? 'off');
-    const cells = questions
-      .filter(bench.isChosen)
-      .flatMap((asked) =>
-        arms.flatMap((arm) =>
-          heads.flatMap((head) =>
-            thinking.flatMap((think) => reps.map((rep) => ({ asked, arm, head, think, rep }))),
-          ),
+    const cells = questions.flatMap((asked) =>
+      arms.flatMap((arm) =>
+        heads.flatMap((head) =>
+          thinking.flatMap((think) => reps.map((rep) => ({ asked, arm, head, think, rep }))),
         ),
-      );
+      ),
+    );
     console.log(
       `[cms] model=${model} budget=$${budget.limitUsd} reps=${reps.length} arms=${arms.join(',')}`,
     );
@@ -138,7 +141,7 @@ options from the environment:
           told: `${id}/${arm}/${head}/${think}/${rep} ok=${ok} tools=${tools.length} ${JSON.stringify(checks)} $${costUsd.toFixed(4)}`,
         };
       },
-      { prefix: 'cms', budget, outDir },
+      { prefix: 'cms', budget, results },
     );
   },
 });

@@ -5,7 +5,7 @@ import { envText } from '../../../shared/env.ts';
 import { resolveEnrichmentModel } from '../../enrichment/enrichmentLlm.ts';
 import { runMeetingEnrichment } from '../../enrichment/runEnrichment.ts';
 import { answerText, askPhone } from '../../mobile/bench/askPhone.ts';
-import { openConsultBench } from '../../mobile/bench/consultBench.ts';
+import { openConsultBench, TIME_ZONE } from '../../mobile/bench/consultBench.ts';
 import { repetitions, spokenQuestion } from '../../mobile/bench/phoneBench.ts';
 import {
   ASKED_AT,
@@ -42,10 +42,11 @@ environment:
   failure: '[cur] failed:',
   async run() {
     const { env } = process;
+    env['TZ'] = TIME_ZONE;
     const name = envText(env, 'CM_CASE') ?? 'change';
     const reps = repetitions('CM_REPS');
     const enrichmentModel = resolveEnrichmentModel(env, 'google');
-    const { apiKey, model, budget, outDir } = openConsultBench(1, [enrichmentModel]);
+    const { apiKey, model, budget, results } = openConsultBench(1, [enrichmentModel]);
     console.log(`[cur] enrich=${enrichmentModel} answer=${model} reps=${reps.length}`);
     await runCells(
       reps,
@@ -92,7 +93,7 @@ environment:
           told: `rep${rep} memory=${JSON.stringify(checks)} answer=${JSON.stringify(answer ?? asked.errorCode)}`,
         };
       },
-      { prefix: 'cur', budget, outDir },
+      { prefix: 'cur', budget, results },
     );
   },
 });

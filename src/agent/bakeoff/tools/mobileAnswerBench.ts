@@ -4,7 +4,7 @@ import { dirname, join } from 'node:path';
 
 import { kelvoCorpusRoot } from '../../../capture/corpusRoot.ts';
 import { createDefaultRepositories } from '../../../localRepoServer/repositories.ts';
-import { getProjectMemory } from '../../../memory/projectMemory.ts';
+import { readProjectMemory } from '../../../memory/projectMemory.ts';
 import { envText } from '../../../shared/env.ts';
 import { defaultUserDataFolder } from '../../../shell/userDataFolder.ts';
 import { resolveStore } from '../../analysis/recordedInputs.ts';
@@ -15,23 +15,23 @@ import {
   repoReadsOf,
   toolsOf,
 } from '../../mobile/bench/answerResults.ts';
-import { type AskedPhone, askPhone } from '../../mobile/bench/askPhone.ts';
+import { type AskedPhone, askPhone, type PhoneDesk } from '../../mobile/bench/askPhone.ts';
 import {
   cannedCalendarSnapshot,
   cannedWorkTools,
   EVAL_SET,
   toQuestion,
 } from '../../mobile/bench/benchFixtures.ts';
+import { repetitions } from '../../mobile/bench/phoneBench.ts';
 import { buildRepoManifest } from '../../mobile/context/repoManifest.ts';
 import type { MobileTurnV1 } from '../../mobile/relay/protocol.ts';
 import { composeArchitectureHead } from '../../surfacing/architectureHead.ts';
 import { createRepoDigestStore } from '../../surfacing/repoDigestStore.ts';
 import { createRepoServices } from '../../tools/localRepoServices.ts';
 import { KELVO_TOOLS } from '../../tools/registry.ts';
-import { numberSwitch } from '../budget.ts';
 import { readList, runCommand } from '../commandLine.ts';
 import { snapshotMemory } from '../memoryCopy.ts';
-import { assertWritableFolder } from '../outputFolder.ts';
+import { assertWritableFile } from '../outputFolder.ts';
 import { seedWorld } from '../seedTestWorld.ts';
 
 /** What the local server is asked for. */
@@ -61,7 +61,7 @@ over a copy of the engineer's memory and a tracker that never changes. Its optio
     const { env } = process;
     const mode = envText(env, 'BENCH_MODE') ?? 'baseline';
     const label = envText(env, 'BENCH_LABEL') ?? mode;
-    const passes = Math.max(1, Math.floor(numberSwitch('BENCH_RUNS', 2)));
+    const passes = repetitions('BENCH_RUNS', 2);
     const only = readList(env['BENCH_ONLY']);
     const withheldTools = readList(env['BENCH_EXCLUDE_TOOLS']);
     const unknown = withheldTools.filter((name) => !KELVO_TOOLS.some((tool) => tool.name === name));
@@ -72,7 +72,7 @@ over a copy of the engineer's memory and a tracker that never changes. Its optio
     }
     const file =
       envText(env, 'BENCH_RESULTS') ?? join(kelvoCorpusRoot(), 'mobile-bench', 'BENCH_RESULTS.md');
-    assertWritableFolder(dirname(file));
+    assertWritableFile(file);
 
     const dataFolder = defaultUserDataFolder(env);
     const repoServices = createRepoServices(createDefaultRepositories(dataFolder));
@@ -81,9 +81,28 @@ over a copy of the engineer's memory and a tracker that never changes. Its optio
     const store = resolveStore([dataFolder], user);
     if (user && !store) throw new Error(`user "${user}" has no memory in ${dataFolder}`);
     const memory = store && (await snapshotMemory(store.db, store.userId));
+    // What one answer notes mustn't help the next one.
+    const withMemory = memory?.withCopy ?? withEmptyMemory;
+
+    const isWarm = envText(env, 'BENCH_WARM') === '1';
+    const memoryHead =
+      isWarm && digest
+        ? await withMemory(async ({ store: { db } }) =>
+            composeArchitectureHead({
+              repoDigest: digest,
+              projectMemory: await readProjectMemory(db),
+            }),
+          )
+        : '';
     const isTreated = mode === 'treatment';
     const repoManifest = isTreated ? await buildRepoManifest(repoServices, digest?.repoMap) : '';
     const compactRepoMap = isTreated ? digest?.repoMap : undefined;
+    console.log(
+      `[bench] ambient: warm=${isWarm} memoryHead=${memoryHead.length}ch compactRepoMap=${compactRepoMap?.length ?? 0}ch`,
+    );
+    if (isTreated) {
+      console.log(`[bench] repoManifest (${repoManifest.length} chars):\n${repoManifest}`);
+    }
 
     const at = new Date();
     const questions = EVAL_SET.filter(({ id }) => only.length === 0 || only.includes(id));
@@ -91,18 +110,11 @@ over a copy of the engineer's memory and a tracker that never changes. Its optio
       question,
       passes: [],
     }));
-    for (let pass = 1; pass <= passes; pass += 1) {
+    for (const pass of passes) {
       const history: MobileTurnV1[] = [];
       for (const { question, passes: own } of answered) {
-        const ask = (meetings: Parameters<typeof askPhone>[1]['meetings']) => {
-          const memoryHead =
-            envText(env, 'BENCH_WARM') === '1' && digest
-              ? composeArchitectureHead({
-                  repoDigest: digest,
-                  projectMemory: getProjectMemory(meetings.store),
-                })
-              : undefined;
-          return askPhone(toQuestion(question, history, at), {
+        const result = await withMemory((meetings) =>
+          askPhone(toQuestion(question, history, at), {
             provider: 'local',
             role: 'cardChat',
             model: LOCAL_MODEL,
@@ -111,10 +123,8 @@ over a copy of the engineer's memory and a tracker that never changes. Its optio
             sources: { repoServices, connectors: cannedWorkTools(), compactRepoMap },
             warmed: { ...cannedCalendarSnapshot(at), memoryHead, repoManifest },
             withheldTools,
-          });
-        };
-        // What one answer notes mustn't help the next one.
-        const result = memory ? await memory.withCopy(ask) : await askWithoutMemory(ask);
+          }),
+        );
         own.push(result);
         const { ok, answer, turns = '?', wallMs } = result;
         const tools = toolsOf(result);
@@ -132,19 +142,19 @@ over a copy of the engineer's memory and a tracker that never changes. Its optio
     }
 
     await mkdir(dirname(file), { recursive: true });
-    const section = renderAnswerResults(answered, { label, mode, passes });
+    const section = renderAnswerResults(answered, { label, mode, passes: passes.length });
     await appendFile(file, existsSync(file) ? section : `${TITLE}${section}`, { mode: 0o600 });
     console.log(`[bench] appended results for "${label}" → ${file}`);
   },
 });
 
-async function askWithoutMemory(
-  ask: (meetings: Parameters<typeof askPhone>[1]['meetings']) => Promise<AskedPhone>,
-): Promise<AskedPhone> {
+async function withEmptyMemory<Result>(
+  work: (meetings: PhoneDesk['meetings']) => Promise<Result>,
+): Promise<Result> {
   const now = new Date().toISOString();
   const empty = await seedWorld({ meetings: [], projectMemory: [] }, { userId: NOBODY, now });
   try {
-    return await ask({ ...empty, userId: NOBODY });
+    return await work({ ...empty, userId: NOBODY });
   } finally {
     empty.db.close();
   }

@@ -29,7 +29,7 @@ standins/testWorld/sandboxTools.json), and its options from the environment:
     env['TZ'] = TIME_ZONE;
     const model = resolveRoleModel('surfacingGather', env, 'google');
     const detectModel = resolveRoleModel('surfacingDetect', env, 'google');
-    const { apiKey, budget, outDir } = openPhoneBench('RR', 1, [model, detectModel]);
+    const { apiKey, budget, results } = openPhoneBench('RR', 1, [model, detectModel]);
     const reps = repetitions('RR_REPS');
     const { sources, jiraCreds } = await openRefinementSources('RR_REPO');
     const ticket = openSandboxTicket(jiraCreds);
@@ -65,7 +65,7 @@ standins/testWorld/sandboxTools.json), and its options from the environment:
       };
     };
     await withTidyUp(
-      () => runCells(reps, replay, { prefix: 'rr', budget, outDir }),
+      () => runCells(reps, replay, { prefix: 'rr', budget, results }),
       ticket.putBack,
     );
   },

@@ -2,6 +2,7 @@ import { getProjectMemory } from '../../../memory/projectMemory.ts';
 import { type BridgeEventLike, shapeUpcomingMeetings } from '../../../outlookBridge/shaping.ts';
 import { answerText, askPhone } from '../../mobile/bench/askPhone.ts';
 import {
+  chosenQuestions,
   openPhoneBench,
   outcomeOf,
   repetitions,
@@ -67,7 +68,7 @@ credentials in KELVO_AB_CREDS_FILE, and its options from the environment:
   async run() {
     process.env['TZ'] = TIME_ZONE;
     const model = resolveRoleModel('conversationAnswer', process.env, 'google');
-    const { apiKey, budget, outDir, isChosen } = openPhoneBench('RF', 1, [model]);
+    const { apiKey, budget, results } = openPhoneBench('RF', 1, [model]);
     const reps = repetitions('RF_REPS');
     const { sources, services } = await openRefinementSources('RF_REPO');
     const calendarSnapshot = JSON.stringify(shapeUpcomingMeetings(CALENDAR, new Date(AT)));
@@ -75,7 +76,9 @@ credentials in KELVO_AB_CREDS_FILE, and its options from the environment:
       `[rf] model=${model} budget=$${budget.limitUsd} reps=${reps.length} jira=${services.join(',')}`,
     );
     await runCells(
-      QUESTIONS.filter(isChosen).flatMap((asked) => reps.map((rep) => ({ ...asked, rep }))),
+      chosenQuestions('RF_ONLY', QUESTIONS).flatMap((asked) =>
+        reps.map((rep) => ({ ...asked, rep })),
+      ),
       async ({ id, question, rep }) => {
         const memory = await seedTestWorldStore({ ...ENGINEER, now: AT });
         const memoryHead = composeArchitectureHead({
@@ -113,7 +116,7 @@ credentials in KELVO_AB_CREDS_FILE, and its options from the environment:
           told: `${id}/${rep} ok=${ok} calls=${calls.map(({ tool }) => tool).join(',')} ${JSON.stringify(checks)} $${costUsd.toFixed(4)}`,
         };
       },
-      { prefix: 'rf', budget, outDir },
+      { prefix: 'rf', budget, results },
     );
   },
 });

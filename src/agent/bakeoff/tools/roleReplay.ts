@@ -1,13 +1,13 @@
 import { envText } from '../../../shared/env.ts';
 import { askPhone } from '../../mobile/bench/askPhone.ts';
-import { openPhoneBench, outcomeOf } from '../../mobile/bench/phoneBench.ts';
+import { chosenQuestions, openPhoneBench, outcomeOf } from '../../mobile/bench/phoneBench.ts';
 import { ENGINEER_PERSONA, ROLE_QUESTIONS } from '../../mobile/bench/roleQuestions.ts';
 import { runCells } from '../../mobile/bench/runCells.ts';
 import { buildMobileAnswerSystemPrompt } from '../../mobile/prompts/systemPrompt.ts';
 import { resolveRoleModel } from '../../providers/roleModels.ts';
 import { readList, runCommand } from '../commandLine.ts';
 import { snapshotMemory } from '../memoryCopy.ts';
-import { findMemory } from '../memoryTarget.ts';
+import { assertKnownUser, findMemory } from '../memoryTarget.ts';
 
 /** The evening of the last meeting's day in the test world. */
 const AT = '2026-10-06T15:30:00.000Z';
@@ -39,13 +39,16 @@ in GOOGLE_API_KEY, and its options from the environment:
       throw new Error('persona line moved — update ENGINEER_PERSONA');
     }
     const model = resolveRoleModel('cardChat', env, 'google');
-    const { apiKey, budget, outDir, isChosen } = openPhoneBench('ROLE', 8, [model]);
+    const { apiKey, budget, results } = openPhoneBench('ROLE', 8, [model]);
     const target = findMemory(path, envText(env, 'ROLE_USER_ID'));
+    assertKnownUser(target);
     const memory = await snapshotMemory(target.db, target.userId);
     const arms = readList(envText(env, 'ROLE_ARMS') ?? 'engineer,role');
     console.log(`[role] model=${model} budget=$${budget.limitUsd} arms=${arms.join(',')}`);
     await runCells(
-      ROLE_QUESTIONS.filter(isChosen).flatMap((asked) => arms.map((arm) => ({ ...asked, arm }))),
+      chosenQuestions('ROLE_ONLY', ROLE_QUESTIONS).flatMap((asked) =>
+        arms.map((arm) => ({ ...asked, arm })),
+      ),
       async ({ id, question, asker, arm }) => {
         const systemPrompt =
           arm === 'role' ? usualPrompt.replace(ENGINEER_PERSONA, asker.persona) : usualPrompt;
@@ -69,7 +72,7 @@ in GOOGLE_API_KEY, and its options from the environment:
           told: `${id}/${arm} ok=${ok} turns=${turns ?? '?'} tools=${toolCalls.length} cost=$${costUsd.toFixed(4)}`,
         };
       },
-      { prefix: 'role', budget, outDir },
+      { prefix: 'role', budget, results },
     );
   },
 });

@@ -3,6 +3,7 @@ import type { Budget } from '../../bakeoff/budget.ts';
 import { NO_REPOSITORIES } from '../../bakeoff/liveSources.ts';
 import type { InteractionRecord } from '../../hub/interactionRecord.ts';
 import type { MeetingsDeps } from '../../meetings/archive.ts';
+import type { GoogleModelsClient } from '../../providers/google/client.ts';
 import { shortToolName } from '../../tools/toolTypes.ts';
 import type { AnswerSources, MobileAnswerDeps } from '../answer/mobileAnswerDeps.ts';
 import { runMobileAnswer } from '../answer/runMobileAnswer.ts';
@@ -57,6 +58,16 @@ export async function askPhone(question: MobileQuestionV1, desk: PhoneDesk): Pro
   const events: TelemetryEvent[] = [];
   const records: InteractionRecord[] = [];
   const spentBefore = budget?.spentUsd() ?? 0;
+  let isCutOff = false;
+  const googleClient: GoogleModelsClient | undefined = budget && {
+    models: {
+      async generateContent(request) {
+        // It is refused now, which is no failure of the model's.
+        if (budget.isSpent()) isCutOff = true;
+        return await budget.client.models.generateContent(request);
+      },
+    },
+  };
   const startedAt = performance.now();
   const result = await runMobileAnswer(question, {
     // Another model in the place of an unknown one would be measured under its name.
@@ -65,7 +76,7 @@ export async function askPhone(question: MobileQuestionV1, desk: PhoneDesk): Pro
       model,
       fallbackModel: model,
       apiKey,
-      googleClient: budget?.client,
+      googleClient,
     },
     role: desk.role ?? 'conversationAnswer',
     env: process.env,
@@ -88,14 +99,17 @@ export async function askPhone(question: MobileQuestionV1, desk: PhoneDesk): Pro
       append: (record) => Promise.resolve(void records.push(record)),
     },
     hooks: { onToolStart: () => undefined, isCancelled: () => false },
-    timeLimitMs: TIME_LIMIT_MS,
+    // A model on this machine has the time that it has in the program.
+    timeLimitMs: provider === 'local' ? undefined : TIME_LIMIT_MS,
   });
   const wallMs = Math.round(performance.now() - startedAt);
   const run = events.find((event) => event.kind === 'mobile_answer_run');
   return {
     ok: result.ok,
     degraded: result.ok && result.degraded === true,
-    ...(result.ok ? { answer: result.answer } : { errorCode: result.errorCode }),
+    ...(result.ok
+      ? { answer: result.answer }
+      : { errorCode: isCutOff ? 'BUDGET_SPENT' : result.errorCode }),
     toolCalls: records
       .flatMap(({ toolTrace }) => toolTrace)
       .map(({ tool, args, ok }) => ({ tool: shortToolName(tool), args, ok })),

@@ -3,6 +3,9 @@ import { readList } from '../../bakeoff/commandLine.ts';
 import { resolveRoleModel } from '../../providers/roleModels.ts';
 import { openPhoneBench, type PhoneBench } from './phoneBench.ts';
 
+/** Where the questions were asked: "today" and "tomorrow" mustn't depend on the machine. */
+export const TIME_ZONE = 'Australia/Brisbane';
+
 export interface ConsultBench extends PhoneBench {
   readonly model: string;
   /** "off" leaves out what was asked before; any other one is as in the program. */

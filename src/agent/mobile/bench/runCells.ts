@@ -1,6 +1,7 @@
 import { appendFile, mkdir } from 'node:fs/promises';
-import { join } from 'node:path';
+import { dirname } from 'node:path';
 
+import { endTornLine } from '../../../shared/endTornLine.ts';
 import type { Budget } from '../../bakeoff/budget.ts';
 
 /** What became of one run: a line for the results, and what the console is told of it. */
@@ -15,11 +16,12 @@ export interface CellResult {
  * spent. What is paid for is on the disk after each.
  */
 export async function runCells<Cell>(
-  cells: Iterable<Cell>,
+  cells: readonly Cell[],
   run: (cell: Cell) => Promise<CellResult>,
-  { prefix, budget, outDir }: { prefix: string; budget: Budget; outDir: string },
+  { prefix, budget, results }: { prefix: string; budget: Budget; results: string },
 ): Promise<void> {
-  await mkdir(outDir, { recursive: true });
+  if (cells.length === 0) throw new Error('nothing is chosen, so nothing is run');
+  await mkdir(dirname(results), { recursive: true });
   const total = () => `$${budget.spentUsd().toFixed(4)}`;
   let runs = 0;
   let finished = 0;
@@ -31,10 +33,11 @@ export async function runCells<Cell>(
     const { ok, line, told } = await run(cell);
     runs += 1;
     if (ok) finished += 1;
+    await endTornLine(results);
     // It may hold the words of a meeting.
-    await appendFile(join(outDir, 'results.jsonl'), `${JSON.stringify(line)}\n`, { mode: 0o600 });
+    await appendFile(results, `${JSON.stringify(line)}\n`, { mode: 0o600 });
     console.log(`[${prefix}] ${told} total=${total()}`);
   }
-  if (!budget.isSpent()) console.log(`[${prefix}] DONE total=${total()}`);
+  if (runs === cells.length) console.log(`[${prefix}] DONE total=${total()}`);
   if (runs > 0 && finished === 0) throw new Error('every run failed: there is nothing to compare');
 }
