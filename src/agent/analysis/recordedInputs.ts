@@ -8,6 +8,7 @@ import { isRecord, parseJson, recordsOf, textField, textsOf } from '../../shared
 import { openDump } from '../bakeoff/captureDumpReader.ts';
 import { snapshotMemory } from '../bakeoff/memoryCopy.ts';
 import type { MemoryTarget } from '../bakeoff/memoryTarget.ts';
+import { typedQuestionLine } from '../surfacing/gatherPrompt.ts';
 import type { AskedQuestion } from './chatMissedDetect.ts';
 import type { ScorerCard, ScorerUtterance } from './spokeItAloud.ts';
 
@@ -89,11 +90,17 @@ export async function readQuestions(folder: string, meetingId?: string): Promise
       const ofMeeting = textField(record, 'meetingId');
       const questionText = textField(record, 'questionText');
       if (!ofMeeting || !questionText || (meetingId && ofMeeting !== meetingId)) continue;
+      const surface = textField(record, 'surface') ?? 'unknown';
+      // Most of these are topics that detection did find.
+      const wasDetected =
+        surface === 'live_pump' &&
+        !textField(record, 'userPrompt')?.includes(typedQuestionLine(questionText));
+      if (wasDetected) continue;
       questions.push({
         runId: textField(record, 'runId') ?? '',
         meetingId: ofMeeting,
         questionText,
-        surface: textField(record, 'surface') ?? 'unknown',
+        surface,
       });
     }
   }

@@ -121,12 +121,17 @@ function alreadySurfacedBlock(sent: unknown): string[] {
   ];
 }
 
+/** By it the record of a gather shows that the engineer asked, and that no topic was detected. */
+export function typedQuestionLine(question: string): string {
+  return `The engineer asked you directly: "${question.trim()}".`;
+}
+
 function taskBlock(input: SurfacingPromptInput): string[] {
   const explicitQuery = input.explicitQuery?.trim();
   if (explicitQuery) {
     return [
       '',
-      `The engineer asked you directly: "${explicitQuery}". Answer this question. Gather grounding with the read-only tools for any reference it names, and call \`${EMIT_SURFACING_CARD_TOOL}\` exactly once with a card that answers it. Use the transcript to resolve what "this", "that" or unnamed references mean.`,
+      `${typedQuestionLine(explicitQuery)} Answer this question. Gather grounding with the read-only tools for any reference it names, and call \`${EMIT_SURFACING_CARD_TOOL}\` exactly once with a card that answers it. Use the transcript to resolve what "this", "that" or unnamed references mean.`,
     ];
   }
   const directedQuestion = input.directedQuestion?.trim();

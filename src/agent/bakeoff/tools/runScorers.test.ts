@@ -10,6 +10,7 @@ import { openDatabase } from '../../../memory/database.ts';
 import { partitionFolder } from '../../../memory/partitionFolder.ts';
 import { newTestFolder } from '../../../shared/testFolder.ts';
 import type { ScorersReport } from '../../analysis/scorers.ts';
+import { buildSurfacingUserPrompt } from '../../surfacing/gatherPrompt.ts';
 import { runTool } from './runTool.ts';
 
 test('what was recorded of a meeting tells which card was of use and which question came too late', async () => {
@@ -28,10 +29,22 @@ test('what was recorded of a meeting tells which card was of use and which quest
     surface: 'mobile_voice',
   };
   const outside = { ...asked, questionText: 'When is the next company holiday?' };
-  writeFileSync(
-    join(root, 'interactions', 'sample.jsonl'),
-    `${JSON.stringify(asked)}\n{"torn\n${JSON.stringify(outside)}\n`,
-  );
+  // What the live detection found by itself is no question; what was typed in the meeting is one.
+  const detectedTopic = 'retry worker and warehouse orders';
+  const found = {
+    ...asked,
+    surface: 'live_pump',
+    questionText: detectedTopic,
+    userPrompt: buildSurfacingUserPrompt({ transcriptWindow: '', detectedTopic }),
+  };
+  const explicitQuery = 'When does the warehouse get an order? ';
+  const typed = {
+    ...found,
+    questionText: explicitQuery,
+    userPrompt: buildSurfacingUserPrompt({ transcriptWindow: '', explicitQuery }),
+  };
+  const records = [asked, outside, found, typed].map((record) => JSON.stringify(record));
+  writeFileSync(join(root, 'interactions', 'sample.jsonl'), [...records, '{"torn', ''].join('\n'));
   const folder = partitionFolder(join(userData, 'memory'), 'mira@kelvo');
   // Open as in the running program.
   const db = openDatabase(join(folder, 'store.db'));
@@ -48,7 +61,7 @@ test('what was recorded of a meeting tells which card was of use and which quest
   const { code, stdout, stderr } = await run('--window-ms 30000');
   expect({ code, stderr }).toEqual({ code: 0, stderr: '' });
   expect(stdout).toContain('1/1 cards spoken aloud (100.0%) across 1 meeting(s)');
-  expect(stdout).toContain('1 recall-miss candidate(s) / 2 scored, 1 external, 0 skipped');
+  expect(stdout).toContain('2 recall-miss candidate(s) / 3 scored, 1 external, 0 skipped');
   expect(stdout).toContain('[S6] diarization: 3/13 utterances');
 
   const json = await run('--json-only --user mira@kelvo');
