@@ -83,9 +83,9 @@ export function openDump(path: string, replaces: RowChoice = () => true): Opened
 function rowOf(row: ReturnType<typeof asRecord>): CaptureDumpRow {
   const { geminiDetect, ...others } = row;
   const { windowStartMs, names, alreadySurfacedTitles, geminiUtterances } = row;
-  const said = recordsOf(geminiUtterances).filter(
-    ({ speaker, text }) => typeof speaker === 'string' && typeof text === 'string',
-  );
+  const said = recordsOf(geminiUtterances)
+    .filter(({ text }) => typeof text === 'string')
+    .map((utterance) => ({ ...utterance, speaker: textField(utterance, 'speaker') ?? '' }));
   return {
     ...(others as unknown as CaptureDumpRow),
     windowStartMs: typeof windowStartMs === 'number' ? windowStartMs : 0,

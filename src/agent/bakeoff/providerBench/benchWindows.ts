@@ -1,6 +1,7 @@
 import { existsSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 
+import { textField } from '../../../shared/input.ts';
 import { renderPriorTranscriptTail } from '../../asr/context/priorTranscript.ts';
 import type { CaptureDumpRow } from '../../asr/window/dumpRow.ts';
 import { openDump } from '../captureDumpReader.ts';
@@ -36,7 +37,7 @@ export function readBenchCorpus(folder: string): BenchCorpus {
         transcript: renderPriorTranscriptTail(row.geminiUtterances ?? [], { maxChars: Infinity }),
         alreadySurfacedTitles: row.alreadySurfacedTitles,
         ref: geminiDetect?.detected === true,
-        refTopic: geminiDetect?.topic || undefined,
+        refTopic: textField(geminiDetect, 'topic')?.trim() || undefined,
         hasAudio: Boolean(row.audioWavBase64),
         read: () => dump.read(window),
       };
@@ -47,7 +48,6 @@ export function readBenchCorpus(folder: string): BenchCorpus {
 
 /** So many of them, evenly spread and the same ones each time; all of them without a limit. */
 export function sample<Item>(items: readonly Item[], count: number | undefined): readonly Item[] {
-  if (!count || count < 0 || items.length <= count) return items;
-  const size = Math.floor(count);
-  return Array.from({ length: size }, (_, i) => items[Math.floor((i * items.length) / size)]!);
+  if (!count || items.length <= count) return items;
+  return Array.from({ length: count }, (_, i) => items[Math.floor((i * items.length) / count)]!);
 }

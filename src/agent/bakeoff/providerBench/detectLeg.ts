@@ -4,11 +4,19 @@ import type { LlmComplete, OnUsage, ToolLoopUsage } from '../../providers/contra
 import { createOpenAIClient } from '../../providers/openai/client.ts';
 import { createOpenAICompleteFromClient } from '../../providers/openai/complete.ts';
 import { usageOf } from '../../providers/openai/conversation.ts';
+import { lazyComplete } from '../../providers/lazyComplete.ts';
 import { estimateCostUsd } from '../../providers/pricing.ts';
+import { startRunDeadline } from '../../providers/toolLoop/runDeadline.ts';
 import { createDetectComplete } from '../../surfacing/detectComplete.ts';
 import { detectSurfacingTopic } from '../../surfacing/detectTopic.ts';
 import { isDetectVerdict } from '../detectReply.ts';
-import { type BenchEngine, knownSum, perOne } from './benchEngine.ts';
+import {
+  type BenchEngine,
+  costOf,
+  isLost,
+  type LegProgress,
+  type OnWindow,
+} from './benchEngine.ts';
 import type { BenchWindow } from './benchWindows.ts';
 
 export interface DetectWindowResult {
@@ -21,7 +29,7 @@ export interface DetectWindowResult {
   readonly inputTokens?: number | undefined;
   readonly outputTokens?: number | undefined;
   readonly costUsd?: number | undefined;
-  /** The call failed: that is no verdict. */
+  /** The call failed: that is no verdict, even where it was paid for. */
   readonly errored?: true;
   readonly error?: string;
 }
@@ -38,9 +46,8 @@ export interface DetectScore {
   readonly f1: number;
 }
 
-export interface DetectLegResult extends Omit<BenchEngine, 'apiKey'> {
+export interface DetectLegResult extends Omit<BenchEngine, 'apiKey'>, LegProgress {
   readonly rows: readonly DetectWindowResult[];
-  readonly errored: number;
   /** Over the windows that were answered; none when there is none. */
   readonly score?: DetectScore | undefined;
   readonly totalCostUsd?: number | undefined;
@@ -48,26 +55,41 @@ export interface DetectLegResult extends Omit<BenchEngine, 'apiKey'> {
 }
 
 const WINDOWS_AT_ONCE = 6;
+/** A vendor's client waits for ten minutes, and then tries again. */
+const WINDOW_LIMIT_MS = 180_000;
 
 /** Looks for topics in the recorded windows, as the live path does, on any provider. */
 export async function runDetectLeg(
   windows: readonly BenchWindow[],
   engine: BenchEngine,
   systemPrompt?: string,
+  onWindow?: OnWindow<DetectLegResult>,
 ): Promise<DetectLegResult> {
-  const rows = await mapAtOnce(windows, WINDOWS_AT_ONCE, (window) =>
-    detectOne(window, engine, systemPrompt),
+  const rows = await mapAtOnce(
+    windows,
+    WINDOWS_AT_ONCE,
+    (window) => detectOne(window, engine, systemPrompt),
+    (soFar) => onWindow?.(() => legOf(windows, engine, soFar())),
   );
+  return legOf(windows, engine, rows);
+}
+
+function legOf(
+  windows: readonly BenchWindow[],
+  { apiKey: _, ...engine }: BenchEngine,
+  rows: readonly DetectWindowResult[],
+): DetectLegResult {
   const answered = rows.filter(({ errored }) => !errored);
-  const totalCostUsd = knownSum(answered.map(({ costUsd }) => costUsd));
-  const { apiKey: _, ...told } = engine;
+  const asked = windows.filter(({ transcript }) => transcript !== '').length;
+  const progress = { asked, errored: rows.length - answered.length };
+  const { total, each } = costOf(answered, progress);
   return {
-    ...told,
+    ...engine,
     rows,
-    errored: rows.length - answered.length,
-    score: answered.length > 0 ? scoreDetect(answered) : undefined,
-    totalCostUsd,
-    costPerWindowUsd: perOne(totalCostUsd, answered.length),
+    ...progress,
+    score: isLost(progress) ? undefined : scoreDetect(answered),
+    totalCostUsd: total,
+    costPerWindowUsd: each,
   };
 }
 
@@ -81,8 +103,14 @@ async function detectOne(
   if (transcript === '') return { ...known, pred: false, costUsd: 0 };
   // Of this window alone: others are under way.
   let usage: ToolLoopUsage | undefined;
+  const spent = () => ({
+    inputTokens: usage?.inputTokens,
+    outputTokens: usage?.outputTokens,
+    costUsd: usage && estimateCostUsd(engine.provider, engine.model, usage),
+  });
+  const deadline = startRunDeadline(WINDOW_LIMIT_MS, 'The window');
   try {
-    const complete = await completeOn(engine, (told) => {
+    const complete = completeOn(engine, (told) => {
       usage = told;
     });
     const verdict = await detectSurfacingTopic(
@@ -90,42 +118,40 @@ async function detectOne(
       {
         systemPrompt,
         async complete(call) {
-          const reply = await complete(call);
+          const reply = await deadline.within(complete(call));
           if (isDetectVerdict(reply)) return reply;
           throw new Error('the reply could not be read');
         },
       },
     );
-    return {
-      ...known,
-      pred: verdict.detected,
-      topic: verdict.topic,
-      inputTokens: usage?.inputTokens,
-      outputTokens: usage?.outputTokens,
-      costUsd: usage && estimateCostUsd(engine.provider, engine.model, usage),
-    };
-  } catch (error) {
-    return { ...known, pred: false, errored: true, error: cutText(errorText(error), 120) };
+    return { ...known, pred: verdict.detected, topic: verdict.topic, ...spent() };
+  } catch (failure) {
+    const error = cutText(errorText(failure), 120);
+    return { ...known, pred: false, ...spent(), errored: true, error };
+  } finally {
+    deadline.stop();
   }
 }
 
-async function completeOn(
+function completeOn(
   { provider, apiKey, model, reasoningEffort }: BenchEngine,
   onUsage: OnUsage,
-): Promise<LlmComplete> {
+): LlmComplete {
   if (provider !== 'openai') return createDetectComplete(provider, apiKey, model, onUsage);
-  const client = await createOpenAIClient({ apiKey });
-  // The live completion has nobody to tell its usage to.
-  const counting = {
-    responses: {
-      async create(request: Parameters<typeof client.responses.create>[0] & { stream?: false }) {
-        const response = await client.responses.create(request);
-        onUsage(usageOf(response.usage));
-        return response;
+  return lazyComplete(apiKey, async () => {
+    const client = await createOpenAIClient({ apiKey });
+    // The live completion has nobody to tell its usage to.
+    const counting = {
+      responses: {
+        async create(request: Parameters<typeof client.responses.create>[0] & { stream?: false }) {
+          const response = await client.responses.create(request);
+          onUsage(usageOf(response.usage));
+          return response;
+        },
       },
-    },
-  };
-  return createOpenAICompleteFromClient(counting, model, { reasoningEffort });
+    };
+    return createOpenAICompleteFromClient(counting, model, { reasoningEffort });
+  });
 }
 
 export function scoreDetect(
@@ -156,11 +182,16 @@ async function mapAtOnce<Item, Result>(
   items: readonly Item[],
   limit: number,
   work: (item: Item) => Promise<Result>,
+  onResult: (soFar: () => Result[]) => Promise<void> | undefined,
 ): Promise<Result[]> {
   const results: Result[] = [];
   const waiting = items.entries();
   const take = async (): Promise<void> => {
-    for (const [index, item] of waiting) results[index] = await work(item);
+    for (const [index, item] of waiting) {
+      results[index] = await work(item);
+      // Some before it may still be under way.
+      await onResult(() => results.filter(() => true));
+    }
   };
   await Promise.all(Array.from({ length: limit }, take));
   return results;

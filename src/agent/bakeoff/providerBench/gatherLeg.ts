@@ -1,7 +1,7 @@
 import type { SurfacingCardPayload } from '../../surfacing/cardPayload.ts';
 import type { RepoServices } from '../../tools/localRepoServices.ts';
 import { runForcedGather } from '../gather/gatherRun.ts';
-import { type BenchEngine, knownSum, perOne } from './benchEngine.ts';
+import { type BenchEngine, costOf, type LegProgress, type OnWindow } from './benchEngine.ts';
 import type { BenchWindow } from './benchWindows.ts';
 
 export interface GatherWindowResult {
@@ -18,9 +18,8 @@ export interface GatherWindowResult {
   readonly errorCode?: string | undefined;
 }
 
-export interface GatherLegResult extends Omit<BenchEngine, 'apiKey'> {
+export interface GatherLegResult extends Omit<BenchEngine, 'apiKey'>, LegProgress {
   readonly rows: readonly GatherWindowResult[];
-  readonly errored: number;
   readonly emitted: number;
   readonly totalCostUsd?: number | undefined;
   readonly avgCostPerGatherUsd?: number | undefined;
@@ -34,19 +33,32 @@ export async function runGatherLeg(
     readonly repoServices?: RepoServices | undefined;
     readonly maxTurns?: number | undefined;
   },
+  onWindow?: OnWindow<GatherLegResult>,
 ): Promise<GatherLegResult> {
   const rows: GatherWindowResult[] = [];
-  for (const window of windows) rows.push(await gatherOne(window, engine, more));
+  for (const window of windows) {
+    rows.push(await gatherOne(window, engine, more));
+    await onWindow?.(() => legOf(windows, engine, rows));
+  }
+  return legOf(windows, engine, rows);
+}
+
+function legOf(
+  windows: readonly BenchWindow[],
+  { apiKey: _, ...engine }: BenchEngine,
+  rows: readonly GatherWindowResult[],
+): GatherLegResult {
   const finished = rows.filter(({ ok }) => ok);
-  const totalCostUsd = knownSum(finished.map(({ costUsd }) => costUsd));
-  const { apiKey: _, ...told } = engine;
+  const asked = windows.filter(({ refTopic }) => refTopic).length;
+  const progress = { asked, errored: rows.length - finished.length };
+  const { total, each } = costOf(finished, progress);
   return {
-    ...told,
+    ...engine,
     rows,
-    errored: rows.length - finished.length,
+    ...progress,
     emitted: finished.filter(({ cardEmitted }) => cardEmitted).length,
-    totalCostUsd,
-    avgCostPerGatherUsd: perOne(totalCostUsd, finished.length),
+    totalCostUsd: total,
+    avgCostPerGatherUsd: each,
   };
 }
 

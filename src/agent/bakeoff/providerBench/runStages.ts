@@ -1,9 +1,7 @@
-import { join } from 'node:path';
-
-import { replaceFile } from '../../../shared/settingsFile.ts';
 import type { TranscribePort } from '../../asr/services/openaiTranscription.ts';
 import type { RepoServices } from '../../tools/localRepoServices.ts';
-import type { BenchEngine } from './benchEngine.ts';
+import type { ReportFile } from '../reportFile.ts';
+import { type BenchEngine, isLost, type LegProgress, type OnWindow } from './benchEngine.ts';
 import { type ProviderBenchReport, share, usd } from './benchSummary.ts';
 import { type BenchCorpus, type BenchWindow, sample } from './benchWindows.ts';
 import { runDetectLeg } from './detectLeg.ts';
@@ -39,16 +37,18 @@ export interface BenchStages {
     | undefined;
 }
 
-interface Leg {
-  readonly errored: number;
+interface Leg extends LegProgress {
   readonly rows: readonly { readonly error?: string; readonly errorCode?: string | undefined }[];
 }
 
-/** Runs one leg after the other. What is paid for is on the disk after each. */
+/** A leg may take hours. */
+const SAVE_EVERY_MS = 10_000;
+
+/** Runs one leg after the other. What is paid for is on the disk soon, and all of it after each leg. */
 export async function runStages(
   { dumps, windows }: BenchCorpus,
   { detect, gather, speech }: BenchStages,
-  out: string,
+  file: ReportFile,
 ): Promise<{ report: ProviderBenchReport; unanswered: string[] }> {
   const fired = windows.filter(({ ref }) => ref);
   const report: ProviderBenchReport = {
@@ -59,54 +59,79 @@ export async function runStages(
     asr: [],
   };
   const unanswered: string[] = [];
-  const finish = async (name: string, { errored, rows }: Leg, result: string): Promise<void> => {
+  const run = async <One extends Leg>(
+    name: string,
+    over: { readonly legs: One[]; readonly count: number; readonly what: string },
+    measure: (onWindow: OnWindow<One>) => Promise<One>,
+    render: (leg: One) => string,
+  ): Promise<void> => {
+    const { legs, count, what } = over;
+    console.log(`[bench] ${name} over ${count} ${what}…`);
+    const place = legs.length;
+    let savedAt = Date.now();
+    const leg = await measure(async (soFar) => {
+      if (Date.now() - savedAt < SAVE_EVERY_MS) return;
+      savedAt = Date.now();
+      legs[place] = { ...soFar(), unfinished: true };
+      console.log(`  ${legs[place].rows.length} of ${count}…`);
+      await file.write(report);
+    });
+    legs[place] = leg;
+    const { errored, rows } = leg;
     const [reason = '?'] = rows.flatMap(({ error, errorCode }) => error ?? errorCode ?? []);
-    console.log(`  ${result}${errored > 0 ? ` — ${errored} FAILED (${reason})` : ''}`);
-    if (errored > 0 && errored === rows.length) unanswered.push(name);
-    await replaceFile(join(out, 'report.json'), `${JSON.stringify(report, null, 2)}\n`);
+    console.log(`  ${render(leg)}${errored > 0 ? ` — ${errored} FAILED (${reason})` : ''}`);
+    if (isLost(leg)) unanswered.push(name);
+    await file.write(report);
   };
 
   if (detect) {
-    const chosen = sample(detect.firedOnly ? fired : windows, detect.limit);
-    const only = detect.firedOnly ? ' (fired-only)' : '';
-    for (const engine of detect.engines) {
-      const name = `detect ${nameOf(engine)}`;
-      console.log(`[bench] ${name} over ${chosen.length} windows${only}…`);
-      const leg = await runDetectLeg(chosen, engine, detect.systemPrompt);
-      report.detect.push(leg);
-      const [precision, recall, f1] = [leg.score?.precision, leg.score?.recall, leg.score?.f1];
-      const scores = `P=${share(precision)} R=${share(recall)} F1=${share(f1)}`;
-      await finish(name, leg, `${scores} cost=${usd(leg.totalCostUsd)}`);
+    const { engines, limit, firedOnly, systemPrompt } = detect;
+    const chosen = sample(firedOnly ? fired : windows, limit);
+    const what = firedOnly ? 'windows (fired-only)' : 'windows';
+    for (const engine of engines) {
+      await run(
+        `detect ${nameOf(engine)}`,
+        { legs: report.detect, count: chosen.length, what },
+        (onWindow) => runDetectLeg(chosen, engine, systemPrompt, onWindow),
+        ({ score, totalCostUsd }) =>
+          `P=${share(score?.precision)} R=${share(score?.recall)} F1=${share(score?.f1)} cost=${usd(totalCostUsd)}`,
+      );
     }
   }
 
   if (gather) {
-    const chosen = sample(fired, gather.limit);
-    const run = async (engine: BenchEngine, name: string): Promise<void> => {
-      console.log(`[bench] ${name} over ${chosen.length} fired windows…`);
-      const leg = await runGatherLeg(chosen, engine, gather);
-      report.gather.push(leg);
-      const emitted = `emitted=${leg.emitted}/${leg.rows.length - leg.errored}`;
-      const cost = `cost=${usd(leg.totalCostUsd)} avg=${usd(leg.avgCostPerGatherUsd)}`;
-      await finish(name, leg, `${emitted} ${cost}`);
-    };
-    for (const engine of gather.engines) await run(engine, `gather ${nameOf(engine)}`);
-    const { reference } = gather;
-    if (reference) await run(reference, `gather google/${reference.model} (reference)`);
+    const { engines, reference, limit } = gather;
+    const chosen = sample(fired, limit);
+    const legs = engines.map((engine) => ({ engine, name: `gather ${nameOf(engine)}` }));
+    if (reference) {
+      legs.push({ engine: reference, name: `gather google/${reference.model} (reference)` });
+    }
+    for (const { engine, name } of legs) {
+      await run(
+        name,
+        { legs: report.gather, count: chosen.length, what: 'fired windows' },
+        (onWindow) => runGatherLeg(chosen, engine, gather, onWindow),
+        ({ emitted, rows, errored, totalCostUsd, avgCostPerGatherUsd }) =>
+          `emitted=${emitted}/${rows.length - errored} cost=${usd(totalCostUsd)} avg=${usd(avgCostPerGatherUsd)}`,
+      );
+    }
   }
 
   if (speech) {
     const { model, transcribe, usdPerMinute, limit } = speech;
     const spoken = windows.filter(isSpoken);
     const chosen = sample(spoken, limit);
-    console.log(
-      `[bench] asr ${model} over ${chosen.length} windows (of ${spoken.length} with speech)…`,
+    await run(
+      `asr ${model}`,
+      {
+        legs: report.asr,
+        count: chosen.length,
+        what: `windows (of ${spoken.length} with speech)`,
+      },
+      (onWindow) => runAsrLeg(chosen, model, transcribe, usdPerMinute, onWindow),
+      ({ meanOverlap, totalAudioSec, totalCostUsd }) =>
+        `meanOverlap=${share(meanOverlap)} audioMin=${(totalAudioSec / 60).toFixed(1)} cost=${usd(totalCostUsd)}`,
     );
-    const leg = await runAsrLeg(chosen, model, transcribe, usdPerMinute);
-    report.asr.push(leg);
-    const minutes = (leg.totalAudioSec / 60).toFixed(1);
-    const heard = `meanOverlap=${share(leg.meanOverlap)} audioMin=${minutes}`;
-    await finish(`asr ${model}`, leg, `${heard} cost=${usd(leg.totalCostUsd)}`);
   }
   return { report, unanswered };
 }

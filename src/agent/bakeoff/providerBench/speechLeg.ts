@@ -6,6 +6,7 @@ import {
   type TranscribePort,
 } from '../../asr/services/openaiTranscription.ts';
 import { jaccard } from '../scoreCards.ts';
+import { costOf, type LegProgress, type OnWindow } from './benchEngine.ts';
 import type { BenchWindow } from './benchWindows.ts';
 
 export interface AsrWindowResult {
@@ -20,14 +21,13 @@ export interface AsrWindowResult {
   readonly error?: string;
 }
 
-export interface AsrLegResult {
+export interface AsrLegResult extends LegProgress {
   readonly model: string;
   readonly rows: readonly AsrWindowResult[];
-  readonly errored: number;
   readonly totalAudioSec: number;
   /** None when no window was heard. */
   readonly meanOverlap?: number | undefined;
-  readonly totalCostUsd: number;
+  readonly totalCostUsd?: number | undefined;
   readonly costPerMinuteUsd: number;
 }
 
@@ -37,6 +37,7 @@ export async function runAsrLeg(
   model: string,
   transcribe: TranscribePort,
   perMinuteUsd: number,
+  onWindow?: OnWindow<AsrLegResult>,
 ): Promise<AsrLegResult> {
   const rows: AsrWindowResult[] = [];
   for (const { windowStartMs, transcript: refText, read } of windows) {
@@ -55,17 +56,28 @@ export async function runAsrLeg(
       const error = cutText(errorText(failure), 120);
       rows.push({ ...known, hypText: '', overlap: 0, costUsd: 0, errored: true, error });
     }
+    await onWindow?.(() => legOf(windows, model, perMinuteUsd, rows));
   }
+  return legOf(windows, model, perMinuteUsd, rows);
+}
+
+function legOf(
+  { length: asked }: readonly BenchWindow[],
+  model: string,
+  perMinuteUsd: number,
+  rows: readonly AsrWindowResult[],
+): AsrLegResult {
   const heard = rows.filter(({ errored }) => !errored);
-  const sum = (figure: 'audioSec' | 'overlap' | 'costUsd') =>
+  const progress = { asked, errored: rows.length - heard.length };
+  const sum = (figure: 'audioSec' | 'overlap') =>
     heard.reduce((total, row) => total + row[figure], 0);
   return {
     model,
     rows,
-    errored: rows.length - heard.length,
+    ...progress,
     totalAudioSec: sum('audioSec'),
     meanOverlap: heard.length > 0 ? sum('overlap') / heard.length : undefined,
-    totalCostUsd: sum('costUsd'),
+    totalCostUsd: costOf(heard, progress).total,
     costPerMinuteUsd: perMinuteUsd,
   };
 }

@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs';
+import { appendFileSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
@@ -68,16 +68,17 @@ test('a recorded meeting is priced and judged on another provider, stage by stag
 });
 
 test('failed windows are no verdict, and a mistyped option pays nothing', async () => {
-  for (const mistyped of ['--stage brian', '--efforts hihg', '--detectLimit ten', '--model x']) {
+  for (const mistyped of ['--stage brian', '--efforts hihg', '--detectLimit -1', '--model x']) {
     expect(await run(mistyped)).toMatchObject({ code: 1 });
   }
   expect(models.openai.requests).toEqual([]);
 
-  models.openai.script(openaiFailures.internal());
-  const partly = await run('--stage detect --models gpt-5.4-mini');
+  // Nobody is asked about this one, which doesn't make the model one that answers.
+  const silent = { windowStartMs: 1, geminiDetect: { detected: true, topic: 7 } };
+  appendFileSync(join(root, 'meeting.jsonl'), `${JSON.stringify(silent)}\n`);
+  models.openai.script(openaiFailures.invalidKey());
+  const partly = await run('--stage brain --models gpt-5.4-mini');
   expect(partly).toMatchObject({ code: 0, stdout: expect.stringContaining('1 FAILED') });
-  const { detect } = JSON.parse(readOut('report.json')) as ProviderBenchReport;
-  expect(detect[0]).toMatchObject({ errored: 1, score: { total: 3, precision: 1 } });
   models.openai.script(openaiAnswer({ text: 'I can’t help with that.' }));
   const refused = await run('--stage detect --models gpt-5.4-mini');
   expect(refused.stdout).toContain('1 FAILED (the reply could not be read)');
@@ -88,5 +89,10 @@ test('failed windows are no verdict, and a mistyped option pays nothing', async 
     code: 1,
     stderr: expect.stringContaining('nothing was answered'),
   });
-  expect(readOut('SUMMARY.md')).toContain('| gpt-5.4-mini | default | — | — | — | — (4 failed)');
+  expect(readOut('SUMMARY-3.md')).toContain(
+    '| gpt-5.4-mini | default | — | — | — | — (4 failed) | — | — |',
+  );
+  // What was paid for before is still there.
+  const { detect } = JSON.parse(readOut('report.json')) as ProviderBenchReport;
+  expect(detect[0]).toMatchObject({ asked: 4, errored: 1, score: { total: 4, falseNeg: 1 } });
 });

@@ -1,18 +1,18 @@
 import { readFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 
 import { kelvoCorpusRoot } from '../../../capture/corpusRoot.ts';
 import { envText } from '../../../shared/env.ts';
 import { replaceFile } from '../../../shared/settingsFile.ts';
 import { createOpenAITranscribe } from '../../asr/services/openaiTranscription.ts';
 import type { ReasoningEffort } from '../../providers/contracts.ts';
-import { positiveOr, readList, readNumber, runCommand } from '../commandLine.ts';
+import { readList, readNumber, runCommand } from '../commandLine.ts';
 import { anthropicKey, googleKey } from '../toolKeys.ts';
 import { createAbRepoServices } from '../liveSources.ts';
-import { assertWritableFolder } from '../outputFolder.ts';
 import { renderBenchSummary } from '../providerBench/benchSummary.ts';
 import { readBenchCorpus } from '../providerBench/benchWindows.ts';
 import { runStages } from '../providerBench/runStages.ts';
+import { newReportFile } from '../reportFile.ts';
 
 const STAGES = ['detect', 'gather', 'brain', 'asr', 'all'] as const;
 const BRAIN_PROVIDERS = ['openai', 'anthropic', 'google'] as const;
@@ -27,7 +27,10 @@ from OPENAI_API_KEY, GOOGLE_API_KEY and ANTHROPIC_API_KEY.`,
   flags: {
     stage: { value: 'STAGE', help: `${STAGES.join(', ')} (all)` },
     brainProvider: { value: 'NAME', help: `${BRAIN_PROVIDERS.join(', ')} (openai)` },
-    dumps: { value: 'FOLDER', help: 'the recorded windows (~/Kelvo/provider-eval-corpus)' },
+    dumps: {
+      value: 'FOLDER',
+      help: 'recorded windows, such as ~/Kelvo/live-captures (~/Kelvo/provider-eval-corpus)',
+    },
     models: { value: 'A,B', help: `the models to compare (${OPENAI_MODELS})` },
     efforts: { value: 'A,B', help: `default, ${EFFORTS.join(', ')}; OpenAI only (default)` },
     geminiGather: { value: 'MODEL', help: 'makes the cards to compare with (gemini-3.5-flash)' },
@@ -47,13 +50,20 @@ from OPENAI_API_KEY, GOOGLE_API_KEY and ANTHROPIC_API_KEY.`,
   async run({ dumps, models, detectPrompt, firedOnly, repoRoot, ...more }) {
     const stage = oneOf(STAGES, more.stage ?? 'all', '--stage');
     const provider = oneOf(BRAIN_PROVIDERS, more.brainProvider ?? 'openai', '--brainProvider');
-    const efforts = readList(more.efforts ?? 'default').map(parseEffort);
+    const efforts = namesIn(more.efforts ?? 'default', '--efforts').map(parseEffort);
     if (provider !== 'openai' && efforts.some((effort) => effort !== undefined)) {
       throw new Error(`--efforts: only OpenAI's models take one, not those of ${provider}`);
     }
     if (provider !== 'openai' && !models && stage !== 'asr') {
       throw new Error(`--models must name models of ${provider}`);
     }
+    const modelIds = namesIn(models ?? OPENAI_MODELS, '--models');
+    const detectLimit = countIn(more.detectLimit, '--detectLimit', 0);
+    const gatherLimit = countIn(more.gatherLimit, '--gatherLimit', 0);
+    const maxTurns = countIn(more.maxTurns, '--maxTurns', 1);
+    const asrSample = countIn(more.asrSample, '--asrSample', 1) ?? 40;
+    const usdPerMinute = readNumber(more.asrPerMin) ?? 0.006;
+    if (usdPerMinute < 0) throw new Error(`--asrPerMin must be a price, not "${more.asrPerMin}"`);
     const openaiKey = envText(process.env, 'OPENAI_API_KEY');
     const geminiKey = googleKey();
     const brainKey = { openai: openaiKey, google: geminiKey, anthropic: anthropicKey() }[provider];
@@ -72,12 +82,12 @@ from OPENAI_API_KEY, GOOGLE_API_KEY and ANTHROPIC_API_KEY.`,
       `[bench] ${corpus.dumps} dumps · ${windows.length} windows · ${fired} fired → ${out}`,
     );
     if (windows.length === 0) throw new Error('there is no recorded window');
-    assertWritableFolder(out);
+    const file = newReportFile(out, 'report');
     if (systemPrompt) {
       console.log(`[bench] detect prompt override: ${detectPrompt} (${systemPrompt.length} chars)`);
     }
 
-    const engines = readList(models ?? OPENAI_MODELS).flatMap((model) =>
+    const engines = modelIds.flatMap((model) =>
       efforts.map((reasoningEffort) => ({ provider, model, apiKey: brainKey, reasoningEffort })),
     );
     const runs = (one: 'detect' | 'gather') => [one, 'brain', 'all'].includes(stage);
@@ -90,7 +100,7 @@ from OPENAI_API_KEY, GOOGLE_API_KEY and ANTHROPIC_API_KEY.`,
       corpus,
       {
         detect: runs('detect')
-          ? { engines, limit: readNumber(more.detectLimit), firedOnly, systemPrompt }
+          ? { engines, limit: detectLimit, firedOnly, systemPrompt }
           : undefined,
         gather: runs('gather')
           ? {
@@ -103,8 +113,8 @@ from OPENAI_API_KEY, GOOGLE_API_KEY and ANTHROPIC_API_KEY.`,
                       apiKey: geminiKey,
                     }
                   : undefined,
-              limit: readNumber(more.gatherLimit),
-              maxTurns: readNumber(more.maxTurns),
+              limit: gatherLimit,
+              maxTurns,
               repoServices,
             }
           : undefined,
@@ -113,15 +123,17 @@ from OPENAI_API_KEY, GOOGLE_API_KEY and ANTHROPIC_API_KEY.`,
             ? {
                 model: asrModel,
                 transcribe: createOpenAITranscribe(openaiKey, asrModel),
-                usdPerMinute: readNumber(more.asrPerMin) ?? 0.006,
-                limit: positiveOr(more.asrSample, 40),
+                usdPerMinute,
+                limit: asrSample,
               }
             : undefined,
       },
-      out,
+      file,
     );
-    await replaceFile(join(out, 'SUMMARY.md'), renderBenchSummary(report, provider));
-    console.log(`[bench] done → ${join(out, 'SUMMARY.md')}`);
+    // Beside a report with a number, the summary has the same.
+    const summary = join(out, basename(file.path, '.json').replace('report', 'SUMMARY') + '.md');
+    await replaceFile(summary, renderBenchSummary(report, provider));
+    console.log(`[bench] done → ${summary}`);
     if (unanswered.length > 0) throw new Error(`nothing was answered in ${unanswered.join(', ')}`);
   },
 });
@@ -130,6 +142,19 @@ function oneOf<Name extends string>(names: readonly Name[], text: string, flag: 
   const found = names.find((name) => name === text);
   if (!found) throw new Error(`${flag} must be one of ${names.join(', ')}, not "${text}"`);
   return found;
+}
+
+function namesIn(text: string, flag: string): string[] {
+  const names = readList(text);
+  if (names.length === 0) throw new Error(`${flag} names none`);
+  return names;
+}
+
+/** One below the least would be taken for "all", and pay for that. */
+function countIn(text: string | undefined, flag: string, least: number): number | undefined {
+  const count = readNumber(text);
+  if (count === undefined || (Number.isInteger(count) && count >= least)) return count;
+  throw new Error(`${flag} must be a whole number from ${least} on, not "${text}"`);
 }
 
 /** None leaves it to the model. */
