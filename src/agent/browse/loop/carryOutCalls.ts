@@ -83,12 +83,16 @@ export function createCallRunner(
 
   /** Leaves a site that isn't allowed, unless the engineer allows it now. */
   const leaveForbiddenSite = async (): Promise<BrowseActionResult | undefined> => {
+    const left = takeBlockedUrl?.();
     const url = await view.url();
-    const forbidden = takeBlockedUrl?.() ?? (hostAllowed(url, allowedHosts) ? undefined : url);
-    if (forbidden === undefined) {
+    const isBlank = url === 'about:blank';
+    if (!isBlank && hostAllowed(url, allowedHosts)) {
+      // What the browser may have left before this action no longer matters.
       allowedUrl = url;
       return undefined;
     }
+    const forbidden = left ?? (isBlank ? undefined : url);
+    if (forbidden === undefined) return undefined;
     const isAllowed = (await requestHost?.(forbidden)) === true;
     // A step back in the history would open the forbidden page once more.
     const next = isAllowed ? forbidden : allowedUrl;

@@ -127,7 +127,7 @@ test('a model that never answers ends with the run’s time, or when the run is 
   const asked = new AbortController();
   const { result } = await run([scrolls()], {
     signal: asked.signal,
-    takeBlockedUrl: () => 'https://b.test/',
+    allowedHosts: [],
     requestHost: () => new Promise(() => asked.abort()),
   });
   expect(result.outcome).toBe('cancelled');
@@ -163,6 +163,14 @@ test('the time that the engineer takes to decide is not the run’s', async () =
     requestHost: () => new Promise((resolve) => setTimeout(() => resolve(true), 400)),
   });
   expect(result.outcome).toBe('answered');
+});
+
+test('a page that went elsewhere late doesn’t undo the action that has left it', async () => {
+  const { result } = await run([scrolls(), ANSWER], {
+    takeBlockedUrl: () => 'https://b.test/',
+    requestHost: () => Promise.resolve(false),
+  });
+  expect(result).toMatchObject({ outcome: 'answered', blocksByReason: {} });
 });
 
 test('names that the model makes up are not counted by themselves', async () => {
