@@ -7,7 +7,7 @@ import { buildProgram } from '../../scripts/build.ts';
 import { startExtensionBridge } from '../../src/agent/browse/extension/extensionBridge.ts';
 import {
   encodeNative,
-  NativeCutter,
+  NativeDecoder,
   readMessage,
 } from '../../src/agent/browse/extension/framing.ts';
 import { asRecord } from '../../src/shared/input.ts';
@@ -65,10 +65,10 @@ export async function benchHost(report: Report): Promise<void> {
   const host = start('program/main.js');
   host.stdin?.write(encodeNative(HELLO));
   await bridge.waitForExtension(10_000);
-  const cutter = new NativeCutter();
+  const decoder = new NativeDecoder();
   const screenshot = 'A'.repeat(SCREENSHOT_BYTES);
   host.stdout?.on('data', (bytes: Buffer) => {
-    for (const request of cutter.push(bytes)) {
+    for (const request of decoder.push(bytes)) {
       const { id } = asRecord(readMessage(request));
       host.stdin?.write(encodeNative({ id, ok: true, result: screenshot }));
     }

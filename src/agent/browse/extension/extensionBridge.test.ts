@@ -14,15 +14,15 @@ import { listOpenTabs, openExtensionRun } from './extensionRun.ts';
 import {
   encodeLine,
   encodeNative,
-  LineCutter,
-  type MessageCutter,
-  NativeCutter,
+  LineDecoder,
+  type FrameDecoder,
+  NativeDecoder,
   readMessage,
 } from './framing.ts';
 import { resolveSocketPath } from './socketPath.ts';
 
-const readerOf = (cutter: MessageCutter) => (bytes: Buffer) =>
-  cutter.push(bytes).map((message) => asRecord(readMessage(message)));
+const readerOf = (decoder: FrameDecoder) => (bytes: Buffer) =>
+  decoder.push(bytes).map((message) => asRecord(readMessage(message)));
 
 const HELLO = { event: 'hello', extensionId: 'abc', version: '1.2' };
 
@@ -38,7 +38,7 @@ async function newClient(socketPath: string, first = encodeLine(HELLO)) {
   const socket = connect(socketPath);
   onTestFinished(() => void socket.destroy());
   const requests: UnknownRecord[] = [];
-  const read = readerOf(new LineCutter());
+  const read = readerOf(new LineDecoder());
   socket.on('data', (bytes) => requests.push(...read(bytes)));
   socket.on('error', () => undefined);
   await once(socket, 'connect');
@@ -152,7 +152,7 @@ test('a run tells how it ended, and a browser that tells nothing has no tabs', a
 function newHost(socketPath: string) {
   const [stdin, stdout] = [new PassThrough(), new PassThrough()];
   const received: unknown[] = [];
-  const read = readerOf(new NativeCutter());
+  const read = readerOf(new NativeDecoder());
   stdout.on('data', (bytes: Buffer) => received.push(...read(bytes)));
   const onFailure = vi.fn();
   const { stop } = runNativeHost({ socketPath, stdin, stdout, retryMs: 20 }, onFailure);

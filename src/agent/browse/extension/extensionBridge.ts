@@ -3,7 +3,7 @@ import { createServer, type Socket } from 'node:net';
 import { dirname } from 'node:path';
 
 import { asRecord, textField, type UnknownRecord } from '../../../shared/input.ts';
-import { encodeLine, LineCutter, readMessage } from './framing.ts';
+import { encodeLine, LineDecoder, readMessage } from './framing.ts';
 
 /** What the extension says of itself when it connects. */
 export interface ExtensionInfo {
@@ -93,9 +93,9 @@ export async function startExtensionBridge(
     }
     sockets.add(socket);
     const patience = setTimeout(() => socket.destroy(), helloTimeoutMs);
-    const cutter = new LineCutter();
-    const { maxBytes } = cutter;
-    cutter.maxBytes = MAX_HELLO_BYTES;
+    const decoder = new LineDecoder();
+    const { maxBytes } = decoder;
+    decoder.maxBytes = MAX_HELLO_BYTES;
 
     const greet = (message: unknown): boolean => {
       const extensionId = textField(message, 'extensionId');
@@ -103,7 +103,7 @@ export async function startExtensionBridge(
         return false;
       }
       clearTimeout(patience);
-      cutter.maxBytes = maxBytes;
+      decoder.maxBytes = maxBytes;
       const { version = '' } = asRecord(message);
       const text = typeof version === 'string' ? version : JSON.stringify(version);
       const info = { extensionId, version: text };
@@ -114,7 +114,7 @@ export async function startExtensionBridge(
     };
     socket.on('data', (bytes) => {
       try {
-        for (const line of cutter.push(bytes)) {
+        for (const line of decoder.push(bytes)) {
           const message = readMessage(line);
           if (greeted?.socket === socket) receive(message);
           else if (!greet(message)) {

@@ -30,11 +30,11 @@ export function encodeNative(message: unknown): Buffer {
 export const encodeLine = (message: unknown): string => `${JSON.stringify(message)}\n`;
 
 /** Each push gives the messages that it completes; it throws at one that is too long. */
-export interface MessageCutter {
+export interface FrameDecoder {
   push(bytes: Buffer): Pieces[];
 }
 
-export class NativeCutter implements MessageCutter {
+export class NativeDecoder implements FrameDecoder {
   readonly #waiting = new Bytes();
   #bodyLength: number | undefined;
 
@@ -55,7 +55,7 @@ export class NativeCutter implements MessageCutter {
 }
 
 /** Leaves out empty lines. */
-export class LineCutter implements MessageCutter {
+export class LineDecoder implements FrameDecoder {
   /** Of one line. */
   maxBytes = MAX_BYTES;
   readonly #waiting = new Bytes();

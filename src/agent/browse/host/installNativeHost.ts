@@ -7,7 +7,10 @@ import { SOCKET_VARIABLE } from './hostProcess.ts';
 
 const NATIVE_HOST_NAME = 'com.kelvo.browse';
 
-/** The extension as its developers load it, and as the store gives it. No other may start the host. */
+/**
+ * The extension as its developers load it, and as the store gives it: no other may start the host. The
+ * store chooses the second id when the extension is first published, and it has to be put here then.
+ */
 export const KELVO_EXTENSION_IDS = [
   'mnfkcafcglhilkakmbacmnbfhoplinil',
   'gjmmfokjnfilamokhjdnkpdhflmjbekg',

@@ -4,8 +4,8 @@ import type { Readable, Writable } from 'node:stream';
 import { textField } from '../../../shared/input.ts';
 import {
   encodeNative,
-  LineCutter,
-  NativeCutter,
+  LineDecoder,
+  NativeDecoder,
   nativeLength,
   type Pieces,
   readMessage,
@@ -44,7 +44,7 @@ export function runNativeHost(
   };
   const connectToProgram = (): void => {
     const socket = connect(socketPath);
-    const lines = new LineCutter();
+    const lines = new LineDecoder();
     socket.on('connect', () => {
       program = socket;
       if (greeting) toProgram(greeting);
@@ -70,7 +70,7 @@ export function runNativeHost(
     });
   };
 
-  const frames = new NativeCutter();
+  const frames = new NativeDecoder();
   const passOn = (bytes: Buffer): void => {
     try {
       for (const message of frames.push(bytes)) {
