@@ -1,6 +1,6 @@
 import { openDatabase } from '../../../memory/database.ts';
 import { createLocalStore } from '../../../memory/localStore.ts';
-import { envText } from '../../../shared/env.ts';
+import { clampTimerMs, envText } from '../../../shared/env.ts';
 import { openProbeRelay } from '../../mobile/bench/probeRelay.ts';
 import { createQuestionConsumer } from '../../mobile/questions/questionConsumer.ts';
 import { PENDING_ROUTE, readDispatchItems } from '../../mobile/relay/protocol.ts';
@@ -24,7 +24,7 @@ F0_DESKTOP_TOKEN and F0_USER_ID name the account, FIREBASE_WEB_API_KEY the doorb
     if (arm !== 'doorbell' && arm !== 'poll') {
       throw new Error(`--arm must be 'doorbell' or 'poll', got '${arm}'`);
     }
-    const pollMs = readNumber(given) ?? 60_000;
+    const pollMs = clampTimerMs(readNumber(given) ?? 60_000);
     if (pollMs <= 0) throw new Error('--poll-ms must be above 0');
     const token = envText(process.env, 'F0_DESKTOP_TOKEN');
     const userId = envText(process.env, 'F0_USER_ID');
@@ -52,6 +52,7 @@ F0_DESKTOP_TOKEN and F0_USER_ID name the account, FIREBASE_WEB_API_KEY the doorb
     const consumer = createQuestionConsumer({
       relay,
       account,
+      retries: 'off',
       manager: { forUser: () => Promise.resolve(memory) },
       runAnswer: ({ id }) =>
         Promise.resolve({

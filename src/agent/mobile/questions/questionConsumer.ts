@@ -15,6 +15,8 @@ export interface QuestionConsumerDeps extends QuestionRunsDeps {
   readonly account: Pick<SignedInAccount, 'current' | 'getToken'>;
   readonly manager: { forUser(userId: string): Promise<MobileUser> };
   readonly telemetry?: TelemetrySink | undefined;
+  /** Off leaves what failed to the next ring or poll: for those who measure one of them alone. */
+  readonly retries?: 'off' | undefined;
 }
 
 export interface QuestionDrainOutcome {
@@ -45,7 +47,7 @@ const LOOK_MS = 500;
 export const QUESTION_CONSUMER_INTERVAL_MS = 300_000;
 
 export function createQuestionConsumer(deps: QuestionConsumerDeps): QuestionConsumer {
-  const { account, relay, manager, telemetry, now = Date.now } = deps;
+  const { account, relay, manager, telemetry, retries, now = Date.now } = deps;
   const runs = createQuestionRuns(deps);
   let isDraining = false;
   let nextTrigger: QuestionDrainTrigger | undefined;
@@ -124,6 +126,7 @@ export function createQuestionConsumer(deps: QuestionConsumerDeps): QuestionCons
       retryMs = RETRY_MS;
       return;
     }
+    if (retries === 'off') return;
     retry = setTimeout(() => void drainOnce('poll'), retryMs).unref();
     retryMs = Math.min(retryMs * 2, QUESTION_CONSUMER_INTERVAL_MS);
   }
