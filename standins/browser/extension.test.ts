@@ -109,6 +109,21 @@ test('one run at a time, and its window stays for the next', async () => {
   await expect(driver.url()).rejects.toThrow('The run is closed');
 });
 
+test('a window that the engineer has put away is brought back', async () => {
+  const { driver } = await open();
+  await driver.goto(pages.url('traps'));
+  await run.close();
+  const { protocol } = harness.browser;
+  const { targetInfos } = await protocol.send('Target.getTargets');
+  const { targetId } = targetInfos.find(({ url }) => url === pages.url('traps'))!;
+  const { windowId } = await protocol.send('Browser.getWindowForTarget', { targetId });
+  const bounds = { windowState: 'minimized' } as const;
+  await protocol.send('Browser.setWindowBounds', { windowId, bounds });
+  await (await open()).driver.screenshot('png');
+  const { bounds: now } = await protocol.send('Browser.getWindowBounds', { windowId });
+  expect(now.windowState).toBe('normal');
+});
+
 test('a run that could not be opened isn’t in the way of the next', async () => {
   const elsewhere = { startUrl: 'https://example.com/', allowedHosts: [] };
   await expect(openExtensionRun(harness.bridge, elsewhere)).rejects.toThrow(/allowlist/);
