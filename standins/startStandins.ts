@@ -18,8 +18,10 @@ import { repoDigestAnswers } from './sampleMeeting/repoDigestAnswers.ts';
 import { sampleMeetingAnswers } from './sampleMeeting/sampleMeetingAnswers.ts';
 import { SAMPLE_TOKENS, SERVICES_VARIABLE } from './services/sampleKeys.ts';
 import { startServiceStandins } from './services/serviceStandins.ts';
+import { consultAnswers, releasePlanningAnswers } from './testWorld/consultAnswers.ts';
 import { refinementAnswers } from './testWorld/refinementAnswers.ts';
 import { storefrontAnswers } from './testWorld/storefrontAnswers.ts';
+import { SAMPLE_ACCOUNTS } from './web/accounts.ts';
 import { startWebStandin, type WebStandin } from './web/server.ts';
 
 /** The vendors that have a stand-in, and how their clients are led to it. */
@@ -92,6 +94,8 @@ export async function startStandins(options: {
   const prepared = [
     sampleMeetingAnswers(sampleMeeting),
     replayAnswers,
+    consultAnswers,
+    releasePlanningAnswers,
     enrichmentAnswers,
     repoDigestAnswers,
     refinementAnswers,
@@ -144,11 +148,20 @@ export async function startStandins(options: {
   );
   const toolEnv: Record<string, string> = {
     KELVO_LLAMA_SERVER_URL: models.local.url,
+    KELVO_LOCAL_BASE_URL: `${models.local.url}/v1`,
     [SERVICES_VARIABLE]: services.url,
+    FIREBASE_WEB_API_KEY: SAMPLE_TOKENS.database,
+    PROD_RELAY: web.url,
   };
   for (const { provider, keys, address, path } of VENDORS) {
     toolEnv[address] = `${models[provider].url}${path}`;
     for (const name of keys) toolEnv[name] = SAMPLE_MODEL_KEY;
+  }
+  // Not the first one's phone: the program, in which she is signed in, would answer before the tool.
+  const [, owner] = SAMPLE_ACCOUNTS;
+  if (owner) {
+    toolEnv['F0_USER_ID'] = owner.id;
+    toolEnv['F0_DESKTOP_TOKEN'] = toolEnv['PROD_DESKTOP_TOKEN'] = owner.token;
   }
   return {
     web,
