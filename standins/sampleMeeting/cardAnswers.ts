@@ -156,7 +156,8 @@ const CARDS: readonly SampleCard[] = [
 
 /** What a model would make of the sample meeting's text: a topic, a first answer, a card. */
 export const cardAnswers: PreparedAnswer = (ask) => {
-  const prompt = ask.userTexts[0] ?? '';
+  // Its beginning may stand in a text of its own, which is cached.
+  const prompt = ask.userTexts.join('\n');
   if (ask.schema?.['properties'] && 'triggerPhrase' in Object(ask.schema['properties'])) {
     return ask.audio.length > 0 ? undefined : { text: JSON.stringify(detectIn(prompt)) };
   }

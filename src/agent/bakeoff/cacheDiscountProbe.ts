@@ -1,4 +1,6 @@
+import { resolveGoogleCallTimeoutMs } from '../../shared/networkTimeouts.ts';
 import type { GoogleModelsClient } from '../providers/google/client.ts';
+import { withTidyUp } from './commandLine.ts';
 import type { ContextCaches } from './contextCaches.ts';
 
 export const CACHE_PROBE_MODEL = 'gemini-3.5-flash';
@@ -43,19 +45,23 @@ export async function probeCacheDiscount(
     },
   });
   if (!name) throw new Error('cache create returned no name');
+  const config = {
+    cachedContent: name,
+    maxOutputTokens: 8,
+    httpOptions: { timeout: resolveGoogleCallTimeoutMs() },
+  };
   let totalCacheReadTokens = 0;
-  try {
-    for (let read = 0; read < reads; read += 1) {
-      const reply = await models.generateContent({
-        model: CACHE_PROBE_MODEL,
-        contents: [{ role: 'user', parts: [{ text: `Reply "ok" (${read}).` }] }],
-        config: { cachedContent: name, maxOutputTokens: 8 },
-      });
-      totalCacheReadTokens += reply.usageMetadata?.cachedContentTokenCount ?? 0;
-    }
-  } finally {
-    await caches.delete({ name }).catch(() => undefined);
-  }
+  await withTidyUp(
+    async () => {
+      for (let read = 0; read < reads; read += 1) {
+        const contents = [{ role: 'user', parts: [{ text: `Reply "ok" (${read}).` }] }];
+        const reply = await models.generateContent({ model: CACHE_PROBE_MODEL, contents, config });
+        totalCacheReadTokens += reply.usageMetadata?.cachedContentTokenCount ?? 0;
+      }
+    },
+    // One that can't be deleted ends by itself.
+    () => caches.delete({ name }).catch(() => undefined),
+  );
   const cachedPrefixTokens = usageMetadata?.totalTokenCount ?? 0;
   return {
     cachedPrefixTokens,

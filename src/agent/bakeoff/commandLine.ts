@@ -37,7 +37,7 @@ export interface Command<Table extends Flags> {
 /** What a run has left open, such as a connection that nobody answers, ends with the process. */
 const EXIT_AFTER_MS = 1000;
 
-const tidyUps = new Set<() => Promise<void>>();
+const tidyUps = new Set<() => Promise<unknown>>();
 let isInterrupted = false;
 
 /**
@@ -46,9 +46,9 @@ let isInterrupted = false;
  */
 export async function withTidyUp<Result>(
   work: () => Promise<Result>,
-  tidyUp: () => Promise<void>,
+  tidyUp: () => Promise<unknown>,
 ): Promise<Result> {
-  let tidied: Promise<void> | undefined;
+  let tidied: Promise<unknown> | undefined;
   const tidyOnce = () => (tidied ??= tidyUp());
   tidyUps.add(tidyOnce);
   try {

@@ -1,6 +1,7 @@
 import type { Caches, GoogleGenAI } from '@google/genai';
 
 import { errorText } from '../../shared/errors.ts';
+import { resolveGoogleCallTimeoutMs } from '../../shared/networkTimeouts.ts';
 import { cutText } from '../../shared/text.ts';
 import { withinHost } from '../../shared/withinHost.ts';
 import { readGoogleFailure } from '../providers/google/errors.ts';
@@ -10,20 +11,26 @@ import { toGeminiFunctionDeclarations } from '../tools/toGeminiFunctionDeclarati
 /** Gemini's caches for the beginning of a prompt. They cost something for as long as they are there. */
 export type ContextCaches = Pick<Caches, 'create' | 'delete'>;
 
+/** Somebody who has pressed Ctrl+C waits for it; what stays ends by itself a little later. */
+const DELETE_TIMEOUT_MS = 10_000;
+
 /** With failures in the vendor's words, not as the raw reply. */
 export async function openContextCaches(apiKey: string): Promise<ContextCaches> {
   const { GoogleGenAI: Client } = await import('@google/genai');
   const { caches }: GoogleGenAI = new Client({
     apiKey,
     vertexai: false,
-    httpOptions: { fetch: withinHost(fetch) },
+    httpOptions: { fetch: withinHost(fetch), timeout: resolveGoogleCallTimeoutMs() },
   });
   const told = (failure: unknown): never => {
     throw readGoogleFailure(failure, apiKey);
   };
   return {
     create: (request) => caches.create(request).catch(told),
-    delete: (request) => caches.delete(request).catch(told),
+    delete: (request) =>
+      caches
+        .delete({ ...request, config: { httpOptions: { timeout: DELETE_TIMEOUT_MS } } })
+        .catch(told),
   };
 }
 

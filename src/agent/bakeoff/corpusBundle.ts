@@ -8,6 +8,7 @@ import { isRecord } from '../../shared/input.ts';
 import { replaceFile } from '../../shared/settingsFile.ts';
 import type { ChannelEvidence } from '../asr/liveAsrDeps.ts';
 import { decodeWav } from './corpusWav.ts';
+import { readJsonFile } from './jsonFile.ts';
 import type { OracleAnnotation } from './oracleAnnotation.ts';
 
 /**
@@ -139,17 +140,8 @@ export async function writeOracle(annotation: OracleAnnotation, root?: string): 
   await writeBundleFile(corpusPaths(annotation.meetingId, root).oracleJson, annotation);
 }
 
-export async function readBundleFile<Content = unknown>(path: string): Promise<Content> {
-  const text = await readFile(path, 'utf8');
-  try {
-    return JSON.parse(text) as Content;
-  } catch (error) {
-    throw new Error(`${path} holds no JSON`, { cause: error });
-  }
-}
-
 export function readMeta(meetingId: string, root?: string): Promise<CorpusMeta> {
-  return readBundleFile(corpusPaths(meetingId, root).metaJson);
+  return readJsonFile(corpusPaths(meetingId, root).metaJson);
 }
 
 export async function readTranscript(
@@ -157,13 +149,13 @@ export async function readTranscript(
   root?: string,
 ): Promise<CorpusTranscriptEntry[]> {
   const { transcriptJson } = corpusPaths(meetingId, root);
-  const entries = await readBundleFile<CorpusTranscriptEntry[]>(transcriptJson);
+  const entries = await readJsonFile<CorpusTranscriptEntry[]>(transcriptJson);
   if (Array.isArray(entries) && entries.every(isRecord)) return entries;
   throw new Error(`${transcriptJson} holds no transcript`);
 }
 
 export function readOracle(meetingId: string, root?: string): Promise<OracleAnnotation> {
-  return readBundleFile(corpusPaths(meetingId, root).oracleJson);
+  return readJsonFile(corpusPaths(meetingId, root).oracleJson);
 }
 
 export async function readWav(meetingId: string, root?: string): Promise<PcmAudio> {
@@ -173,7 +165,7 @@ export async function readWav(meetingId: string, root?: string): Promise<PcmAudi
 /** Empty without a readable index, as after a recording that was cut off. */
 export async function readFramesIndex(meetingId: string, root?: string): Promise<CorpusFrame[]> {
   const { framesJson } = corpusPaths(meetingId, root);
-  return await readBundleFile<CorpusFrame[]>(framesJson).catch(() => []);
+  return await readJsonFile<CorpusFrame[]>(framesJson).catch(() => []);
 }
 
 export function readFrameBase64(meetingId: string, seq: number, root?: string): Promise<string> {

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 
 import { asRecord, recordsOf, textField } from '../../shared/input.ts';
 import type { AsrUtterance, FusedDetect } from '../asr/types.ts';
-import { readBundleFile } from './corpusBundle.ts';
+import { readJsonFile } from './jsonFile.ts';
 
 type Materiality = NonNullable<FusedDetect['materiality']>;
 
@@ -86,7 +86,7 @@ export async function readReferenceRun(runsDir: string, meetingId: string) {
 }
 
 export async function readRunReport(path: string): Promise<FusedReplayReport> {
-  const report = await readBundleFile(path);
+  const report = await readJsonFile(path);
   if (!Array.isArray(asRecord(report)['cardTopics']))
     throw new Error(`${path} is no replay report`);
   return report as FusedReplayReport;
@@ -94,7 +94,7 @@ export async function readRunReport(path: string): Promise<FusedReplayReport> {
 
 /** The lines of a transcript file of any of the tools. */
 export async function readHeardUtterances(path: string): Promise<HeardUtterance[]> {
-  return recordsOf(asRecord(await readBundleFile(path))['utterances']).map((line) => ({
+  return recordsOf(asRecord(await readJsonFile(path))['utterances']).map((line) => ({
     speaker: textField(line, 'speaker') ?? '',
     text: textField(line, 'text') ?? '',
     isZarn: line['isZarn'] === true,

@@ -2,7 +2,8 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 
 import { isRecord, recordsOf } from '../../shared/input.ts';
-import { readBundleFile, writeBundleFile } from './corpusBundle.ts';
+import { writeBundleFile } from './corpusBundle.ts';
+import { readJsonFile } from './jsonFile.ts';
 import type { OracleAnnotation } from './oracleAnnotation.ts';
 import { type RunCard, type RunScore, score, type ScoreOptions } from './scoreCards.ts';
 
@@ -14,9 +15,9 @@ export async function scoreRunDir(
 ): Promise<RunScore> {
   const summaryFile = join(runDir, 'summary.json');
   const [cards, oracle, summary] = await Promise.all([
-    readBundleFile(join(runDir, 'cards.json')),
-    readBundleFile(oraclePath),
-    existsSync(summaryFile) ? readBundleFile(summaryFile) : undefined,
+    readJsonFile(join(runDir, 'cards.json')),
+    readJsonFile(oraclePath),
+    existsSync(summaryFile) ? readJsonFile(summaryFile) : undefined,
   ]);
   const { moments } = oracle as OracleAnnotation;
   const result = score(recordsOf(cards) as unknown as RunCard[], moments, options);

@@ -31,6 +31,8 @@ export interface CacheAbTotals {
   readonly cases: number;
   /** Both runs came to their end: costs and cards are of these. */
   readonly compared: number;
+  /** Those whose costs are known. */
+  readonly priced: number;
   readonly baselineCostUsd: number;
   readonly cachedCostUsd: number;
   readonly casesCacheCreated: number;
@@ -103,6 +105,7 @@ function totalsOf(diffs: readonly CacheCaseDiff[]): CacheAbTotals {
   return {
     cases: diffs.length,
     compared: compared.length,
+    priced: priced.length,
     baselineCostUsd,
     cachedCostUsd,
     casesCacheCreated: prefixes.length,
@@ -133,6 +136,8 @@ export function renderCacheAb({ model, cases, totals }: CacheAbReport): string {
     `  cache-read tokens:     ${totals.totalCacheReadTokens} total (in-band "prefix matched" signal — NOT a billed discount)`,
     `  emitted:               baseline ${totals.baselineEmitted}/${compared}, cached ${totals.cachedEmitted}/${compared}`,
     `  full-rate cost:        baseline $${totals.baselineCostUsd.toFixed(6)} · cached $${totals.cachedCostUsd.toFixed(6)}`,
+    totals.priced < compared &&
+      `  ⚠️ no price:            for ${compared - totals.priced} case(s), which the costs leave out`,
     costRatio !== undefined &&
       `  cost ratio:            ${costRatio.toFixed(3)}× — EXPECTED ≈1.00 (cache billed full-rate by design; savings are on the invoice)`,
     '',

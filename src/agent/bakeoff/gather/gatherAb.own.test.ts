@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 
 import { openDatabase } from '../../../memory/database.ts';
 import { createLocalStore } from '../../../memory/localStore.ts';
@@ -9,6 +9,7 @@ import type { SurfacingCardPayload } from '../../surfacing/cardPayload.ts';
 import { snapshotMemory } from '../memoryCopy.ts';
 import { type GatherAbDeps, runGatherAb } from './gatherAb.ts';
 import { renderGatherAb } from './gatherAbText.ts';
+import { assertVerdict } from './gatherCases.ts';
 
 const THINKING = 'KELVO_GATHER_THINKING_BUDGET';
 const card: SurfacingCardPayload = { type: 'context', title: 'Retries', sections: [] };
@@ -57,6 +58,17 @@ test('a run that failed is no saving and no lost card', async () => {
   expect(renderGatherAb(report, true)).toContain('IDENTICAL');
 });
 
+test('a side that can’t go on ends the comparison, and a case without a topic is no verdict', async () => {
+  const cases = [{ id: 'quiet', input: { transcriptWindow: '' } }, ...['one', 'two'].map(caseOf)];
+  const report = await runGatherAb(cases, {
+    ...sides,
+    runGather: answering({ old: { one: 0.02, two: 0.02 }, new: { one: 'MODEL', two: 'MODEL' } }),
+  });
+  expect(report.cases.map(({ emitAgreement }) => emitAgreement)).toEqual(['neither', 'failed']);
+  expect(() => assertVerdict(cases, report.totals.compared)).toThrow('no verdict');
+  expect(() => assertVerdict(cases, 2)).not.toThrow();
+});
+
 test('how much a side may think holds for its run alone, even for one that throws', async () => {
   process.env[THINKING] = '7';
   const seen: unknown[] = [];
@@ -73,6 +85,8 @@ test('how much a side may think holds for its run alone, even for one that throw
 });
 
 test('each run has the archive as it was, while the engineer’s memory stays as it is', async () => {
+  // The copies go with the process, and a test's is killed.
+  vi.stubEnv('TMPDIR', newTestFolder());
   const file = join(newTestFolder(), 'store.db');
   const live = createLocalStore(openDatabase(file));
   live.append({ recordType: 'note', userId: 'mira' });

@@ -74,7 +74,13 @@ export interface GatherAbReport {
   readonly totals: GatherAbTotals;
 }
 
-/** One run after the other: they share the key's rate limit, and a variable of the process. */
+/** What fails the next case as well: a mistyped model, a refused key, an empty account. */
+const LASTING_FAILURES: ReadonlySet<string> = new Set(['MODEL', 'AUTH', 'CREDITS']);
+
+/**
+ * One run after the other: they share the key's rate limit, and a variable of the process. Ends before the
+ * last case when a side can't go on.
+ */
 export async function runGatherAb(
   cases: readonly GatherCase[],
   deps: GatherAbDeps,
@@ -89,8 +95,12 @@ export async function runGatherAb(
   });
   for (const one of cases) {
     const first = await runLeg(one, baseline, deps);
-    diffs.push(compare(one.id, first, await runLeg(one, candidate, deps)));
+    const second = await runLeg(one, candidate, deps);
+    diffs.push(compare(one.id, first, second));
     await onCase?.(report());
+    // The other side would be paid for nothing.
+    if ([first, second].some(({ errorCode }) => errorCode && LASTING_FAILURES.has(errorCode)))
+      break;
   }
   return report();
 }

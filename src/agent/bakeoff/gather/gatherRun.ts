@@ -3,12 +3,12 @@ import { cutText } from '../../../shared/text.ts';
 import { errorText } from '../../../shared/errors.ts';
 import type { TelemetryEvent } from '../../../shared/telemetry.ts';
 import type { SurfacingCardPayload } from '../../surfacing/cardPayload.ts';
-import type { LiveSurfaceDeps, LiveSurfaceInput } from '../../surfacing/run/liveSurfaceTypes.ts';
+import type { LiveSurfaceDeps } from '../../surfacing/run/liveSurfaceTypes.ts';
 import { runLiveSurface } from '../../surfacing/run/runLiveSurface.ts';
 import type { Engine } from '../../run/toolRun.ts';
 import { readSurfacingTopic } from '../../surfacing/surfacingTopic.ts';
 import { shortToolName } from '../../tools/toolTypes.ts';
-import type { GatherCase } from './gatherCases.ts';
+import { type GatherCase, hasSubject } from './gatherCases.ts';
 
 type Told = TelemetryEvent<'live_surface'>;
 
@@ -46,15 +46,14 @@ export interface GatherPorts {
  * nothing else is paid for. Never rejects.
  */
 export async function runForcedGather(
-  { input, detectedTopic, detectedType, frameJpegBase64 }: Omit<GatherCase, 'id'>,
+  gatherCase: Omit<GatherCase, 'id'>,
   ports: GatherPorts,
 ): Promise<GatherOutcome> {
+  const { input, detectedTopic, detectedType, frameJpegBase64 } = gatherCase;
   const { engine, sources = {}, gatherSystemPrompt, runGather = runLiveSurface, ...more } = ports;
   let told: Told | undefined;
   const toolNames: string[] = [];
-  if (!detectedTopic?.trim() && !hasOtherSubject(input)) {
-    return { card: null, ok: true, toolNames, estimatedCostUsd: 0 };
-  }
+  if (!hasSubject(gatherCase)) return { card: null, ok: true, toolNames, estimatedCostUsd: 0 };
   const deps: LiveSurfaceDeps = {
     ...more,
     // Another model in the place of an unknown one would be compared under its name.
@@ -91,11 +90,6 @@ export async function runForcedGather(
   } catch (error) {
     return { card: null, ok: false, toolNames, errorCode: cutText(errorText(error), 120) };
   }
-}
-
-function hasOtherSubject(input: LiveSurfaceInput): boolean {
-  const { explicitQuery, screenChangeTriggered, captureStartBrief } = input;
-  return Boolean(explicitQuery?.trim() || screenChangeTriggered || captureStartBrief);
 }
 
 function figuresOf(told: Told | undefined): Omit<GatherOutcome, 'card' | 'ok' | 'toolNames'> {

@@ -33,7 +33,8 @@ export interface ConditionSummary {
   readonly minRepoCalls: number;
   readonly maxRepoCalls: number;
   readonly emittedCount: number;
-  readonly meanCostUsd: number;
+  /** None for a model without a price. */
+  readonly meanCostUsd?: number | undefined;
   readonly breakdownTotals: Readonly<Record<string, number>>;
 }
 
@@ -57,8 +58,8 @@ export interface RepoMapAbTotals {
   readonly onRepoCallsTotal: number;
   readonly offEmitRate: number;
   readonly onEmitRate: number;
-  readonly offCostUsdTotal: number;
-  readonly onCostUsdTotal: number;
+  readonly offCostUsdTotal?: number | undefined;
+  readonly onCostUsdTotal?: number | undefined;
 }
 
 export interface RepoMapAbReport {
@@ -120,6 +121,7 @@ async function runCondition(
   const finished = outcomes.filter(({ ok }) => ok);
   const calls = finished.map(({ toolNames }) => toolNames.filter(isRepoTool));
   const counts = calls.map(({ length }) => length);
+  const costs = finished.flatMap(({ estimatedCostUsd }) => estimatedCostUsd ?? []);
   const breakdownTotals: Record<string, number> = {};
   for (const name of calls.flat()) breakdownTotals[name] = (breakdownTotals[name] ?? 0) + 1;
   return {
@@ -131,7 +133,7 @@ async function runCondition(
     minRepoCalls: counts.length > 0 ? Math.min(...counts) : 0,
     maxRepoCalls: counts.length > 0 ? Math.max(...counts) : 0,
     emittedCount: finished.filter(({ card }) => card !== null).length,
-    meanCostUsd: mean(finished.flatMap(({ estimatedCostUsd }) => estimatedCostUsd ?? [])),
+    meanCostUsd: costs.length < finished.length ? undefined : mean(costs),
     breakdownTotals,
   };
 }
@@ -148,11 +150,14 @@ function totalsOf(results: readonly RepoMapCaseResult[]): RepoMapAbTotals {
   const of = (side: 'off' | 'on') => {
     const sides = compared.map((result) => result[side]);
     const runs = sum(sides.map((one) => one.runs));
+    const costs = sides.flatMap((one) =>
+      one.meanCostUsd === undefined ? [] : one.meanCostUsd * one.runs,
+    );
     return {
       meanRepoCalls: mean(sides.map(({ meanRepoCalls }) => meanRepoCalls)),
       repoCalls: sum(sides.flatMap(({ repoCallsPerRun }) => repoCallsPerRun)),
       emitRate: runs > 0 ? sum(sides.map(({ emittedCount }) => emittedCount)) / runs : 0,
-      costUsd: sum(sides.map((one) => one.meanCostUsd * one.runs)),
+      costUsd: costs.length < sides.length ? undefined : sum(costs),
     };
   };
   const off = of('off');

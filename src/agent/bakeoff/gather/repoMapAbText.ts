@@ -18,12 +18,16 @@ export function renderRepoMapAb(
     off > 0 && `  reduction:        ${percent(1 - on / off)} fewer repo calls with the map`,
     `  total repo calls: off ${totals.offRepoCallsTotal} → on ${totals.onRepoCallsTotal}`,
     `  emit rate:        off ${percent(totals.offEmitRate)} → on ${percent(totals.onEmitRate)} (decisiveness must hold)`,
-    `  gather cost:      off $${totals.offCostUsdTotal.toFixed(6)} → on $${totals.onCostUsdTotal.toFixed(6)}`,
+    `  gather cost:      off ${dollars(totals.offCostUsdTotal)} → on ${dollars(totals.onCostUsdTotal)}`,
     '',
     '  ── per case (mean repo calls off→on; raw runs) ──',
     ...cases.map(caseLines),
   ];
   return lines.filter((line) => line !== false).join('\n');
+}
+
+function dollars(cost: number | undefined): string {
+  return cost === undefined ? '? (the model has no price)' : `$${cost.toFixed(6)}`;
 }
 
 function signed(value: number, digits: number): string {

@@ -6,7 +6,8 @@ import { resolveRoleModel } from '../../providers/roleModels.ts';
 import { createDetectComplete } from '../../surfacing/detectComplete.ts';
 import { type DetectResult, detectSurfacingTopic } from '../../surfacing/detectTopic.ts';
 import { positiveOr, runCommand } from '../commandLine.ts';
-import { findBundle, readBundleFile, writeBundleFile } from '../corpusBundle.ts';
+import { findBundle, writeBundleFile } from '../corpusBundle.ts';
+import { readJsonFile } from '../jsonFile.ts';
 import { isDetectVerdict } from '../detectReply.ts';
 import { readHeardUtterances } from '../fusedRuns.ts';
 import { googleKey } from '../toolKeys.ts';
@@ -49,7 +50,7 @@ It takes a Google key in GOOGLE_API_KEY.`,
     const windowMs = positiveOr(more.windowMs, DEFAULT_WINDOW_MS);
 
     const file = join(dir, 'transcript-current.json');
-    if (!Array.isArray(asRecord(await readBundleFile(file))['utterances'])) {
+    if (!Array.isArray(asRecord(await readJsonFile(file))['utterances'])) {
       throw new Error(`${file} has no utterances`);
     }
     const utterances = (await readHeardUtterances(file))

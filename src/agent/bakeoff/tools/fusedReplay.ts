@@ -12,12 +12,12 @@ import { positiveOr, readList, runCommand } from '../commandLine.ts';
 import {
   corpusPaths,
   findBundle,
-  readBundleFile,
   readFrameBase64,
   readFramesIndex,
   readWav,
   writeBundleFile,
 } from '../corpusBundle.ts';
+import { readJsonFile } from '../jsonFile.ts';
 import {
   type DetectExemplar,
   mineDetectExemplars,
@@ -168,7 +168,7 @@ It takes a Google key in GOOGLE_API_KEY, or a running llama-server.`,
 
     const transcript = buildTranscriptArtifact(corpus, model, windowMs, utterances);
     const baseline = summarizeBaseline(
-      await readBundleFile(join(runsDir, `detect-replay-${corpus}.json`)).catch(() => undefined),
+      await readJsonFile(join(runsDir, `detect-replay-${corpus}.json`)).catch(() => undefined),
     );
     const report = {
       ...buildFusedReport(corpus, model, records, durationMs, transcript.utterances, windowMs),

@@ -1,9 +1,9 @@
 import { join } from 'node:path';
 
-import { positiveOr, readNumber, runCommand } from '../commandLine.ts';
+import { positiveOr, readNumber, runCommand, withTidyUp } from '../commandLine.ts';
 import { createGeminiCacheWarmer, openContextCaches } from '../contextCaches.ts';
 import { DEFAULT_CACHE_AB_MODEL, renderCacheAb, runCacheAb } from '../gather/cacheAb.ts';
-import { readGatherCases } from '../gather/gatherCases.ts';
+import { assertVerdict, readCasesToRun } from '../gather/gatherCases.ts';
 import { googleKey } from '../toolKeys.ts';
 import { newReportFile } from '../reportFile.ts';
 
@@ -25,23 +25,25 @@ without a cache. stampHead gives the cases such a beginning. It takes a Google k
     const googleApiKey = googleKey();
     if (!googleApiKey)
       throw new Error('GOOGLE_API_KEY required (gather + cache create are Gemini)');
-    const cases = readGatherCases(file);
-    if (cases.length === 0) throw new Error(`${file} holds no case`);
+    const cases = await readCasesToRun(file);
     console.log(`[cache-ab] ${cases.length} cases · ${model} · baseline vs explicit-cache`);
     const reportFile = newReportFile(out ?? join('bakeoff-runs', 'cache-ab'), `report-${model}`);
     const caches = await openContextCaches(googleApiKey);
-    const report = await runCacheAb(cases, {
-      googleApiKey,
-      model,
-      cacheWarmer: createGeminiCacheWarmer(caches, positiveOr(ttl, 600)),
-      maxTurns: readNumber(maxTurns),
-      async onCase(known) {
-        await reportFile.write(known);
-        console.log(`  ${known.cases.length}/${cases.length} ${known.cases.at(-1)?.caseId}`);
-      },
-    });
+    const cacheWarmer = createGeminiCacheWarmer(caches, positiveOr(ttl, 600));
+    const run = () =>
+      runCacheAb(cases, {
+        googleApiKey,
+        model,
+        cacheWarmer,
+        maxTurns: readNumber(maxTurns),
+        async onCase(known) {
+          await reportFile.write(known);
+          console.log(`  ${known.cases.length}/${cases.length} ${known.cases.at(-1)?.caseId}`);
+        },
+      });
+    const report = await withTidyUp(run, cacheWarmer.finish);
     console.log(renderCacheAb(report));
     console.log(`\n  artifact (full diff): ${reportFile.path}`);
-    if (report.totals.compared === 0) throw new Error('no case was finished: there is no verdict');
+    assertVerdict(cases, report.totals.compared);
   },
 });

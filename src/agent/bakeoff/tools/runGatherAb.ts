@@ -3,6 +3,7 @@ import { join } from 'node:path';
 
 import { findPartition } from '../../../memory/partitionFolder.ts';
 import { isRecord } from '../../../shared/input.ts';
+import { defaultUserDataFolder } from '../../../shell/userDataFolder.ts';
 import type { ProjectIdentity } from '../../surfacing/projectIdentityBlock.ts';
 import { readNumber, runCommand } from '../commandLine.ts';
 import {
@@ -11,12 +12,13 @@ import {
   runGatherAb,
 } from '../gather/gatherAb.ts';
 import { renderGatherAb } from '../gather/gatherAbText.ts';
-import { readGatherCases } from '../gather/gatherCases.ts';
-import { googleKey } from '../toolKeys.ts';
+import { assertVerdict, readCasesToRun } from '../gather/gatherCases.ts';
+import { readJsonFile } from '../jsonFile.ts';
 import { createAbConnectors, createAbKeyStore, createAbRepoServices } from '../liveSources.ts';
 import { snapshotMemory } from '../memoryCopy.ts';
 import { findMemory } from '../memoryTarget.ts';
 import { newReportFile } from '../reportFile.ts';
+import { googleKey } from '../toolKeys.ts';
 
 const UNGROUNDED = `
   ⚠️  UNGROUNDED RUN — no connector creds resolved and no --repo-root.
@@ -52,8 +54,7 @@ as well. It takes a Google key in GOOGLE_API_KEY.`,
     if (!casesFile) throw new Error('missing --cases <gatherCases.json>');
     const googleApiKey = googleKey();
     if (!googleApiKey) throw new Error('GOOGLE_API_KEY required (both gather models are Gemini)');
-    const cases = readGatherCases(casesFile);
-    if (cases.length === 0) throw new Error(`${casesFile} holds no case`);
+    const cases = await readCasesToRun(casesFile);
     const thinking = {
       baseline: readThinking(more['baseline-thinking']),
       candidate: readThinking(more['candidate-thinking']),
@@ -78,7 +79,7 @@ as well. It takes a Google key in GOOGLE_API_KEY.`,
         `  prompt A/B: baseline=${prompts.baseline ?? '(built-in)'} · candidate=${prompts.candidate ?? '(built-in)'}`,
       );
     }
-    const identity = identityFile ? readIdentity(identityFile) : undefined;
+    const identity = identityFile ? await readIdentity(identityFile) : undefined;
     if (identity) {
       const differing =
         baselineModel === candidateModel
@@ -124,9 +125,12 @@ as well. It takes a Google key in GOOGLE_API_KEY.`,
       !identity;
     console.log(renderGatherAb(report, isOnlyThinking));
     console.log(`\n  artifact (both cards + full diff): ${file.path}`);
-    if (report.totals.compared === 0) {
-      throw new Error('no case was finished by both sides: there is no verdict');
+    if (report.cases.length < cases.length) {
+      throw new Error(
+        'ended early: one side can’t be asked, and the other would be paid for nothing',
+      );
     }
+    assertVerdict(cases, report.totals.compared);
   },
 });
 
@@ -138,18 +142,21 @@ function readThinking(text: string | undefined): number | 'default' | undefined 
   throw new Error(`--*-thinking must be "default" or a non-negative number, got "${text}"`);
 }
 
-function readIdentity(path: string): ProjectIdentity {
-  const content: unknown = JSON.parse(readFileSync(path, 'utf8'));
+async function readIdentity(path: string): Promise<ProjectIdentity> {
+  const content = await readJsonFile(path);
   if (!isRecord(content) || !Array.isArray(content['historical'])) {
     throw new Error(`${path} holds no project identity`);
   }
   return content as unknown as ProjectIdentity;
 }
 
-async function openArchive(userId: string | undefined, root: string | undefined) {
+async function openArchive(
+  userId: string | undefined,
+  root = join(defaultUserDataFolder(process.env), 'memory'),
+) {
   if (!userId) return undefined;
-  const folder = root && (findPartition(root, userId) ?? join(root, userId));
-  const memory = findMemory(folder && join(folder, 'store.db'), userId);
+  const folder = findPartition(root, userId) ?? join(root, userId);
+  const memory = findMemory(join(folder, 'store.db'), userId);
   const archive = await snapshotMemory(memory.db, userId);
   console.log(
     `  archive: on-device store for ${userId.slice(0, 8)} (list_recent_meetings enabled)`,

@@ -1,19 +1,21 @@
-import { existsSync, readFileSync } from 'node:fs';
-import { basename, join, resolve } from 'node:path';
+import { existsSync } from 'node:fs';
+import { basename, dirname, join, resolve } from 'node:path';
 
 import { emptyProjectMemorySections } from '../../../memory/projectMemory.ts';
-import { parseJson, textField } from '../../../shared/input.ts';
+import { textField } from '../../../shared/input.ts';
 import { replaceFile } from '../../../shared/settingsFile.ts';
 import { createEnrichmentLlm } from '../../enrichment/enrichmentLlm.ts';
 import { composeArchitectureHead } from '../../surfacing/architectureHead.ts';
 import { buildRepoDigest } from '../../surfacing/repoDigest.ts';
 import type { RepoServices } from '../../tools/localRepoServices.ts';
 import { positiveOr, readNumber, runCommand } from '../commandLine.ts';
-import { readGatherCases } from '../gather/gatherCases.ts';
+import { assertVerdict, readCasesToRun } from '../gather/gatherCases.ts';
 import { runRepoMapAb } from '../gather/repoMapAb.ts';
 import { renderRepoMapAb } from '../gather/repoMapAbText.ts';
 import { googleKey } from '../toolKeys.ts';
+import { readJsonFile } from '../jsonFile.ts';
 import { createAbRepoServices } from '../liveSources.ts';
+import { assertWritableFolder } from '../outputFolder.ts';
 import { newReportFile } from '../reportFile.ts';
 
 const DEFAULT_MODEL = 'gemini-3.5-flash';
@@ -37,22 +39,21 @@ without one. It takes a Google key in GOOGLE_API_KEY.`,
     if (!file) throw new Error('missing --cases <repoMapCases.json>');
     const apiKey = googleKey();
     if (!apiKey) throw new Error('GOOGLE_API_KEY required (Gemini)');
-    const cases = readGatherCases(file);
-    if (cases.length === 0) throw new Error(`${file} holds no case`);
+    const cases = await readCasesToRun(file);
     const repoServices = await createAbRepoServices(repo, {
       repoId: 'repo-under-test',
       name: basename(resolve(repo)),
     });
-    const { head, repoMap, archDigest } = await obtainHead(headFile, repo, repoServices, apiKey);
-    // Both conditions would be the same.
-    if (!head) throw new Error('the map has no orientation: there is nothing to compare');
-    console.log(`[repo-map-ab] head ready (${head.length} chars). archDigest:\n${archDigest}\n`);
-
     const repeats = Math.max(1, Math.floor(positiveOr(more.repeats, 1)));
     const reportFile = newReportFile(
       out ?? join('bakeoff-runs', 'repo-map-ab'),
       `report-${model}-x${repeats}`,
     );
+    const { head, repoMap, archDigest } = await obtainHead(headFile, repo, repoServices, apiKey);
+    // Both conditions would be the same.
+    if (!head) throw new Error('the map has no orientation: there is nothing to compare');
+    console.log(`[repo-map-ab] head ready (${head.length} chars). archDigest:\n${archDigest}\n`);
+
     const report = await runRepoMapAb(cases, {
       googleApiKey: apiKey,
       model,
@@ -68,7 +69,7 @@ without one. It takes a Google key in GOOGLE_API_KEY.`,
     });
     console.log(renderRepoMapAb(report, head.length));
     console.log(`\n  artifact: ${reportFile.path}`);
-    if (report.totals.compared === 0) throw new Error('no case was finished: there is no verdict');
+    assertVerdict(cases, report.totals.compared);
   },
 });
 
@@ -86,12 +87,14 @@ async function obtainHead(
   apiKey: string,
 ): Promise<Head> {
   if (file && existsSync(file)) {
-    const kept = parseJson(readFileSync(file, 'utf8'));
+    const kept = await readJsonFile(file);
+    if (textField(kept, 'head') === undefined) throw new Error(`${file} holds no saved head`);
     const text = (name: keyof Head) => textField(kept, name) ?? '';
     const known = { head: text('head'), repoMap: text('repoMap'), archDigest: text('archDigest') };
     console.log(`[repo-map-ab] reusing saved head from ${file} (${known.head.length} chars)`);
     return known;
   }
+  if (file) assertWritableFolder(dirname(file));
   console.log(`[repo-map-ab] building tier-1 head for ${repo} …`);
   const llm = createEnrichmentLlm('google', apiKey, DEFAULT_MODEL);
   const repoDigest = await buildRepoDigest(repoServices, llm);

@@ -15,7 +15,7 @@ has something to cache. It calls no model.`,
   async run({ cases: file, out }) {
     if (!file) throw new Error('missing --cases <gatherCases.json>');
     if (!out) throw new Error('missing --out <gatherCases-withhead.json>');
-    const cases = readGatherCases(file);
+    const cases = await readGatherCases(file);
     const stamped = stampHeadOnCases(cases, REPRESENTATIVE_HEAD);
     await replaceFile(out, `${JSON.stringify(stamped, null, 2)}\n`);
     const { discoveredContext, architectureMap } = REPRESENTATIVE_HEAD;
