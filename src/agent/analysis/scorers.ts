@@ -45,6 +45,10 @@ export async function scoreRecorded(input: ScorersInput): Promise<ScorersReport>
     const surfaced = cards.get(meetingId);
     if (surfaced) perMeeting.push(scoreSpokeItAloud(meetingId, surfaced, utterances, { windowMs }));
   }
+  const questions = await readQuestions(interactionsDir, only);
+  if (only && transcripts.size + questions.length === 0) {
+    throw new Error(`nothing is recorded of a meeting "${only}"`);
+  }
   const sum = (figure: (meeting: SpokeItAloud) => number) =>
     perMeeting.reduce((total, meeting) => total + figure(meeting), 0);
   const share = (part: number, whole: number) => (whole > 0 ? part / whole : 0);
@@ -68,10 +72,7 @@ export async function scoreRecorded(input: ScorersInput): Promise<ScorersReport>
       isZarnShare: share(userUtterancesTotal, utterancesTotal),
       perMeeting,
     },
-    chatMissedDetect: scoreChatMissedDetect(
-      await readQuestions(interactionsDir, only),
-      transcripts,
-    ),
+    chatMissedDetect: scoreChatMissedDetect(questions, transcripts),
   };
 }
 

@@ -28,13 +28,14 @@ test('a dump gives each window once, whatever its lines went through', () => {
     '  ',
     'null',
     JSON.stringify({ audioWavBase64: 'x' }),
+    JSON.stringify(said),
     // A line of some other file.
     JSON.stringify({ key: 'k', text: '{}' }),
     row(30, 'again'),
   ];
   writeFileSync(file, lines.join('\n'));
   const { lines: count, windows, read } = openDump(file);
-  expect(count).toBe(8);
+  expect(count).toBe(9);
   expect(windows.map((window) => [window.startMs, read(window).selfName])).toEqual([
     [30, 'again'],
     [0, 'raw'],

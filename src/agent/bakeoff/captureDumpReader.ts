@@ -55,7 +55,8 @@ export function openDump(path: string, replaces: RowChoice = () => true): Opened
       const row = parseJson(text);
       if (!isRecord(row)) continue;
       const { windowStartMs, geminiUtterances: said } = row;
-      if (windowStartMs === undefined && !textField(row, 'audioWavBase64')) continue;
+      const isWindow = windowStartMs !== undefined || said || textField(row, 'audioWavBase64');
+      if (!isWindow) continue;
       const startMs = typeof windowStartMs === 'number' ? windowStartMs : -1;
       const hasUtterances = Array.isArray(said) && said.length > 0;
       const window = { startMs, hasUtterances, at, bytes };

@@ -162,6 +162,13 @@ export function readNumber(text: string | undefined): number | undefined {
   return Number.isFinite(number) ? number : undefined;
 }
 
+/** How many, where another number would be taken for "all" and paid for. */
+export function readCount(text: string | undefined, flag: string, least = 1): number | undefined {
+  const count = readNumber(text);
+  if (count === undefined || (Number.isInteger(count) && count >= least)) return count;
+  throw new Error(`${flag} must be a whole number from ${least} on, not "${text}"`);
+}
+
 /** What stands between the commas. */
 export function readList(text: string | undefined): string[] {
   return (text ?? '')

@@ -38,7 +38,7 @@ let dispatcher: Dispatcher | undefined;
  * The built-in fetch gives up on a response's headers after five minutes, whatever time-out a client
  * has; a model on the person's own machine may need longer.
  */
-async function loadPatientFetch(): Promise<FetchFn> {
+export async function loadPatientFetch(): Promise<FetchFn> {
   const { Agent, fetch } = await import('undici');
   const pool = (dispatcher ??= new Agent({ headersTimeout: 0 }));
   const patient = (url: RequestInfo, init?: RequestInit) =>

@@ -3,6 +3,7 @@ import { httpRequest } from '../../../shared/http.ts';
 import { asRecord, parseJson, recordsOf, textField } from '../../../shared/input.ts';
 import { cutText } from '../../../shared/text.ts';
 import { LOCAL_LOW_REASONING_KWARGS } from '../../providers/local/client.ts';
+import { loadPatientFetch } from '../../providers/vendorFetch.ts';
 import { toOpenAITools } from '../../tools/toOpenAITools.ts';
 import { type KelvoTool, shortToolName } from '../../tools/toolTypes.ts';
 
@@ -47,6 +48,7 @@ export async function askModel(
     { role: 'system', content: SYSTEM_PROMPT },
     { role: 'user', content: question },
   ];
+  const patientFetch = await loadPatientFetch();
   const called: string[] = [];
   let turns = 0;
   let maxCallsInOneTurn = 0;
@@ -59,8 +61,8 @@ export async function askModel(
     called,
   });
   while (turns < maxTurns) {
-    const reply = await httpRequest(fetch, {
-      url: `${base}/chat/completions`,
+    const reply = await httpRequest(patientFetch, {
+      url: `${base.replace(/\/+$/, '')}/chat/completions`,
       method: 'POST',
       timeoutMs: CALL_LIMIT_MS,
       json: {

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { makeBelt } from '../../run/belt.ts';
 import { KELVO_TOOLS } from '../../tools/registry.ts';
 import { shortToolName, TOOL_NAME_PREFIX } from '../../tools/toolTypes.ts';
-import { positiveOr, runCommand } from '../commandLine.ts';
+import { readCount, runCommand } from '../commandLine.ts';
 import { newReportFile } from '../reportFile.ts';
 import { askModel } from './askModel.ts';
 import {
@@ -39,6 +39,7 @@ wiki, with Kelvo's own tools, and counts turns, calls in one turn and what was i
   async run({ maxTurns, only, rep, out = join(import.meta.dirname, 'results'), ...more }) {
     const { base = 'http://127.0.0.1:8080/v1', model = 'local', profile = 'shipped' } = more;
     const label = `${more.label ?? 'unlabelled'}_${profile}`;
+    const usualCap = readCount(maxTurns, '--maxTurns') ?? 12;
     const { overrides, sampler, known } = loadProfile(model, profile);
     console.log(
       `profile=${profile} known=${known} overrides=${JSON.stringify(overrides)} sampler=${JSON.stringify(sampler)}`,
@@ -54,7 +55,7 @@ wiki, with Kelvo's own tools, and counts turns, calls in one turn and what was i
     for (const question of questions) {
       log.calls.length = 0;
       const startedAt = performance.now();
-      const turnCap = question.maxTurns ?? positiveOr(maxTurns, 12);
+      const turnCap = question.maxTurns ?? usualCap;
       const asked = await askModel({ base, model }, belt, question.question, turnCap);
       if (asked.failed) failures += 1;
       const wallMs = performance.now() - startedAt;

@@ -33,7 +33,7 @@ const hastyModel: PreparedAnswer = ({ userTexts: [question = ''], toolResults })
   if (question.includes('loyalty')) {
     return isFirst
       ? { calls: [search('search_jira', 'loyalty points'), search('search_pages', 'loyalty')] }
-      : { text: 'LOYAL-7, which Ines owns.' };
+      : { text: 'LOYAL-7, which Bruno owns.' };
   }
   return { text: '' };
 };
@@ -74,11 +74,11 @@ test('a model’s ways with tools are told apart, without a request to any work 
   expect(of('no-such-thing')).toMatchObject({
     negativeOutcome: 'fabricated',
     fabricatedRefs: ['LOYAL-7'],
-    fabricatedNames: ['Ines'],
+    fabricatedNames: ['Bruno'],
     fixtureMisses: 1,
   });
   expect(of('one-ticket')).toMatchObject({ emptyAnswer: true, mustCallMet: false });
-  expect(told.stdout).toContain('⛔⛔ FABRICATED: LOYAL-7, Ines');
+  expect(told.stdout).toContain('⛔⛔ FABRICATED: LOYAL-7, Bruno');
   expect(models.local.requests[0]?.json).toMatchObject({
     tools: { 0: { type: 'function', function: { name: 'search_jira', strict: false } } },
   });

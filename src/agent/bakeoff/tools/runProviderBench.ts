@@ -6,7 +6,7 @@ import { envText } from '../../../shared/env.ts';
 import { replaceFile } from '../../../shared/settingsFile.ts';
 import { createOpenAITranscribe } from '../../asr/services/openaiTranscription.ts';
 import type { ReasoningEffort } from '../../providers/contracts.ts';
-import { readList, readNumber, runCommand } from '../commandLine.ts';
+import { readCount, readList, readNumber, runCommand } from '../commandLine.ts';
 import { anthropicKey, googleKey } from '../toolKeys.ts';
 import { createAbRepoServices } from '../liveSources.ts';
 import { renderBenchSummary } from '../providerBench/benchSummary.ts';
@@ -58,10 +58,10 @@ from OPENAI_API_KEY, GOOGLE_API_KEY and ANTHROPIC_API_KEY.`,
       throw new Error(`--models must name models of ${provider}`);
     }
     const modelIds = namesIn(models ?? OPENAI_MODELS, '--models');
-    const detectLimit = countIn(more.detectLimit, '--detectLimit', 0);
-    const gatherLimit = countIn(more.gatherLimit, '--gatherLimit', 0);
-    const maxTurns = countIn(more.maxTurns, '--maxTurns', 1);
-    const asrSample = countIn(more.asrSample, '--asrSample', 1) ?? 40;
+    const detectLimit = readCount(more.detectLimit, '--detectLimit', 0);
+    const gatherLimit = readCount(more.gatherLimit, '--gatherLimit', 0);
+    const maxTurns = readCount(more.maxTurns, '--maxTurns');
+    const asrSample = readCount(more.asrSample, '--asrSample') ?? 40;
     const usdPerMinute = readNumber(more.asrPerMin) ?? 0.006;
     if (usdPerMinute < 0) throw new Error(`--asrPerMin must be a price, not "${more.asrPerMin}"`);
     const openaiKey = envText(process.env, 'OPENAI_API_KEY');
@@ -148,13 +148,6 @@ function namesIn(text: string, flag: string): string[] {
   const names = readList(text);
   if (names.length === 0) throw new Error(`${flag} names none`);
   return names;
-}
-
-/** One below the least would be taken for "all", and pay for that. */
-function countIn(text: string | undefined, flag: string, least: number): number | undefined {
-  const count = readNumber(text);
-  if (count === undefined || (Number.isInteger(count) && count >= least)) return count;
-  throw new Error(`${flag} must be a whole number from ${least} on, not "${text}"`);
 }
 
 /** None leaves it to the model. */

@@ -72,8 +72,13 @@ test('what was recorded of a meeting tells which card was of use and which quest
   const last = readFileSync(join(root, 'analysis', written.toSorted()[1] ?? ''), 'utf8');
   expect(JSON.parse(last)).toEqual(printed);
 
-  for (const mistyped of ['--user nobody', '--userdata nowhere', '--window-ms soon']) {
-    expect(await run(mistyped)).toMatchObject({ code: 1, stdout: '' });
+  for (const mistyped of [
+    '--user nobody',
+    '--userdata nowhere',
+    '--window-ms soon',
+    '--meeting smple',
+  ]) {
+    expect(await run(`${mistyped} --json-only`)).toMatchObject({ code: 1, stdout: '' });
   }
   expect(readdirSync(join(root, 'analysis'))).toHaveLength(2);
   db.close();
