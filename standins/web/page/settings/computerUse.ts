@@ -24,7 +24,7 @@ export const computerUsePage: SettingsPage = {
 function level({ bridge }: Session): Group {
   return group(
     'Computer use',
-    'To answer you, Kelvo can look into the web tools that you are signed in to, in your own browser.',
+    'To answer you, Kelvo can look into the web tools that you are signed in to, in your own browser. Google’s model sees the pages, with your Google key.',
     async () => {
       const { mode, writeAvailable } = await call(bridge.browseSettings.get());
       return [
