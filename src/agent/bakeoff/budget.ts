@@ -1,3 +1,5 @@
+import type { GenerateContentParameters } from '@google/genai';
+
 import { type Env, envText } from '../../shared/env.ts';
 import { createCostCappedClient } from '../codingAgent/ownLoop/costCap.ts';
 import type { GoogleModelsClient } from '../providers/google/client.ts';
@@ -13,6 +15,12 @@ export interface Budget {
 }
 
 const CHARS_PER_TOKEN = 4;
+
+function estimatedCost({ model, contents, config }: GenerateContentParameters): number {
+  const sent = JSON.stringify([contents, config?.systemInstruction, config?.tools]);
+  const usage = { inputTokens: sent.length / CHARS_PER_TOKEN, outputTokens: 0 };
+  return estimateCostUsd('google', model, usage) ?? 0;
+}
 
 /** Refuses a model without a price: it would seem to cost nothing. */
 export function openBudget({
@@ -33,16 +41,14 @@ export function openBudget({
   const counting: GoogleModelsClient = {
     models: {
       async generateContent(request) {
+        let isTold = false;
         try {
-          return await client.models.generateContent(request);
-        } catch (error) {
-          // It tells no usage, and may be billed all the same.
-          const { contents, config } = request;
-          const sent = JSON.stringify([contents, config?.systemInstruction, config?.tools]);
-          const inputTokens = sent.length / CHARS_PER_TOKEN;
-          const usage = { inputTokens, outputTokens: 0 };
-          ledger.spentUsd += estimateCostUsd('google', request.model, usage) ?? 0;
-          throw error;
+          const response = await client.models.generateContent(request);
+          isTold = response.usageMetadata !== undefined;
+          return response;
+        } finally {
+          // A failure tells no usage, nor does every answer, and it may be billed all the same.
+          if (!isTold) ledger.spentUsd += estimatedCost(request);
         }
       },
     },
