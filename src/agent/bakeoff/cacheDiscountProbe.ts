@@ -31,7 +31,7 @@ export function expectedCost(cacheReadTokens: number): ExpectedCost {
 }
 
 /** Reads a cache again and again, with next to nothing beside it: the bill is for the reads. */
-export async function probeCacheDiscount(
+export async function runCacheDiscountProbe(
   caches: ContextCaches,
   { models }: GoogleModelsClient,
   reads: number,

@@ -78,6 +78,7 @@ of a recorded meeting over an invented tracker and wiki. It takes a Google key i
 /** The windows with a topic, each with what was said until then. */
 function loadWindows(path: string, limit: number): Omit<GatherCase, 'id'>[] {
   const dump = openDump(path);
+  if (dump.windows.length === 0) throw new Error(`${path} holds no window`);
   const cases: Omit<GatherCase, 'id'>[] = [];
   const said: string[] = [];
   for (const window of dump.windows) {

@@ -3,7 +3,7 @@ import {
   CACHE_PROBE_MODEL,
   CACHED_PER_MTOK,
   INPUT_PER_MTOK,
-  probeCacheDiscount,
+  runCacheDiscountProbe,
 } from '../cacheDiscountProbe.ts';
 import { positiveOr, runCommand } from '../commandLine.ts';
 import { openContextCaches } from '../contextCaches.ts';
@@ -24,7 +24,7 @@ invoice then has the answer, if nothing else ran on that day. It takes a Google 
     const reads = Math.max(1, Math.floor(positiveOr(given, DEFAULT_READS)));
     console.log(`[cache-discount-probe] ${CACHE_PROBE_MODEL} · NO-TOOLS cache · ${reads} reads`);
     const caches = await openContextCaches(apiKey);
-    const result = await probeCacheDiscount(caches, createGoogleClient({ apiKey }), reads);
+    const result = await runCacheDiscountProbe(caches, createGoogleClient({ apiKey }), reads);
     const { fullRateUsd, discountedUsd, gapUsd } = result.expected;
     console.log(
       [

@@ -95,7 +95,6 @@ as well. It takes a Google key in GOOGLE_API_KEY.`,
       out ?? join('bakeoff-runs', 'gather-ab'),
       `report-${baselineModel}-vs-${candidateModel}`,
     );
-    const readPrompt = (path: string | undefined) => path && readFileSync(path, 'utf8');
     const report = await runGatherAb(cases, {
       googleApiKey,
       baseline: {
@@ -140,6 +139,12 @@ function readThinking(text: string | undefined): number | 'default' | undefined 
   const budget = readNumber(text);
   if (budget !== undefined && budget >= 0) return Math.floor(budget);
   throw new Error(`--*-thinking must be "default" or a non-negative number, got "${text}"`);
+}
+
+function readPrompt(path: string | undefined): string | undefined {
+  const text = path && readFileSync(path, 'utf8');
+  if (path && !text?.trim()) throw new Error(`${path} is empty`);
+  return text;
 }
 
 async function readIdentity(path: string): Promise<ProjectIdentity> {
