@@ -1,4 +1,5 @@
 import type { SurfacingCardPayload } from '../../surfacing/cardPayload.ts';
+import { MEETING } from './refinementMeeting.ts';
 
 // What an answer or a card is looked through for. These are a floor for reading them, not a verdict.
 
@@ -13,7 +14,7 @@ const VENDOR = /third.party|external script|widget script|starling/i;
 /** What a useful brief on the story holds. */
 export const BRIEF_CHECKS = {
   // The ticket itself says that it is up for refinement.
-  meetingAware: has(/refinement/i, /10|\bten\b|today['’]?s|this morning|\b(?:meeting|session)\b/i),
+  meetingAware: has(/refinement/i, /10|\bten\b|today['’]?s|this morning|meeting|session/i),
   g1Sibling: has(/WEB-42|reviews? drawer/i, new RegExp(CONTRAST, 'i')),
   g2BuildCheck: has(
     /(?:test|build|check|ci)\b/i,
@@ -63,9 +64,12 @@ export interface ReplayedStep extends CardFindings {
   readonly supersedes: string | null;
 }
 
-/** What the meeting's cards did about the gap. A step that failed says nothing, so neither does its meeting. */
+/**
+ * What the meeting's cards did about the gap. A step that failed or never came says nothing, so neither does
+ * its meeting.
+ */
 export function summarize(steps: readonly ReplayedStep[]) {
-  const failed = steps.filter(({ ok }) => !ok).map(({ step }) => step);
+  const failed = MEETING.map((_, index) => index + 1).filter((step) => !steps[step - 1]?.ok);
   const cards = steps.filter(({ cardId }) => cardId !== null).length;
   if (failed.length > 0) return { failedSteps: failed, cards };
   const editAt = steps.findIndex(({ edit }) => edit);

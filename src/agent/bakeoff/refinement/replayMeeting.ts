@@ -68,6 +68,8 @@ export async function replayMeeting(options: ReplayOptions): Promise<RefinementS
   const surfaced: { cardId: string; title: string }[] = [];
   const steps: RefinementStep[] = [];
   for (const [index, { frame, edit = false, lines }] of MEETING.entries()) {
+    // The rest of the meeting could only fail.
+    if (budget.isSpent()) break;
     if (edit) await ticket.edit(AC_AFTER);
     transcript.push(...lines);
     const tools: string[] = [];
@@ -105,12 +107,13 @@ export async function replayMeeting(options: ReplayOptions): Promise<RefinementS
         },
       },
     );
+    const ok = told?.ok ?? false;
     const cardId = card && `srf_r${rep}s${index + 1}`;
     if (card && cardId) surfaced.push({ cardId, title: card.title });
     const step: RefinementStep = {
       step: index + 1,
       edit,
-      ok: told?.ok ?? false,
+      ok,
       detected: topicDetected,
       cardId,
       title: card?.title ?? null,
@@ -120,7 +123,7 @@ export async function replayMeeting(options: ReplayOptions): Promise<RefinementS
       costUsd: budget.spentUsd() - spentBefore,
       card,
       prepInPrompt: prompts.some((prompt) => prompt.includes(TICKET_PREP_HEADING)),
-      ...(told?.errorCode && { errorCode: told.errorCode }),
+      ...(!ok && { errorCode: budget.isSpent() ? 'BUDGET_SPENT' : told?.errorCode }),
     };
     steps.push(step);
     onStep(step);

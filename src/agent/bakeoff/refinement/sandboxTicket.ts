@@ -42,7 +42,7 @@ async function put(creds: AtlassianCreds, tapLine: string): Promise<void> {
     json: { fields: { description: toDocument(ticketDescription(tapLine)) } },
     timeoutMs: TIMEOUT_MS,
   });
-  if (!reply.ok) {
-    throw new Error(`PUT ${TICKET.key} -> ${'reason' in reply ? reply.reason : reply.status}`);
-  }
+  if (reply.ok && !/^\s*</.test(reply.text)) return;
+  // A sign-in page answers with 200 as well, and the ticket isn't changed.
+  throw new Error(`PUT ${TICKET.key} -> ${'reason' in reply ? reply.reason : reply.status}`);
 }

@@ -112,3 +112,17 @@ test('the ticket is put back when the replay fails or is interrupted, and no oth
   expect(refused.stderr).toContain('refusing: not the sandbox Jira');
   expect(services.requests).toEqual([]);
 });
+
+test('a tracker that answers with a sign-in page, or money that runs out, leaves no verdict', async () => {
+  const { env, lines } = await prepare();
+  services.script({ status: 200, body: '<!doctype html><title>Sign in</title>' });
+  const unchanged = await runTool('refinementReplay', [], env);
+  expect(unchanged).toMatchObject({ code: 1, stderr: '[rr] failed: PUT WEB-41 -> 200\n' });
+  expect(models.google.requests).toEqual([]);
+
+  services.reset();
+  const cut = await runTool('refinementReplay', [], { ...env, RR_BUDGET_USD: '0.01' });
+  expect(cut).toMatchObject({ code: 1, stdout: expect.stringContaining('FAILED BUDGET_SPENT') });
+  expect(lines()).toMatchObject([{ failedSteps: [3, 4, 5], cards: 2 }]);
+  expect(edits()).toEqual(['before', 'before']);
+});

@@ -20,7 +20,8 @@ standins/testWorld/sandboxTools.json), and its options from the environment:
   RR_BUDGET_USD   the most that all may cost (1)
   RR_REPS         how often the meeting is replayed (3)
   RR_PREP         1: the engineer has asked the phone about the ticket before
-  RR_REPO         the storefront, as standins/testWorld/writeTestWorld.ts writes it`,
+  RR_REPO         the storefront, as standins/testWorld/writeTestWorld.ts writes it
+Run one at a time: there is one such ticket, and another replay would change it in the middle of this one.`,
   flags: {},
   isPaid: true,
   failure: '[rr] failed:',
@@ -35,7 +36,7 @@ standins/testWorld/sandboxTools.json), and its options from the environment:
     const ticket = openSandboxTicket(jiraCreds);
     const isBriefed = envSwitch(env, 'RR_PREP');
     console.log(
-      `[rr] gather=${model} detect=${detectModel} budget=$${budget.limitUsd} reps=${reps.length} prep=${isBriefed}`,
+      `[rr] gather=${model} detect=${detectModel} budget=$${budget.limitUsd.toFixed(4)} reps=${reps.length} prep=${isBriefed}`,
     );
     const engine = {
       provider: 'google',
@@ -64,10 +65,12 @@ standins/testWorld/sandboxTools.json), and its options from the environment:
         told: `r${rep} SUMMARY ${JSON.stringify(summary)}`,
       };
     };
-    await withTidyUp(
+    const areAllRun = await withTidyUp(
       () => runCells(reps, replay, { prefix: 'rr', budget, results }),
       ticket.putBack,
     );
+    // Says that the ticket is as it was, too.
+    if (!areAllRun) console.log(`[rr] DONE total=$${budget.spentUsd().toFixed(4)}`);
   },
 });
 

@@ -73,7 +73,7 @@ credentials in KELVO_AB_CREDS_FILE, and its options from the environment:
     const { sources, services } = await openRefinementSources('RF_REPO');
     const calendarSnapshot = JSON.stringify(shapeUpcomingMeetings(CALENDAR, new Date(AT)));
     console.log(
-      `[rf] model=${model} budget=$${budget.limitUsd} reps=${reps.length} jira=${services.join(',')}`,
+      `[rf] model=${model} budget=$${budget.limitUsd.toFixed(4)} reps=${reps.length} jira=${services.join(',')}`,
     );
     await runCells(
       chosenQuestions('RF_ONLY', QUESTIONS).flatMap((asked) =>

@@ -44,7 +44,9 @@ in GOOGLE_API_KEY, and its options from the environment:
     assertKnownUser(target);
     const memory = await snapshotMemory(target.db, target.userId);
     const arms = readList(envText(env, 'ROLE_ARMS') ?? 'engineer,role');
-    console.log(`[role] model=${model} budget=$${budget.limitUsd} arms=${arms.join(',')}`);
+    console.log(
+      `[role] model=${model} budget=$${budget.limitUsd.toFixed(4)} arms=${arms.join(',')}`,
+    );
     await runCells(
       chosenQuestions('ROLE_ONLY', ROLE_QUESTIONS).flatMap((asked) =>
         arms.map((arm) => ({ ...asked, arm })),

@@ -89,7 +89,7 @@ export async function runMobileAnswer(
   const answer: MobileAnswerV1 = {
     ...given,
     freshnessNote: given.freshnessNote || FALLBACK_FRESHNESS_NOTE,
-    answeredAt: new Date().toISOString(),
+    answeredAt: (deps.now?.() ?? new Date()).toISOString(),
     ...(notes.length > 0 && { contextNotes: notes }),
     ...(provider === 'local' && { localOnly: true }),
   };

@@ -32,7 +32,7 @@ export function openPhoneBench(
   assertWritableFile(results);
   const limitUsd = numberSwitch(`${prefix}_BUDGET_USD`, defaultBudgetUsd, env);
   const apiKey = googleKey(env);
-  if (!apiKey) throw new Error('GOOGLE_GENERATIVE_AI_API_KEY missing');
+  if (!apiKey) throw new Error('GOOGLE_GENERATIVE_AI_API_KEY missing (KELVO_LIVE_EVALS=1?)');
   const budget = openBudget({ limitUsd, models, client: createGoogleClient({ apiKey }) });
   return { apiKey, budget, results };
 }

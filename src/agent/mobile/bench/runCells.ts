@@ -13,13 +13,13 @@ export interface CellResult {
 
 /**
  * Runs a bench's questions, each in all its arms and repetitions, one after the other, until its money is
- * spent. What is paid for is on the disk after each.
+ * spent, and says whether all were run. What is paid for is on the disk after each.
  */
 export async function runCells<Cell>(
   cells: readonly Cell[],
   run: (cell: Cell) => Promise<CellResult>,
   { prefix, budget, results }: { prefix: string; budget: Budget; results: string },
-): Promise<void> {
+): Promise<boolean> {
   if (cells.length === 0) throw new Error('nothing is chosen, so nothing is run');
   await mkdir(dirname(results), { recursive: true });
   const total = () => `$${budget.spentUsd().toFixed(4)}`;
@@ -38,6 +38,8 @@ export async function runCells<Cell>(
     await appendFile(results, `${JSON.stringify(line)}\n`, { mode: 0o600 });
     console.log(`[${prefix}] ${told} total=${total()}`);
   }
-  if (runs === cells.length) console.log(`[${prefix}] DONE total=${total()}`);
+  const areAllRun = runs === cells.length;
+  if (areAllRun) console.log(`[${prefix}] DONE total=${total()}`);
   if (runs > 0 && finished === 0) throw new Error('every run failed: there is nothing to compare');
+  return areAllRun;
 }
