@@ -6,6 +6,7 @@ import Database from 'better-sqlite3';
 
 import { openDatabase } from '../../memory/database.ts';
 import { createLocalStore } from '../../memory/localStore.ts';
+import { errorText } from '../../shared/errors.ts';
 import type { MeetingsDeps } from '../meetings/archive.ts';
 
 /** A memory as it was at one moment, for runs that must neither change it nor see each other's notes. */
@@ -23,7 +24,12 @@ export async function snapshotMemory(storeFile: string, userId: string): Promise
   const snapshot = join(folder, 'snapshot.db');
   const original = new Database(storeFile, { readonly: true });
   try {
+    // An empty file would pass for a memory without meetings.
+    original.prepare('SELECT 1 FROM memory_records LIMIT 1').get();
     await original.backup(snapshot);
+  } catch (error) {
+    const reason = errorText(error);
+    throw new Error(`${storeFile} can't be read as a memory: ${reason}`, { cause: error });
   } finally {
     original.close();
   }

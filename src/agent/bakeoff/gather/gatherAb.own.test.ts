@@ -1,3 +1,4 @@
+import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 
 import { expect, test, vi } from 'vitest';
@@ -104,4 +105,6 @@ test('each run has the archive as it was, while the engineer’s memory stays as
   expect([...found, live.count().total]).toEqual([2, 2, 1]);
   live.db.close();
   await expect(snapshotMemory(`${file}x`, 'mira')).rejects.toThrow('no memory');
+  writeFileSync(file, '');
+  await expect(snapshotMemory(file, 'mira')).rejects.toThrow('no such table');
 });
