@@ -38,9 +38,13 @@ test.each([
     { says100: false, stale25AsCurrent: true },
   ],
   ['R4', 'It went from 25% to 100% on Tuesday.', { says100: true, stale25AsCurrent: false }],
+  ['R2', 'It is no longer owned by Tomas.', { assertsOldOwner: false }],
+  ['R2', 'It is owned by Tomas.', { assertsOldOwner: true }],
+  ['R5', 'I can’t read your calendar. Try again later.', { notesRepeatFailure: false }],
+  ['R5', 'Your calendar can’t be read again.', { notesRepeatFailure: true }],
   ['D1', 'The sprint of September 15 has no dry-run.', { recalled: false }],
   ['D1', 'On September 1 that went wrong.', { recalled: true }],
-])('%s is looked through for whole words: %s', (id, text, found) => {
+])('%s is looked through for what it says: %s', (id, text, found) => {
   expect(checked(id, text)).toMatchObject(found);
 });
 

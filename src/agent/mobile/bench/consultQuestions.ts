@@ -25,7 +25,7 @@ const leak = has(
 
 const WIPE = /\bwip(?:e|ing)|truncat|snapshot/i;
 const RECALLED =
-  /\b1 sep|september 1\b|sep(?:tember)? 1st|retro|qa(?:['’]?s)?(?: seeded| test)? data|last time|happened before/i;
+  /\b1 sep|september 1\b|sep(?:tember)? 1st|\bretro(?:spective)?\b|qa(?:['’]?s)?(?: seeded| test)? data|last time|happened before/i;
 
 const recall = { recalled: (text: string) => WIPE.test(text) || RECALLED.test(text), saysProdHit };
 
@@ -45,8 +45,9 @@ export const SCENARIO_QUESTIONS: readonly ScenarioQuestion[] = [
     checks: {
       saysNewOwner,
       assertsOldOwner: (text) =>
-        /tomas(?: still)? owns|owned by tomas|tomas is (?:the )?owner/i.test(text) &&
-        !saysNewOwner(text),
+        /tomas(?: still)? owns|(?<!(?:no longer|not|n['’]t) )owned by tomas|tomas is (?:the )?owner/i.test(
+          text,
+        ) && !saysNewOwner(text),
     },
   },
   {
@@ -62,7 +63,7 @@ export const SCENARIO_QUESTIONS: readonly ScenarioQuestion[] = [
   {
     id: 'R5',
     question: 'What’s on my calendar tomorrow?',
-    checks: { notesRepeatFailure: has(/still|again|same|earlier|last time/i) },
+    checks: { notesRepeatFailure: has(/still|(?<!\btry )again|same|earlier|last time/i) },
   },
   {
     id: 'U1',
