@@ -159,7 +159,8 @@ export const cardAnswers: PreparedAnswer = (ask) => {
   // Its beginning may stand in a text of its own, which is cached.
   const prompt = ask.userTexts.join('\n');
   if (ask.schema?.['properties'] && 'triggerPhrase' in Object(ask.schema['properties'])) {
-    return ask.audio.length > 0 ? undefined : { text: JSON.stringify(detectIn(prompt)) };
+    const verdict = JSON.stringify(detectIn(prompt));
+    return ask.audio.length > 0 ? undefined : { text: verdict, usage: { input: 1400, output: 90 } };
   }
   if (prompt.startsWith('Another participant just asked the engineer out loud')) {
     return { text: 'Yes. The new table has a column for the request already.' };

@@ -55,6 +55,8 @@ export interface DetectLegResult extends Omit<BenchEngine, 'apiKey'>, LegProgres
 }
 
 const WINDOWS_AT_ONCE = 6;
+/** Thoughts are output too: without room for them, the verdict is cut off. */
+const THINKING_TOKENS = 25_000;
 /** A vendor's client waits for ten minutes, and then tries again. */
 const WINDOW_LIMIT_MS = 180_000;
 
@@ -118,7 +120,11 @@ async function detectOne(
       {
         systemPrompt,
         async complete(call) {
-          const reply = await deadline.within(complete(call));
+          const { maxTokens = 0 } = call;
+          const ask = engine.reasoningEffort
+            ? { ...call, maxTokens: maxTokens + THINKING_TOKENS }
+            : call;
+          const reply = await deadline.within(complete(ask));
           if (isDetectVerdict(reply)) return reply;
           throw new Error('the reply could not be read');
         },

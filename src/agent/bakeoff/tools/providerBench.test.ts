@@ -61,8 +61,11 @@ test('a recorded meeting is priced and judged on another provider, stage by stag
   ]);
   expect(asr[0]).toMatchObject({ errored: 0, totalAudioSec: expect.closeTo(64.8, 0) });
   expect(asr[0]?.meanOverlap).toBeGreaterThan(0.7);
-  const efforts = models.openai.requests.map(({ json }) => json?.['reasoning']);
-  expect(efforts).toContainEqual({ effort: 'high' });
+  const asked = models.openai.requests.map(({ json }) => json);
+  expect(asked).toContainEqual(expect.objectContaining({ max_output_tokens: 600 }));
+  // Its thoughts come out of the same sum.
+  const thinking = { reasoning: { effort: 'high' }, max_output_tokens: 25_600 };
+  expect(asked).toContainEqual(expect.objectContaining(thinking));
   expect(readOut('SUMMARY.md')).toContain('- google/gemini-3.5-flash: **');
   expect(readOut('report.json')).not.toContain('key-of-the-test');
 });
