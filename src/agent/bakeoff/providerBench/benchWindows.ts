@@ -26,7 +26,7 @@ export interface BenchCorpus {
 }
 
 export function readBenchCorpus(folder: string): BenchCorpus {
-  if (!existsSync(folder)) throw new Error(`there is no folder ${folder}`);
+  if (!existsSync(folder)) throw new Error(`there is no folder ${folder}; --dumps names another`);
   const files = readdirSync(folder).filter((name) => name.endsWith('.jsonl'));
   const windows = files.toSorted().flatMap((name) => {
     const dump = openDump(join(folder, name));
