@@ -3,11 +3,8 @@ import { appendFile, mkdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 
 import { kelvoCorpusRoot } from '../../../capture/corpusRoot.ts';
-import { createDefaultRepositories } from '../../../localRepoServer/repositories.ts';
-import { readProjectMemory } from '../../../memory/projectMemory.ts';
 import { envText } from '../../../shared/env.ts';
-import { defaultUserDataFolder } from '../../../shell/userDataFolder.ts';
-import { resolveStore } from '../../analysis/recordedInputs.ts';
+import { openAnswerWorld } from '../../mobile/bench/answerWorld.ts';
 import {
   type AnsweredQuestion,
   errorsOf,
@@ -15,28 +12,16 @@ import {
   repoReadsOf,
   toolsOf,
 } from '../../mobile/bench/answerResults.ts';
-import { type AskedPhone, askPhone, type PhoneDesk } from '../../mobile/bench/askPhone.ts';
-import {
-  cannedCalendarSnapshot,
-  cannedWorkTools,
-  EVAL_SET,
-  toQuestion,
-} from '../../mobile/bench/benchFixtures.ts';
+import { type AskedPhone, askPhone } from '../../mobile/bench/askPhone.ts';
+import { cannedCalendarSnapshot, EVAL_SET, toQuestion } from '../../mobile/bench/benchFixtures.ts';
 import { repetitions } from '../../mobile/bench/phoneBench.ts';
-import { buildRepoManifest } from '../../mobile/context/repoManifest.ts';
 import type { MobileTurnV1 } from '../../mobile/relay/protocol.ts';
-import { composeArchitectureHead } from '../../surfacing/architectureHead.ts';
-import { createRepoDigestStore } from '../../surfacing/repoDigestStore.ts';
-import { createRepoServices } from '../../tools/localRepoServices.ts';
 import { KELVO_TOOLS } from '../../tools/registry.ts';
 import { readList, runCommand } from '../commandLine.ts';
-import { snapshotMemory } from '../memoryCopy.ts';
 import { assertWritableFile } from '../outputFolder.ts';
-import { seedWorld } from '../seedTestWorld.ts';
 
 /** What the local server is asked for. */
 const LOCAL_MODEL = 'gemma-4-12b';
-const NOBODY = 'bench-user';
 
 const TITLE = `# How the local model answers the phone
 
@@ -74,36 +59,10 @@ over a copy of the engineer's memory and a tracker that never changes. Its optio
       envText(env, 'BENCH_RESULTS') ?? join(kelvoCorpusRoot(), 'mobile-bench', 'BENCH_RESULTS.md');
     assertWritableFile(file);
 
-    const dataFolder = defaultUserDataFolder(env);
-    const repoServices = createRepoServices(createDefaultRepositories(dataFolder));
-    const digest = await createRepoDigestStore(join(dataFolder, 'kelvo-repo-digest.json')).load();
-    const user = envText(env, 'BENCH_USER');
-    const store = resolveStore([dataFolder], user);
-    if (user && !store) throw new Error(`user "${user}" has no memory in ${dataFolder}`);
-    const memory = store && (await snapshotMemory(store.db, store.userId));
-    // What one answer notes mustn't help the next one.
-    const withMemory = memory?.withCopy ?? withEmptyMemory;
-
-    const isWarm = envText(env, 'BENCH_WARM') === '1';
-    const memoryHead =
-      isWarm && digest
-        ? await withMemory(async ({ store: { db } }) =>
-            composeArchitectureHead({
-              repoDigest: digest,
-              projectMemory: await readProjectMemory(db),
-            }),
-          )
-        : '';
-    const isTreated = mode === 'treatment';
-    const repoManifest = isTreated ? await buildRepoManifest(repoServices, digest?.repoMap) : '';
-    const compactRepoMap = isTreated ? digest?.repoMap : undefined;
-    console.log(
-      `[bench] ambient: warm=${isWarm} memoryHead=${memoryHead.length}ch compactRepoMap=${compactRepoMap?.length ?? 0}ch`,
-    );
-    if (isTreated) {
-      console.log(`[bench] repoManifest (${repoManifest.length} chars):\n${repoManifest}`);
-    }
-
+    const { withMemory, sources, warmed } = await openAnswerWorld(env, {
+      hasRepos: mode === 'treatment',
+      isWarm: envText(env, 'BENCH_WARM') === '1',
+    });
     const at = new Date();
     const questions = EVAL_SET.filter(({ id }) => only.length === 0 || only.includes(id));
     const answered: (AnsweredQuestion & { passes: AskedPhone[] })[] = questions.map((question) => ({
@@ -120,8 +79,8 @@ over a copy of the engineer's memory and a tracker that never changes. Its optio
             model: LOCAL_MODEL,
             apiKey: '',
             meetings,
-            sources: { repoServices, connectors: cannedWorkTools(), compactRepoMap },
-            warmed: { ...cannedCalendarSnapshot(at), memoryHead, repoManifest },
+            sources,
+            warmed: { ...cannedCalendarSnapshot(at), ...warmed },
             withheldTools,
           }),
         );
@@ -147,15 +106,3 @@ over a copy of the engineer's memory and a tracker that never changes. Its optio
     console.log(`[bench] appended results for "${label}" → ${file}`);
   },
 });
-
-async function withEmptyMemory<Result>(
-  work: (meetings: PhoneDesk['meetings']) => Promise<Result>,
-): Promise<Result> {
-  const now = new Date().toISOString();
-  const empty = await seedWorld({ meetings: [], projectMemory: [] }, { userId: NOBODY, now });
-  try {
-    return await work({ ...empty, userId: NOBODY });
-  } finally {
-    empty.db.close();
-  }
-}
