@@ -102,7 +102,7 @@ ${
 
 The prepared answers serve the developers' tools too, with this before the command:
 ${Object.entries({ ...standins.toolEnv, ...(sandbox && { KELVO_SANDBOX_EXEC: sandbox }) })
-  .map(([name, value]) => `${name}=${value}`)
+  .map(([name, value]) => `${name}=${/^[\w./:@-]+$/.test(value) ? value : `'${value}'`}`)
   .join(' ')} NODE_OPTIONS='--require "${preload}"'
 `);
 

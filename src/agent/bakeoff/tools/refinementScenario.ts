@@ -56,7 +56,8 @@ await runCommand({
   path: import.meta.filename,
   about: `Does the phone's brief before a refinement find what is wrong with the story? Asks about the test world's,
 over its tracker, wiki, meetings and code. It takes a Google key in GOOGLE_API_KEY, the work tools'
-credentials in KELVO_AB_CREDS_FILE, and its options from the environment:
+credentials in KELVO_AB_CREDS_FILE (for the stand-ins these are in standins/testWorld/workTools.json), and its
+options from the environment:
   RF_OUT_DIR      where results.jsonl goes; needed
   RF_BUDGET_USD   the most that all may cost (1)
   RF_REPS         how often each question is asked (3)

@@ -33,7 +33,9 @@ const TESTS = { command: 'npm test', timeoutMs: 120_000 };
 await runCommand({
   path: import.meta.filename,
   about: `Does the coding agent solve small tickets? Has it do each one on a branch of its own, and judges the
-files and the tests, not its words. It takes a Google key in GOOGLE_API_KEY.`,
+files and the tests, not its words. It takes a Google key in GOOGLE_API_KEY, and the work tools' credentials in
+KELVO_AB_CREDS_FILE (for the stand-ins these are in standins/testWorld/workTools.json). The repository and the
+meetings are those that standins/testWorld/writeTestWorld.ts writes.`,
   flags: {
     tickets: { value: 'KEYS', help: `which ones, with commas between (${KEYS.join(',')})` },
     'total-cap': { value: 'DOLLARS', isNumber: true, help: 'what all may cost together (10)' },
