@@ -75,9 +75,18 @@ export function countRawEntries(reply: string): number {
   return entriesIn(reply).length;
 }
 
+/** An empty list is an answer; a reply without one says nothing. */
+export function hasEntryList(reply: string): boolean {
+  return Array.isArray(entryListIn(reply));
+}
+
 function entriesIn(reply: string): unknown[] {
+  return listOf(entryListIn(reply));
+}
+
+function entryListIn(reply: string): unknown {
   const value = parseJson(reply.trim());
-  return listOf(Array.isArray(value) ? value : asRecord(value)['entries']);
+  return Array.isArray(value) ? value : asRecord(value)['entries'];
 }
 
 function listOf(value: unknown): unknown[] {

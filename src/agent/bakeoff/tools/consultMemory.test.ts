@@ -28,15 +28,16 @@ const answers: PreparedAnswer = ({ userTexts, toolResults }) => {
   return { calls: [{ name: 'emit_mobile_answer', args }], usage: { input: 1000 } };
 };
 
-/** It writes up that the release moves, or can't. */
+/** It writes up that the release moves, or says nothing that can be read. */
 let canWriteUp = true;
 const writeUp: PreparedAnswer = ({ schema, userTexts }) => {
   const fields = Object.keys(schema?.['properties'] ?? {});
   if (fields.includes('decisions')) {
-    return { text: canWriteUp ? '{"summary":"The release target moves."}' : '' };
+    return { text: '{"summary":"The release target moves."}' };
   }
   if (!fields.includes('entries')) return undefined;
   expect(userTexts.join()).toContain('Release target is 7.5');
+  if (!canWriteUp) return { text: 'Nothing to note.' };
   const moved = { section: 'decisions', content: 'Release target is 7.6', reason: 'said' };
   return { text: JSON.stringify({ entries: [{ ...moved, supersedes: 'Release target is 7.5' }] }) };
 };
@@ -119,7 +120,10 @@ test('a decision of last week makes way, and a write-up that fails is no decisio
   expect(await run('memoryCurationScenario', env)).toMatchObject({ code: 0, stderr: '' });
   canWriteUp = false;
   const failed = await run('memoryCurationScenario', { ...env, CM_CASE: 'nochange' });
-  expect(failed).toMatchObject({ code: 1, stdout: expect.stringContaining('FAILED at analysis') });
+  expect(failed).toMatchObject({
+    code: 1,
+    stdout: expect.stringContaining('FAILED at enrichment'),
+  });
   canWriteUp = true;
   const [changed, unknown] = linesOf(out);
   expect(changed).toMatchObject({

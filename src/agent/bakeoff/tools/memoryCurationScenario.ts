@@ -3,6 +3,7 @@ import { composeEnrichmentPrompts } from '../../../config/enrichmentPrompts.ts';
 import { getProjectMemory } from '../../../memory/projectMemory.ts';
 import { envText } from '../../../shared/env.ts';
 import { resolveEnrichmentModel } from '../../enrichment/enrichmentLlm.ts';
+import { hasEntryList } from '../../enrichment/parseReplies.ts';
 import { runMeetingEnrichment } from '../../enrichment/runEnrichment.ts';
 import { answerText, askPhone } from '../../mobile/bench/askPhone.ts';
 import { openConsultBench, TIME_ZONE } from '../../mobile/bench/consultBench.ts';
@@ -57,7 +58,7 @@ environment:
         const world = { meetings: [meeting], projectMemory: notes };
         const memory = await seedWorld(world, { ...USER, now: WEEK_2 });
         const { store } = memory;
-        const { diag: enrichDiag } = await runMeetingEnrichment({
+        const { diag, raw } = await runMeetingEnrichment({
           ...USER,
           meetingId: MEETING_ID,
           transcript: transcriptOf(name),
@@ -65,13 +66,18 @@ environment:
           store,
           llm: createGoogleCompleteFromClient(budget.client, enrichmentModel),
           prompts: composeEnrichmentPrompts(DEFAULT_BUNDLE),
+          captureRaw: true,
         });
+        const isRead = diag.stage !== 'ok' || hasEntryList(raw?.enrichment ?? '');
+        const enrichDiag = isRead
+          ? diag
+          : { ...diag, stage: 'enrichment', error: 'the reply lists no entries' };
         const known = { case: name, rep, enrichDiag };
         if (enrichDiag.stage !== 'ok') {
           // The memory is as it was, which would pass for a decision that was rightly kept.
           memory.db.close();
-          const { stage, error } = enrichDiag;
-          return { ok: false, line: known, told: `rep${rep} FAILED at ${stage}: ${error ?? '?'}` };
+          const { stage, error = '?' } = enrichDiag;
+          return { ok: false, line: known, told: `rep${rep} FAILED at ${stage}: ${error}` };
         }
 
         const projectMemory = getProjectMemory(store);
