@@ -2,7 +2,7 @@ import { basename } from 'node:path';
 
 import { cutText } from '../../../shared/text.ts';
 import { openDump } from '../captureDumpReader.ts';
-import { positiveOr, runCommand } from '../commandLine.ts';
+import { readCount, runCommand } from '../commandLine.ts';
 import { FAKE_WORK_TOOLS } from '../gather/fakeWorkTools.ts';
 import type { GatherCase } from '../gather/gatherCases.ts';
 import { runForcedGather } from '../gather/gatherRun.ts';
@@ -28,7 +28,7 @@ of a recorded meeting over an invented tracker and wiki. It takes a Google key i
         'Usage: GOOGLE_API_KEY=… probeDrillDownAdoption <dump.jsonl> [--limit N] [--model M]',
       );
     }
-    const cases = loadWindows(dump, positiveOr(limit, 6));
+    const cases = loadWindows(dump, readCount(limit, '--limit') ?? 6);
     console.log(`cases: ${cases.length} (detected windows from ${basename(dump)})`);
     console.log(`model: ${model}\n`);
 

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 
-import { positiveOr, readNumber, runCommand, withTidyUp } from '../commandLine.ts';
+import { positiveOr, readCount, runCommand, withTidyUp } from '../commandLine.ts';
 import { createGeminiCacheWarmer, openContextCaches } from '../contextCaches.ts';
 import { DEFAULT_CACHE_AB_MODEL, renderCacheAb, runCacheAb } from '../gather/cacheAb.ts';
 import { assertVerdict, readCasesToRun } from '../gather/gatherCases.ts';
@@ -20,11 +20,12 @@ without a cache. stampHead gives the cases such a beginning. It takes a Google k
   },
   isPaid: true,
   failure: '[cache-ab] failed:',
-  async run({ cases: file, model = DEFAULT_CACHE_AB_MODEL, maxTurns, ttl, out }) {
+  async run({ cases: file, model = DEFAULT_CACHE_AB_MODEL, ttl, out, ...more }) {
     if (!file) throw new Error('missing --cases <gatherCases.json>');
     const googleApiKey = googleKey();
     if (!googleApiKey)
       throw new Error('GOOGLE_API_KEY required (gather + cache create are Gemini)');
+    const maxTurns = readCount(more.maxTurns, '--maxTurns');
     const cases = await readCasesToRun(file);
     console.log(`[cache-ab] ${cases.length} cases · ${model} · baseline vs explicit-cache`);
     const reportFile = newReportFile(out ?? join('bakeoff-runs', 'cache-ab'), `report-${model}`);
@@ -35,7 +36,7 @@ without a cache. stampHead gives the cases such a beginning. It takes a Google k
         googleApiKey,
         model,
         cacheWarmer,
-        maxTurns: readNumber(maxTurns),
+        maxTurns,
         async onCase(known) {
           await reportFile.write(known);
           console.log(`  ${known.cases.length}/${cases.length} ${known.cases.at(-1)?.caseId}`);

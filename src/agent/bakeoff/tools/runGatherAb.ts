@@ -5,7 +5,7 @@ import { findPartition } from '../../../memory/partitionFolder.ts';
 import { isRecord } from '../../../shared/input.ts';
 import { defaultUserDataFolder } from '../../../shell/userDataFolder.ts';
 import type { ProjectIdentity } from '../../surfacing/projectIdentityBlock.ts';
-import { readNumber, runCommand } from '../commandLine.ts';
+import { readCount, readNumber, runCommand } from '../commandLine.ts';
 import {
   DEFAULT_BASELINE_GATHER_MODEL,
   DEFAULT_CANDIDATE_GATHER_MODEL,
@@ -55,6 +55,7 @@ as well. It takes a Google key in GOOGLE_API_KEY.`,
     const googleApiKey = googleKey();
     if (!googleApiKey) throw new Error('GOOGLE_API_KEY required (both gather models are Gemini)');
     const cases = await readCasesToRun(casesFile);
+    const maxTurns = readCount(more.maxTurns, '--maxTurns');
     const thinking = {
       baseline: readThinking(more['baseline-thinking']),
       candidate: readThinking(more['candidate-thinking']),
@@ -111,7 +112,7 @@ as well. It takes a Google key in GOOGLE_API_KEY.`,
       },
       sources: { connectors: createAbConnectors(keyStore), repoServices },
       archive,
-      maxTurns: readNumber(more.maxTurns),
+      maxTurns,
       async onCase(known) {
         await file.write(known);
         console.log(`  ${known.cases.length}/${cases.length} ${known.cases.at(-1)?.caseId}`);

@@ -8,7 +8,7 @@ import { createEnrichmentLlm } from '../../enrichment/enrichmentLlm.ts';
 import { composeArchitectureHead } from '../../surfacing/architectureHead.ts';
 import { buildRepoDigest } from '../../surfacing/repoDigest.ts';
 import type { RepoServices } from '../../tools/localRepoServices.ts';
-import { positiveOr, readNumber, runCommand } from '../commandLine.ts';
+import { readCount, runCommand } from '../commandLine.ts';
 import { assertVerdict, readCasesToRun } from '../gather/gatherCases.ts';
 import { runRepoMapAb } from '../gather/repoMapAb.ts';
 import { renderRepoMapAb } from '../gather/repoMapAbText.ts';
@@ -39,12 +39,13 @@ without one. It takes a Google key in GOOGLE_API_KEY.`,
     if (!file) throw new Error('missing --cases <repoMapCases.json>');
     const apiKey = googleKey();
     if (!apiKey) throw new Error('GOOGLE_API_KEY required (Gemini)');
+    const maxTurns = readCount(more.maxTurns, '--maxTurns');
+    const repeats = readCount(more.repeats, '--repeats') ?? 1;
     const cases = await readCasesToRun(file);
     const repoServices = await createAbRepoServices(repo, {
       repoId: 'repo-under-test',
       name: basename(resolve(repo)),
     });
-    const repeats = Math.max(1, Math.floor(positiveOr(more.repeats, 1)));
     const reportFile = newReportFile(
       out ?? join('bakeoff-runs', 'repo-map-ab'),
       `report-${model}-x${repeats}`,
@@ -61,7 +62,7 @@ without one. It takes a Google key in GOOGLE_API_KEY.`,
       architectureMap: head,
       compactRepoMap: repoMap,
       repeats,
-      maxTurns: readNumber(more.maxTurns),
+      maxTurns,
       async onCase(known) {
         await reportFile.write({ ...known, head, archDigest });
         console.log(`  ${known.cases.length}/${cases.length} ${known.cases.at(-1)?.caseId}`);
