@@ -151,7 +151,7 @@ function completeOn(
       responses: {
         async create(request: Parameters<typeof client.responses.create>[0] & { stream?: false }) {
           const response = await client.responses.create(request);
-          onUsage(usageOf(response.usage));
+          if (response.usage) onUsage(usageOf(response.usage));
           return response;
         },
       },
