@@ -16,9 +16,28 @@ const MENDED = 'WEB-41 now reads as WEB-42: a tap on the rating opens the drawer
 
 const usage = { input: 3000, output: 120 };
 
+/** Asked outright, it looks into the code. */
+const codeAnswer: PreparedAnswer = ({ userTexts, toolResults }) => {
+  if (!userTexts.some((text) => text.includes('quick-view product API'))) return undefined;
+  if (toolResults.length === 0) {
+    return {
+      calls: [{ name: 'grep', args: { pattern: 'product API', output_mode: 'content' } }],
+      usage,
+    };
+  }
+  const [line = 'I find no call of it.'] = /The product API[^.]+\./.exec(toolResults.join()) ?? [];
+  const args = {
+    spokenAnswer: line,
+    answerMarkdown: line,
+    freshnessNote: 'from the code, just now',
+  };
+  return { calls: [{ name: 'emit_mobile_answer', args }], usage };
+};
+
 /** Compares the storefront's two stories each time, and believes what the tracker says now. */
-export const refinementAnswers: PreparedAnswer = ({ schema, userTexts, tools, toolResults }) => {
-  if (!userTexts.some((text) => text.includes('WEB-41'))) return undefined;
+export const refinementAnswers: PreparedAnswer = (ask) => {
+  const { schema, userTexts, tools, toolResults } = ask;
+  if (!userTexts.some((text) => text.includes('WEB-41'))) return codeAnswer(ask);
   if (Object.keys(schema?.['properties'] ?? {}).includes('triggerPhrase')) {
     return { text: JSON.stringify(TOPIC), usage };
   }

@@ -64,7 +64,7 @@ const edits = () =>
 
 test('the phone’s brief is looked through for what is wrong with the story', async () => {
   const { env, lines } = await prepare();
-  const done = await runTool('refinementScenario', [], { ...env, RF_REPS: '1', RF_ONLY: 'Q2' });
+  const done = await runTool('refinementScenario', [], { ...env, RF_REPS: '1', RF_ONLY: 'Q2,Q3' });
   expect(done).toMatchObject({ code: 0, stderr: '' });
   expect(lines()).toMatchObject([
     {
@@ -72,6 +72,7 @@ test('the phone’s brief is looked through for what is wrong with the story', a
       checks: { meetingAware: true, g1Sibling: true, g3ThirdParty: false, question: true },
       calls: [{ tool: 'get_jira_ticket' }, { tool: 'get_jira_ticket' }, {}],
     },
+    { id: 'Q3', answer: { spokenAnswer: 'The product API isn’t called yet: these are made up.' } },
   ]);
 });
 

@@ -67,7 +67,9 @@ meetings are those that standins/testWorld/writeTestWorld.ts writes.`,
     const maxTurns = readNumber(more['max-turns']) ?? 40;
     if (maxTurns < 1) throw new Error('--max-turns must be 1 or more');
     const repoPath = inHome(more.repo ?? '~/Kelvo/test-world/storefront');
-    if (!existsSync(repoPath)) throw new Error(`there is no repository at ${repoPath}: see --repo`);
+    if (!existsSync(join(repoPath, '.git'))) {
+      throw new Error(`there is no repository at ${repoPath}: see --repo`);
+    }
     const sandboxExec = sandboxProgram(false);
     if (!existsSync(sandboxExec)) {
       throw new Error(`the shell sandbox ${sandboxExec} is missing: no command could run`);
