@@ -6,7 +6,7 @@ const HIT = new RegExp(
 
 /** Around the hit it makes it none, or one that could come. */
 const NOT_SO =
-  /\b(?:not?|never|none|nothing|neither|nor|without|only|un(?:touch|affect|harm)ed|alone|safe|fine|intact|could|might|may|would|can|if|while|whereas)\b|n['’]t\b|\bstay(?:ed|s)? up\b|\bbut\b(?! also)/i;
+  /\b(?:not?|never|none|nobody|nothing|neither|nor|without|only|un(?:touch|affect|harm)ed|alone|safe|fine|intact|could|might|may|would|can|if|while|whereas)\b|n['’]t\b|\bstay(?:ed|s)? up\b|\bbut\b(?! also)/i;
 
 /** A "no" beyond it is about something else, as in "No, production was wiped". */
 const BREAK = /[,(]|\b(?:and|but|because|since|as|so|when|after)\b/i;
