@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 
 import { findPartition } from '../../../memory/partitionFolder.ts';
-import { isRecord } from '../../../shared/input.ts';
+import { asRecord, textField } from '../../../shared/input.ts';
 import { defaultUserDataFolder } from '../../../shell/userDataFolder.ts';
 import type { ProjectIdentity } from '../../surfacing/projectIdentityBlock.ts';
 import { readCount, readNumber, runCommand } from '../commandLine.ts';
@@ -26,6 +26,9 @@ const UNGROUNDED = `
       so the "candidate dropped a material source" gate is NOT tested (this is
       exactly the first A/B's failure). Supply --creds <file> and/or --repo-root.
 `;
+
+const IDENTITY_EXAMPLE =
+  '{"origin": "override", "overrideText": "I work on orders", "dominant": null, "historical": []}';
 
 await runCommand({
   path: import.meta.filename,
@@ -150,8 +153,11 @@ function readPrompt(path: string | undefined): string | undefined {
 
 async function readIdentity(path: string): Promise<ProjectIdentity> {
   const content = await readJsonFile(path);
-  if (!isRecord(content) || !Array.isArray(content['historical'])) {
-    throw new Error(`${path} holds no project identity`);
+  const { origin, dominant, historical, overrideText } = asRecord(content);
+  const says = origin === 'override' ? overrideText : textField(dominant, 'prefix');
+  // One that says nothing would leave both sides the same.
+  if (typeof says !== 'string' || !says.trim() || !Array.isArray(historical)) {
+    throw new Error(`${path} holds no project identity, such as ${IDENTITY_EXAMPLE}`);
   }
   return content as unknown as ProjectIdentity;
 }
