@@ -10,10 +10,10 @@ import { findBundle, writeBundleFile } from '../corpusBundle.ts';
 import { readJsonFile } from '../jsonFile.ts';
 import { isDetectVerdict } from '../detectReply.ts';
 import { readHeardUtterances } from '../fusedRuns.ts';
-import { googleKey } from '../toolKeys.ts';
 import { keptCalls, openPaidReplies } from '../paidReplies.ts';
 import { buildPumpWindow } from '../pumpWindow.ts';
 import { roundTo } from '../roundTo.ts';
+import { googleKey } from '../toolKeys.ts';
 
 const DEFAULT_TICK_MS = 20_000;
 const DEFAULT_WINDOW_MS = 60_000;

@@ -31,9 +31,9 @@ import {
   summarizeBaseline,
 } from '../fusedReport.ts';
 import { fusedRunFiles, readReferenceRun } from '../fusedRuns.ts';
-import { googleKey } from '../toolKeys.ts';
 import { assertWritableFolder } from '../outputFolder.ts';
 import { googleReplay, localReplay } from '../replayWindow.ts';
+import { googleKey } from '../toolKeys.ts';
 
 const DEFAULT_WINDOW_MS = 20_000;
 const DEFAULT_PRIOR_WINDOW_MS = 60_000;

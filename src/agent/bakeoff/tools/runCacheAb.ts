@@ -4,8 +4,8 @@ import { positiveOr, readCount, runCommand, withTidyUp } from '../commandLine.ts
 import { createGeminiCacheWarmer, openContextCaches } from '../contextCaches.ts';
 import { DEFAULT_CACHE_AB_MODEL, renderCacheAb, runCacheAb } from '../gather/cacheAb.ts';
 import { assertVerdict, readCasesToRun } from '../gather/gatherCases.ts';
-import { googleKey } from '../toolKeys.ts';
 import { newReportFile } from '../reportFile.ts';
+import { googleKey } from '../toolKeys.ts';
 
 await runCommand({
   path: import.meta.filename,

@@ -19,10 +19,10 @@ import { createFakeModel } from '../codingEval/fakeModel.ts';
 import { findSeededMemory } from '../codingEval/seededMemory.ts';
 import { TEST_WORLD_CHECKS } from '../codingEval/ticketChecks.ts';
 import { readList, readNumber, runCommand } from '../commandLine.ts';
-import { googleKey } from '../toolKeys.ts';
 import { createAbConnectors, createAbKeyStore } from '../liveSources.ts';
 import { snapshotMemory } from '../memoryCopy.ts';
 import { newReportFile } from '../reportFile.ts';
+import { googleKey } from '../toolKeys.ts';
 
 const KEYS = TEST_WORLD_CHECKS.map(({ key }) => key);
 const VARIANTS: readonly PromptVariant[] = ['base', 'ask-early'];

@@ -12,11 +12,11 @@ import { readCount, runCommand } from '../commandLine.ts';
 import { assertVerdict, readCasesToRun } from '../gather/gatherCases.ts';
 import { runRepoMapAb } from '../gather/repoMapAb.ts';
 import { renderRepoMapAb } from '../gather/repoMapAbText.ts';
-import { googleKey } from '../toolKeys.ts';
 import { readJsonFile } from '../jsonFile.ts';
 import { createAbRepoServices } from '../liveSources.ts';
 import { assertWritableFolder } from '../outputFolder.ts';
 import { newReportFile } from '../reportFile.ts';
+import { googleKey } from '../toolKeys.ts';
 
 const DEFAULT_MODEL = 'gemini-3.5-flash';
 
@@ -102,7 +102,8 @@ async function obtainHead(
   if (!repoDigest) throw new Error('buildRepoDigest returned null — could not distill the repo');
   const projectMemory = { sections: emptyProjectMemorySections() };
   const built = { head: composeArchitectureHead({ repoDigest, projectMemory }), ...repoDigest };
-  if (file) {
+  // One without an orientation would end every later run.
+  if (file && built.head) {
     await replaceFile(file, `${JSON.stringify(built, null, 2)}\n`);
     console.log(`[repo-map-ab] saved head to ${file}`);
   }
