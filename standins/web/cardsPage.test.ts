@@ -211,6 +211,20 @@ test('nothing moves for who reads: new cards are counted, and one that comes to 
   await until(`document.querySelector('.opened').checkVisibility()`);
 });
 
+test('the transcript keeps to its end, however quickly it grows', async () => {
+  await page.evaluate(`(async () => {
+    const list = document.querySelector('.live .turns');
+    for (let row = 0; row < 100; row += 1) {
+      list.append(Object.assign(document.createElement('p'), { style: 'height: 5rem' }));
+      await new Promise((done) => setTimeout(done, 3));
+    }
+  })()`);
+  await page.until(`(() => {
+    const { scrollHeight, scrollTop, clientHeight } = document.querySelector('.live .log');
+    return scrollTop > 0 && scrollHeight - scrollTop - clientHeight < 2;
+  })()`);
+});
+
 test('what fails says why, and goes on in its place once that is mended', async () => {
   const { evaluate, until } = page;
   const run = await page.askForCard('How many duplicates?');

@@ -10,6 +10,7 @@ const NEAR_PX = 40;
 export function followEnd(scroller: HTMLElement, list: HTMLElement, news: string): HTMLElement {
   const more = el('button', { type: 'button', className: 'button news', hidden: true }, news);
   let wantsEnd = true;
+  let top = 0;
   const isAtEnd = (): boolean =>
     scroller.scrollHeight - scroller.scrollTop - scroller.clientHeight < NEAR_PX;
   const goToEnd = (): void => {
@@ -23,8 +24,10 @@ export function followEnd(scroller: HTMLElement, list: HTMLElement, news: string
   };
 
   scroller.addEventListener('scroll', () => {
-    wantsEnd = isAtEnd();
-    if (wantsEnd) more.hidden = true;
+    // The list may have grown since it went to the end: only whoever scrolls back has left it.
+    if (isAtEnd()) wantsEnd = more.hidden = true;
+    else if (scroller.scrollTop < top) wantsEnd = false;
+    top = scroller.scrollTop;
   });
   for (const event of ['pointerleave', 'focusout']) scroller.addEventListener(event, follow);
   more.addEventListener('click', () => {

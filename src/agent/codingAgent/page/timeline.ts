@@ -18,8 +18,12 @@ export function createTimeline() {
 
   // The end stays in sight for whoever reads it, also when something else takes its room.
   let isAtEnd = true;
+  let top = 0;
   scroller.addEventListener('scroll', () => {
-    isAtEnd = scroller.scrollHeight - scroller.scrollTop - scroller.clientHeight <= NEAR_PX;
+    const isNear = scroller.scrollHeight - scroller.scrollTop - scroller.clientHeight <= NEAR_PX;
+    // Steps may have come since it went to the end: only whoever scrolls back has left it.
+    if (isNear || scroller.scrollTop < top) isAtEnd = isNear;
+    top = scroller.scrollTop;
   });
   const growth = new ResizeObserver(() => {
     if (isAtEnd) scroller.scrollTop = scroller.scrollHeight;
