@@ -65,16 +65,17 @@ export async function withTidyUp<Result>(
 export async function runCommand<const Table extends Flags>(
   command: Command<Table>,
 ): Promise<void> {
+  const interrupt = () => {
+    if (isInterrupted) return;
+    isInterrupted = true;
+    const tellFailure = (error: unknown) => console.error(`${command.failure} ${errorText(error)}`);
+    const tidied = [...tidyUps].map((tidyUp) => tidyUp().catch(tellFailure));
+    void Promise.all(tidied).then(() => process.exit(130));
+  };
   // An exit ends the programs that the tool has started; a mere signal doesn't.
-  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
-    process.once(signal, () => {
-      isInterrupted = true;
-      const tellFailure = (error: unknown) =>
-        console.error(`${command.failure} ${errorText(error)}`);
-      const tidied = [...tidyUps].map((tidyUp) => tidyUp().catch(tellFailure));
-      void Promise.all(tidied).then(() => process.exit(130));
-    });
-  }
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.once(signal, interrupt);
+  // Nobody reads on, as behind `| head`. It would end the process on the spot.
+  for (const stream of [process.stdout, process.stderr]) stream.on('error', interrupt);
   const args = process.argv.slice(2);
   if (args.includes('--help') || args.includes('-h')) {
     console.log(helpOf(command));

@@ -57,6 +57,14 @@ async function prepare(creds = 'sandboxTools.json') {
   return { env, lines };
 }
 
+function startReplay(env: Record<string, string>) {
+  const child = spawn(process.execPath, [join(import.meta.dirname, 'refinementReplay.ts')], {
+    env: childEnvironment(process.env, env),
+  });
+  onTestFinished(() => void child.kill('SIGKILL'));
+  return child;
+}
+
 const edits = () =>
   services.requests
     .filter(({ method }) => method === 'PUT')
@@ -98,14 +106,19 @@ test('the ticket is put back when the replay fails or is interrupted, and no oth
   services.reset();
   models.google.reset();
   models.google.script(HANG);
-  const child = spawn(process.execPath, [join(import.meta.dirname, 'refinementReplay.ts')], {
-    env: childEnvironment(process.env, env),
-  });
-  onTestFinished(() => void child.kill('SIGKILL'));
+  const child = startReplay(env);
   await vi.waitFor(() => expect(models.google.requests).toHaveLength(1), { timeout: 20_000 });
   child.kill('SIGINT');
   expect(await once(child, 'exit')).toEqual([130, null]);
   expect(edits()).toEqual(['before', 'before']);
+
+  services.reset();
+  models.google.reset();
+  const unread = startReplay(env);
+  // As `| head` does. The next line that it prints fails.
+  unread.stdout.once('data', () => unread.stdout.destroy());
+  expect(await once(unread, 'exit')).toEqual([130, null]);
+  expect(edits().at(-1)).toBe('before');
 
   services.reset();
   const other = await prepare('workTools.json');
