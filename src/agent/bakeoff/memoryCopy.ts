@@ -1,6 +1,5 @@
-import { copyFileSync, existsSync, mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { copyFileSync, existsSync, mkdtempSync, readdirSync, rmSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 
 import Database from 'better-sqlite3';
 
@@ -15,12 +14,36 @@ export interface MemorySnapshot {
   withCopy<Result>(work: (memory: MeetingsDeps) => Promise<Result>): Promise<Result>;
 }
 
+const COPIES = /^copies-(\d+)-/;
+
+/**
+ * Beside the memory, as well hidden as it: the coding agent's commands can read temporary files. It goes with
+ * the tool, or with the next one when that was killed.
+ */
+function newCopyFolder(parent: string): string {
+  for (const name of readdirSync(parent)) {
+    const owner = COPIES.exec(name)?.[1];
+    if (owner && !isRunning(Number(owner))) {
+      rmSync(join(parent, name), { recursive: true, force: true });
+    }
+  }
+  const folder = mkdtempSync(join(parent, `copies-${process.pid}-`));
+  process.once('exit', () => rmSync(folder, { recursive: true, force: true }));
+  return folder;
+}
+
+function isRunning(pid: number): boolean {
+  try {
+    return process.kill(pid, 0);
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === 'EPERM';
+  }
+}
+
 /** The engineer's program may have the memory open, and goes on with it. */
 export async function snapshotMemory(storeFile: string, userId: string): Promise<MemorySnapshot> {
   if (!existsSync(storeFile)) throw new Error(`there is no memory at ${storeFile}`);
-  const folder = mkdtempSync(join(tmpdir(), 'kelvo-bench-'));
-  // It holds transcripts: it goes with the tool, however that ends.
-  process.once('exit', () => rmSync(folder, { recursive: true, force: true }));
+  const folder = newCopyFolder(dirname(storeFile));
   const snapshot = join(folder, 'snapshot.db');
   const original = new Database(storeFile, { readonly: true });
   try {
