@@ -58,7 +58,7 @@ const WINDOWS_AT_ONCE = 6;
 /** Thoughts are output too: without room for them, the verdict is cut off. */
 const THINKING_TOKENS = 25_000;
 /** A vendor's client waits for ten minutes, and then tries again. */
-const WINDOW_LIMIT_MS = 180_000;
+const WINDOW_LIMIT_MS = 300_000;
 
 /** Looks for topics in the recorded windows, as the live path does, on any provider. */
 export async function runDetectLeg(
