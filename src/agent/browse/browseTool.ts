@@ -223,13 +223,10 @@ async function openStart(
   allowedHosts: readonly string[],
 ): Promise<void> {
   const options = { ...BROWSE_VIEWPORT, allowedHosts, requestHost: allows };
-  const { outcome } = await executeAction(driver, 'navigate', { url }, options);
-  if (outcome !== 'ok') return;
-  await driver.wait(START_SETTLE_MS);
-  // It may have led on to another site, to sign in for instance.
-  const next = takeBlockedUrl();
-  if (next !== undefined && (await allows(next))) {
-    await driver.goto(next);
+  // It may lead on to other sites, to sign in for instance.
+  for (let next: string | undefined = url; next !== undefined; next = takeBlockedUrl()) {
+    const { outcome } = await executeAction(driver, 'navigate', { url: next }, options);
+    if (outcome !== 'ok') return;
     await driver.wait(START_SETTLE_MS);
   }
 }

@@ -79,7 +79,7 @@ export function readInteraction(response: unknown): InteractionReply {
         name: textField(step, 'name') ?? '',
         args: asRecord(step['arguments']),
       })),
-    text: textField(response, 'output_text') ?? said.join('\n'),
+    text: textField(response, 'output_text') || said.join('\n'),
     inputTokens: tokens('input'),
     outputTokens: tokens('output') + tokens('thought'),
   };
