@@ -108,7 +108,9 @@ export async function browseBusinessToolImpl(
   }
   busy.add(bridge);
   try {
-    return await browse(bridge, textField(args, 'question') ?? '', textField(args, 'url'), deps);
+    // Some models fill in what they leave out.
+    const url = textField(args, 'url')?.trim() || undefined;
+    return await browse(bridge, textField(args, 'question') ?? '', url, deps);
   } finally {
     busy.delete(bridge);
   }
