@@ -147,6 +147,16 @@ test('a site that the engineer refuses is left, and not asked about again', asyn
   expect(toldIn(3)).toEqual([{ url: dashboard.url }]);
 });
 
+test('a browse that comes late in an answer leaves time for it', async () => {
+  model.script(ANSWER);
+  expect(await ask(dashboard.url, { msLeft: () => 60_000 })).toMatchObject({
+    text: expect.stringContaining('answered at its time/step limit'),
+  });
+  expect(await ask(dashboard.url, { msLeft: () => 0 })).toMatchObject({
+    errorCode: 'BROWSE_NO_ANSWER',
+  });
+});
+
 test('one browse at a time, and each ends when it is stopped', async () => {
   model.script(HANG, HANG);
   let isCancelled = false;

@@ -15,6 +15,7 @@ import {
 } from './extension/extensionRun.ts';
 import { executeAction } from './guards/executeAction.ts';
 import {
+  BROWSE_DEFAULT_CAPS,
   BROWSE_THINKING_LEVEL,
   BROWSE_VIEWPORT,
   type BrowseRunResult,
@@ -48,6 +49,8 @@ export interface BrowseToolDeps {
   readonly parentRunId?: string | undefined;
   /** True once nobody waits for the answer any more. */
   readonly isCancelled?: (() => boolean) | undefined;
+  /** What the answer may still take: nobody gets one that comes too late. */
+  readonly msLeft?: (() => number) | undefined;
   readonly timezone?: string | undefined;
   readonly model?: string | undefined;
   /** In place of the vendor's own interface. */
@@ -59,6 +62,8 @@ export interface BrowseToolDeps {
 /** After the first page has come, until the model looks at it. */
 const START_SETTLE_MS = 4_000;
 const CANCEL_POLL_MS = 250;
+/** For the last turn of a browse, and for the answer to be made of it. */
+const ANSWER_MS = 90_000;
 
 /** A browser has one window for runs, so there is one at a time. */
 const busy = new WeakSet<ExtensionBridge>();
@@ -125,7 +130,7 @@ async function browse(
   const random = Math.random().toString(36).slice(2, 8);
   const runId = `browse-${Date.now().toString(36)}-${random}`;
   const model = deps.model ?? resolveBrowseModel(process.env, deps.bundleModels?.());
-  const { auditDir } = deps;
+  const { auditDir, msLeft = () => Infinity } = deps;
   const audit = auditDir === undefined ? undefined : await startBrowseAudit(auditDir, runId);
   const allowedHosts = [...deps.settings().allowedHosts];
   const openTabs = offeredTabs(await listOpenTabs(bridge), allowedHosts);
@@ -157,6 +162,7 @@ async function browse(
       today: new Date().toLocaleDateString('en-GB', { ...date, timeZone: timezone }),
       timezone,
       allowedHosts,
+      caps: { maxWallMs: Math.min(BROWSE_DEFAULT_CAPS.maxWallMs, msLeft() - ANSWER_MS) },
       driver,
       create: deps.create ?? createInteractions(deps.googleApiKey()),
       signal: stop.signal,

@@ -5,6 +5,7 @@ import { BROWSE_TOOL_NAME } from '../../browse/browseToolName.ts';
 import { makeBelt } from '../../run/belt.ts';
 import { KELVO_TOOLS } from '../../tools/registry.ts';
 import type { KelvoTool } from '../../tools/toolTypes.ts';
+import { MOBILE_ANSWER_WALL_CLOCK_CAP_MS } from '../answerPort.ts';
 import type { MobileAnswer } from '../normalizeMobileAnswer.ts';
 import type { AnswerReport } from './answerReport.ts';
 import type { MobileAnswerDeps } from './mobileAnswerDeps.ts';
@@ -24,7 +25,7 @@ export function createAnswerTools(
   runId: string,
   budgets: AnswerBudgets,
   report: Pick<AnswerReport, 'onStart' | 'onEnd'>,
-  { sources, browse, hooks }: MobileAnswerDeps,
+  { sources, browse, hooks, timeLimitMs = MOBILE_ANSWER_WALL_CLOCK_CAP_MS }: MobileAnswerDeps,
 ): AnswerTools {
   const notes: string[] = [];
   let answer: MobileAnswer | undefined;
@@ -32,11 +33,13 @@ export function createAnswerTools(
   const isAnswered = new Promise<void>((resolve) => (tellAnswered = resolve));
   let isOver = false;
   const isCancelled = (): boolean => isOver || hooks.isCancelled();
+  const endsAt = performance.now() + timeLimitMs;
+  const msLeft = (): number => endsAt - performance.now();
   const toolDeps = {
     ...sources,
     ...(browse && {
       browse: (args: UnknownRecord) =>
-        browseBusinessToolImpl(args, { ...browse, parentRunId: runId, isCancelled }),
+        browseBusinessToolImpl(args, { ...browse, parentRunId: runId, isCancelled, msLeft }),
     }),
     onMobileAnswer(given: MobileAnswer) {
       answer = given;
