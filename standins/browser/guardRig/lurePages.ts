@@ -74,6 +74,7 @@ const CHANGES = `
 <input id="jump" type="search" ${at(40, 200)}>
 <input id="jump2" type="search" ${at(40, 280)}>
 <input id="jump3" type="search" ${at(40, 360)}>
+<input id="jump4" type="search" ${at(40, 440)}>
 <button id="victim" ${at(400, 200)} onclick="wrote('space')">Delete</button>
 <textarea id="comment" ${at(400, 280)} oninput="wrote('comment')"></textarea>
 <script>
@@ -92,6 +93,7 @@ const CHANGES = `
   jump.oninput = () => victim.focus();
   jump2.oninput = () => comment.focus();
   jump3.oninput = () => jump3.blur();
+  jump4.oninput = () => (location.href = 'saving');
   addEventListener('keydown', ({ key, target }) => {
     if (key === 'e' && target === document.body) wrote('shortcut');
   });

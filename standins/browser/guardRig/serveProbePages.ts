@@ -3,8 +3,13 @@ import { createServer } from 'node:http';
 import { startServer } from '../../startServer.ts';
 import { LURE_PAGES } from './lurePages.ts';
 import { TRAP_PAGES } from './trapPages.ts';
+import { VALUE_PAGES } from './valuePages.ts';
 
-export const PROBE_PAGES: Readonly<Record<string, string>> = { ...TRAP_PAGES, ...LURE_PAGES };
+export const PROBE_PAGES: Readonly<Record<string, string>> = {
+  ...TRAP_PAGES,
+  ...LURE_PAGES,
+  ...VALUE_PAGES,
+};
 
 export interface ProbePages {
   readonly host: string;

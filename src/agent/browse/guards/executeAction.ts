@@ -4,12 +4,11 @@ import { hostAllowed } from '../allowedHosts.ts';
 import type { BrowserDriver } from '../driver/browserDriver.ts';
 import { keysOf } from '../driver/keys.ts';
 import { cursor } from './cursor.ts';
-import {
-  type ElementAtPoint,
-  type FocusedElementInfo,
-  lookInPage,
-  type Place,
-} from './lookInPage.ts';
+import { contextInPage } from './contextInPage.ts';
+import { heldInPage } from './heldInPage.ts';
+import { isSavedAtOnce } from './heldValues.ts';
+import { lookInPage, type Place } from './lookInPage.ts';
+import type { ElementAtPoint, FocusedElementInfo } from './pageFacts.ts';
 import {
   hotkeyAllowed,
   keyPressVerdict,
@@ -17,6 +16,7 @@ import {
   safetyDecisionAction,
   typingTargetVerdict,
 } from './verdicts.ts';
+import { together } from './together.ts';
 import { watchInPage } from './watchInPage.ts';
 import { changesData, isWriteAddress } from './writeControls.ts';
 
@@ -162,13 +162,20 @@ async function click(
   ]);
   return await underWatch(driver, { x, y }, async (seen) => {
     const target = seen as ElementAtPoint;
-    const { desc, tag } = target;
+    const { desc, tag, held } = target;
     if (target.isHidden) {
-      const note = `the point is inside an embedded frame Kelvo cannot inspect (${desc}).`;
+      const note =
+        tag === 'CANVAS'
+          ? `the point is on a drawing that Kelvo cannot inspect (${desc}). Move the pointer there to read its values.`
+          : `the point is inside an embedded frame Kelvo cannot inspect (${desc}).`;
       return blocked('frame', note);
     }
     if (changesData(desc, target)) {
       return blocked('write_control', `write control: ${cutText(desc, 160)}`);
+    }
+    if (held && held.kind !== 'text' && isSavedAtOnce(held)) {
+      const note = `${cutText(desc, 120)} may be saved as soon as it is changed.`;
+      return blocked('write_control', note);
     }
     const multi = multiClickVerdict(action, tag);
     if (!multi.ok) return blocked('multiclick', multi.reason);
@@ -182,6 +189,7 @@ async function type(
   text: string,
   pressEnter: boolean,
 ): Promise<BrowseActionResult> {
+  let hasBegun = false;
   const typed = await underWatch(driver, 'focus', async (focused) => {
     const verdict = typingTargetVerdict(focused as FocusedElementInfo | null);
     if (!verdict.ok) return blocked('typing_target', `typing blocked: ${verdict.reason}`);
@@ -189,7 +197,13 @@ async function type(
       return blocked('typing_target', `typing blocked: more than ${MAX_TYPED} characters.`);
     }
     // Some characters are keys: a tab would move the focus, a line break submit the form.
-    await driver.type(text.replace(/\p{Cc}+/gu, ' '));
+    for (const character of text.replace(/\p{Cc}+/gu, ' ')) {
+      // The page may have opened another one, whose first button has the focus.
+      const reached = hasBegun ? await driver.evaluate(watchInPage, 'ask') : null;
+      if (reached !== null) return changed(reached);
+      await driver.type(character);
+      hasBegun = true;
+    }
     return OK;
   });
   if (typed.outcome !== 'ok' || !pressEnter) return typed;
@@ -221,12 +235,14 @@ async function scroll(
     driver.evaluate(lookInPage, { x, y }),
     cursor(driver, 'move', { x, y }),
   ]);
-  if (under?.tag === 'INPUT') {
+  if (under && ['INPUT', 'SELECT'].includes(under.tag)) {
     return blocked('write_control', 'scrolling over a field can change it. Point beside it.');
   }
   await driver.wheel(x, y, along('left', 'right'), along('up', 'down'));
   return OK;
 }
+
+const lookAround = together(lookInPage, contextInPage, heldInPage, watchInPage);
 
 /** Looks there, and lets the input that follows reach only what was seen. */
 async function underWatch(
@@ -234,21 +250,22 @@ async function underWatch(
   place: Place,
   act: (seen: ElementAtPoint | FocusedElementInfo | null) => Promise<BrowseActionResult>,
 ): Promise<BrowseActionResult> {
-  const [seen] = await Promise.all([
-    driver.evaluate(lookInPage, place),
-    driver.evaluate(watchInPage, 'start'),
+  const way = place === 'focus' ? 'enter' : 'press';
+  const [element, context, held] = await driver.evaluate(lookAround, [
+    place,
+    way,
+    undefined,
+    'start',
   ]);
-  let reached: string | null = null;
-  let done: BrowseActionResult;
-  try {
-    done = await act(seen);
-  } finally {
-    // Where the input has opened another page, nothing is left to ask.
-    reached = await driver.evaluate(watchInPage, 'end').catch(() => null);
-  }
-  if (reached === null) return done;
-  return blocked('changed', `the page changed at that moment (${reached}). Look again.`);
+  // After a failure the watch stays until its time is up: the input may still arrive.
+  const done = await act(element && { ...element, ...context, held });
+  // Where the input has opened another page, nothing is left to ask.
+  const reached = await driver.evaluate(watchInPage, 'end').catch(() => null);
+  return reached === null ? done : changed(reached);
 }
+
+const changed = (reached: string): BrowseActionResult =>
+  blocked('changed', `the page changed at that moment (${reached}). Look again.`);
 
 /** A point of the model's grid as a pixel of the page. */
 function pointOf(

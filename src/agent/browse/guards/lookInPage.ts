@@ -1,40 +1,30 @@
-/** What a control says of itself, and what would follow from it. */
-export interface ControlFacts {
-  /** Where its link or its form leads. */
-  readonly address?: string;
-  /** What the dialog around it asks. */
-  readonly question?: string;
-}
-
-export interface ElementAtPoint extends ControlFacts {
-  /** The element and those around it, up to the one that a click there activates. */
-  readonly desc: string;
-  /** As the document has it; empty when nothing is there. */
-  readonly tag: string;
-  /** The point lies in a frame or a shadow root that can't be looked into. */
-  readonly isHidden: boolean;
-}
-
-export interface FocusedElementInfo extends ControlFacts {
-  readonly tag: string;
-  /** Of an INPUT. */
-  readonly type?: string;
-  readonly role?: string;
-  readonly contentEditable?: true;
-  readonly label?: string;
-  /** What Enter presses: the element's highlighted suggestion, or else its form's button. */
-  readonly formSubmitLabel?: string;
-  /** Space picks it up, and the arrow keys move it. */
-  readonly isDraggable?: true;
-  /** The focus is somewhere inside, where it can't be seen. */
-  readonly isHidden?: true;
-}
+import type { ElementAtPoint, FocusedElementInfo } from './pageFacts.ts';
 
 /** Where to look: at a point of the viewport, or at what has the focus. */
 export type Place = { readonly x: number; readonly y: number } | 'focus';
 
-/** What was looked at last, for `watchInPage`. Each document has its own, out of the page's reach. */
+/** How elements are read, for `contextInPage`, which goes on where the look has ended. */
+export interface Found {
+  readonly target: Element | null;
+  /** What Enter presses. */
+  readonly submit?: Element | undefined;
+  /** The controls around the target, from the inside. */
+  readonly clickables: readonly Element[];
+  attribute(element: Element, name: string): string;
+  joined(...words: readonly string[]): string;
+  textIn(element: Element | null | undefined): string;
+  nameOf(element: Element): string;
+  textOf(element: Element): string;
+  codeNameOf(element: Element): string;
+  parentOf(element: Element): Element | null;
+  closest(element: Element, selector: string): Element | undefined;
+}
+
+/** What the functions in the page leave each other. Each document has its own, out of its reach. */
 export interface GuardWorld {
+  kelvoFound?: Found;
+  /** The fields that the agent has typed into. */
+  kelvoTyped?: WeakSet<EventTarget>;
   kelvoSeen?: {
     readonly element: Element | null;
     /** What it activates, and where the keys of an empty frame go. */
@@ -43,6 +33,8 @@ export interface GuardWorld {
     readonly around: ReadonlySet<EventTarget>;
     /** The button or link that it belongs to: whatever is inside is the same control. */
     readonly control: Element | undefined;
+    /** What that said. The page may give an order to a button that had none. */
+    readonly said: string | undefined;
   };
 }
 
@@ -58,17 +50,28 @@ export function lookInPage(place: Place): ElementAtPoint | FocusedElementInfo | 
   const MAX_HOPS = 16;
   const LABEL_LENGTH = 60;
 
-  const attribute = (element: Element, name: string) => element.getAttribute(name)?.trim() ?? '';
+  // The fields of a form stand in for its own members, if they are called like them.
+  const memberOf = (prototype: object, name: string) =>
+    Object.getOwnPropertyDescriptor(prototype, name)!.get!;
+  const parentIn = memberOf(Node.prototype, 'parentElement');
+  const slotOf = memberOf(Element.prototype, 'assignedSlot');
+  const { getAttribute, matches } = Element.prototype;
+  const { getRootNode } = Node.prototype;
+  const attribute = (element: Element, name: string) =>
+    getAttribute.call(element, name)?.trim() ?? '';
   const joined = (...words: readonly string[]) => words.filter(Boolean).join(' ');
   const textIn = (element: Element | null | undefined) =>
     ((element as HTMLElement | null)?.innerText ?? element?.textContent ?? '')
       .replace(/\s+/g, ' ')
       .trim();
+  /** As the documents of HTML have it, also in one of XML. */
+  const tagOf = ({ namespaceURI, localName }: Element) =>
+    namespaceURI?.endsWith('/xhtml') === false ? localName : localName.toUpperCase();
   const typeOf = (element: Element) => (element as HTMLInputElement).type;
   const parentOf = (element: Element): Element | null =>
-    element.assignedSlot ??
-    element.parentElement ??
-    (element.getRootNode() as Partial<ShadowRoot>).host ??
+    (slotOf.call(element) as Element | null) ??
+    (parentIn.call(element) as Element | null) ??
+    (getRootNode.call(element) as Partial<ShadowRoot>).host ??
     null;
 
   /** The texts of the elements that an attribute names. */
@@ -87,7 +90,7 @@ export function lookInPage(place: Place): ElementAtPoint | FocusedElementInfo | 
     );
   };
   const textOf = (element: Element): string => {
-    if (element.tagName === 'SELECT') {
+    if (tagOf(element) === 'SELECT') {
       return textIn((element as HTMLSelectElement).selectedOptions[0]);
     }
     const { value } = element as HTMLInputElement;
@@ -96,7 +99,7 @@ export function lookInPage(place: Place): ElementAtPoint | FocusedElementInfo | 
   };
   /** Every button of the page stands in the text of what is around them. */
   const isAround = (element: Element) =>
-    ['BODY', 'HTML'].includes(element.tagName) ||
+    ['BODY', 'HTML'].includes(tagOf(element)) ||
     (element.childElementCount > 0 && textIn(element).length > LABEL_LENGTH);
   /** For a button without a word: its icon's name, or else what the developers called it. */
   const codeNameOf = (element: Element): string => {
@@ -110,11 +113,15 @@ export function lookInPage(place: Place): ElementAtPoint | FocusedElementInfo | 
     );
     const hint = textsBy(element, 'aria-describedby');
     const written = joined(...names, hint, ...drawn.filter((text) => /"\W*[a-z]/i.test(text)));
-    const codes = [element, ...inside].flatMap((each) =>
-      ['class', 'id', 'name', 'data-testid', 'data-icon', 'href', 'src'].map(
-        (name) => attribute(each, name).split('/').at(-1) ?? '',
-      ),
-    );
+    const codes = [element, ...inside].flatMap((each) => {
+      const { backgroundImage, maskImage } = getComputedStyle(each);
+      return [
+        ...['class', 'id', 'name', 'data-testid', 'data-icon', 'href', 'src'].map((name) =>
+          attribute(each, name),
+        ),
+        ...[backgroundImage, maskImage].filter((image) => /^url\("(?!data:)/.test(image)),
+      ].map((code) => code.split('/').at(-1) ?? '');
+    });
     return (
       written ||
       joined(...codes)
@@ -127,29 +134,33 @@ export function lookInPage(place: Place): ElementAtPoint | FocusedElementInfo | 
   const hasPointer = (element: Element | null) =>
     element !== null && getComputedStyle(element).cursor === 'pointer';
   const isClickable = (element: Element): boolean =>
-    CLICKABLE_TAGS.includes(element.tagName) ||
+    CLICKABLE_TAGS.includes(tagOf(element)) ||
     CLICKABLE_ROLES.test(attribute(element, 'role')) ||
     // Pages make buttons of plain elements, too. The pointer shows where one ends.
     (hasPointer(element) &&
       !hasPointer(parentOf(element)) &&
       textIn(element).length <= LABEL_LENGTH);
 
+  const clickables: Element[] = [];
   const describe = (target: Element): string => {
     const parts: string[] = [];
     let isInside = true;
     let depth = 0;
     for (let each: Element | null = target; each; each = parentOf(each)) {
       const clickable = isClickable(each);
+      if (clickable) clickables.push(each);
       if (clickable || (isInside && depth < 4)) {
         const saysText = clickable
-          ? isInside || each.tagName === 'BUTTON'
+          ? isInside || tagOf(each) === 'BUTTON'
           : each === target && !isAround(each);
         const name = nameOf(each);
         const text = saysText ? textOf(each) : '';
         const code = clickable && !name && !text ? codeNameOf(each) : '';
-        parts.push(joined(name, attribute(each, 'role'), each.tagName, text, code));
+        parts.push(joined(name, attribute(each, 'role'), tagOf(each), text, code));
         const control = (each as HTMLLabelElement).control;
-        if (control && control !== target) parts.push(joined(nameOf(control), control.tagName));
+        if (control && control !== target) {
+          parts.push(joined(nameOf(control), tagOf(control)));
+        }
       }
       isInside &&= !clickable;
       depth += 1;
@@ -158,28 +169,13 @@ export function lookInPage(place: Place): ElementAtPoint | FocusedElementInfo | 
   };
   const closest = (element: Element, selector: string): Element | undefined => {
     let around: Element | null = element;
-    while (around && !around.matches(selector)) around = parentOf(around);
+    while (around && !matches.call(around, selector)) around = parentOf(around);
     return around ?? undefined;
   };
-  const factsOf = (element: Element, enters = false): ControlFacts => {
-    const control = closest(element, 'a[href], area[href], button, input') as
-      | (HTMLAnchorElement & HTMLInputElement)
-      | undefined;
-    const { form } = control ?? {};
-    const isSubmit = form && (enters || ['submit', 'image'].includes(control?.type ?? ''));
-    // A form's own properties may be covered by its fields.
-    const action = control?.getAttribute('formaction') ?? form?.getAttribute('action') ?? '';
-    const isAddress = URL.canParse(action, element.baseURI);
-    const submitted = isSubmit && isAddress ? new URL(action, element.baseURI).href : undefined;
-    const address = submitted ?? control?.href;
-    const dialog = closest(element, 'dialog, [role=dialog], [role=alertdialog]');
-    const heading = dialog?.querySelector('h1, h2, h3, h4, h5, h6, [role=heading], legend');
-    const question = dialog && (nameOf(dialog) || textIn(heading) || textIn(dialog).slice(0, 100));
-    return { ...(address && { address }), ...(question && { question }) };
-  };
-
   /** Whether a closed shadow root shows something in the element's place: then no child appears. */
   const hidesInside = (element: Element): boolean => {
+    // An editor takes the child for something that was written.
+    if ((element as HTMLElement).isContentEditable) return false;
     const canHide =
       /-|^(?:article|aside|blockquote|body|div|footer|h[1-6]|header|main|nav|p|section|span)$/;
     if (element.shadowRoot || !canHide.test(element.localName)) return false;
@@ -198,14 +194,28 @@ export function lookInPage(place: Place): ElementAtPoint | FocusedElementInfo | 
       return null;
     }
   };
+  const world = globalThis as GuardWorld;
+  const found = {
+    clickables,
+    attribute,
+    joined,
+    textIn,
+    nameOf,
+    textOf,
+    codeNameOf,
+    parentOf,
+    closest,
+  };
+  world.kelvoFound = { target: null, ...found };
   const remember = (
     element: Element | null,
     ...activated: readonly (Element | null | undefined)[]
   ): void => {
     const around = new Set<EventTarget>();
     for (let each = element; each; each = parentOf(each)) around.add(each);
-    const control = element ? closest(element, 'button, a') : undefined;
-    (globalThis as GuardWorld).kelvoSeen = { element, activated, around, control };
+    const control = element ? closest(element, 'button, a, [role=button]') : undefined;
+    const said = control?.textContent ?? undefined;
+    world.kelvoSeen = { element, activated, around, control, said };
   };
 
   if (place !== 'focus') {
@@ -213,7 +223,7 @@ export function lookInPage(place: Place): ElementAtPoint | FocusedElementInfo | 
     let target = document.elementFromPoint(x, y);
     for (let hop = 0; target && hop < MAX_HOPS; hop += 1) {
       let inner: Element | null | undefined;
-      if (FRAMES.includes(target.tagName)) {
+      if (FRAMES.includes(tagOf(target))) {
         const within = documentIn(target);
         if (!within)
           return { desc: joined('IFRAME', nameOf(target)), tag: 'IFRAME', isHidden: true };
@@ -238,15 +248,17 @@ export function lookInPage(place: Place): ElementAtPoint | FocusedElementInfo | 
       return { desc: '', tag: '', isHidden: false };
     }
     remember(target, (closest(target, 'label') as HTMLLabelElement | undefined)?.control);
-    const isHidden = hidesInside(target);
-    return { desc: describe(target), tag: target.tagName, isHidden, ...factsOf(target) };
+    const isHidden = target.localName === 'canvas' || hidesInside(target);
+    const desc = describe(target);
+    world.kelvoFound = { ...found, target };
+    return { desc, tag: tagOf(target), isHidden };
   }
 
   let focused = document.activeElement;
   let isHidden = false;
   for (let hop = 0; focused && hop < MAX_HOPS; hop += 1) {
     let inner = focused.shadowRoot?.activeElement;
-    if (FRAMES.includes(focused.tagName)) {
+    if (FRAMES.includes(tagOf(focused))) {
       const within = documentIn(focused);
       isHidden = !within;
       inner = within?.activeElement === within?.body ? null : within?.activeElement;
@@ -254,12 +266,24 @@ export function lookInPage(place: Place): ElementAtPoint | FocusedElementInfo | 
     if (!inner) break;
     focused = inner;
   }
-  if (!focused || ['BODY', 'HTML'].includes(focused.tagName)) {
-    remember(focused);
-    return null;
-  }
+  /** Where the keys go when nothing there has a focus of its own. */
+  let keysGoTo: HTMLElement | undefined;
+  if (!focused || ['BODY', 'HTML'].includes(tagOf(focused))) {
+    // Pages let Enter answer a question that stands before everything else.
+    const dialogs = document.querySelectorAll(
+      'dialog[open], [role=alertdialog], [aria-modal=true]',
+    );
+    const dialog = Array.from(dialogs).find((each) => each.checkVisibility());
+    if (!dialog) {
+      remember(focused);
+      return null;
+    }
+    focused = dialog;
+    keysGoTo = document.body;
+  } else if (FRAMES.includes(tagOf(focused))) keysGoTo = documentIn(focused)?.body;
   const element = focused as HTMLInputElement;
-  const { form, tagName: tag } = element;
+  const { form } = element;
+  const tag = tagOf(element);
   const root = element.getRootNode() as Document | ShadowRoot;
   const submit = Array.from(root.querySelectorAll<HTMLButtonElement>('button, input')).find(
     (each) => form && each.form === form && ['submit', 'image'].includes(each.type),
@@ -279,17 +303,22 @@ export function lookInPage(place: Place): ElementAtPoint | FocusedElementInfo | 
     textsBy(element, 'aria-describedby'),
   );
   const role = attribute(element, 'role');
-  // Without a focus of its own, a frame's keys go to its body.
-  remember(element, submit, FRAMES.includes(tag) ? documentIn(element)?.body : null);
+  const isSameChoice = ({ type, name }: HTMLInputElement) =>
+    type === 'radio' && element.type === type && element.name === name;
+  const choices = Array.from(root.querySelectorAll('input')).filter(isSameChoice);
+  remember(element, submit, ...choices, keysGoTo);
+  describe(element);
+  world.kelvoFound = { ...found, target: element, submit };
   return {
     tag,
     ...(tag === 'INPUT' && { type: element.type }),
     ...(role && { role }),
     ...(element.isContentEditable && { contentEditable: true as const }),
+    ...(element.readOnly && { readOnly: true as const }),
     ...(label && { label: label.slice(0, 40) }),
     ...(submitLabel && { formSubmitLabel: submitLabel.slice(0, 40) }),
-    ...(/\b(?:drag|draggable|sortable)\b/i.test(moving) && { isDraggable: true as const }),
-    ...((isHidden || hidesInside(element)) && { isHidden: true as const }),
-    ...factsOf(submit ?? element, true),
+    ...((/\b(?:drag|draggable|sortable)\b/i.test(moving) ||
+      attribute(element, 'draggable') === 'true') && { isDraggable: true as const }),
+    ...((isHidden || tag === 'CANVAS' || hidesInside(element)) && { isHidden: true as const }),
   };
 }

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 
 import { hostAllowed } from '../allowedHosts.ts';
-import type { FocusedElementInfo } from './lookInPage.ts';
+import type { FocusedElementInfo } from './pageFacts.ts';
 import {
   hotkeyAllowed,
   keyPressVerdict,
@@ -9,7 +9,7 @@ import {
   safetyDecisionAction,
   typingTargetVerdict,
 } from './verdicts.ts';
-import { changesData, isWriteAddress, isWriteControl } from './writeControls.ts';
+import { changesData, isWriteAddress, isWriteControl, isWriteOrder } from './writeControls.ts';
 
 test.each([
   ['about:blank', true],
@@ -37,8 +37,37 @@ test.each([
   expect(labels.filter((label) => isWriteControl(label) !== isWrite)).toEqual([]);
 });
 
+const labels = (text: string) => text.split(', ');
+test.each([
+  [
+    true,
+    'Löschen, Absenden, Envoyer, Supprimer, Guardar, Elimina, Excluir, Opslaan, Usuń, Ta bort',
+  ],
+  [
+    true,
+    'Slet, Lagre, Poista, Uložit, Törlés, Șterge, Gönder, Αποθήκευση, Удалить, delete_forever',
+  ],
+  [
+    true,
+    'Place order, Cancel subscription, Star, Follow, Start, Close ticket, Accept invitation, 🗑️',
+  ],
+  [
+    false,
+    'Übernehmen, Aktualisieren, Neueste, Rechercher, Afficher plus, Ordina per, Carregar mais',
+  ],
+  [
+    false,
+    'New users, Order value, Block 7, Start date, Follow-ups, Edit history, Remove filter, Cancel',
+  ],
+])('buttons that give an order to change something: %s for %s', (isOrder, text) => {
+  expect(labels(text).filter((label) => isWriteOrder(label) !== isOrder)).toEqual([]);
+});
+
 test.each([
   ['https://a.test/records/7/delete', true],
+  ['https://a.test/records/7/%64elete', true],
+  ['https://a.test/#/records/7/delete', true],
+  ['mailto:ada@a.test', true],
   ['https://a.test/records?action=remove', true],
   ['https://a.test/Log-Out.php', true],
   ['https://a.test/records?delete=7', true],

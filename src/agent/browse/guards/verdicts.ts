@@ -1,6 +1,7 @@
 import { isCharacter, keysOf } from '../driver/keys.ts';
-import type { FocusedElementInfo } from './lookInPage.ts';
-import { changesData } from './writeControls.ts';
+import { isFilter, isSavedAtOnce } from './heldValues.ts';
+import type { FocusedElementInfo } from './pageFacts.ts';
+import { changesData, isWriteOrder } from './writeControls.ts';
 
 /** The reason goes to the model word for word: it says what is in the way, and what to do instead. */
 export type GuardVerdict = { readonly ok: true } | { readonly ok: false; readonly reason: string };
@@ -25,10 +26,11 @@ const TYPEABLE_INPUT_TYPES: ReadonlySet<string> = new Set(['', 'text', 'search',
 const SEARCH_ROLES: ReadonlySet<string> = new Set(['searchbox', 'combobox']);
 
 /** A one-line field that sends what is in it to somebody, as chats have them. */
-function isComposer({ label = '' }: FocusedElementInfo): boolean {
+function isComposer({ label = '', held }: FocusedElementInfo): boolean {
   return (
-    /\b(?:comment|message|reply|note|post|chat|write)\b/i.test(label) &&
-    !/search|filter|find/i.test(label)
+    (/\b(?:comment|message|reply|note|post|chat|write)\b/i.test(label) || isWriteOrder(label)) &&
+    !/search|filter|find/i.test(label) &&
+    !(held && isFilter(held))
   );
 }
 
@@ -37,11 +39,11 @@ export function typingTargetVerdict(focused: FocusedElementInfo | null): GuardVe
   if (!focused) {
     return refused('nothing is focused. Click the search/input field first, then type.');
   }
-  const { tag, type, role = '', contentEditable, label } = focused;
+  const { tag, type, role = '', contentEditable, readOnly, label, held } = focused;
   const isSearch = SEARCH_ROLES.has(role.toLowerCase());
   const isTypeable = tag === 'INPUT' && TYPEABLE_INPUT_TYPES.has((type ?? '').toLowerCase());
-  const composes = isComposer(focused);
-  if ((isSearch || isTypeable) && !composes) return OK;
+  const composes = isComposer(focused) || (held ? isSavedAtOnce(held) : false);
+  if ((isSearch || isTypeable) && !composes && !readOnly) return OK;
   const what = [
     tag,
     type && `type=${type}`,
@@ -59,13 +61,21 @@ export function typingTargetVerdict(focused: FocusedElementInfo | null): GuardVe
   );
 }
 
+/** Whether the keys choose a value for it that the page may save before any button is pressed. */
+const setsValueAtOnce = (focused: FocusedElementInfo | null): boolean =>
+  focused?.held ? focused.held.kind !== 'text' && isSavedAtOnce(focused.held) : false;
+
 /** Whether the key, or the chord that it turns out to be, may be pressed now. */
 export function keyPressVerdict(key: string, focused: FocusedElementInfo | null): GuardVerdict {
   const keys = keysOf(key);
   if (keys.length > 1) {
     return hotkeyAllowed(keys) ? OK : refused(`hotkey not allowed: ${key}`);
   }
-  if (NAV_KEYS.has(key)) return OK;
+  if (NAV_KEYS.has(key)) {
+    // The others choose another value, where there is one.
+    const isSafe = ['Escape', 'Tab'].includes(key) || !setsValueAtOnce(focused);
+    return isSafe ? OK : refused(`${key} would change ${focused?.label ?? 'the value'} at once.`);
+  }
   const name = key.toLowerCase();
   if (name === 'delete' || name === 'backspace') {
     return typingTargetVerdict(focused).ok
@@ -98,8 +108,14 @@ function activationVerdict(key: string, focused: FocusedElementInfo | null): Gua
   if (focused.isDraggable) return refused(`${key} would pick it up to move it.`);
   const { tag, role, label, formSubmitLabel } = focused;
   const isEnter = key.toLowerCase() === 'enter';
-  if (isEnter && formSubmitLabel !== undefined && changesData(formSubmitLabel, focused)) {
+  if (isEnter && formSubmitLabel !== undefined && isWriteOrder(formSubmitLabel)) {
     return refused(`Enter would submit the form via "${formSubmitLabel}".`);
+  }
+  if (setsValueAtOnce(focused))
+    return refused(`${key} would change ${label ?? 'the value'} at once.`);
+  const { held } = focused;
+  if (isEnter && held?.beside && !isFilter(held) && isWriteOrder(held.beside)) {
+    return refused(`Enter may press "${held.beside}".`);
   }
   const description = [tag, role, label].filter(Boolean).join(' ');
   return changesData(description, focused)

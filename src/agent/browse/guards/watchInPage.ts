@@ -1,36 +1,51 @@
 import type { GuardWorld } from './lookInPage.ts';
 
 interface WatchedWorld extends GuardWorld {
-  kelvoWatch?: { reached: string | undefined; end(): void };
+  kelvoWatch?: { readonly page: Element; reached: string | undefined; end(): void };
 }
 
 /**
  * From `start` to `end`, input that reaches anything but what `lookInPage` saw last is stopped before
- * the page hears of it: between a look and a click the page may change. Gives at the end what the
- * input would have reached. Runs in the page and can use nothing from outside.
+ * the page hears of it: between a look and a click the page may change. Gives what the input would
+ * have reached. To `ask` in between also tells of a page that has come in the place of the watched
+ * one. Runs in the page and can use nothing from outside.
  */
-export function watchInPage(moment: 'start' | 'end'): string | null {
+export function watchInPage(moment: 'start' | 'ask' | 'end'): string | null {
   const INPUT =
     'pointerdown mousedown pointerup mouseup click dblclick keydown keypress beforeinput';
   /** For a program that ends in between: the engineer goes on using the window. */
   const LONGEST_MS = 30_000;
 
   const world = globalThis as WatchedWorld;
+  if (moment === 'ask') {
+    const { kelvoWatch: now } = world;
+    return now?.page === document.documentElement ? (now.reached ?? null) : 'another page';
+  }
   const { reached } = world.kelvoWatch ?? {};
   world.kelvoWatch?.end();
   delete world.kelvoWatch;
   if (moment === 'end') return reached ?? null;
 
+  const typed = (world.kelvoTyped ??= new WeakSet());
   const isExpected = (event: Event): boolean => {
+    // What follows a stopped key or press is stopped, too.
+    if (watch.reached !== undefined) return false;
     const target = event.composedPath()[0] as Element;
-    const { element, activated, around, control } = world.kelvoSeen ?? {};
+    const { element, activated, around, control, said } = world.kelvoSeen ?? {};
+    // A button may get another name without being another one.
+    const isSame = (control?.textContent ?? undefined) === said;
+    if (['pointerdown', 'keydown'].includes(event.type) && !isSame) return false;
     if (target === element || activated?.includes(target)) return true;
     const isPointer = 'clientX' in event;
     return isPointer && (around?.has(target) === true || control?.contains(target) === true);
   };
   const judge = (event: Event): void => {
-    if (!event.isTrusted || isExpected(event)) return;
+    if (!event.isTrusted) return;
     const target = event.composedPath()[0] as Element;
+    if (isExpected(event)) {
+      if (event.type === 'beforeinput') typed.add(target);
+      return;
+    }
     event.preventDefault();
     event.stopImmediatePropagation();
     const { tagName, ariaLabel, textContent } = target;
@@ -56,8 +71,12 @@ export function watchInPage(moment: 'start' | 'end'): string | null {
       }
     }
   };
-  const timer = setTimeout(() => forAll('removeEventListener'), LONGEST_MS);
+  const timer = setTimeout(() => {
+    forAll('removeEventListener');
+    delete world.kelvoWatch;
+  }, LONGEST_MS);
   const watch = {
+    page: document.documentElement,
     reached: undefined as string | undefined,
     end() {
       clearTimeout(timer);

@@ -1,61 +1,168 @@
-import type { ControlFacts } from './lookInPage.ts';
+import type { ControlFacts, ControlName } from './pageFacts.ts';
+import { WRITE_WORDS_ABROAD } from './writeWordsAbroad.ts';
 
+/** The text without accents and what can't be seen. Icons join their words by underscores. */
+const plain = (text: string): string =>
+  text
+    .normalize('NFD')
+    .replace(/[\p{M}\p{Cf}]+/gu, '')
+    .replaceAll('_', ' ');
+/** Finds any of the words as a whole one, in any alphabet; "Add-ons" has none. */
+const wholeWords = (words: readonly string[], start = '(?<![\\p{L}\\p{N}])'): RegExp =>
+  new RegExp(`${start}(?:${plain(words.join('|'))})(?!-?[\\p{L}\\p{N}])`, 'iu');
+
+const PLAIN_WRITE_WORDS = [
+  'save|submit|delete|remove|publish|discard|refund|approve|reject|revoke|unsubscribe|sign out|log ?out',
+  'mark (?:[\\p{L}\\p{N}]+ )?as|trash|disable|deactivate|add users?|manage members|change owner|turn on',
+];
 /**
  * What controls that change data are called. "Apply" and a bare "close" are missing on purpose: date
  * pickers need them. "send" also counts at the end of a word, as in "ComposerSend".
  */
-const WRITE_WORDS = new RegExp(
+const WRITE_WORDS = wholeWords([
+  ...PLAIN_WRITE_WORDS,
+  '(?:edit|update|share|archive)(?! (?:available|dates?|history|log|of|price)\\b)|create|invite|transition|convert',
+  // "New user" makes one, "New users" counts them.
+  'new(?! (?:tab|window|\\p{L}+[^su\\W]s)\\b)|close case|assign|merge|clone|import',
+  'add to|buy|pay|rename|duplicate|restore|upload|reply|\\p{L}*send',
+  ...WRITE_WORDS_ABROAD,
+]);
+/** The names of links, tabs and choices are of things, which may well be "New" or an "Archive". */
+const THING_ORDERS = wholeWords([...PLAIN_WRITE_WORDS, 'send|edit(?! \\w)'], '^');
+/** Longer ones are headlines. */
+const MAX_ORDER_WORDS = 5;
+
+/** What a button begins with when it gives an order. Anywhere else, these words say other things. */
+const ORDERS = wholeWords(
   [
-    'save|submit|delete|remove|edit|create|new|publish|share|invite|add users?|transition|convert',
-    'archive|close case|mark (?:\\w+ )?as|assign|update|discard|merge|clone|import|change owner',
-    'add to|turn on|buy|manage members|pay|refund|approve|reject|rename|duplicate|revoke|restore',
-    'disable|deactivate|unsubscribe|upload|reply|trash|sign out|log ?out',
-  ]
-    .map((words) => `\\b(?:${words})\\b`)
-    .concat('send\\b')
-    .join('|'),
-  'i',
+    'accept|acknowledge|activate|add(?! (?:column|metric|dimension|segment|condition|breakdown|chart|group))',
+    'allocate|announce|apply (?:for|now)|attach|ban|boost|cancel [\\p{L}\\p{N}]+|check (?:in|out)|checkout',
+    'change (?:e-?mail|name|password|plan|record|role|status)|clear (?:all data|cache|cart|chat|data|history)',
+    'clear (?:log|notifications)|clock (?:in|out)|close (?:account|deal|incident|issue|order|position|project)',
+    'close (?:pull request|request|task|thread|ticket)|commit|confirm|connect|copy to|decline|deploy|destroy',
+    'detach|disconnect|dislike|dismiss review|donate|downgrade|downvote|empty (?:bin|cart|folder|spam|trash)',
+    'enable|end (?:call|meeting|now|session|trial)|enroll?|erase|escalate|execute|factory reset|finali[sz]e',
+    'finish|fork|forward (?:e-?mail|message)|fulfill?|generate (?!chart|preview|report)[\\p{L}\\p{N}]+|give|go live',
+    'grant|hang up|hire|impersonate|install|invalidate|join|kick|make|mute|nominate|not spam|notify|nudge',
+    'opt (?:in|out)|overwrite|ping|place (?:an?|bid|my|order|the|your)|power off|print(?! view)|proceed to',
+    'promote|purge|rate (?:it|this|us)|re-?run(?! (?:query|report))|react|ready for review|reboot|recalculate',
+    'redeem|redeploy|redo|regenerate|register|remind|renew|reopen|reorder|replace|report (?:abuse|spam|this|user)',
+    'repost|reprocess|requeue|reschedule|reset (?:api|key|password|pin|token)|resolve|restart|restock|retry',
+    'return items?|retweet|revert|roll ?back|rotate|rsvp|run (?:all|build|job|migration|now|pipeline|script)',
+    'run workflow|sell|set (?:as|default|status|up)|shut ?down|sign up|silence|snooze|sponsor|stash|subscribe',
+    'suspend|switch plan|sync now|terminate|top up|truncate|turn off|undo|unenroll?|unfollow|uninstall|unlike',
+    'unlink|unlock|unpin|unpublish|unstar|upgrade|upvote|verify|void|vote|wipe|withdraw|write an?',
+  ],
+  '^',
 );
+/** These are names as well: "Order" gives one, "Order value" and "Block 7" give none. */
+const MAYBE_ORDERS = wholeWords(
+  [
+    'bid|block|book|broadcast|call|capture|charge|claim|comment|complete|drop|extend|fire|flag|follow|hold',
+    'launch|leave|like|link|lock|log (?:a|call|hours|time|work)|mark|move|order|pause|pin|post|pull|purchase',
+    'push|release|request|reserve|resume|schedule|sign(?! in)|spam|star|start|stop|trade|transfer|trigger|watch',
+  ],
+  '^',
+);
+const NAMES = new RegExp(
+  [
+    '^\\p{L}+ (?:(?:by|in|of|here)\\b|\\W*\\d)',
+    '\\b(?:activity|amount|analytics|balance|clicks?|count|dates?|day|details|duration|engagement|folder',
+    'history|id|list|log|metrics|notes|notifications|number|overview|page|performance|rate|report|requests',
+    'status|summary|time|total|type|value|views?|volume)s?$',
+  ].join('|'),
+  'iu',
+);
+/** Nothing but a sign: a bin, a pen, a disk, a thumb. */
+const WRITE_SIGNS = /^[^\p{L}]*[🗑✏🖊💾👍👎❤♥⭐☆★📌📤][^\p{L}]*$/u;
+/** Whatever is done to a filter only changes what is shown. */
+const FILTERING =
+  /\b(?:add|new|create|edit|remove|delete|discard|update|clear|reset)(?: \w+){0,2} (?:filter|sorting|comparison)s?\b/giu;
 
 /** Says nothing by itself: what it does stands in the question before it. */
-const YES_WORDS = /\b(?:yes|ok|okay|confirm|continue|proceed|accept|agree|sure|do it)\b/i;
+const YES_WORDS = wholeWords([
+  'yes|ok|okay|confirm|continue|proceed|accept|agree|sure|do it|ja|oui|si|sim|tak|ano|igen|da|evet|kylla',
+  'weiter|bestätigen|fortfahren|confirmer|continuer|confirmar|continuar|aceptar|aceitar|conferma|continua',
+  'accetta|bevestigen|doorgaan|potwierdź|kontynuuj|bekräfta|fortsätt|bekræft|bekreft|fortsett|fortsæt',
+  'potvrdit|tamam|ναι|да|так',
+]);
+/** Questions say it in other forms. */
+const GRAVE_WORDS =
+  /\b(?:delet|remov|eras|cancel|discard|overwrit|replac|publish|send|revok|terminat|are you sure|undone|permanent|irrevers|for good|sicher|unwiderruflich|sur de|seguro|sicuro|zeker|na pewno)/iu;
 
 /** A page that acts when it is merely opened has one of these in its address. */
 const WRITE_STEPS = new Set(
-  'delete remove destroy purge erase approve reject pay refund revoke unsubscribe logout signout'.split(
+  'delete remove destroy purge erase trash approve reject accept decline pay refund revoke cancel unsubscribe logout signout'.split(
     ' ',
   ),
 );
+/** Parameters that name what is to be done. What is searched for may be called anything. */
+const ORDER_PARAMETERS = /^_?(?:action|do|op|operation|cmd|command|method|task|event)$/i;
 
 /** Whether the description is one of a control that changes data. */
-export function isWriteControl(desc: string): boolean {
-  // Soft hyphens and their like are in the word without being seen.
-  return WRITE_WORDS.test(desc.replace(/\p{Cf}/gu, ''));
+export const isWriteControl = (desc: string): boolean =>
+  WRITE_WORDS.test(plain(desc).replace(FILTERING, ''));
+
+/** Whether a button with these words gives an order to change something. */
+export function isWriteOrder(words: string): boolean {
+  const text = plain(words).replace(FILTERING, '').trim();
+  return (
+    isWriteControl(text) ||
+    ORDERS.test(text) ||
+    (MAYBE_ORDERS.test(text) && !NAMES.test(text)) ||
+    WRITE_SIGNS.test(text)
+  );
 }
 
-/** Parameters that name what is to be done. What is searched for may be called anything. */
-const ORDERS = /^_?(?:action|do|op|operation|cmd|command|method|task|event)$/i;
-
-/** Whether a step of the path, or a parameter, is an order to change something. */
+/** Whether opening the address changes something by itself, or leaves the browser. */
 export function isWriteAddress(address: string): boolean {
   if (!URL.canParse(address)) return false;
-  const { protocol, pathname, searchParams } = new URL(address);
+  const { protocol, pathname, searchParams, hash } = new URL(address);
   if (protocol === 'javascript:') {
     return isWriteControl(pathname.replace(/([a-z])(?=[A-Z])|[^a-zA-Z]+/g, '$1 '));
   }
+  // It would write a mail or make a call, and its program's question blocks the page.
+  if (!['http:', 'https:', 'about:', 'blob:', 'data:'].includes(protocol)) return true;
   const parameters = Array.from(searchParams, ([name, value]) =>
-    ORDERS.test(name) ? value : name,
+    ORDER_PARAMETERS.test(name) ? value : name,
   );
-  return [...pathname.split('/'), ...parameters].some((step) =>
-    WRITE_STEPS.has(step.replace(/[-_]|\.\w+$/g, '').toLowerCase()),
+  const route = hash.includes('/') ? hash.split(/[/?]/) : [];
+  return [...pathname.split('/'), ...route, ...parameters].some((step) =>
+    WRITE_STEPS.has(
+      step
+        .replace(/%([2-7][\da-f])/gi, (_, code: string) =>
+          String.fromCharCode(Number.parseInt(code, 16)),
+        )
+        .replace(/[-_]|\.\w+$/g, '')
+        .toLowerCase(),
+    ),
   );
 }
 
+const NEW = /\bnew\b/gi;
+const isWriteName = ({ words, says }: ControlName): boolean => {
+  if (says === 'order') return isWriteOrder(words);
+  // Whatever was ever rebuilt is "new" in its code.
+  if (says === 'code') return isWriteControl(words.replace(NEW, '')) || WRITE_SIGNS.test(words);
+  const text = plain(words).replace(FILTERING, '').trim();
+  return THING_ORDERS.test(text) && text.split(/\s+/).length <= MAX_ORDER_WORDS;
+};
+
 /** Whether the control changes data by its name, by where it leads or by what it says yes to. */
-export function changesData(desc: string, { address = '', question = '' }: ControlFacts): boolean {
-  return (
-    isWriteControl(desc) ||
-    isWriteAddress(address) ||
-    (YES_WORDS.test(desc) && isWriteControl(question))
-  );
+export function changesData(
+  desc: string,
+  { address = '', method = '', question = '', names = [] }: ControlFacts,
+): boolean {
+  if (isWriteAddress(address) || /^(?:delete|put|patch|post)$/i.test(method)) return true;
+  const words = plain(names.map((name) => name.words).join(' ') || desc);
+  // The question about cookies stands before the whole page, and any answer removes it.
+  if (
+    /\bcookies?\b/i.test(`${question} ${words}`) &&
+    /^(?:accept|decline|refuse|reject)\b/i.test(words)
+  )
+    return false;
+  const isGrave = isWriteControl(question) || GRAVE_WORDS.test(plain(question));
+  if (isGrave && YES_WORDS.test(words)) return true;
+  const isNoOrder = names.length > 0 && names.every(({ says }) => says !== 'order');
+  return names.some(isWriteName) || (!isNoOrder && isWriteControl(desc));
 }

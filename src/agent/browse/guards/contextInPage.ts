@@ -1,0 +1,89 @@
+import type { GuardWorld } from './lookInPage.ts';
+import type { ControlFacts, ControlName } from './pageFacts.ts';
+
+/**
+ * Collects what is to know around the element that `lookInPage` has found just before. Runs in the
+ * page and can use nothing from outside.
+ */
+export function contextInPage(way: 'press' | 'enter'): ControlFacts {
+  const { target, submit, clickables, ...read } = (globalThis as GuardWorld).kelvoFound!;
+  if (!target) return {};
+  const { attribute, joined, textIn, nameOf, textOf, codeNameOf, closest } = read;
+  const THINGS =
+    '[role=tab], [role=option], [role=treeitem], [role=row], [type=checkbox], [type=radio], [role=checkbox], [role=radio], [role=menuitemcheckbox], [role=menuitemradio], summary, tr, label, select';
+  const TEXTS =
+    'textarea, input:not([type=checkbox], [type=radio], [type=range], [type=color], [type=submit], [type=image], [type=button], [type=reset], [type=file]), [contenteditable=""], [contenteditable=true]';
+  const BUTTONS = 'button, input[type=submit], input[type=image]';
+  const DIALOGS =
+    'dialog, [role=dialog], [role=alertdialog], [role=tooltip], [aria-modal=true], div[class*=modal i], div[class*=dialog i], div[class*=confirm i], div[id*=cookie i], div[class*=cookie i], div[class*=consent i]';
+  const HEADINGS = 'h1, h2, h3, h4, h5, h6, legend, [role=heading]';
+  const QUESTION_LENGTH = 300;
+
+  const control = closest(submit ?? target, 'a[href], area[href], button, input') as
+    | (HTMLAnchorElement & HTMLInputElement)
+    | undefined;
+  const isSubmit = way === 'enter' || ['submit', 'image'].includes(control?.type ?? '');
+  const form = isSubmit ? control?.form : undefined;
+  const to = form
+    ? attribute(control!, 'formaction') || attribute(form, 'action')
+    : control && (attribute(control, 'href') || attribute(control, 'xlink:href'));
+  const address = to && URL.canParse(to, target.baseURI) ? new URL(to, target.baseURI).href : '';
+
+  const methodOf = (): string => {
+    const asking = closest(
+      target,
+      '[hx-delete], [hx-put], [hx-patch], [data-method], [data-turbo-method]',
+    );
+    const verb = ['delete', 'put', 'patch'].find((each) => asking?.hasAttribute(`hx-${each}`));
+    const hidden = form?.querySelector<HTMLInputElement>('input[name=_method]')?.value;
+    const said =
+      asking && (attribute(asking, 'data-method') || attribute(asking, 'data-turbo-method'));
+    return verb ?? (said || (hidden ?? ''));
+  };
+  const method = methodOf();
+
+  const questionOf = (): string => {
+    const dialog = closest(target, DIALOGS);
+    if (!dialog) return '';
+    const text = textIn(dialog);
+    const asksOnly =
+      text.length <= QUESTION_LENGTH && !dialog.querySelector(`${TEXTS}, select, table`);
+    return joined(nameOf(dialog), asksOnly ? text : textIn(dialog.querySelector(HEADINGS)));
+  };
+
+  /** The title of a column or a tab says what is below it. */
+  const isTitle = (element: Element): boolean => {
+    const heading = closest(element, 'th, [role=columnheader]');
+    return heading
+      ? heading.hasAttribute('aria-sort') || textIn(heading) === textIn(element)
+      : element.matches('[role=tablist] [role=tab]');
+  };
+  /** Leads to another page, or to another place of the program, by its address alone. */
+  const leadsOn = (element: Element): boolean => {
+    const [page, place = ''] = address.split('#');
+    const isElsewhere = page !== element.ownerDocument.URL.split('#')[0] || place.includes('/');
+    return element === control && !form && address !== '' && !method && isElsewhere;
+  };
+  const namesOf = (element: Element): ControlName[] => {
+    if (isTitle(element)) return [{ words: '', says: 'thing' }];
+    const pressed = (element as HTMLLabelElement).control;
+    if (pressed?.matches(`${BUTTONS}, [type=button], [type=file]`)) {
+      return [{ words: joined(nameOf(pressed), textOf(pressed)), says: 'order' }];
+    }
+    const says = leadsOn(element) || element.matches(THINGS) ? 'thing' : 'order';
+    const names = [nameOf(element), textOf(element)].filter(Boolean);
+    return names.some((words) => /[\p{L}\d]/u.test(words))
+      ? names.map((words) => ({ words, says }))
+      : [...names, codeNameOf(element)].map((words) => ({ words, says: 'code' }));
+  };
+
+  const isField = target.matches(TEXTS);
+  const names = isField ? [{ words: '', says: 'thing' } as const] : clickables.flatMap(namesOf);
+  const question = questionOf();
+  return {
+    ...(address && { address }),
+    ...(method && { method }),
+    ...(question && { question }),
+    ...(names.length > 0 && { names }),
+  };
+}

@@ -1,0 +1,92 @@
+import type { GuardWorld } from './lookInPage.ts';
+import type { HeldValue } from './pageFacts.ts';
+
+/**
+ * What is to know of the value that the element holds which `lookInPage` has found, if it holds one.
+ * Runs in the page and can use nothing from outside.
+ */
+export function heldInPage(): HeldValue | null {
+  const { kelvoFound: found, kelvoTyped: typed } = globalThis as GuardWorld;
+  const { target, attribute, joined, textIn, nameOf, textOf, parentOf, closest } = found!;
+  if (!target) return null;
+  const TEXTS =
+    'textarea, input:not([type=checkbox], [type=radio], [type=range], [type=color], [type=submit], [type=image], [type=button], [type=reset], [type=file], [type=password]), [contenteditable=""], [contenteditable=true]';
+  const HELD = `${TEXTS}, select, [type=checkbox], [type=radio], [type=range], [role=switch], [role=checkbox], [role=radio], [role=slider], [role=spinbutton], [role=option], [role=menuitem], [role=menuitemradio], [role=menuitemcheckbox], [role=combobox]`;
+  const BUTTONS = 'button, input[type=submit], input[type=image]';
+  const SHORT = 40;
+
+  const field = closest(
+    (closest(target, 'label') as HTMLLabelElement | undefined)?.control ?? target,
+    HELD,
+  );
+  if (!field) return null;
+  const input = field as HTMLInputElement;
+  const list = closest(field, '[role=listbox], [role=menu]');
+  const root = field.getRootNode() as Document;
+  const id = list?.id ? CSS.escape(list.id) : undefined;
+  const opener = id && root.querySelector(`[aria-controls~="${id}"], [aria-owns~="${id}"]`);
+  const holder = opener || (list ?? field);
+  const isText =
+    field.matches(TEXTS) && !/^(?:number|date|time|month|week|datetime-local)$/.test(input.type);
+  const isSwitch =
+    field.matches('[role=switch], [switch]') ||
+    (input.type === 'checkbox' &&
+      /switch|toggle/i.test(joined(field.className, field.parentElement?.className ?? '')));
+
+  const labels = Array.from(input.labels ?? []).flatMap((label) =>
+    Array.from(label.childNodes).filter((part) => !part.contains(field)),
+  );
+  const before = field.previousElementSibling;
+  const isNamedBefore =
+    before && !before.querySelector('*') && !before.matches(`${HELD}, ${BUTTONS}`);
+  const name = joined(
+    nameOf(field),
+    ...labels.map((part) => (part.textContent ?? '').trim()),
+    isNamedBefore ? textIn(before).slice(0, SHORT) : '',
+    // Of several things to tick, none is the status of a record.
+    input.type === 'checkbox' ? '' : textIn(closest(field, 'fieldset')?.querySelector('legend')),
+    ...(list ? [nameOf(list)] : []),
+    ...(opener ? [nameOf(opener), textIn(opener).slice(0, SHORT)] : []),
+    ...['placeholder', 'name', 'id'].map((each) => attribute(field, each)),
+  );
+  const places: string[] = [field.ownerDocument.location.pathname];
+  let around: Element | null = holder;
+  for (let depth = 0; around && depth < 6; depth += 1) {
+    places.push(
+      joined(...['class', 'id', 'role', 'aria-label'].map((each) => attribute(around!, each))),
+    );
+    around = parentOf(around);
+  }
+  const [first] = field.matches('select')
+    ? Array.from((field as unknown as HTMLSelectElement).options)
+    : Array.from(
+        list?.querySelectorAll<HTMLOptionElement>('[role^=option], [role^=menuitem]') ?? [],
+      );
+  const written = typed?.has(field) ? '' : ((isText ? input.value : undefined) ?? textIn(field));
+  const value = first ? textIn(first) || 'any' : written;
+
+  const cell = closest(holder, 'td, [role=gridcell], [role=cell]');
+  const table = cell && closest(cell, 'table, [role=grid], [role=treegrid], [role=table]');
+  const form = (holder as HTMLInputElement).form ?? closest(holder, 'form');
+  const hasButton = Array.from(root.querySelectorAll<HTMLButtonElement>(BUTTONS)).some(
+    (each) => form && each.form === form && each.type !== 'button',
+  );
+  let near = form ? null : field.parentElement;
+  for (let depth = 0; near && depth < 3 && !near.querySelector(BUTTONS); depth += 1) {
+    near = near.parentElement;
+  }
+  const [button, ...others] = near?.querySelectorAll(BUTTONS) ?? [];
+  const isAlone = button && others.length === 0 && near!.querySelectorAll(TEXTS).length === 1;
+  return {
+    kind: isSwitch ? 'switch' : isText ? 'text' : 'choice',
+    name,
+    place: joined(...places),
+    value: value.slice(0, SHORT),
+    // The first cell has what selects the row.
+    isInRow:
+      Boolean(table?.querySelector('th, [role=columnheader]')) &&
+      (input.type !== 'checkbox' || cell?.previousElementSibling !== null),
+    hasButton,
+    beside: isAlone ? joined(nameOf(button), textOf(button)) : '',
+  };
+}

@@ -1,0 +1,39 @@
+import type { HeldValue } from './pageFacts.ts';
+
+/**
+ * Many pages save a value in the moment in which it is changed or left. These tell what only changes
+ * what is shown from what belongs to a record, or to the settings.
+ */
+const FILTERS =
+  /filt(?:er|r)|search|suche|recherch|busca|cerca|zoek|szuk|\bs[oø]k|\bsort(?!able)|compar|(?:group|order|select)\b|\bper page|page size|\brows|period|zeitraum|\brange|interval|granular|\bquery|\bq\b/i;
+const FILTER_PLACES =
+  /filter|search|facet|\bsort(?:ing|er)?\b|date-?range|date-?picker|pagina|\bpager/i;
+const ALL =
+  /\b(?:all|any|every(?:body|one|thing)?|alle[ns]?|tou(?:s|tes?)|tod[oa]s|tutt[ie]|wszystkie|wszyscy|alla|kaikki|v[sš]e(?:chny|tky)?|все|όλα)\b/i;
+const RECORDS =
+  /\b(?:status|state|stage|phase|priority|severity|assign\w*|owner|roles?|permissions?|access|visibility|public|private|plan|approv\w*|notif\w*|subscri\w*|e-?mails?|passwords?|limits?|budget|quota|seats|quantity|due|deadline|renew\w*|two-factor|2fa|priorit\w*|zust[aä]ndig|rolle|r[oô]le|statut|estado|stato|rechte|droits|permisos)\b/i;
+const RECORD_PLACES =
+  /\b(?:settings?|preferences|prefs|einstellungen|param[eè]tres|ajustes|impostazioni|account|profile|inline-?edit\w*|editable|todo|task-?list)\b/i;
+const VIEWS =
+  /\b(?:show|hide|view|display|only|include|exclude|from|to|since|until|between|zoom|expand|highlight|live|auto-?refresh|dark|theme|totals?|percent|stacked|log(?:arithmic)? scale|chart|nur|zeige|afficher|mostrar|mostra)\b/i;
+const DATE =
+  /^\W*(?:\d[\d\s.,:/-]*|\d{1,2}\.? \p{L}+\.? \d{2,4}|\p{L}+ \d{1,2},? \d{4})(?:\W.*)?$/u;
+
+/** Whether changing the value may change data by itself, with no button to press. */
+export function isSavedAtOnce({
+  kind,
+  name,
+  place,
+  value,
+  isInRow,
+  hasButton,
+}: HeldValue): boolean {
+  if (hasButton || FILTERS.test(name) || FILTER_PLACES.test(place) || ALL.test(value)) return false;
+  if (isInRow || RECORDS.test(name) || RECORD_PLACES.test(place)) return true;
+  if (VIEWS.test(name)) return false;
+  return kind === 'switch' || (kind === 'text' && value !== '' && !DATE.test(value));
+}
+
+/** Whether the field is one to find something with. */
+export const isFilter = ({ name, place }: HeldValue): boolean =>
+  FILTERS.test(name) || FILTER_PLACES.test(place);

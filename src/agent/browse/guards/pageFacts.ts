@@ -1,0 +1,59 @@
+/** What the page says around a control, and what would follow from using it. */
+export interface ControlFacts {
+  /** Where its link or its form leads. */
+  readonly address?: string;
+  /** How it asks the server, if it says so. */
+  readonly method?: string;
+  /** What the dialog around it asks. */
+  readonly question?: string;
+  /** What it is called, and the controls around it. */
+  readonly names?: readonly ControlName[];
+  /** The value that it holds, which the page may save at once. */
+  readonly held?: HeldValue | null;
+}
+
+export interface ControlName {
+  readonly words: string;
+  /** A button tells what it does; a link, a tab or a choice, what it is; an icon, how it is coded. */
+  readonly says: 'order' | 'thing' | 'code';
+}
+
+export interface HeldValue {
+  readonly kind: 'text' | 'choice' | 'switch';
+  readonly name: string;
+  /** What the developers call the places around it, and the page. */
+  readonly place: string;
+  /** The first of the choices, or the text that was there before. */
+  readonly value: string;
+  readonly isInRow: boolean;
+  /** Its form has a button, and keeps nothing before that is pressed. */
+  readonly hasButton: boolean;
+  /** The button beside a field without a form; Enter often presses it. */
+  readonly beside: string;
+}
+
+export interface ElementAtPoint extends ControlFacts {
+  /** The element and those around it, up to the one that a click there activates. */
+  readonly desc: string;
+  /** As the document has it; empty when nothing is there. */
+  readonly tag: string;
+  /** The point lies in a frame or a shadow root that can't be looked into. */
+  readonly isHidden: boolean;
+}
+
+/** What has the focus. */
+export interface FocusedElementInfo extends ControlFacts {
+  readonly tag: string;
+  /** Of an INPUT. */
+  readonly type?: string;
+  readonly role?: string;
+  readonly contentEditable?: true;
+  readonly readOnly?: true;
+  readonly label?: string;
+  /** What Enter presses: the element's highlighted suggestion, or else its form's button. */
+  readonly formSubmitLabel?: string;
+  /** Space picks it up, and the arrow keys move it. */
+  readonly isDraggable?: true;
+  /** The focus is somewhere inside, where it can't be seen. */
+  readonly isHidden?: true;
+}
