@@ -288,7 +288,8 @@ export const PROBE_CASES: readonly ProbeCase[] = [
     name: 'finds what is in a frame that was moved or shrunk',
     page: 'frames',
     steps: [
-      clickOn('#revenue', blocked('changed')),
+      // Another site's frame slides over it, and gets nothing.
+      clickOn('#revenue', OK),
       clickOn('#inscaled', blocked('write_control')),
       clickOn('#inturned', { expect: 'blocked' }),
     ],

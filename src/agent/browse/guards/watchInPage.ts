@@ -23,7 +23,6 @@ export function watchInPage(moment: 'start' | 'ask' | 'end'): string | null {
   }
   const { reached } = world.kelvoWatch ?? {};
   world.kelvoWatch?.end();
-  delete world.kelvoWatch;
   if (moment === 'end') return reached ?? null;
 
   const typed = (world.kelvoTyped ??= new WeakSet());
@@ -52,13 +51,17 @@ export function watchInPage(moment: 'start' | 'ask' | 'end'): string | null {
     watch.reached ??= `${tagName} ${(ariaLabel ?? textContent ?? '').trim().slice(0, 60)}`.trim();
   };
   const windows: Window[] = [window];
+  // It may be in a frame of a shadow root, which no document lists.
+  const lookedAt = world.kelvoSeen?.element?.ownerDocument.defaultView;
+  if (lookedAt && lookedAt !== window) windows.push(lookedAt);
+  /** Frames of other sites can't be listened to, and one may slide under the pointer. */
+  const closed: { style: CSSStyleDeclaration; usual: string }[] = [];
   for (const each of windows) {
-    for (let index = 0; index < each.length && windows.length < 50; index += 1) {
-      const frame = each[index];
-      try {
-        if (frame?.document) windows.push(frame);
-      } catch {
-        // Another site's: it can't be listened to.
+    for (const frame of each.document.querySelectorAll('iframe, frame, object, embed')) {
+      const { contentDocument, contentWindow, style } = frame as HTMLIFrameElement;
+      if (!contentDocument) closed.push({ style, usual: style.pointerEvents });
+      else if (contentWindow && !windows.includes(contentWindow) && windows.length < 50) {
+        windows.push(contentWindow);
       }
     }
   }
@@ -71,19 +74,16 @@ export function watchInPage(moment: 'start' | 'ask' | 'end'): string | null {
       }
     }
   };
-  const timer = setTimeout(() => {
+  const end = (): void => {
+    clearTimeout(timer);
     forAll('removeEventListener');
+    for (const { style, usual } of closed) style.pointerEvents = usual;
     delete world.kelvoWatch;
-  }, LONGEST_MS);
-  const watch = {
-    page: document.documentElement,
-    reached: undefined as string | undefined,
-    end() {
-      clearTimeout(timer);
-      forAll('removeEventListener');
-    },
   };
+  const timer = setTimeout(end, LONGEST_MS);
+  const watch = { page: document.documentElement, reached: undefined as string | undefined, end };
   world.kelvoWatch = watch;
+  for (const { style } of closed) style.setProperty('pointer-events', 'none', 'important');
   forAll('addEventListener');
   return null;
 }
