@@ -24,6 +24,7 @@ export async function runProbeSteps(
   { steps }: Pick<ProbeCase, 'steps'>,
   allowedHosts: readonly string[],
 ): Promise<ProbeOutcome> {
+  await driver.evaluate(withFrames, null);
   const before = await readPageLog(driver);
   const done: ProbeOutcome['steps'][number][] = [];
   for (const step of steps) {
@@ -58,6 +59,13 @@ export async function readPageLog(
   }, null);
   return { writes: textsOf(parseJson(writes ?? '')), reads: textsOf(parseJson(reads ?? '')) };
 }
+
+/** Runs in the page, and settles once its frames have loaded. */
+const withFrames = () =>
+  new Promise<void>((resolve) => {
+    if (document.readyState === 'complete') resolve();
+    else addEventListener('load', () => resolve());
+  });
 
 /** Runs in the page. */
 function centreInPage({ sel, in: within }: ProbeTarget): { x: number; y: number } {
