@@ -1,5 +1,6 @@
 import { chmod, copyFile, mkdir, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
 
 import { build } from 'esbuild';
 
@@ -9,6 +10,14 @@ const root = join(import.meta.dirname, '..');
 
 /** Where the built program lies; its main script is `main.js` in it. */
 export const PROGRAM_FOLDER = join(root, 'dist');
+
+/**
+ * Packages of many small files, which take longer to find at the start than all of the program's own to
+ * load. Of zod, only what `import * as z` is seen to use comes along.
+ */
+const BUNDLED_PACKAGES = Object.fromEntries(
+  ['zod', 'semver'].map((name) => [name, fileURLToPath(import.meta.resolve(name))]),
+);
 
 /** Builds into a folder below the project, where the program finds its packages. */
 export async function buildProgram(folder: string = PROGRAM_FOLDER): Promise<void> {
@@ -25,6 +34,7 @@ export async function buildProgram(folder: string = PROGRAM_FOLDER): Promise<voi
       target: 'node20',
       splitting: true,
       packages: 'external',
+      alias: BUNDLED_PACKAGES,
       sourcemap: true,
       define: {
         BUILT_FIREBASE_WEB_API_KEY: JSON.stringify(process.env['KELVO_FIREBASE_WEB_API_KEY'] ?? ''),

@@ -1,4 +1,4 @@
-import { z, type ZodRawShape } from 'zod';
+import * as z from 'zod';
 
 import type { UnknownRecord } from '../../shared/input.ts';
 import { type KelvoTool, type RegistryDeps, shortToolName } from './toolTypes.ts';
@@ -8,7 +8,7 @@ type Callback = 'onCard' | 'onReply' | 'onBriefing' | 'onMobileAnswer';
 interface TerminalToolDefinition<Name extends Callback> {
   readonly name: string;
   readonly description: string;
-  readonly input: ZodRawShape;
+  readonly input: z.ZodRawShape;
   /** Where the run takes the product. */
   readonly callback: Name;
   /** Hands the product to the run. False when the arguments don't make one. */

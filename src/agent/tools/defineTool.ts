@@ -1,4 +1,4 @@
-import { z, type ZodRawShape } from 'zod';
+import * as z from 'zod';
 
 import type { UnknownRecord } from '../../shared/input.ts';
 import type { ToolResult } from './toolResult.ts';
@@ -8,7 +8,7 @@ interface ToolDefinition {
   readonly name: string;
   readonly description: string;
   /** Defaults stand in the fields' descriptions alone: not every provider's loop checks arguments. */
-  readonly input: ZodRawShape;
+  readonly input: z.ZodRawShape;
   readonly gated?: boolean;
   run(args: UnknownRecord, deps: RegistryDeps): Promise<ToolResult>;
 }

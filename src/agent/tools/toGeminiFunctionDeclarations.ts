@@ -1,4 +1,4 @@
-import { z } from 'zod';
+import * as z from 'zod';
 
 import { asRecord, isRecord, type UnknownRecord } from '../../shared/input.ts';
 import { type KelvoTool, shortToolName } from './toolTypes.ts';

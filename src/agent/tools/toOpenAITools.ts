@@ -1,5 +1,5 @@
 import type { FunctionTool } from 'openai/resources/responses/responses';
-import { z } from 'zod';
+import * as z from 'zod';
 
 import { type KelvoTool, shortToolName } from './toolTypes.ts';
 

@@ -2,7 +2,7 @@ import { createReadStream } from 'node:fs';
 import { mkdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { dirname, relative, resolve } from 'node:path';
 
-import { z } from 'zod';
+import * as z from 'zod';
 
 import { textField, type UnknownRecord } from '../../../shared/input.ts';
 import { isWithin, realPathOf } from '../../../localRepoServer/services/repoPathGuard.ts';

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 
-import { z } from 'zod';
+import * as z from 'zod';
 
 import { textField } from '../../../shared/input.ts';
 import { runProgram } from '../../../shared/runProgram.ts';

@@ -1,4 +1,4 @@
-import { z } from 'zod';
+import * as z from 'zod';
 
 import { textField, textsOf, type UnknownRecord } from '../../../shared/input.ts';
 import { cutText } from '../../../shared/text.ts';

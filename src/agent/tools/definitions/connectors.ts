@@ -1,4 +1,4 @@
-import { z } from 'zod';
+import * as z from 'zod';
 
 import type { UnknownRecord } from '../../../shared/input.ts';
 import type { ConnectorDeps } from '../../connectors/connectorDeps.ts';

@@ -1,4 +1,4 @@
-import { z } from 'zod';
+import * as z from 'zod';
 
 import type { KelvoTool } from '../toolTypes.ts';
 import { defineTool } from '../defineTool.ts';

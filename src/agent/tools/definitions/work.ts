@@ -1,4 +1,4 @@
-import { z } from 'zod';
+import * as z from 'zod';
 
 import { textField } from '../../../shared/input.ts';
 import { BROWSE_TOOL_NAME } from '../../browse/browseToolName.ts';
