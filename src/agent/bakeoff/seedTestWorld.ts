@@ -1,4 +1,3 @@
-import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 
 import { saveMeetingAnalysis } from '../../memory/analysisStore.ts';
@@ -9,7 +8,9 @@ import { addProjectMemoryEntry, type ProjectMemorySection } from '../../memory/p
 import { SERIES_RECORD_TYPE } from '../../memory/seriesStore.ts';
 import { createTranscriptStore } from '../../memory/transcriptStore.ts';
 import { envText } from '../../shared/env.ts';
+import { asRecord } from '../../shared/input.ts';
 import { keepExchange } from '../mobile/questions/qaCards.ts';
+import { readJsonFile } from './jsonFile.ts';
 
 /** The invented meetings and notes that benches start from. */
 export interface TestWorld {
@@ -53,15 +54,18 @@ interface SeedOptions {
   readonly now: string;
 }
 
-export function readTestWorld(path: string = TEST_WORLD_PATH): TestWorld {
-  return JSON.parse(readFileSync(path, 'utf8')) as TestWorld;
+export async function readTestWorld(path: string = TEST_WORLD_PATH): Promise<TestWorld> {
+  const content = await readJsonFile(path);
+  const { meetings, projectMemory } = asRecord(content);
+  if (Array.isArray(meetings) && Array.isArray(projectMemory)) return content as TestWorld;
+  throw new Error(`${path} holds no test world`);
 }
 
 export async function seedTestWorldStore({
   worldPath,
   ...options
 }: SeedOptions & { readonly worldPath?: string }): Promise<SeededStore> {
-  return await seedWorld(readTestWorld(worldPath), options);
+  return await seedWorld(await readTestWorld(worldPath), options);
 }
 
 export interface SeededStore {

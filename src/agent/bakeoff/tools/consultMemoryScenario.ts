@@ -57,7 +57,7 @@ options from the environment:
     const { env } = process;
     env['TZ'] = TIME_ZONE;
     const hasRecall = envText(env, 'CM_RECALL') === '1';
-    const world = readConsultWorld(hasRecall);
+    const world = await readConsultWorld(hasRecall);
     const heads = readList(envText(env, 'CM_HEADS') ?? 'none');
     const unknown = heads.filter((head) => !Object.hasOwn(HEAD_CHARS, head));
     if (unknown.length > 0) throw new Error(`CM_HEADS: not known: ${unknown.join(', ')}`);
@@ -147,8 +147,8 @@ options from the environment:
 });
 
 /** The lesson lies far back; newer notes and meetings push it out of what every prompt holds. */
-function readConsultWorld(hasRecall: boolean): TestWorld {
-  const world = readTestWorld(join(TEST_WORLD_FOLDER, 'consultWorld.json'));
+async function readConsultWorld(hasRecall: boolean): Promise<TestWorld> {
+  const world = await readTestWorld(join(TEST_WORLD_FOLDER, 'consultWorld.json'));
   const isIn = (entry: object) => hasRecall || !('recallOnly' in entry);
   return {
     ...world,
