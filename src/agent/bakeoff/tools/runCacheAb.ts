@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 
-import { positiveOr, readCount, runCommand, withTidyUp } from '../commandLine.ts';
+import { readCount, runCommand, withTidyUp } from '../commandLine.ts';
 import { createGeminiCacheWarmer, openContextCaches } from '../contextCaches.ts';
 import { DEFAULT_CACHE_AB_MODEL, renderCacheAb, runCacheAb } from '../gather/cacheAb.ts';
 import { assertVerdict, readCasesToRun } from '../gather/gatherCases.ts';
@@ -20,17 +20,18 @@ without a cache. stampHead gives the cases such a beginning. It takes a Google k
   },
   isPaid: true,
   failure: '[cache-ab] failed:',
-  async run({ cases: file, model = DEFAULT_CACHE_AB_MODEL, ttl, out, ...more }) {
+  async run({ cases: file, model = DEFAULT_CACHE_AB_MODEL, out, ...more }) {
     if (!file) throw new Error('missing --cases <gatherCases.json>');
     const googleApiKey = googleKey();
     if (!googleApiKey)
       throw new Error('GOOGLE_API_KEY required (gather + cache create are Gemini)');
     const maxTurns = readCount(more.maxTurns, '--maxTurns');
+    const ttlSeconds = readCount(more.ttl, '--ttl');
     const cases = await readCasesToRun(file);
     console.log(`[cache-ab] ${cases.length} cases · ${model} · baseline vs explicit-cache`);
     const reportFile = newReportFile(out ?? join('bakeoff-runs', 'cache-ab'), `report-${model}`);
     const caches = await openContextCaches(googleApiKey);
-    const cacheWarmer = createGeminiCacheWarmer(caches, positiveOr(ttl, 600));
+    const cacheWarmer = createGeminiCacheWarmer(caches, ttlSeconds);
     const run = () =>
       runCacheAb(cases, {
         googleApiKey,

@@ -162,11 +162,12 @@ async function readIdentity(path: string): Promise<ProjectIdentity> {
   return content as unknown as ProjectIdentity;
 }
 
-async function openArchive(
-  userId: string | undefined,
-  root = join(defaultUserDataFolder(process.env), 'memory'),
-) {
-  if (!userId) return undefined;
+async function openArchive(userId: string | undefined, givenRoot: string | undefined) {
+  if (!userId) {
+    if (givenRoot) throw new Error('--meetings-root needs --meetings-user');
+    return undefined;
+  }
+  const root = givenRoot ?? join(defaultUserDataFolder(process.env), 'memory');
   const folder = findPartition(root, userId) ?? join(root, userId);
   const memory = findMemory(join(folder, 'store.db'), userId);
   const archive = await snapshotMemory(memory.db, userId);
