@@ -1,5 +1,7 @@
 import type * as Electron from 'electron';
 
+import type { GuardableRouter } from '../trust/senderGuard.ts';
+
 /**
  * The part of the desktop shell that the program uses, in Electron's own types. Two shells give it:
  * Electron itself, and plain Node with a Chromium window.
@@ -50,20 +52,7 @@ export interface ShellApp {
   readonly dock?: { hide(): void } | undefined;
 }
 
-export type ShellRouter = Pick<
-  Electron.IpcMain,
-  | 'handle'
-  | 'handleOnce'
-  | 'removeHandler'
-  | 'on'
-  | 'once'
-  | 'addListener'
-  | 'prependListener'
-  | 'prependOnceListener'
-  | 'off'
-  | 'removeListener'
-  | 'removeAllListeners'
->;
+export type ShellRouter = GuardableRouter & Pick<Electron.IpcMain, 'removeAllListeners'>;
 
 export type ShellSession = Pick<
   Electron.Session,

@@ -1,5 +1,6 @@
 import { errorText } from '../../../shared/errors.ts';
 import { asRecord } from '../../../shared/input.ts';
+import { repeatLater } from '../../../shared/startRepeating.ts';
 import type { AnswerMobileQuestion, MobileAnswerResult, MobileUser } from '../answerPort.ts';
 import {
   type MobileAnswerV1,
@@ -87,12 +88,10 @@ export function createQuestionRuns(deps: QuestionRunsDeps) {
   ): Promise<MobileAnswerResult> {
     const throttle = createStatusNoteThrottle(now);
     let isCancelled = false;
-    const heartbeat = setInterval(() => {
-      void postStatus(user.userId, rowId, trigger).then((reply) => {
-        isCancelled ||= saysCancelled(reply);
-      });
+    const stopHeartbeat = repeatLater(async () => {
+      const reply = await postStatus(user.userId, rowId, trigger);
+      isCancelled ||= saysCancelled(reply);
     }, heartbeatMs);
-    heartbeat.unref();
     try {
       return await runAnswer(question, user, {
         onToolStart(toolName) {
@@ -104,7 +103,7 @@ export function createQuestionRuns(deps: QuestionRunsDeps) {
     } catch {
       return { ok: false, errorCode: 'RUN_THREW' };
     } finally {
-      clearInterval(heartbeat);
+      stopHeartbeat();
     }
   }
 
