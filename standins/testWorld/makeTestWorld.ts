@@ -7,7 +7,9 @@ import { makeSampleRepository } from '../repository/makeSampleRepository.ts';
 import { daysAgo, PRIYA } from '../services/people.ts';
 
 /** Makes the storefront's repository and a memory of the test world's meetings in the folder. */
-export async function makeTestWorld(folder: string): Promise<{ repo: string; userData: string }> {
+export async function makeTestWorld(
+  folder: string,
+): Promise<{ repo: string; userData: string; store: string }> {
   const repo = join(folder, 'storefront');
   const files = JSON.parse(
     readFileSync(join(import.meta.dirname, 'storefront.json'), 'utf8'),
@@ -18,7 +20,8 @@ export async function makeTestWorld(folder: string): Promise<{ repo: string; use
   const userData = join(folder, 'data');
   const userId = 'test-world';
   const { db } = await seedTestWorldStore({ userId, now: new Date().toISOString() });
-  await db.backup(join(partitionFolder(join(userData, 'memory'), userId), 'store.db'));
+  const store = join(partitionFolder(join(userData, 'memory'), userId), 'store.db');
+  await db.backup(store);
   db.close();
-  return { repo, userData };
+  return { repo, userData, store };
 }
