@@ -7,8 +7,10 @@ const MAX_REDIRECTS = 5;
  * their own, and what is sent, along to any other. A redirect that isn't followed is the reply.
  */
 export function withinHost(fetchFn: FetchFn): FetchFn {
-  return async (address, init) => {
-    let url = address instanceof Request ? address.url : address.toString();
+  return async (address, given) => {
+    const isRequest = address instanceof Request;
+    const init = isRequest ? { ...(await partsOf(address)), ...given } : given;
+    let url = isRequest ? address.url : address.toString();
     for (let redirects = 0; ; redirects += 1) {
       const reply = await fetchFn(url, { ...init, redirect: 'manual' });
       const isPlain = init?.method === undefined || init.method === 'GET';
@@ -23,4 +25,10 @@ export function withinHost(fetchFn: FetchFn): FetchFn {
       url = next.href;
     }
   };
+}
+
+/** With the body as bytes, which can be sent again. */
+async function partsOf(request: Request): Promise<RequestInit> {
+  const { method, headers, signal } = request;
+  return { method, headers, signal, ...(request.body && { body: await request.arrayBuffer() }) };
 }
