@@ -30,7 +30,7 @@ export function createLineFiles(
 }
 
 async function appendPrivately(file: string, line: Line): Promise<void> {
-  await mkdir(dirname(file), { recursive: true });
+  await mkdir(dirname(file), { recursive: true, mode: 0o700 });
   await endTornLine(file);
   await appendFile(file, line, { mode: 0o600 });
 }

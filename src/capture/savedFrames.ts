@@ -36,7 +36,7 @@ export function createFrameStore(options: {
       const meetingId = meeting;
       const folder = join(root, meetingId);
       const file = `${source}-${tsMs}.jpg`;
-      await mkdir(folder, { recursive: true });
+      await mkdir(folder, { recursive: true, mode: 0o700 });
       await writeFile(join(folder, file), base64, { encoding: 'base64', mode: 0o600 });
       const index = join(folder, 'index.jsonl');
       const line = JSON.stringify({ meetingId, source, tsMs, file });

@@ -122,8 +122,9 @@ export function findBundle(meetingId: string, root: string = corpusRoot()): Corp
 
 export async function ensureCorpusDir(meetingId: string, root?: string): Promise<CorpusPaths> {
   const paths = corpusPaths(meetingId, root);
-  await mkdir(paths.framesDir, { recursive: true });
-  await mkdir(paths.runsDir, { recursive: true });
+  // Other people of this machine must not hear the meeting.
+  await mkdir(paths.framesDir, { recursive: true, mode: 0o700 });
+  await mkdir(paths.runsDir, { recursive: true, mode: 0o700 });
   return paths;
 }
 

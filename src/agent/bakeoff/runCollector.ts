@@ -114,7 +114,7 @@ export class BakeoffCollector {
   }
 
   #write(line: string): void {
-    mkdirSync(this.runDir, { recursive: true });
+    mkdirSync(this.runDir, { recursive: true, mode: 0o700 });
     appendFileSync(join(this.runDir, 'events.ndjson'), line);
   }
 }

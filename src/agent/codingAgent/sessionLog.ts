@@ -47,7 +47,7 @@ export function createSessionLog(folder: string): SessionLog {
     if (events.length === 0) return;
     const file = fileOf(ref);
     try {
-      mkdirSync(folder, { recursive: true });
+      mkdirSync(folder, { recursive: true, mode: 0o700 });
       const start = !whole.has(ref) && endsTorn(file) ? '\n' : '';
       const lines = events.map((event) => `${JSON.stringify(event)}\n`);
       appendFileSync(file, start + lines.join(''), { mode: 0o600 });

@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 
 import { beforeEach, expect, test, vi } from 'vitest';
@@ -36,7 +36,9 @@ test('a meeting becomes a bundle, with its sound in the order in which it came',
   const mic = { device: 'Headset', healthy: false, fault: 'guess' };
   expect(await recorder.start('mtg-1', { userId: 'u', mic })).toEqual({ ok: true });
   await Promise.all([1, 2, 3].map((number) => recorder.pushAudio(piece(number, 16_384))));
-  const { audioWav } = corpusPaths('mtg-1', root);
+  const { audioWav, dir } = corpusPaths('mtg-1', root);
+  // Nobody else on the machine may hear it.
+  expect(statSync(dir).mode & 0o777).toBe(0o700);
   const file = readFileSync(audioWav);
   expect([file.length, file.readUInt32LE(4), file.readUInt32LE(40)]).toEqual([
     44 + 19_200,

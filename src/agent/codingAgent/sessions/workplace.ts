@@ -78,7 +78,8 @@ async function makeFolder(workspace: string, draft: CodingDraft): Promise<string
   for (;;) {
     const name = await freeName(workspace, draft, draft.worktreeName);
     const folder = folderOf(workspace, draft, name);
-    await mkdir(dirname(folder), { recursive: true });
+    // The repository may lie where nobody else can read it.
+    await mkdir(dirname(folder), { recursive: true, mode: 0o700 });
     try {
       await mkdir(folder);
       return name;

@@ -34,7 +34,7 @@ export async function writeHedgeAudit(
   withheld: readonly Withheld[],
 ): Promise<number> {
   const picked = pickWithheld(withheld);
-  await mkdir(join(out, 'clips'), { recursive: true });
+  await mkdir(join(out, 'clips'), { recursive: true, mode: 0o700 });
   for (const [index, { a, b }] of picked.entries()) {
     await writeClip(join(out, clipName('hedge', index)), recording, a / 1000, b / 1000);
   }

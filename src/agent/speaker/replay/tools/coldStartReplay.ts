@@ -53,7 +53,7 @@ page on which you name the voices; the second one teaches a new store these name
     );
     assertWritableFolder(out);
     const embedder = needEmbedder('no TitaNet embedder');
-    await mkdir(join(out, 'clips'), { recursive: true });
+    await mkdir(join(out, 'clips'), { recursive: true, mode: 0o700 });
     console.log(`${meetings.length} unlabelled bundles before ${shortId(before)}`);
 
     const queue: QueuedVoice[] = [];

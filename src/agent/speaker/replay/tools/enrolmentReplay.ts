@@ -45,7 +45,7 @@ well it knew them each time. Other replays read the store that it leaves behind.
       throw new Error(`no recording in ${root} has its speakers written down`);
     assertWritableFolder(out);
     const embedder = needEmbedder('No TitaNet embedder');
-    await mkdir(join(out, 'clips'), { recursive: true });
+    await mkdir(join(out, 'clips'), { recursive: true, mode: 0o700 });
 
     const reports: MeetingReport[] = [];
     const spans: HeardSpan[] = [];
