@@ -12,6 +12,8 @@ test.each([
   ['db01.corp failover', 'db01.corp'],
   ['cache.internal.payments', 'cache.internal'],
   ['why does ord-421 fail', 'ord-421'],
+  ['why does ORD\u2011421 fail', 'ORD-421'],
+  ['ORD\u200b–421', 'ORD-421'],
   ['mail mira@shop.kelvo.example', 'shop.kelvo.example'],
 ])('"%s" does not leave the machine', (query, matched) => {
   expect(scrubWebSearchQuery(query, POLICY)).toMatchObject({ allowed: false, matched });

@@ -61,11 +61,20 @@ export function scrubWebSearchQuery(
       'query contains an internal domain/email — web search is public-only, remove it',
     ]),
   ];
+  const plain = inPlainCharacters(text);
   for (const [rule, reason] of rules) {
-    const matched = rule.exec(text)?.[0];
+    const matched = rule.exec(plain)?.[0];
     if (matched !== undefined) return { allowed: false, reason, matched };
   }
   return { allowed: true, query: text };
+}
+
+/** Models write other dashes into a ticket's id, and invisible characters: search engines read them alike. */
+function inPlainCharacters(text: string): string {
+  return text
+    .normalize('NFKC')
+    .replace(/\p{Cf}/gu, '')
+    .replace(/[\p{Pd}\u2212]/gu, '-');
 }
 
 /** The filled entries as patterns that match just these texts. */
