@@ -72,7 +72,9 @@ meetings are those that standins/testWorld/writeTestWorld.ts writes.`,
     }
     const sandboxExec = sandboxProgram(false);
     if (!existsSync(sandboxExec)) {
-      throw new Error(`the shell sandbox ${sandboxExec} is missing: no command could run`);
+      throw new Error(
+        `the shell sandbox ${sandboxExec} is missing, so no command could run: npm start prints KELVO_SANDBOX_EXEC for another`,
+      );
     }
     const model = resolveRoleModel(role as ModelRole, process.env, 'google');
     const apiKey = googleKey();
