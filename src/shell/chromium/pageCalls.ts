@@ -86,12 +86,15 @@ export function createPageCalls(
       arguments: [{ value: id }],
     });
     const { uuid } = await session.send('IO.resolveBlob', { objectId: result.objectId! });
+    const handle = `blob:${uuid}`;
     const parts: Buffer[] = [];
     for (;;) {
-      const part = await session.send('IO.read', { handle: `blob:${uuid}`, size: 32_000_000 });
+      const part = await session.send('IO.read', { handle, size: 32_000_000 });
       parts.push(Buffer.from(part.data, part.base64Encoded ? 'base64' : 'utf8'));
       if (part.eof) break;
     }
+    // Otherwise the browser keeps all of it: after some hours of meetings it would run out of memory.
+    session.post('IO.close', { handle });
     session.post('Runtime.releaseObject', { objectId: result.objectId! });
     return Buffer.concat(parts).toString('utf8');
   }
