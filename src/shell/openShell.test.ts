@@ -22,12 +22,18 @@ const ONLY_COPY = `
   setInterval(() => undefined, 1000);`;
 
 test.concurrent.each([
-  ['the browser ends with a program that is killed', 'program', 'SIGKILL', 'shown\n'],
-  ['the browser ends with a program that is told to end', 'program', 'SIGTERM', 'shown\nquits\n'],
-  ['a program whose browser is killed ends in order', 'browser', 'SIGKILL', 'shown\nquits\n'],
+  ['the browser ends with a program that is killed', 'program', 'SIGKILL', 'shown\n', null],
+  [
+    'the browser ends with a program that is told to end',
+    'program',
+    'SIGTERM',
+    'shown\nquits\n',
+    0,
+  ],
+  ['a program whose browser is killed ends in order', 'browser', 'SIGKILL', 'shown\nquits\n', 1],
 ] as const)(
   '%s',
-  async (_name, target, signal, said) => {
+  async (_name, target, signal, said, exitCode) => {
     const folder = mkdtempSync(join(tmpdir(), 'kelvo-life-'));
     const program = spawn(
       process.execPath,
@@ -50,8 +56,9 @@ test.concurrent.each([
       expect(isRunning(browser)).toBe(true);
 
       process.kill(target === 'browser' ? browser : program.pid!, signal);
-      await once(program, 'close');
+      const [code] = await once(program, 'close');
       await vi.waitFor(() => expect(isRunning(browser)).toBe(false), 5_000);
+      expect(code).toBe(exitCode);
       expect(output.replace(/^\[shell\].*\n/gm, '')).toBe(said);
     } finally {
       program.kill('SIGKILL');

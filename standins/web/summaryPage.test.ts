@@ -9,11 +9,17 @@ test('a meeting that is over is summarised once, under its name in the calendar;
   const standin = await startWebStandin({ port: 0 });
   const asked: UnknownRecord[] = [];
   let answer = (_diag: Partial<EnrichmentDiag>): void => undefined;
+  let looks = 0;
+  let meetings: object[] = [];
   const scheduledAt = new Date(Date.now() - 120_000).toISOString();
   const window = await openTestWindow(standin, (router) => {
     router.handle('asr-config:get', () => ({ windowMs: 500 }));
     router.handle('provider:get', () => ({ provider: 'openai' }));
-    router.handle('meetings:list', () => ({ ok: true, meetings: [] }));
+    router.handle('meetings:list', () => {
+      looks += 1;
+      return { ok: true, meetings };
+    });
+    router.handle('meetings:getAnalysis', () => ({ ok: true, analysis: null }));
     router.handle('live-asr:window', (_event, { windowStartMs: tsMs }) => ({
       ok: true,
       utterances: [{ speaker: 'Priya', text: 'Hello.', isZarn: false, tsMs }],
@@ -69,9 +75,23 @@ test('a meeting that is over is summarised once, under its name in the calendar;
     await vi.waitFor(() => expect(asked).toHaveLength(2), 10_000);
     await window.load();
     await until(`document.querySelector('.window')`);
-    await evaluate(`location.hash = 'meetings'`);
+    // It looks again every so often, and here a hundred times as often.
+    await evaluate(`(() => {
+      const wait = setTimeout;
+      globalThis.setTimeout = (task, ms) => wait(task, ms / 100);
+      location.hash = 'meetings';
+    })()`);
     await says('meetings', 'Writing the summary');
     expect(asked[1]).toEqual(asked[0]);
+    looks = 0;
+    await evaluate(`new Promise((done) => setTimeout(done, 50_000))`);
+    expect(looks).toBeGreaterThan(1);
+    expect(looks).toBeLessThan(25);
+    const { meetingId } = asked[0]!;
+    const shortSummary = 'Retries stay.';
+    const row = { meetingId, createdAt: new Date().toISOString(), shortSummary };
+    meetings = [{ ...row, decisions: 0, actions: 0 }];
+    await says('meetings', shortSummary);
   } finally {
     answer({ stage: 'ok' });
     await window.close();

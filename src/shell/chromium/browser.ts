@@ -189,7 +189,8 @@ export function launchBrowser(options: BrowserOptions): Browser {
       second.on('error', () => undefined);
     },
     close() {
-      isClosing = true;
+      // With the last window of a browser that has crashed, the program closes it as well.
+      isClosing ||= !child.stdio[4]?.destroyed;
       protocol.post('Browser.close');
       setTimeout(() => child.kill('SIGKILL'), CLOSE_MS).unref();
     },

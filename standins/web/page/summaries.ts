@@ -31,8 +31,8 @@ export type SummaryState =
 export interface Summaries {
   /** Never fails: what came of it is told. */
   write(meeting: Finished): Promise<void>;
-  /** None when this page hasn't asked for it. */
-  of(meetingId: string): SummaryState | undefined;
+  /** None when this page hasn't asked for it, or when the newest one, of `writtenAt`, is the answer. */
+  of(meetingId: string, writtenAt?: number): SummaryState | undefined;
   listen(listener: (meetingId: string) => void): void;
 }
 
@@ -43,6 +43,8 @@ const LOOK_AGAIN_MS = 3000;
 export function createSummaries(session: Session): Summaries {
   const listeners: ((meetingId: string) => void)[] = [];
   const states = new Map<string, SummaryState>();
+  /** About to be looked at again. */
+  const awaited = new Set<string>();
   const markOf = (id: string): string => `kelvo.summary.${session.account.id}.${id}`;
   const tell = (id: string): void => listeners.forEach((listener) => listener(id));
   const set = (id: string, state: SummaryState): void => {
@@ -62,12 +64,19 @@ export function createSummaries(session: Session): Summaries {
       localStorage.removeItem(markOf(id));
       set(id, state);
     },
-    of(id) {
+    of(id, writtenAt = 0) {
       const state = states.get(id);
       const askedAt = Number(localStorage.getItem(markOf(id)));
-      if (state || Date.now() - askedAt > WRITES_FOR_MS) return state;
-      // Nobody tells this page when it is there.
-      setTimeout(() => tell(id), LOOK_AGAIN_MS);
+      const isOver = writtenAt > askedAt || Math.abs(Date.now() - askedAt) > WRITES_FOR_MS;
+      if (state || isOver) return state;
+      // Nobody tells this page when it is there. Whoever is told asks again, and often more than once.
+      if (!awaited.has(id)) {
+        awaited.add(id);
+        setTimeout(() => {
+          awaited.delete(id);
+          tell(id);
+        }, LOOK_AGAIN_MS);
+      }
       return 'writing';
     },
     listen: (listener) => void listeners.push(listener),

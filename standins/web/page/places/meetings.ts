@@ -30,6 +30,8 @@ export const meetingsPlace: Place = {
     const page = el('article', { className: 'read' });
     stage.append(page);
     const cards = createPastCards(context, stage, foot);
+    const summaryOf = ({ id, row }: Entry): SummaryState | undefined =>
+      summaries.of(id, row && Date.parse(row.createdAt));
     let path: readonly string[] = [];
     /** Back from a transcript, the list is where it was. */
     let listTop = 0;
@@ -45,7 +47,7 @@ export const meetingsPlace: Place = {
       return byDay(
         entries,
         ({ startedAt }) => startedAt,
-        (entry) => line(entry, entry === chosen, summaries.of(entry.id)),
+        (entry) => line(entry, entry === chosen, summaryOf(entry)),
         'entries',
       );
     });
@@ -53,7 +55,7 @@ export const meetingsPlace: Place = {
     /** What is being read stays as it is while other meetings get their summaries. */
     let shown = '';
     const showPage = (entry: Entry | undefined): void => {
-      const state = entry && summaries.of(entry.id);
+      const state = entry && summaryOf(entry);
       const key = JSON.stringify([entry?.id, entry?.row?.createdAt, state]);
       if (key === shown) return;
       shown = key;
@@ -94,7 +96,7 @@ export const meetingsPlace: Place = {
     const contentOf = async (entry: Entry): Promise<Child[]> => {
       const part = path[1] === TRANSCRIPT ? TRANSCRIPT : CARD;
       const links = await cards.links(entry.id, `#meetings/${entry.id}/${part}`).catch(() => []);
-      const state = summaries.of(entry.id);
+      const state = summaryOf(entry);
       const write = () => summaries.write(entry.transcript ?? entry);
       if (entry.row) {
         const [{ analysis }, learnt] = await Promise.all([
