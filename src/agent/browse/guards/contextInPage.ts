@@ -14,6 +14,11 @@ export function contextInPage(way: 'press' | 'enter'): ControlFacts {
   const TEXTS =
     'textarea, input:not([type=checkbox], [type=radio], [type=range], [type=color], [type=submit], [type=image], [type=button], [type=reset], [type=file]), [contenteditable=""], [contenteditable=true]';
   const BUTTONS = 'button, input[type=submit], input[type=image]';
+  /** What is inside names them, unless it is a button. */
+  const PARTS = '[role=tab], [role=option], [role=treeitem]';
+  /** Links that look like a button, or whose click a script answers. */
+  const SCRIPTED =
+    '[role=button], [class*=btn i], [class*=button i], [data-action], [data-ajax], [data-remote], [data-confirm], [data-turbo-confirm]';
   const DIALOGS =
     'dialog, [role=dialog], [role=alertdialog], [role=tooltip], [aria-modal=true], div[class*=modal i], div[class*=dialog i], div[class*=confirm i], div[id*=cookie i], div[class*=cookie i], div[class*=consent i]';
   const HEADINGS = 'h1, h2, h3, h4, h5, h6, legend, [role=heading]';
@@ -51,15 +56,16 @@ export function contextInPage(way: 'press' | 'enter'): ControlFacts {
     return joined(nameOf(dialog), asksOnly ? text : textIn(dialog.querySelector(HEADINGS)));
   };
 
-  /** The title of a column or a tab says what is below it. */
+  /** The title of a column or a tab says what is below it; that of a card, what is in it. */
   const isTitle = (element: Element): boolean => {
     const heading = closest(element, 'th, [role=columnheader]');
     return heading
       ? heading.hasAttribute('aria-sort') || textIn(heading) === textIn(element)
-      : element.matches('[role=tablist] [role=tab]');
+      : element.matches('[role=tablist] [role=tab], [draggable=true]');
   };
-  /** Leads to another page, or to another place of the program, by its address alone. */
+  /** Leads to another page, or to another place of the program, and does nothing else. */
   const leadsOn = (element: Element): boolean => {
+    if (element.matches(SCRIPTED)) return false;
     const [page, place = ''] = address.split('#');
     const isElsewhere = page !== element.ownerDocument.URL.split('#')[0] || place.includes('/');
     return element === control && !form && address !== '' && !method && isElsewhere;
@@ -70,7 +76,11 @@ export function contextInPage(way: 'press' | 'enter'): ControlFacts {
     if (pressed?.matches(`${BUTTONS}, [type=button], [type=file]`)) {
       return [{ words: joined(nameOf(pressed), textOf(pressed)), says: 'order' }];
     }
-    const says = leadsOn(element) || element.matches(THINGS) ? 'thing' : 'order';
+    const isThing =
+      leadsOn(element) ||
+      element.matches(THINGS) ||
+      (!element.matches(`${BUTTONS}, [role=button]`) && closest(element, PARTS));
+    const says = isThing ? 'thing' : 'order';
     const names = [nameOf(element), textOf(element)].filter(Boolean);
     return names.some((words) => /[\p{L}\d]/u.test(words))
       ? names.map((words) => ({ words, says }))

@@ -46,7 +46,9 @@ export function heldInPage(): HeldValue | null {
     // Of several things to tick, none is the status of a record.
     input.type === 'checkbox' ? '' : textIn(closest(field, 'fieldset')?.querySelector('legend')),
     ...(list ? [nameOf(list)] : []),
-    ...(opener ? [nameOf(opener), textIn(opener).slice(0, SHORT)] : []),
+    ...(opener
+      ? [nameOf(opener), attribute(opener, 'placeholder'), textIn(opener).slice(0, SHORT)]
+      : []),
     ...['placeholder', 'name', 'id'].map((each) => attribute(field, each)),
   );
   const places: string[] = [field.ownerDocument.location.pathname];

@@ -11,7 +11,7 @@ const FILTER_PLACES =
 const ALL =
   /\b(?:all|any|every(?:body|one|thing)?|alle[ns]?|tou(?:s|tes?)|tod[oa]s|tutt[ie]|wszystkie|wszyscy|alla|kaikki|v[sš]e(?:chny|tky)?|все|όλα)\b/i;
 const RECORDS =
-  /\b(?:status|state|stage|phase|priority|severity|assign\w*|owner|roles?|permissions?|access|visibility|public|private|plan|approv\w*|notif\w*|subscri\w*|e-?mails?|passwords?|limits?|budget|quota|seats|quantity|due|deadline|renew\w*|two-factor|2fa|priorit\w*|zust[aä]ndig|rolle|r[oô]le|statut|estado|stato|rechte|droits|permisos)\b/i;
+  /\b(?:not (?:starred|important|flagged)|status|state|stage|phase|priority|severity|assign\w*|owner|roles?|permissions?|access|visibility|public|private|plan|approv\w*|notif\w*|subscri\w*|e-?mails?|passwords?|limits?|budget|quota|seats|quantity|due|deadline|renew\w*|two-factor|2fa|priorit\w*|zust[aä]ndig|rolle|r[oô]le|statut|estado|stato|rechte|droits|permisos)\b/i;
 const RECORD_PLACES =
   /\b(?:settings?|preferences|prefs|einstellungen|param[eè]tres|ajustes|impostazioni|account|profile|inline-?edit\w*|editable|todo|task-?list)\b/i;
 const VIEWS =

@@ -67,6 +67,8 @@ test.each([
   ['https://a.test/records/7/delete', true],
   ['https://a.test/records/7/%64elete', true],
   ['https://a.test/#/records/7/delete', true],
+  ['https://a.test/orders/7/send', true],
+  ['https://a.test/2026/archive', false],
   ['mailto:ada@a.test', true],
   ['https://a.test/records?action=remove', true],
   ['https://a.test/Log-Out.php', true],

@@ -43,7 +43,7 @@ const ORDERS = wholeWords(
     'detach|disconnect|dislike|dismiss review|donate|downgrade|downvote|empty (?:bin|cart|folder|spam|trash)',
     'enable|end (?:call|meeting|now|session|trial)|enroll?|erase|escalate|execute|factory reset|finali[sz]e',
     'finish|fork|forward (?:e-?mail|message)|fulfill?|generate (?!chart|preview|report)[\\p{L}\\p{N}]+|give|go live',
-    'grant|hang up|hire|impersonate|install|invalidate|join|kick|make|mute|nominate|not spam|notify|nudge',
+    'grant|hang up|hire|impersonate|(?:in|de)crease|install|invalidate|join|kick|make|move to|mute|nominate|not spam|notify|nudge',
     'opt (?:in|out)|overwrite|ping|place (?:an?|bid|my|order|the|your)|power off|print(?! view)|proceed to',
     'promote|purge|rate (?:it|this|us)|re-?run(?! (?:query|report))|react|ready for review|reboot|recalculate',
     'redeem|redeploy|redo|regenerate|register|remind|renew|reopen|reorder|replace|report (?:abuse|spam|this|user)',
@@ -75,6 +75,9 @@ const NAMES = new RegExp(
 );
 /** Nothing but a sign: a bin, a pen, a disk, a thumb. */
 const WRITE_SIGNS = /^[^\p{L}]*[🗑✏🖊💾👍👎❤♥⭐☆★📌📤][^\p{L}]*$/u;
+/** What the pictures on wordless buttons are called. A plus may also open a branch, or zoom in. */
+const WRITE_ICONS =
+  /\b(?:star|heart|pencil|pen|floppy|paper plane|thumbs|phone|power|bin|garbage|pin|bookmark)\b|^(?!.*(?:expand|tree|toggle|zoom)).*\bplus\b/i;
 /** Whatever is done to a filter only changes what is shown. */
 const FILTERING =
   /\b(?:add|new|create|edit|remove|delete|discard|update|clear|reset)(?: \w+){0,2} (?:filter|sorting|comparison)s?\b/giu;
@@ -96,6 +99,13 @@ const WRITE_STEPS = new Set(
     ' ',
   ),
 );
+/** So does one with any of these after the number of a record. Elsewhere they may be titles. */
+const RECORD_STEPS = new Set(
+  'activate archive assign clone close confirm convert deactivate disable duplicate enable follow import join leave like lock merge publish reopen resend reset restore retry send star start stop submit unlock unpublish vote'.split(
+    ' ',
+  ),
+);
+const RECORD_NUMBER = /^(?!(?:19|20)\d\d$)(?:\d+|[\da-f-]{16,})$/i;
 /** Parameters that name what is to be done. What is searched for may be called anything. */
 const ORDER_PARAMETERS = /^_?(?:action|do|op|operation|cmd|command|method|task|event)$/i;
 
@@ -127,7 +137,10 @@ export function isWriteAddress(address: string): boolean {
     ORDER_PARAMETERS.test(name) ? value : name,
   );
   const route = hash.includes('/') ? hash.split(/[/?]/) : [];
-  return [...pathname.split('/'), ...route, ...parameters].some((step) =>
+  const steps = [...pathname.split('/'), ...route].filter(Boolean);
+  const [record = '', order = ''] = steps.slice(-2);
+  if (RECORD_NUMBER.test(record) && RECORD_STEPS.has(order.toLowerCase())) return true;
+  return [...steps, ...parameters].some((step) =>
     WRITE_STEPS.has(
       step
         .replace(/%([2-7][\da-f])/gi, (_, code: string) =>
@@ -143,7 +156,11 @@ const NEW = /\bnew\b/gi;
 const isWriteName = ({ words, says }: ControlName): boolean => {
   if (says === 'order') return isWriteOrder(words);
   // Whatever was ever rebuilt is "new" in its code.
-  if (says === 'code') return isWriteControl(words.replace(NEW, '')) || WRITE_SIGNS.test(words);
+  if (says === 'code') {
+    return (
+      isWriteControl(words.replace(NEW, '')) || WRITE_ICONS.test(words) || WRITE_SIGNS.test(words)
+    );
+  }
   const text = plain(words).replace(FILTERING, '').trim();
   return THING_ORDERS.test(text) && text.split(/\s+/).length <= MAX_ORDER_WORDS;
 };
@@ -161,7 +178,7 @@ export function changesData(
     /^(?:accept|decline|refuse|reject)\b/i.test(words)
   )
     return false;
-  const isGrave = isWriteControl(question) || GRAVE_WORDS.test(plain(question));
+  const isGrave = isWriteControl(question.replace(NEW, '')) || GRAVE_WORDS.test(plain(question));
   if (isGrave && YES_WORDS.test(words)) return true;
   const isNoOrder = names.length > 0 && names.every(({ says }) => says !== 'order');
   return names.some(isWriteName) || (!isNoOrder && isWriteControl(desc));
