@@ -4,7 +4,7 @@ import {
   ticketDescription,
 } from '../../src/agent/bakeoff/refinement/refinementTicket.ts';
 import { daysAgo, PRIYA } from './people.ts';
-import type { Ticket } from './tickets.ts';
+import type { Ticket } from './ticket.ts';
 
 const ticket = (key: string, summary: string, age: number, ...description: string[]): Ticket => ({
   key,

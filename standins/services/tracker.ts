@@ -4,7 +4,8 @@ import type { HttpReply, SeenRequest } from '../models/scriptedServer.ts';
 import { isAtlassianAccount } from './atlassianAccount.ts';
 import { MIRA } from './people.ts';
 import { parseQuery, type Searchable } from './queries.ts';
-import { PROJECTS, type Ticket, TICKETS } from './tickets.ts';
+import type { Ticket } from './ticket.ts';
+import { PROJECTS, TICKETS } from './tickets.ts';
 
 const ROOT = '/rest/api/3/';
 
