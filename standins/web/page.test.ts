@@ -14,6 +14,7 @@ interface SentWindow {
   audioWavBase64: string;
   windowStartMs: number;
   userId: string;
+  isAskedAgain: boolean;
 }
 
 let folder: string;
@@ -25,7 +26,7 @@ beforeEach(() => {
 async function openPage(standin: WebStandin, { windowMs = 250, isAway = false } = {}) {
   const sent: SentWindow[] = [];
   const active: string[] = [];
-  const model = { isAway, isDeaf: false };
+  const model = { isAway, isDeaf: false, isSlow: false };
   const window = await openTestWindow(
     standin,
     (router) => {
@@ -43,6 +44,7 @@ async function openPage(standin: WebStandin, { windowMs = 250, isAway = false } 
       router.handle('live-asr:window', (_event, asked: SentWindow) => {
         if (model.isAway) return { ok: true, utterances: [], modelFailure: 'NETWORK' };
         sent.push(asked);
+        if (model.isSlow) return new Promise(() => undefined);
         if (model.isDeaf) return { ok: true, utterances: [] };
         const text = `Part ${sent.length}`;
         const line = { speaker: 'Priya', text, isZarn: false, tsMs: asked.windowStartMs };
@@ -161,6 +163,34 @@ test('what was heard waits for the next start of the program, and for a model th
     const sound = Buffer.from(page.sent[0]!.audioWavBase64, 'base64').subarray(44);
     // On a busy machine the browser hears less than the clock has counted.
     expect(sound.length / 64_000).toBeGreaterThan(1);
+  } finally {
+    await page.close();
+    await standin.close();
+  }
+});
+
+test('a page that is loaded anew asks again for the words that it was waiting for', async () => {
+  const standin = await startWebStandin({
+    port: 0,
+    sampleMeeting: Buffer.from(wavBase64(new Int16Array(60 * 32_000).fill(900)), 'base64'),
+    preparedVendors: () => ['Google'],
+  });
+  const page = await openPage(standin, { windowMs: 1000 });
+  try {
+    page.model.isSlow = true;
+    await page.startMeeting();
+    await vi.waitFor(() => expect(page.sent.length).toBeGreaterThan(1), 20_000);
+    page.model.isSlow = false;
+    const [first, second] = page.sent;
+    await page.load();
+    await page.until(`document.querySelector('.window')`);
+    const again = () => page.sent.filter(({ isAskedAgain }) => isAskedAgain);
+    await vi.waitFor(() => expect(again().length).toBeGreaterThan(1), 20_000);
+    const starts = again().map(({ windowStartMs }) => windowStartMs);
+    expect(starts).toEqual(expect.arrayContaining([first!.windowStartMs, second!.windowStartMs]));
+    expect(new Set(starts).size).toBe(starts.length);
+    await page.evaluate(`location.hash = 'meetings'`);
+    await page.until(`document.querySelector('.meetings a[href$=transcript]')`);
   } finally {
     await page.close();
     await standin.close();

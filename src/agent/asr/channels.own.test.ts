@@ -201,6 +201,21 @@ describe('a window of the live capture', () => {
     expect(recorder.noteTileNames.mock.calls).toEqual([[ANSWER.tileNames]]);
   });
 
+  it('is written down once, also for a page that was loaded anew and asks again', async () => {
+    const again = { ...REQUEST, isAskedAgain: true };
+    models.google.script(geminiFailures.invalidKey(), { ...says(ANSWER), delayMs: 50 });
+    vi.spyOn(console, 'error').mockImplementation(() => undefined);
+    await router.request('live-asr:window', REQUEST);
+    const replies = [again, again].map((request) => router.request('live-asr:window', request));
+    const [reply] = await Promise.all(replies);
+    expect(reply).toMatchObject({ utterances: [{ text: QUESTION }, {}] });
+    expect(await replies[1]).toEqual(reply);
+    expect(await router.request('live-asr:window', again)).toEqual(reply);
+    expect(models.google.requests).toHaveLength(2);
+    const { transcripts } = await memory.forUser('user');
+    expect(await transcripts.getFinalSegments('meeting')).toHaveLength(2);
+  });
+
   it('keeps lines in their place that the model puts years away, or where no date reaches', async () => {
     const answer = `{"utterances": [{"text": "One", "offsetMs": 1e400},
       {"text": "Two", "offsetMs": 2000}, {"text": "Three", "offsetMs": 1e15},

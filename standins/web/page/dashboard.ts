@@ -66,6 +66,7 @@ async function signIn(
     summarise: (meeting) => void summaries.write(meeting),
   });
   followMeetings(session, recorder, cards);
+  summaries.resume(transcripts.get).catch(note);
   if (isUnattended) {
     tellCards(cards);
     tellSummaries(session, summaries);

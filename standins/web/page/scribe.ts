@@ -6,7 +6,7 @@ import { wavBase64 } from './capture/wav.ts';
 import type { AudioWindow } from './capture/windowCutter.ts';
 import type { Session } from './session.ts';
 import type { Line, Meeting, Notice, Part, Transcripts } from './transcripts.ts';
-import { reasonOf } from './ui.ts';
+import { note, reasonOf } from './ui.ts';
 
 type WindowReply = Fulfilled<LiveAsrWindowReply>;
 /** What comes with a window's text when one call both writes down and looks for topics. */
@@ -32,6 +32,8 @@ interface WaitingWindow {
   readonly startMs: number;
   /** The picture that came with it. */
   readonly frame?: string | undefined;
+  /** An earlier page may have asked for it. */
+  readonly isOld?: boolean;
 }
 
 /** Each follows "… not written down yet." */
@@ -81,7 +83,12 @@ export function createScribe(options: {
       const [startedAt = 0] = starts;
       const meeting = transcripts.get(id) ?? { id, startedAt, parts: [] };
       meeting.endedAt ??= starts.at(-1) ?? startedAt;
-      waiting = [...waiting, ...starts.map((startMs) => ({ meeting, startMs }))];
+      for (const startMs of starts) {
+        // That page was closed between the two.
+        if (meeting.parts.some((part) => part.startMs === startMs)) {
+          unwritten.remove(id, startMs).catch(note);
+        } else waiting = [...waiting, { meeting, startMs, isOld: true }];
+      }
     }
   });
 
@@ -89,6 +96,7 @@ export function createScribe(options: {
     meetingId: string,
     { samples, startMs }: AudioWindow,
     frame: string | undefined,
+    isAskedAgain: boolean,
   ): Promise<WindowReply> => {
     const reply = await call(
       bridge.liveAsr.window(crypto.randomUUID(), {
@@ -98,6 +106,7 @@ export function createScribe(options: {
         windowStartMs: Math.round(startMs),
         selfName: account.name,
         alreadySurfacedTitles: surfacedTitles(),
+        isAskedAgain,
         ...(frame === undefined ? {} : { frameJpegBase64: frame, frameAgeMs: 0 }),
       }),
     );
@@ -110,6 +119,7 @@ export function createScribe(options: {
     meeting: Meeting,
     window: AudioWindow,
     frame: string | undefined,
+    isOld = false,
   ): Promise<boolean> => {
     const { startMs } = window;
     let part: Part | undefined;
@@ -117,7 +127,7 @@ export function createScribe(options: {
     let mayOthers = true;
     try {
       part = await unwritten.finish(meeting.id, startMs, async () => {
-        const reply = await ask(meeting.id, window, frame);
+        const reply = await ask(meeting.id, window, frame, isOld);
         const written = partOf(startMs, reply);
         verdict = reply.detect;
         meeting.parts.push(written);
@@ -126,7 +136,7 @@ export function createScribe(options: {
         return written;
       });
     } catch (error) {
-      waiting = [...waiting, { meeting, startMs, frame }];
+      waiting = [...waiting, { meeting, startMs, frame, isOld }];
       reason = reasonOf(error);
       onWaiting(waiting.length, reason);
       mayOthers = error instanceof NoAnswer && error.failure === 'ERROR';
@@ -150,7 +160,7 @@ export function createScribe(options: {
         // No picture leaves after the meeting.
         const frame = meeting.endedAt === undefined ? next.frame : undefined;
         const window = await unwritten.read(meeting.id, startMs);
-        const mayOthers = await write(meeting, window, frame);
+        const mayOthers = await write(meeting, window, frame, next.isOld);
         onWaiting(waiting.length, reason);
         if (!mayOthers) return;
       }

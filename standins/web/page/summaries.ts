@@ -34,6 +34,8 @@ export interface Summaries {
   /** None when this page hasn't asked for it, or when the newest one, of `writtenAt`, is the answer. */
   of(meetingId: string, writtenAt?: number): SummaryState | undefined;
   listen(listener: (meetingId: string) => void): void;
+  /** Asks anew for those that the program was writing when it ended. */
+  resume(find: (meetingId: string) => Finished | undefined): Promise<void>;
 }
 
 /** A page that is loaded anew knows for so long that the program may still be writing. */
@@ -45,7 +47,8 @@ export function createSummaries(session: Session): Summaries {
   const states = new Map<string, SummaryState>();
   /** About to be looked at again. */
   const awaited = new Set<string>();
-  const markOf = (id: string): string => `kelvo.summary.${session.account.id}.${id}`;
+  const marks = `kelvo.summary.${session.account.id}.`;
+  const markOf = (id: string): string => marks + id;
   const tell = (id: string): void => listeners.forEach((listener) => listener(id));
   const set = (id: string, state: SummaryState): void => {
     states.set(id, state);
@@ -56,6 +59,8 @@ export function createSummaries(session: Session): Summaries {
       const { id } = meeting;
       if (states.get(id) === 'writing') return;
       localStorage.setItem(markOf(id), String(Date.now()));
+      // This one is gone with the program's window, but not with the page.
+      sessionStorage.setItem(markOf(id), '');
       set(id, 'writing');
       const state = await summarise(session, meeting).then(
         (diag) => stateAfter(session, diag),
@@ -80,6 +85,21 @@ export function createSummaries(session: Session): Summaries {
       return 'writing';
     },
     listen: (listener) => void listeners.push(listener),
+    async resume(find) {
+      const owed = Object.keys(localStorage).filter(
+        (mark) => mark.startsWith(marks) && sessionStorage.getItem(mark) === null,
+      );
+      if (owed.length === 0) return;
+      const { meetings } = await call(session.bridge.meetings.list(session.account.id));
+      for (const mark of owed) {
+        const id = mark.slice(marks.length);
+        const row = meetings.find(({ meetingId }) => meetingId === id);
+        const isThere = row && Date.parse(row.createdAt) > Number(localStorage.getItem(mark));
+        const meeting = isThere ? undefined : find(id);
+        localStorage.removeItem(mark);
+        if (meeting) await this.write(meeting);
+      }
+    },
   };
 }
 

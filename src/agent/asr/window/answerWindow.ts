@@ -8,6 +8,7 @@ import { resolveProviderId } from '../../providers/providerSelection.ts';
 import { withContext } from '../../telemetry/eventLog.ts';
 import type { AsrKeys } from '../apiKeys.ts';
 import type { LiveAsrDeps } from '../liveAsrDeps.ts';
+import { createAnsweredWindows } from './answeredWindows.ts';
 import { createOutageLog } from './outageLog.ts';
 import { createTranscriptTee } from './transcriptTee.ts';
 import { namesForWindow } from './windowNames.ts';
@@ -38,8 +39,9 @@ export function createWindowHandler(
   const modelOutages = createOutageLog('windows stay without a transcript');
   const storeOutages = createOutageLog("transcript lines aren't stored");
 
-  return async (input) => {
-    const request = readWindowRequest(input);
+  const answerOnce = createAnsweredWindows();
+
+  const answer = async (request: LiveAsrWindowRequest): Promise<LiveAsrWindowReply> => {
     const { requestId: runId, userId, meetingId } = request;
     const route = resolveRoute(deps, keys);
     const missing = missingKey(route);
@@ -74,6 +76,11 @@ export function createWindowHandler(
         outages: modelOutages,
       },
     });
+  };
+
+  return (input) => {
+    const request = readWindowRequest(input);
+    return answerOnce(request, () => answer(request));
   };
 }
 

@@ -19,6 +19,8 @@ export interface LiveAsrWindowRequest {
   readonly selfName?: string | undefined;
   /** Titles of the cards that the page shows already. */
   readonly alreadySurfacedTitles: readonly string[];
+  /** An earlier page has asked for this very window, and may not have heard the answer. */
+  readonly isAskedAgain: boolean;
 }
 
 export type LiveAsrWindowReply =
@@ -33,7 +35,7 @@ export type LiveAsrWindowReply =
   | { readonly ok: false; readonly error: string };
 
 export function readWindowRequest(input: unknown): LiveAsrWindowRequest {
-  const { frameAgeMs, windowStartMs, names, alreadySurfacedTitles } = asRecord(input);
+  const { frameAgeMs, windowStartMs, names, alreadySurfacedTitles, isAskedAgain } = asRecord(input);
   return {
     requestId: textField(input, 'requestId'),
     userId: textField(input, 'userId') || undefined,
@@ -45,5 +47,6 @@ export function readWindowRequest(input: unknown): LiveAsrWindowRequest {
     windowStartMs: Number.isFinite(windowStartMs) ? (windowStartMs as number) : Date.now(),
     selfName: textField(input, 'selfName')?.trim() || undefined,
     alreadySurfacedTitles: textsOf(alreadySurfacedTitles),
+    isAskedAgain: isAskedAgain === true,
   };
 }

@@ -25,13 +25,6 @@ export function openUnwrittenWindows(userId: string): UnwrittenWindows {
     await resultOf((await pieces('readwrite')).delete(allOf(window)));
   };
 
-  // After a reload the program goes on with what it was given: it must not get that twice.
-  const underWay = `kelvo.underWay.${userId}.`;
-  for (const key of Object.keys(sessionStorage).filter((each) => each.startsWith(underWay))) {
-    remove(JSON.parse(key.slice(underWay.length)) as IDBValidKey[]).catch(ignore);
-    sessionStorage.removeItem(key);
-  }
-
   let added = 0;
   return {
     add(meetingId, { startMs, samples }) {
@@ -45,15 +38,9 @@ export function openUnwrittenWindows(userId: string): UnwrittenWindows {
       return { startMs, samples: joined(parts as Int16Array[]) };
     },
     async finish(meetingId, startMs, write) {
-      const mark = underWay + JSON.stringify([meetingId, startMs]);
-      sessionStorage.setItem(mark, '');
-      try {
-        const text = await write();
-        await remove([meetingId, startMs]).catch(ignore);
-        return text;
-      } finally {
-        sessionStorage.removeItem(mark);
-      }
+      const text = await write();
+      await remove([meetingId, startMs]).catch(ignore);
+      return text;
     },
     async list() {
       const keys = (await resultOf((await pieces('readonly')).getAllKeys())) as PieceKey[];
