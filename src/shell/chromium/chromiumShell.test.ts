@@ -111,8 +111,10 @@ test('what a window in a partition stores is its own, and goes when it should', 
   expect(partitions()).toEqual([]);
 });
 
-test('pictures of its own windows fit the size that is asked for', async () => {
+test('pictures of its own windows fit the size that is asked for, and leave out protected ones', async () => {
   const { getAllDisplays, getSources } = desk.shell.screen;
+  const secret = await desk.open('/');
+  secret.setContentProtection(true);
   expect(getAllDisplays()[0]!.size.width).toBeGreaterThan(0);
   const sources = await getSources({
     types: ['screen', 'window'],
@@ -122,6 +124,7 @@ test('pictures of its own windows fit the size that is asked for', async () => {
   const { width, height } = sources[0]!.thumbnail.getSize();
   expect(Math.max(width, height)).toBe(150);
   expect((await sharp(sources[0]!.thumbnail.toJPEG(92)).metadata()).width).toBe(width);
+  secret.close();
 });
 
 test('whatever a page writes or leaves uncaught is told, with its place', async () => {

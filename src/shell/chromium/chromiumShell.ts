@@ -45,7 +45,11 @@ export function createChromiumShell(options: ChromiumShellOptions = {}): Desktop
   const sessions = new Map<string, BrowserSession>();
   /** Pages whose captures of a screen or tab carry its sound. */
   const pagesWithSystemAudio = new WeakSet<object>();
-  const screen = createScreen(() => Array.from(windows, (window) => window.webContents));
+  const screen = createScreen(() =>
+    Array.from(windows)
+      .filter(({ isProtected }) => !isProtected)
+      .map(({ webContents }) => webContents),
+  );
 
   const app = new App({
     env,

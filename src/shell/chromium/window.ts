@@ -16,6 +16,8 @@ export class Window extends EventEmitter implements ShellWindow {
   readonly options: BrowserWindowConstructorOptions;
   /** The browser's name for the page, once there is one. */
   targetId: string | undefined;
+  /** Whether the program's own pictures of the screen leave it out. */
+  isProtected = false;
   /** None before the browser has opened the window, and once it has closed it. */
   #browser: ProtocolSession | undefined;
   #session: ProtocolSession | undefined;
@@ -106,7 +108,8 @@ export class Window extends EventEmitter implements ShellWindow {
   }
 
   setContentProtection(enable: boolean): void {
-    if (enable) console.warn("This window can't be kept out of screen captures in Chromium.");
+    this.isProtected = enable;
+    if (enable) console.warn("Other programs' screen captures can show this window.");
   }
 
   #receive(event: ProtocolEvent): void {
