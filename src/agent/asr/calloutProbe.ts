@@ -78,15 +78,13 @@ export async function probeCallout(
 }
 
 export interface CalloutProbeOptions {
+  /** Empty when Google may not hear the meeting. */
   readonly resolveGoogleKey: () => string;
   readonly telemetry: TelemetrySink;
   readonly env?: Env | undefined;
 }
 
-/**
- * Answers the page's probes. They go to the Gemini API whatever the inference mode and the provider
- * are, as long as there is a key for it.
- */
+/** Answers the page's probes. They go to the Gemini API, where there is a key to use for it. */
 export function createCalloutProbe({
   resolveGoogleKey,
   telemetry,

@@ -404,8 +404,8 @@ describe('the probe for a question to the engineer', () => {
   const PROBE = { requestId: 'p', audioWavBase64: SOUND, selfName: 'Sam', meetingId: 'meeting' };
   const unheard = { ok: false, calledOut: false };
 
-  it('asks Gemini in every mode, and answers as if nobody had called when it fails', async () => {
-    router = register({ inferenceModeSettings: { get: () => 'local' }, env: {} });
+  it('asks Gemini, and answers as if nobody had called when it fails', async () => {
+    router = register({ env: {} });
     models.google.script(says({ calledOut: true, question: QUESTION }), DROP);
     expect(await router.request('live-asr:callout-probe', PROBE)).toEqual({
       ok: true,
@@ -424,8 +424,18 @@ describe('the probe for a question to the engineer', () => {
     expect(JSON.stringify(events)).not.toContain('Friday');
   });
 
-  it('needs a key', async () => {
-    router = register({ keyStore: { get: () => null } });
+  it.each([
+    ['has no key', { keyStore: { get: () => null } }],
+    ['would hear what OpenAI writes down', { providerSettings: { get: () => 'openai' } }],
+    [
+      'would hear what stays on this machine',
+      {
+        inferenceModeSettings: { get: () => 'hybrid' },
+        env: { KELVO_ENABLE_LOCAL_INFERENCE: '1' },
+      },
+    ],
+  ] as const)('does not ask a Google that %s', async (_why, deps) => {
+    router = register(deps);
     expect(await router.request('live-asr:callout-probe', PROBE)).toEqual(unheard);
     expect(models.google.requests).toEqual([]);
   });

@@ -4,7 +4,7 @@ import { createCalloutProbe } from './calloutProbe.ts';
 import { createFusedCaptureSession } from './context/fusedCaptureSession.ts';
 import { resolveFrameCadenceConfig } from './context/frameCadence.ts';
 import type { LiveAsrDeps } from './liveAsrDeps.ts';
-import { createWindowHandler } from './window/answerWindow.ts';
+import { createWindowHandler, currentPlan } from './window/answerWindow.ts';
 import { createFusedPath } from './window/fusedPath.ts';
 import { createPlainPath } from './window/plainPath.ts';
 import { createWindowRecords } from './window/windowRecords.ts';
@@ -19,7 +19,12 @@ export function registerLiveAsrIpc(router: MessageRouter, deps: LiveAsrDeps): vo
     fused: createFusedPath(deps, session, records),
     plain: createPlainPath(records),
   });
-  const answerProbe = createCalloutProbe({ resolveGoogleKey: keys.google, telemetry, env });
+  const answerProbe = createCalloutProbe({
+    // Google hears nothing of a meeting that somebody else writes down.
+    resolveGoogleKey: () => (currentPlan(deps).requiresGoogleKey ? keys.google() : ''),
+    telemetry,
+    env,
+  });
 
   router.handle('live-asr:window', (_event, request) => answerWindow(request));
   router.handle('live-asr:callout-probe', (_event, request) => answerProbe(request));

@@ -85,16 +85,21 @@ export function createWindowHandler(
 }
 
 function resolveRoute(deps: LiveAsrDeps, keys: AsrKeys): Route {
-  const { providerSettings, inferenceModeSettings, env = process.env } = deps;
-  const activeProvider = resolveProviderId(env, providerSettings?.get());
-  const mode = resolveInferenceMode(env, inferenceModeSettings?.get() ?? null);
-  const plan = resolvePerceptionPlan(env, { mode, activeProvider });
-  const isOpenAI = !plan.local && activeProvider === 'openai';
+  const plan = currentPlan(deps);
+  const isOpenAI = !plan.local && !plan.requiresGoogleKey;
   return {
     plan,
     googleApiKey: keys.google(),
     openaiApiKey: isOpenAI ? keys.openai() : undefined,
   };
+}
+
+/** By the settings as they are now. */
+export function currentPlan(deps: LiveAsrDeps): PerceptionPlan {
+  const { providerSettings, inferenceModeSettings, env = process.env } = deps;
+  const activeProvider = resolveProviderId(env, providerSettings?.get());
+  const mode = resolveInferenceMode(env, inferenceModeSettings?.get() ?? null);
+  return resolvePerceptionPlan(env, { mode, activeProvider });
 }
 
 function missingKey({ plan, googleApiKey, openaiApiKey }: Route): string | undefined {
