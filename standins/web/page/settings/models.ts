@@ -26,7 +26,7 @@ function inferenceMode({ bridge }: Session): Group {
         [
           { value: 'cloud', label: 'Cloud', hint: 'everything with your key' },
           { value: 'hybrid', label: 'Both', hint: 'speech here, thinking in the cloud' },
-          { value: 'local', label: 'This computer', hint: 'nothing leaves it' },
+          { value: 'local', label: 'This computer', hint: 'speech and thinking here' },
         ],
         mode ?? 'cloud',
         (value) => call(bridge.inferenceMode.set(value)),
