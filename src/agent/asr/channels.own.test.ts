@@ -216,6 +216,25 @@ describe('a window of the live capture', () => {
     expect(await transcripts.getFinalSegments('meeting')).toHaveLength(2);
   });
 
+  it('waits for room on a full disk, and is then in the transcript whole', async () => {
+    vi.spyOn(console, 'error').mockImplementation(() => undefined);
+    const { db, transcripts } = await memory.forUser('user');
+    db.exec(`CREATE TRIGGER full BEFORE INSERT ON transcript_segments
+             BEGIN SELECT raise(ABORT, 'database or disk is full'); END`);
+    const next = (at: number) =>
+      router.request('live-asr:window', { ...REQUEST, windowStartMs: START + at });
+    models.google.script(says(ANSWER), says(ANSWER), says(ANSWER), says(ANSWER));
+    await next(0);
+    expect(await next(30_000)).toMatchObject({ isMemoryBehind: true });
+    db.exec('DROP TRIGGER full');
+    await next(60_000);
+    expect(await next(90_000)).not.toHaveProperty('isMemoryBehind');
+    const stored = await transcripts.getFinalSegments('meeting');
+    expect(stored.map(({ timestamp }) => Date.parse(timestamp) - START)).toEqual(
+      [0, 30_000, 60_000, 90_000].flatMap((at) => [at, at + 4000]),
+    );
+  });
+
   it('keeps lines in their place that the model puts years away, or where no date reaches', async () => {
     const answer = `{"utterances": [{"text": "One", "offsetMs": 1e400},
       {"text": "Two", "offsetMs": 2000}, {"text": "Three", "offsetMs": 1e15},

@@ -106,16 +106,17 @@ export async function startCodingAgent(parts: CodingAgentParts): Promise<CodingA
   });
 
   const inbox = createCodingDrain({ store, relay, phone, sessions });
-  let drainedAt = 0;
+  // By a clock that nobody can set back.
+  let drainedAt = -Infinity;
   const drain = (): void => {
     if (!store.settings().enabled) return;
-    drainedAt = Date.now();
+    drainedAt = performance.now();
     void inbox.drain();
   };
   const poll = setInterval(() => {
     const isWaiting = store.sessions().some(({ state }) => state === 'waiting');
     const isOpen = sessions.isActive() || isWaiting || store.hasDrafts();
-    if (isOpen || Date.now() - drainedAt >= IDLE_POLL_MS) drain();
+    if (isOpen || performance.now() - drainedAt >= IDLE_POLL_MS) drain();
   }, POLL_MS).unref();
   account.onCurrent(({ userId }) => {
     void inbox.tellRestarts(userId);

@@ -31,6 +31,7 @@ async function tryRest(failure: ModelFailure | undefined) {
     } as unknown as UnwrittenWindows,
     surfacedTitles: () => [],
     onTried: (_meeting, startMs, part) => part && written.push(startMs),
+    onKept: () => undefined,
     onWaiting: (...told) => (waiting = told),
   });
   await scribe.writeRest();

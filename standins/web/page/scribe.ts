@@ -69,10 +69,12 @@ export function createScribe(options: {
   ) => void;
   /** Told how many windows wait, and why the latest one does. */
   onWaiting: (windows: number, reason: string) => void;
+  /** Told with each text whether the program could store those before it. */
+  onKept: (isKept: boolean) => void;
   /** The titles of the cards that the engineer has already. */
   surfacedTitles: () => readonly string[];
 }): Scribe {
-  const { session, transcripts, unwritten, onTried, onWaiting, surfacedTitles } = options;
+  const { session, transcripts, unwritten, onTried, onWaiting, onKept, surfacedTitles } = options;
   const { bridge, account } = session;
   let waiting: readonly WaitingWindow[] = [];
   /** Why the latest of them found no answer. */
@@ -111,6 +113,7 @@ export function createScribe(options: {
       }),
     );
     if (reply.modelFailure) throw new NoAnswer(reply.modelFailure);
+    onKept(reply.isMemoryBehind !== true);
     return reply;
   };
 

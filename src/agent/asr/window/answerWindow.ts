@@ -10,6 +10,7 @@ import type { AsrKeys } from '../apiKeys.ts';
 import type { LiveAsrDeps } from '../liveAsrDeps.ts';
 import { createAnsweredWindows } from './answeredWindows.ts';
 import { createOutageLog } from './outageLog.ts';
+import { createTranscriptKeeper } from './transcriptKeeper.ts';
 import { createTranscriptTee } from './transcriptTee.ts';
 import { namesForWindow } from './windowNames.ts';
 import type { WindowPath } from './windowPath.ts';
@@ -37,7 +38,7 @@ export function createWindowHandler(
   paths: { readonly fused: WindowPath; readonly plain: WindowPath },
 ): (request: unknown) => Promise<LiveAsrWindowReply> {
   const modelOutages = createOutageLog('windows stay without a transcript');
-  const storeOutages = createOutageLog("transcript lines aren't stored");
+  const keeper = createTranscriptKeeper(createOutageLog("transcript lines aren't stored"));
 
   const answerOnce = createAnsweredWindows();
 
@@ -59,9 +60,9 @@ export function createWindowHandler(
       selfName: request.selfName ?? deps.getSelfName?.(userId) ?? '',
       recorder: deps.getCorpusRecorder?.(),
       memory: deps.getMemory?.(),
-      outages: storeOutages,
+      keeper,
     });
-    return await paths[plan.fused ? 'fused' : 'plain']({
+    const reply = await paths[plan.fused ? 'fused' : 'plain']({
       request,
       captureMeetingId: meetingId ?? 'unknown',
       names: await namesForWindow(meetingId, request.names, deps.attendeeSeeder),
@@ -76,6 +77,9 @@ export function createWindowHandler(
         outages: modelOutages,
       },
     });
+    return reply.ok && userId && keeper.isBehind(userId)
+      ? { ...reply, isMemoryBehind: true }
+      : reply;
   };
 
   return (input) => {

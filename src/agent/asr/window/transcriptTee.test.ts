@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 
 import { createOutageLog } from './outageLog.ts';
 import type { HeardSegment } from './runAsrWindow.ts';
+import { createTranscriptKeeper } from './transcriptKeeper.ts';
 import { createTranscriptTee } from './transcriptTee.ts';
 
 test.each<[string, 0 | 1, Partial<HeardSegment>]>([
@@ -19,7 +20,7 @@ test.each<[string, 0 | 1, Partial<HeardSegment>]>([
     selfName: 'Sam Holt',
     recorder: { pushTranscript },
     memory: { forUser },
-    outages: createOutageLog(''),
+    keeper: createTranscriptKeeper(createOutageLog('')),
   });
   const line = { text: 'Yes', speaker: '', timestamp: '2026-06-02T10:00:00.500Z', isFinal: true };
   tee({ ...line, ...evidence });

@@ -1,10 +1,8 @@
 import type { MemoryManager } from '../../../memory/memoryManager.ts';
-import { errorText } from '../../../shared/errors.ts';
-import { textField } from '../../../shared/input.ts';
 import { namesMatch } from '../roster/namesMatch.ts';
 import type { ChannelEvidence, CorpusRecorderPort } from '../liveAsrDeps.ts';
-import type { OutageLog } from './outageLog.ts';
 import type { HeardSegment } from './runAsrWindow.ts';
+import type { TranscriptKeeper } from './transcriptKeeper.ts';
 
 export interface TranscriptTeeOptions {
   readonly userId?: string | undefined;
@@ -13,14 +11,14 @@ export interface TranscriptTeeOptions {
   readonly selfName: string;
   readonly recorder?: Pick<CorpusRecorderPort, 'pushTranscript'> | undefined;
   readonly memory?: Pick<MemoryManager, 'forUser'> | undefined;
-  readonly outages: OutageLog;
+  readonly keeper: TranscriptKeeper;
 }
 
 /** Puts each line of a window into the recording and into the meeting's transcript. Never throws. */
 export function createTranscriptTee(
   options: TranscriptTeeOptions,
 ): (segment: HeardSegment) => void {
-  const { userId, meetingId, selfName, recorder, memory, outages } = options;
+  const { userId, meetingId, selfName, recorder, memory, keeper } = options;
 
   const record = (segment: HeardSegment): void => {
     const { text, speakerRejected, isFinal, timestamp } = segment;
@@ -37,23 +35,13 @@ export function createTranscriptTee(
     });
   };
 
-  /** Asynchronous from its first step on, since `forUser` may throw before there is a promise. */
-  const store = async (segment: HeardSegment): Promise<void> => {
-    if (!memory || !userId || !meetingId) return;
-    const { transcripts } = await memory.forUser(userId);
-    await transcripts.append(meetingId, [segment]);
-    outages.worked();
-  };
-
   return (segment) => {
     try {
       record(segment);
     } catch {
       // The meeting's transcript doesn't depend on a recording.
     }
-    store(segment).catch((error: unknown) => {
-      outages.failed(textField(error, 'code') ?? errorText(error));
-    });
+    if (memory && userId && meetingId) keeper.keep(memory, userId, meetingId, segment);
   };
 }
 

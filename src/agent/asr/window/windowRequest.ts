@@ -31,6 +31,8 @@ export type LiveAsrWindowReply =
       readonly detect?: FusedDetect & { readonly windowStartMs: number };
       /** The model didn't answer: without it, an empty list says that nobody spoke. */
       readonly modelFailure?: ModelFailure;
+      /** Lines can't be stored just now, on a full disk say. They wait in the program for that. */
+      readonly isMemoryBehind?: boolean;
     }
   | { readonly ok: false; readonly error: string };
 

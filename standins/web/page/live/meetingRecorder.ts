@@ -45,6 +45,8 @@ export interface RecorderListener {
   onNotice?(meeting: Meeting, part: Part): void;
   /** How many windows wait for another try, and why the latest one does. */
   onWaiting?(windows: number, reason: string): void;
+  /** Whether the program can store what is said. */
+  onKept?(isKept: boolean): void;
   /** How loud the others and the engineer are, from 0 to 1. */
   onLevels?(farEnd: number, microphone: number): void;
   /** The others can't be heard any more; with `shareAgain` the engineer can mend it. */
@@ -109,6 +111,7 @@ export function createMeetingRecorder(options: {
       if (part && tried.endedAt !== undefined) summariseWhole(tried);
     },
     onWaiting: (windows, reason) => tell((listener) => listener.onWaiting?.(windows, reason)),
+    onKept: (isKept) => tell((listener) => listener.onKept?.(isKept)),
     surfacedTitles,
   });
 

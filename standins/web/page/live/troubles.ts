@@ -3,7 +3,10 @@ import type { Meeting } from '../transcripts.ts';
 import { type Child, el, note, taskButton } from '../ui.ts';
 import { keyTrouble } from './listeningKey.ts';
 
-type Kind = 'key' | 'farEnd' | 'microphone' | 'waiting';
+type Kind = 'key' | 'farEnd' | 'microphone' | 'waiting' | 'memory';
+
+const MAKE_ROOM =
+  'Is the disk full? Make room before you close Kelvo: it keeps the words until then.';
 
 export interface Troubles {
   readonly element: HTMLElement;
@@ -59,6 +62,10 @@ export function createTroubles(context: PlaceContext): Troubles {
     onMicrophone(isHeard) {
       if (isHeard) end('microphone');
       else say('microphone', 'You are not heard any more.', 'Plug in a microphone.');
+    },
+    onKept(isKept) {
+      if (isKept) end('memory');
+      else say('memory', 'What is said can’t be stored just now.', MAKE_ROOM);
     },
     onWaiting(windows, reason) {
       if (windows === 0) {

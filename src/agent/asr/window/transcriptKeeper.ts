@@ -1,0 +1,71 @@
+import type { MemoryManager } from '../../../memory/memoryManager.ts';
+import { errorText } from '../../../shared/errors.ts';
+import { textField } from '../../../shared/input.ts';
+import type { OutageLog } from './outageLog.ts';
+import type { HeardSegment } from './runAsrWindow.ts';
+
+/** Puts what was said into its user's memory. On a full disk it waits for room, and none of it is lost. */
+export interface TranscriptKeeper {
+  /** Never throws. */
+  keep(memory: Memory, userId: string, meetingId: string, segment: HeardSegment): void;
+  /** Whether lines of the user wait because they couldn't be stored. */
+  isBehind(userId: string): boolean;
+}
+
+type Memory = Pick<MemoryManager, 'forUser'>;
+
+interface Line {
+  readonly meetingId: string;
+  readonly segment: HeardSegment;
+}
+
+const TRY_AGAIN_MS = 30_000;
+/** Some days of meetings. */
+const MAX_LINES = 50_000;
+
+export function createTranscriptKeeper(outages: OutageLog): TranscriptKeeper {
+  /** By user, in the order in which they were heard. */
+  const waiting = new Map<string, Line[]>();
+  const storing = new Set<string>();
+  const retries = new Map<string, NodeJS.Timeout>();
+
+  async function store(memory: Memory, userId: string, lines: Line[]): Promise<void> {
+    if (storing.has(userId)) return;
+    storing.add(userId);
+    clearTimeout(retries.get(userId));
+    try {
+      const { transcripts } = await memory.forUser(userId);
+      for (let next = lines[0]; next; next = lines[0]) {
+        const { meetingId } = next;
+        const end = lines.findIndex((line) => line.meetingId !== meetingId);
+        const batch = lines.slice(0, end < 0 ? lines.length : end);
+        await transcripts.append(
+          meetingId,
+          batch.map(({ segment }) => segment),
+        );
+        lines.splice(0, batch.length);
+      }
+      retries.delete(userId);
+      outages.worked();
+    } catch (error) {
+      outages.failed(textField(error, 'code') ?? errorText(error));
+      retries.set(
+        userId,
+        setTimeout(() => void store(memory, userId, lines), TRY_AGAIN_MS).unref(),
+      );
+    } finally {
+      storing.delete(userId);
+    }
+  }
+
+  return {
+    keep(memory, userId, meetingId, segment) {
+      const lines = waiting.get(userId) ?? [];
+      waiting.set(userId, lines);
+      lines.push({ meetingId, segment });
+      if (lines.length > MAX_LINES) lines.shift();
+      void store(memory, userId, lines);
+    },
+    isBehind: (userId) => retries.has(userId),
+  };
+}
