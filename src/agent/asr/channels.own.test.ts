@@ -201,6 +201,18 @@ describe('a window of the live capture', () => {
     expect(recorder.noteTileNames.mock.calls).toEqual([[ANSWER.tileNames]]);
   });
 
+  it('takes no broken answer for a silence, unless nobody can be heard', async () => {
+    vi.spyOn(console, 'error').mockImplementation(() => undefined);
+    const broken = geminiAnswer({ text: JSON.stringify(ANSWER).slice(0, 90) });
+    models.google.script(broken, broken);
+    const silence = { ...REQUEST, audioWavBase64: recordingOf([60, 0, 0]) };
+    expect(await router.request('live-asr:window', REQUEST)).toMatchObject({
+      utterances: [],
+      modelFailure: 'ERROR',
+    });
+    expect(await router.request('live-asr:window', silence)).not.toHaveProperty('modelFailure');
+  });
+
   it('is written down once, also for a page that was loaded anew and asks again', async () => {
     const again = { ...REQUEST, isAskedAgain: true };
     models.google.script(geminiFailures.invalidKey(), { ...says(ANSWER), delayMs: 50 });

@@ -7,14 +7,14 @@ import type { UnwrittenWindows } from './capture/unwrittenWindows.ts';
 import { createScribe } from './scribe.ts';
 import type { Transcripts } from './transcripts.ts';
 
-/** Three windows wait since an earlier run of the program; the model fails at the first one. */
-async function tryRest(failure: ModelFailure | undefined) {
+/** Three windows wait since an earlier run of the program. */
+function setUp(failureAt: (startMs: number) => ModelFailure | undefined) {
   const asked: number[] = [];
   const written: number[] = [];
-  let waiting: [number, string] | undefined;
+  const waiting: [number, string][] = [];
   const window = (_id: string, { windowStartMs }: { windowStartMs: number }) => {
     asked.push(windowStartMs);
-    const modelFailure = windowStartMs === 1000 ? failure : undefined;
+    const modelFailure = failureAt(windowStartMs);
     return Promise.resolve({ ok: true, utterances: [], ...(modelFailure ? { modelFailure } : {}) });
   };
   const scribe = createScribe({
@@ -32,10 +32,16 @@ async function tryRest(failure: ModelFailure | undefined) {
     surfacedTitles: () => [],
     onTried: (_meeting, startMs, part) => part && written.push(startMs),
     onKept: () => undefined,
-    onWaiting: (...told) => (waiting = told),
+    onWaiting: (...told) => void waiting.push(told),
   });
+  return { scribe, asked, written, waiting };
+}
+
+/** The model fails at the first one. */
+async function tryRest(failure: ModelFailure | undefined) {
+  const { scribe, waiting, ...told } = setUp((startMs) => (startMs === 1000 ? failure : undefined));
   await scribe.writeRest();
-  return { asked, written, waiting };
+  return { ...told, waiting: waiting.at(-1) };
 }
 
 test('windows in which nobody spoke are written down', async () => {
@@ -53,4 +59,23 @@ test('a window that the model refuses keeps no other waiting, an outage keeps th
     written: [],
     waiting: [3, expect.stringContaining('reached')],
   });
+});
+
+test('what waits follows once the model answers again', async () => {
+  const failures = new Map<number, ModelFailure[]>([
+    [5000, ['OVERLOADED']],
+    [6000, ['AUTH']],
+    [7000, ['ERROR', 'ERROR']],
+  ]);
+  const { scribe, asked, written, waiting } = setUp((startMs) => failures.get(startMs)?.shift());
+  const meeting = { id: 'now', startedAt: 0, parts: [] };
+  for (const startMs of [5000, 6000, 7000, 8000]) {
+    const window = { startMs, samples: new Int16Array(2) };
+    await scribe.write(meeting, window, Promise.resolve(undefined));
+  }
+  // What the model has refused twice waits for the engineer.
+  expect(asked).toEqual([5000, 6000, 7000, 5000, 6000, 7000, 8000]);
+  expect(written).toEqual([5000, 6000, 8000]);
+  expect(waiting.at(-1)).toEqual([4, expect.stringContaining('no answer')]);
+  expect(scribe.isWhole(meeting)).toBe(false);
 });

@@ -14,16 +14,20 @@ export type Verdict = NonNullable<WindowReply['detect']>;
 
 /** Has the program write down what was said. A window that found no answer waits for another try. */
 export interface Scribe {
-  /** Never fails. */
+  /**
+   * Never fails. Once the model answers again, what waits of the meeting follows by itself.
+   */
   write(meeting: Meeting, window: AudioWindow, frame: Promise<string | undefined>): Promise<void>;
   /**
    * Tries again what waits, also since an earlier run of the program: one window after the other, as
    * long as `mayGoOn` says so and the model can be had.
    */
   writeRest(mayGoOn?: (meeting: Meeting) => boolean): Promise<void>;
+  /** The same, only for what waits because of something that passes by itself. */
+  writeLate(mayGoOn: (meeting: Meeting) => boolean): Promise<void>;
   /** Gives up what waits. Gives the meetings that it was of. */
   dropRest(): Promise<ReadonlySet<Meeting>>;
-  /** Nothing of the meeting waits. */
+  /** Nothing of the meeting waits or is asked about. */
   isWhole(meeting: Meeting): boolean;
 }
 
@@ -32,9 +36,18 @@ interface WaitingWindow {
   readonly startMs: number;
   /** The picture that came with it. */
   readonly frame?: string | undefined;
-  /** An earlier page may have asked for it. */
-  readonly isOld?: boolean;
+  /** How its last try failed; none when there was none. */
+  readonly failure?: {
+    /** None when the model wasn't even asked. */
+    readonly code: ModelFailure | undefined;
+    readonly reason: string;
+    /** It wasn't the first one. */
+    readonly isAgain: boolean;
+  };
 }
+
+/** The engineer can do nothing about these. */
+const PASSING: readonly unknown[] = ['RATE_LIMIT', 'OVERLOADED', 'TIMEOUT', 'NETWORK'];
 
 /** Each follows "… not written down yet." */
 const REASONS: Readonly<Record<ModelFailure, string>> = {
@@ -77,8 +90,9 @@ export function createScribe(options: {
   const { session, transcripts, unwritten, onTried, onWaiting, onKept, surfacedTitles } = options;
   const { bridge, account } = session;
   let waiting: readonly WaitingWindow[] = [];
-  /** Why the latest of them found no answer. */
-  let reason = '';
+  /** Each is asked about just now. */
+  const underWay = new Set<Pick<WaitingWindow, 'meeting'>>();
+  const tellWaiting = (): void => onWaiting(waiting.length, waiting.at(-1)?.failure?.reason ?? '');
 
   const loaded = unwritten.list().then((meetings) => {
     for (const [id, starts] of meetings) {
@@ -87,9 +101,9 @@ export function createScribe(options: {
       meeting.endedAt ??= starts.at(-1) ?? startedAt;
       for (const startMs of starts) {
         // That page was closed between the two.
-        if (meeting.parts.some((part) => part.startMs === startMs)) {
-          unwritten.remove(id, startMs).catch(note);
-        } else waiting = [...waiting, { meeting, startMs, isOld: true }];
+        const isWritten = meeting.parts.some((part) => part.startMs === startMs);
+        if (isWritten) unwritten.remove(id, startMs).catch(note);
+        else waiting = [...waiting, { meeting, startMs }];
       }
     }
   });
@@ -117,21 +131,21 @@ export function createScribe(options: {
     return reply;
   };
 
-  /** Whether another window may find an answer now. */
+  /** Whether the model is there: another window may find an answer now. */
   const write = async (
-    meeting: Meeting,
-    window: AudioWindow,
-    frame: string | undefined,
-    isOld = false,
+    { meeting, startMs, frame }: WaitingWindow,
+    read: () => Promise<AudioWindow>,
+    isAgain: boolean,
   ): Promise<boolean> => {
-    const { startMs } = window;
+    const one = { meeting };
+    underWay.add(one);
     let part: Part | undefined;
     let verdict: Verdict | undefined;
-    let mayOthers = true;
+    let isThere = true;
     try {
       part = await unwritten.finish(meeting.id, startMs, async () => {
-        const reply = await ask(meeting.id, window, frame, isOld);
-        const written = partOf(startMs, reply);
+        const reply = await ask(meeting.id, await read(), frame, isAgain);
+        const written = partOf(startMs, reply, account.name);
         verdict = reply.detect;
         meeting.parts.push(written);
         meeting.parts.sort((a, b) => a.startMs - b.startMs);
@@ -139,51 +153,71 @@ export function createScribe(options: {
         return written;
       });
     } catch (error) {
-      waiting = [...waiting, { meeting, startMs, frame, isOld }];
-      reason = reasonOf(error);
-      onWaiting(waiting.length, reason);
-      mayOthers = error instanceof NoAnswer && error.failure === 'ERROR';
+      const code = error instanceof NoAnswer ? error.failure : undefined;
+      isThere = code === 'ERROR';
+      const failure = { code, reason: reasonOf(error), isAgain };
+      waiting = [...waiting, { meeting, startMs, frame, failure }];
+      tellWaiting();
     }
+    underWay.delete(one);
     onTried(meeting, startMs, part, verdict);
-    return mayOthers;
+    return isThere;
+  };
+
+  const writeAgain = async (mayGoOn: (window: WaitingWindow) => boolean): Promise<void> => {
+    for (const next of waiting) {
+      const { meeting, startMs } = next;
+      // Somebody else may have taken it meanwhile.
+      if (!waiting.includes(next) || !mayGoOn(next)) continue;
+      waiting = waiting.filter((each) => each !== next);
+      // No picture leaves after the meeting.
+      const frame = meeting.endedAt === undefined ? next.frame : undefined;
+      const read = () => unwritten.read(meeting.id, startMs);
+      const isThere = await write({ meeting, startMs, frame }, read, true);
+      tellWaiting();
+      if (!isThere) return;
+    }
+  };
+  let isCatchingUp = false;
+  const catchUp = async (of: Meeting): Promise<void> => {
+    if (isCatchingUp) return;
+    isCatchingUp = true;
+    // What the model has refused twice it would refuse each time, and be paid for it.
+    const mayFind = ({ failure }: WaitingWindow) => failure?.code !== 'ERROR' || !failure.isAgain;
+    await writeAgain((window) => window.meeting === of && mayFind(window));
+    isCatchingUp = false;
   };
 
   return {
     async write(meeting, window, picture) {
-      await write(meeting, window, await picture.catch(() => undefined));
+      const frame = await picture.catch(() => undefined);
+      const { startMs } = window;
+      const isThere = await write({ meeting, startMs, frame }, async () => window, false);
+      if (isThere) await catchUp(meeting);
     },
     async writeRest(mayGoOn = () => true) {
       await loaded;
-      reason = '';
-      for (const next of waiting) {
-        const { meeting, startMs } = next;
-        // Somebody else may have taken it meanwhile.
-        if (!waiting.includes(next) || !mayGoOn(meeting)) continue;
-        waiting = waiting.filter((each) => each !== next);
-        // No picture leaves after the meeting.
-        const frame = meeting.endedAt === undefined ? next.frame : undefined;
-        const window = await unwritten.read(meeting.id, startMs);
-        const mayOthers = await write(meeting, window, frame, next.isOld);
-        onWaiting(waiting.length, reason);
-        if (!mayOthers) return;
-      }
+      await writeAgain(({ meeting }) => mayGoOn(meeting));
     },
+    writeLate: (mayGoOn) =>
+      writeAgain(({ meeting, failure }) => PASSING.includes(failure?.code) && mayGoOn(meeting)),
     async dropRest() {
       const dropped = waiting;
       waiting = [];
-      onWaiting(0, '');
+      tellWaiting();
       for (const { meeting, startMs } of dropped) await unwritten.remove(meeting.id, startMs);
       return new Set(dropped.map(({ meeting }) => meeting));
     },
-    isWhole: (meeting) => !waiting.some((each) => each.meeting === meeting),
+    isWhole: (meeting) => ![...waiting, ...underWay].some((each) => each.meeting === meeting),
   };
 }
 
-function partOf(startMs: number, reply: WindowReply): Part {
+function partOf(startMs: number, reply: WindowReply, engineer: string): Part {
   const lines = reply.utterances.map((utterance): Line => ({
     speaker: utterance.speaker,
     text: utterance.text,
-    mine: utterance.isZarn,
+    // Where both sides speak at once, the sound can't tell, and the name stands.
+    mine: utterance.isZarn || utterance.speaker === engineer,
     atMs: utterance.tsMs,
     ...(utterance.speakerRejected === undefined ? {} : { withheld: utterance.speakerRejected }),
   }));

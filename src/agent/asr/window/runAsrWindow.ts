@@ -5,6 +5,8 @@ import { resolvePerceptionPlan } from '../../providers/inferenceRouting.ts';
 import { createGeminiAsrService, type GeminiAsrOptions } from '../services/geminiAsrService.ts';
 import { createLlamaAsrService } from '../services/localAsrService.ts';
 import { MissingTool } from '../services/missingTool.ts';
+import { voicedSecondsOf } from '../audio/voicedFrames.ts';
+import { decodeWav } from '../audio/wav.ts';
 import { withinWindow } from '../modelUtterances.ts';
 import type {
   AsrService,
@@ -46,7 +48,7 @@ export interface RunAsrWindowDeps {
   readonly outages?: OutageLog | undefined;
 }
 
-/** What became of a window; without lines and with a reason when its model call failed. */
+/** What became of a window; without lines and with a reason when the model gave no answer. */
 export type WindowOutcome = Pick<
   AsrWindowResult,
   'utterances' | 'detect' | 'tileNames' | 'voicePrior'
@@ -62,11 +64,14 @@ export async function runAsrWindow(
   const startedAt = now();
 
   let result: AsrWindowResult | undefined;
+  let isRead = true;
   let modelFailure: ModelFailure = 'ERROR';
   try {
     const { frameCadenceReason: _, ...input } = window;
     result = await service.transcribeWindow(input);
-    outages?.worked();
+    isRead = !isUnreadable(result, window);
+    if (isRead) outages?.worked();
+    else outages?.failed(modelFailure);
   } catch (failure) {
     modelFailure = modelFailureOf(failure);
     outages?.failed(failure instanceof MissingTool ? failure.message : modelFailure);
@@ -98,7 +103,23 @@ export async function runAsrWindow(
     ...(detect ? { detect } : {}),
     ...(tileNames?.length ? { tileNames } : {}),
     ...(voicePrior ? { voicePrior } : {}),
+    ...(isRead ? {} : { modelFailure }),
   };
+}
+
+/**
+ * An answer that was no JSON reads as a window in which nobody spoke. Where somebody can be heard, what
+ * they said is still to be written down.
+ */
+function isUnreadable(
+  { detect, channelHealth }: AsrWindowResult,
+  { audioWavBase64 }: AsrWindowInput,
+): boolean {
+  return (
+    detect !== undefined &&
+    channelHealth === undefined &&
+    voicedSecondsOf(decodeWav(audioWavBase64)) > 0
+  );
 }
 
 function serviceOfEnvironment(deps: RunAsrWindowDeps): AsrService {

@@ -18,6 +18,9 @@ import { askForCallouts } from './callouts.ts';
 
 const DEFAULT_WINDOW_MS = 30_000;
 
+/** After a meeting no next window tells that the model can be had again. */
+const TRY_AGAIN_MS = 2 * 60_000;
+
 /** Where the sound comes from. */
 export interface MeetingChoice {
   /** The engineer may be asked for permission. */
@@ -101,6 +104,7 @@ export function createMeetingRecorder(options: {
 
   let meeting: Meeting | undefined;
   let running: Running | undefined;
+  let nextTry: ReturnType<typeof setTimeout> | undefined;
 
   const scribe = createScribe({
     session,
@@ -110,7 +114,12 @@ export function createMeetingRecorder(options: {
       tell((listener) => listener.onTried?.(tried, startMs, part, verdict));
       if (part && tried.endedAt !== undefined) summariseWhole(tried);
     },
-    onWaiting: (windows, reason) => tell((listener) => listener.onWaiting?.(windows, reason)),
+    onWaiting(windows, reason) {
+      tell((listener) => listener.onWaiting?.(windows, reason));
+      clearTimeout(nextTry);
+      if (windows === 0) return;
+      nextTry = setTimeout(() => void scribe.writeLate(mayGoOn).catch(note), TRY_AGAIN_MS);
+    },
     onKept: (isKept) => tell((listener) => listener.onKept?.(isKept)),
     surfacedTitles,
   });
@@ -120,8 +129,8 @@ export function createMeetingRecorder(options: {
   };
 
   /** A meeting that goes on isn't kept from its own windows by those of others. */
-  const writeRest = (): Promise<void> =>
-    scribe.writeRest((each) => meeting === undefined || each === meeting);
+  const mayGoOn = (each: Meeting): boolean => meeting === undefined || each === meeting;
+  const writeRest = (): Promise<void> => scribe.writeRest(mayGoOn);
 
   /** An end that comes while the meeting still starts waits for it. */
   let settled: Promise<void> = Promise.resolve();
