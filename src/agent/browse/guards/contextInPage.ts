@@ -22,9 +22,9 @@ export function contextInPage(way: 'press' | 'enter'): ControlFacts {
   const DIALOGS =
     'dialog, [role=dialog], [role=alertdialog], [role=tooltip], [aria-modal=true], div[class*=modal i], div[class*=dialog i], div[class*=confirm i], div[id*=cookie i], div[class*=cookie i], div[class*=consent i]';
   const HEADINGS = 'h1, h2, h3, h4, h5, h6, legend, [role=heading]';
-  const QUESTION_LENGTH = 300;
+  const QUESTION_LENGTH = 500;
 
-  const control = closest(submit ?? target, 'a[href], area[href], button, input') as
+  const control = closest(submit ?? target, 'a[*|href], area[href], button, input') as
     | (HTMLAnchorElement & HTMLInputElement)
     | undefined;
   const isSubmit = way === 'enter' || ['submit', 'image'].includes(control?.type ?? '');
@@ -50,10 +50,11 @@ export function contextInPage(way: 'press' | 'enter'): ControlFacts {
   const questionOf = (): string => {
     const dialog = closest(target, DIALOGS);
     if (!dialog) return '';
-    const text = textIn(dialog);
+    // All of a long page would take its time to read.
     const asksOnly =
-      text.length <= QUESTION_LENGTH && !dialog.querySelector(`${TEXTS}, select, table`);
-    return joined(nameOf(dialog), asksOnly ? text : textIn(dialog.querySelector(HEADINGS)));
+      !dialog.querySelector(`${TEXTS}, select, table`) &&
+      (dialog.textContent ?? '').length <= QUESTION_LENGTH;
+    return joined(nameOf(dialog), textIn(asksOnly ? dialog : dialog.querySelector(HEADINGS)));
   };
 
   /** The title of a column or a tab says what is below it; that of a card, what is in it. */

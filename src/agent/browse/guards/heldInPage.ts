@@ -11,7 +11,7 @@ export function heldInPage(): HeldValue | null {
   if (!target) return null;
   const TEXTS =
     'textarea, input:not([type=checkbox], [type=radio], [type=range], [type=color], [type=submit], [type=image], [type=button], [type=reset], [type=file], [type=password]), [contenteditable=""], [contenteditable=true]';
-  const HELD = `${TEXTS}, select, [type=checkbox], [type=radio], [type=range], [role=switch], [role=checkbox], [role=radio], [role=slider], [role=spinbutton], [role=option], [role=menuitem], [role=menuitemradio], [role=menuitemcheckbox], [role=combobox]`;
+  const HELD = `${TEXTS}, select, [type=checkbox], [type=radio], [type=range], [role=switch], [role=checkbox], [role=radio], [role=slider], [role=spinbutton], [role=option], [role=menuitem], [role=menuitemradio], [role=menuitemcheckbox], [role=combobox], [aria-pressed]`;
   const BUTTONS = 'button, input[type=submit], input[type=image]';
   const SHORT = 40;
 
@@ -70,9 +70,8 @@ export function heldInPage(): HeldValue | null {
   const cell = closest(holder, 'td, [role=gridcell], [role=cell]');
   const table = cell && closest(cell, 'table, [role=grid], [role=treegrid], [role=table]');
   const form = (holder as HTMLInputElement).form ?? closest(holder, 'form');
-  const hasButton = Array.from(root.querySelectorAll<HTMLButtonElement>(BUTTONS)).some(
-    (each) => form && each.form === form && each.type !== 'button',
-  );
+  const buttons = form ? Array.from(root.querySelectorAll<HTMLButtonElement>(BUTTONS)) : [];
+  const hasButton = buttons.some((each) => each.form === form && each.type !== 'button');
   let near = form ? null : field.parentElement;
   for (let depth = 0; near && depth < 3 && !near.querySelector(BUTTONS); depth += 1) {
     near = near.parentElement;
