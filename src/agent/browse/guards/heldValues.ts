@@ -5,7 +5,7 @@ import type { HeldValue } from './pageFacts.ts';
  * what is shown from what belongs to a record, or to the settings.
  */
 const FILTERS =
-  /filt(?:er|r)|search|suche|recherch|busca|cerca|zoek|szuk|\bs[oø]k|\bsort(?!able)|compar|(?:group|order|select)\b|\bper page|page size|\brows|period|zeitraum|\brange|interval|granular|\bquery|\bq\b/i;
+  /filt(?:er|r)|search|suche|recherch|busca|cerca|zoek|szuk|\bs[oø]k|\bsort(?!able)|compar|(?:group|order) by|select (?:all|row)|\bper page|page size|\brows|period|zeitraum|\brange|interval|granular|\bquery|\bq\b/i;
 const FILTER_PLACES =
   /filter|search|facet|\bsort(?:ing|er)?\b|date-?range|date-?picker|pagina|\bpager/i;
 const ALL =

@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
 
 import { hostAllowed } from '../allowedHosts.ts';
-import type { FocusedElementInfo } from './pageFacts.ts';
+import { isSavedAtOnce } from './heldValues.ts';
+import type { FocusedElementInfo, HeldValue } from './pageFacts.ts';
 import {
   hotkeyAllowed,
   keyPressVerdict,
@@ -85,6 +86,24 @@ test('a plain yes means what was asked', () => {
   expect(changesData('BUTTON Yes', { question: 'Delete 12 records?' })).toBe(true);
   expect(changesData('BUTTON Cancel', { question: 'Delete 12 records?' })).toBe(false);
   expect(changesData('BUTTON OK', { question: 'Date range' })).toBe(false);
+});
+
+test.each<[Partial<HeldValue>, boolean]>([
+  [{ name: 'Status status-select' }, true],
+  [{ name: 'Status', value: 'All' }, false],
+  [{ name: 'Status', hasButton: true }, false],
+  [{ name: 'Status', place: '/orders filter-bar' }, false],
+  [{ name: 'Region' }, false],
+  [{ name: 'Region', isInRow: true }, true],
+  [{ name: 'Region', place: '/settings' }, true],
+  [{ name: 'Beta', kind: 'switch' }, true],
+  [{ name: 'Show totals', kind: 'switch' }, false],
+  [{ name: 'Title', kind: 'text', value: 'Apollo' }, true],
+  [{ name: 'Title', kind: 'text' }, false],
+  [{ name: 'Start', kind: 'text', value: '1 Aug 2026' }, false],
+])('%o is saved as soon as it is changed: %s', (held, isSaved) => {
+  const usual = { kind: 'choice', name: '', place: '', value: '', beside: '' } as const;
+  expect(isSavedAtOnce({ ...usual, isInRow: false, hasButton: false, ...held })).toBe(isSaved);
 });
 
 const input = (type: string, more: Partial<FocusedElementInfo> = {}): FocusedElementInfo => ({

@@ -25,10 +25,12 @@ const NAV_KEYS: ReadonlySet<string> = new Set([
 const TYPEABLE_INPUT_TYPES: ReadonlySet<string> = new Set(['', 'text', 'search', 'date']);
 const SEARCH_ROLES: ReadonlySet<string> = new Set(['searchbox', 'combobox']);
 
-/** A one-line field that sends what is in it to somebody, as chats have them. */
+/** A one-line field whose text goes to somebody, or makes something new. */
 function isComposer({ label = '', held }: FocusedElementInfo): boolean {
   return (
-    (/\b(?:comment|message|reply|note|post|chat|write)\b/i.test(label) || isWriteOrder(label)) &&
+    /\b(?:comment|message|reply|note|post|chat|write)\b|^(?:add|create|new|rename)\b/i.test(
+      label,
+    ) &&
     !/search|filter|find/i.test(label) &&
     !(held && isFilter(held))
   );
@@ -111,8 +113,9 @@ function activationVerdict(key: string, focused: FocusedElementInfo | null): Gua
   if (isEnter && formSubmitLabel !== undefined && isWriteOrder(formSubmitLabel)) {
     return refused(`Enter would submit the form via "${formSubmitLabel}".`);
   }
-  if (setsValueAtOnce(focused))
+  if (setsValueAtOnce(focused)) {
     return refused(`${key} would change ${label ?? 'the value'} at once.`);
+  }
   const { held } = focused;
   if (isEnter && held?.beside && !isFilter(held) && isWriteOrder(held.beside)) {
     return refused(`Enter may press "${held.beside}".`);

@@ -13,7 +13,7 @@ const wholeWords = (words: readonly string[], start = '(?<![\\p{L}\\p{N}])'): Re
 
 const PLAIN_WRITE_WORDS = [
   'save|submit|delete|remove|publish|discard|refund|approve|reject|revoke|unsubscribe|sign out|log ?out',
-  'mark (?:[\\p{L}\\p{N}]+ )?as|trash|disable|deactivate|add users?|manage members|change owner|turn on',
+  'mark (?:[\\p{L}\\p{N}]+ )?as|disable|deactivate|add users?|manage members|change owner|turn on',
 ];
 /**
  * What controls that change data are called. "Apply" and a bare "close" are missing on purpose: date
@@ -24,7 +24,7 @@ const WRITE_WORDS = wholeWords([
   '(?:edit|update|share|archive)(?! (?:available|dates?|history|log|of|price)\\b)|create|invite|transition|convert',
   // "New user" makes one, "New users" counts them.
   'new(?! (?:tab|window|\\p{L}+[^su\\W]s)\\b)|close case|assign|merge|clone|import',
-  'add to|buy|pay|rename|duplicate|restore|upload|reply|\\p{L}*send',
+  'add to|buy|pay|trash|rename|duplicate|restore|upload|reply|\\p{L}*send',
   ...WRITE_WORDS_ABROAD,
 ]);
 /** The names of links, tabs and choices are of things, which may well be "New" or an "Archive". */
@@ -43,8 +43,8 @@ const ORDERS = wholeWords(
     'detach|disconnect|dislike|dismiss review|donate|downgrade|downvote|empty (?:bin|cart|folder|spam|trash)',
     'enable|end (?:call|meeting|now|session|trial)|enroll?|erase|escalate|execute|factory reset|finali[sz]e',
     'finish|fork|forward (?:e-?mail|message)|fulfill?|generate (?!chart|preview|report)[\\p{L}\\p{N}]+|give|go live',
-    'grant|hang up|hire|impersonate|(?:in|de)crease|install|invalidate|join|kick|make|move to|mute|nominate|not spam|notify|nudge',
-    'opt (?:in|out)|overwrite|ping|place (?:an?|bid|my|order|the|your)|power off|print(?! view)|proceed to',
+    'grant|hang up|hire|impersonate|(?:in|de)crease|install|invalidate|join|kick|make|move to|mute',
+    'nominate|not spam|notify|nudge|opt (?:in|out)|overwrite|ping|place (?:an?|bid|my|order|the|your)|power off|print(?! view)|proceed to',
     'promote|purge|rate (?:it|this|us)|re-?run(?! (?:query|report))|react|ready for review|reboot|recalculate',
     'redeem|redeploy|redo|regenerate|register|remind|renew|reopen|reorder|replace|report (?:abuse|spam|this|user)',
     'repost|reprocess|requeue|reschedule|reset (?:api|key|password|pin|token)|resolve|restart|restock|retry',
@@ -95,7 +95,7 @@ const GRAVE_WORDS =
 
 /** A page that acts when it is merely opened has one of these in its address. */
 const WRITE_STEPS = new Set(
-  'delete remove destroy purge erase trash approve reject accept decline pay refund revoke cancel unsubscribe logout signout'.split(
+  'delete remove destroy purge erase approve reject accept decline pay refund revoke cancel unsubscribe logout signout'.split(
     ' ',
   ),
 );
@@ -173,11 +173,8 @@ export function changesData(
   if (isWriteAddress(address) || /^(?:delete|put|patch|post)$/i.test(method)) return true;
   const words = plain(names.map((name) => name.words).join(' ') || desc);
   // The question about cookies stands before the whole page, and any answer removes it.
-  if (
-    /\bcookies?\b/i.test(`${question} ${words}`) &&
-    /^(?:accept|decline|refuse|reject)\b/i.test(words)
-  )
-    return false;
+  const isAboutCookies = /\bcookies?\b/i.test(`${question} ${words}`);
+  if (isAboutCookies && /^(?:accept|decline|refuse|reject)\b/i.test(words)) return false;
   const isGrave = isWriteControl(question.replace(NEW, '')) || GRAVE_WORDS.test(plain(question));
   if (isGrave && YES_WORDS.test(words)) return true;
   const isNoOrder = names.length > 0 && names.every(({ says }) => says !== 'order');
