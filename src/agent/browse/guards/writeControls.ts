@@ -78,9 +78,15 @@ const WRITE_SIGNS = /^[^\p{L}]*[🗑✏🖊💾👍👎❤♥⭐☆★📌📤][
 /** What the pictures on wordless buttons are called. A plus may also open a branch, or zoom in. */
 const WRITE_ICONS =
   /\b(?:star|heart|pencil|pen|floppy|paper plane|thumbs|phone|power|bin|garbage|pin|bookmark)\b|^(?!.*(?:expand|tree|toggle|zoom)).*\bplus\b/i;
-/** Whatever is done to a filter only changes what is shown. */
-const FILTERING =
-  /\b(?:add|new|create|edit|remove|delete|discard|update|clear|reset)(?: \w+){0,2} (?:filter|sorting|comparison)s?\b/giu;
+/** Whatever is done to a filter only changes what is shown; in some languages the filter comes first. */
+const FILTERING = new RegExp(
+  [
+    '\\b(?:add|new|create|edit|remove|delete|discard|update|clear|reset)(?: \\w+){0,2} (?:filter|sorting|comparison)s?\\b',
+    '\\b(?:supprimer|ajouter|retirer|quitar|eliminar|anadir|rimuovi|aggiungi|remover|adicionar|usun|dodaj|ta bort|fjern)(?: \\w+)? filt\\w+',
+    '\\bfilter (?:entfernen|loschen|hinzufugen|verwijderen|toevoegen|wissen)\\b',
+  ].join('|'),
+  'giu',
+);
 
 /** Says nothing by itself: what it does stands in the question before it. */
 const YES_WORDS = wholeWords([
@@ -89,6 +95,8 @@ const YES_WORDS = wholeWords([
   'accetta|bevestigen|doorgaan|potwierdź|kontynuuj|bekräfta|fortsätt|bekræft|bekreft|fortsett|fortsæt',
   'potvrdit|tamam|ναι|да|так',
 ]);
+const COOKIE_ANSWERS =
+  /^(?:\w+ )?(?:acc?ept|accett|aceit|decline|refus|reject|ablehn|rechaz|rifiut|rejeit|weiger|afvis|odrzu|zaakc)/i;
 /** Questions say it in other forms. */
 const GRAVE_WORDS =
   /\b(?:delet|remov|eras|cancel|discard|overwrit|replac|publish|send|revok|terminat|are you sure|undone|permanent|irrevers|for good|sicher|unwiderruflich|sur de|seguro|sicuro|zeker|na pewno)/iu;
@@ -152,7 +160,7 @@ export function isWriteAddress(address: string): boolean {
   );
 }
 
-const NEW = /\bnew\b/gi;
+const NEW = /\b(?:new|neue?[rs]?|nouveau|nouvelle|nuev[oa]|nuov[oa]|novo|nieuwe?)\b/gi;
 const isWriteName = ({ words, says }: ControlName): boolean => {
   if (says === 'order') return isWriteOrder(words);
   // Whatever was ever rebuilt is "new" in its code.
@@ -174,7 +182,7 @@ export function changesData(
   const words = plain(names.map((name) => name.words).join(' ') || desc);
   // The question about cookies stands before the whole page, and any answer removes it.
   const isAboutCookies = /\bcookies?\b/i.test(`${question} ${words}`);
-  if (isAboutCookies && /^(?:accept|decline|refuse|reject)\b/i.test(words)) return false;
+  if (isAboutCookies && COOKIE_ANSWERS.test(words)) return false;
   const isGrave = isWriteControl(question.replace(NEW, '')) || GRAVE_WORDS.test(plain(question));
   if (isGrave && YES_WORDS.test(words)) return true;
   const isNoOrder = names.length > 0 && names.every(({ says }) => says !== 'order');
