@@ -203,8 +203,12 @@ test('each step is drawn once, in its order, and the end stays in sight for whoe
     push({ type: 'session', ref: 's1', event: { type: 'message', text, seq, at: '' } });
   tell(10);
   await until(isAtEnd);
-  await evaluate(`document.querySelector('#timeline').scrollTop = 100`);
-  await until(`!${isAtEnd}`);
+  // The page learns of it with its next frame.
+  await evaluate(`new Promise((done) => {
+    const timeline = document.querySelector('#timeline');
+    timeline.addEventListener('scroll', () => done(), { once: true });
+    timeline.scrollTop = 100;
+  })`);
   tell(11);
   await until(`document.querySelectorAll('#steps > ol > li').length === 10`);
   await evaluate(`new Promise((done) => setTimeout(done, 100))`);
