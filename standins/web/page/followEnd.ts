@@ -15,6 +15,7 @@ export function followEnd(scroller: HTMLElement, list: HTMLElement, news: string
     scroller.scrollHeight - scroller.scrollTop - scroller.clientHeight < NEAR_PX;
   const goToEnd = (): void => {
     scroller.scrollTop = scroller.scrollHeight;
+    top = scroller.scrollTop;
     more.hidden = true;
   };
   const follow = (): void => {

@@ -26,7 +26,9 @@ export function createTimeline() {
     top = scroller.scrollTop;
   });
   const growth = new ResizeObserver(() => {
-    if (isAtEnd) scroller.scrollTop = scroller.scrollHeight;
+    if (!isAtEnd) return;
+    scroller.scrollTop = scroller.scrollHeight;
+    top = scroller.scrollTop;
   });
   growth.observe(scroller);
   growth.observe(steps);
