@@ -1,6 +1,7 @@
 import { type FetchFn, httpRequest } from '../../../shared/http.ts';
 import { asRecord, textField, type UnknownRecord } from '../../../shared/input.ts';
 import { cutText } from '../../../shared/text.ts';
+import { withoutEcho } from '../../providers/withoutEcho.ts';
 import { MissingTool } from './missingTool.ts';
 
 /** The resident llama-server, without a path. */
@@ -20,7 +21,7 @@ export async function postChat(
   fetchFn: FetchFn = fetch,
   timeoutMs = CALL_TIMEOUT_MS,
 ): Promise<unknown> {
-  const reply = await httpRequest(fetchFn, {
+  const reply = await httpRequest(withoutEcho(fetchFn), {
     url: `${serverUrl.replace(/\/+$/, '')}/v1/chat/completions`,
     method: 'POST',
     json: body,

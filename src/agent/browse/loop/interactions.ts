@@ -1,6 +1,7 @@
 import { asRecord, recordsOf, textField, type UnknownRecord } from '../../../shared/input.ts';
 import { maskedError } from '../../../shared/failureText.ts';
 import { withinHost } from '../../../shared/withinHost.ts';
+import { withoutEcho } from '../../providers/withoutEcho.ts';
 
 /** Text and pictures for the model. */
 export type Content =
@@ -111,7 +112,10 @@ export function createInteractions(apiKey: string, baseUrl?: string): CreateInte
         apiKey,
         // Otherwise a variable of the vendor's other platform would decide where the key goes.
         vertexai: false,
-        httpOptions: { fetch: withinHost(fetch), ...(baseUrl !== undefined && { baseUrl }) },
+        httpOptions: {
+          fetch: withoutEcho(withinHost(fetch)),
+          ...(baseUrl !== undefined && { baseUrl }),
+        },
       });
       // The run repeats failed calls itself. Only on the call do these options have an effect.
       const options = { maxRetries: 0, signal };

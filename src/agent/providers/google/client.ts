@@ -7,6 +7,7 @@ import type {
 } from '@google/genai';
 
 import { withinHost } from '../../../shared/withinHost.ts';
+import { withoutEcho } from '../withoutEcho.ts';
 import { readGoogleFailure } from './errors.ts';
 import type { GoogleUsage } from './usage.ts';
 
@@ -46,7 +47,7 @@ export function createGoogleClient(options: {
       apiKey,
       // Otherwise a variable of the vendor's other platform would decide where the key goes.
       vertexai: false,
-      httpOptions: { fetch: withinHost(fetch), ...(baseUrl ? { baseUrl } : {}) },
+      httpOptions: { fetch: withoutEcho(withinHost(fetch)), ...(baseUrl ? { baseUrl } : {}) },
     });
   };
   return {
