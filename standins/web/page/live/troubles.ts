@@ -5,8 +5,9 @@ import { keyTrouble } from './listeningKey.ts';
 
 type Kind = 'key' | 'farEnd' | 'microphone' | 'waiting' | 'memory';
 
+/** After the last words of a meeting, nobody tells this page that they are stored. */
 const MAKE_ROOM =
-  'Is the disk full? Make room before you close Kelvo: it keeps the words until then.';
+  'Is the disk full? Make room before you close Kelvo, and half a minute later all of it is stored.';
 
 export interface Troubles {
   readonly element: HTMLElement;
@@ -47,7 +48,9 @@ export function createTroubles(context: PlaceContext): Troubles {
   recorder.listen({
     onChange() {
       for (const kind of ['key', 'farEnd', 'microphone'] as const) end(kind);
-      if (recorder.meeting) checkKey(recorder.meeting).catch(note);
+      if (!recorder.meeting) return;
+      end('memory');
+      checkKey(recorder.meeting).catch(note);
     },
     onTried(_meeting, _startMs, part) {
       if (part) end('key');
