@@ -74,7 +74,7 @@ function openDesk(provider: ProviderId, browse?: BrowseToolDeps) {
   };
   const onMemoryChanged = vi.fn(async () => undefined);
   const answer = createMobileAnswerRunAnswer(hub, {
-    calendarWarmer: { read: () => undefined },
+    calendarWarmer: { read: async () => undefined },
     repoWarmer: { read: () => ({ manifest: '', compactRepoMap: '' }) },
     getCodingSessions: () => undefined,
     getBrowse: () => browse,

@@ -31,7 +31,7 @@ export function createMobileAnswerRunAnswer(
     const engine = resolveEngine(role, hub);
     const { head, consultHead, identity, repoMap } = hub.warmed.read(userId);
     const { manifest, compactRepoMap } = parts.repoWarmer.read();
-    const calendar = parts.calendarWarmer.read();
+    const calendar = await parts.calendarWarmer.read();
     const userName = userNameOf(hub, userId);
     // For comparing answers with and without the name: "prompt", "tool", "both" or anything else.
     const nameGoesTo = envText(env, 'KELVO_IDENTITY_MODE')?.toLowerCase() ?? 'both';

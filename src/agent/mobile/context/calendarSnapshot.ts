@@ -12,8 +12,11 @@ export interface CalendarSnapshot {
 
 /** Reads the calendar ahead of the questions, whose askers wait. It is the machine's, not a user's. */
 export interface CalendarWarmer {
-  /** None until the calendar was read once; a later failure leaves what was read. */
-  read(): CalendarSnapshot | undefined;
+  /**
+   * None until the calendar was read once; a later failure leaves what was read. After the computer's sleep
+   * it is read anew first: the last one may be of another day.
+   */
+  read(): Promise<CalendarSnapshot | undefined>;
   /** Says whether the calendar could be read. */
   warm(): Promise<boolean>;
   /** Warms now and from then on; gives its stop. */
@@ -30,8 +33,9 @@ export function createCalendarWarmer(
   now: () => Date = () => new Date(),
 ): CalendarWarmer {
   let snapshot: CalendarSnapshot | undefined;
+  let triedAt: Date | undefined;
   async function warm(): Promise<boolean> {
-    const warmedAt = now();
+    const warmedAt = (triedAt = now());
     try {
       const events = await calendar.listRange(0, DAYS);
       const json = JSON.stringify(shapeUpcomingMeetings(events, warmedAt, MAX_EVENTS));
@@ -41,5 +45,12 @@ export function createCalendarWarmer(
       return false;
     }
   }
-  return { read: () => snapshot, warm, start: () => startRepeating(warm, WARM_INTERVAL_MS) };
+  return {
+    async read() {
+      if (triedAt && now().getTime() - triedAt.getTime() > 2 * WARM_INTERVAL_MS) await warm();
+      return snapshot;
+    },
+    warm,
+    start: () => startRepeating(warm, WARM_INTERVAL_MS),
+  };
 }

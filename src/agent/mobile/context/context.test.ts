@@ -11,7 +11,7 @@ import { archHookFor } from './repoManifest.ts';
 import { createRepoWarmer } from './repoWarmer.ts';
 import { createSelfNames } from './selfNames.ts';
 
-test('a calendar that fails leaves what was read of it before', async () => {
+test('a calendar that fails leaves what was read of it before; after a sleep it is read anew', async () => {
   const start = new Date('2026-06-01T10:00:00Z');
   const event = toCalendarEvent({
     id: '1',
@@ -25,15 +25,24 @@ test('a calendar that fails leaves what was read of it before', async () => {
   const listRange = vi.fn(async () => Array.from({ length: 80 }, () => event));
   let now = start;
   const warmer = createCalendarWarmer({ listRange }, () => now);
-  expect(warmer.read()).toBeUndefined();
+  expect(await warmer.read()).toBeUndefined();
   expect(await warmer.warm()).toBe(true);
-  const first = warmer.read();
+  const first = await warmer.read();
   expect(first?.warmedAt).toBe(start.toISOString());
   expect(JSON.parse(first?.json ?? '')).toMatchObject({ events: { length: 50 } });
   now = new Date('2026-06-01T10:10:00Z');
   listRange.mockRejectedValue(new Error('Outlook is not running'));
   expect(await warmer.warm()).toBe(false);
-  expect(warmer.read()).toBe(first);
+  expect(await warmer.read()).toBe(first);
+
+  now = new Date('2026-06-02T08:00:00Z');
+  expect(await warmer.read()).toBe(first);
+  now = new Date('2026-06-03T08:00:00Z');
+  listRange.mockResolvedValue([event]);
+  expect(await warmer.read()).toMatchObject({ warmedAt: now.toISOString() });
+  listRange.mockClear();
+  await warmer.read();
+  expect(listRange).not.toHaveBeenCalled();
 });
 
 const MAP = [

@@ -65,6 +65,14 @@ const MAX_SHOWN = 50;
 
 function exchangeView({ card }: StoredCard): HTMLElement {
   const sections = recordsOf(card['sections']).map((section) => sectionView(readSection(section)));
-  const question = el('summary', {}, textField(card, 'requestedQuery') ?? '');
-  return el('details', {}, question, ...sections);
+  const question = textField(card, 'requestedQuery') ?? '';
+  // What was dictated may be pages long.
+  const title = textField(card, 'title') ?? question;
+  return el(
+    'details',
+    {},
+    el('summary', {}, title),
+    ...(title === question ? [] : [quiet(question)]),
+    ...sections,
+  );
 }
