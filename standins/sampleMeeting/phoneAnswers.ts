@@ -13,11 +13,13 @@ interface PhoneAnswer {
 interface Topic {
   readonly question: RegExp;
   /** The calls of the next turn, from what the earlier ones found; none when it can answer. */
-  lookUp(results: readonly string[]): readonly ToolCall[];
+  lookUp(results: readonly string[], prompt: string): readonly ToolCall[];
   answer(results: readonly string[], prompt: string): PhoneAnswer;
 }
 
 const LIVE = 'answered live from your desktop just now';
+
+const SCHEDULE = /## Your upcoming schedule \(.*as of (.+)\)\n\n(\{.+\})/;
 
 const TOPICS: readonly Topic[] = [
   {
@@ -81,10 +83,14 @@ const TOPICS: readonly Topic[] = [
   },
   {
     question: /\b(?:next|today|tomorrow|calendar|meetings?)\b/i,
-    lookUp: () => [],
-    answer(_results, prompt) {
-      const schedule = /## Your upcoming schedule \(.*as of (.+)\)\n\n(\{.+\})/.exec(prompt);
-      const next = recordsOf(asRecord(parseJson(schedule?.[2] ?? ''))['events']).find(
+    // Right after the start, the question may come before the calendar's snapshot.
+    lookUp: (results, prompt) =>
+      results.length > 0 || SCHEDULE.test(prompt)
+        ? []
+        : [{ name: 'get_upcoming_meetings', args: {} }],
+    answer([found = ''], prompt) {
+      const [, asOf, snapshot = found] = SCHEDULE.exec(prompt) ?? [];
+      const next = recordsOf(asRecord(parseJson(snapshot))['events']).find(
         (event) => Date.parse(textField(event, 'startAt') ?? '') > Date.now(),
       );
       if (!next) {
@@ -96,7 +102,7 @@ const TOPICS: readonly Topic[] = [
       return {
         spokenAnswer: `Next is “${title}”, ${day} at ${clock}.`,
         answerMarkdown: `**${title}**, ${day}, ${clock}`,
-        freshnessNote: `from your calendar snapshot, as of ${schedule?.[1]}`,
+        freshnessNote: asOf ? `from your calendar snapshot, as of ${asOf}` : LIVE,
       };
     },
   },
@@ -115,7 +121,7 @@ export const phoneAnswers: PreparedAnswer = ({
   const prompt = userTexts.join('\n');
   const question = /## Question \(.*\)\n\n(.+)/.exec(prompt)?.[1] ?? '';
   const topic = TOPICS.find((one) => one.question.test(question));
-  const lookUps = (forcedTool ? [] : (topic?.lookUp(toolResults) ?? [])).flatMap((call) =>
+  const lookUps = (forcedTool ? [] : (topic?.lookUp(toolResults, prompt) ?? [])).flatMap((call) =>
     tools.filter((name) => name.endsWith(call.name)).map((name) => ({ ...call, name })),
   );
   if (lookUps.length > 0) return { calls: lookUps };

@@ -1,5 +1,5 @@
 import { appendFile, mkdir, readFile } from 'node:fs/promises';
-import { dirname } from 'node:path';
+import { dirname, join } from 'node:path';
 
 import {
   asRecord,
@@ -11,6 +11,7 @@ import {
 } from '../../src/shared/input.ts';
 import { type Account, SAMPLE_ACCOUNTS } from './accounts.ts';
 import { type ApiReply, type ApiRequest, badRequest, NO_SUCH_ROUTE } from './api.ts';
+import { loadPhoneRecords } from './phone/phoneRecords.ts';
 import { createPhoneSide, type PhoneSide } from './phone/phoneSide.ts';
 import { SAMPLE_CONFIG_BUNDLE } from './sampleConfigBundle.ts';
 import { SAMPLE_PROJECT_MEMORY } from './sampleProjectMemory.ts';
@@ -52,7 +53,7 @@ export interface BackEnd {
 
 const MAX_SYNC_RECORDS = 50;
 
-/** `recordsFile` keeps the received records over a restart; `getUrl` gives the web app's address. */
+/** `recordsFile` keeps the received records over a restart, and a file beside it what phones have there; `getUrl` gives the web app's address. */
 export async function createBackEnd(options: {
   recordsFile?: string | undefined;
   getUrl: () => string;
@@ -75,6 +76,9 @@ export async function createBackEnd(options: {
     await mkdir(dirname(options.recordsFile), { recursive: true });
     for (const received of await readReceived(options.recordsFile)) file(received);
   }
+  const phoneRecords = await loadPhoneRecords(
+    options.recordsFile && join(dirname(options.recordsFile), 'phones.json'),
+  );
 
   const sync = async (account: Account, body: unknown): Promise<ApiReply> => {
     const sent = asRecord(body)['records'];
@@ -115,6 +119,12 @@ export async function createBackEnd(options: {
     return { status: 200, json: { acceptedIds, rejected: events.length - accepted.length } };
   };
 
+  const phone = createPhoneSide(phoneRecords, options.getUrl);
+  const keepPhones = async (method: string, reply: ApiReply): Promise<ApiReply> => {
+    if (method !== 'GET') await phoneRecords.save();
+    return reply;
+  };
+
   const backEnd: BackEnd = {
     accounts: SAMPLE_ACCOUNTS,
     recordsOf: (userId) => [...(records.get(userId)?.values() ?? [])],
@@ -127,7 +137,7 @@ export async function createBackEnd(options: {
     projectMemory: new Map(
       SAMPLE_ACCOUNTS.map((account) => [account.id, { sections: SAMPLE_PROJECT_MEMORY }]),
     ),
-    phone: createPhoneSide(options.getUrl),
+    phone,
     namesUsers: true,
     refuses: () => false,
     async answer(request) {
@@ -136,7 +146,7 @@ export async function createBackEnd(options: {
       requests.push(route);
       if (route === 'GET /api/desktop/app-policy') return { status: 200, json: backEnd.policy };
 
-      if (path.startsWith('/api/phone/')) return backEnd.phone.answerPhone(request);
+      if (path.startsWith('/api/phone/')) return keepPhones(method, phone.answerPhone(request));
 
       const account = SAMPLE_ACCOUNTS.find((each) => isTokenOf(each, token));
       if (!account) return { status: 401, json: { error: 'Sign in first' } };
@@ -159,7 +169,7 @@ export async function createBackEnd(options: {
         case 'POST /api/web/pairing-code':
           return { status: 200, json: { pairingCode: backEnd.phone.newPairingCode(account) } };
         default:
-          return backEnd.phone.answerProgram(account, route, body) ?? NO_SUCH_ROUTE;
+          return keepPhones(method, phone.answerProgram(account, route, body) ?? NO_SUCH_ROUTE);
       }
     },
   };

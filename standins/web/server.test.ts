@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 
 import { httpRequest } from '../../src/shared/http.ts';
+import { textField } from '../../src/shared/input.ts';
 import { newTestFolder } from '../../src/shared/testFolder.ts';
 import { SAMPLE_ACCOUNTS } from './accounts.ts';
 import { startWebStandin, type WebStandin } from './server.ts';
@@ -62,6 +63,23 @@ test('records are filed once, under the user of the token, and outlive a restart
     ]);
     expect(each.backEnd.recordsOf(tomas.id)).toEqual([]);
   }
+});
+
+test('a phone stays paired over a restart, with what it asked, until it is unpaired', async () => {
+  const recordsFile = join(newTestFolder(), 'records.ndjson');
+  const first = await start(recordsFile);
+  const pairingCode = first.backEnd.phone.newPairingCode(tomas);
+  const paired = await ask(first, '/api/phone/pair', undefined, { pairingCode });
+  const token = 'json' in paired ? textField(paired.json, 'token') : undefined;
+  await ask(first, '/api/phone/questions', token, { id: 'q', question: 'Who is on call?' });
+  await first.close();
+
+  const second = await start(recordsFile);
+  expect(await ask(second, '/api/mobile/dispatch?status=pending', tomas.token)).toMatchObject({
+    json: { items: [{ kind: 'question', payload: { id: 'q' } }] },
+  });
+  expect(await ask(second, '/api/phone/unpair', token, {})).toMatchObject({ status: 200 });
+  expect(await ask(second, '/api/phone/questions', token)).toMatchObject({ status: 401 });
 });
 
 test('it can be down in both ways and come back', async () => {

@@ -8,7 +8,7 @@ import {
 import { asRecord, isRecord, textField, textsOf } from '../../../src/shared/input.ts';
 import { type ApiReply, badRequest } from '../api.ts';
 
-interface StoredRow extends CodingAgentEvent {
+export interface CodingRow extends CodingAgentEvent {
   /** The program has dealt with it, or with what the phone wrote on it. */
   isConsumed: boolean;
 }
@@ -26,9 +26,11 @@ const PROGRAM = '/api/desktop/coding-agent';
 const PHONE = '/api/phone/coding';
 
 /** Stores and hands on; reads nothing of what the rows say. */
-export function createCodingRows(ring: (userId: string) => void): CodingRows {
-  const rows = new Map<string, StoredRow[]>();
-  const rowsOf = (userId: string): StoredRow[] => rows.get(userId) ?? [];
+export function createCodingRows(
+  rows: Map<string, CodingRow[]>,
+  ring: (userId: string) => void,
+): CodingRows {
+  const rowsOf = (userId: string): CodingRow[] => rows.get(userId) ?? [];
 
   function write(userId: string, from: 'phone' | 'desktop', body: unknown): ApiReply {
     const { data } = asRecord(body);

@@ -30,8 +30,10 @@ export interface Mailbox {
 const MAX_ITEMS = 100;
 
 /** Stores and hands on; reads nothing of what a question or an answer says. */
-export function createMailbox(onPut: (userId: string) => void): Mailbox {
-  const rows = new Map<string, MailboxRow[]>();
+export function createMailbox(
+  rows: Map<string, MailboxRow[]>,
+  onPut: (userId: string) => void,
+): Mailbox {
   const rowsOf = (userId: string): MailboxRow[] => rows.get(userId) ?? [];
 
   const pending = (userId: string): ApiReply => {

@@ -2,10 +2,11 @@ import { randomBytes, randomUUID } from 'node:crypto';
 
 import { asRecord, isRecord, textField, type UnknownRecord } from '../../../src/shared/input.ts';
 import { customTokenFor } from '../../services/databaseSignIn.ts';
-import type { Account } from '../accounts.ts';
+import { type Account, SAMPLE_ACCOUNTS } from '../accounts.ts';
 import { type ApiReply, type ApiRequest, badRequest, NO_SUCH_ROUTE } from '../api.ts';
 import { type CodingRows, createCodingRows } from './codingRows.ts';
 import { createMailbox, type Mailbox, type MailboxRow } from './mailbox.ts';
+import type { PhoneRecords } from './phoneRecords.ts';
 import { createRealtimeDatabase, type RealtimeDatabase } from './realtimeDatabase.ts';
 
 /** What the back end does for paired phones, and for the programs that they are paired with. */
@@ -40,16 +41,15 @@ const CODE_ALPHABET = 'ABCDEFGHJKLMNPQRSTUVWXYZ23456789';
 const CODE_LIFETIME_MS = 10 * 60_000;
 
 /** `getUrl` gives the address of the web app, at which the realtime database answers too. */
-export function createPhoneSide(getUrl: () => string): PhoneSide {
+export function createPhoneSide(records: PhoneRecords, getUrl: () => string): PhoneSide {
+  const { phones, bundles } = records;
   const codes = new Map<string, { account: Account; until: number }>();
-  const phones = new Map<string, Account>();
-  const bundles = new Map<string, UnknownRecord>();
   const database = createRealtimeDatabase();
   const ring = (userId: string): void => {
     if (side.rings) database.ring(userId);
   };
-  const mailbox = createMailbox(ring);
-  const coding = createCodingRows(ring);
+  const mailbox = createMailbox(records.mailbox, ring);
+  const coding = createCodingRows(records.coding, ring);
 
   const pair = (body: unknown): ApiReply => {
     const code = textField(body, 'pairingCode')?.toUpperCase().replace(/\s/g, '') ?? '';
@@ -59,7 +59,7 @@ export function createPhoneSide(getUrl: () => string): PhoneSide {
       return { status: 404, json: { error: 'This code is not known, or no longer good.' } };
     }
     const token = `phone-${randomUUID()}`;
-    phones.set(token, known.account);
+    phones.set(token, known.account.id);
     return { status: 200, json: { token } };
   };
 
@@ -113,9 +113,13 @@ export function createPhoneSide(getUrl: () => string): PhoneSide {
     answerPhone({ method, path, token, body }) {
       const route = `${method} ${path}`;
       if (route === 'POST /api/phone/pair') return pair(body);
-      const account = phones.get(token ?? '');
+      const userId = phones.get(token ?? '');
+      const account = SAMPLE_ACCOUNTS.find(({ id }) => id === userId);
       if (!account) return { status: 401, json: { error: 'Pair the phone first' } };
       switch (route) {
+        case 'POST /api/phone/unpair':
+          phones.delete(token ?? '');
+          return { status: 200, json: {} };
         case 'GET /api/phone/bundle':
           return { status: 200, json: { bundle: bundles.get(account.id) ?? null } };
         case 'GET /api/phone/questions':

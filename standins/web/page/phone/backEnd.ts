@@ -19,7 +19,9 @@ export async function pair(pairingCode: string): Promise<void> {
   localStorage.setItem(TOKEN_KEY, token);
 }
 
-export function unpair(): void {
+/** Also without a connection: the back end may know this phone no more. */
+export async function unpair(): Promise<void> {
+  await send('POST', 'unpair').catch(() => undefined);
   localStorage.removeItem(TOKEN_KEY);
 }
 

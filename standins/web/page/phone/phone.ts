@@ -2,7 +2,7 @@ import type { MobileTurnV1 } from '../../../../src/agent/mobile/relay/protocol.t
 import { localDay } from '../../../../src/shared/localTime.ts';
 import { createAskLine } from '../askLine.ts';
 import { logo } from '../frame.ts';
-import { el, fill, quiet, reasonOf, runTask, toast } from '../ui.ts';
+import { el, fill, quiet, reasonOf, runTask, taskButton, toast } from '../ui.ts';
 import {
   ask,
   isPaired,
@@ -63,7 +63,12 @@ function showDay(): void {
   const questions = el('section', { className: 'questions', ariaLabel: 'Questions' });
   questions.role = 'log';
   const coding = createCodingView();
-  const main = el('main', {}, day, questions, coding.element);
+  const leave = async (): Promise<void> => {
+    await unpair();
+    showPairing();
+  };
+  const unpairing = taskButton('Unpair this phone', leave, { className: 'plain' });
+  const main = el('main', {}, day, questions, coding.element, unpairing);
   const conversationId = crypto.randomUUID();
   let briefDate: string | undefined;
   let turns: MobileTurnV1[] = [];
@@ -102,14 +107,10 @@ function showDay(): void {
       await drawQuestions();
       coding.draw(await readCoding());
     } catch (error) {
-      if (error instanceof NotPaired) {
-        unpair();
-        showPairing();
-        return;
-      }
-      // The next look may get through.
+      // After any other failure, the next look may get through.
+      if (error instanceof NotPaired && main.isConnected) await leave();
     }
-    setTimeout(() => void look(), LOOK_MS);
+    if (main.isConnected) setTimeout(() => void look(), LOOK_MS);
   };
 
   const line = createAskLine((question) => {
