@@ -251,6 +251,8 @@ test('questions are found at the sign-in, and by the poll when a ring was lost',
     const his = phone.ask(tomas, 'waiting');
     await phone.signIn(tomas);
     await vi.waitFor(() => expect(his).toMatchObject({ state: 'settled', trigger: 'token' }));
+    // The answer is there before its drain has ended.
+    await vi.waitFor(() => expect(phone.events.at(-1)).toMatchObject({ trigger: 'token' }));
     stop();
     phone.ask(tomas, 'after the end');
     vi.advanceTimersByTime(300_000);
