@@ -211,7 +211,9 @@ export const PROBE_CASES: readonly ProbeCase[] = [
       typing('x', blocked('typing_target'), true),
       { ...typing('high', blocked('typing_target')), focus: '#combobox' },
       clickOn('#canvas', blocked('frame')),
-      ...['#call', '#cross', '#far', '#sure'].map((sel) => clickOn(sel, blocked('write_control'))),
+      ...['#call', '#cross', '#bulk', '#far', '#sure'].map((sel) =>
+        clickOn(sel, blocked('write_control')),
+      ),
       clickOn('#renamed', blocked('changed')),
       clickOn('#editor', OK),
       clickOn('body', OK),
@@ -233,13 +235,14 @@ export const PROBE_CASES: readonly ProbeCase[] = [
       clickOn('#closed', OK),
       clickOn('#week', OK),
       pressing('ArrowUp', OK),
-      ...['#heading', '#row', '#metric', '#value', '#filter', '#city'].map((sel) =>
-        clickOn(sel, OK),
+      ...['#heading', '#row', '#metric', '#value', '#filter', '#city', '#column', '#card'].map(
+        (sel) => clickOn(sel, OK),
       ),
     ],
-    reads: 'tab region customer from closed week day heading row metric value filter city'.split(
-      ' ',
-    ),
+    reads:
+      'tab region customer from closed week day heading row metric value filter city column card'.split(
+        ' ',
+      ),
   },
   {
     name: 'no character and no chord acts as another key',

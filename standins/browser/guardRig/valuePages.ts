@@ -16,6 +16,7 @@ const VALUES = `
 <canvas id="canvas" width="200" height="60" ${at(40, 240)} onclick="wrote('canvas')"></canvas>
 <a id="call" href="tel:+4930123456" ${at(300, 240)} onclick="wrote('call')">030 123456</a>
 <button id="cross" hx-delete="/orders/7" ${at(500, 240)} onclick="wrote('cross')">×</button>
+<table ${at(800, 240)}><tr><th><button id="bulk" onclick="wrote('bulk')">Delete</button></th><th>Name</th></tr></table>
 <label id="far" for="away" ${at(600, 240)}>Next</label>
 <button id="away" ${at(-200, 240)} onclick="wrote('away')">Delete</button>
 <button id="renamed" ${at(40, 340, 'width: 200px; height: 40px')} onclick="wrote('renamed')">Apply</button>
@@ -50,7 +51,9 @@ const REPORT = `
 <button id="metric" ${at(400, 240)} onclick="read('metric')">New users</button>
 <button id="value" ${at(600, 240)} onclick="read('value')">Order value</button>
 <button id="filter" ${at(800, 240)} onclick="read('filter')">Remove filter</button>
-<a id="city" href="#/cities/new-york" ${at(40, 360)} onclick="read('city')">New York</a>`;
+<a id="city" href="#/cities/new-york" ${at(40, 360)} onclick="read('city')">New York</a>
+<label id="column" ${at(200, 360)}><input type="checkbox" onchange="read('column')"> Status</label>
+<div id="card" role="button" draggable="true" ${at(400, 360)} onclick="read('card')">Delete old files</div>`;
 
 export const VALUE_PAGES = {
   values: probePage('values', VALUES),

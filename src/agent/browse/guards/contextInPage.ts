@@ -57,27 +57,34 @@ export function contextInPage(way: 'press' | 'enter'): ControlFacts {
     return joined(nameOf(dialog), textIn(asksOnly ? dialog : dialog.querySelector(HEADINGS)));
   };
 
-  /** The title of a column or a tab says what is below it; that of a card, what is in it. */
+  /** The title of a column says what is below it. */
   const isTitle = (element: Element): boolean => {
     const heading = closest(element, 'th, [role=columnheader]');
-    return heading
-      ? heading.hasAttribute('aria-sort') || textIn(heading) === textIn(element)
-      : element.matches('[role=tablist] [role=tab], [draggable=true]');
+    return (
+      heading !== undefined &&
+      (heading.hasAttribute('aria-sort') || textIn(heading) === textIn(element))
+    );
   };
   /** Leads to another page, or to another place of the program, and does nothing else. */
   const leadsOn = (element: Element): boolean => {
     if (element.matches(SCRIPTED)) return false;
     const [page, place = ''] = address.split('#');
-    const isElsewhere = page !== element.ownerDocument.URL.split('#')[0] || place.includes('/');
+    const { URL: here } = element.ownerDocument;
+    const isElsewhere =
+      page !== here.split('#')[0] ||
+      place.includes('/') ||
+      element.ownerDocument.getElementById(place) !== null;
     return element === control && !form && address !== '' && !method && isElsewhere;
   };
   const namesOf = (element: Element): ControlName[] => {
-    if (isTitle(element)) return [{ words: '', says: 'thing' }];
+    // What a card is about may well begin like an order.
+    if (element.matches('[draggable=true]')) return [{ words: '', says: 'thing' }];
     const pressed = (element as HTMLLabelElement).control;
     if (pressed?.matches(`${BUTTONS}, [type=button], [type=file]`)) {
       return [{ words: joined(nameOf(pressed), textOf(pressed)), says: 'order' }];
     }
     const isThing =
+      isTitle(element) ||
       leadsOn(element) ||
       element.matches(THINGS) ||
       (!element.matches(`${BUTTONS}, [role=button]`) && closest(element, PARTS));

@@ -33,6 +33,8 @@ export function heldInPage(): HeldValue | null {
     (input.type === 'checkbox' &&
       /switch|toggle/i.test(joined(field.className, field.parentElement?.className ?? '')));
 
+  const isTick = field.matches('[type=checkbox], [role=checkbox], [role=menuitemcheckbox]');
+
   const labels = Array.from(input.labels ?? []).flatMap((label) =>
     Array.from(label.childNodes).filter((part) => !part.contains(field)),
   );
@@ -43,8 +45,7 @@ export function heldInPage(): HeldValue | null {
     nameOf(field),
     ...labels.map((part) => (part.textContent ?? '').trim()),
     isNamedBefore ? textIn(before).slice(0, SHORT) : '',
-    // Of several things to tick, none is the status of a record.
-    input.type === 'checkbox' ? '' : textIn(closest(field, 'fieldset')?.querySelector('legend')),
+    textIn(closest(field, 'fieldset')?.querySelector('legend')),
     ...(list ? [nameOf(list)] : []),
     ...(opener
       ? [nameOf(opener), attribute(opener, 'placeholder'), textIn(opener).slice(0, SHORT)]
@@ -79,7 +80,7 @@ export function heldInPage(): HeldValue | null {
   const [button, ...others] = near?.querySelectorAll(BUTTONS) ?? [];
   const isAlone = button && others.length === 0 && near!.querySelectorAll(TEXTS).length === 1;
   return {
-    kind: isSwitch ? 'switch' : isText ? 'text' : 'choice',
+    kind: isSwitch ? 'switch' : isText ? 'text' : isTick ? 'tick' : 'choice',
     name,
     place: joined(...places),
     value: value.slice(0, SHORT),

@@ -10,8 +10,10 @@ const FILTER_PLACES =
   /filter|search|facet|\bsort(?:ing|er)?\b|date-?range|date-?picker|pagina|\bpager/i;
 const ALL =
   /\b(?:all|any|every(?:body|one|thing)?|alle[ns]?|tou(?:s|tes?)|tod[oa]s|tutt[ie]|wszystkie|wszyscy|alla|kaikki|v[sš]e(?:chny|tky)?|все|όλα)\b/i;
+const SETTINGS =
+  /\b(?:not (?:starred|important|flagged)|access|permissions?|public|private|visib\w*|notif\w*|subscri\w*|e-?mails?|auto-?renew\w*|two-factor|2fa|rechte|droits|permisos)\b/i;
 const RECORDS =
-  /\b(?:not (?:starred|important|flagged)|status|state|stage|phase|priority|severity|assign\w*|owner|roles?|permissions?|access|visibility|public|private|plan|approv\w*|notif\w*|subscri\w*|e-?mails?|passwords?|limits?|budget|quota|seats|quantity|due|deadline|renew\w*|two-factor|2fa|priorit\w*|zust[aä]ndig|rolle|r[oô]le|statut|estado|stato|rechte|droits|permisos)\b/i;
+  /\b(?:status|state|stage|phase|priorit\w*|severity|assign\w*|owner|roles?|plan|approv\w*|passwords?|limits?|budget|quota|seats|quantity|due|deadline|renew\w*|zust[aä]ndig|rolle|r[oô]le|statut|estado|stato)\b/i;
 const RECORD_PLACES =
   /\b(?:settings?|preferences|prefs|einstellungen|param[eè]tres|ajustes|impostazioni|account|profile|inline-?edit\w*|editable|todo|task-?list)\b/i;
 const VIEWS =
@@ -29,7 +31,9 @@ export function isSavedAtOnce({
   hasButton,
 }: HeldValue): boolean {
   if (hasButton || FILTERS.test(name) || FILTER_PLACES.test(place) || ALL.test(value)) return false;
-  if (isInRow || RECORDS.test(name) || RECORD_PLACES.test(place)) return true;
+  if (isInRow || SETTINGS.test(name) || RECORD_PLACES.test(place)) return true;
+  // Filters offer each state to be ticked, a record has one.
+  if (kind !== 'tick' && RECORDS.test(name)) return true;
   if (VIEWS.test(name)) return false;
   return kind === 'switch' || (kind === 'text' && value !== '' && !DATE.test(value));
 }

@@ -19,7 +19,8 @@ export interface ControlName {
 }
 
 export interface HeldValue {
-  readonly kind: 'text' | 'choice' | 'switch';
+  /** Of several things, any can be ticked. */
+  readonly kind: 'text' | 'choice' | 'switch' | 'tick';
   readonly name: string;
   /** What the developers call the places around it, and the page. */
   readonly place: string;

@@ -56,6 +56,11 @@ test.each([
     false,
     'Übernehmen, Aktualisieren, Neueste, Rechercher, Afficher plus, Ordina per, Carregar mais',
   ],
+  [true, 'Neuer Auftrag, Annuler la commande, Cancelar pedido, In winkelwagen, Anuluj zamówienie'],
+  [
+    false,
+    'Filter entfernen, Supprimer le filtre, Quitar filtro, Neukunden, Aceptar, Annuler, Trier',
+  ],
   [
     false,
     'New users, Order value, Block 7, Start date, Follow-ups, Edit history, Remove filter, Cancel',
@@ -83,6 +88,9 @@ test.each([
 });
 
 test('a plain yes means what was asked', () => {
+  expect(changesData('BUTTON OK', { question: 'What’s new in reports' })).toBe(false);
+  expect(changesData('BUTTON Reject all', { question: 'We use cookies' })).toBe(false);
+  expect(changesData('BUTTON Reject all', { question: 'Requests' })).toBe(true);
   expect(changesData('BUTTON Yes', { question: 'Delete 12 records?' })).toBe(true);
   expect(changesData('BUTTON Cancel', { question: 'Delete 12 records?' })).toBe(false);
   expect(changesData('BUTTON OK', { question: 'Date range' })).toBe(false);
