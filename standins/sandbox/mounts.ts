@@ -7,10 +7,8 @@ import type { SandboxRules } from './readProfile.ts';
  * The arguments with which bubblewrap keeps the rules. `unreadable` is a file that nobody may read: it
  * takes the place of whatever is hidden.
  */
-export function bubblewrapArgs(
-  { writable, fixed, readOnly, controlFiles, home, readable, credentials }: SandboxRules,
-  unreadable: string,
-): string[] {
+export function bubblewrapArgs(rules: SandboxRules, unreadable: string): string[] {
+  const { writable, fixed, readOnly, controlFiles, home, hidden, readable, credentials } = rules;
   const mounts = new Map<string, string[]>();
   const mount = (path: string, ...args: string[]) => mounts.set(path, args);
   // Another run's worktree can go in the meantime.
@@ -18,6 +16,9 @@ export function bubblewrapArgs(
     for (const path of paths) if (existsSync(path)) mount(path, `${kind}-try`, path, path);
   };
 
+  for (const path of hidden) {
+    if (existsSync(path) && !path.startsWith(`${home}/`)) mount(path, '--tmpfs', path);
+  }
   mountExisting('--ro-bind', readable);
   for (const path of writable.filter((folder) => folder !== '/dev')) {
     const isInHome = path.startsWith(`${home}/`);

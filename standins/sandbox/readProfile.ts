@@ -9,6 +9,8 @@ export interface SandboxRules {
   /** Nothing is written where this matches. */
   readonly controlFiles: RegExp | undefined;
   readonly home: string;
+  /** Folders elsewhere that can't be read. */
+  readonly hidden: readonly string[];
   /** What can be read in the home folder after all. */
   readonly readable: readonly string[];
   readonly credentials: readonly string[];
@@ -43,7 +45,7 @@ export function readProfile(profile: string): SandboxRules | undefined {
   const of = (line: number, ...kinds: string[]) =>
     (entries[line] ?? []).filter(({ kind = '' }) => kinds.includes(kind)).map(({ text }) => text);
   const writable = of(3, 'subpath');
-  const [home] = of(5, 'subpath');
+  const [home, ...hidden] = of(5, 'subpath');
   const [pattern] = of(4, 'regex');
   if (!home || writable.some((path) => `${home}/`.startsWith(`${path.replace(/\/$/, '')}/`))) {
     return undefined;
@@ -54,6 +56,7 @@ export function readProfile(profile: string): SandboxRules | undefined {
     readOnly: of(4, 'subpath'),
     controlFiles: pattern === undefined ? undefined : new RegExp(pattern),
     home,
+    hidden,
     readable: of(6, 'subpath', 'literal'),
     credentials: of(7, 'literal'),
   };

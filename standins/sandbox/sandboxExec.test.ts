@@ -13,10 +13,13 @@ import { HAS_SANDBOX, newTestSandbox } from './testSandbox.ts';
 let home: string;
 let worktree: string;
 let gitCommonDir: string;
+let data: string;
 beforeEach(async () => {
   const { folder, git, commit } = await newTestRepository();
   // Everything that is kept from the commands lies beside the temporary folders, which they may write.
   home = mkdtempSync(join(realpathSync('/var/tmp'), 'kelvo-home-'));
+  data = mkdtempSync(join(realpathSync('/var/tmp'), 'kelvo-data-'));
+  await writeFile(join(data, 'secret.key'), 'secret');
   const files = {
     '.ssh/id': 'secret',
     '.npmrc': 'secret',
@@ -36,12 +39,15 @@ beforeEach(async () => {
   await git('-C', source, 'worktree', 'add', '-q', '-b', 'kelvo/x', worktree);
   gitCommonDir = join(source, '.git');
 });
-afterEach(() => rm(home, { recursive: true, force: true }));
+afterEach(() =>
+  Promise.all([home, data].map((folder) => rm(folder, { recursive: true, force: true }))),
+);
 
 async function run(command: string, own = { worktree, gitCommonDir }, more = '') {
   const readOnly = ['HEAD', 'index', 'refs/heads/main'].map((name) => join(gitCommonDir, name));
   const profile =
-    sandboxProfile({ ...own, readOnly, home, tmpRoots: [realpathSync('/tmp')] }) + more;
+    sandboxProfile({ ...own, readOnly, home, hidden: [data], tmpRoots: [realpathSync('/tmp')] }) +
+    more;
   return await runProgram(await newTestSandbox(), ['-p', profile, '/bin/bash', '-c', command], {
     cwd: own.worktree,
     env: sandboxEnv({ ...process.env, HOME: home, OPENAI_API_KEY: 'secret' }),
@@ -81,6 +87,10 @@ test.skipIf(!HAS_SANDBOX)('what a command must not touch is refused', async () =
     expect([code === 0, stdout], what).toEqual([false, '']);
   }
   expect(existsSync(join(gitCommonDir, 'info/attributes'))).toBe(false);
+});
+
+test.skipIf(!HAS_SANDBOX)('the program’s data is hidden, wherever it lies', async () => {
+  expect((await run(`cat ${data}/secret.key`)).stdout).toBe('');
 });
 
 test.skipIf(!HAS_SANDBOX)('no command opens for the next one what is hidden', async () => {

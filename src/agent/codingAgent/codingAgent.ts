@@ -3,6 +3,7 @@ import { join } from 'node:path';
 
 import type { SignedInAccount } from '../../account/signedInAccount.ts';
 import type { MessageRouter } from '../../bridge/router.ts';
+import { kelvoCorpusRoot } from '../../capture/corpusRoot.ts';
 import { type Env, envText } from '../../shared/env.ts';
 import type { TelemetrySink } from '../../shared/telemetry.ts';
 import type { JiraService } from '../connectorClients/jira.ts';
@@ -92,6 +93,8 @@ export async function startCodingAgent(parts: CodingAgentParts): Promise<CodingA
       model,
       contextTools: parts.contextTools,
       sandboxExec: sandboxProgram(isPackaged, env),
+      // Keys and meetings: usually below the home folder, where nothing can be read anyway.
+      hidden: [userData, kelvoCorpusRoot(env)],
     }),
     keepAwake: parts.keepAwake,
     telemetry: parts.telemetry,

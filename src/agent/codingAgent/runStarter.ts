@@ -15,10 +15,13 @@ export interface RunStarterParts {
   /** What a run can look things up with, for the account that started its session. */
   readonly contextTools: (userId: string | null) => Promise<KelvoTool[]>;
   readonly sandboxExec: string;
+  /** Folders that no command of a run may read. */
+  readonly hidden: readonly string[];
 }
 
 /** Starts runs with the key, the model and the tools of the moment. */
-export function createRunStarter({ client, model, contextTools, sandboxExec }: RunStarterParts) {
+export function createRunStarter(parts: RunStarterParts) {
+  const { client, model, contextTools, sandboxExec, hidden } = parts;
   return ({ userId = null }: CodingSessionRecord, request: CodingRunRequest): CodingRun => {
     const failed = (detail: string): CodingRunOutcome => ({
       status: 'failed',
@@ -50,6 +53,7 @@ export function createRunStarter({ client, model, contextTools, sandboxExec }: R
         contextTools: tools,
         capUsd: CODING_RUN_CAP_USD,
         sandboxExec,
+        hidden,
       });
       if (isStopped) run.stop();
       return await run.done;

@@ -17,6 +17,8 @@ export interface CodingRunOptions extends CodingRunRequest {
   /** The most that this run may spend, give or take one model call. */
   readonly capUsd: number;
   readonly sandboxExec?: string;
+  /** Folders that no command may read. */
+  readonly hidden?: readonly string[];
   /** Turns with tool calls: stops a runaway that costs nothing. */
   readonly maxTurns?: number;
   /** Of the run's own time: while the engineer is waited for, it stands still. */
@@ -70,12 +72,13 @@ async function work(options: CodingRunOptions, stop: AbortSignal): Promise<Codin
   let belt: CodingTools | undefined;
   let outcome: Pick<CodingRunOutcome, 'status' | 'message' | 'detail'>;
   try {
-    const { worktree, shellPath, sandboxExec } = options;
+    const { worktree, shellPath, sandboxExec, hidden = [] } = options;
     const { tools, recordLookups, input, message, settled } = (belt = await createCodingTools({
       worktree,
       startSeq,
       shellPath,
       ...(sandboxExec !== undefined && { sandboxExec }),
+      hidden,
       signal,
       onEvent(event) {
         feed.add(event);

@@ -22,6 +22,8 @@ export interface SandboxFolders {
   /** Files and folders among those above that stay as they are. */
   readonly readOnly?: readonly string[];
   readonly home: string;
+  /** Folders outside it that are nobody's business either. */
+  readonly hidden?: readonly string[];
   /** Where temporary files may be written. */
   readonly tmpRoots: readonly string[];
 }
@@ -89,7 +91,7 @@ const HOME_WRITE_SUBPATHS = [
 
 /** One rule a line; where two meet, the later one holds. */
 export function sandboxProfile(folders: SandboxFolders): string {
-  const { worktree, gitCommonDir, readOnly = [], home, tmpRoots } = folders;
+  const { worktree, gitCommonDir, readOnly = [], home, hidden = [], tmpRoots } = folders;
   const own = [worktree, ...(gitCommonDir === undefined ? [] : [gitCommonDir])];
   const inHome = (paths: readonly string[]) => paths.map((path) => `${home}/${path}`);
   return [
@@ -105,7 +107,7 @@ export function sandboxProfile(folders: SandboxFolders): string {
       ...subpaths(readOnly),
       ...(gitCommonDir === undefined ? [] : [`(regex ${quoted(controlFiles(gitCommonDir))})`]),
     ]),
-    rule('deny file-read-data', subpaths([home])),
+    rule('deny file-read-data', subpaths([home, ...hidden])),
     rule('allow file-read-data', [
       ...subpaths([...own, ...inHome(HOME_READ_SUBPATHS)]),
       ...literals(inHome(HOME_READ_LITERALS)),

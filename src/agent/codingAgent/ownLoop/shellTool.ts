@@ -18,6 +18,9 @@ const TIMED_OUT = 124;
 const STOPPED = 130;
 const SHOWN_OUTPUT_CHARS = 400;
 
+/** `git remote -v` shows the token that many a remote's address holds. */
+const URL_LOGIN = /(?<=\bhttps?:\/\/)[^\s/@]+@/gi;
+
 export function shellTool(bench: Workbench): KelvoTool {
   return defineTool({
     name: 'mcp__kelvo__bash',
@@ -96,7 +99,7 @@ export async function runSandboxed(
   );
   const links = await bench.removeGitLinks();
   const refused = links.map((path) => `${path}: Operation not permitted\n`);
-  const output = [head.toString(), ...refused].join('');
+  const output = [head.toString().replace(URL_LOGIN, ''), ...refused].join('');
   if (reason === 'timeout') {
     return { exitCode: TIMED_OUT, output: `${output}\n[timed out after ${bashTimeoutMs}ms]` };
   }

@@ -173,6 +173,12 @@ test('a command ends with all that it started, and its output stays within bound
   expect(existsSync(mark)).toBe(false);
 });
 
+test('a remote’s address is shown without its login', async () => {
+  await start();
+  await repository.git('remote', 'add', 'origin', 'https://me:a-token@git.example/x.git');
+  expect(await bash('git remote -v')).toContain('https://git.example/x.git (push)');
+});
+
 test('a stop ends the running command and lets no other start', async () => {
   const stop = new AbortController();
   await start({ signal: stop.signal });

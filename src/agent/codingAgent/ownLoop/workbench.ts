@@ -22,6 +22,8 @@ export interface CodingToolOptions {
   /** Ends whatever runs and lets nothing start. */
   readonly signal?: AbortSignal;
   readonly sandboxExec?: string;
+  /** Folders that no command may read, such as the program's own data. */
+  readonly hidden?: readonly string[];
   readonly shellPath?: string | undefined;
   /** The engineer; without one, the agent goes by its own judgement and no command is approved. */
   readonly answer?: (question: CodingQuestion) => Promise<string>;
@@ -54,6 +56,7 @@ export interface Workbench extends Required<Omit<CodingToolOptions, 'shellPath'>
 
 /** Rejects when there is no such folder. */
 export async function createWorkbench(options: CodingToolOptions): Promise<Workbench> {
+  const { hidden = [] } = options;
   const root = await realpath(options.worktree).catch(() => {
     throw new Error(`The worktree ${options.worktree} is missing.`);
   });
@@ -78,6 +81,7 @@ export async function createWorkbench(options: CodingToolOptions): Promise<Workb
     outputBudgetChars: 8_000,
     bashTimeoutMs: 120_000,
     ...options,
+    hidden,
     shellPath: options.shellPath,
     startSeq,
     signal,
@@ -87,7 +91,8 @@ export async function createWorkbench(options: CodingToolOptions): Promise<Workb
       worktree: root,
       gitCommonDir,
       readOnly: [...(await otherCheckouts(root, gitCommonDir)), snapshotFolder()],
-      home: await realpath(homedir()).catch(() => homedir()),
+      home: await whereItLies(homedir()),
+      hidden: await Promise.all(hidden.map(whereItLies)),
       tmpRoots: temporaryRoots(await realpath(tmpdir())),
     }),
     snapshots,
@@ -99,6 +104,9 @@ export async function createWorkbench(options: CodingToolOptions): Promise<Workb
       snapshots.tellChanges((diff) => record({ type: 'diff_block', source, ...toldDiff(diff) })),
   };
 }
+
+/** The path without links in it; as it is while nothing is there. */
+const whereItLies = (path: string): Promise<string> => realpath(path).catch(() => path);
 
 /** What the model is told in place of a result. */
 export const refusal = (text: string): ToolResult => ({ ok: false, text });
