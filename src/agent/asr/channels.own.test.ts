@@ -285,6 +285,17 @@ describe('a window of the live capture', () => {
     expect(log.mock.calls).toEqual([[`${outage} AUTH`], [`${outage} NETWORK`], [`${outage} AUTH`]]);
   });
 
+  it('ends what a refused key or missing credit held back, once it is answered again', async () => {
+    vi.spyOn(console, 'error').mockImplementation(() => undefined);
+    const clear = vi.fn();
+    router = register({ statusStore: { clear } });
+    models.google.script(geminiFailures.outOfCredits(), says(ANSWER));
+    await router.request('live-asr:window', REQUEST);
+    expect(clear).not.toHaveBeenCalled();
+    await router.request('live-asr:window', REQUEST);
+    expect(clear.mock.calls).toEqual([['google']]);
+  });
+
   const plain = { KELVO_FUSED_PERCEPTION: '0' };
   it.each([
     ['the plain service', 'google', 'google', plain],

@@ -8,6 +8,7 @@ import type { SecureKeyStore } from '../../secureStore/keyStore.ts';
 import type { Env } from '../../shared/env.ts';
 import type { TelemetrySink } from '../../shared/telemetry.ts';
 import type { Readable } from '../providers/inferenceRouting.ts';
+import type { LlmStatusStore } from '../providers/llmStatus.ts';
 import type { ProviderId } from '../providers/providerIds.ts';
 import type { StampCaptureSession } from '../telemetry/captureSession.ts';
 import type { DiscoveredNames } from './domainTerms.ts';
@@ -30,6 +31,8 @@ export interface LiveAsrDeps {
   readonly inferenceModeSettings?: Readable<InferenceMode> | undefined;
   readonly glossarySettings?: Pick<GlossarySettings, 'get'> | undefined;
 
+  /** Told of a vendor whose key works: cards that its failure held back are made again. */
+  readonly statusStore?: Pick<LlmStatusStore, 'clear'> | undefined;
   /** Where transcripts are stored; none until the memory is up. */
   readonly getMemory?: (() => Pick<MemoryManager, 'forUser'> | undefined) | undefined;
   /** The account's name, for windows that come without the engineer's; none until it is known. */

@@ -77,6 +77,10 @@ export function createWindowHandler(
         outages: modelOutages,
       },
     });
+    const isAnswered = reply.ok && reply.modelFailure === undefined;
+    if (isAnswered && !plan.local) {
+      deps.statusStore?.clear(openaiApiKey === undefined ? 'google' : 'openai');
+    }
     return reply.ok && userId && keeper.isBehind(userId)
       ? { ...reply, isMemoryBehind: true }
       : reply;

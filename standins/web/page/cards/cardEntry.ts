@@ -58,7 +58,8 @@ export function gistOf(card: MeetingCard, { sources, tryAgain }: EntryContext): 
       el(
         'div',
         { className: 'row' },
-        remedy(problem?.isInSettings, reason, () => tryAgain(id)),
+        problem?.isInSettings === true && settingsLink(),
+        againButton(reason, () => tryAgain(id)),
       ),
     ];
   }
@@ -77,12 +78,7 @@ export function gistOf(card: MeetingCard, { sources, tryAgain }: EntryContext): 
   ];
 }
 
-function remedy(
-  isInSettings = false,
-  reason: MeetingCard['reason'],
-  tryAgain: () => void,
-): HTMLElement {
-  if (isInSettings) return settingsLink();
+function againButton(reason: MeetingCard['reason'], tryAgain: () => void): HTMLElement {
   const label = reason === 'request' ? 'Ask again' : 'Try again';
   const button = el('button', { type: 'button', className: 'button' }, label);
   button.addEventListener('click', tryAgain);
