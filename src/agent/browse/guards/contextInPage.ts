@@ -1,5 +1,4 @@
-import type { GuardWorld } from './lookInPage.ts';
-import type { ControlFacts, ControlName } from './pageFacts.ts';
+import type { ControlFacts, ControlName, GuardWorld } from './pageFacts.ts';
 
 /**
  * Collects what is to know around the element that `lookInPage` has found just before. Runs in the

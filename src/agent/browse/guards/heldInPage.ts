@@ -1,5 +1,4 @@
-import type { GuardWorld } from './lookInPage.ts';
-import type { HeldValue } from './pageFacts.ts';
+import type { GuardWorld, HeldValue } from './pageFacts.ts';
 
 /**
  * What is to know of the value that the element holds which `lookInPage` has found, if it holds one.

@@ -1,42 +1,7 @@
-import type { ElementAtPoint, FocusedElementInfo } from './pageFacts.ts';
+import type { ElementAtPoint, FocusedElementInfo, GuardWorld } from './pageFacts.ts';
 
 /** Where to look: at a point of the viewport, or at what has the focus. */
 export type Place = { readonly x: number; readonly y: number } | 'focus';
-
-/** How elements are read, for `contextInPage`, which goes on where the look has ended. */
-export interface Found {
-  readonly target: Element | null;
-  /** What Enter presses. */
-  readonly submit?: Element | undefined;
-  /** The controls around the target, from the inside. */
-  readonly clickables: readonly Element[];
-  attribute(element: Element, name: string): string;
-  joined(...words: readonly string[]): string;
-  textIn(element: Element | null | undefined): string;
-  nameOf(element: Element): string;
-  textOf(element: Element): string;
-  codeNameOf(element: Element): string;
-  parentOf(element: Element): Element | null;
-  closest(element: Element, selector: string): Element | undefined;
-}
-
-/** What the functions in the page leave each other. Each document has its own, out of its reach. */
-export interface GuardWorld {
-  kelvoFound?: Found;
-  /** The fields that the agent has typed into. */
-  kelvoTyped?: WeakSet<EventTarget>;
-  kelvoSeen?: {
-    readonly element: Element | null;
-    /** What it activates, and where the keys of an empty frame go. */
-    readonly activated: readonly (Element | null | undefined)[];
-    /** Those around it. They get the click when the page replaces it meanwhile. */
-    readonly around: ReadonlySet<EventTarget>;
-    /** The button or link that it belongs to: whatever is inside is the same control. */
-    readonly control: Element | undefined;
-    /** What that said. The page may give an order to a button that had none. */
-    readonly said: string | undefined;
-  };
-}
 
 /**
  * Collects the facts about an element, in the page: it can use nothing from outside. The judgement

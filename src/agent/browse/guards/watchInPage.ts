@@ -1,4 +1,4 @@
-import type { GuardWorld } from './lookInPage.ts';
+import type { GuardWorld } from './pageFacts.ts';
 
 interface WatchedWorld extends GuardWorld {
   kelvoWatch?: { readonly page: Element; reached: string | undefined; end(): void };
