@@ -78,6 +78,7 @@ export function createQuestionConsumer(deps: QuestionConsumerDeps): QuestionCons
       return failedDrain(pending.errorCode);
     }
     const user = await manager.forUser(userId);
+    runs.keepTaken(user, pending.questions);
     let claimed = 0;
     const ends = { answered: 0, cancelled: 0, failed: 0, refused: 0, gaveUp: 0 };
     for (const question of pending.questions) {

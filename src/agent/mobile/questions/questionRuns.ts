@@ -46,6 +46,8 @@ interface Remembered {
   failedRuns: number;
   /** A run is paid for: what it gave is posted again, however often the relay asks. */
   answer?: Extract<MobileAnswerResult, { ok: true }>;
+  /** The relay didn't say that it has the answer. */
+  unheard?: { readonly userId: string; readonly question: MobileQuestionV1 } | undefined;
   /** Whoever comes back to the question meanwhile waits for the same run. */
   underway?: Promise<QuestionEnd> | undefined;
 }
@@ -135,6 +137,7 @@ export function createQuestionRuns(deps: QuestionRunsDeps) {
     }
     const { answer, trace } = known.answer;
     const reply = await respond({ answer, ...(trace.length > 0 && { trace }) });
+    known.unheard = reply.ok ? undefined : { userId: user.userId, question };
     if (!reply.ok) return { claimed, end: 'refused' };
     keepAnswer(user, question, answer);
     return { claimed, end: 'answered' };
@@ -142,6 +145,17 @@ export function createQuestionRuns(deps: QuestionRunsDeps) {
 
   return {
     postStatus,
+
+    /** A relay that lists a question no more has its answer: only the reply was lost. */
+    keepTaken(user: MobileUser, pending: readonly PendingQuestion[]): void {
+      for (const known of remembered.values()) {
+        const { answer: given, unheard } = known;
+        if (!given || unheard?.userId !== user.userId) continue;
+        if (pending.some(({ question }) => question.id === unheard.question.id)) continue;
+        known.unheard = undefined;
+        keepAnswer(user, unheard.question, given.answer);
+      }
+    },
 
     async answer(
       pending: PendingQuestion,

@@ -105,6 +105,18 @@ test('an answer that the relay did not take is sent again, and paid for once', a
   expect((await phone.history(mira)).groups[0]?.cards).toHaveLength(1);
 });
 
+test('an answer that the relay took is kept, though its reply was lost', async () => {
+  const row = phone.ask(mira, 'duplicates');
+  phone.interfere = (route) => {
+    if (route !== 'dispatch/respond') return undefined;
+    row.state = 'settled';
+    return NO_REPLY;
+  };
+  await consumer.drainOnce();
+  await consumer.drainOnce();
+  expect((await phone.history(mira)).groups[0]?.cards).toHaveLength(1);
+});
+
 test('without anybody asking, what failed is tried again within seconds', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   try {
