@@ -1,4 +1,5 @@
 import { applyCorpusRecordingPolicy, resolveBuildFlavour } from '../capture/recordingSwitches.ts';
+import { followTimeZone } from '../shared/followTimeZone.ts';
 import { CannotStart } from '../shell/cannotStart.ts';
 import { openDesktopShell } from '../shell/openShell.ts';
 
@@ -14,6 +15,7 @@ export async function startApp(programFolder: string): Promise<void> {
     console.log('[KELVO Desktop] The program runs already.');
     return;
   }
+  followTimeZone();
   const flavour = resolveBuildFlavour({ appIsPackaged: shell.app.isPackaged });
   applyCorpusRecordingPolicy(process.env, flavour);
   // Some components read a recording switch as they load: only now may they.
