@@ -39,15 +39,18 @@ export async function startCapture(options: CaptureOptions): Promise<Capture> {
   mixer.connect(recorder).connect(context.destination);
 
   const cutter = createWindowCutter({ windowMs, onPiece, onWindow });
+  // The browser keeps such a node as long as the page, and with its listener the whole meeting.
+  const hearing = new AbortController();
   const drained = new Promise<void>((resolve) => {
-    recorder.port.addEventListener('message', ({ data }: MessageEvent<RecordedBlock | null>) => {
+    const hear = ({ data }: MessageEvent<RecordedBlock | null>): void => {
       if (data === null) {
         resolve();
         return;
       }
       cutter.add(data);
       onLevels(loudness(data.samples, 0), loudness(data.samples, 1));
-    });
+    };
+    recorder.port.addEventListener('message', hear, { signal: hearing.signal });
   });
   recorder.port.start();
   source.connect(context, mixer);
@@ -59,6 +62,7 @@ export async function startCapture(options: CaptureOptions): Promise<Capture> {
       recorder.port.postMessage('stop');
       // An audio device that hangs must not keep what was gathered.
       await Promise.race([drained, new Promise((resolve) => setTimeout(resolve, 2000))]);
+      hearing.abort();
       cutter.cut();
       source.stop();
       await context.close();
