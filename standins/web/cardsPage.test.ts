@@ -238,8 +238,8 @@ test('what fails says why, and goes on in its place once that is mended', async 
   const late = await page.askForCard('Who has them?');
   late.tell({ type: 'error', data: { errorCode: 'TIMEOUT' } });
   late.end();
-  await until(`document.querySelector('.finding button')?.innerText === 'Ask again'`);
-  await evaluate(`document.querySelector('.finding button').click()`);
+  await until(`document.querySelector('.finding:last-child button')?.innerText === 'Ask again'`);
+  await evaluate(`document.querySelector('.finding:last-child button').click()`);
   await vi.waitFor(() => expect(page.runs).toHaveLength(4));
   const again = page.runs.at(-1)!;
   expect(again.request).toEqual(late.request);

@@ -11,6 +11,8 @@ export function followEnd(scroller: HTMLElement, list: HTMLElement, news: string
   const more = el('button', { type: 'button', className: 'button news', hidden: true }, news);
   let wantsEnd = true;
   let top = 0;
+  /** A list that appears under a resting pointer has nobody in it. */
+  let hasPointer = false;
   const isAtEnd = (): boolean =>
     scroller.scrollHeight - scroller.scrollTop - scroller.clientHeight < NEAR_PX;
   const goToEnd = (): void => {
@@ -20,7 +22,10 @@ export function followEnd(scroller: HTMLElement, list: HTMLElement, news: string
   };
   const follow = (): void => {
     if (scroller.clientHeight === 0) return;
-    if (wantsEnd && !scroller.matches(':hover, :focus-visible, :has(:focus-visible)')) goToEnd();
+    const isUsed =
+      (hasPointer && scroller.matches(':hover')) ||
+      scroller.matches(':focus-visible, :has(:focus-visible)');
+    if (wantsEnd && !isUsed) goToEnd();
     else more.hidden = isAtEnd();
   };
 
@@ -30,6 +35,8 @@ export function followEnd(scroller: HTMLElement, list: HTMLElement, news: string
     else if (scroller.scrollTop < top) wantsEnd = false;
     top = scroller.scrollTop;
   });
+  scroller.addEventListener('pointermove', () => (hasPointer = true));
+  scroller.addEventListener('pointerleave', () => (hasPointer = false));
   for (const event of ['pointerleave', 'focusout']) scroller.addEventListener(event, follow);
   more.addEventListener('click', () => {
     wantsEnd = true;

@@ -227,6 +227,7 @@ function partOf(startMs: number, reply: WindowReply, engineer: string): Part {
 
 function noticeOf(detect: WindowReply['detect']): Notice | undefined {
   if (detect?.directedQuestion) return { kind: 'question', text: detect.directedQuestion };
-  if (detect?.detected && detect.topic) return { kind: 'topic', text: detect.topic };
-  return undefined;
+  if (!detect?.detected || !detect.topic) return undefined;
+  const { topic, triggerPhrase: said } = detect;
+  return { kind: 'topic', text: topic, ...(said ? { said } : {}) };
 }

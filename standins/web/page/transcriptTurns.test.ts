@@ -66,6 +66,10 @@ test('the words that were noticed are marked, also where their sentence began in
     turnsOf(of).flatMap((row) =>
       'noticed' in row && row.noticed ? [`${row.noticed} ${row.text}`] : [],
     );
+  const topic = { kind: 'topic', text: 'Outages', said: 'a longer delay' } as const;
+  const lines = [line('Callum', 'A longer delay, then.'), line('Henrik', 'Two outages, so far.')];
+  expect(noticed([{ startMs: 0, lines, notice: topic }])).toEqual(['topic A longer delay, then.']);
+
   const notice = { kind: 'question', text: 'Could the idempotency key go in?' } as const;
   expect(
     noticed([

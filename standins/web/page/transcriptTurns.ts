@@ -80,7 +80,7 @@ function joinTorn(before: string, after: string): string | undefined {
 
 /** The line that a notice is about: the one that shares most words with it. */
 export function sourceOf(notice: Notice, lines: readonly Line[]): Line | undefined {
-  const wanted = wordsOf(notice.text);
+  const wanted = wordsOf(notice.said ?? notice.text);
   let best: Line | undefined;
   let most = 0;
   for (const line of lines) {

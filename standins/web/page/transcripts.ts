@@ -15,6 +15,8 @@ export interface Line {
 export interface Notice {
   readonly kind: 'topic' | 'question';
   readonly text: string;
+  /** The words that led to it, where they aren't the text itself. */
+  readonly said?: string;
 }
 
 export interface Part {

@@ -162,15 +162,17 @@ export function createLiveCards(session: Session): LiveCards {
         const { topic, triggerPhrase = '', directedQuestion } = event.data;
         const kind = directedQuestion === undefined ? 'topic' : 'question';
         const { part, onNoticed } = heard.get(id) ?? {};
-        const source = part && sourceOf({ kind, text: triggerPhrase || topic }, part.lines);
+        const text = directedQuestion ?? topic;
+        const notice = { kind, text, ...(triggerPhrase && { said: triggerPhrase }) } as const;
+        const source = part && sourceOf(notice, part.lines);
         add({
           id,
           reason: kind,
-          title: directedQuestion ?? topic,
+          title: text,
           atMs: source?.atMs ?? event.timestamp,
           quote: triggerPhrase,
         });
-        onNoticed?.({ kind, text: directedQuestion ?? topic });
+        onNoticed?.(notice);
       }
       if (event.type === 'answer_first') patch(id, { say: event.data.answer });
       if (event.type === 'error') failures.set(id, event.data.errorCode);
