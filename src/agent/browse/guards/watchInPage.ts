@@ -1,7 +1,12 @@
 import type { GuardWorld } from './pageFacts.ts';
 
 interface WatchedWorld extends GuardWorld {
-  kelvoWatch?: { readonly page: Element; reached: string | undefined; end(): void };
+  kelvoWatch?: {
+    readonly page: Element;
+    reached: string | undefined;
+    goOn(): void;
+    end(): void;
+  };
 }
 
 /**
@@ -19,7 +24,9 @@ export function watchInPage(moment: 'start' | 'ask' | 'end'): string | null {
   const world = globalThis as WatchedWorld;
   if (moment === 'ask') {
     const { kelvoWatch: now } = world;
-    return now?.page === document.documentElement ? (now.reached ?? null) : 'another page';
+    if (now?.page !== document.documentElement) return 'another page';
+    now.goOn();
+    return now.reached ?? null;
   }
   const { reached } = world.kelvoWatch ?? {};
   world.kelvoWatch?.end();
@@ -80,8 +87,17 @@ export function watchInPage(moment: 'start' | 'ask' | 'end'): string | null {
     for (const { style, usual } of closed) style.pointerEvents = usual;
     delete world.kelvoWatch;
   };
-  const timer = setTimeout(end, LONGEST_MS);
-  const watch = { page: document.documentElement, reached: undefined as string | undefined, end };
+  let timer = setTimeout(end, LONGEST_MS);
+  const goOn = (): void => {
+    clearTimeout(timer);
+    timer = setTimeout(end, LONGEST_MS);
+  };
+  const watch = {
+    page: document.documentElement,
+    reached: undefined as string | undefined,
+    goOn,
+    end,
+  };
   world.kelvoWatch = watch;
   for (const { style } of closed) style.setProperty('pointer-events', 'none', 'important');
   forAll('addEventListener');
