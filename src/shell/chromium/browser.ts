@@ -62,6 +62,8 @@ const HEADLESS_SWITCHES = [
 const SWITCHES = [
   // Without it, a shared screen has no sound on Linux: an online meeting couldn't be heard.
   '--enable-features=PulseaudioLoopbackForScreenShare',
+  // It would ask its maker's server what each form of the program's pages is about.
+  '--disable-features=AutofillServerCommunication',
   '--no-first-run',
   '--no-default-browser-check',
   '--disable-background-networking',
