@@ -232,7 +232,10 @@ test('while it records every place shows it, a wrong key is told at once, and si
     );
     expect(page.active).toEqual([]);
     expect(page.sent).toHaveLength(1);
-    expect(await page.evaluate(`Object.values(localStorage).join()`)).toContain('Part 1');
+    await page.signIn();
+    await page.until(`document.querySelector('.window')`);
+    await page.evaluate(`location.hash = 'meetings'`);
+    await page.until(`document.querySelector('.meetings').innerText.includes('with Priya')`);
   } finally {
     await page.close();
     await standin.close();

@@ -52,7 +52,7 @@ async function signIn(
     toast(reasonOf(error), 'error'),
   );
   const session = { bridge, account };
-  const transcripts = openTranscripts(account.id);
+  const transcripts = await openTranscripts(account.id);
   const cards = createLiveCards(session);
   const day = createDay(session);
   const summaries = createSummaries(session);
@@ -90,7 +90,16 @@ async function signIn(
     localStorage.removeItem(ACCOUNT_KEY);
     location.reload();
   };
-  showFrame(PLACES, { ...session, recorder, cards, day, summaries, isUnattended, signOut });
+  showFrame(PLACES, {
+    ...session,
+    transcripts,
+    recorder,
+    cards,
+    day,
+    summaries,
+    isUnattended,
+    signOut,
+  });
   if (!hasWorkTools) return;
   connectSampleWorld(session, transcripts, preparedVendors).then(
     (said) => said !== undefined && (isUnattended ? tellTerminal(said) : toast(said)),

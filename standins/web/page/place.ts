@@ -4,6 +4,7 @@ import type { MeetingRecorder } from './live/meetingRecorder.ts';
 import type { Session } from './session.ts';
 import type { Summaries } from './summaries.ts';
 import type { Day } from './today/day.ts';
+import type { Transcripts } from './transcripts.ts';
 
 /** What every place is handed. */
 export interface PlaceContext extends Session {
@@ -11,6 +12,7 @@ export interface PlaceContext extends Session {
   readonly cards: LiveCards;
   readonly day: Day;
   readonly summaries: Summaries;
+  readonly transcripts: Transcripts;
   /** There is no display: the sample meeting plays by itself. */
   readonly isUnattended: boolean;
   /** Ends the session; asks first while a meeting is recorded. */

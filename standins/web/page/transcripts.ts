@@ -1,4 +1,5 @@
-import { isRecord, parseJson } from '../../../src/shared/input.ts';
+import { openDatabase, resultOf } from './database.ts';
+import { note } from './ui.ts';
 
 export interface Line {
   /** Empty when nobody could tell. */
@@ -60,42 +61,40 @@ export interface Transcripts {
   save(meeting: Meeting): void;
 }
 
-export function openTranscripts(userId: string): Transcripts {
-  const prefix = `kelvo.transcript.${userId}.`;
-  const get = (id: string): Meeting | undefined => {
-    const stored = parseJson(localStorage.getItem(prefix + id) ?? '');
-    return isRecord(stored) && Array.isArray(stored['parts'])
-      ? (stored as unknown as Meeting)
-      : undefined;
+const MEETINGS = 'meetings';
+
+/**
+ * Not in the page's local storage: the browser writes that one down late, and the later the more there
+ * is of it. After a crash, the last hour of a long meeting would be missing.
+ */
+export async function openTranscripts(userId: string): Promise<Transcripts> {
+  const database = openDatabase(`kelvo.transcripts.${userId}`, MEETINGS);
+  const change = async (task: (meetings: IDBObjectStore) => void): Promise<void> => {
+    const transaction = (await database).transaction(MEETINGS, 'readwrite');
+    task(transaction.objectStore(MEETINGS));
+    // Also for a page that is closed right after it.
+    transaction.commit();
   };
+  const load = async (): Promise<Meeting[]> => {
+    const store = (await database).transaction(MEETINGS).objectStore(MEETINGS);
+    return (await resultOf(store.getAll())) as Meeting[];
+  };
+  const meetings = new Map((await load().catch(() => [])).map((meeting) => [meeting.id, meeting]));
   const list = (): Meeting[] =>
-    Object.keys(localStorage)
-      .filter((key) => key.startsWith(prefix))
-      .flatMap((key) => get(key.slice(prefix.length)) ?? [])
-      .toSorted((a, b) => b.startedAt - a.startedAt);
-  const forgetOldest = (): boolean => {
-    const oldest = list().at(-1);
-    if (oldest) localStorage.removeItem(prefix + oldest.id);
-    return oldest !== undefined;
-  };
+    [...meetings.values()].toSorted((a, b) => b.startedAt - a.startedAt);
+
   return {
     list,
-    get,
+    get: (id) => meetings.get(id),
     save(meeting) {
       if (isWordless(meeting)) return;
-      const text = JSON.stringify(meeting);
-      if (localStorage.getItem(prefix + meeting.id) === null && list().length >= MAX_MEETINGS) {
-        forgetOldest();
-      }
-      for (;;) {
-        try {
-          localStorage.setItem(prefix + meeting.id, text);
-          return;
-        } catch {
-          // Full: the program's memory keeps every meeting, this page the latest ones.
-          if (!forgetOldest()) return;
-        }
-      }
+      meetings.set(meeting.id, meeting);
+      const forgotten = list().slice(MAX_MEETINGS);
+      for (const { id } of forgotten) meetings.delete(id);
+      change((store) => {
+        store.put(meeting, meeting.id);
+        for (const { id } of forgotten) store.delete(id);
+      }).catch(note);
     },
   };
 }

@@ -1,3 +1,4 @@
+import { openDatabase, resultOf } from '../database.ts';
 import type { AudioWindow } from './windowCutter.ts';
 
 /**
@@ -18,7 +19,7 @@ export interface UnwrittenWindows {
 const PIECES = 'pieces';
 
 export function openUnwrittenWindows(userId: string): UnwrittenWindows {
-  const database = openDatabase(`kelvo.unwritten.${userId}`);
+  const database = openDatabase(`kelvo.unwritten.${userId}`, PIECES);
   const pieces = async (mode: IDBTransactionMode): Promise<IDBObjectStore> =>
     (await database).transaction(PIECES, mode).objectStore(PIECES);
   const remove = async (window: IDBValidKey[]): Promise<void> => {
@@ -62,19 +63,6 @@ type PieceKey = [meetingId: string, startMs: number, order: number];
 /** Every key that begins so: an array comes after each number. */
 function allOf(beginning: IDBValidKey[]): IDBKeyRange {
   return IDBKeyRange.bound(beginning, [...beginning, []]);
-}
-
-function openDatabase(name: string): Promise<IDBDatabase> {
-  const request = indexedDB.open(name, 1);
-  request.addEventListener('upgradeneeded', () => request.result.createObjectStore(PIECES));
-  return resultOf(request);
-}
-
-function resultOf<Result>(request: IDBRequest<Result>): Promise<Result> {
-  return new Promise((resolve, reject) => {
-    request.addEventListener('success', () => resolve(request.result));
-    request.addEventListener('error', () => reject(request.error ?? new Error('No database')));
-  });
 }
 
 function joined(parts: readonly Int16Array[]): Int16Array<ArrayBuffer> {

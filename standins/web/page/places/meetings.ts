@@ -9,7 +9,6 @@ import type { Place } from '../place.ts';
 import { problemView } from '../problemView.ts';
 import type { SummaryState } from '../summaries.ts';
 import { clockTime, dayAndTime } from '../times.ts';
-import { openTranscripts } from '../transcripts.ts';
 import { createTranscriptView } from '../transcriptView.ts';
 import { type Child, el, fill, filler, quiet, taskButton } from '../ui.ts';
 
@@ -23,8 +22,7 @@ export const meetingsPlace: Place = {
   name: 'Meetings',
   icon: 'meetings',
   open({ bar, log, stage, foot }, context) {
-    const { bridge, account, summaries } = context;
-    const transcripts = openTranscripts(account.id);
+    const { bridge, account, summaries, transcripts } = context;
     const status = el('span', { className: 'quiet' });
     const list = el('div', { className: 'days' });
     const page = el('article', { className: 'read' });

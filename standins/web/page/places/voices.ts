@@ -1,5 +1,4 @@
 import type { Place } from '../place.ts';
-import { openTranscripts } from '../transcripts.ts';
 import { createTranscriptView } from '../transcriptView.ts';
 import { el } from '../ui.ts';
 import { heardVoices } from '../voices/heardVoices.ts';
@@ -10,8 +9,7 @@ export const voicesPlace: Place = {
   name: 'Voices',
   icon: 'voices',
   open({ log, stage }, context) {
-    const transcripts = openTranscripts(context.account.id);
-    const lastMeeting = () => transcripts.list()[0];
+    const lastMeeting = () => context.transcripts.list()[0];
     const refresh = async (): Promise<void> => {
       await Promise.all([heard.refresh(), known.refresh()]);
     };
