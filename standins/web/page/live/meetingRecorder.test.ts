@@ -9,7 +9,7 @@ import type { Meeting, Transcripts } from '../transcripts.ts';
 import { createMeetingRecorder } from './meetingRecorder.ts';
 
 /** A recorder over a program that answers when the test says so. */
-function setUp({ captureFails = false } = {}) {
+function setUp({ captureFails = false, kept = [] as Meeting[] } = {}) {
   const log: string[] = [];
   const answers: (() => void)[] = [];
   const reply = (value: object) => () => Promise.resolve({ ok: true, ...value });
@@ -34,7 +34,7 @@ function setUp({ captureFails = false } = {}) {
   } as unknown as DesktopBridge;
   const saved: Meeting[] = [];
   const transcripts: Transcripts = {
-    list: () => [],
+    list: () => kept,
     get: () => undefined,
     save: (meeting) => void saved.push(structuredClone(meeting)),
   };
@@ -106,6 +106,20 @@ test('a recording that ends while the meeting still starts is stopped after it',
   await starting;
   await vi.waitFor(() => expect(recorder.meeting).toBeUndefined());
   expect(log).toEqual(['active', 'inactive', 'captured']);
+});
+
+test('a meeting that a crash has ended is summarised, once', async () => {
+  const part = (startMs: number) => ({
+    startMs,
+    lines: [{ speaker: 'Priya', text: 'Yes.', mine: false, atMs: startMs }],
+  });
+  const event = { title: 'Crash', seriesMasterId: null };
+  const broken = { id: 'broken', startedAt: 0, parts: [part(0), part(1000)], event };
+  const { recorder, log, saved } = setUp({ kept: [broken, { ...broken, id: 'over', endedAt: 9 }] });
+  await recorder.writeRest();
+  await recorder.writeRest();
+  expect(log).toEqual(['summary of Crash']);
+  expect(saved).toMatchObject([{ id: 'broken', endedAt: 1000 }]);
 });
 
 test('without a capture the source is let go, and nothing is recorded', async () => {

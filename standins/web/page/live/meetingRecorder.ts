@@ -130,7 +130,18 @@ export function createMeetingRecorder(options: {
 
   /** A meeting that goes on isn't kept from its own windows by those of others. */
   const mayGoOn = (each: Meeting): boolean => meeting === undefined || each === meeting;
-  const writeRest = (): Promise<void> => scribe.writeRest(mayGoOn);
+  /** A crash has ended these. */
+  const unended = transcripts.list().filter(({ endedAt }) => endedAt === undefined);
+  const writeRest = async (): Promise<void> => {
+    await scribe.writeRest(mayGoOn);
+    for (const each of unended.splice(0)) {
+      // One of which words waited is over by now.
+      if (each.endedAt !== undefined) continue;
+      each.endedAt = each.parts.at(-1)?.startMs ?? each.startedAt;
+      transcripts.save(each);
+      summariseWhole(each);
+    }
+  };
 
   /** An end that comes while the meeting still starts waits for it. */
   let settled: Promise<void> = Promise.resolve();
