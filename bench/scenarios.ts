@@ -1,5 +1,5 @@
-import { openBudget } from '../src/agent/bakeoff/budget.ts';
-import { seedTestWorldStore } from '../src/agent/bakeoff/seedTestWorld.ts';
+import { seedTestWorldStore } from '../src/agent/bakeoff/sources/seedTestWorld.ts';
+import { openBudget } from '../src/agent/bakeoff/toolkit/budget.ts';
 import { askPhone } from '../src/agent/mobile/bench/askPhone.ts';
 import type { Report } from './report.ts';
 

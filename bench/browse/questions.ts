@@ -1,7 +1,7 @@
 import { appendFile, mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
-import { readList, runCommand, withTidyUp } from '../../src/agent/bakeoff/commandLine.ts';
+import { readList, runCommand, withTidyUp } from '../../src/agent/bakeoff/toolkit/commandLine.ts';
 import { BROWSE_SYSTEM_PROMPT } from '../../src/agent/browse/loop/browsePrompt.ts';
 import { BROWSE_THINKING_LEVEL, type BrowseStep } from '../../src/agent/browse/loop/browseRun.ts';
 import { createInteractions } from '../../src/agent/browse/loop/interactions.ts';

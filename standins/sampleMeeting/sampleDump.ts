@@ -1,8 +1,8 @@
 import { appendFile } from 'node:fs/promises';
 
-import { decodeWav } from '../../src/agent/bakeoff/corpusWav.ts';
-import { sliceStereoWindows } from '../../src/agent/bakeoff/audioWindows.ts';
 import { buildDumpRow } from '../../src/agent/asr/window/dumpRow.ts';
+import { sliceStereoWindows } from '../../src/agent/bakeoff/recordings/audioWindows.ts';
+import { decodeWav } from '../../src/agent/bakeoff/recordings/corpusWav.ts';
 import { QUESTION_LINE, SCRIPT, TOPIC_LINE } from './script.ts';
 import { ASKED, NOTHING_DETECTED, TOPIC } from './verdicts.ts';
 

@@ -2,7 +2,7 @@ import { mkdir, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 
 import { readWav } from '../../src/agent/asr/audio/wav.ts';
-import { corpusPaths, writeMeta } from '../../src/agent/bakeoff/corpusBundle.ts';
+import { corpusPaths, writeMeta } from '../../src/agent/bakeoff/recordings/corpusBundle.ts';
 import { writeSpeakerModel } from '../../src/agent/speaker/testSpeakerModel.ts';
 import { encodeWav, type PcmAudio } from '../../src/shared/encodeWav.ts';
 import { measureOnsets } from './onsetInstrument.ts';

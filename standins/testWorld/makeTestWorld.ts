@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 
-import { seedTestWorldStore } from '../../src/agent/bakeoff/seedTestWorld.ts';
+import { seedTestWorldStore } from '../../src/agent/bakeoff/sources/seedTestWorld.ts';
 import { partitionFolder } from '../../src/memory/partitionFolder.ts';
 import { makeSampleRepository } from '../repository/makeSampleRepository.ts';
 import { daysAgo, PRIYA } from '../services/people.ts';

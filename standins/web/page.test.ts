@@ -3,8 +3,8 @@ import { join } from 'node:path';
 
 import { beforeEach, expect, test, vi } from 'vitest';
 
-import { loadCorpus, readMeta } from '../../src/agent/bakeoff/corpusBundle.ts';
 import { registerCorpusRecorderIpc } from '../../src/agent/bakeoff/recorder/channels.ts';
+import { loadCorpus, readMeta } from '../../src/agent/bakeoff/recordings/corpusBundle.ts';
 import { newTestFolder } from '../../src/shared/testFolder.ts';
 import { wavBase64 } from './page/capture/wav.ts';
 import { startWebStandin, type WebStandin } from './server.ts';

@@ -1,4 +1,4 @@
-import { tokenize } from '../bakeoff/scoreCards.ts';
+import { tokenize } from '../bakeoff/pacedReplay/scoreCards.ts';
 
 /** What the engineer asked, on whichever surface. */
 export interface AskedQuestion {

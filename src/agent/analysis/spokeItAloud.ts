@@ -1,4 +1,4 @@
-import { jaccard, tokenize } from '../bakeoff/scoreCards.ts';
+import { jaccard, tokenize } from '../bakeoff/pacedReplay/scoreCards.ts';
 
 export interface ScorerCard {
   readonly cardId: string;

@@ -15,7 +15,7 @@ import { AWAY_ANSWER } from '../../codingAgent/ownLoop/workbench.ts';
 import { runSafeGit } from '../../codingAgent/safeGit.ts';
 import type { GoogleModelsClient } from '../../providers/google/client.ts';
 import type { KelvoTool } from '../../tools/toolTypes.ts';
-import { withTidyUp } from '../commandLine.ts';
+import { withTidyUp } from '../toolkit/commandLine.ts';
 import { runTests, type TestOptions, type TestRun } from './testRun.ts';
 import { type FactScore, scoreFacts, type TicketCheck } from './ticketChecks.ts';
 

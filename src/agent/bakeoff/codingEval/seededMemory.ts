@@ -3,7 +3,7 @@ import { join } from 'node:path';
 
 import { ownerOf } from '../../../memory/partitionFolder.ts';
 import { defaultUserDataFolder } from '../../../shell/userDataFolder.ts';
-import { assertKnownMeeting, findMemory, type MemoryTarget } from '../memoryTarget.ts';
+import { assertKnownMeeting, findMemory, type MemoryTarget } from '../sources/memoryTarget.ts';
 
 /** Only the test world has had this meeting. */
 const SEEDED_MEETING_ID = 'tw-design-review-0929';

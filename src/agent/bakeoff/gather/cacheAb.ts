@@ -1,4 +1,4 @@
-import type { GeminiCacheWarmer } from '../contextCaches.ts';
+import type { GeminiCacheWarmer } from './contextCaches.ts';
 import type { GatherCase } from './gatherCases.ts';
 import { type GatherOutcome, type GatherPorts, runForcedGather } from './gatherRun.ts';
 

@@ -7,7 +7,7 @@ import { openDatabase } from '../../../memory/database.ts';
 import { createLocalStore } from '../../../memory/localStore.ts';
 import { newTestFolder } from '../../../shared/testFolder.ts';
 import type { SurfacingCardPayload } from '../../surfacing/cardPayload.ts';
-import { snapshotMemory } from '../memoryCopy.ts';
+import { snapshotMemory } from '../sources/memoryCopy.ts';
 import { type GatherAbDeps, runGatherAb } from './gatherAb.ts';
 import { renderGatherAb } from './gatherAbText.ts';
 import { assertVerdict } from './gatherCases.ts';

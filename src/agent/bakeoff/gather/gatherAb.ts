@@ -1,5 +1,5 @@
-import type { MemorySnapshot } from '../memoryCopy.ts';
 import type { ProjectIdentity } from '../../surfacing/projectIdentityBlock.ts';
+import type { MemorySnapshot } from '../sources/memoryCopy.ts';
 import type { GatherCase } from './gatherCases.ts';
 import { type GatherOutcome, type GatherPorts, runForcedGather } from './gatherRun.ts';
 

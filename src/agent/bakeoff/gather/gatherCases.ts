@@ -1,7 +1,7 @@
 import { isRecord, textField } from '../../../shared/input.ts';
 import type { SurfacingCardPayload } from '../../surfacing/cardPayload.ts';
 import type { LiveSurfaceInput } from '../../surfacing/run/liveSurfaceTypes.ts';
-import { readJsonFile } from '../jsonFile.ts';
+import { readJsonFile } from '../toolkit/jsonFile.ts';
 
 /** What one gather of a recorded meeting was given. */
 export interface GatherCase {

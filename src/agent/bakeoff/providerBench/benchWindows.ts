@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { textField } from '../../../shared/input.ts';
 import { renderPriorTranscriptTail } from '../../asr/context/priorTranscript.ts';
 import type { CaptureDumpRow } from '../../asr/window/dumpRow.ts';
-import { openDump } from '../captureDumpReader.ts';
+import { openDump } from '../recordings/captureDumpReader.ts';
 
 /** One window of a recorded meeting, with what the live model made of it: all others are held against that. */
 export interface BenchWindow {

@@ -1,15 +1,15 @@
 import { errorText } from '../../../shared/errors.ts';
 import { cutText } from '../../../shared/text.ts';
 import type { LlmComplete, OnUsage, ToolLoopUsage } from '../../providers/contracts.ts';
+import { lazyComplete } from '../../providers/lazyComplete.ts';
 import { createOpenAIClient } from '../../providers/openai/client.ts';
 import { createOpenAICompleteFromClient } from '../../providers/openai/complete.ts';
 import { usageOf } from '../../providers/openai/conversation.ts';
-import { lazyComplete } from '../../providers/lazyComplete.ts';
 import { estimateCostUsd } from '../../providers/pricing.ts';
 import { startRunDeadline } from '../../providers/toolLoop/runDeadline.ts';
 import { createDetectComplete } from '../../surfacing/detectComplete.ts';
 import { detectSurfacingTopic } from '../../surfacing/detectTopic.ts';
-import { isDetectVerdict } from '../detectReply.ts';
+import { isDetectVerdict } from '../detect/detectReply.ts';
 import {
   type BenchEngine,
   costOf,

@@ -1,6 +1,6 @@
 import type { TranscribePort } from '../../asr/services/openaiTranscription.ts';
 import type { RepoServices } from '../../tools/localRepoServices.ts';
-import type { ReportFile } from '../reportFile.ts';
+import type { ReportFile } from '../toolkit/reportFile.ts';
 import { type BenchEngine, isLost, type LegProgress, type OnWindow } from './benchEngine.ts';
 import { type ProviderBenchReport, share, usd } from './benchSummary.ts';
 import { type BenchCorpus, type BenchWindow, sample } from './benchWindows.ts';

@@ -5,7 +5,7 @@ import {
   parseDiarizedSegments,
   type TranscribePort,
 } from '../../asr/services/openaiTranscription.ts';
-import { jaccard } from '../scoreCards.ts';
+import { jaccard } from '../pacedReplay/scoreCards.ts';
 import { costOf, type LegProgress, type OnWindow } from './benchEngine.ts';
 import type { BenchWindow } from './benchWindows.ts';
 

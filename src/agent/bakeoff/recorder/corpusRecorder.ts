@@ -16,7 +16,7 @@ import {
   readFramesIndex,
   readTranscript,
   writeBundleFile,
-} from '../corpusBundle.ts';
+} from '../recordings/corpusBundle.ts';
 import { createMicrophoneMeter, type MicrophoneMeter } from './microphoneMeter.ts';
 import { createRecordedLines, type RecordedLine, type RecordedLines } from './recordedLines.ts';
 import { openRecordedSound, type RecordedSound } from './recordedSound.ts';

@@ -1,5 +1,5 @@
 import type { ChannelEvidence } from '../../asr/liveAsrDeps.ts';
-import type { CorpusTranscriptEntry } from '../corpusBundle.ts';
+import type { CorpusTranscriptEntry } from '../recordings/corpusBundle.ts';
 
 /** Something said in a meeting that is recorded. */
 export interface RecordedLine {

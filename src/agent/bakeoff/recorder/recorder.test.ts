@@ -11,7 +11,7 @@ import {
   readFrameBase64,
   readMeta,
   readTranscript,
-} from '../corpusBundle.ts';
+} from '../recordings/corpusBundle.ts';
 import { registerCorpusRecorderIpc } from './channels.ts';
 import { type CorpusRecorder, createCorpusRecorder } from './corpusRecorder.ts';
 

@@ -4,7 +4,11 @@ import { join } from 'node:path';
 
 import { type Env, envText } from '../../../shared/env.ts';
 import { resolveJiraCreds } from '../../connectors/credentials.ts';
-import { createAbConnectors, createAbKeyStore, createAbRepoServices } from '../liveSources.ts';
+import {
+  createAbConnectors,
+  createAbKeyStore,
+  createAbRepoServices,
+} from '../sources/liveSources.ts';
 import { DEFAULT_REPO, REPO_NAME } from './refinementMeeting.ts';
 
 /** Tracker, wiki and the storefront's code. Throws without them: nothing could be found. */

@@ -3,8 +3,8 @@ import { join } from 'node:path';
 import { makeBelt } from '../../run/belt.ts';
 import { KELVO_TOOLS } from '../../tools/registry.ts';
 import { shortToolName, TOOL_NAME_PREFIX } from '../../tools/toolTypes.ts';
-import { readCount, runCommand } from '../commandLine.ts';
-import { newReportFile } from '../reportFile.ts';
+import { readCount, runCommand } from '../toolkit/commandLine.ts';
+import { newReportFile } from '../toolkit/reportFile.ts';
 import { askModel } from './askModel.ts';
 import {
   createFakeConfluence,

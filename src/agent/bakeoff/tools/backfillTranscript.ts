@@ -1,9 +1,9 @@
 import Database from 'better-sqlite3';
 
 import { errorText } from '../../../shared/errors.ts';
-import { runCommand } from '../commandLine.ts';
-import { findBundle, readMeta, writeBundleFile } from '../corpusBundle.ts';
-import { mapSegmentsToEntries, type SegmentRow } from './segmentsToEntries.ts';
+import { findBundle, readMeta, writeBundleFile } from '../recordings/corpusBundle.ts';
+import { mapSegmentsToEntries, type SegmentRow } from '../recordings/segmentsToEntries.ts';
+import { runCommand } from '../toolkit/commandLine.ts';
 
 await runCommand({
   path: import.meta.filename,

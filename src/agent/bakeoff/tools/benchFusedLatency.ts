@@ -1,8 +1,8 @@
 import type { FusedWindowInput } from '../../asr/perception/fusedRequest.ts';
 import type { CaptureDumpRow } from '../../asr/window/dumpRow.ts';
-import { type OpenedDump, openDump } from '../captureDumpReader.ts';
-import { runCommand } from '../commandLine.ts';
-import { localReplay } from '../replayWindow.ts';
+import { type OpenedDump, openDump } from '../recordings/captureDumpReader.ts';
+import { runCommand } from '../toolkit/commandLine.ts';
+import { localReplay } from '../windowReplay/replayWindow.ts';
 
 await runCommand({
   path: import.meta.filename,

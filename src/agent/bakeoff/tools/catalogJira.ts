@@ -1,8 +1,8 @@
 import { errorText } from '../../../shared/errors.ts';
 import { resolveJiraCreds } from '../../connectors/credentials.ts';
-import { runCommand } from '../commandLine.ts';
-import { createAbConnectors, createAbKeyStore } from '../liveSources.ts';
-import { defaultCredsFile } from '../workToolCreds.ts';
+import { createAbConnectors, createAbKeyStore } from '../sources/liveSources.ts';
+import { defaultCredsFile } from '../sources/workToolCreds.ts';
+import { runCommand } from '../toolkit/commandLine.ts';
 
 const PROBES =
   'checkout payment cart auth login sso api bug error performance slow cache database search carousel product notification email mobile deploy test timeout session order user password security migration refactor ui'.split(

@@ -13,8 +13,8 @@ import { SCRIPT } from '../../../../standins/sampleMeeting/script.ts';
 import { createMemoryManager } from '../../../memory/memoryManager.ts';
 import { runProgram } from '../../../shared/runProgram.ts';
 import { newTestFolder } from '../../../shared/testFolder.ts';
-import { corpusPaths, loadCorpus, readTranscript } from '../corpusBundle.ts';
 import { createCorpusRecorder } from '../recorder/corpusRecorder.ts';
+import { corpusPaths, loadCorpus, readTranscript } from '../recordings/corpusBundle.ts';
 import { runTool } from './runTool.ts';
 
 // The tools as their users start them, over the recorded sample meeting.

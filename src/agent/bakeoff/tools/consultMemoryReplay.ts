@@ -3,9 +3,9 @@ import { askPhone } from '../../mobile/bench/askPhone.ts';
 import { consultMemoryOf, openConsultBench, TIME_ZONE } from '../../mobile/bench/consultBench.ts';
 import { chosenQuestions, outcomeOf, spokenQuestion } from '../../mobile/bench/phoneBench.ts';
 import { runCells } from '../../mobile/bench/runCells.ts';
-import { runCommand } from '../commandLine.ts';
-import { snapshotMemory } from '../memoryCopy.ts';
-import { assertKnownUser, findMemory } from '../memoryTarget.ts';
+import { snapshotMemory } from '../sources/memoryCopy.ts';
+import { assertKnownUser, findMemory } from '../sources/memoryTarget.ts';
+import { runCommand } from '../toolkit/commandLine.ts';
 
 /** Each at the moment when it was asked, for which the memory must hold something. */
 const QUESTIONS = [

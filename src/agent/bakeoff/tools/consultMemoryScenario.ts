@@ -18,7 +18,6 @@ import {
 } from '../../mobile/bench/phoneBench.ts';
 import { runCells } from '../../mobile/bench/runCells.ts';
 import { composeArchitectureHead } from '../../surfacing/architectureHead.ts';
-import { readList, runCommand } from '../commandLine.ts';
 import { withThinkingBudget } from '../gather/gatherAb.ts';
 import {
   readTestWorld,
@@ -26,7 +25,8 @@ import {
   seedWorld,
   TEST_WORLD_FOLDER,
   type TestWorld,
-} from '../seedTestWorld.ts';
+} from '../sources/seedTestWorld.ts';
+import { readList, runCommand } from '../toolkit/commandLine.ts';
 
 const NOW = '2026-10-01T22:30:00.000Z';
 const USER = { userId: 'bench-user', userName: 'Mira' };

@@ -6,7 +6,7 @@ import {
   type ScriptedServer,
   startScriptedServer,
 } from '../../../../standins/models/scriptedServer.ts';
-import { DETECT_FIXTURES } from '../detectFixtures.ts';
+import { DETECT_FIXTURES } from '../detect/detectFixtures.ts';
 import { runTool } from './runTool.ts';
 
 /** Right about every window but the first ones. */

@@ -3,10 +3,10 @@ import { errorText } from '../../../shared/errors.ts';
 import { createAnthropicComplete } from '../../providers/anthropic/complete.ts';
 import { createGoogleComplete } from '../../providers/google/complete.ts';
 import { createOpenAIComplete } from '../../providers/openai/complete.ts';
-import { runCommand } from '../commandLine.ts';
-import { DETECT_FIXTURES } from '../detectFixtures.ts';
-import { hitRate, printReport, runEvalFixtures } from '../detectEvaluation.ts';
-import { anthropicKey } from '../toolKeys.ts';
+import { hitRate, printReport, runEvalFixtures } from '../detect/detectEvaluation.ts';
+import { DETECT_FIXTURES } from '../detect/detectFixtures.ts';
+import { runCommand } from '../toolkit/commandLine.ts';
+import { anthropicKey } from '../toolkit/toolKeys.ts';
 
 const LEAST_HIT_RATE = 0.75;
 const ONE_MODEL_MS = 120_000;

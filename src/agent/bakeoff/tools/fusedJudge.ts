@@ -2,13 +2,18 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 
 import { createAnthropicComplete } from '../../providers/anthropic/complete.ts';
-import { positiveOr, runCommand } from '../commandLine.ts';
-import { findBundle, writeBundleFile } from '../corpusBundle.ts';
-import { fusedRunFiles, readHeardUtterances, readRunReport, windowMsOf } from '../fusedRuns.ts';
-import { buildGapReport, detectMetrics, renderGapSummary } from '../gapReport.ts';
-import { judgeCards, type JudgedCard } from '../judgeCard.ts';
-import { keptCalls, openPaidReplies } from '../paidReplies.ts';
-import { anthropicKey } from '../toolKeys.ts';
+import { findBundle, writeBundleFile } from '../recordings/corpusBundle.ts';
+import { positiveOr, runCommand } from '../toolkit/commandLine.ts';
+import { keptCalls, openPaidReplies } from '../toolkit/paidReplies.ts';
+import { anthropicKey } from '../toolkit/toolKeys.ts';
+import {
+  fusedRunFiles,
+  readHeardUtterances,
+  readRunReport,
+  windowMsOf,
+} from '../windowReplay/fusedRuns.ts';
+import { buildGapReport, detectMetrics, renderGapSummary } from '../windowReplay/gapReport.ts';
+import { judgeCards, type JudgedCard } from '../windowReplay/judgeCard.ts';
 
 const DEFAULT_JUDGE_MODEL = 'claude-opus-4-8';
 const DEFAULT_WINDOW_MS = 20_000;

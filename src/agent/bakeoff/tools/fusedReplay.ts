@@ -7,8 +7,7 @@ import { buildFusedSystemPrompt } from '../../asr/perception/fusedPrompts.ts';
 import { DEFAULT_LOCAL_MODEL } from '../../asr/services/localFusedGenerate.ts';
 import type { AsrUtterance } from '../../asr/types.ts';
 import { withNewTexts } from '../../asr/uniqueTexts.ts';
-import { nearestFrameSeq, sliceStereoWindows } from '../audioWindows.ts';
-import { positiveOr, readList, runCommand } from '../commandLine.ts';
+import { nearestFrameSeq, sliceStereoWindows } from '../recordings/audioWindows.ts';
 import {
   corpusPaths,
   findBundle,
@@ -16,24 +15,25 @@ import {
   readFramesIndex,
   readWav,
   writeBundleFile,
-} from '../corpusBundle.ts';
-import { readJsonFile } from '../jsonFile.ts';
+} from '../recordings/corpusBundle.ts';
+import { positiveOr, readList, runCommand } from '../toolkit/commandLine.ts';
+import { readJsonFile } from '../toolkit/jsonFile.ts';
+import { assertWritableFolder } from '../toolkit/outputFolder.ts';
+import { googleKey } from '../toolkit/toolKeys.ts';
 import {
   type DetectExemplar,
   mineDetectExemplars,
   renderDetectExemplars,
-} from '../detectFewShot.ts';
+} from '../windowReplay/detectFewShot.ts';
 import {
   buildFusedReport,
   buildTranscriptArtifact,
   type FusedWindowRecord,
   renderFusedSummary,
   summarizeBaseline,
-} from '../fusedReport.ts';
-import { fusedRunFiles, readReferenceRun } from '../fusedRuns.ts';
-import { assertWritableFolder } from '../outputFolder.ts';
-import { googleReplay, localReplay } from '../replayWindow.ts';
-import { googleKey } from '../toolKeys.ts';
+} from '../windowReplay/fusedReport.ts';
+import { fusedRunFiles, readReferenceRun } from '../windowReplay/fusedRuns.ts';
+import { googleReplay, localReplay } from '../windowReplay/replayWindow.ts';
 
 const DEFAULT_WINDOW_MS = 20_000;
 const DEFAULT_PRIOR_WINDOW_MS = 60_000;

@@ -3,7 +3,7 @@ import { mkdir, rename, rm } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 
 import { MAX_SEND_LONG_EDGE } from '../../../screenVision/screenFrame.ts';
-import { positiveOr, runCommand } from '../commandLine.ts';
+import { RECORD_CHANNELS, RECORD_SAMPLE_RATE } from '../recorder/recordingFormat.ts';
 import {
   bundleNameFault,
   corpusPaths,
@@ -13,11 +13,11 @@ import {
   writeBundleFile,
   writeMeta,
   writeOracle,
-} from '../corpusBundle.ts';
-import { wavDurationMs } from '../corpusWav.ts';
-import { RECORD_CHANNELS, RECORD_SAMPLE_RATE } from '../recorder/recordingFormat.ts';
-import { extractFramesFromVideo } from './extractFrames.ts';
-import { runVideoProgram } from './videoProgram.ts';
+} from '../recordings/corpusBundle.ts';
+import { wavDurationMs } from '../recordings/corpusWav.ts';
+import { extractFramesFromVideo } from '../recordings/extractFrames.ts';
+import { runVideoProgram } from '../recordings/videoProgram.ts';
+import { positiveOr, runCommand } from '../toolkit/commandLine.ts';
 
 await runCommand({
   path: import.meta.filename,

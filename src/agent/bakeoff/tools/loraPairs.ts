@@ -3,9 +3,9 @@ import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 
 import { replaceFile } from '../../../shared/settingsFile.ts';
-import { positiveOr, readList, runCommand } from '../commandLine.ts';
-import { corpusPaths, corpusRoot, readMeta, writeBundleFile } from '../corpusBundle.ts';
-import { fusedRunFiles, readReferenceRun, windowMsOf } from '../fusedRuns.ts';
+import { corpusPaths, corpusRoot, readMeta, writeBundleFile } from '../recordings/corpusBundle.ts';
+import { positiveOr, readList, runCommand } from '../toolkit/commandLine.ts';
+import { fusedRunFiles, readReferenceRun, windowMsOf } from '../windowReplay/fusedRuns.ts';
 import {
   type MinedMeeting,
   pairsToJsonl,
@@ -13,8 +13,8 @@ import {
   pairStats,
   resolveHeldOut,
   splitByMeeting,
-} from '../heldOutMeetings.ts';
-import { buildDetectPairs } from '../trainingPairs.ts';
+} from '../windowReplay/heldOutMeetings.ts';
+import { buildDetectPairs } from '../windowReplay/trainingPairs.ts';
 
 const DEFAULT_WINDOW_MS = 20_000;
 const DEFAULT_PRIOR_WINDOW_MS = 60_000;

@@ -7,7 +7,6 @@ import { hasEntryList } from '../../enrichment/parseReplies.ts';
 import { runMeetingEnrichment } from '../../enrichment/runEnrichment.ts';
 import { answerText, askPhone } from '../../mobile/bench/askPhone.ts';
 import { openConsultBench, TIME_ZONE } from '../../mobile/bench/consultBench.ts';
-import { repetitions, spokenQuestion } from '../../mobile/bench/phoneBench.ts';
 import {
   ASKED_AT,
   checkAnswer,
@@ -20,11 +19,12 @@ import {
   WEEK_1_NOTES,
   WEEK_2,
 } from '../../mobile/bench/curationWorld.ts';
+import { repetitions, spokenQuestion } from '../../mobile/bench/phoneBench.ts';
 import { runCells } from '../../mobile/bench/runCells.ts';
 import { createGoogleCompleteFromClient } from '../../providers/google/complete.ts';
 import { composeArchitectureHead } from '../../surfacing/architectureHead.ts';
-import { runCommand } from '../commandLine.ts';
-import { seedWorld } from '../seedTestWorld.ts';
+import { seedWorld } from '../sources/seedTestWorld.ts';
+import { runCommand } from '../toolkit/commandLine.ts';
 
 const USER = { userId: 'bench-user', userName: ENGINEER };
 const MEETING_ID = 'week2';

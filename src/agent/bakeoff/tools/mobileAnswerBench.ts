@@ -4,7 +4,6 @@ import { dirname, join } from 'node:path';
 
 import { kelvoCorpusRoot } from '../../../capture/corpusRoot.ts';
 import { envText } from '../../../shared/env.ts';
-import { openAnswerWorld } from '../../mobile/bench/answerWorld.ts';
 import {
   type AnsweredQuestion,
   errorsOf,
@@ -12,13 +11,14 @@ import {
   repoReadsOf,
   toolsOf,
 } from '../../mobile/bench/answerResults.ts';
+import { openAnswerWorld } from '../../mobile/bench/answerWorld.ts';
 import { type AskedPhone, askPhone } from '../../mobile/bench/askPhone.ts';
 import { cannedCalendarSnapshot, EVAL_SET, toQuestion } from '../../mobile/bench/benchFixtures.ts';
 import { repetitions } from '../../mobile/bench/phoneBench.ts';
 import type { MobileTurnV1 } from '../../mobile/relay/protocol.ts';
 import { KELVO_TOOLS } from '../../tools/registry.ts';
-import { readList, runCommand } from '../commandLine.ts';
-import { assertWritableFile } from '../outputFolder.ts';
+import { readList, runCommand } from '../toolkit/commandLine.ts';
+import { assertWritableFile } from '../toolkit/outputFolder.ts';
 
 /** What the local server is asked for. */
 const LOCAL_MODEL = 'gemma-4-12b';

@@ -4,7 +4,7 @@ import { clampTimerMs, envText } from '../../../shared/env.ts';
 import { openProbeRelay } from '../../mobile/bench/probeRelay.ts';
 import { createQuestionConsumer } from '../../mobile/questions/questionConsumer.ts';
 import { PENDING_ROUTE, readDispatchItems } from '../../mobile/relay/protocol.ts';
-import { readNumber, runCommand } from '../commandLine.ts';
+import { readNumber, runCommand } from '../toolkit/commandLine.ts';
 
 await runCommand({
   path: import.meta.filename,

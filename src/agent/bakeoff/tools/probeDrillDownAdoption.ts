@@ -1,12 +1,12 @@
 import { basename } from 'node:path';
 
 import { cutText } from '../../../shared/text.ts';
-import { openDump } from '../captureDumpReader.ts';
-import { readCount, runCommand } from '../commandLine.ts';
 import { FAKE_WORK_TOOLS } from '../gather/fakeWorkTools.ts';
 import type { GatherCase } from '../gather/gatherCases.ts';
 import { runForcedGather } from '../gather/gatherRun.ts';
-import { googleKey } from '../toolKeys.ts';
+import { openDump } from '../recordings/captureDumpReader.ts';
+import { readCount, runCommand } from '../toolkit/commandLine.ts';
+import { googleKey } from '../toolkit/toolKeys.ts';
 
 const TRANSCRIPT_LINES = 40;
 

@@ -1,7 +1,7 @@
 import { envText } from '../../../shared/env.ts';
 import { PROD_WEB_URL } from '../../../trust/appRuntime.ts';
 import { openProbeRelay } from '../../mobile/bench/probeRelay.ts';
-import { runCommand } from '../commandLine.ts';
+import { runCommand } from '../toolkit/commandLine.ts';
 
 const TELL_MS = 15_000;
 

@@ -2,13 +2,13 @@ import { envSwitch } from '../../../shared/env.ts';
 import { openPhoneBench, repetitions } from '../../mobile/bench/phoneBench.ts';
 import { runCells } from '../../mobile/bench/runCells.ts';
 import { resolveRoleModel } from '../../providers/roleModels.ts';
-import { runCommand, withTidyUp } from '../commandLine.ts';
 import { summarize } from '../refinement/refinementChecks.ts';
 import { TIME_ZONE } from '../refinement/refinementMeeting.ts';
 import { openRefinementSources } from '../refinement/refinementSources.ts';
 import { AC_BEFORE } from '../refinement/refinementTicket.ts';
 import { type RefinementStep, replayMeeting } from '../refinement/replayMeeting.ts';
 import { openSandboxTicket } from '../refinement/sandboxTicket.ts';
+import { runCommand, withTidyUp } from '../toolkit/commandLine.ts';
 
 await runCommand({
   path: import.meta.filename,

@@ -11,12 +11,12 @@ import {
 import { runCells } from '../../mobile/bench/runCells.ts';
 import { resolveRoleModel } from '../../providers/roleModels.ts';
 import { composeArchitectureHead } from '../../surfacing/architectureHead.ts';
-import { runCommand } from '../commandLine.ts';
 import { BRIEF_CHECKS } from '../refinement/refinementChecks.ts';
 import { ENGINEER, REPO_NAME, TIME_ZONE } from '../refinement/refinementMeeting.ts';
 import { openRefinementSources } from '../refinement/refinementSources.ts';
 import { TICKET } from '../refinement/refinementTicket.ts';
-import { seedTestWorldStore } from '../seedTestWorld.ts';
+import { seedTestWorldStore } from '../sources/seedTestWorld.ts';
+import { runCommand } from '../toolkit/commandLine.ts';
 
 /** A quarter to nine on the day of the refinement. */
 const AT = '2026-10-07T21:45:00.000Z';

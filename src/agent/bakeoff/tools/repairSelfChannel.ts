@@ -1,6 +1,6 @@
-import { runCommand } from '../commandLine.ts';
-import { corpusRoot, findBundle } from '../corpusBundle.ts';
-import { listBundles, repairBundle, type RepairStats } from './repairEntries.ts';
+import { corpusRoot, findBundle } from '../recordings/corpusBundle.ts';
+import { listBundles, repairBundle, type RepairStats } from '../recordings/repairEntries.ts';
+import { runCommand } from '../toolkit/commandLine.ts';
 
 await runCommand({
   path: import.meta.filename,

@@ -1,15 +1,15 @@
-import { createFusedCaptureSession } from '../../asr/context/fusedCaptureSession.ts';
 import { resolveFrameCadenceConfig } from '../../asr/context/frameCadence.ts';
+import { createFusedCaptureSession } from '../../asr/context/fusedCaptureSession.ts';
 import { buildFusedSystemPrompt } from '../../asr/perception/fusedPrompts.ts';
 import type { FusedWindowInput } from '../../asr/perception/fusedRequest.ts';
 import { resolveAsrModel } from '../../asr/services/asrSettings.ts';
 import type { AsrUtterance } from '../../asr/types.ts';
 import type { CaptureDumpRow } from '../../asr/window/dumpRow.ts';
-import { openDump } from '../captureDumpReader.ts';
-import { readNumber, runCommand } from '../commandLine.ts';
-import { googleReplay } from '../replayWindow.ts';
-import { isNamedLabel } from '../speakerLabels.ts';
-import { googleKey } from '../toolKeys.ts';
+import { openDump } from '../recordings/captureDumpReader.ts';
+import { readNumber, runCommand } from '../toolkit/commandLine.ts';
+import { googleKey } from '../toolkit/toolKeys.ts';
+import { googleReplay } from '../windowReplay/replayWindow.ts';
+import { isNamedLabel } from '../windowReplay/speakerLabels.ts';
 
 const RULE = '='.repeat(72);
 /** What a meeting's pauses leave of the 180 that an hour could hold. */

@@ -1,14 +1,14 @@
 import { openDatabase } from '../../../memory/database.ts';
 import { resolveAsrModel } from '../../asr/services/asrSettings.ts';
-import { openDump } from '../captureDumpReader.ts';
-import { readNumber, runCommand } from '../commandLine.ts';
-import { countSpeakers } from '../fusedReport.ts';
-import { ingestReplay } from '../ingestReplay.ts';
-import { assertKnownMeeting, assertRecordedThen, findMemory } from '../memoryTarget.ts';
-import { openPaidReplies } from '../paidReplies.ts';
-import { isNamed, replayDump, type ReplayedDump } from '../replayDump.ts';
-import { googleReplay } from '../replayWindow.ts';
-import { googleKey } from '../toolKeys.ts';
+import { openDump } from '../recordings/captureDumpReader.ts';
+import { assertKnownMeeting, assertRecordedThen, findMemory } from '../sources/memoryTarget.ts';
+import { readNumber, runCommand } from '../toolkit/commandLine.ts';
+import { openPaidReplies } from '../toolkit/paidReplies.ts';
+import { googleKey } from '../toolkit/toolKeys.ts';
+import { countSpeakers } from '../windowReplay/fusedReport.ts';
+import { ingestReplay } from '../windowReplay/ingestReplay.ts';
+import { isNamed, replayDump, type ReplayedDump } from '../windowReplay/replayDump.ts';
+import { googleReplay } from '../windowReplay/replayWindow.ts';
 
 const RULE = '='.repeat(72);
 /** Below that the new names would be no better than the old ones. */

@@ -17,8 +17,8 @@ import {
   resolveSpeakerNames,
 } from '../../asr/nameResolution/resolveSpeakerNames.ts';
 import type { AsrUtterance } from '../../asr/types.ts';
-import { openDump } from '../captureDumpReader.ts';
-import { readNumber, runCommand } from '../commandLine.ts';
+import { openDump } from '../recordings/captureDumpReader.ts';
+import { readNumber, runCommand } from '../toolkit/commandLine.ts';
 
 await runCommand({
   path: import.meta.filename,

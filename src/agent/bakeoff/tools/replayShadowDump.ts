@@ -4,11 +4,11 @@ import { clampTimerMs, envText } from '../../../shared/env.ts';
 import type { FusedWindowInput } from '../../asr/perception/fusedRequest.ts';
 import { DEFAULT_LOCAL_SERVER_URL } from '../../asr/services/llamaServer.ts';
 import type { CaptureDumpRow } from '../../asr/window/dumpRow.ts';
-import { openDump } from '../captureDumpReader.ts';
-import { positiveOr, readNumber, runCommand } from '../commandLine.ts';
-import { writeBundleFile } from '../corpusBundle.ts';
-import { assertWritableFolder } from '../outputFolder.ts';
-import { localReplay, type ReplayWindow } from '../replayWindow.ts';
+import { openDump } from '../recordings/captureDumpReader.ts';
+import { writeBundleFile } from '../recordings/corpusBundle.ts';
+import { positiveOr, readNumber, runCommand } from '../toolkit/commandLine.ts';
+import { assertWritableFolder } from '../toolkit/outputFolder.ts';
+import { localReplay, type ReplayWindow } from '../windowReplay/replayWindow.ts';
 import {
   type ArmResult,
   describeWindows,
@@ -16,7 +16,7 @@ import {
   scoreChannel,
   type ShadowWindow,
   stepOf,
-} from '../shadowScore.ts';
+} from '../windowReplay/shadowScore.ts';
 
 const DEFAULT_TIMEOUT_MS = 180_000;
 const DEFAULT_WINDOW_MS = 20_000;

@@ -17,9 +17,13 @@ import { replayAnswers } from '../../../../standins/sampleMeeting/replayAnswers.
 import { sampleMeetingAnswers } from '../../../../standins/sampleMeeting/sampleMeetingAnswers.ts';
 import { SCRIPT } from '../../../../standins/sampleMeeting/script.ts';
 import { newTestFolder } from '../../../shared/testFolder.ts';
-import { corpusPaths } from '../corpusBundle.ts';
-import { type FusedReplayReport, fusedRunFiles, readHeardUtterances } from '../fusedRuns.ts';
 import { createCorpusRecorder } from '../recorder/corpusRecorder.ts';
+import { corpusPaths } from '../recordings/corpusBundle.ts';
+import {
+  type FusedReplayReport,
+  fusedRunFiles,
+  readHeardUtterances,
+} from '../windowReplay/fusedRuns.ts';
 import { runTool } from './runTool.ts';
 
 // The sample meeting, recorded and played again against the stand-in models.

@@ -5,9 +5,9 @@ import { ENGINEER_PERSONA, ROLE_QUESTIONS } from '../../mobile/bench/roleQuestio
 import { runCells } from '../../mobile/bench/runCells.ts';
 import { buildMobileAnswerSystemPrompt } from '../../mobile/prompts/systemPrompt.ts';
 import { resolveRoleModel } from '../../providers/roleModels.ts';
-import { readList, runCommand } from '../commandLine.ts';
-import { snapshotMemory } from '../memoryCopy.ts';
-import { assertKnownUser, findMemory } from '../memoryTarget.ts';
+import { snapshotMemory } from '../sources/memoryCopy.ts';
+import { assertKnownUser, findMemory } from '../sources/memoryTarget.ts';
+import { readList, runCommand } from '../toolkit/commandLine.ts';
 
 /** The evening of the last meeting's day in the test world. */
 const AT = '2026-10-06T15:30:00.000Z';

@@ -1,11 +1,11 @@
 import { join } from 'node:path';
 
-import { readCount, runCommand, withTidyUp } from '../commandLine.ts';
-import { createGeminiCacheWarmer, openContextCaches } from '../contextCaches.ts';
 import { DEFAULT_CACHE_AB_MODEL, renderCacheAb, runCacheAb } from '../gather/cacheAb.ts';
+import { createGeminiCacheWarmer, openContextCaches } from '../gather/contextCaches.ts';
 import { assertVerdict, readCasesToRun } from '../gather/gatherCases.ts';
-import { newReportFile } from '../reportFile.ts';
-import { googleKey } from '../toolKeys.ts';
+import { readCount, runCommand, withTidyUp } from '../toolkit/commandLine.ts';
+import { newReportFile } from '../toolkit/reportFile.ts';
+import { googleKey } from '../toolkit/toolKeys.ts';
 
 await runCommand({
   path: import.meta.filename,

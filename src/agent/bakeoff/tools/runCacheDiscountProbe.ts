@@ -4,10 +4,10 @@ import {
   CACHED_PER_MTOK,
   INPUT_PER_MTOK,
   runCacheDiscountProbe,
-} from '../cacheDiscountProbe.ts';
-import { positiveOr, runCommand } from '../commandLine.ts';
-import { openContextCaches } from '../contextCaches.ts';
-import { googleKey } from '../toolKeys.ts';
+} from '../gather/cacheDiscountProbe.ts';
+import { openContextCaches } from '../gather/contextCaches.ts';
+import { positiveOr, runCommand } from '../toolkit/commandLine.ts';
+import { googleKey } from '../toolkit/toolKeys.ts';
 
 const DEFAULT_READS = 30;
 

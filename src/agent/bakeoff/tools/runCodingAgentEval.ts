@@ -18,11 +18,11 @@ import { formatTable } from '../codingEval/codingEvalTable.ts';
 import { createFakeModel } from '../codingEval/fakeModel.ts';
 import { findSeededMemory } from '../codingEval/seededMemory.ts';
 import { TEST_WORLD_CHECKS } from '../codingEval/ticketChecks.ts';
-import { readList, readNumber, runCommand } from '../commandLine.ts';
-import { createAbConnectors, createAbKeyStore } from '../liveSources.ts';
-import { snapshotMemory } from '../memoryCopy.ts';
-import { newReportFile } from '../reportFile.ts';
-import { googleKey } from '../toolKeys.ts';
+import { createAbConnectors, createAbKeyStore } from '../sources/liveSources.ts';
+import { snapshotMemory } from '../sources/memoryCopy.ts';
+import { readList, readNumber, runCommand } from '../toolkit/commandLine.ts';
+import { newReportFile } from '../toolkit/reportFile.ts';
+import { googleKey } from '../toolkit/toolKeys.ts';
 
 const KEYS = TEST_WORLD_CHECKS.map(({ key }) => key);
 const VARIANTS: readonly PromptVariant[] = ['base', 'ask-early'];

@@ -5,7 +5,6 @@ import { findPartition } from '../../../memory/partitionFolder.ts';
 import { asRecord, textField } from '../../../shared/input.ts';
 import { defaultUserDataFolder } from '../../../shell/userDataFolder.ts';
 import type { ProjectIdentity } from '../../surfacing/projectIdentityBlock.ts';
-import { readCount, readNumber, runCommand } from '../commandLine.ts';
 import {
   DEFAULT_BASELINE_GATHER_MODEL,
   DEFAULT_CANDIDATE_GATHER_MODEL,
@@ -13,12 +12,17 @@ import {
 } from '../gather/gatherAb.ts';
 import { renderGatherAb } from '../gather/gatherAbText.ts';
 import { assertVerdict, readCasesToRun } from '../gather/gatherCases.ts';
-import { readJsonFile } from '../jsonFile.ts';
-import { createAbConnectors, createAbKeyStore, createAbRepoServices } from '../liveSources.ts';
-import { snapshotMemory } from '../memoryCopy.ts';
-import { findMemory } from '../memoryTarget.ts';
-import { newReportFile } from '../reportFile.ts';
-import { googleKey } from '../toolKeys.ts';
+import {
+  createAbConnectors,
+  createAbKeyStore,
+  createAbRepoServices,
+} from '../sources/liveSources.ts';
+import { snapshotMemory } from '../sources/memoryCopy.ts';
+import { findMemory } from '../sources/memoryTarget.ts';
+import { readCount, readNumber, runCommand } from '../toolkit/commandLine.ts';
+import { readJsonFile } from '../toolkit/jsonFile.ts';
+import { newReportFile } from '../toolkit/reportFile.ts';
+import { googleKey } from '../toolkit/toolKeys.ts';
 
 const UNGROUNDED = `
   ⚠️  UNGROUNDED RUN — no connector creds resolved and no --repo-root.

@@ -1,7 +1,12 @@
-import { runCommand } from '../commandLine.ts';
-import { findBundle, readMeta, readTranscript, writeBundleFile } from '../corpusBundle.ts';
-import { annotateCorpus, resolveOracle } from '../oracle.ts';
-import { assertWritableFolder } from '../outputFolder.ts';
+import { annotateCorpus, resolveOracle } from '../pacedReplay/oracle.ts';
+import {
+  findBundle,
+  readMeta,
+  readTranscript,
+  writeBundleFile,
+} from '../recordings/corpusBundle.ts';
+import { runCommand } from '../toolkit/commandLine.ts';
+import { assertWritableFolder } from '../toolkit/outputFolder.ts';
 
 await runCommand({
   path: import.meta.filename,

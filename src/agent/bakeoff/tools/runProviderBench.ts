@@ -6,13 +6,13 @@ import { envText } from '../../../shared/env.ts';
 import { replaceFile } from '../../../shared/settingsFile.ts';
 import { createOpenAITranscribe } from '../../asr/services/openaiTranscription.ts';
 import type { ReasoningEffort } from '../../providers/contracts.ts';
-import { readCount, readList, readNumber, runCommand } from '../commandLine.ts';
-import { createAbRepoServices } from '../liveSources.ts';
 import { renderBenchSummary } from '../providerBench/benchSummary.ts';
 import { readBenchCorpus } from '../providerBench/benchWindows.ts';
 import { runStages } from '../providerBench/runStages.ts';
-import { newReportFile } from '../reportFile.ts';
-import { anthropicKey, googleKey } from '../toolKeys.ts';
+import { createAbRepoServices } from '../sources/liveSources.ts';
+import { readCount, readList, readNumber, runCommand } from '../toolkit/commandLine.ts';
+import { newReportFile } from '../toolkit/reportFile.ts';
+import { anthropicKey, googleKey } from '../toolkit/toolKeys.ts';
 
 const STAGES = ['detect', 'gather', 'brain', 'asr', 'all'] as const;
 const BRAIN_PROVIDERS = ['openai', 'anthropic', 'google'] as const;

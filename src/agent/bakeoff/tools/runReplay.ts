@@ -1,10 +1,10 @@
-import { positiveOr, runCommand } from '../commandLine.ts';
-import { findBundle, loadCorpus, readFrameBase64, readOracle } from '../corpusBundle.ts';
-import { assertWritableFolder } from '../outputFolder.ts';
-import { runReplay } from '../pacedReplay.ts';
-import { registerFused } from '../sink/registerFused.ts';
-import { createSink } from '../sink/sinkRegistry.ts';
-import { googleKey } from '../toolKeys.ts';
+import { runReplay } from '../pacedReplay/pacedReplay.ts';
+import { registerFused } from '../pacedReplay/sink/registerFused.ts';
+import { createSink } from '../pacedReplay/sink/sinkRegistry.ts';
+import { findBundle, loadCorpus, readFrameBase64, readOracle } from '../recordings/corpusBundle.ts';
+import { positiveOr, runCommand } from '../toolkit/commandLine.ts';
+import { assertWritableFolder } from '../toolkit/outputFolder.ts';
+import { googleKey } from '../toolkit/toolKeys.ts';
 
 const PROGRESS_EVERY_MS = 1000;
 

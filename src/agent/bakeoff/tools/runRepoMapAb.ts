@@ -8,15 +8,15 @@ import { createEnrichmentLlm } from '../../enrichment/enrichmentLlm.ts';
 import { composeArchitectureHead } from '../../surfacing/architectureHead.ts';
 import { buildRepoDigest } from '../../surfacing/repoDigest.ts';
 import type { RepoServices } from '../../tools/localRepoServices.ts';
-import { readCount, runCommand } from '../commandLine.ts';
 import { assertVerdict, readCasesToRun } from '../gather/gatherCases.ts';
 import { runRepoMapAb } from '../gather/repoMapAb.ts';
 import { renderRepoMapAb } from '../gather/repoMapAbText.ts';
-import { readJsonFile } from '../jsonFile.ts';
-import { createAbRepoServices } from '../liveSources.ts';
-import { assertWritableFolder } from '../outputFolder.ts';
-import { newReportFile } from '../reportFile.ts';
-import { googleKey } from '../toolKeys.ts';
+import { createAbRepoServices } from '../sources/liveSources.ts';
+import { readCount, runCommand } from '../toolkit/commandLine.ts';
+import { readJsonFile } from '../toolkit/jsonFile.ts';
+import { assertWritableFolder } from '../toolkit/outputFolder.ts';
+import { newReportFile } from '../toolkit/reportFile.ts';
+import { googleKey } from '../toolkit/toolKeys.ts';
 
 const DEFAULT_MODEL = 'gemini-3.5-flash';
 

@@ -5,8 +5,8 @@ import { interactionsDir, kelvoCorpusRoot, liveCapturesDir } from '../../../capt
 import { defaultUserDataFolder } from '../../../shell/userDataFolder.ts';
 import { readCards, resolveStore } from '../../analysis/recordedInputs.ts';
 import { renderScorers, scoreRecorded } from '../../analysis/scorers.ts';
-import { readNumber, runCommand } from '../commandLine.ts';
-import { newReportFile } from '../reportFile.ts';
+import { readNumber, runCommand } from '../toolkit/commandLine.ts';
+import { newReportFile } from '../toolkit/reportFile.ts';
 
 await runCommand({
   path: import.meta.filename,

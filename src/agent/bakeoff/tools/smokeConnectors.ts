@@ -1,8 +1,8 @@
 import { errorText } from '../../../shared/errors.ts';
 import { resolveConfluenceCreds, resolveJiraCreds } from '../../connectors/credentials.ts';
-import { runCommand } from '../commandLine.ts';
-import { createAbConnectors, createAbKeyStore } from '../liveSources.ts';
-import { defaultCredsFile } from '../workToolCreds.ts';
+import { createAbConnectors, createAbKeyStore } from '../sources/liveSources.ts';
+import { defaultCredsFile } from '../sources/workToolCreds.ts';
+import { runCommand } from '../toolkit/commandLine.ts';
 
 const QUERIES = ['checkout', 'carousel', 'auth', 'test'];
 const MAX_RESULTS = 5;

@@ -1,7 +1,7 @@
 import { replaceFile } from '../../../shared/settingsFile.ts';
-import { runCommand } from '../commandLine.ts';
 import { readGatherCases } from '../gather/gatherCases.ts';
 import { REPRESENTATIVE_HEAD, stampHeadOnCases } from '../gather/representativeHead.ts';
+import { runCommand } from '../toolkit/commandLine.ts';
 
 await runCommand({
   path: import.meta.filename,

@@ -4,8 +4,7 @@ import { MAX_SEND_LONG_EDGE } from '../../../screenVision/screenFrame.ts';
 import { resolveAsrModel } from '../../asr/services/asrSettings.ts';
 import type { AsrUtterance } from '../../asr/types.ts';
 import { runAsrWindow } from '../../asr/window/runAsrWindow.ts';
-import { nearestFrameSeq, sliceStereoWindows } from '../audioWindows.ts';
-import { positiveOr, runCommand } from '../commandLine.ts';
+import { nearestFrameSeq, sliceStereoWindows } from '../recordings/audioWindows.ts';
 import {
   type CorpusPaths,
   findBundle,
@@ -13,10 +12,11 @@ import {
   readFramesIndex,
   readWav,
   writeBundleFile,
-} from '../corpusBundle.ts';
-import { assertWritableFolder } from '../outputFolder.ts';
-import { googleKey } from '../toolKeys.ts';
-import { extractFramesFromVideo } from './extractFrames.ts';
+} from '../recordings/corpusBundle.ts';
+import { extractFramesFromVideo } from '../recordings/extractFrames.ts';
+import { positiveOr, runCommand } from '../toolkit/commandLine.ts';
+import { assertWritableFolder } from '../toolkit/outputFolder.ts';
+import { googleKey } from '../toolkit/toolKeys.ts';
 import { transcriptionStats, type WindowEvent } from './transcriptionStats.ts';
 
 const DEFAULT_WINDOW_MS = 20_000;

@@ -1,7 +1,7 @@
 import type { TelemetryEvent } from '../../../shared/telemetry.ts';
 import type { AsrUtterance } from '../../asr/types.ts';
-import { countSpeakers } from '../fusedReport.ts';
 import { roundTo } from '../roundTo.ts';
+import { countSpeakers } from '../windowReplay/fusedReport.ts';
 
 export type WindowEvent = TelemetryEvent<'live_asr_window'>;
 

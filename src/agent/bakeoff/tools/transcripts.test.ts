@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
 
-import type { CorpusTranscriptEntry } from '../corpusBundle.ts';
-import { repairEntries } from './repairEntries.ts';
-import { mapSegmentsToEntries } from './segmentsToEntries.ts';
+import type { CorpusTranscriptEntry } from '../recordings/corpusBundle.ts';
+import { repairEntries } from '../recordings/repairEntries.ts';
+import { mapSegmentsToEntries } from '../recordings/segmentsToEntries.ts';
 
 test('stored lines become entries in the order of time, with the engineer’s own on their side', () => {
   const at = (

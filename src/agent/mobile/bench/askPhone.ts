@@ -1,6 +1,6 @@
 import type { TelemetryEvent } from '../../../shared/telemetry.ts';
-import type { Budget } from '../../bakeoff/budget.ts';
-import { NO_REPOSITORIES } from '../../bakeoff/liveSources.ts';
+import { NO_REPOSITORIES } from '../../bakeoff/sources/liveSources.ts';
+import type { Budget } from '../../bakeoff/toolkit/budget.ts';
 import type { InteractionRecord } from '../../hub/interactionRecord.ts';
 import type { MeetingsDeps } from '../../meetings/archive.ts';
 import type { GoogleModelsClient } from '../../providers/google/client.ts';

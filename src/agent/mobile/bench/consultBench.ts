@@ -1,5 +1,5 @@
 import { type Env, envText } from '../../../shared/env.ts';
-import { readList } from '../../bakeoff/commandLine.ts';
+import { readList } from '../../bakeoff/toolkit/commandLine.ts';
 import { resolveRoleModel } from '../../providers/roleModels.ts';
 import { openPhoneBench, type PhoneBench } from './phoneBench.ts';
 

@@ -1,10 +1,10 @@
 import { join } from 'node:path';
 
 import { type Env, envText } from '../../../shared/env.ts';
-import { type Budget, numberSwitch, openBudget } from '../../bakeoff/budget.ts';
-import { readList } from '../../bakeoff/commandLine.ts';
-import { assertWritableFile } from '../../bakeoff/outputFolder.ts';
-import { googleKey } from '../../bakeoff/toolKeys.ts';
+import { type Budget, numberSwitch, openBudget } from '../../bakeoff/toolkit/budget.ts';
+import { readList } from '../../bakeoff/toolkit/commandLine.ts';
+import { assertWritableFile } from '../../bakeoff/toolkit/outputFolder.ts';
+import { googleKey } from '../../bakeoff/toolkit/toolKeys.ts';
 import { createGoogleClient } from '../../providers/google/client.ts';
 import type { MobileQuestionV1 } from '../relay/protocol.ts';
 import type { AskedPhone } from './askPhone.ts';

@@ -3,8 +3,8 @@ import { join } from 'node:path';
 
 import type { PcmAudio } from '../../../shared/encodeWav.ts';
 import { extractChannel } from '../../asr/perception/windowVoices.ts';
-import { corpusPaths } from '../../bakeoff/corpusBundle.ts';
-import { decodeWav } from '../../bakeoff/corpusWav.ts';
+import { corpusPaths } from '../../bakeoff/recordings/corpusBundle.ts';
+import { decodeWav } from '../../bakeoff/recordings/corpusWav.ts';
 import { createMeetingVoices, type VoiceCluster } from '../meetingVoices.ts';
 import type { SpeakerEmbedder } from '../speakerEmbedder.ts';
 import { ENROLMENT_MIN_SECONDS } from '../voiceprintEnrolment.ts';

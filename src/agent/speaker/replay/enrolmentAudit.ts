@@ -1,7 +1,7 @@
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
-import { readWav } from '../../bakeoff/corpusBundle.ts';
+import { readWav } from '../../bakeoff/recordings/corpusBundle.ts';
 import { clipName, writeClip } from './clips.ts';
 import { shortId } from './corpusFacts.ts';
 import { renderEarCheck } from './earCheckPage.ts';

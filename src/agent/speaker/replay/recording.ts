@@ -4,7 +4,7 @@ import { basename, dirname, join, resolve } from 'node:path';
 import { z } from 'zod';
 
 import type { PcmAudio } from '../../../shared/encodeWav.ts';
-import { corpusDir, readMeta, readWav } from '../../bakeoff/corpusBundle.ts';
+import { corpusDir, readMeta, readWav } from '../../bakeoff/recordings/corpusBundle.ts';
 import { readCorpusFacts } from './corpusFacts.ts';
 import { readJsonFile } from './jsonFile.ts';
 

@@ -4,8 +4,8 @@ import { dirname, relative } from 'node:path';
 
 import { shellWord } from '../../../shared/shellWord.ts';
 import type { VoiceIdentity } from '../../asr/types.ts';
-import { corpusRoot } from '../../bakeoff/corpusBundle.ts';
-import { assertWritableFolder } from '../../bakeoff/outputFolder.ts';
+import { corpusRoot } from '../../bakeoff/recordings/corpusBundle.ts';
+import { assertWritableFolder } from '../../bakeoff/toolkit/outputFolder.ts';
 import type { SpeakerEmbedder } from '../speakerEmbedder.ts';
 import { type CorpusFacts, meetingIdsIn, readCorpusFacts, replayFolder } from './corpusFacts.ts';
 import { goldNameOf, type ScoredSpan } from './goldJoin.ts';

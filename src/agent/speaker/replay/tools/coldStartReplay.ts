@@ -4,10 +4,14 @@ import { join } from 'node:path';
 
 import { z } from 'zod';
 
-import { runCommand } from '../../../bakeoff/commandLine.ts';
-import { corpusPaths, corpusRoot, writeBundleFile } from '../../../bakeoff/corpusBundle.ts';
-import { assertWritableFolder } from '../../../bakeoff/outputFolder.ts';
+import {
+  corpusPaths,
+  corpusRoot,
+  writeBundleFile,
+} from '../../../bakeoff/recordings/corpusBundle.ts';
 import { roundTo } from '../../../bakeoff/roundTo.ts';
+import { runCommand } from '../../../bakeoff/toolkit/commandLine.ts';
+import { assertWritableFolder } from '../../../bakeoff/toolkit/outputFolder.ts';
 import type { VoiceprintStore } from '../../voiceprintStore.ts';
 import { hearMeeting, writeVoiceClip } from '../coldStart.ts';
 import { meetingIdsIn, readCorpusFacts, replayFolder, shortId } from '../corpusFacts.ts';

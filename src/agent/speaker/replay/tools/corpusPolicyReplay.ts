@@ -5,9 +5,9 @@ import {
   MIN_PRIOR_SPAN_SECONDS,
   VOICEPRINT_ACCEPT_COS,
 } from '../../../asr/perception/nameHedge.ts';
-import { readList, runCommand } from '../../../bakeoff/commandLine.ts';
-import { corpusRoot, writeBundleFile } from '../../../bakeoff/corpusBundle.ts';
-import { assertWritableFolder } from '../../../bakeoff/outputFolder.ts';
+import { corpusRoot, writeBundleFile } from '../../../bakeoff/recordings/corpusBundle.ts';
+import { readList, runCommand } from '../../../bakeoff/toolkit/commandLine.ts';
+import { assertWritableFolder } from '../../../bakeoff/toolkit/outputFolder.ts';
 import { readCorpusFacts, replayFolder } from '../corpusFacts.ts';
 import { COVER_FRAC, COVER_MS, mostFirst } from '../goldJoin.ts';
 import { readCorpusRows, readReferenceRows } from '../modelRows.ts';

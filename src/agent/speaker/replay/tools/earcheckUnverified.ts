@@ -1,6 +1,6 @@
 import { replaceFile } from '../../../../shared/settingsFile.ts';
-import { runCommand } from '../../../bakeoff/commandLine.ts';
-import { readWav } from '../../../bakeoff/corpusBundle.ts';
+import { readWav } from '../../../bakeoff/recordings/corpusBundle.ts';
+import { runCommand } from '../../../bakeoff/toolkit/commandLine.ts';
 import { replayFolder } from '../corpusFacts.ts';
 import { GEOMETRY_FLAG, readGeometryFile } from '../geometryFile.ts';
 import { locateRecording } from '../recording.ts';

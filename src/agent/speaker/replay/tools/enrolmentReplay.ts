@@ -1,13 +1,13 @@
 import { mkdir, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 
-import { readList, runCommand } from '../../../bakeoff/commandLine.ts';
-import { corpusRoot, writeBundleFile } from '../../../bakeoff/corpusBundle.ts';
-import { assertWritableFolder } from '../../../bakeoff/outputFolder.ts';
+import { corpusRoot, writeBundleFile } from '../../../bakeoff/recordings/corpusBundle.ts';
+import { readList, runCommand } from '../../../bakeoff/toolkit/commandLine.ts';
+import { assertWritableFolder } from '../../../bakeoff/toolkit/outputFolder.ts';
 import { meetingIdsIn } from '../corpusFacts.ts';
+import { enrolMeeting, type HeardSpan, type MeetingReport } from '../enrolMeeting.ts';
 import { writeEnrolmentAudit } from '../enrolmentAudit.ts';
 import { printMeeting, printSummary } from '../enrolmentSummary.ts';
-import { enrolMeeting, type HeardSpan, type MeetingReport } from '../enrolMeeting.ts';
 import { isComplete } from '../recording.ts';
 import { teachStore } from '../scratchStore.ts';
 import { needEmbedder } from '../voiceOpinions.ts';

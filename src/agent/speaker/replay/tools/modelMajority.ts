@@ -1,12 +1,12 @@
 import { join } from 'node:path';
 
 import type { PcmAudio } from '../../../../shared/encodeWav.ts';
+import { frameCount } from '../../../asr/audio/wav.ts';
 import { MIN_PRIOR_SPAN_SECONDS } from '../../../asr/perception/nameHedge.ts';
 import { extractChannel } from '../../../asr/perception/windowVoices.ts';
-import { frameCount } from '../../../asr/audio/wav.ts';
-import { runCommand } from '../../../bakeoff/commandLine.ts';
-import { writeBundleFile } from '../../../bakeoff/corpusBundle.ts';
-import { assertWritableFolder } from '../../../bakeoff/outputFolder.ts';
+import { writeBundleFile } from '../../../bakeoff/recordings/corpusBundle.ts';
+import { runCommand } from '../../../bakeoff/toolkit/commandLine.ts';
+import { assertWritableFolder } from '../../../bakeoff/toolkit/outputFolder.ts';
 import { createMeetingVoices } from '../../meetingVoices.ts';
 import { ENROLMENT_MIN_SECONDS } from '../../voiceprintEnrolment.ts';
 import { readCorpusFacts, replayFolder, shortId } from '../corpusFacts.ts';

@@ -1,8 +1,8 @@
 import { join } from 'node:path';
 
-import { runCommand } from '../../../bakeoff/commandLine.ts';
-import { writeBundleFile } from '../../../bakeoff/corpusBundle.ts';
+import { writeBundleFile } from '../../../bakeoff/recordings/corpusBundle.ts';
 import { roundTo } from '../../../bakeoff/roundTo.ts';
+import { runCommand } from '../../../bakeoff/toolkit/commandLine.ts';
 import { shortId } from '../corpusFacts.ts';
 import { wholeSpan } from '../goldJoin.ts';
 import { inPieces } from '../inPieces.ts';

@@ -1,8 +1,8 @@
 import type { PcmAudio } from '../../../../shared/encodeWav.ts';
 import { MIN_PRIOR_SPAN_SECONDS } from '../../../asr/perception/nameHedge.ts';
 import { extractChannel } from '../../../asr/perception/windowVoices.ts';
-import { runCommand } from '../../../bakeoff/commandLine.ts';
-import { readWav } from '../../../bakeoff/corpusBundle.ts';
+import { readWav } from '../../../bakeoff/recordings/corpusBundle.ts';
+import { runCommand } from '../../../bakeoff/toolkit/commandLine.ts';
 import type { SpeakerEmbedder } from '../../speakerEmbedder.ts';
 import type { VoiceprintStore } from '../../voiceprintStore.ts';
 import { meanOf, medianOf, sumOf } from '../distribution.ts';

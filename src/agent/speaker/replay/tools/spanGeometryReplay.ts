@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 
-import { runCommand } from '../../../bakeoff/commandLine.ts';
-import { writeBundleFile } from '../../../bakeoff/corpusBundle.ts';
+import { writeBundleFile } from '../../../bakeoff/recordings/corpusBundle.ts';
+import { runCommand } from '../../../bakeoff/toolkit/commandLine.ts';
 import { reportClip, reportPriorEffect } from '../geometryEffects.ts';
 import { printSideBySide, reportGeometry, WIDTH } from '../geometryReport.ts';
 import { matchNames } from '../nameMatches.ts';

@@ -1,7 +1,7 @@
 import { z } from 'zod';
 
-import { runCommand } from '../../../bakeoff/commandLine.ts';
-import { readTranscript, readWav } from '../../../bakeoff/corpusBundle.ts';
+import { readTranscript, readWav } from '../../../bakeoff/recordings/corpusBundle.ts';
+import { runCommand } from '../../../bakeoff/toolkit/commandLine.ts';
 import { readJsonFile } from '../jsonFile.ts';
 import { locateRecording } from '../recording.ts';
 import { analyseSpan, oracleLabel, type SpanAnalysis } from '../speechClip.ts';

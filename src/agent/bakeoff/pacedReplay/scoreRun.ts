@@ -1,0 +1,29 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+
+import { isRecord, recordsOf } from '../../../shared/input.ts';
+import { writeBundleFile } from '../recordings/corpusBundle.ts';
+import type { OracleAnnotation } from '../recordings/oracleAnnotation.ts';
+import { readJsonFile } from '../toolkit/jsonFile.ts';
+import { type RunCard, type RunScore, score, type ScoreOptions } from './scoreCards.ts';
+
+/** Scores a finished run and adds the result to its folder. */
+export async function scoreRunDir(
+  runDir: string,
+  oraclePath: string,
+  options?: ScoreOptions,
+): Promise<RunScore> {
+  const summaryFile = join(runDir, 'summary.json');
+  const [cards, oracle, summary] = await Promise.all([
+    readJsonFile(join(runDir, 'cards.json')),
+    readJsonFile(oraclePath),
+    existsSync(summaryFile) ? readJsonFile(summaryFile) : undefined,
+  ]);
+  const { moments } = oracle as OracleAnnotation;
+  const result = score(recordsOf(cards) as unknown as RunCard[], moments, options);
+  await writeBundleFile(join(runDir, 'score.json'), result);
+  if (isRecord(summary)) {
+    await writeBundleFile(summaryFile, { ...summary, latencies: result.latencies, score: result });
+  }
+  return result;
+}

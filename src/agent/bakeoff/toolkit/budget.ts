@@ -1,0 +1,72 @@
+import type { GenerateContentParameters } from '@google/genai';
+
+import { type Env, envText } from '../../../shared/env.ts';
+import { createCostCappedClient } from '../../codingAgent/ownLoop/costCap.ts';
+import type { GoogleModelsClient } from '../../providers/google/client.ts';
+import { estimateCostUsd, hasPrice } from '../../providers/pricing.ts';
+
+/** What all runs of a bench may spend together. */
+export interface Budget {
+  /** Every request goes through it, and none once the money is spent: one may cross the line. */
+  readonly client: GoogleModelsClient;
+  readonly limitUsd: number;
+  spentUsd(): number;
+  isSpent(): boolean;
+}
+
+const CHARS_PER_TOKEN = 4;
+
+function estimatedCost({ model, contents, config }: GenerateContentParameters): number {
+  const sent = JSON.stringify([contents, config?.systemInstruction, config?.tools]);
+  const usage = { inputTokens: sent.length / CHARS_PER_TOKEN, outputTokens: 0 };
+  return estimateCostUsd('google', model, usage) ?? 0;
+}
+
+/** Refuses a model without a price: it would seem to cost nothing. */
+export function openBudget({
+  limitUsd,
+  models,
+  client,
+}: {
+  readonly limitUsd: number;
+  readonly models: readonly string[];
+  readonly client: GoogleModelsClient;
+}): Budget {
+  for (const model of models) {
+    if (!hasPrice('google', model)) {
+      throw new Error(`"${model}" has no price: its runs couldn't be held to a budget`);
+    }
+  }
+  const ledger = { spentUsd: 0 };
+  const counting: GoogleModelsClient = {
+    models: {
+      async generateContent(request) {
+        let isTold = false;
+        try {
+          const response = await client.models.generateContent(request);
+          isTold = response.usageMetadata !== undefined;
+          return response;
+        } finally {
+          // A failure tells no usage, nor does every answer, and it may be billed all the same.
+          if (!isTold) ledger.spentUsd += estimatedCost(request);
+        }
+      },
+    },
+  };
+  const caps = { perRunCapUsd: Infinity, totalCapUsd: limitUsd, ledger };
+  return {
+    client: createCostCappedClient(counting, caps).client,
+    limitUsd,
+    spentUsd: () => ledger.spentUsd,
+    isSpent: () => ledger.spentUsd >= limitUsd,
+  };
+}
+
+/** A number from the environment. One that can't be read is refused: "ten" would be no limit at all. */
+export function numberSwitch(name: string, otherwise: number, env: Env = process.env): number {
+  const text = envText(env, name);
+  if (text === undefined) return otherwise;
+  const number = Number(text);
+  if (Number.isFinite(number) && number >= 0) return number;
+  throw new Error(`${name} must be a number, not "${text}"`);
+}
