@@ -3,18 +3,21 @@
 // Plain JavaScript without packages, because it runs before any are installed.
 import { spawn, spawnSync } from 'node:child_process';
 import { existsSync, readFileSync } from 'node:fs';
-import { delimiter, join } from 'node:path';
+import { delimiter, dirname, join } from 'node:path';
 
 checkNode();
 process.chdir(join(import.meta.dirname, '..'));
-await installPackages();
+// First what may need a person: whoever waited for the packages shouldn't learn only then what is missing.
 await installChromium();
 await installBubblewrap();
+await installPackages();
+await fitDatabase();
 
 function checkNode() {
   const [major, minor] = process.versions.node.split('.').map(Number);
-  if (major < 20 || (major === 20 && minor < 19)) {
-    fail(`Kelvo needs Node 20.19 or later; this is ${process.versions.node}.`);
+  const isEnough = major === 20 ? minor >= 19 : major === 22 ? minor >= 12 : major > 22;
+  if (!isEnough) {
+    fail(`Kelvo needs Node 20.19 or later, or 22.12 or later; this is ${process.versions.node}.`);
   }
 }
 
@@ -43,7 +46,31 @@ async function npmCi() {
         ? `${here} of ${wanted.length} packages`
         : `All ${here} packages are here; the database is being built`;
     },
+    headersOfNode(),
   );
+}
+
+/** Its compiled part fits one version of Node alone, and Electron another. */
+async function fitDatabase() {
+  const isForElectron =
+    process.env.npm_lifecycle_event === 'start' && existsSync('node_modules/electron/path.txt');
+  if (isForElectron || databaseOpens()) return;
+  const rebuild = ['npm', 'rebuild', 'better-sqlite3', '--loglevel=error'];
+  const tell = () => 'Building the database for this version of Node';
+  if ((await runs(rebuild, tell, headersOfNode())) && databaseOpens()) return;
+  fail('The database could not be built for this version of Node; npm says why above.');
+}
+
+/** In a process of its own: this one would go on with the file that it has loaded. */
+function databaseOpens() {
+  const open = `new (require('better-sqlite3'))(':memory:')`;
+  return spawnSync(process.execPath, ['-e', open]).status === 0;
+}
+
+/** Most installations of Node have its headers beside it; without them npm downloads some to compile with. */
+function headersOfNode() {
+  const folder = join(dirname(process.execPath), '..');
+  return existsSync(join(folder, 'include/node/common.gypi')) ? { npm_config_nodedir: folder } : {};
 }
 
 /** Compares what npm noted of its last installation with what is asked for. */
@@ -96,8 +123,9 @@ function isOnPath(program) {
 }
 
 /** Tells meanwhile how far the command is; shows what it printed only when it failed. */
-async function runs([command, ...args], tellProgress) {
+async function runs([command, ...args], tellProgress, env = {}) {
   const child = spawn(command, args, {
+    env: { ...env, ...process.env },
     stdio: ['ignore', 'pipe', 'pipe'],
     shell: process.platform === 'win32',
   });

@@ -143,11 +143,13 @@ function helpOf({ path, about, flags, argument, moreArguments }: Command<Flags>)
     help,
   ]);
   const fromHere = relative(process.cwd(), path);
+  const file = fromHere.startsWith('..') ? path : fromHere;
+  const usage = ['npx tsx', file, argument, moreArguments, rows.length > 0 && '…'];
   const width = Math.max(...rows.map(([flag = '']) => flag.length));
   return [
     about,
     '',
-    `npx tsx ${fromHere.startsWith('..') ? path : fromHere} ${[argument, moreArguments, '…'].filter(Boolean).join(' ')}`,
+    usage.filter(Boolean).join(' '),
     ...rows.map(([flag = '', help]) => `  ${flag.padEnd(width)}  ${help}`),
   ].join('\n');
 }
