@@ -124,8 +124,12 @@ function isOnPath(program) {
 
 /** Tells meanwhile how far the command is; shows what it printed only when it failed. */
 async function runs([command, ...args], tellProgress, env = {}) {
+  // Interrupted, npm would first install everything and then delete it, and the next start would meet
+  // it at that. apt isn't killed: it has to leave its packages whole.
+  const hasGroup = command === 'npm' && process.platform !== 'win32';
   const child = spawn(command, args, {
     env: { ...env, ...process.env },
+    detached: hasGroup,
     stdio: ['ignore', 'pipe', 'pipe'],
     shell: process.platform === 'win32',
   });
@@ -133,11 +137,19 @@ async function runs([command, ...args], tellProgress, env = {}) {
   for (const stream of [child.stdout, child.stderr])
     stream.on('data', (part) => printed.push(part));
   const stopTelling = tellEverySecond(tellProgress);
+  let isInterrupted = false;
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) {
+    process.once(signal, () => {
+      isInterrupted = true;
+      if (hasGroup) process.kill(-child.pid, 'SIGKILL');
+    });
+  }
   const isDone = await new Promise((resolve) => {
     child.on('error', () => resolve(false));
     child.on('close', (code) => resolve(code === 0));
   });
   stopTelling();
+  if (isInterrupted) process.exit(130);
   if (!isDone) console.error(Buffer.concat(printed).toString());
   return isDone;
 }
