@@ -138,17 +138,18 @@ async function runs([command, ...args], tellProgress, env = {}) {
     stream.on('data', (part) => printed.push(part));
   const stopTelling = tellEverySecond(tellProgress);
   let isInterrupted = false;
-  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) {
-    process.once(signal, () => {
-      isInterrupted = true;
-      if (hasGroup) process.kill(-child.pid, 'SIGKILL');
-    });
-  }
+  const interrupt = () => {
+    isInterrupted = true;
+    if (hasGroup) process.kill(-child.pid, 'SIGKILL');
+  };
+  const signals = ['SIGINT', 'SIGTERM', 'SIGHUP'];
+  for (const signal of signals) process.once(signal, interrupt);
   const isDone = await new Promise((resolve) => {
     child.on('error', () => resolve(false));
     child.on('close', (code) => resolve(code === 0));
   });
   stopTelling();
+  for (const signal of signals) process.off(signal, interrupt);
   if (isInterrupted) process.exit(130);
   if (!isDone) console.error(Buffer.concat(printed).toString());
   return isDone;

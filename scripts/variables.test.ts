@@ -6,7 +6,7 @@ import { expect, test } from 'vitest';
 
 const root = join(import.meta.dirname, '..');
 
-/** Names that look like variables: lists, and what parts of the program or the stand-ins hand each other. */
+/** Names that look like variables: lists, a word of a message, and what parts of the program hand each other. */
 const NO_VARIABLES = [
   'KELVO_TOOLS',
   'KELVO_EXTENSION_IDS',
@@ -14,6 +14,7 @@ const NO_VARIABLES = [
   'KELVO_SAMPLE_SERVICES_URL',
   'KELVO_JIRA',
   'KELVO_CONFLUENCE',
+  'KELVO_LIVE_EVALS',
 ];
 
 test('docs/variables.md names every variable that the program reads', () => {

@@ -6,6 +6,7 @@ import { expect, it, vi } from 'vitest';
 import { childEnvironment, environmentWithoutSecrets } from './childEnvironment.ts';
 import { runProgram } from './runProgram.ts';
 import { newTestFolder } from './testFolder.ts';
+import { isRunning } from './testProcess.ts';
 
 const node = (script: string) => ['-e', script];
 
@@ -31,7 +32,7 @@ it('ends a program at its time limit with everything that it started', async () 
   expect(result).toMatchObject({ code: null, reason: 'timeout' });
   const pid = Number(result.stdout);
   expect(pid).toBeGreaterThan(0);
-  await vi.waitFor(() => expect(() => process.kill(pid, 0)).toThrow('ESRCH'));
+  await vi.waitFor(() => expect(isRunning(pid)).toBe(false));
 });
 
 it('ends a program also when this one is killed, if that is wanted', async () => {
@@ -49,7 +50,7 @@ it('ends a program also when this one is killed, if that is wanted', async () =>
   expect((await runProgram(process.execPath, args, { timeoutMs: 60_000 })).code).toBeNull();
   const pid = Number(await readFile(note, 'utf8'));
   expect(pid).toBeGreaterThan(0);
-  await vi.waitFor(() => expect(() => process.kill(pid, 0)).toThrow('ESRCH'), { timeout: 30_000 });
+  await vi.waitFor(() => expect(isRunning(pid)).toBe(false), { timeout: 30_000 });
 });
 
 it('does not wait for what a finished program left behind', async () => {

@@ -6,6 +6,8 @@ import { join } from 'node:path';
 
 import { expect, test, vi } from 'vitest';
 
+import { isRunning } from '../shared/testProcess.ts';
+
 /** A program of its own that shows a window and would run for ever. */
 const PROGRAM = `
   const { openDesktopShell } = await import(${JSON.stringify(join(import.meta.dirname, 'openShell.ts'))});
@@ -92,11 +94,3 @@ test('a second copy on the same data ends at once, and a killed one leaves no tr
     rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
   }
 }, 40_000);
-
-function isRunning(pid: number): boolean {
-  try {
-    return process.kill(pid, 0);
-  } catch {
-    return false;
-  }
-}

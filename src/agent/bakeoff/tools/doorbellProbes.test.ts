@@ -9,9 +9,7 @@ import { SAMPLE_TOKENS, SERVICES_VARIABLE } from '../../../../standins/services/
 import { startServiceStandins } from '../../../../standins/services/serviceStandins.ts';
 import { childEnvironment } from '../../../shared/childEnvironment.ts';
 import { mira, openTestPhone } from '../../mobile/testPhone.ts';
-import { runTool } from './runTool.ts';
-
-const STANDINS = join(import.meta.dirname, '../../../../standins');
+import { LEAD_TO_STANDINS, runTool } from './runTool.ts';
 
 let services: ScriptedServer;
 beforeAll(async () => {
@@ -25,7 +23,7 @@ const environment = () => ({
   PROD_DESKTOP_TOKEN: mira.token,
   FIREBASE_WEB_API_KEY: SAMPLE_TOKENS.database,
   [SERVICES_VARIABLE]: services.url,
-  NODE_OPTIONS: `--import ${import.meta.resolve('tsx')} --import ${join(STANDINS, 'services', 'leadSampleRequests.ts')}`,
+  NODE_OPTIONS: LEAD_TO_STANDINS,
 });
 
 /** A tool that listens until it is interrupted. */

@@ -23,7 +23,7 @@ import { newTestFolder } from '../../../shared/testFolder.ts';
 import type { CacheAbReport } from '../gather/cacheAb.ts';
 import type { GatherAbReport } from '../gather/gatherAb.ts';
 import type { RepoMapAbReport } from '../gather/repoMapAb.ts';
-import { runTool } from './runTool.ts';
+import { LEAD_TO_STANDINS, runTool } from './runTool.ts';
 
 const STANDINS = join(import.meta.dirname, '../../../../standins');
 const CASES = join(STANDINS, 'testWorld', 'gatherCases.json');
@@ -79,7 +79,7 @@ const run = (tool: string, args: readonly string[], cwd: string) =>
       GOOGLE_GENERATIVE_AI_API_KEY: 'key-of-the-test',
       GOOGLE_GEMINI_BASE_URL: models.google.url,
       [SERVICES_VARIABLE]: services.url,
-      NODE_OPTIONS: `--import ${import.meta.resolve('tsx')} --import ${join(STANDINS, 'services', 'leadSampleRequests.ts')}`,
+      NODE_OPTIONS: LEAD_TO_STANDINS,
     },
     cwd,
   );

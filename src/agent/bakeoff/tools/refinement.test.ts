@@ -17,7 +17,7 @@ import { makeTestWorld } from '../../../../standins/testWorld/makeTestWorld.ts';
 import { refinementAnswers } from '../../../../standins/testWorld/refinementAnswers.ts';
 import { childEnvironment } from '../../../shared/childEnvironment.ts';
 import { newTestFolder } from '../../../shared/testFolder.ts';
-import { runTool } from './runTool.ts';
+import { LEAD_TO_STANDINS, runTool } from './runTool.ts';
 
 const STANDINS = join(import.meta.dirname, '../../../../standins');
 
@@ -47,7 +47,7 @@ async function prepare(creds = 'sandboxTools.json') {
     GOOGLE_GEMINI_BASE_URL: models.google.url,
     KELVO_AB_CREDS_FILE: join(STANDINS, 'testWorld', creds),
     [SERVICES_VARIABLE]: services.url,
-    NODE_OPTIONS: `--import ${import.meta.resolve('tsx')} --import ${join(STANDINS, 'services', 'leadSampleRequests.ts')}`,
+    NODE_OPTIONS: LEAD_TO_STANDINS,
   };
   const lines = () =>
     readFileSync(join(out, 'results.jsonl'), 'utf8')

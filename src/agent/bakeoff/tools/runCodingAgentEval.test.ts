@@ -16,7 +16,7 @@ import { storefrontAnswers } from '../../../../standins/testWorld/storefrontAnsw
 import { gitOutput } from '../../../shared/git.ts';
 import { newTestFolder } from '../../../shared/testFolder.ts';
 import type { TicketResult } from '../codingEval/codingAgentEval.ts';
-import { runTool } from './runTool.ts';
+import { LEAD_TO_STANDINS, runTool } from './runTool.ts';
 
 const STANDINS = join(import.meta.dirname, '../../../../standins');
 
@@ -38,7 +38,7 @@ async function prepare() {
     GOOGLE_API_KEY: 'key-of-the-test',
     GOOGLE_GEMINI_BASE_URL: models.google.url,
     [SERVICES_VARIABLE]: services.url,
-    NODE_OPTIONS: `--import ${import.meta.resolve('tsx')} --import ${join(STANDINS, 'services', 'leadSampleRequests.ts')}`,
+    NODE_OPTIONS: LEAD_TO_STANDINS,
   };
   const out = join(folder, 'out');
   const run = (args: string, to = out) =>

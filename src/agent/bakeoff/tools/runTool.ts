@@ -3,6 +3,9 @@ import { join } from 'node:path';
 import { childEnvironment } from '../../../shared/childEnvironment.ts';
 import { runProgram } from '../../../shared/runProgram.ts';
 
+/** `NODE_OPTIONS` that lead a tool's sample keys to the stand-ins. They are addresses: a path may have blanks. */
+export const LEAD_TO_STANDINS = `--import ${import.meta.resolve('tsx')} --import ${import.meta.resolve('../../../../standins/services/leadSampleRequests.ts')}`;
+
 /** For tests: a developers' tool as its users start it. Arguments may be one text, parted by blanks. */
 export async function runTool(
   tool: string,

@@ -4,7 +4,7 @@ import { expect, test } from 'vitest';
 
 import { SERVICES_VARIABLE } from '../../../../standins/services/sampleKeys.ts';
 import { startServiceStandins } from '../../../../standins/services/serviceStandins.ts';
-import { runTool } from './runTool.ts';
+import { LEAD_TO_STANDINS, runTool } from './runTool.ts';
 
 const STANDINS = join(import.meta.dirname, '../../../../standins');
 const CREDS = join(STANDINS, 'testWorld', 'workTools.json');
@@ -14,7 +14,7 @@ test('credentials are tried on tracker and wiki before anybody pays', async () =
   const run = (tool: string, args: readonly string[]) =>
     runTool(tool, args, {
       [SERVICES_VARIABLE]: services.url,
-      NODE_OPTIONS: `--import ${import.meta.resolve('tsx')} --import ${join(STANDINS, 'services', 'leadSampleRequests.ts')}`,
+      NODE_OPTIONS: LEAD_TO_STANDINS,
     });
   const smoke = await run('smokeConnectors', [CREDS, 'idempotency', 'nothing-has-this']);
   expect(smoke).toMatchObject({ code: 0, stderr: '' });
