@@ -10,6 +10,8 @@ export function endWithThisProgram(pid: number, folder = ''): ChildProcess | und
   const script = 'read -r _; kill -9 "$0"; rm -rf "$1"';
   const watcher = spawn('/bin/sh', ['-c', script, String(pid), folder], {
     stdio: ['pipe', 'ignore', 'ignore'],
+    // Whatever ends this process's whole group would end the watcher before it has done its work.
+    detached: true,
     env: { PATH: '/bin:/usr/bin' },
   });
   watcher.on('error', () => undefined);
