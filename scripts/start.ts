@@ -74,7 +74,11 @@ const standins = await startStandins({
   process.exit(1);
 });
 // Only now: a program that runs already reads the files of its build, and keeps a list of its own.
-await buildProgram();
+await buildProgram().catch((error: NodeJS.ErrnoException) => {
+  if (!['EACCES', 'EPERM', 'EROFS'].includes(error.code ?? '')) throw error;
+  console.error(`Kelvo is built in ${PROGRAM_FOLDER}, and you can't write there.`);
+  process.exit(1);
+});
 const [preload, calendar, sandbox] = await Promise.all([
   buildPreload(),
   buildCalendar(),
