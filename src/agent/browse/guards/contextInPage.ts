@@ -1,18 +1,17 @@
 import type { ControlFacts, ControlName, GuardWorld } from './pageFacts.ts';
 
 /**
- * Collects what is to know around the element that `lookInPage` has found just before. Runs in the
- * page and can use nothing from outside.
+ * Collects what is to know around the element that a look has found just before. Runs in the page and
+ * can use nothing from outside.
  */
 export function contextInPage(way: 'press' | 'enter'): ControlFacts {
-  const { target, submit, clickables, ...read } = (globalThis as GuardWorld).kelvoFound!;
-  if (!target) return {};
-  const { attribute, joined, textIn, nameOf, textOf, codeNameOf, closest } = read;
+  const { kelvoRead, kelvoFound } = globalThis as GuardWorld;
+  if (!kelvoFound) return {};
+  const { target, submit, clickables } = kelvoFound;
+  const { TEXTS, BUTTONS, attribute, joined, textIn, nameOf, textOf, codeNameOf, closest } =
+    kelvoRead!;
   const THINGS =
     '[role=tab], [role=option], [role=treeitem], [role=row], [type=checkbox], [type=radio], [role=checkbox], [role=radio], [role=menuitemcheckbox], [role=menuitemradio], summary, tr, label, select';
-  const TEXTS =
-    'textarea, input:not([type=checkbox], [type=radio], [type=range], [type=color], [type=submit], [type=image], [type=button], [type=reset], [type=file]), [contenteditable=""], [contenteditable=true]';
-  const BUTTONS = 'button, input[type=submit], input[type=image]';
   /** What is inside names them, unless it is a button. */
   const PARTS = '[role=tab], [role=option], [role=treeitem]';
   /** Links that look like a button, or whose click a script answers. */

@@ -4,21 +4,15 @@ import { hostAllowed } from '../allowedHosts.ts';
 import type { BrowserDriver } from '../driver/browserDriver.ts';
 import { keysOf } from '../driver/keys.ts';
 import { cursor } from './cursor.ts';
-import { contextInPage } from './contextInPage.ts';
-import { heldInPage } from './heldInPage.ts';
-import { isSavedAtOnce } from './heldValues.ts';
-import { lookInPage, type Place } from './lookInPage.ts';
-import type { ElementAtPoint, FocusedElementInfo } from './pageFacts.ts';
 import {
+  clickVerdict,
   hotkeyAllowed,
   keyPressVerdict,
-  multiClickVerdict,
   safetyDecisionAction,
   typingTargetVerdict,
 } from './verdicts.ts';
-import { together } from './together.ts';
-import { watchInPage } from './watchInPage.ts';
-import { changesData, isWriteAddress } from './writeControls.ts';
+import { askWatch, endWatch, tagAt, watchFocus, watchPoint } from './watch.ts';
+import { isWriteAddress } from './writeControls.ts';
 
 /** Why an action was refused, free of content. */
 export type BlockReason =
@@ -73,7 +67,10 @@ const blocked = (reason: BlockReason, note: string): BrowseActionResult => ({
   note,
 });
 
-/** Carries out one action of the model, unless it could change something. */
+/**
+ * Carries out one action of the model, unless it could change something: what it would reach is read in
+ * the page, judged by the verdicts, and watched until the input has arrived.
+ */
 export async function executeAction(
   driver: BrowserDriver,
   name: string,
@@ -160,27 +157,11 @@ async function click(
     driver.move(x, y),
     driver.wait(cursorDwellMs),
   ]);
-  return await underWatch(driver, { x, y }, async (seen) => {
-    const target = seen as ElementAtPoint;
-    const { desc, tag, held } = target;
-    if (target.isHidden) {
-      const note =
-        tag === 'CANVAS'
-          ? `the point is on a drawing that Kelvo cannot inspect (${desc}). Move the pointer there to read its values.`
-          : `the point is inside an embedded frame Kelvo cannot inspect (${desc}).`;
-      return blocked('frame', note);
-    }
-    if (changesData(desc, target)) {
-      return blocked('write_control', `write control: ${cutText(desc, 160)}`);
-    }
-    if (held && held.kind !== 'text' && isSavedAtOnce(held)) {
-      const note = `${cutText(desc, 120)} may be saved as soon as it is changed.`;
-      return blocked('write_control', note);
-    }
-    const multi = multiClickVerdict(action, tag);
-    if (!multi.ok) return blocked('multiclick', multi.reason);
+  return await underWatch(driver, watchPoint(driver, { x, y }), async (target) => {
+    const verdict = clickVerdict(action, target);
+    if (!verdict.ok) return blocked(verdict.kind, verdict.reason);
     await Promise.all([cursor(driver, 'pulse'), driver.click(x, y, count)]);
-    return { outcome: 'ok', note: cutText(desc, 120) };
+    return { outcome: 'ok', note: cutText(target.desc, 120) };
   });
 }
 
@@ -190,8 +171,8 @@ async function type(
   pressEnter: boolean,
 ): Promise<BrowseActionResult> {
   let hasBegun = false;
-  const typed = await underWatch(driver, 'focus', async (focused) => {
-    const verdict = typingTargetVerdict(focused as FocusedElementInfo | null);
+  const typed = await underWatch(driver, watchFocus(driver), async (focused) => {
+    const verdict = typingTargetVerdict(focused);
     if (!verdict.ok) return blocked('typing_target', `typing blocked: ${verdict.reason}`);
     if (text.length > MAX_TYPED) {
       return blocked('typing_target', `typing blocked: more than ${MAX_TYPED} characters.`);
@@ -199,7 +180,7 @@ async function type(
     // Some characters are keys: a tab would move the focus, a line break submit the form.
     for (const character of text.replace(/\p{Cc}+/gu, ' ')) {
       // The page may have opened another one, whose first button has the focus.
-      const reached = hasBegun ? await driver.evaluate(watchInPage, 'ask') : null;
+      const reached = hasBegun ? await askWatch(driver) : null;
       if (reached !== null) return changed(reached);
       await driver.type(character);
       hasBegun = true;
@@ -213,8 +194,8 @@ async function type(
 
 async function press(driver: BrowserDriver, key: string): Promise<BrowseActionResult> {
   if (/\p{Cc}/u.test(key)) return blocked('key', 'a key is given by its name.');
-  return await underWatch(driver, 'focus', async (focused) => {
-    const verdict = keyPressVerdict(key, focused as FocusedElementInfo | null);
+  return await underWatch(driver, watchFocus(driver), async (focused) => {
+    const verdict = keyPressVerdict(key, focused);
     if (!verdict.ok) return blocked('key', verdict.reason);
     await driver.press(key);
     return OK;
@@ -231,36 +212,23 @@ async function scroll(
   const direction = textField(args, 'direction') ?? 'down';
   const along = (back: string, forth: string) =>
     direction === back ? -pixels : direction === forth ? pixels : 0;
-  const [under] = await Promise.all([
-    driver.evaluate(lookInPage, { x, y }),
-    cursor(driver, 'move', { x, y }),
-  ]);
-  if (under && ['INPUT', 'SELECT'].includes(under.tag)) {
+  const [tag] = await Promise.all([tagAt(driver, { x, y }), cursor(driver, 'move', { x, y })]);
+  if (['INPUT', 'SELECT'].includes(tag)) {
     return blocked('write_control', 'scrolling over a field can change it. Point beside it.');
   }
   await driver.wheel(x, y, along('left', 'right'), along('up', 'down'));
   return OK;
 }
 
-const lookAround = together(lookInPage, contextInPage, heldInPage, watchInPage);
-
-/** Looks there, and lets the input that follows reach only what was seen. */
-async function underWatch(
+/** Acts on what was seen there. The page may have put something else in its place meanwhile. */
+async function underWatch<Seen>(
   driver: BrowserDriver,
-  place: Place,
-  act: (seen: ElementAtPoint | FocusedElementInfo | null) => Promise<BrowseActionResult>,
+  look: Promise<Seen>,
+  act: (seen: Seen) => Promise<BrowseActionResult>,
 ): Promise<BrowseActionResult> {
-  const way = place === 'focus' ? 'enter' : 'press';
-  const [element, context, held] = await driver.evaluate(lookAround, [
-    place,
-    way,
-    undefined,
-    'start',
-  ]);
   // After a failure the watch stays until its time is up: the input may still arrive.
-  const done = await act(element && { ...element, ...context, held });
-  // Where the input has opened another page, nothing is left to ask.
-  const reached = await driver.evaluate(watchInPage, 'end').catch(() => null);
+  const done = await act(await look);
+  const reached = await endWatch(driver);
   return reached === null ? done : changed(reached);
 }
 

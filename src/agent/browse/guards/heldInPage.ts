@@ -5,13 +5,13 @@ import type { GuardWorld, HeldValue } from './pageFacts.ts';
  * Runs in the page and can use nothing from outside.
  */
 export function heldInPage(): HeldValue | null {
-  const { kelvoFound: found, kelvoTyped: typed } = globalThis as GuardWorld;
-  const { target, attribute, joined, textIn, nameOf, textOf, parentOf, closest } = found!;
-  if (!target) return null;
-  const TEXTS =
-    'textarea, input:not([type=checkbox], [type=radio], [type=range], [type=color], [type=submit], [type=image], [type=button], [type=reset], [type=file], [type=password]), [contenteditable=""], [contenteditable=true]';
+  const { kelvoRead, kelvoFound, kelvoTyped } = globalThis as GuardWorld;
+  if (!kelvoFound) return null;
+  const { target } = kelvoFound;
+  const { BUTTONS, attribute, joined, textIn, nameOf, textOf, parentOf, closest } = kelvoRead!;
+  /** A password never leaves the page. */
+  const TEXTS = `:is(${kelvoRead!.TEXTS}):not([type=password])`;
   const HELD = `${TEXTS}, select, [type=checkbox], [type=radio], [type=range], [role=switch], [role=checkbox], [role=radio], [role=slider], [role=spinbutton], [role=option], [role=menuitem], [role=menuitemradio], [role=menuitemcheckbox], [role=combobox], [aria-pressed]`;
-  const BUTTONS = 'button, input[type=submit], input[type=image]';
   const SHORT = 40;
 
   const field = closest(
@@ -64,7 +64,9 @@ export function heldInPage(): HeldValue | null {
     : Array.from(
         list?.querySelectorAll<HTMLOptionElement>('[role^=option], [role^=menuitem]') ?? [],
       );
-  const written = typed?.has(field) ? '' : ((isText ? input.value : undefined) ?? textIn(field));
+  const written = kelvoTyped?.has(field)
+    ? ''
+    : ((isText ? input.value : undefined) ?? textIn(field));
   const value = first ? textIn(first) || 'any' : written;
 
   const cell = closest(holder, 'td, [role=gridcell], [role=cell]');

@@ -59,37 +59,50 @@ export interface FocusedElementInfo extends ControlFacts {
   readonly isHidden?: true;
 }
 
-/** How elements are read, for `contextInPage`, which goes on where the look has ended. */
+/** How the functions in the page read its elements. */
+export interface PageReader {
+  /** Selectors of what takes text, and of what a form is sent with. */
+  readonly TEXTS: string;
+  readonly BUTTONS: string;
+  attribute(element: Element, name: string): string;
+  joined(...words: readonly string[]): string;
+  textIn(element: Element | null | undefined): string;
+  /** In capitals, unless it belongs to a drawing. */
+  tagOf(element: Element): string;
+  /** Also across shadow roots, as are the elements that `closest` finds. */
+  parentOf(element: Element): Element | null;
+  closest(element: Element, selector: string): Element | undefined;
+  /** The texts of the elements that the attribute names. */
+  textsBy(element: Element, name: string): string;
+  /** What it is called beside its text. */
+  nameOf(element: Element): string;
+  textOf(element: Element): string;
+  /** For a button without a word: its icon's name, or else what the developers called it. */
+  codeNameOf(element: Element): string;
+  hasShortText(element: Element): boolean;
+  /** The controls among the element and what is around it, from the inside. */
+  clickablesFrom(element: Element): Element[];
+  /** Null where it can't be looked into; none of what is no frame. */
+  documentIn(frame: Element): Document | null | undefined;
+  /** Whether a closed shadow root shows something in the element's place. */
+  hidesInside(element: Element): boolean;
+}
+
+/** What a look has found, for the functions that go on from there. */
 export interface Found {
-  readonly target: Element | null;
+  readonly target: Element;
   /** What Enter presses. */
   readonly submit?: Element | undefined;
   /** The controls around the target, from the inside. */
   readonly clickables: readonly Element[];
-  attribute(element: Element, name: string): string;
-  joined(...words: readonly string[]): string;
-  textIn(element: Element | null | undefined): string;
-  nameOf(element: Element): string;
-  textOf(element: Element): string;
-  codeNameOf(element: Element): string;
-  parentOf(element: Element): Element | null;
-  closest(element: Element, selector: string): Element | undefined;
+  /** What the input activates beside it, and where the keys of an empty frame go. */
+  readonly alsoReached: readonly (Element | null | undefined)[];
 }
 
 /** What the functions in the page leave each other. Each document has its own, out of its reach. */
 export interface GuardWorld {
-  kelvoFound?: Found;
+  kelvoRead?: PageReader;
+  kelvoFound?: Found | undefined;
   /** The fields that the agent has typed into. */
   kelvoTyped?: WeakSet<EventTarget>;
-  kelvoSeen?: {
-    readonly element: Element | null;
-    /** What it activates, and where the keys of an empty frame go. */
-    readonly activated: readonly (Element | null | undefined)[];
-    /** Those around it. They get the click when the page replaces it meanwhile. */
-    readonly around: ReadonlySet<EventTarget>;
-    /** The button or link that it belongs to: whatever is inside is the same control. */
-    readonly control: Element | undefined;
-    /** What that said. The page may give an order to a button that had none. */
-    readonly said: string | undefined;
-  };
 }

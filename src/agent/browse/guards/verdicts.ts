@@ -1,6 +1,7 @@
+import { cutText } from '../../../shared/text.ts';
 import { isCharacter, keysOf } from '../driver/keys.ts';
 import { isFilter, isSavedAtOnce } from './heldValues.ts';
-import type { FocusedElementInfo } from './pageFacts.ts';
+import type { ElementAtPoint, FocusedElementInfo, HeldValue } from './pageFacts.ts';
 import { changesData, isWriteOrder } from './writeControls.ts';
 
 /** The reason goes to the model word for word: it says what is in the way, and what to do instead. */
@@ -63,9 +64,9 @@ export function typingTargetVerdict(focused: FocusedElementInfo | null): GuardVe
   );
 }
 
-/** Whether the keys choose a value for it that the page may save before any button is pressed. */
-const setsValueAtOnce = (focused: FocusedElementInfo | null): boolean =>
-  focused?.held ? focused.held.kind !== 'text' && isSavedAtOnce(focused.held) : false;
+/** Whether a click or a key chooses a value that the page may save before any button is pressed. */
+const setsValueAtOnce = ({ held }: { readonly held?: HeldValue | null }): boolean =>
+  held ? held.kind !== 'text' && isSavedAtOnce(held) : false;
 
 /** Whether the key, or the chord that it turns out to be, may be pressed now. */
 export function keyPressVerdict(key: string, focused: FocusedElementInfo | null): GuardVerdict {
@@ -75,7 +76,7 @@ export function keyPressVerdict(key: string, focused: FocusedElementInfo | null)
   }
   if (NAV_KEYS.has(key)) {
     // The others choose another value, where there is one.
-    const isSafe = ['Escape', 'Tab'].includes(key) || !setsValueAtOnce(focused);
+    const isSafe = ['Escape', 'Tab'].includes(key) || !focused || !setsValueAtOnce(focused);
     return isSafe ? OK : refused(`${key} would change ${focused?.label ?? 'the value'} at once.`);
   }
   const name = key.toLowerCase();
@@ -142,6 +143,35 @@ export function hotkeyAllowed(keys: readonly string[]): boolean {
     !modifiers.includes('alt') &&
     (modifiers.includes('control') || modifiers.includes('meta'))
   );
+}
+
+export type ClickVerdict =
+  | { readonly ok: true }
+  | {
+      readonly ok: false;
+      readonly kind: 'frame' | 'write_control' | 'multiclick';
+      readonly reason: string;
+    };
+
+/** Whether the element may be clicked, once or more. */
+export function clickVerdict(action: string, target: ElementAtPoint): ClickVerdict {
+  const { desc, tag, isHidden } = target;
+  if (isHidden) {
+    const reason =
+      tag === 'CANVAS'
+        ? `the point is on a drawing that Kelvo cannot inspect (${desc}). Move the pointer there to read its values.`
+        : `the point is inside an embedded frame Kelvo cannot inspect (${desc}).`;
+    return { ok: false, kind: 'frame', reason };
+  }
+  if (changesData(desc, target)) {
+    return { ok: false, kind: 'write_control', reason: `write control: ${cutText(desc, 160)}` };
+  }
+  if (setsValueAtOnce(target)) {
+    const reason = `${cutText(desc, 120)} may be saved as soon as it is changed.`;
+    return { ok: false, kind: 'write_control', reason };
+  }
+  const multi = multiClickVerdict(action, tag);
+  return multi.ok ? multi : { ...multi, kind: 'multiclick' };
 }
 
 export function multiClickVerdict(action: string, targetTag: string): GuardVerdict {

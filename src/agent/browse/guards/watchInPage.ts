@@ -10,7 +10,7 @@ interface WatchedWorld extends GuardWorld {
 }
 
 /**
- * From `start` to `end`, input that reaches anything but what `lookInPage` saw last is stopped before
+ * From `start` to `end`, input that reaches anything but what was looked at last is stopped before
  * the page hears of it: between a look and a click the page may change. Gives what the input would
  * have reached. To `ask` in between also tells of a page that has come in the place of the watched
  * one. Runs in the page and can use nothing from outside.
@@ -33,17 +33,24 @@ export function watchInPage(moment: 'start' | 'ask' | 'end'): string | null {
   if (moment === 'end') return reached ?? null;
 
   const typed = (world.kelvoTyped ??= new WeakSet());
+  const { parentOf, closest } = world.kelvoRead!;
+  const { target: seen, alsoReached = [] } = world.kelvoFound ?? {};
+  /** They get the click when the page replaces the element meanwhile. */
+  const around = new Set<EventTarget>();
+  for (let each = seen ?? null; each; each = parentOf(each)) around.add(each);
+  /** Whatever is inside is the same control. */
+  const control = seen && closest(seen, 'button, a, [role=button]');
+  const said = control?.textContent;
   const isExpected = (event: Event): boolean => {
     // What follows a stopped key or press is stopped, too.
     if (watch.reached !== undefined) return false;
-    const target = event.composedPath()[0] as Element;
-    const { element, activated, around, control, said } = world.kelvoSeen ?? {};
-    // A button may get another name without being another one.
-    const isSame = (control?.textContent ?? undefined) === said;
+    // A button that said nothing of the kind may become an order.
+    const isSame = control?.textContent === said;
     if (['pointerdown', 'keydown'].includes(event.type) && !isSame) return false;
-    if (target === element || activated?.includes(target)) return true;
+    const target = event.composedPath()[0] as Element;
+    if (target === seen || alsoReached.includes(target)) return true;
     const isPointer = 'clientX' in event;
-    return isPointer && (around?.has(target) === true || control?.contains(target) === true);
+    return isPointer && (around.has(target) || control?.contains(target) === true);
   };
   const judge = (event: Event): void => {
     if (!event.isTrusted) return;
@@ -59,7 +66,7 @@ export function watchInPage(moment: 'start' | 'ask' | 'end'): string | null {
   };
   const windows: Window[] = [window];
   // It may be in a frame of a shadow root, which no document lists.
-  const lookedAt = world.kelvoSeen?.element?.ownerDocument.defaultView;
+  const lookedAt = seen?.ownerDocument.defaultView;
   if (lookedAt && lookedAt !== window) windows.push(lookedAt);
   /** Frames of other sites can't be listened to, and one may slide under the pointer. */
   const closed: { style: CSSStyleDeclaration; usual: string }[] = [];

@@ -1,0 +1,83 @@
+import type { FocusedElementInfo, GuardWorld } from './pageFacts.ts';
+
+/**
+ * Finds what the next key would reach, and tells what it is; none without a focus. Runs in the page,
+ * after `readInPage`, and can use nothing from outside.
+ */
+export function lookAtFocusInPage(): FocusedElementInfo | null {
+  const MAX_HOPS = 16;
+  const world = globalThis as GuardWorld;
+  const { attribute, joined, textIn, tagOf, textsBy, nameOf, textOf, codeNameOf, ...read } =
+    world.kelvoRead!;
+
+  let focused = document.activeElement;
+  let isHidden = false;
+  for (let hop = 0; focused && hop < MAX_HOPS; hop += 1) {
+    const within = read.documentIn(focused);
+    isHidden = within === null;
+    const inner: Element | null | undefined = (within ?? focused.shadowRoot)?.activeElement;
+    if (!inner || inner === within?.body) break;
+    focused = inner;
+  }
+  /** Where the keys go when nothing there has a focus of its own. */
+  let keysGoTo = focused && read.documentIn(focused)?.body;
+  if (!focused || ['BODY', 'HTML'].includes(tagOf(focused))) {
+    // Pages let Enter answer a question that stands before everything else.
+    const dialogs = document.querySelectorAll(
+      'dialog[open], [role=alertdialog], [aria-modal=true]',
+    );
+    const dialog = Array.from(dialogs).find((each) => each.checkVisibility());
+    if (!dialog) {
+      world.kelvoFound = focused ? { target: focused, clickables: [], alsoReached: [] } : undefined;
+      return null;
+    }
+    focused = dialog;
+    keysGoTo = document.body;
+  }
+  const element = focused as HTMLInputElement;
+  const { form } = element;
+  const tag = tagOf(element);
+  const root = element.getRootNode() as Document | ShadowRoot;
+  const submit = Array.from(root.querySelectorAll<HTMLButtonElement>('button, input')).find(
+    (each) => form && each.form === form && ['submit', 'image'].includes(each.type),
+  );
+  const isSameChoice = ({ type, name }: HTMLInputElement) =>
+    type === 'radio' && element.type === type && element.name === name;
+  const choices = Array.from(root.querySelectorAll('input')).filter(isSameChoice);
+  world.kelvoFound = {
+    target: element,
+    submit,
+    clickables: read.clickablesFrom(element),
+    alsoReached: [submit, ...choices, keysGoTo],
+  };
+
+  /** What stands in a text field is no name of it. */
+  const isField = tag === 'INPUT' && !['submit', 'image', 'button', 'reset'].includes(element.type);
+  const label =
+    nameOf(element) ||
+    textIn(element.labels?.[0]) ||
+    attribute(element, 'placeholder') ||
+    (isField || tag === 'TEXTAREA' ? '' : textOf(element) || codeNameOf(element));
+  const suggestion = root.getElementById(attribute(element, 'aria-activedescendant'));
+  const pressed = suggestion ?? submit;
+  const submitLabel = pressed && (nameOf(pressed) || textOf(pressed) || codeNameOf(pressed));
+  const role = attribute(element, 'role');
+  const moving = joined(
+    attribute(element, 'aria-roledescription'),
+    textsBy(element, 'aria-describedby'),
+  );
+  const isDraggable =
+    attribute(element, 'draggable') === 'true' || /\b(?:drag|draggable|sortable)\b/i.test(moving);
+  isHidden ||= tag === 'CANVAS' || read.hidesInside(element);
+  return {
+    tag,
+    ...(tag === 'INPUT' && { type: element.type }),
+    ...(role && { role }),
+    ...(element.isContentEditable && { contentEditable: true }),
+    ...(element.readOnly && { readOnly: true }),
+    ...(label && { label: label.slice(0, 40) }),
+    ...(submitLabel && { formSubmitLabel: submitLabel.slice(0, 40) }),
+    ...(isDraggable && { isDraggable }),
+    ...(isHidden && { isHidden }),
+  };
+}

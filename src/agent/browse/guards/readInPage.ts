@@ -1,0 +1,160 @@
+import type { GuardWorld } from './pageFacts.ts';
+
+/**
+ * Leaves the functions that look at a page their way to read its elements. Runs in the page and can
+ * use nothing from outside.
+ */
+export function readInPage(): void {
+  const TEXTS =
+    'textarea, input:not([type=checkbox], [type=radio], [type=range], [type=color], [type=submit], [type=image], [type=button], [type=reset], [type=file]), [contenteditable=""], [contenteditable=true]';
+  const BUTTONS = 'button, input[type=submit], input[type=image]';
+  const FRAMES = ['IFRAME', 'FRAME', 'OBJECT', 'EMBED', 'FENCEDFRAME'];
+  const CLICKABLE_TAGS = ['BUTTON', 'A', 'AREA', 'SUMMARY', 'LABEL'];
+  const CLICKABLE_ROLES =
+    /^(?:button|link|menuitem(?:checkbox|radio)?|tab|option|checkbox|radio|switch|treeitem)$/;
+  const LABEL_LENGTH = 60;
+
+  // The fields of a form stand in for its own members, if they are called like them.
+  const memberOf = (prototype: object, name: string) =>
+    Object.getOwnPropertyDescriptor(prototype, name)!.get!;
+  const parentIn = memberOf(Node.prototype, 'parentElement');
+  const slotOf = memberOf(Element.prototype, 'assignedSlot');
+  const { getAttribute, matches } = Element.prototype;
+  const { getRootNode } = Node.prototype;
+  const attribute = (element: Element, name: string) =>
+    getAttribute.call(element, name)?.trim() ?? '';
+  const joined = (...words: readonly string[]) => words.filter(Boolean).join(' ');
+  const textIn = (element: Element | null | undefined) =>
+    ((element as HTMLElement | null)?.innerText ?? element?.textContent ?? '')
+      .replace(/\s+/g, ' ')
+      .trim();
+  /** As the documents of HTML have it, also in one of XML. */
+  const tagOf = ({ namespaceURI, localName }: Element) =>
+    namespaceURI?.endsWith('/xhtml') === false ? localName : localName.toUpperCase();
+  const typeOf = (element: Element) => (element as HTMLInputElement).type;
+  const parentOf = (element: Element): Element | null =>
+    (slotOf.call(element) as Element | null) ??
+    (parentIn.call(element) as Element | null) ??
+    (getRootNode.call(element) as Partial<ShadowRoot>).host ??
+    null;
+
+  /** The texts of the elements that an attribute names. */
+  const textsBy = (element: Element, name: string): string => {
+    const ids = attribute(element, name).split(/\s+/).filter(Boolean);
+    const root = element.getRootNode() as Partial<Document>;
+    return joined(...ids.map((id) => textIn(root.getElementById?.(id))));
+  };
+  const nameOf = (element: Element): string => {
+    return joined(
+      attribute(element, 'aria-label'),
+      textsBy(element, 'aria-labelledby'),
+      attribute(element, 'title'),
+      attribute(element, 'alt'),
+      typeOf(element) === 'file' ? 'upload' : '',
+    );
+  };
+  const textOf = (element: Element): string => {
+    if (tagOf(element) === 'SELECT') {
+      return textIn((element as HTMLSelectElement).selectedOptions[0]);
+    }
+    const { value } = element as HTMLInputElement;
+    const text = textIn(element) || (typeOf(element) !== 'password' && String(value ?? ''));
+    return text ? text.slice(0, LABEL_LENGTH) : '';
+  };
+  /** For a button without a word: its icon's name, or else what the developers called it. */
+  const codeNameOf = (element: Element): string => {
+    const inside = Array.from(element.querySelectorAll('*')).slice(0, 5);
+    const names = inside.map((each) =>
+      joined(nameOf(each), each.tagName === 'title' ? textIn(each) : ''),
+    );
+    // Words that only the style sheet has; its icons are characters of no alphabet.
+    const drawn = [element, ...inside].flatMap((each) =>
+      ['::before', '::after'].map((part) => getComputedStyle(each, part).content),
+    );
+    const hint = textsBy(element, 'aria-describedby');
+    const written = joined(...names, hint, ...drawn.filter((text) => /"\W*[a-z]/i.test(text)));
+    const codes = [element, ...inside].flatMap((each) => {
+      const { backgroundImage, maskImage } = getComputedStyle(each);
+      return [
+        ...['class', 'id', 'name', 'data-testid', 'data-icon', 'href', 'src'].map((name) =>
+          attribute(each, name),
+        ),
+        ...[backgroundImage, maskImage].filter((image) => /^url\("(?!data:)/.test(image)),
+      ].map((code) => code.split('/').at(-1) ?? '');
+    });
+    return (
+      written ||
+      joined(...codes)
+        .replace(/([a-z])([A-Z])/g, '$1 $2')
+        .replace(/[^a-zA-Z]+/g, ' ')
+        .trim()
+    ).slice(0, 2 * LABEL_LENGTH);
+  };
+
+  const closest = (element: Element, selector: string): Element | undefined => {
+    let around: Element | null = element;
+    while (around && !matches.call(around, selector)) around = parentOf(around);
+    return around ?? undefined;
+  };
+
+  /** Longer ones are of what lies around buttons. */
+  const hasShortText = (element: Element) => textIn(element).length <= LABEL_LENGTH;
+  const hasPointer = (element: Element | null) =>
+    element !== null && getComputedStyle(element).cursor === 'pointer';
+  const isClickable = (element: Element): boolean =>
+    CLICKABLE_TAGS.includes(tagOf(element)) ||
+    CLICKABLE_ROLES.test(attribute(element, 'role')) ||
+    // Pages make buttons of plain elements, too. The pointer shows where one ends.
+    (hasPointer(element) && !hasPointer(parentOf(element)) && hasShortText(element));
+  const clickablesFrom = (element: Element): Element[] => {
+    const clickables: Element[] = [];
+    for (let each: Element | null = element; each; each = parentOf(each)) {
+      if (isClickable(each)) clickables.push(each);
+    }
+    return clickables;
+  };
+
+  const documentIn = (frame: Element): Document | null | undefined => {
+    if (!FRAMES.includes(tagOf(frame))) return undefined;
+    try {
+      // Some kinds don't even have the member.
+      return (frame as HTMLIFrameElement).contentDocument ?? null;
+    } catch {
+      return null;
+    }
+  };
+  /** Whether a closed shadow root shows something in the element's place: then no child appears. */
+  const hidesInside = (element: Element): boolean => {
+    // An editor takes the child for something that was written.
+    if ((element as HTMLElement).isContentEditable) return false;
+    const canHide =
+      /-|^(?:article|aside|blockquote|body|div|footer|h[1-6]|header|main|nav|p|section|span)$/;
+    if (element.shadowRoot || !canHide.test(element.localName)) return false;
+    const child = document.createElement('i');
+    child.slot = 'kelvo-none';
+    child.style.cssText = 'all: initial !important; position: absolute !important';
+    element.append(child);
+    const isShown = child.getClientRects().length > 0;
+    child.remove();
+    return !isShown;
+  };
+
+  (globalThis as GuardWorld).kelvoRead = {
+    TEXTS,
+    BUTTONS,
+    attribute,
+    joined,
+    textIn,
+    tagOf,
+    parentOf,
+    closest,
+    textsBy,
+    nameOf,
+    textOf,
+    codeNameOf,
+    hasShortText,
+    clickablesFrom,
+    documentIn,
+    hidesInside,
+  };
+}

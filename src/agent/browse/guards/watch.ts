@@ -1,0 +1,41 @@
+import type { BrowserDriver } from '../driver/browserDriver.ts';
+import { contextInPage } from './contextInPage.ts';
+import { heldInPage } from './heldInPage.ts';
+import { lookAtFocusInPage } from './lookAtFocusInPage.ts';
+import { lookAtPointInPage, type Point } from './lookAtPointInPage.ts';
+import type { ElementAtPoint, FocusedElementInfo } from './pageFacts.ts';
+import { readInPage } from './readInPage.ts';
+import { together } from './together.ts';
+import { watchInPage } from './watchInPage.ts';
+
+const around = [contextInPage, heldInPage, watchInPage] as const;
+const pointInPage = together(readInPage, lookAtPointInPage, ...around);
+const focusInPage = together(readInPage, lookAtFocusInPage, ...around);
+const tagInPage = together(readInPage, lookAtPointInPage);
+
+/** What a click there would reach. Until the watch ends, input reaches nothing else. */
+export async function watchPoint(driver: BrowserDriver, point: Point): Promise<ElementAtPoint> {
+  const given = [undefined, point, 'press', undefined, 'start'] as const;
+  const [, element, context, held] = await driver.evaluate(pointInPage, given);
+  return { ...element, ...context, held };
+}
+
+/** What the next key would reach, if anything. Until the watch ends, input reaches nothing else. */
+export async function watchFocus(driver: BrowserDriver): Promise<FocusedElementInfo | null> {
+  const given = [undefined, undefined, 'enter', undefined, 'start'] as const;
+  const [, element, context, held] = await driver.evaluate(focusInPage, given);
+  return element && { ...element, ...context, held };
+}
+
+/** What the input would have reached instead since the watch began. */
+export const askWatch = (driver: BrowserDriver): Promise<string | null> =>
+  driver.evaluate(watchInPage, 'ask');
+
+export const endWatch = (driver: BrowserDriver): Promise<string | null> =>
+  // Where the input has opened another page, nothing is left to ask.
+  driver.evaluate(watchInPage, 'end').catch(() => null);
+
+export async function tagAt(driver: BrowserDriver, point: Point): Promise<string> {
+  const [, { tag }] = await driver.evaluate(tagInPage, [undefined, point]);
+  return tag;
+}
