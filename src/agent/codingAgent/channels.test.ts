@@ -25,13 +25,15 @@ async function setUp() {
     on: () => undefined,
   };
   const { sessions, store } = world;
-  const parts = { sessions, store, actions, pageUrl: PAGE, currentUser: () => 'aase' };
+  const account = { user: 'aase' as string | null };
+  const currentUser = () => account.user;
+  const parts = { sessions, store, actions, pageUrl: PAGE, currentUser };
   registerCodingAgentIpc(router, parts);
   const from =
     (url: string) =>
     async (channel: RequestChannel, ...args: unknown[]) =>
       await handlers.get(channel)!({ senderFrame: { url } } as IpcMainInvokeEvent, ...args);
-  return { ...world, actions, from, ask: from(`${PAGE}?ref=s1#top`) };
+  return { ...world, account, actions, from, ask: from(`${PAGE}?ref=s1#top`) };
 }
 
 test('only the local page drives sessions, and what it gets wrong is answered', async () => {
@@ -69,6 +71,28 @@ test('only the local page drives sessions, and what it gets wrong is answered', 
   expect(await approved).toBe(true);
   await ask('coding-agent-page:open-in', confirm.ref, 'finder');
   expect(actions.openIn).toHaveBeenCalledWith(work.worktree, 'finder');
+});
+
+test('whoever signs in next neither sees nor touches a session of somebody else', async () => {
+  const { ask, account, run } = await setUp();
+  const prepared = await ask('coding-agent-page:prepare', 'Fix it', '', 'qpx');
+  const { ref } = (prepared as { confirm: { ref: string } }).confirm;
+  await ask('coding-agent-page:start', ref);
+  await run(0);
+  const seen = async () => [
+    ((await ask('coding-agent-page:state')) as { sessions: unknown[] }).sessions.length,
+    ((await ask('coding-agent-page:attach', ref)) as { ok: boolean }).ok,
+  ];
+  account.user = 'bo';
+  expect(await seen()).toEqual([0, false]);
+  for (const channel of ['send-text', 'stop', 'delete', 'open-in'] as const) {
+    expect(await ask(`coding-agent-page:${channel}`, ref, 'finder')).toEqual({
+      ok: false,
+      error: 'Unknown session.',
+    });
+  }
+  account.user = null;
+  expect(await seen()).toEqual([1, true]);
 });
 
 test('the settings say what can’t be stored, and nothing of a dialog that was closed', async () => {

@@ -5,6 +5,7 @@ import type { AnsweredChannel, AnswerFields, ChannelReplies } from '../../bridge
 import type { MessageRouter } from '../../bridge/router.ts';
 import { errorText } from '../../shared/errors.ts';
 import { documentUrl } from '../../trust/appOrigin.ts';
+import type { CodingSessionRecord } from './codingSession.ts';
 import type { CodingSessions } from './sessions/sessions.ts';
 import type { CodingAgentStore } from './store.ts';
 
@@ -38,6 +39,17 @@ export interface CodingAgentChannelParts {
 const isText = (value: unknown): value is string => typeof value === 'string' && value !== '';
 
 const refuse = (error: string): Refusal => ({ ok: false, error });
+
+/**
+ * Two people may take turns on the machine, and a session tells of its owner's meetings. While nobody is
+ * known to be signed in, as without a network, the engineer still has all of them.
+ */
+export function isShownTo(
+  user: string | null,
+  session: Pick<CodingSessionRecord, 'userId'> | null,
+): boolean {
+  return user === null || !session?.userId || session.userId === user;
+}
 
 export function registerCodingAgentIpc(
   router: MessageRouter,
@@ -91,6 +103,10 @@ function registerPage(
     router.handle(channel, async ({ senderFrame }, ...args) => {
       // Words to an agent are commands on this machine: no page from outside may say any.
       if (documentUrl(senderFrame?.url ?? '') !== pageUrl) return refuse('forbidden');
+      const [ref] = args;
+      if (isText(ref) && !isShownTo(currentUser(), store.session(ref))) {
+        return refuse('Unknown session.');
+      }
       try {
         return { ok: true, ...(await task(...args)) } as ChannelReplies[Channel];
       } catch (error) {
@@ -106,7 +122,7 @@ function registerPage(
 
   handle('coding-agent-page:state', async () => ({
     enabled: store.settings().enabled,
-    sessions: store.sessions(),
+    sessions: store.sessions().filter((session) => isShownTo(currentUser(), session)),
   }));
   handle('coding-agent-page:attach', async (ref) => {
     if (!isText(ref)) throw new Error('ref required');

@@ -9,7 +9,7 @@ import type { TelemetrySink } from '../../shared/telemetry.ts';
 import type { JiraService } from '../connectorClients/jira.ts';
 import type { CredentialSource } from '../connectors/connectorDeps.ts';
 import { createGoogleClient } from '../providers/google/client.ts';
-import { type CodingAgentActions, registerCodingAgentIpc } from './channels.ts';
+import { type CodingAgentActions, isShownTo, registerCodingAgentIpc } from './channels.ts';
 import type { CodingSessionReader } from './codingSessionReader.ts';
 import { devTicketSource } from './devTickets.ts';
 import { loginShellPath } from './env.ts';
@@ -99,13 +99,17 @@ export async function startCodingAgent(parts: CodingAgentParts): Promise<CodingA
     keepAwake: parts.keepAwake,
     telemetry: parts.telemetry,
   });
-  sessions.on(parts.push);
+  const currentUser = () => account.current()?.userId ?? null;
+  sessions.on((event) => {
+    const isOwn = event.type !== 'session' || isShownTo(currentUser(), store.session(event.ref));
+    if (isOwn) parts.push(event);
+  });
   registerCodingAgentIpc(parts.router, {
     sessions,
     store,
     actions: parts.actions,
     pageUrl: parts.pageUrl,
-    currentUser: () => account.current()?.userId ?? null,
+    currentUser,
   });
 
   const inbox = createCodingDrain({ store, relay, phone, sessions });
@@ -122,6 +126,8 @@ export async function startCodingAgent(parts: CodingAgentParts): Promise<CodingA
     if (isOpen || performance.now() - drainedAt >= IDLE_POLL_MS) drain();
   }, POLL_MS).unref();
   account.onCurrent(({ userId }) => {
+    // Pages that are open show their sessions now.
+    parts.push({ type: 'sessions' });
     void inbox.tellRestarts(userId);
     drain();
   });
