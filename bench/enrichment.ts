@@ -8,8 +8,9 @@ import { join } from 'node:path';
 import { createSignedInAccount } from '../src/account/signedInAccount.ts';
 import { createEnrichMeeting } from '../src/agent/enrichment/enrichMeeting.ts';
 import { createMemoryManager } from '../src/memory/memoryManager.ts';
+import { percentile } from '../src/shared/figures.ts';
 import { SCRIPT } from '../standins/sampleMeeting/script.ts';
-import { percentile, type Report } from './report.ts';
+import type { Report } from './report.ts';
 import { longestBlock } from './shared/longestBlock.ts';
 
 /** One every four seconds, each under a placeholder or a name. */

@@ -5,11 +5,12 @@ import { z } from 'zod';
 import { createGoogleClient } from '../src/agent/providers/google/client.ts';
 import { runGoogleToolLoop } from '../src/agent/providers/google/toolLoop.ts';
 import type { KelvoTool } from '../src/agent/tools/toolTypes.ts';
+import { percentile } from '../src/shared/figures.ts';
 import { classifyLlmError } from '../src/shared/llmErrors.ts';
 import { maskSecrets } from '../src/shared/maskSecrets.ts';
 import { geminiAnswer, geminiFailures } from '../standins/models/gemini.ts';
 import { DROP, type Reply, startScriptedServer } from '../standins/models/scriptedServer.ts';
-import { percentile, type Report } from './report.ts';
+import type { Report } from './report.ts';
 
 const TURNS = 40;
 const MODEL = 'gemini-3-flash-preview';

@@ -8,9 +8,3 @@ export const printFigure: Report = (name, value, unit) => {
   const text = Number.isInteger(value) ? String(value) : value.toPrecision(4);
   console.log(`${name}: ${text}${unit ? ` ${unit}` : ''}`);
 };
-
-/** The value below which the given share (0 to 1) of the samples lies. */
-export function percentile(samples: readonly number[], share: number): number {
-  const sorted = samples.toSorted((a, b) => a - b);
-  return sorted[Math.min(sorted.length - 1, Math.floor(sorted.length * share))] ?? Number.NaN;
-}

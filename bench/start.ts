@@ -8,11 +8,12 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
 import { buildProgram } from '../scripts/build.ts';
+import { percentile } from '../src/shared/figures.ts';
 import { createChromiumShell } from '../src/shell/chromium/chromiumShell.ts';
 import { findChromium } from '../src/shell/chromium/findChromium.ts';
 import { composeApp } from '../src/startup/composeApp.ts';
 import { startWebStandin } from '../standins/web/server.ts';
-import { percentile, type Report } from './report.ts';
+import type { Report } from './report.ts';
 
 /** Apart from the build that a person may be running. */
 const PROGRAM_FOLDER = join(import.meta.dirname, '../.kelvo/bench');

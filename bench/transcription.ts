@@ -6,6 +6,7 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
+import { readWav } from '../src/agent/asr/audio/wav.ts';
 import { registerLiveAsrIpc } from '../src/agent/asr/channels.ts';
 import { createTelemetry } from '../src/agent/telemetry/eventLog.ts';
 import { createTestRouter } from '../src/bridge/testRouter.ts';
@@ -13,10 +14,10 @@ import { createCaptureDump } from '../src/capture/captureDump.ts';
 import { createFrameStore } from '../src/capture/savedFrames.ts';
 import { createMemoryManager } from '../src/memory/memoryManager.ts';
 import { createDetectFrameCache } from '../src/screenVision/detectFrameCache.ts';
-import { readWav } from '../src/agent/asr/audio/wav.ts';
 import { encodeWav } from '../src/shared/encodeWav.ts';
+import { percentile } from '../src/shared/figures.ts';
 import { readRecording } from '../standins/sampleMeeting/recording.ts';
-import { percentile, type Report } from './report.ts';
+import type { Report } from './report.ts';
 import { longestBlock } from './shared/longestBlock.ts';
 import { memoryInUse } from './shared/memoryInUse.ts';
 

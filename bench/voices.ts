@@ -5,14 +5,15 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
 import { readWav } from '../src/agent/asr/audio/wav.ts';
+import { identifyWindowVoices } from '../src/agent/asr/perception/windowVoices.ts';
 import { createSpeakerEmbedder } from '../src/agent/speaker/speakerEmbedder.ts';
 import { tone } from '../src/agent/speaker/testSpeakerModel.ts';
-import { createVoicePriorSessions } from '../src/agent/speaker/voicePriorSessions.ts';
 import { createVoiceprintStore } from '../src/agent/speaker/voiceprintStore.ts';
-import { identifyWindowVoices } from '../src/agent/asr/perception/windowVoices.ts';
+import { createVoicePriorSessions } from '../src/agent/speaker/voicePriorSessions.ts';
 import { type MemoryDb, openDatabase } from '../src/memory/database.ts';
 import { encodeWav } from '../src/shared/encodeWav.ts';
-import { percentile, type Report } from './report.ts';
+import { percentile } from '../src/shared/figures.ts';
+import type { Report } from './report.ts';
 import { writeHourCorpus } from './voices/hourCorpus.ts';
 import { writeRealSizeModel } from './voices/realSizeModel.ts';
 import type { ReplayFigures } from './voices/replayProcess.ts';

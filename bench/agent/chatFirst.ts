@@ -2,14 +2,15 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
-import { type ModelStandins, startModelStandins } from '../../standins/models/modelStandins.ts';
-import { SAMPLE_KEYS } from '../../standins/services/sampleKeys.ts';
-import { createTestRouter } from '../../src/bridge/testRouter.ts';
 import { registerChatIpc } from '../../src/agent/chat/channels.ts';
 import { createConnectorClients } from '../../src/agent/connectors/connectors.ts';
 import { newTestHub } from '../../src/agent/hub/testHub.ts';
+import { createTestRouter } from '../../src/bridge/testRouter.ts';
+import { percentile } from '../../src/shared/figures.ts';
 import { TestPage } from '../../src/shell/testPage.ts';
-import { percentile, type Report } from '../report.ts';
+import { type ModelStandins, startModelStandins } from '../../standins/models/modelStandins.ts';
+import { SAMPLE_KEYS } from '../../standins/services/sampleKeys.ts';
+import type { Report } from '../report.ts';
 
 const QUESTIONS = 40;
 

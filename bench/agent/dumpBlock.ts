@@ -4,7 +4,8 @@ import { join } from 'node:path';
 
 import { buildInteractionRecord } from '../../src/agent/hub/interactionRecord.ts';
 import { createInteractionsDump } from '../../src/agent/hub/interactionsDump.ts';
-import { percentile, type Report } from '../report.ts';
+import { percentile } from '../../src/shared/figures.ts';
+import type { Report } from '../report.ts';
 import { longestBlock } from '../shared/longestBlock.ts';
 
 const MB = 1_000_000;

@@ -2,9 +2,10 @@ import { query } from '@anthropic-ai/claude-agent-sdk';
 
 import { prepareAgentProcess } from '../../src/agent/run/agentProcess.ts';
 import { runTools } from '../../src/agent/run/runTools.ts';
+import { percentile } from '../../src/shared/figures.ts';
 import { anthropicAnswer, anthropicStream } from '../../standins/models/anthropic.ts';
 import { startScriptedServer } from '../../standins/models/scriptedServer.ts';
-import { percentile, type Report } from '../report.ts';
+import type { Report } from '../report.ts';
 
 const ROUNDS = 9;
 

@@ -13,7 +13,8 @@ import { saveMeetingAnalysis } from '../../src/memory/analysisStore.ts';
 import { saveCard, saveCardDetail } from '../../src/memory/cardStore.ts';
 import { createMemoryManager, type UserMemory } from '../../src/memory/memoryManager.ts';
 import { addProjectMemoryEntry } from '../../src/memory/projectMemory.ts';
-import { percentile, type Report } from '../report.ts';
+import { percentile } from '../../src/shared/figures.ts';
+import type { Report } from '../report.ts';
 import { longestBlock } from '../shared/longestBlock.ts';
 
 const MEETINGS = 1_000;

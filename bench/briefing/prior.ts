@@ -7,8 +7,9 @@ import { saveMeetingAnalysis } from '../../src/memory/analysisStore.ts';
 import { openDatabase } from '../../src/memory/database.ts';
 import { createLocalStore } from '../../src/memory/localStore.ts';
 import { saveMeetingSeriesInstance } from '../../src/memory/seriesStore.ts';
+import { percentile } from '../../src/shared/figures.ts';
 import { seededRandom, WORDS } from '../memory/partition.ts';
-import { percentile, type Report } from '../report.ts';
+import type { Report } from '../report.ts';
 import { longestBlock } from '../shared/longestBlock.ts';
 
 const MEETINGS = 1_000;

@@ -3,6 +3,7 @@ import { cdpDriver, type SendCommand } from '../../src/agent/browse/driver/cdpDr
 import { openExtensionRun } from '../../src/agent/browse/extension/extensionRun.ts';
 import { executeAction } from '../../src/agent/browse/guards/executeAction.ts';
 import { BROWSE_VIEWPORT } from '../../src/agent/browse/loop/browseRun.ts';
+import { percentile } from '../../src/shared/figures.ts';
 import type { Protocol } from '../../src/shell/chromium/protocol.ts';
 import { type Dashboard, startDashboard } from '../../standins/browser/dashboard.ts';
 import { launchExtensionHarness } from '../../standins/browser/extensionHarness.ts';
@@ -12,7 +13,7 @@ import {
   type ProbePages,
   serveProbePages,
 } from '../../standins/browser/guardRig/serveProbePages.ts';
-import { percentile, type Report } from '../report.ts';
+import type { Report } from '../report.ts';
 
 const ROUNDS = 60;
 /** In which the engineer sees where the click goes. */

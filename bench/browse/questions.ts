@@ -8,6 +8,7 @@ import { createInteractions } from '../../src/agent/browse/loop/interactions.ts'
 import { runBrowseLoop } from '../../src/agent/browse/loop/runBrowseLoop.ts';
 import { resolveBrowseModel } from '../../src/agent/providers/roleModels.ts';
 import { envSwitch, envText } from '../../src/shared/env.ts';
+import { roundTo } from '../../src/shared/figures.ts';
 import { openOwnBrowser, openRunningBrowser, type PageOpener } from './openPages.ts';
 import { openQuestionSet, type QuestionSet } from './questionSets.ts';
 
@@ -135,7 +136,7 @@ async function ask(bench: Bench, id: string, pass: number, spentUsd: number): Pr
     errors: actions.filter(({ outcome }) => outcome === 'error').length,
     inputTokens: result.inputTokens,
     outputTokens: result.outputTokens,
-    costUsd: Number(costUsd.toFixed(4)),
+    costUsd: roundTo(costUsd, 4),
     model,
     thinking: BROWSE_THINKING_LEVEL,
     driver: driverName,

@@ -1,7 +1,8 @@
 import { createDetectComplete } from '../../src/agent/surfacing/detectComplete.ts';
+import { percentile } from '../../src/shared/figures.ts';
 import type { ModelAnswer } from '../../standins/models/answers.ts';
 import type { SeenRequest } from '../../standins/models/scriptedServer.ts';
-import { percentile, type Report } from '../report.ts';
+import type { Report } from '../report.ts';
 import { CALL_MS, openBenchMeeting } from './benchMeeting.ts';
 
 const TURNS = 6;

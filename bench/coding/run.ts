@@ -2,8 +2,9 @@ import { setTimeout as sleep } from 'node:timers/promises';
 
 import { startCodingRun } from '../../src/agent/codingAgent/ownLoop/run.ts';
 import type { GoogleResponse } from '../../src/agent/providers/google/client.ts';
+import { percentile } from '../../src/shared/figures.ts';
 import { runProgram } from '../../src/shared/runProgram.ts';
-import { percentile, type Report } from '../report.ts';
+import type { Report } from '../report.ts';
 import { makeBenchRepository } from './benchRepository.ts';
 
 const FILES = 2_000;

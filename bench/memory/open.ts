@@ -1,5 +1,6 @@
 import { openDatabase } from '../../src/memory/database.ts';
-import { percentile, type Report } from '../report.ts';
+import { percentile } from '../../src/shared/figures.ts';
+import type { Report } from '../report.ts';
 import { filledPartition } from './partition.ts';
 
 export async function benchOpen(report: Report): Promise<void> {

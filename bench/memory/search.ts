@@ -1,6 +1,7 @@
 import { openDatabase } from '../../src/memory/database.ts';
 import { searchSegments } from '../../src/memory/search.ts';
-import { percentile, type Report } from '../report.ts';
+import { percentile } from '../../src/shared/figures.ts';
+import type { Report } from '../report.ts';
 import { timed } from '../shared/timed.ts';
 import { filledPartition, seededRandom, WORDS } from './partition.ts';
 

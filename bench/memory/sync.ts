@@ -2,7 +2,8 @@ import { openDatabase } from '../../src/memory/database.ts';
 import { createLocalStore } from '../../src/memory/localStore.ts';
 import { createSyncClient } from '../../src/memory/syncClient.ts';
 import { createFetchTransport } from '../../src/memory/syncTransport.ts';
-import { percentile, type Report } from '../report.ts';
+import { percentile } from '../../src/shared/figures.ts';
+import type { Report } from '../report.ts';
 import { longestBlock } from '../shared/longestBlock.ts';
 import { filledPartition, UNSENT_RECORDS } from './partition.ts';
 

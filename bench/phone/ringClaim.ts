@@ -2,17 +2,18 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
-import { SAMPLE_ACCOUNTS } from '../../standins/web/accounts.ts';
-import { startWebStandin } from '../../standins/web/server.ts';
-import { SAMPLE_TOKENS, SERVICES_VARIABLE } from '../../standins/services/sampleKeys.ts';
-import { startServiceStandins } from '../../standins/services/serviceStandins.ts';
 import { createSignedInAccount } from '../../src/account/signedInAccount.ts';
 import { createRtdbDoorbell } from '../../src/agent/mobile/doorbell/doorbell.ts';
 import { createFirebaseRtdbConnector } from '../../src/agent/mobile/doorbell/firebaseConnector.ts';
 import { createQuestionConsumer } from '../../src/agent/mobile/questions/questionConsumer.ts';
 import { createRelayClient } from '../../src/agent/mobile/relay/relayClient.ts';
 import { createMemoryManager } from '../../src/memory/memoryManager.ts';
-import { percentile, type Report } from '../report.ts';
+import { percentile } from '../../src/shared/figures.ts';
+import { SAMPLE_TOKENS, SERVICES_VARIABLE } from '../../standins/services/sampleKeys.ts';
+import { startServiceStandins } from '../../standins/services/serviceStandins.ts';
+import { SAMPLE_ACCOUNTS } from '../../standins/web/accounts.ts';
+import { startWebStandin } from '../../standins/web/server.ts';
+import type { Report } from '../report.ts';
 
 const RINGS = 50;
 

@@ -1,6 +1,7 @@
 import { createScreenReader } from '../../src/capture/screenReader.ts';
+import { percentile } from '../../src/shared/figures.ts';
 import type { ShellCaptureSource, ShellImage, ShellScreen } from '../../src/shell/types.ts';
-import { percentile, type Report } from '../report.ts';
+import type { Report } from '../report.ts';
 
 const WINDOWS = 20;
 const READS = 10;

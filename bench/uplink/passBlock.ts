@@ -2,8 +2,9 @@ import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
+import { percentile } from '../../src/shared/figures.ts';
 import { asRecord, parseJson, recordsOf } from '../../src/shared/input.ts';
-import { percentile, type Report } from '../report.ts';
+import type { Report } from '../report.ts';
 import { longestBlock } from '../shared/longestBlock.ts';
 import { openUplink, userId } from './openUplink.ts';
 

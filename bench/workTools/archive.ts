@@ -8,8 +8,9 @@ import { searchPastMeetingsImpl } from '../../src/agent/meetings/searchPastMeeti
 import { saveCard } from '../../src/memory/cardStore.ts';
 import { openDatabase } from '../../src/memory/database.ts';
 import { createLocalStore } from '../../src/memory/localStore.ts';
+import { percentile } from '../../src/shared/figures.ts';
 import { seededRandom, WORDS } from '../memory/partition.ts';
-import { percentile, type Report } from '../report.ts';
+import type { Report } from '../report.ts';
 import { longestBlock } from '../shared/longestBlock.ts';
 import { fillArchive, USER } from './filledArchive.ts';
 

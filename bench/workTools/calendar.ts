@@ -1,7 +1,8 @@
 import { expandRecurrenceRule, parseMastersOutput } from '../../src/outlookBridge/recurrence.ts';
 import { RECORD_SEP, UNIT_SEP } from '../../src/outlookBridge/scripts.ts';
+import { percentile } from '../../src/shared/figures.ts';
 import { localMidnight } from '../../src/shared/localTime.ts';
-import { percentile, type Report } from '../report.ts';
+import type { Report } from '../report.ts';
 import { timed } from '../shared/timed.ts';
 
 const SERIES = 300;

@@ -7,8 +7,9 @@ import { promisify } from 'node:util';
 import { rgPath } from '@vscode/ripgrep';
 
 import { createDefaultRepositories } from '../../src/localRepoServer/repositories.ts';
+import { percentile } from '../../src/shared/figures.ts';
 import { gitOutput } from '../../src/shared/git.ts';
-import { percentile, type Report } from '../report.ts';
+import type { Report } from '../report.ts';
 
 const FOLDERS = 400;
 const FILES_IN_EACH = 50;

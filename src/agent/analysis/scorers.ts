@@ -1,5 +1,6 @@
 import { basename, join } from 'node:path';
 
+import { shareOf } from '../../shared/figures.ts';
 import { type ChatMissedDetect, scoreChatMissedDetect } from './chatMissedDetect.ts';
 import { readDumpUtterances, readQuestions, recordsIn } from './recordedInputs.ts';
 import { type ScorerCard, scoreSpokeItAloud, type SpokeItAloud } from './spokeItAloud.ts';
@@ -51,7 +52,6 @@ export async function scoreRecorded(input: ScorersInput): Promise<ScorersReport>
   }
   const sum = (figure: (meeting: SpokeItAloud) => number) =>
     perMeeting.reduce((total, meeting) => total + figure(meeting), 0);
-  const share = (part: number, whole: number) => (whole > 0 ? part / whole : 0);
   const cardsTotal = sum((meeting) => meeting.cardsConsidered);
   const totalHits = sum(({ hits }) => hits.length);
   const strictHits = sum(({ hits }) => hits.filter(({ strict }) => strict).length);
@@ -65,11 +65,11 @@ export async function scoreRecorded(input: ScorersInput): Promise<ScorersReport>
       cardsTotal,
       totalHits,
       strictHits,
-      hitRatePerCard: share(totalHits, cardsTotal),
-      strictHitRatePerCard: share(strictHits, cardsTotal),
+      hitRatePerCard: shareOf(totalHits, cardsTotal),
+      strictHitRatePerCard: shareOf(strictHits, cardsTotal),
       userUtterancesTotal,
       utterancesTotal,
-      isZarnShare: share(userUtterancesTotal, utterancesTotal),
+      isZarnShare: shareOf(userUtterancesTotal, utterancesTotal),
       perMeeting,
     },
     chatMissedDetect: scoreChatMissedDetect(questions, transcripts),

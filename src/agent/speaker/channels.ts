@@ -1,14 +1,15 @@
-import type { MessageRouter } from '../../bridge/router.ts';
 import type { AnsweredChannel, AnswerFields, ChannelReplies } from '../../bridge/replies.ts';
+import type { MessageRouter } from '../../bridge/router.ts';
 import type { MemoryDb } from '../../memory/database.ts';
+import { roundTo } from '../../shared/figures.ts';
 import { asRecord, textField, type UnknownRecord } from '../../shared/input.ts';
 import { isPersonName } from '../asr/roster/personName.ts';
 import type { MeetingVoices, VoiceCluster } from './meetingVoices.ts';
 import { nameCandidates } from './nameCandidates.ts';
 import { excerptsToWav } from './voicePlayback.ts';
-import { describeVoice, namedVoices, partKeyFor, round } from './voiceReplies.ts';
 import { ENROLMENT_MIN_SECONDS } from './voiceprintEnrolment.ts';
 import { createVoiceprintStore, type VoiceprintStore } from './voiceprintStore.ts';
+import { describeVoice, namedVoices, partKeyFor } from './voiceReplies.ts';
 
 export interface VoiceprintIpcDeps {
   /** The connection to the user's memory file; null when it can't be opened. */
@@ -96,7 +97,7 @@ export function registerVoiceprintIpc(router: MessageRouter, deps: VoiceprintIpc
     if (clips.length === 0) throw new Error('no audio retained for this voice');
     return {
       wavBase64: excerptsToWav(clips).toString('base64'),
-      seconds: round(
+      seconds: roundTo(
         clips.reduce((total, { seconds }) => total + seconds, 0),
         1,
       ),
@@ -147,7 +148,7 @@ export function registerVoiceprintIpc(router: MessageRouter, deps: VoiceprintIpc
       pending: store.pendingConfirmations(userId).map((person) => ({
         ...person,
         seconds: Math.round(person.seconds),
-        agreement: round(person.agreement, 2),
+        agreement: roundTo(person.agreement, 2),
       })),
     };
   });

@@ -1,3 +1,4 @@
+import { roundTo } from '../../shared/figures.ts';
 import { VOICEPRINT_ACCEPT_COS } from '../asr/perception/nameHedge.ts';
 import type { VoiceCluster } from './meetingVoices.ts';
 import { ENROLMENT_MIN_SECONDS } from './voiceprintEnrolment.ts';
@@ -53,7 +54,7 @@ export function describeVoice(
   const recognisedAs = closest && closest.cos >= VOICEPRINT_ACCEPT_COS ? closest.name : undefined;
   return {
     id,
-    seconds: round(seconds, 1),
+    seconds: roundTo(seconds, 1),
     turns: samples.length,
     sample: longest ? { startMs: longest.startMs, endMs: longest.endMs } : null,
     enrollable: seconds >= ENROLMENT_MIN_SECONDS && recognisedAs === undefined,
@@ -67,10 +68,6 @@ export function partKeyFor({ id, samples }: VoiceCluster): string {
   return String(samples[0]?.startMs ?? id);
 }
 
-export function round(value: number, decimals: number): number {
-  return Number(value.toFixed(decimals));
-}
-
 /** Named voices that the program hasn't heard itself go by their key, the time of their first span. */
 export function namedVoices(
   parts: readonly NamedPart[],
@@ -79,7 +76,7 @@ export function namedVoices(
   return parts
     .map(({ name, partKey, seconds }) => {
       const heard = clusters.find((cluster) => partKeyFor(cluster) === partKey);
-      return { id: heard?.id ?? Number(partKey), name, seconds: round(seconds, 1) };
+      return { id: heard?.id ?? Number(partKey), name, seconds: roundTo(seconds, 1) };
     })
     .filter(({ id }) => Number.isFinite(id));
 }

@@ -1,3 +1,4 @@
+import { meanOf, sumOf } from '../../../shared/figures.ts';
 import type { RepoServices } from '../../tools/localRepoServices.ts';
 import type { GatherCase } from './gatherCases.ts';
 import { type GatherPorts, runForcedGather } from './gatherRun.ts';
@@ -129,11 +130,11 @@ async function runCondition(
     runs: finished.length,
     failed: outcomes.length - finished.length,
     repoCallsPerRun: counts,
-    meanRepoCalls: mean(counts),
+    meanRepoCalls: meanOf(counts),
     minRepoCalls: counts.length > 0 ? Math.min(...counts) : 0,
     maxRepoCalls: counts.length > 0 ? Math.max(...counts) : 0,
     emittedCount: finished.filter(({ card }) => card !== null).length,
-    meanCostUsd: costs.length < finished.length ? undefined : mean(costs),
+    meanCostUsd: costs.length < finished.length ? undefined : meanOf(costs),
     breakdownTotals,
   };
 }
@@ -142,22 +143,19 @@ function isRepoTool(name: string): boolean {
   return REPO_TOOL_NAMES.some((tool) => tool === name);
 }
 
-const sum = (values: readonly number[]) => values.reduce((total, value) => total + value, 0);
-const mean = (values: readonly number[]) => (values.length > 0 ? sum(values) / values.length : 0);
-
 function totalsOf(results: readonly RepoMapCaseResult[]): RepoMapAbTotals {
   const compared = results.filter(({ meanRepoCallDelta }) => meanRepoCallDelta !== undefined);
   const of = (side: 'off' | 'on') => {
     const sides = compared.map((result) => result[side]);
-    const runs = sum(sides.map((one) => one.runs));
+    const runs = sumOf(sides.map((one) => one.runs));
     const costs = sides.flatMap((one) =>
       one.meanCostUsd === undefined ? [] : one.meanCostUsd * one.runs,
     );
     return {
-      meanRepoCalls: mean(sides.map(({ meanRepoCalls }) => meanRepoCalls)),
-      repoCalls: sum(sides.flatMap(({ repoCallsPerRun }) => repoCallsPerRun)),
-      emitRate: runs > 0 ? sum(sides.map(({ emittedCount }) => emittedCount)) / runs : 0,
-      costUsd: costs.length < sides.length ? undefined : sum(costs),
+      meanRepoCalls: meanOf(sides.map(({ meanRepoCalls }) => meanRepoCalls)),
+      repoCalls: sumOf(sides.flatMap(({ repoCallsPerRun }) => repoCallsPerRun)),
+      emitRate: runs > 0 ? sumOf(sides.map(({ emittedCount }) => emittedCount)) / runs : 0,
+      costUsd: costs.length < sides.length ? undefined : sumOf(costs),
     };
   };
   const off = of('off');
@@ -165,7 +163,7 @@ function totalsOf(results: readonly RepoMapCaseResult[]): RepoMapAbTotals {
   return {
     cases: results.length,
     compared: compared.length,
-    failedRuns: sum(results.map((result) => result.off.failed + result.on.failed)),
+    failedRuns: sumOf(results.map((result) => result.off.failed + result.on.failed)),
     offMeanRepoCalls: off.meanRepoCalls,
     onMeanRepoCalls: on.meanRepoCalls,
     meanRepoCallDelta: on.meanRepoCalls - off.meanRepoCalls,

@@ -1,9 +1,9 @@
 import { appendFileSync, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 
+import { roundTo } from '../../../shared/figures.ts';
 import { estimateCostUsd } from '../../providers/pricing.ts';
 import { writeBundleFile } from '../recordings/corpusBundle.ts';
-import { roundTo } from '../roundTo.ts';
 import type { CardLatency, RunCard, RunScore } from './scoreCards.ts';
 import type { BakeoffTelemetryEmit } from './sink/bakeoffSink.ts';
 

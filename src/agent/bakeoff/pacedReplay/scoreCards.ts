@@ -1,3 +1,4 @@
+import { shareOf } from '../../../shared/figures.ts';
 import type { SurfacingCardPayload } from '../../surfacing/cardPayload.ts';
 import type { SurfaceableMoment } from '../recordings/oracleAnnotation.ts';
 
@@ -85,13 +86,12 @@ export function score(
   }
   const matched = latencies.length;
   const live = latencies.filter(({ liveWhenDelivered }) => liveWhenDelivered).length;
-  const share = (part: number, of: number) => (of > 0 ? part / of : 0);
   return {
-    precision: share(matched, cards.length),
-    recall: share(matched, moments.length),
+    precision: shareOf(matched, cards.length),
+    recall: shareOf(matched, moments.length),
     overSurface: cards.length - matched,
     underSurface: moments.length - matched,
-    liveWhenDeliveredRate: share(live, matched),
+    liveWhenDeliveredRate: shareOf(live, matched),
     latencies,
   };
 }

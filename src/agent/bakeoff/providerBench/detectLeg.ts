@@ -1,4 +1,5 @@
 import { errorText } from '../../../shared/errors.ts';
+import { shareOf } from '../../../shared/figures.ts';
 import { cutText } from '../../../shared/text.ts';
 import type { LlmComplete, OnUsage, ToolLoopUsage } from '../../providers/contracts.ts';
 import { lazyComplete } from '../../providers/lazyComplete.ts';
@@ -167,9 +168,8 @@ export function scoreDetect(
   const truePos = count(({ ref, pred }) => ref && pred);
   const falsePos = count(({ ref, pred }) => !ref && pred);
   const falseNeg = count(({ ref, pred }) => ref && !pred);
-  const share = (part: number, of: number) => (of > 0 ? part / of : 0);
-  const precision = share(truePos, truePos + falsePos);
-  const recall = share(truePos, truePos + falseNeg);
+  const precision = shareOf(truePos, truePos + falsePos);
+  const recall = shareOf(truePos, truePos + falseNeg);
   return {
     total: pairs.length,
     refFired: truePos + falseNeg,
@@ -179,7 +179,7 @@ export function scoreDetect(
     falseNeg,
     precision,
     recall,
-    f1: share(2 * precision * recall, precision + recall),
+    f1: shareOf(2 * precision * recall, precision + recall),
   };
 }
 

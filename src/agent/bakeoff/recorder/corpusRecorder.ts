@@ -4,6 +4,7 @@ import { join } from 'node:path';
 
 import type { Answer, Refusal } from '../../../bridge/answers.ts';
 import { errorText } from '../../../shared/errors.ts';
+import { roundTo } from '../../../shared/figures.ts';
 import type { CorpusRecorderPort } from '../../asr/liveAsrDeps.ts';
 import {
   type CorpusFrame,
@@ -230,5 +231,5 @@ function metaOf(session: Session): CorpusMeta {
 function frameStampOf({ windows, withFrame }: Session): CorpusFrameStamp | undefined {
   if (windows === 0) return undefined;
   const missing = windows - withFrame;
-  return { windows, withFrame, missing, missRate: Number((missing / windows).toFixed(4)) };
+  return { windows, withFrame, missing, missRate: roundTo(missing / windows, 4) };
 }

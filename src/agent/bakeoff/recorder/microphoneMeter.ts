@@ -1,3 +1,4 @@
+import { roundTo } from '../../../shared/figures.ts';
 import { RECORD_FRAME_BYTES, RECORD_SAMPLE_RATE } from './recordingFormat.ts';
 
 /** Ten milliseconds. */
@@ -40,8 +41,8 @@ export function createMicrophoneMeter(): MicrophoneMeter {
         ...declared,
         healthy,
         fault: healthy ? 'ok' : 'silent',
-        measuredRms: Number(mean.toFixed(6)),
-        voicedSeconds: Number(((voicedFrames * MIC_FRAME_SAMPLES) / RECORD_SAMPLE_RATE).toFixed(2)),
+        measuredRms: roundTo(mean, 6),
+        voicedSeconds: roundTo((voicedFrames * MIC_FRAME_SAMPLES) / RECORD_SAMPLE_RATE, 2),
       };
     },
   };

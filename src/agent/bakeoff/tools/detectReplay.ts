@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 
+import { roundTo } from '../../../shared/figures.ts';
 import { asRecord } from '../../../shared/input.ts';
 import { estimateCostUsd } from '../../providers/pricing.ts';
 import { resolveRoleModel } from '../../providers/roleModels.ts';
@@ -8,7 +9,6 @@ import { type DetectResult, detectSurfacingTopic } from '../../surfacing/detectT
 import { isDetectVerdict } from '../detect/detectReply.ts';
 import { buildPumpWindow } from '../detect/pumpWindow.ts';
 import { findBundle, writeBundleFile } from '../recordings/corpusBundle.ts';
-import { roundTo } from '../roundTo.ts';
 import { positiveOr, runCommand } from '../toolkit/commandLine.ts';
 import { readJsonFile } from '../toolkit/jsonFile.ts';
 import { keptCalls, openPaidReplies } from '../toolkit/paidReplies.ts';

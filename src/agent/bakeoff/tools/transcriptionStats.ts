@@ -1,6 +1,6 @@
+import { roundTo } from '../../../shared/figures.ts';
 import type { TelemetryEvent } from '../../../shared/telemetry.ts';
 import type { AsrUtterance } from '../../asr/types.ts';
-import { roundTo } from '../roundTo.ts';
 import { countSpeakers } from '../windowReplay/fusedReport.ts';
 
 export type WindowEvent = TelemetryEvent<'live_asr_window'>;

@@ -1,6 +1,6 @@
+import { percentile, roundTo } from '../../../shared/figures.ts';
 import { isRecord, recordsOf, textField } from '../../../shared/input.ts';
 import type { AsrUtterance, DroppedWindow, FusedDetect } from '../../asr/types.ts';
-import { roundTo } from '../roundTo.ts';
 import type { BaselineSummary, FusedReplayReport, FusedReplayTranscript } from './fusedRuns.ts';
 
 /** What is kept of each window until the report is made. */
@@ -27,7 +27,7 @@ export function buildFusedReport(
   const cards = records.filter(({ detect }) => detect.detected);
   const own = cards.filter(({ detect }) => detect.affectsUser).length;
   const dropped = records.flatMap((record) => record.dropped ?? []);
-  const latencies = records.map(({ latencyMs }) => latencyMs).toSorted((a, b) => a - b);
+  const latencies = records.map(({ latencyMs }) => latencyMs);
   const sum = (valueOf: (record: FusedWindowRecord) => number) =>
     records.reduce((total, record) => total + valueOf(record), 0);
   const rated = (level: FusedDetect['materiality']) =>
@@ -53,9 +53,9 @@ export function buildFusedReport(
       6,
     ),
     latency: {
-      p50: nearestRank(latencies, 0.5),
-      p95: nearestRank(latencies, 0.95),
-      max: latencies.at(-1) ?? 0,
+      p50: percentile(latencies, 0.5) || 0,
+      p95: percentile(latencies, 0.95) || 0,
+      max: Math.max(0, ...latencies),
       overBudget: latencies.filter((ms) => ms >= windowMs).length,
       windowMs,
     },
@@ -83,12 +83,6 @@ export function countSpeakers(utterances: readonly Pick<AsrUtterance, 'speaker'>
     counts.set(label, (counts.get(label) ?? 0) + 1);
   }
   return Object.fromEntries(counts);
-}
-
-/** The measurement below which the share lies; nothing is made up between two of them. */
-export function nearestRank(ascending: readonly number[], share: number): number {
-  const rank = Math.max(0, Math.ceil(share * ascending.length) - 1);
-  return ascending[Math.min(ascending.length - 1, rank)] ?? 0;
 }
 
 export function buildTranscriptArtifact(

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 
 import { buildPumpWindow } from '../detect/pumpWindow.ts';
 import { mineDetectExemplars, renderDetectExemplars } from './detectFewShot.ts';
-import { nearestRank } from './fusedReport.ts';
+import { buildFusedReport } from './fusedReport.ts';
 import type { CardTopic, FusedReplayReport } from './fusedRuns.ts';
 import { detectMetrics } from './gapReport.ts';
 import { parseJudgeScore } from './judgeCard.ts';
@@ -84,9 +84,7 @@ test('the detector looks again once enough was said, at the latest words', () =>
   expect(buildPumpWindow([line(0, 2500)]).window).toHaveLength(2000);
 });
 
-test('percentiles are measurements', () => {
-  const twenty = Array.from({ length: 20 }, (_, index) => index + 1);
-  expect([nearestRank(twenty, 0.5), nearestRank(twenty, 0.95), nearestRank([], 0.5)]).toEqual([
-    10, 19, 0,
-  ]);
+test('a replay without windows took no time', () => {
+  const { latency } = buildFusedReport('m', 'model', [], 1000, [], 20_000);
+  expect([latency.p50, latency.p95, latency.max]).toEqual([0, 0, 0]);
 });

@@ -1,4 +1,4 @@
-import { roundTo } from '../roundTo.ts';
+import { meanOf, roundTo, shareOf } from '../../../shared/figures.ts';
 import { type FusedReplayReport, slotOf, windowMsOf } from './fusedRuns.ts';
 import { JUDGE_PROMPT_VERSION, type JudgedCard } from './judgeCard.ts';
 
@@ -45,9 +45,9 @@ export function detectMetrics(
     spans.some(({ from, to }) => one.from < to && from < one.to);
   const tp = found.filter(isMet(wanted)).length;
   const met = wanted.filter(isMet(found)).length;
-  const precision = found.length > 0 ? tp / found.length : 0;
-  const recall = wanted.length > 0 ? met / wanted.length : 0;
-  const f1 = precision + recall > 0 ? (2 * precision * recall) / (precision + recall) : 0;
+  const precision = shareOf(tp, found.length);
+  const recall = shareOf(met, wanted.length);
+  const f1 = shareOf(2 * precision * recall, precision + recall);
   return {
     local: runMetrics(local),
     gold: runMetrics(gold),
@@ -120,8 +120,7 @@ export function buildGapReport(
 
 function aggregate(cards: readonly JudgedCard[]): JudgeAggregate {
   const judged = cards.filter(({ isUnreadable }) => !isUnreadable);
-  const mean = (valueOf: (card: JudgedCard) => number) =>
-    judged.length === 0 ? 0 : judged.reduce((sum, card) => sum + valueOf(card), 0) / judged.length;
+  const mean = (valueOf: (card: JudgedCard) => number) => meanOf(judged.map(valueOf));
   return {
     count: judged.length,
     avgWorthSurfacing: mean(({ worthSurfacing }) => worthSurfacing),

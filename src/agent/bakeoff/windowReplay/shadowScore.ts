@@ -1,5 +1,5 @@
+import { percentile, roundTo } from '../../../shared/figures.ts';
 import type { AsrUtterance, FusedDetect } from '../../asr/types.ts';
-import { roundTo } from '../roundTo.ts';
 
 /** What one model made of a window. A failed call is no verdict. */
 export interface ArmResult {
@@ -106,7 +106,6 @@ export function stepOf(startsMs: readonly number[]): number | undefined {
   const sorted = startsMs.toSorted((a, b) => a - b);
   const steps = sorted
     .map((start, index) => start - (sorted[index - 1] ?? start))
-    .filter((step) => step > 0)
-    .toSorted((a, b) => a - b);
-  return steps[Math.floor((steps.length - 1) / 2)];
+    .filter((step) => step > 0);
+  return percentile(steps, 0.5) || undefined;
 }

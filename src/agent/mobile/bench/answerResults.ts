@@ -1,5 +1,6 @@
+import { medianOf } from '../../../shared/figures.ts';
 import type { AskedPhone } from './askPhone.ts';
-import { type EvalQuestion, median } from './benchFixtures.ts';
+import type { EvalQuestion } from './benchFixtures.ts';
 
 /** All passes of one question, in order. */
 export interface AnsweredQuestion {
@@ -40,7 +41,7 @@ export function renderAnswerResults(
 function tableLine({ question, passes }: AnsweredQuestion): string {
   const answered = passes.filter(({ ok }) => ok);
   const middle = (figure: (pass: AskedPhone) => number | undefined, digits?: number) => {
-    const value = median(answered.flatMap((pass) => figure(pass) ?? []));
+    const value = medianOf(answered.flatMap((pass) => figure(pass) ?? []));
     if (Number.isNaN(value)) return '—';
     return digits === undefined ? String(value) : value.toFixed(digits);
   };

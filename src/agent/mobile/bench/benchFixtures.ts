@@ -187,14 +187,3 @@ export function toQuestion(
   const question = { id: `bench-${id}`, at: iso, question: text, briefDate: iso.slice(0, 10) };
   return standalone ? question : { ...question, history: history.slice(-MAX_HISTORY) };
 }
-
-/** Not a number for an empty list. */
-export function median(numbers: readonly number[]): number {
-  const sorted = numbers.toSorted((one, other) => one - other);
-  const middle = sorted.length / 2;
-  const [low = Number.NaN, high = Number.NaN] = [
-    sorted[Math.ceil(middle) - 1],
-    sorted[Math.floor(middle)],
-  ];
-  return (low + high) / 2;
-}

@@ -1,7 +1,7 @@
+import { roundTo } from '../../../shared/figures.ts';
 import { MIN_PRIOR_SPAN_SECONDS } from '../../asr/perception/nameHedge.ts';
 import { extractChannel } from '../../asr/perception/windowVoices.ts';
 import { readWav } from '../../bakeoff/recordings/corpusBundle.ts';
-import { roundTo } from '../../bakeoff/roundTo.ts';
 import { createMeetingVoices } from '../meetingVoices.ts';
 import type { SpeakerEmbedder } from '../speakerEmbedder.ts';
 import { ENROLMENT_MIN_SECONDS, type EnrolmentVerdict } from '../voiceprintEnrolment.ts';

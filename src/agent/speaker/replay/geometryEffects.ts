@@ -1,10 +1,10 @@
-import { meanOf, medianOf, quantileOf, sumOf } from './distribution.ts';
+import { meanOf, medianOf, percentile, sumOf } from '../../../shared/figures.ts';
 import { isSure, WIDTH } from './geometryReport.ts';
+import { starOf } from './policyTables.ts';
 import { percent, printHeading, signed } from './reportText.ts';
 import { BUCKETS } from './scoredLines.ts';
 import type { Geometry, GeometryRecord } from './spanGeometry.ts';
 import { distinctSpans } from './spans.ts';
-import { starOf } from './policyTables.ts';
 import { middleOf } from './windowBootstrap.ts';
 
 /** Of each line's span, how much is the others' speech. */
@@ -71,7 +71,7 @@ export function reportPriorEffect(
   } else {
     for (const geometry of ['SHIPPED', 'CLIPPED'] as const) {
       const values = cosines(paired, geometry);
-      const [p10, p90] = [0.1, 0.9].map((share) => quantileOf(values, share).toFixed(3));
+      const [p10, p90] = [0.1, 0.9].map((share) => percentile(values, share).toFixed(3));
       console.log(
         `  cos ${geometry}  n ${values.length}  p10 ${p10}  median ${medianOf(values).toFixed(3)}  p90 ${p90}  mean ${meanOf(values).toFixed(3)}`,
       );

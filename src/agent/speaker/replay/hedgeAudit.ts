@@ -1,7 +1,7 @@
 import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
-import { roundTo } from '../../bakeoff/roundTo.ts';
+import { roundTo } from '../../../shared/figures.ts';
 import { clipName, writeClip } from './clips.ts';
 import { type EarCheckClip, renderEarCheck } from './earCheckPage.ts';
 import type { Recording } from './recording.ts';

@@ -1,4 +1,4 @@
-import { roundTo } from '../../bakeoff/roundTo.ts';
+import { roundTo } from '../../../shared/figures.ts';
 import { isHedgeableName } from '../../asr/perception/nameHedge.ts';
 import { namesMatchOnRoster } from '../../asr/roster/rosterNames.ts';
 import { accumulateTileNames } from '../../asr/roster/tileNames.ts';
@@ -7,11 +7,11 @@ import type { SpeakerEmbedder } from '../speakerEmbedder.ts';
 import type { EnrolledPerson, VoiceprintStore } from '../voiceprintStore.ts';
 import { dotProduct, toUnitLength } from '../voiceVectors.ts';
 import { goldNameOf, type ScoredSpan, wholeSpan } from './goldJoin.ts';
+import { inPieces } from './inPieces.ts';
 import type { ModelRow } from './modelRows.ts';
 import type { PeopleTable } from './peopleTable.ts';
 import { replayRow } from './policies.ts';
 import type { Recording } from './recording.ts';
-import { inPieces } from './inPieces.ts';
 import { REPLAY_USER } from './scratchStore.ts';
 import { oncePerSpan, type Span } from './spans.ts';
 import { clipToFarSpeech } from './speechClip.ts';

@@ -1,18 +1,18 @@
-import { roundTo } from '../../bakeoff/roundTo.ts';
-import { accumulateTileNames } from '../../asr/roster/tileNames.ts';
-import { MIN_PRIOR_SPAN_SECONDS } from '../../asr/perception/nameHedge.ts';
-import type { VoiceIdentity } from '../../asr/types.ts';
+import { roundTo } from '../../../shared/figures.ts';
 import { cutText } from '../../../shared/text.ts';
+import { MIN_PRIOR_SPAN_SECONDS } from '../../asr/perception/nameHedge.ts';
+import { accumulateTileNames } from '../../asr/roster/tileNames.ts';
+import type { VoiceIdentity } from '../../asr/types.ts';
 import { wholeSpan } from './goldJoin.ts';
+import { inPieces } from './inPieces.ts';
 import type { ModelRow } from './modelRows.ts';
 import { replayRow } from './policies.ts';
 import type { ReferenceReplay } from './referenceReplay.ts';
-import { inPieces } from './inPieces.ts';
 import { type LineScore, scoreLine, type ScoredLine } from './scoredLines.ts';
 import { oncePerSpan, type Span } from './spans.ts';
 import { clippedPcm, clipToFarSpeech } from './speechClip.ts';
-import { identifyVoice, speaksUp } from './voiceOpinions.ts';
 import { judgeBy } from './verdicts.ts';
+import { identifyVoice, speaksUp } from './voiceOpinions.ts';
 
 /**
  * Which part of a line's span is heard, and which is scored: all of it, only the others' speech in it,

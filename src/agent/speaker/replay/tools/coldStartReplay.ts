@@ -4,12 +4,12 @@ import { join } from 'node:path';
 
 import { z } from 'zod';
 
+import { roundTo } from '../../../../shared/figures.ts';
 import {
   corpusPaths,
   corpusRoot,
   writeBundleFile,
 } from '../../../bakeoff/recordings/corpusBundle.ts';
-import { roundTo } from '../../../bakeoff/roundTo.ts';
 import { runCommand } from '../../../bakeoff/toolkit/commandLine.ts';
 import { assertWritableFolder } from '../../../bakeoff/toolkit/outputFolder.ts';
 import type { VoiceprintStore } from '../../voiceprintStore.ts';

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 
+import { roundTo } from '../../../../shared/figures.ts';
 import { writeBundleFile } from '../../../bakeoff/recordings/corpusBundle.ts';
-import { roundTo } from '../../../bakeoff/roundTo.ts';
 import { runCommand } from '../../../bakeoff/toolkit/commandLine.ts';
 import { shortId } from '../corpusFacts.ts';
 import { mostFirst, wholeSpan } from '../goldJoin.ts';

@@ -1,11 +1,11 @@
 import type { PcmAudio } from '../../../../shared/encodeWav.ts';
+import { meanOf, medianOf, sumOf } from '../../../../shared/figures.ts';
 import { MIN_PRIOR_SPAN_SECONDS } from '../../../asr/perception/nameHedge.ts';
 import { extractChannel } from '../../../asr/perception/windowVoices.ts';
 import { readWav } from '../../../bakeoff/recordings/corpusBundle.ts';
 import { runCommand } from '../../../bakeoff/toolkit/commandLine.ts';
 import type { SpeakerEmbedder } from '../../speakerEmbedder.ts';
 import type { VoiceprintStore } from '../../voiceprintStore.ts';
-import { meanOf, medianOf, sumOf } from '../distribution.ts';
 import { GEOMETRY_FLAG, readGeometryFile, type StoredRecord } from '../geometryFile.ts';
 import { inPieces } from '../inPieces.ts';
 import { type GoldSegment, locateRecording, readGold } from '../recording.ts';

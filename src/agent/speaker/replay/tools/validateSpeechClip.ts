@@ -1,5 +1,6 @@
 import { z } from 'zod';
 
+import { roundTo } from '../../../../shared/figures.ts';
 import { readTranscript, readWav } from '../../../bakeoff/recordings/corpusBundle.ts';
 import { runCommand } from '../../../bakeoff/toolkit/commandLine.ts';
 import { readJsonFile } from '../jsonFile.ts';
@@ -69,7 +70,7 @@ It ends with status 2 when they differ anywhere.`,
 });
 
 function figuresOf(own: SpanAnalysis | undefined, reference: z.infer<typeof Measured>) {
-  const hundredths = (value = 0) => Number(value.toFixed(2));
+  const hundredths = (value = 0) => roundTo(value, 2);
   return [
     [Math.round(own?.onsetRms0 ?? 0), reference.rms0],
     [Math.round(own?.onsetRms1 ?? 0), reference.rms1],
