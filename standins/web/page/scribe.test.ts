@@ -65,17 +65,20 @@ test('what waits follows once the model answers again', async () => {
   const failures = new Map<number, ModelFailure[]>([
     [5000, ['OVERLOADED']],
     [6000, ['AUTH']],
-    [7000, ['ERROR', 'ERROR']],
+    // Also a network that answers with a page of its own.
+    [7000, ['ERROR']],
+    [8000, ['ERROR', 'ERROR']],
   ]);
   const { scribe, asked, written, waiting } = setUp((startMs) => failures.get(startMs)?.shift());
   const meeting = { id: 'now', startedAt: 0, parts: [] };
-  for (const startMs of [5000, 6000, 7000, 8000]) {
+  for (const startMs of [5000, 6000, 7000, 8000, 9000, 10_000]) {
     const window = { startMs, samples: new Int16Array(2) };
     await scribe.write(meeting, window, Promise.resolve(undefined));
   }
   // What the model has refused twice waits for the engineer.
-  expect(asked).toEqual([5000, 6000, 7000, 5000, 6000, 7000, 8000]);
-  expect(written).toEqual([5000, 6000, 8000]);
+  const first = [5000, 6000, 7000, 8000];
+  expect(asked).toEqual([...first, 9000, ...first, 10_000]);
+  expect(written).toEqual([9000, 5000, 6000, 7000, 10_000]);
   expect(waiting.at(-1)).toEqual([4, expect.stringContaining('no answer')]);
   expect(scribe.isWhole(meeting)).toBe(false);
 });

@@ -131,17 +131,17 @@ export function createScribe(options: {
     return reply;
   };
 
-  /** Whether the model is there: another window may find an answer now. */
+  /** Gives why there is no text, if there is none. */
   const write = async (
     { meeting, startMs, frame }: WaitingWindow,
     read: () => Promise<AudioWindow>,
     isAgain: boolean,
-  ): Promise<boolean> => {
+  ): Promise<WaitingWindow['failure']> => {
     const one = { meeting };
     underWay.add(one);
     let part: Part | undefined;
     let verdict: Verdict | undefined;
-    let isThere = true;
+    let failure: WaitingWindow['failure'];
     try {
       part = await unwritten.finish(meeting.id, startMs, async () => {
         const reply = await ask(meeting.id, await read(), frame, isAgain);
@@ -154,14 +154,13 @@ export function createScribe(options: {
       });
     } catch (error) {
       const code = error instanceof NoAnswer ? error.failure : undefined;
-      isThere = code === 'ERROR';
-      const failure = { code, reason: reasonOf(error), isAgain };
+      failure = { code, reason: reasonOf(error), isAgain };
       waiting = [...waiting, { meeting, startMs, frame, failure }];
       tellWaiting();
     }
     underWay.delete(one);
     onTried(meeting, startMs, part, verdict);
-    return isThere;
+    return failure;
   };
 
   const writeAgain = async (mayGoOn: (window: WaitingWindow) => boolean): Promise<void> => {
@@ -173,9 +172,10 @@ export function createScribe(options: {
       // No picture leaves after the meeting.
       const frame = meeting.endedAt === undefined ? next.frame : undefined;
       const read = () => unwritten.read(meeting.id, startMs);
-      const isThere = await write({ meeting, startMs, frame }, read, true);
+      const failure = await write({ meeting, startMs, frame }, read, true);
       tellWaiting();
-      if (!isThere) return;
+      // What the model says of one window is no reason to keep the others waiting.
+      if (failure && failure.code !== 'ERROR') return;
     }
   };
   let isCatchingUp = false;
@@ -192,8 +192,8 @@ export function createScribe(options: {
     async write(meeting, window, picture) {
       const frame = await picture.catch(() => undefined);
       const { startMs } = window;
-      const isThere = await write({ meeting, startMs, frame }, async () => window, false);
-      if (isThere) await catchUp(meeting);
+      const failure = await write({ meeting, startMs, frame }, async () => window, false);
+      if (!failure) await catchUp(meeting);
     },
     async writeRest(mayGoOn = () => true) {
       await loaded;
