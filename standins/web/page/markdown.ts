@@ -84,6 +84,7 @@ export function wordsOf(text: string): Child[] {
     if (part.startsWith('**')) return el('strong', {}, part.slice(2, -2));
     if (part.startsWith('*')) return el('em', {}, part.slice(1, -1));
     const [, name = part, href = part] = /^\[(.+)\]\((.+)\)$/.exec(part) ?? [];
-    return el('a', { href, target: '_blank', rel: 'noreferrer' }, name);
+    // The name is the model's, and may promise another place.
+    return el('a', { href, title: href, target: '_blank', rel: 'noreferrer' }, name);
   });
 }
