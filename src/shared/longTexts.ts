@@ -1,7 +1,5 @@
 import { randomUUID } from 'node:crypto';
 
-import { withinHost } from './withinHost.ts';
-
 const LONG = 100_000;
 
 /** What JSON would escape, or what takes more than one byte. */
@@ -34,10 +32,7 @@ export function createLongTexts(): LongTexts {
   return {
     restore,
     fetch: (url, init) =>
-      withinHost(fetch)(
-        url,
-        typeof init?.body === 'string' ? { ...init, body: restore(init.body) } : init,
-      ),
+      fetch(url, typeof init?.body === 'string' ? { ...init, body: restore(init.body) } : init),
     shorten(text) {
       if (text.length < LONG || NOT_PLAIN.test(text)) return text;
       return `${mark}:${texts.push(Buffer.from(text, 'latin1')) - 1}:`;

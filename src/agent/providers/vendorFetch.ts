@@ -1,8 +1,7 @@
 import type { Dispatcher, RequestInfo, RequestInit } from 'undici';
 
 import type { FetchFn } from '../../shared/http.ts';
-import { withinHost } from '../../shared/withinHost.ts';
-import { withoutEcho } from './withoutEcho.ts';
+import { discreetFetch } from './discreetFetch.ts';
 
 /** How long a vendor's client waits for an answer, unless told otherwise. */
 export const VENDOR_TIMEOUT_MS = 600_000;
@@ -12,7 +11,7 @@ export const VENDOR_TIMEOUT_MS = 600_000;
  * whole answer is there. What isn't the API's JSON comes as a failure, whatever status it had.
  */
 export async function loadVendorFetch(ownFetch?: FetchFn): Promise<FetchFn> {
-  const fetch = withoutEcho(withinHost(ownFetch ?? (await loadPatientFetch())));
+  const fetch = discreetFetch(ownFetch ?? (await loadPatientFetch()));
   return async (url, init) => {
     const reply = await fetch(url, init);
     // Clients stop their time-out with the headers: a body that they read later could hang for minutes.

@@ -9,7 +9,7 @@ import { createGoogleClient, type GoogleModelsClient } from '../../providers/goo
 import { normaliseGoogleError } from '../../providers/google/errors.ts';
 import { buildThinkingConfig } from '../../providers/google/thinking.ts';
 import { normalizeGoogleUsage } from '../../providers/google/usage.ts';
-import { withoutEcho } from '../../providers/withoutEcho.ts';
+import { discreetFetch } from '../../providers/discreetFetch.ts';
 import type { GeminiGenerate, GeneratePart } from '../types.ts';
 import { wholeAnswer } from './wholeAnswer.ts';
 
@@ -47,7 +47,7 @@ export function createGeminiGenerateFromClient(
           thinkingConfig: buildThinkingConfig(model, thinkingBudget) as ThinkingConfig,
           httpOptions: {
             timeout: resolveGoogleCallTimeoutMs(env, roleTunable('asr', 'timeoutMs')),
-            fetch: withoutEcho(long.fetch),
+            fetch: discreetFetch(long.fetch),
           },
         },
       });

@@ -1,7 +1,7 @@
 import { type FetchFn, httpRequest } from '../../../shared/http.ts';
 import { asRecord, textField, type UnknownRecord } from '../../../shared/input.ts';
 import { cutText } from '../../../shared/text.ts';
-import { withoutEcho } from '../../providers/withoutEcho.ts';
+import { discreetFetch } from '../../providers/discreetFetch.ts';
 import { MissingTool } from './missingTool.ts';
 
 /** The resident llama-server, without a path. */
@@ -21,7 +21,7 @@ export async function postChat(
   fetchFn: FetchFn = fetch,
   timeoutMs = CALL_TIMEOUT_MS,
 ): Promise<unknown> {
-  const reply = await httpRequest(withoutEcho(fetchFn), {
+  const reply = await httpRequest(discreetFetch(fetchFn), {
     url: `${serverUrl.replace(/\/+$/, '')}/v1/chat/completions`,
     method: 'POST',
     json: body,

@@ -3,7 +3,7 @@ import type { Caches, GoogleGenAI } from '@google/genai';
 import { errorText } from '../../../shared/errors.ts';
 import { resolveGoogleCallTimeoutMs } from '../../../shared/networkTimeouts.ts';
 import { cutText } from '../../../shared/text.ts';
-import { withinHost } from '../../../shared/withinHost.ts';
+import { discreetFetch } from '../../providers/discreetFetch.ts';
 import { readGoogleFailure } from '../../providers/google/errors.ts';
 import type { LiveSurfaceDeps } from '../../surfacing/run/liveSurfaceTypes.ts';
 import { toGeminiFunctionDeclarations } from '../../tools/toGeminiFunctionDeclarations.ts';
@@ -20,7 +20,7 @@ export async function openContextCaches(apiKey: string): Promise<ContextCaches> 
   const { caches }: GoogleGenAI = new Client({
     apiKey,
     vertexai: false,
-    httpOptions: { fetch: withinHost(fetch), timeout: resolveGoogleCallTimeoutMs() },
+    httpOptions: { fetch: discreetFetch(fetch), timeout: resolveGoogleCallTimeoutMs() },
   });
   const told = (failure: unknown): never => {
     throw readGoogleFailure(failure, apiKey);

@@ -1,7 +1,6 @@
 import { asRecord, recordsOf, textField, type UnknownRecord } from '../../../shared/input.ts';
 import { maskedError } from '../../../shared/failureText.ts';
-import { withinHost } from '../../../shared/withinHost.ts';
-import { withoutEcho } from '../../providers/withoutEcho.ts';
+import { discreetFetch } from '../../providers/discreetFetch.ts';
 
 /** Text and pictures for the model. */
 export type Content =
@@ -113,7 +112,7 @@ export function createInteractions(apiKey: string, baseUrl?: string): CreateInte
         // Otherwise a variable of the vendor's other platform would decide where the key goes.
         vertexai: false,
         httpOptions: {
-          fetch: withoutEcho(withinHost(fetch)),
+          fetch: discreetFetch(fetch),
           ...(baseUrl !== undefined && { baseUrl }),
         },
       });

@@ -6,8 +6,7 @@ import type {
   GoogleGenAI,
 } from '@google/genai';
 
-import { withinHost } from '../../../shared/withinHost.ts';
-import { withoutEcho } from '../withoutEcho.ts';
+import { discreetFetch } from '../discreetFetch.ts';
 import { readGoogleFailure } from './errors.ts';
 import type { GoogleUsage } from './usage.ts';
 
@@ -47,7 +46,7 @@ export function createGoogleClient(options: {
       apiKey,
       // Otherwise a variable of the vendor's other platform would decide where the key goes.
       vertexai: false,
-      httpOptions: { fetch: withoutEcho(withinHost(fetch)), ...(baseUrl ? { baseUrl } : {}) },
+      httpOptions: { fetch: discreetFetch(fetch), ...(baseUrl ? { baseUrl } : {}) },
     });
   };
   return {

@@ -1,29 +1,29 @@
 import { expect, test } from 'vitest';
 
-import { withoutEcho } from './withoutEcho.ts';
+import { discreetFetch } from './discreetFetch.ts';
 
 const SAID = 'Henrik: On Friday we tell them “the merger is off”,\nand nobody else may know of it.';
 const BODY = JSON.stringify({ model: 'gpt-5.6-luna', input: [{ text: SAID }] });
 
 const refusedWith = async (message: string, request: [string | Request, RequestInit?]) => {
   const refuse = () => Promise.resolve(Response.json({ error: { message } }, { status: 400 }));
-  const reply = await withoutEcho(refuse)(...request);
+  const reply = await discreetFetch(refuse)(...request);
   const { error } = (await reply.json()) as { error: { message: string } };
   return { status: reply.status, message: error.message };
 };
 
 const url = 'http://vendor.example/';
-test.each<[string, [string | Request, RequestInit?]]>([
-  ['text', [url, { body: BODY }]],
-  ['bytes', [url, { body: new TextEncoder().encode(BODY) }]],
-  ['a request', [new Request(url, { method: 'POST', body: BODY })]],
+test.each<[string, () => [string | Request, RequestInit?]]>([
+  ['text', () => [url, { body: BODY }]],
+  ['bytes', () => [url, { body: new TextEncoder().encode(BODY) }]],
+  ['a request', () => [new Request(url, { method: 'POST', body: BODY })]],
 ])('a refusal quotes nothing of what was sent as %s', async (_form, request) => {
   for (const quotation of [SAID, BODY, JSON.stringify(BODY), `${BODY.slice(0, 100)}…`]) {
-    const told = await refusedWith(`Blocked by policy 7: ${quotation}`, request);
+    const told = await refusedWith(`Blocked by policy 7: ${quotation}`, request());
     expect(told.message).toContain('Blocked by policy 7');
     expect(told.message).not.toMatch(/Henrik|Friday|merger/);
     expect(told.status).toBe(400);
   }
   const reason = 'The model gpt-5.6-luna does not exist, or you have no access to it.';
-  expect((await refusedWith(reason, request)).message).toBe(reason);
+  expect((await refusedWith(reason, request())).message).toBe(reason);
 });

@@ -1,4 +1,4 @@
-import type { FetchFn } from '../../shared/http.ts';
+import { type FetchFn, withinHost } from '../../shared/withinHost.ts';
 
 /** How many words in a row are a quotation: a model's name has up to seven. */
 const PASSAGE = 8;
@@ -8,23 +8,23 @@ const PIECE = /\\+(?:u[\da-f]{4}|.)|[\p{L}\p{N}]+/giu;
 const MEDIA = /[A-Za-z0-9+/]{1000,}/g;
 
 /**
- * For requests that carry what was said. A vendor's refusal, or that of a gateway before it, may quote
- * the request, and a refusal's words are logged: such passages are masked.
+ * For what a model is asked, with the vendor's key: no other host gets any of it. A vendor's refusal, or
+ * that of a gateway before it, may quote the request, and its words are logged: what it quotes is masked.
  */
-export function withoutEcho(fetchFn: FetchFn): FetchFn {
-  return async (address, init) => {
-    const own = address instanceof Request ? await address.clone().text() : undefined;
+export function discreetFetch(fetchFn: FetchFn): FetchFn {
+  return withinHost(async (address, init) => {
     const reply = await fetchFn(address, init);
     const { ok, status, headers } = reply;
     if (ok || !reply.body) return reply;
-    const sent = own ?? textOf(init?.body);
-    return new Response(maskPassages(await reply.text(), sent), { status, headers });
-  };
+    const told = maskPassages(await reply.text(), textOf(init?.body));
+    return new Response(told, { status, headers });
+  });
 }
 
 function textOf(body: unknown): string {
-  if (body instanceof Uint8Array) return new TextDecoder().decode(body);
-  return typeof body === 'string' ? body : '';
+  if (typeof body === 'string') return body;
+  const isBytes = body instanceof Uint8Array || body instanceof ArrayBuffer;
+  return isBytes ? new TextDecoder().decode(body) : '';
 }
 
 function maskPassages(text: string, sent: string): string {
