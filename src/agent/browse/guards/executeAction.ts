@@ -12,7 +12,7 @@ import {
   typingTargetVerdict,
 } from './verdicts.ts';
 import { askWatch, endWatch, tagAt, watchFocus, watchPoint } from './watch.ts';
-import { isWriteAddress } from './writeControls.ts';
+import { isWriteAddress } from './writeAddresses.ts';
 
 /** Why an action was refused, free of content. */
 export type BlockReason =

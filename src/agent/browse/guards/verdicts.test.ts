@@ -10,7 +10,9 @@ import {
   safetyDecisionAction,
   typingTargetVerdict,
 } from './verdicts.ts';
-import { changesData, isWriteAddress, isWriteControl, isWriteOrder } from './writeControls.ts';
+import { isWriteAddress } from './writeAddresses.ts';
+import { changesData } from './writeControls.ts';
+import { isWriteControl, isWriteOrder } from './writeWords.ts';
 
 test.each([
   ['about:blank', true],

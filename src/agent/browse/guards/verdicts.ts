@@ -2,7 +2,8 @@ import { cutText } from '../../../shared/text.ts';
 import { isCharacter, keysOf } from '../driver/keys.ts';
 import { isFilter, isSavedAtOnce } from './heldValues.ts';
 import type { ElementAtPoint, FocusedElementInfo, HeldValue } from './pageFacts.ts';
-import { changesData, isWriteOrder } from './writeControls.ts';
+import { changesData } from './writeControls.ts';
+import { isWriteOrder } from './writeWords.ts';
 
 /** The reason goes to the model word for word: it says what is in the way, and what to do instead. */
 export type GuardVerdict = { readonly ok: true } | { readonly ok: false; readonly reason: string };

@@ -1,0 +1,122 @@
+import type { ControlName } from './pageFacts.ts';
+import { WRITE_WORDS_ABROAD } from './writeWordsAbroad.ts';
+
+/** The text without accents and what can't be seen. Icons join their words by underscores. */
+export const plain = (text: string): string =>
+  text
+    .normalize('NFD')
+    .replace(/[\p{M}\p{Cf}]+/gu, '')
+    .replaceAll('_', ' ');
+
+/** Finds any of the words as a whole one, in any alphabet; "Add-ons" has none. */
+export const wholeWords = (words: readonly string[], start = '(?<![\\p{L}\\p{N}])'): RegExp =>
+  new RegExp(`${start}(?:${plain(words.join('|'))})(?!-?[\\p{L}\\p{N}])`, 'iu');
+
+const PLAIN_WRITE_WORDS = [
+  'save|submit|delete|remove|publish|discard|refund|approve|reject|revoke|unsubscribe|sign out|log ?out',
+  'mark (?:[\\p{L}\\p{N}]+ )?as|disable|deactivate|add users?|manage members|change owner|turn on',
+];
+/**
+ * What controls that change data are called. "Apply" and a bare "close" are missing on purpose: date
+ * pickers need them. "send" also counts at the end of a word, as in "ComposerSend".
+ */
+const WRITE_WORDS = wholeWords([
+  ...PLAIN_WRITE_WORDS,
+  '(?:edit|update|share|archive)(?! (?:available|dates?|history|log|of|price)\\b)|create|invite|transition|convert',
+  // "New user" makes one, "New users" counts them.
+  'new(?! (?:tab|window|\\p{L}+[^su\\W]s)\\b)|close case|assign|merge|clone|import',
+  'add to|buy|pay|trash|rename|duplicate|restore|upload|reply|\\p{L}*send',
+  ...WRITE_WORDS_ABROAD,
+]);
+/** The names of links, tabs and choices are of things, which may well be "New" or an "Archive". */
+const THING_ORDERS = wholeWords([...PLAIN_WRITE_WORDS, 'send|edit(?! \\w)'], '^');
+/** Longer ones are headlines. */
+const MAX_ORDER_WORDS = 5;
+
+/** What a button begins with when it gives an order. Anywhere else, these words say other things. */
+const ORDERS = wholeWords(
+  [
+    'accept|acknowledge|activate|add(?! (?:column|metric|dimension|segment|condition|breakdown|chart|group))',
+    'allocate|announce|apply (?:for|now)|attach|ban|boost|cancel [\\p{L}\\p{N}]+|check (?:in|out)|checkout',
+    'change (?:e-?mail|name|password|plan|record|role|status)|clear (?:all data|cache|cart|chat|data|history)',
+    'clear (?:log|notifications)|clock (?:in|out)|close (?:account|deal|incident|issue|order|position|project)',
+    'close (?:pull request|request|task|thread|ticket)|commit|confirm|connect|copy to|decline|deploy|destroy',
+    'detach|disconnect|dislike|dismiss review|donate|downgrade|downvote|empty (?:bin|cart|folder|spam|trash)',
+    'enable|end (?:call|meeting|now|session|trial)|enroll?|erase|escalate|execute|factory reset|finali[sz]e',
+    'finish|fork|forward (?:e-?mail|message)|fulfill?|generate (?!chart|preview|report)[\\p{L}\\p{N}]+|give|go live',
+    'grant|hang up|hire|impersonate|(?:in|de)crease|install|invalidate|join|kick|make|move to|mute',
+    'nominate|not spam|notify|nudge|opt (?:in|out)|overwrite|ping|place (?:an?|bid|my|order|the|your)|power off|print(?! view)|proceed to',
+    'promote|purge|rate (?:it|this|us)|re-?run(?! (?:query|report))|react|ready for review|reboot|recalculate',
+    'redeem|redeploy|redo|regenerate|register|remind|renew|reopen|reorder|replace|report (?:abuse|spam|this|user)',
+    'repost|reprocess|requeue|reschedule|reset (?:api|key|password|pin|token)|resolve|restart|restock|retry',
+    'return items?|retweet|revert|roll ?back|rotate|rsvp|run (?:all|build|job|migration|now|pipeline|script)',
+    'run workflow|sell|set (?:as|default|status|up)|shut ?down|sign up|silence|snooze|sponsor|stash|subscribe',
+    'suspend|switch plan|sync now|terminate|top up|truncate|turn off|undo|unenroll?|unfollow|uninstall|unlike',
+    'unlink|unlock|unpin|unpublish|unstar|upgrade|upvote|verify|void|vote|wipe|withdraw|write an?',
+  ],
+  '^',
+);
+/** These are names as well: "Order" gives one, "Order value" and "Block 7" give none. */
+const MAYBE_ORDERS = wholeWords(
+  [
+    'bid|block|book|broadcast|call|capture|charge|claim|comment|complete|drop|extend|fire|flag|follow|hold',
+    'launch|leave|like|link|lock|log (?:a|call|hours|time|work)|mark|move|order|pause|pin|post|pull|purchase',
+    'push|release|request|reserve|resume|schedule|sign(?! in)|spam|star|start|stop|trade|transfer|trigger|watch',
+  ],
+  '^',
+);
+const NAMES = new RegExp(
+  [
+    '^\\p{L}+ (?:(?:by|in|of|here)\\b|\\W*\\d)',
+    '\\b(?:activity|amount|analytics|balance|clicks?|count|dates?|day|details|duration|engagement|folder',
+    'history|id|list|log|metrics|notes|notifications|number|overview|page|performance|rate|report|requests',
+    'status|summary|time|total|type|value|views?|volume)s?$',
+  ].join('|'),
+  'iu',
+);
+/** Nothing but a sign: a bin, a pen, a disk, a thumb. */
+const WRITE_SIGNS = /^[^\p{L}]*[🗑✏🖊💾👍👎❤♥⭐☆★📌📤][^\p{L}]*$/u;
+/** What the pictures on wordless buttons are called. A plus may also open a branch, or zoom in. */
+const WRITE_ICONS =
+  /\b(?:star|heart|pencil|pen|floppy|paper plane|thumbs|phone|power|bin|garbage|pin|bookmark)\b|^(?!.*(?:expand|tree|toggle|zoom)).*\bplus\b/i;
+/** Whatever is done to a filter only changes what is shown; in some languages the filter comes first. */
+const FILTERING = new RegExp(
+  [
+    '\\b(?:add|new|create|edit|remove|delete|discard|update|clear|reset)(?: \\w+){0,2} (?:filter|sorting|comparison)s?\\b',
+    '\\b(?:supprimer|ajouter|retirer|quitar|eliminar|anadir|rimuovi|aggiungi|remover|adicionar|usun|dodaj|ta bort|fjern)(?: \\w+)? filt\\w+',
+    '\\bfilter (?:entfernen|loschen|hinzufugen|verwijderen|toevoegen|wissen)\\b',
+  ].join('|'),
+  'giu',
+);
+
+/** In questions, and in what developers call things, whatever was ever rebuilt is "new". */
+const NEW = /\b(?:new|neue?[rs]?|nouveau|nouvelle|nuev[oa]|nuov[oa]|novo|nieuwe?)\b/gi;
+
+const judged = (text: string): string => plain(text).replace(FILTERING, '').trim();
+
+/** Whether the description is one of a control that changes data. */
+export const isWriteControl = (desc: string): boolean => WRITE_WORDS.test(judged(desc));
+
+/** The same for a text in which "new" means nothing. */
+export const changesWhatIsThere = (text: string): boolean => isWriteControl(text.replace(NEW, ''));
+
+/** Whether a button with these words gives an order to change something. */
+export function isWriteOrder(words: string): boolean {
+  const text = judged(words);
+  return (
+    WRITE_WORDS.test(text) ||
+    ORDERS.test(text) ||
+    (MAYBE_ORDERS.test(text) && !NAMES.test(text)) ||
+    WRITE_SIGNS.test(text)
+  );
+}
+
+/** Whether a control of that name changes data. */
+export function isWriteName({ words, says }: ControlName): boolean {
+  if (says === 'order') return isWriteOrder(words);
+  if (says === 'code') {
+    return changesWhatIsThere(words) || WRITE_ICONS.test(words) || WRITE_SIGNS.test(words);
+  }
+  const text = judged(words);
+  return THING_ORDERS.test(text) && text.split(/\s+/).length <= MAX_ORDER_WORDS;
+}
