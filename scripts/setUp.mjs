@@ -23,6 +23,7 @@ function checkNode() {
 
 async function installPackages() {
   if (packagesAreThere()) return;
+  await installEmoji();
   console.log('Installing the packages that Kelvo is built with, once. It takes a minute or two.');
   if (await npmCi()) return;
   // Where its built file can't be had, the database is compiled here.
@@ -91,11 +92,16 @@ function packagesOf(lockFile) {
 async function installChromium() {
   const names = ['chromium', 'chromium-browser', 'google-chrome-stable', 'google-chrome'];
   if (process.platform !== 'linux' || process.env.KELVO_CHROMIUM || names.some(isOnPath)) return;
-  // Without the font, the signs of a coding session are empty boxes.
-  if (await aptInstall('chromium', 'fonts-noto-color-emoji')) return;
+  if (await aptInstall('chromium')) return;
   fail(
     'Kelvo shows its window in Chromium: install the package "chromium" (on Debian: sudo apt-get install chromium), or name a Chromium in KELVO_CHROMIUM.',
   );
+}
+
+/** Without such a font, the signs of a coding session are empty boxes. */
+async function installEmoji() {
+  const fonts = spawnSync('fc-list', [':charset=1f4ac']);
+  if (fonts.status === 0 && fonts.stdout.length === 0) await aptInstall('fonts-noto-color-emoji');
 }
 
 /** Keeps the coding agent's commands where they belong; without it none run. */

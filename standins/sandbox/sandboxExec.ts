@@ -18,7 +18,9 @@ const [option, profile = '', ...command] = process.argv.slice(2);
 const rules = option === '-p' && command.length > 0 ? readProfile(profile) : undefined;
 if (rules) void runGuarded(rules, command).then((code) => (process.exitCode = code));
 else {
-  console.error('sandbox-exec: this stand-in knows the coding agent’s profile alone');
+  console.error(
+    'sandbox-exec: this stand-in knows the coding agent’s profile alone, and no home among the temporary folders',
+  );
   process.exitCode = REFUSED;
 }
 
