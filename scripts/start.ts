@@ -112,8 +112,14 @@ ${Object.entries({ ...standins.toolEnv, ...(sandbox && { KELVO_SANDBOX_EXEC: san
 
 const program = spawn(
   electron ?? process.execPath,
-  // Electron takes the name and the version from the package.
-  ['--require', preload, electron ? join(PROGRAM_FOLDER, '..') : join(PROGRAM_FOLDER, 'main.js')],
+  [
+    // Options for the program's own process, such as `--inspect`.
+    ...process.argv.slice(2),
+    '--require',
+    preload,
+    // Electron takes the name and the version from the package.
+    electron ? join(PROGRAM_FOLDER, '..') : join(PROGRAM_FOLDER, 'main.js'),
+  ],
   {
     stdio: 'inherit',
     env: {
