@@ -2,6 +2,7 @@ import { appendFile, mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
 import { readList, runCommand, withTidyUp } from '../../src/agent/bakeoff/toolkit/commandLine.ts';
+import { numberSwitch } from '../../src/agent/bakeoff/toolkit/paidBench.ts';
 import { BROWSE_SYSTEM_PROMPT } from '../../src/agent/browse/loop/browsePrompt.ts';
 import { BROWSE_THINKING_LEVEL, type BrowseStep } from '../../src/agent/browse/loop/browseRun.ts';
 import { createInteractions } from '../../src/agent/browse/loop/interactions.ts';
@@ -54,9 +55,9 @@ CU_TODAY: the day that it is told`,
     const unknown = only.filter((id) => !Object.hasOwn(set.questions, id));
     if (unknown.length > 0) throw new Error(`CU_ONLY names no question: ${unknown.join(', ')}`);
     const limits = {
-      passes: numberOf('CU_PASSES', 1),
-      budgetUsd: numberOf('CU_BUDGET_USD', 10),
-      questionUsd: numberOf('CU_Q_BUDGET_USD', 1),
+      passes: numberSwitch('CU_PASSES', 1),
+      budgetUsd: numberSwitch('CU_BUDGET_USD', 10),
+      questionUsd: numberSwitch('CU_Q_BUDGET_USD', 1),
     };
     const browser = await (driverName === 'extension'
       ? openOwnBrowser()
@@ -65,14 +66,6 @@ CU_TODAY: the day that it is told`,
     await withTidyUp(() => askAll(bench, only), browser.close);
   },
 });
-
-/** A limit that can't be read must not become another one. */
-function numberOf(name: string, otherwise: number): number {
-  const text = envText(env, name);
-  const number = text === undefined ? otherwise : Number(text);
-  if (number >= 0) return number;
-  throw new Error(`${name} must be a number, not "${text}"`);
-}
 
 async function askAll(bench: Bench, only: readonly string[]): Promise<void> {
   const { passes, budgetUsd, set } = bench;

@@ -1,9 +1,8 @@
 import { createReadStream, existsSync, readdirSync } from 'node:fs';
-import { basename, join } from 'node:path';
+import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 
 import { listCards, listMeetingIdsByNewestCard } from '../../memory/cardStore.ts';
-import { findPartition, ownerOf } from '../../memory/partitionFolder.ts';
 import { isRecord, parseJson, recordsOf, textField, textsOf } from '../../shared/input.ts';
 import { openDump } from '../bakeoff/recordings/captureDumpReader.ts';
 import { snapshotMemory } from '../bakeoff/sources/memoryCopy.ts';
@@ -14,28 +13,10 @@ import type { ScorerCard, ScorerUtterance } from './spokeItAloud.ts';
 
 /** What the program leaves on the disk, as the scorers take it. */
 
-/** The first memory in these folders, or the one of this user. */
-export function resolveStore(
-  userDataFolders: readonly string[],
-  userId: string | undefined,
-): MemoryTarget | undefined {
-  for (const folder of userDataFolders) {
-    const memoryDir = join(folder, 'memory');
-    if (!existsSync(memoryDir)) continue;
-    const own = userId === undefined ? undefined : findPartition(memoryDir, userId);
-    const partitions = userId === undefined ? namesIn(memoryDir) : own ? [basename(own)] : [];
-    for (const name of partitions) {
-      const db = join(memoryDir, name, 'store.db');
-      if (existsSync(db)) return { db, userId: ownerOf(join(memoryDir, name)) ?? name };
-    }
-  }
-  return undefined;
-}
-
 /** The cards that came up in each meeting. */
-export async function readCards({ db: file, userId }: MemoryTarget) {
-  const snapshot = await snapshotMemory(file, userId);
-  return await snapshot.withCopy(({ db }) => {
+export async function readCards(memory: MemoryTarget) {
+  const snapshot = await snapshotMemory(memory);
+  return await snapshot.withCopy(({ db, userId }) => {
     const meetings = listMeetingIdsByNewestCard(db, userId).map((meetingId) => {
       const cards = listCards(db, userId, meetingId).flatMap(
         ({ card, createdAt }): ScorerCard[] => {

@@ -4,11 +4,7 @@ import { setTimeout } from 'node:timers/promises';
 
 import type { CodingStepEvent } from '../../codingAgent/codingStep.ts';
 import { codingUserPrompt } from '../../codingAgent/ownLoop/codingPrompts.ts';
-import {
-  CostCapExceededError,
-  type CostLedger,
-  createCostCappedClient,
-} from '../../codingAgent/ownLoop/costCap.ts';
+import { CostCapExceededError, createCostCappedClient } from '../../codingAgent/ownLoop/costCap.ts';
 import { startCodingRun } from '../../codingAgent/ownLoop/run.ts';
 import { renderForPhone } from '../../codingAgent/ownLoop/stepText.ts';
 import { AWAY_ANSWER } from '../../codingAgent/ownLoop/workbench.ts';
@@ -65,15 +61,13 @@ export interface TicketOptions {
   /** Where the worktrees are made. They stay, to be looked at. */
   readonly scratchDir: string;
   readonly model: string;
+  /** Holds all tickets together to their budget. */
   readonly client: GoogleModelsClient;
   /** Runs the work with tools that look things up, which are its own. */
   readonly withContextTools: <Result>(
     work: (tools: readonly KelvoTool[]) => Promise<Result>,
   ) => Promise<Result>;
   readonly perRunCapUsd: number;
-  readonly totalCapUsd: number;
-  /** One for all tickets. */
-  readonly ledger: CostLedger;
   readonly maxTurns: number;
   readonly hardTimeoutMs: number;
   readonly promptVariant: PromptVariant;
@@ -88,7 +82,11 @@ export async function runTicket(options: TicketOptions): Promise<TicketResult> {
   const { branch, worktree } = await addWorktree(options, key);
   const base = (await runSafeGit(worktree, ['rev-parse', 'HEAD'])).trim();
 
-  const capped = createCostCappedClient(options.client, options);
+  const capped = createCostCappedClient(options.client, {
+    perRunCapUsd: options.perRunCapUsd,
+    totalCapUsd: Infinity,
+    ledger: { spentUsd: 0 },
+  });
   let refusal: CostCapExceededError | undefined;
   const client: GoogleModelsClient = {
     models: {

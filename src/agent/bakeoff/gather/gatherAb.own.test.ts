@@ -94,7 +94,7 @@ test('each run has the archive as it was, while the engineer’s memory stays as
   const found: unknown[] = [];
   await runGatherAb([caseOf('one')], {
     ...sides,
-    archive: await snapshotMemory(file, 'mira'),
+    archive: await snapshotMemory({ db: file, userId: 'mira' }),
     runGather: async (_input, { sources }) => {
       const { store } = sources.meetings ?? {};
       store?.append({ recordType: 'note', userId: 'mira' });
@@ -104,7 +104,7 @@ test('each run has the archive as it was, while the engineer’s memory stays as
   });
   expect([...found, live.count().total]).toEqual([2, 2, 1]);
   live.db.close();
-  await expect(snapshotMemory(`${file}x`, 'mira')).rejects.toThrow('no memory');
+  await expect(snapshotMemory({ db: `${file}x`, userId: 'mira' })).rejects.toThrow('no memory');
   writeFileSync(file, '');
-  await expect(snapshotMemory(file, 'mira')).rejects.toThrow('no such table');
+  await expect(snapshotMemory({ db: file, userId: 'mira' })).rejects.toThrow('no such table');
 });

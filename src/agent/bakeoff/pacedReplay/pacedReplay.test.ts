@@ -4,7 +4,8 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 
 import { newTestFolder } from '../../../shared/testFolder.ts';
-import { corpusPaths, type LoadedCorpus, writeBundleFile } from '../recordings/corpusBundle.ts';
+import { corpusPaths, type LoadedCorpus } from '../recordings/corpusBundle.ts';
+import { writeJsonFile } from '../toolkit/jsonFile.ts';
 import { parseOracleResponse } from './oracle.ts';
 import { runReplay } from './pacedReplay.ts';
 import { score, tokenize } from './scoreCards.ts';
@@ -26,7 +27,7 @@ const card = (tsMs: number, title: string) => ({
 
 async function newCorpus(): Promise<LoadedCorpus> {
   const paths = corpusPaths('m', newTestFolder());
-  await writeBundleFile(paths.oracleJson, { moments: [moment('m1', 0, 900, 'Mock card')] });
+  await writeJsonFile(paths.oracleJson, { moments: [moment('m1', 0, 900, 'Mock card')] });
   return {
     paths,
     meta: {

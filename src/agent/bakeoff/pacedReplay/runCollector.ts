@@ -3,7 +3,7 @@ import { join } from 'node:path';
 
 import { roundTo } from '../../../shared/figures.ts';
 import { estimateCostUsd } from '../../providers/pricing.ts';
-import { writeBundleFile } from '../recordings/corpusBundle.ts';
+import { writeJsonFile } from '../toolkit/jsonFile.ts';
 import type { CardLatency, RunCard, RunScore } from './scoreCards.ts';
 import type { BakeoffTelemetryEmit } from './sink/bakeoffSink.ts';
 
@@ -73,8 +73,8 @@ export class BakeoffCollector {
   async finalize(): Promise<RunSummary> {
     const summary = this.summarize();
     this.#write('');
-    await writeBundleFile(join(this.runDir, 'cards.json'), this.#cards);
-    await writeBundleFile(join(this.runDir, 'summary.json'), summary);
+    await writeJsonFile(join(this.runDir, 'cards.json'), this.#cards);
+    await writeJsonFile(join(this.runDir, 'summary.json'), summary);
     return summary;
   }
 

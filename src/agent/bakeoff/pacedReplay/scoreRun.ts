@@ -2,9 +2,8 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 
 import { isRecord, recordsOf } from '../../../shared/input.ts';
-import { writeBundleFile } from '../recordings/corpusBundle.ts';
 import type { OracleAnnotation } from '../recordings/oracleAnnotation.ts';
-import { readJsonFile } from '../toolkit/jsonFile.ts';
+import { readJsonFile, writeJsonFile } from '../toolkit/jsonFile.ts';
 import { type RunCard, type RunScore, score, type ScoreOptions } from './scoreCards.ts';
 
 /** Scores a finished run and adds the result to its folder. */
@@ -21,9 +20,9 @@ export async function scoreRunDir(
   ]);
   const { moments } = oracle as OracleAnnotation;
   const result = score(recordsOf(cards) as unknown as RunCard[], moments, options);
-  await writeBundleFile(join(runDir, 'score.json'), result);
+  await writeJsonFile(join(runDir, 'score.json'), result);
   if (isRecord(summary)) {
-    await writeBundleFile(summaryFile, { ...summary, latencies: result.latencies, score: result });
+    await writeJsonFile(summaryFile, { ...summary, latencies: result.latencies, score: result });
   }
   return result;
 }

@@ -16,8 +16,8 @@ import {
   frameFile,
   readFramesIndex,
   readTranscript,
-  writeBundleFile,
 } from '../recordings/corpusBundle.ts';
+import { writeJsonFile } from '../toolkit/jsonFile.ts';
 import { createMicrophoneMeter, type MicrophoneMeter } from './microphoneMeter.ts';
 import { createRecordedLines, type RecordedLine, type RecordedLines } from './recordedLines.ts';
 import { openRecordedSound, type RecordedSound } from './recordedSound.ts';
@@ -117,9 +117,9 @@ export function createCorpusRecorder(options: RecorderOptions = {}): CorpusRecor
     await video.close();
     await sound.close();
     await Promise.all([
-      writeBundleFile(paths.framesJson, frames),
-      writeBundleFile(paths.transcriptJson, lines.entries),
-      writeBundleFile(paths.metaJson, metaOf(ending)),
+      writeJsonFile(paths.framesJson, frames),
+      writeJsonFile(paths.transcriptJson, lines.entries),
+      writeJsonFile(paths.metaJson, metaOf(ending)),
     ]);
   };
 

@@ -5,9 +5,8 @@ import { join } from 'node:path';
 import { kelvoCorpusRoot } from '../../../capture/corpusRoot.ts';
 import type { PcmAudio } from '../../../shared/encodeWav.ts';
 import { isRecord } from '../../../shared/input.ts';
-import { replaceFile } from '../../../shared/settingsFile.ts';
 import type { ChannelEvidence } from '../../asr/liveAsrDeps.ts';
-import { readJsonFile } from '../toolkit/jsonFile.ts';
+import { readJsonFile, writeJsonFile } from '../toolkit/jsonFile.ts';
 import { decodeWav } from './corpusWav.ts';
 import type { OracleAnnotation } from './oracleAnnotation.ts';
 
@@ -128,17 +127,12 @@ export async function ensureCorpusDir(meetingId: string, root?: string): Promise
   return paths;
 }
 
-/** Replaces a file of a bundle whole, also when the program is killed meanwhile. */
-export async function writeBundleFile(path: string, value: unknown, indent = 2): Promise<void> {
-  await replaceFile(path, JSON.stringify(value, null, indent), 0o666);
-}
-
 export async function writeMeta(meta: CorpusMeta, root?: string): Promise<void> {
-  await writeBundleFile(corpusPaths(meta.meetingId, root).metaJson, meta);
+  await writeJsonFile(corpusPaths(meta.meetingId, root).metaJson, meta);
 }
 
 export async function writeOracle(annotation: OracleAnnotation, root?: string): Promise<void> {
-  await writeBundleFile(corpusPaths(annotation.meetingId, root).oracleJson, annotation);
+  await writeJsonFile(corpusPaths(annotation.meetingId, root).oracleJson, annotation);
 }
 
 export function readMeta(meetingId: string, root?: string): Promise<CorpusMeta> {

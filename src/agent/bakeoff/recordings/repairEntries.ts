@@ -2,12 +2,8 @@ import { existsSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 
 import { namesMatch } from '../../asr/roster/namesMatch.ts';
-import {
-  corpusPaths,
-  type CorpusTranscriptEntry,
-  readTranscript,
-  writeBundleFile,
-} from './corpusBundle.ts';
+import { writeJsonFile } from '../toolkit/jsonFile.ts';
+import { corpusPaths, type CorpusTranscriptEntry, readTranscript } from './corpusBundle.ts';
 
 export interface RepairStats {
   readonly scanned: number;
@@ -78,7 +74,7 @@ export async function repairBundle(
 ): Promise<RepairStats> {
   const { entries, stats } = repairEntries(await readTranscript(meetingId, root), selfName);
   if (isApplied && stats.changed > 0) {
-    await writeBundleFile(corpusPaths(meetingId, root).transcriptJson, entries);
+    await writeJsonFile(corpusPaths(meetingId, root).transcriptJson, entries);
   }
   return stats;
 }

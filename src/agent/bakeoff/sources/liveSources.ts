@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs';
-import { resolve } from 'node:path';
+import { homedir } from 'node:os';
+import { join, resolve } from 'node:path';
 
 import { createFileService } from '../../../localRepoServer/services/fileService.ts';
 import { createGitService } from '../../../localRepoServer/services/gitService.ts';
@@ -25,6 +26,11 @@ const CREDENTIAL_VARIABLES = {
   figma: 'KELVO_AB_FIGMA',
   figma_file_key: 'KELVO_AB_FIGMA_FILE_KEY',
 } as const satisfies Partial<Record<ServiceKey, string>>;
+
+/** Where the tools without flags look for credentials when they are told no file. */
+export function defaultCredsFile(): string {
+  return envText(process.env, 'KELVO_AB_CREDS_FILE') ?? join(homedir(), 'kelvo-ab-creds.json');
+}
 
 export interface AbKeyStore extends CredentialSource {
   /** The names for which there is something, readable or not; never the values. */

@@ -16,7 +16,7 @@ test('copies of a memory lie beside it, and those of a killed tool go', async ()
   openDatabase(file).close();
   const left = [`copies-${DEAD}-abc`, `copies-${process.ppid}-abc`];
   for (const name of left) mkdirSync(join(folder, name));
-  const memory = await snapshotMemory(file, 'mira');
+  const memory = await snapshotMemory({ db: file, userId: 'mira' });
   const copy = await memory.withCopy(({ db }) => Promise.resolve(db.name));
   expect(dirname(dirname(copy))).toBe(folder);
   expect(readdirSync(folder)).toContain(left[1]);

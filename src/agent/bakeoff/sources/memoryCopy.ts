@@ -7,6 +7,7 @@ import { openDatabase } from '../../../memory/database.ts';
 import { createLocalStore } from '../../../memory/localStore.ts';
 import { errorText } from '../../../shared/errors.ts';
 import type { MeetingsDeps } from '../../meetings/archive.ts';
+import type { MemoryTarget } from './memoryTarget.ts';
 
 /** A memory as it was at one moment, for runs that must neither change it nor see each other's notes. */
 export interface MemorySnapshot {
@@ -41,7 +42,10 @@ function isRunning(pid: number): boolean {
 }
 
 /** The engineer's program may have the memory open, and goes on with it. */
-export async function snapshotMemory(storeFile: string, userId: string): Promise<MemorySnapshot> {
+export async function snapshotMemory({
+  db: storeFile,
+  userId,
+}: MemoryTarget): Promise<MemorySnapshot> {
   if (!existsSync(storeFile)) throw new Error(`there is no memory at ${storeFile}`);
   const folder = newCopyFolder(dirname(storeFile));
   const snapshot = join(folder, 'snapshot.db');

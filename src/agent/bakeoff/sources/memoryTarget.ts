@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs';
+import { existsSync, readdirSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 
 import Database from 'better-sqlite3';
@@ -11,6 +11,29 @@ import { defaultUserDataFolder } from '../../../shell/userDataFolder.ts';
 export interface MemoryTarget {
   readonly db: string;
   readonly userId: string;
+}
+
+/** All that a data folder of the program holds. */
+export function memoriesIn(userDataFolder: string): MemoryTarget[] {
+  const memoryDir = join(userDataFolder, 'memory');
+  if (!existsSync(memoryDir)) return [];
+  return readdirSync(memoryDir)
+    .toSorted()
+    .map((name) => {
+      const folder = join(memoryDir, name);
+      return { db: join(folder, 'store.db'), userId: ownerOf(folder) ?? name };
+    })
+    .filter(({ db }) => existsSync(db));
+}
+
+/** The first memory in these folders, or the one of this user. */
+export function resolveStore(
+  userDataFolders: readonly string[],
+  userId: string | undefined,
+): MemoryTarget | undefined {
+  return userDataFolders
+    .flatMap(memoriesIn)
+    .find((memory) => userId === undefined || memory.userId === userId);
 }
 
 /** The memory that a tool may write to. Nothing is made: a mistyped name would leave an empty memory. */

@@ -1,6 +1,5 @@
 import type { GenerateContentParameters } from '@google/genai';
 
-import { type Env, envText } from '../../../shared/env.ts';
 import { createCostCappedClient } from '../../codingAgent/ownLoop/costCap.ts';
 import type { GoogleModelsClient } from '../../providers/google/client.ts';
 import { estimateCostUsd, hasPrice } from '../../providers/pricing.ts';
@@ -60,13 +59,4 @@ export function openBudget({
     spentUsd: () => ledger.spentUsd,
     isSpent: () => ledger.spentUsd >= limitUsd,
   };
-}
-
-/** A number from the environment. One that can't be read is refused: "ten" would be no limit at all. */
-export function numberSwitch(name: string, otherwise: number, env: Env = process.env): number {
-  const text = envText(env, name);
-  if (text === undefined) return otherwise;
-  const number = Number(text);
-  if (Number.isFinite(number) && number >= 0) return number;
-  throw new Error(`${name} must be a number, not "${text}"`);
 }

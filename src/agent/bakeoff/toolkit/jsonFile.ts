@@ -1,5 +1,7 @@
 import { readFile } from 'node:fs/promises';
 
+import { replaceFile } from '../../../shared/settingsFile.ts';
+
 /** Throws for a damaged one with its path: the parser's own message quotes what a meeting said. */
 export async function readJsonFile<Content = unknown>(path: string): Promise<Content> {
   const text = await readFile(path, 'utf8');
@@ -8,4 +10,9 @@ export async function readJsonFile<Content = unknown>(path: string): Promise<Con
   } catch (error) {
     throw new Error(`${path} holds no JSON`, { cause: error });
   }
+}
+
+/** Replaces the file whole, also when the program is killed meanwhile. It may hold the words of a meeting. */
+export async function writeJsonFile(path: string, value: unknown, indent = 2): Promise<void> {
+  await replaceFile(path, `${JSON.stringify(value, null, indent)}\n`);
 }

@@ -1,7 +1,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 
-import { replaceFile } from '../../../shared/settingsFile.ts';
+import { writeJsonFile } from './jsonFile.ts';
 import { assertWritableFolder } from './outputFolder.ts';
 
 export interface ReportFile {
@@ -21,7 +21,7 @@ export function newReportFile(folder: string, name: string): ReportFile {
       return (taken ??= takeName(folder, name.replaceAll(/[^\w.-]+/g, '-')));
     },
     async write(report: unknown) {
-      await replaceFile(file.path, `${JSON.stringify(report, null, 2)}\n`);
+      await writeJsonFile(file.path, report);
     },
   };
   return file;

@@ -1,9 +1,10 @@
 import Database from 'better-sqlite3';
 
 import { errorText } from '../../../shared/errors.ts';
-import { findBundle, readMeta, writeBundleFile } from '../recordings/corpusBundle.ts';
+import { findBundle, readMeta } from '../recordings/corpusBundle.ts';
 import { mapSegmentsToEntries, type SegmentRow } from '../recordings/segmentsToEntries.ts';
 import { runCommand } from '../toolkit/commandLine.ts';
+import { writeJsonFile } from '../toolkit/jsonFile.ts';
 
 await runCommand({
   path: import.meta.filename,
@@ -42,7 +43,7 @@ It reads the memory and changes nothing there.`,
       console.log('[backfill] --dry: not written');
       return;
     }
-    await writeBundleFile(transcriptJson, entries);
+    await writeJsonFile(transcriptJson, entries);
     console.log(`[backfill] wrote ${transcriptJson}`);
   },
 });

@@ -1,7 +1,6 @@
 import { errorText } from '../../../shared/errors.ts';
 import { resolveJiraCreds } from '../../connectors/credentials.ts';
-import { createAbConnectors, createAbKeyStore } from '../sources/liveSources.ts';
-import { defaultCredsFile } from '../sources/workToolCreds.ts';
+import { createAbConnectors, createAbKeyStore, defaultCredsFile } from '../sources/liveSources.ts';
 import { runCommand } from '../toolkit/commandLine.ts';
 
 const PROBES =

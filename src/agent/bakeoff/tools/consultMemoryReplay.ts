@@ -1,11 +1,11 @@
 import { envText } from '../../../shared/env.ts';
-import { askPhone } from '../../mobile/bench/askPhone.ts';
+import { askPhone, outcomeOf, spokenQuestion } from '../../mobile/bench/askPhone.ts';
 import { consultMemoryOf, openConsultBench, TIME_ZONE } from '../../mobile/bench/consultBench.ts';
-import { chosenQuestions, outcomeOf, spokenQuestion } from '../../mobile/bench/phoneBench.ts';
-import { runCells } from '../../mobile/bench/runCells.ts';
 import { snapshotMemory } from '../sources/memoryCopy.ts';
 import { assertKnownUser, findMemory } from '../sources/memoryTarget.ts';
 import { runCommand } from '../toolkit/commandLine.ts';
+import { chosenQuestions } from '../toolkit/paidBench.ts';
+import { runCells } from '../toolkit/runCells.ts';
 
 /** Each at the moment when it was asked, for which the memory must hold something. */
 const QUESTIONS = [
@@ -78,7 +78,7 @@ a copy of its own. It takes a Google key in GOOGLE_API_KEY, and its options from
     const target = findMemory(path, envText(env, 'CM_USER_ID'));
     assertKnownUser(target);
     const { apiKey, model, budget, arms, results } = openConsultBench(10);
-    const memory = await snapshotMemory(target.db, target.userId);
+    const memory = await snapshotMemory(target);
     console.log(`[cm] model=${model} budget=$${budget.limitUsd} arms=${arms.join(',')}`);
     await runCells(
       chosenQuestions('CM_ONLY', QUESTIONS).flatMap((asked) => arms.map((arm) => ({ asked, arm }))),

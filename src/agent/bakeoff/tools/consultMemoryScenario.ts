@@ -2,7 +2,7 @@ import { join } from 'node:path';
 
 import { getProjectMemory } from '../../../memory/projectMemory.ts';
 import { envText } from '../../../shared/env.ts';
-import { answerText, askPhone } from '../../mobile/bench/askPhone.ts';
+import { answerText, askPhone, outcomeOf, spokenQuestion } from '../../mobile/bench/askPhone.ts';
 import { consultMemoryOf, openConsultBench, TIME_ZONE } from '../../mobile/bench/consultBench.ts';
 import {
   dragsLessonIn,
@@ -10,13 +10,6 @@ import {
   SCENARIO_QUESTIONS,
   SYNTH_DIGEST,
 } from '../../mobile/bench/consultQuestions.ts';
-import {
-  chosenQuestions,
-  outcomeOf,
-  repetitions,
-  spokenQuestion,
-} from '../../mobile/bench/phoneBench.ts';
-import { runCells } from '../../mobile/bench/runCells.ts';
 import { composeArchitectureHead } from '../../surfacing/architectureHead.ts';
 import { withThinkingBudget } from '../gather/gatherAb.ts';
 import {
@@ -27,6 +20,8 @@ import {
   type TestWorld,
 } from '../sources/seedTestWorld.ts';
 import { readList, runCommand } from '../toolkit/commandLine.ts';
+import { chosenQuestions, repetitions } from '../toolkit/paidBench.ts';
+import { runCells } from '../toolkit/runCells.ts';
 
 const NOW = '2026-10-01T22:30:00.000Z';
 const USER = { userId: 'bench-user', userName: 'Mira' };

@@ -8,9 +8,9 @@ import { createDetectComplete } from '../../surfacing/detectComplete.ts';
 import { type DetectResult, detectSurfacingTopic } from '../../surfacing/detectTopic.ts';
 import { isDetectVerdict } from '../detect/detectReply.ts';
 import { buildPumpWindow } from '../detect/pumpWindow.ts';
-import { findBundle, writeBundleFile } from '../recordings/corpusBundle.ts';
+import { findBundle } from '../recordings/corpusBundle.ts';
 import { positiveOr, runCommand } from '../toolkit/commandLine.ts';
-import { readJsonFile } from '../toolkit/jsonFile.ts';
+import { readJsonFile, writeJsonFile } from '../toolkit/jsonFile.ts';
 import { keptCalls, openPaidReplies } from '../toolkit/paidReplies.ts';
 import { googleKey } from '../toolkit/toolKeys.ts';
 import { readHeardUtterances } from '../windowReplay/fusedRuns.ts';
@@ -130,7 +130,7 @@ It takes a Google key in GOOGLE_API_KEY.`,
       suppressedTopics: [],
     };
     const reportFile = join(out, `detect-replay-${corpus}.json`);
-    await writeBundleFile(reportFile, report);
+    await writeJsonFile(reportFile, report);
     await paid.forget();
     const { materiality } = report;
     console.log(

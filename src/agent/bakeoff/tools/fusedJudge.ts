@@ -2,8 +2,9 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 
 import { createAnthropicComplete } from '../../providers/anthropic/complete.ts';
-import { findBundle, writeBundleFile } from '../recordings/corpusBundle.ts';
+import { findBundle } from '../recordings/corpusBundle.ts';
 import { positiveOr, runCommand } from '../toolkit/commandLine.ts';
+import { writeJsonFile } from '../toolkit/jsonFile.ts';
 import { keptCalls, openPaidReplies } from '../toolkit/paidReplies.ts';
 import { anthropicKey } from '../toolkit/toolKeys.ts';
 import {
@@ -95,7 +96,7 @@ where, and how a judge rates each card of both. It takes an Anthropic key in ANT
     const metrics = detectMetrics(local, gold, windowMs);
     const report = buildGapReport(corpus, local, gold, metrics, localCards, goldCards);
     const file = join(out, `fused-gap-${corpus}.json`);
-    await writeBundleFile(file, report);
+    await writeJsonFile(file, report);
     await paid.forget();
     console.log(`\n${renderGapSummary(report)}\n  → ${file}`);
   },

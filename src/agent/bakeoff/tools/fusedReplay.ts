@@ -14,10 +14,9 @@ import {
   readFrameBase64,
   readFramesIndex,
   readWav,
-  writeBundleFile,
 } from '../recordings/corpusBundle.ts';
 import { positiveOr, readList, runCommand } from '../toolkit/commandLine.ts';
-import { readJsonFile } from '../toolkit/jsonFile.ts';
+import { readJsonFile, writeJsonFile } from '../toolkit/jsonFile.ts';
 import { assertWritableFolder } from '../toolkit/outputFolder.ts';
 import { googleKey } from '../toolkit/toolKeys.ts';
 import {
@@ -177,8 +176,8 @@ It takes a Google key in GOOGLE_API_KEY, or a running llama-server.`,
     const tag = more.runTag?.replace(/[^A-Za-z0-9-]/g, '');
     const suffix = `${isLocal ? '.local' : ''}${tag ? `.${tag}` : ''}`;
     const files = fusedRunFiles(out, corpus, suffix);
-    await writeBundleFile(files.transcript, transcript, 0);
-    await writeBundleFile(files.report, report);
+    await writeJsonFile(files.transcript, transcript, 0);
+    await writeJsonFile(files.report, report);
     console.log(renderFusedSummary(report, reportDropped));
     console.log(`  → ${files.report}`);
   },

@@ -10,7 +10,6 @@ import {
   ensureCorpusDir,
   readOracle,
   readTranscript,
-  writeBundleFile,
   writeMeta,
   writeOracle,
 } from '../recordings/corpusBundle.ts';
@@ -18,6 +17,7 @@ import { wavDurationMs } from '../recordings/corpusWav.ts';
 import { extractFramesFromVideo } from '../recordings/extractFrames.ts';
 import { runVideoProgram } from '../recordings/videoProgram.ts';
 import { positiveOr, runCommand } from '../toolkit/commandLine.ts';
+import { writeJsonFile } from '../toolkit/jsonFile.ts';
 
 await runCommand({
   path: import.meta.filename,
@@ -53,7 +53,7 @@ await runCommand({
     await extractSound(video, paths.dir, paths.audioWav);
     console.log('[ingest] taking the frames …');
     const frames = await extractFramesFromVideo(video, paths.framesDir, { fps, width });
-    await writeBundleFile(paths.framesJson, frames, 0);
+    await writeJsonFile(paths.framesJson, frames, 0);
     // Some recordings don't say how long they are, such as a browser's.
     const durationMs = Math.round(probedMs ?? (await wavDurationMs(paths.audioWav)));
     await writeMeta(
@@ -68,7 +68,7 @@ await runCommand({
       },
       root,
     );
-    await writeBundleFile(paths.transcriptJson, []);
+    await writeJsonFile(paths.transcriptJson, []);
     await writeOracle(
       { meetingId: id, oracleModel: 'none', generatedAtIso: capturedAtIso, moments: [] },
       root,

@@ -3,8 +3,9 @@ import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 
 import { replaceFile } from '../../../shared/settingsFile.ts';
-import { corpusPaths, corpusRoot, readMeta, writeBundleFile } from '../recordings/corpusBundle.ts';
+import { corpusPaths, corpusRoot, readMeta } from '../recordings/corpusBundle.ts';
 import { positiveOr, readList, runCommand } from '../toolkit/commandLine.ts';
+import { writeJsonFile } from '../toolkit/jsonFile.ts';
 import { fusedRunFiles, readReferenceRun, windowMsOf } from '../windowReplay/fusedRuns.ts';
 import {
   type MinedMeeting,
@@ -83,11 +84,11 @@ meeting, and whether it held a topic. It asks no model.`,
     const lengths = new Set(meetings.map((meeting) => meeting.windowMs));
     const train = pairStats(split.train);
     const heldOut = pairStats(split.heldOut);
-    const write = (name: string, text: string) => replaceFile(join(out, name), text, 0o666);
+    const write = (name: string, text: string) => replaceFile(join(out, name), text);
     await write('train.jsonl', pairsToJsonl(split.train));
     await write('heldout.jsonl', pairsToJsonl(split.heldOut));
     await write('heldout.meta.jsonl', pairsToMetaJsonl(split.heldOut));
-    await writeBundleFile(join(out, 'manifest.json'), {
+    await writeJsonFile(join(out, 'manifest.json'), {
       generatedBy: 'loraPairs (WI-4a)',
       // Each replay has its own: null where they differ.
       windowMs: lengths.size === 1 ? [...lengths][0] : null,

@@ -5,7 +5,7 @@ import { envText } from '../../../shared/env.ts';
 import { resolveEnrichmentModel } from '../../enrichment/enrichmentLlm.ts';
 import { hasEntryList } from '../../enrichment/parseReplies.ts';
 import { runMeetingEnrichment } from '../../enrichment/runEnrichment.ts';
-import { answerText, askPhone } from '../../mobile/bench/askPhone.ts';
+import { answerText, askPhone, spokenQuestion } from '../../mobile/bench/askPhone.ts';
 import { openConsultBench, TIME_ZONE } from '../../mobile/bench/consultBench.ts';
 import {
   ASKED_AT,
@@ -19,12 +19,12 @@ import {
   WEEK_1_NOTES,
   WEEK_2,
 } from '../../mobile/bench/curationWorld.ts';
-import { repetitions, spokenQuestion } from '../../mobile/bench/phoneBench.ts';
-import { runCells } from '../../mobile/bench/runCells.ts';
 import { createGoogleCompleteFromClient } from '../../providers/google/complete.ts';
 import { composeArchitectureHead } from '../../surfacing/architectureHead.ts';
 import { seedWorld } from '../sources/seedTestWorld.ts';
 import { runCommand } from '../toolkit/commandLine.ts';
+import { repetitions } from '../toolkit/paidBench.ts';
+import { runCells } from '../toolkit/runCells.ts';
 
 const USER = { userId: 'bench-user', userName: ENGINEER };
 const MEETING_ID = 'week2';

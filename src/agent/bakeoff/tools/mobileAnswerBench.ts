@@ -14,11 +14,11 @@ import {
 import { openAnswerWorld } from '../../mobile/bench/answerWorld.ts';
 import { type AskedPhone, askPhone } from '../../mobile/bench/askPhone.ts';
 import { cannedCalendarSnapshot, EVAL_SET, toQuestion } from '../../mobile/bench/benchFixtures.ts';
-import { repetitions } from '../../mobile/bench/phoneBench.ts';
 import type { MobileTurnV1 } from '../../mobile/relay/protocol.ts';
 import { KELVO_TOOLS } from '../../tools/registry.ts';
 import { readList, runCommand } from '../toolkit/commandLine.ts';
 import { assertWritableFile } from '../toolkit/outputFolder.ts';
+import { repetitions } from '../toolkit/paidBench.ts';
 
 /** What the local server is asked for. */
 const LOCAL_MODEL = 'gemma-4-12b';

@@ -1,6 +1,4 @@
 import { envSwitch } from '../../../shared/env.ts';
-import { openPhoneBench, repetitions } from '../../mobile/bench/phoneBench.ts';
-import { runCells } from '../../mobile/bench/runCells.ts';
 import { resolveRoleModel } from '../../providers/roleModels.ts';
 import { summarize } from '../refinement/refinementChecks.ts';
 import { TIME_ZONE } from '../refinement/refinementMeeting.ts';
@@ -9,6 +7,8 @@ import { AC_BEFORE } from '../refinement/refinementTicket.ts';
 import { type RefinementStep, replayMeeting } from '../refinement/replayMeeting.ts';
 import { openSandboxTicket } from '../refinement/sandboxTicket.ts';
 import { runCommand, withTidyUp } from '../toolkit/commandLine.ts';
+import { openPaidBench, repetitions } from '../toolkit/paidBench.ts';
+import { runCells } from '../toolkit/runCells.ts';
 
 await runCommand({
   path: import.meta.filename,
@@ -30,7 +30,7 @@ Run one at a time: there is one such ticket, and another replay would change it 
     env['TZ'] = TIME_ZONE;
     const model = resolveRoleModel('surfacingGather', env, 'google');
     const detectModel = resolveRoleModel('surfacingDetect', env, 'google');
-    const { apiKey, budget, results } = openPhoneBench('RR', 1, [model, detectModel]);
+    const { apiKey, budget, results } = openPaidBench('RR', 1, [model, detectModel]);
     const reps = repetitions('RR_REPS');
     const { sources, jiraCreds } = await openRefinementSources('RR_REPO');
     const ticket = openSandboxTicket(jiraCreds);

@@ -1,14 +1,6 @@
 import { getProjectMemory } from '../../../memory/projectMemory.ts';
 import { type BridgeEventLike, shapeUpcomingMeetings } from '../../../outlookBridge/shaping.ts';
-import { answerText, askPhone } from '../../mobile/bench/askPhone.ts';
-import {
-  chosenQuestions,
-  openPhoneBench,
-  outcomeOf,
-  repetitions,
-  spokenQuestion,
-} from '../../mobile/bench/phoneBench.ts';
-import { runCells } from '../../mobile/bench/runCells.ts';
+import { answerText, askPhone, outcomeOf, spokenQuestion } from '../../mobile/bench/askPhone.ts';
 import { resolveRoleModel } from '../../providers/roleModels.ts';
 import { composeArchitectureHead } from '../../surfacing/architectureHead.ts';
 import { BRIEF_CHECKS } from '../refinement/refinementChecks.ts';
@@ -17,6 +9,8 @@ import { openRefinementSources } from '../refinement/refinementSources.ts';
 import { TICKET } from '../refinement/refinementTicket.ts';
 import { seedTestWorldStore } from '../sources/seedTestWorld.ts';
 import { runCommand } from '../toolkit/commandLine.ts';
+import { chosenQuestions, openPaidBench, repetitions } from '../toolkit/paidBench.ts';
+import { runCells } from '../toolkit/runCells.ts';
 
 /** A quarter to nine on the day of the refinement. */
 const AT = '2026-10-07T21:45:00.000Z';
@@ -69,7 +63,7 @@ options from the environment:
   async run() {
     process.env['TZ'] = TIME_ZONE;
     const model = resolveRoleModel('conversationAnswer', process.env, 'google');
-    const { apiKey, budget, results } = openPhoneBench('RF', 1, [model]);
+    const { apiKey, budget, results } = openPaidBench('RF', 1, [model]);
     const reps = repetitions('RF_REPS');
     const { sources, services } = await openRefinementSources('RF_REPO');
     const calendarSnapshot = JSON.stringify(shapeUpcomingMeetings(CALENDAR, new Date(AT)));

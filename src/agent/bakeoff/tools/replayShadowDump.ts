@@ -5,8 +5,8 @@ import type { FusedWindowInput } from '../../asr/perception/fusedRequest.ts';
 import { DEFAULT_LOCAL_SERVER_URL } from '../../asr/services/llamaServer.ts';
 import type { CaptureDumpRow } from '../../asr/window/dumpRow.ts';
 import { openDump } from '../recordings/captureDumpReader.ts';
-import { writeBundleFile } from '../recordings/corpusBundle.ts';
 import { positiveOr, readNumber, runCommand } from '../toolkit/commandLine.ts';
+import { writeJsonFile } from '../toolkit/jsonFile.ts';
 import { assertWritableFolder } from '../toolkit/outputFolder.ts';
 import { localReplay, type ReplayWindow } from '../windowReplay/replayWindow.ts';
 import {
@@ -112,7 +112,7 @@ llama-server with the adapter loaded.`,
     const entries = describeWindows(windows);
     const stem = basename(path, '.jsonl');
     const file = join(out, `shadow-${stem}.json`);
-    await writeBundleFile(file, { summary, windows: entries });
+    await writeJsonFile(file, { summary, windows: entries });
 
     const { channel } = summary;
     const armLine = ({ fires, agree, extra, tolerant, miss }: typeof summary.base) =>

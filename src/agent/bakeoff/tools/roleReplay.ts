@@ -1,13 +1,13 @@
 import { envText } from '../../../shared/env.ts';
-import { askPhone } from '../../mobile/bench/askPhone.ts';
-import { chosenQuestions, openPhoneBench, outcomeOf } from '../../mobile/bench/phoneBench.ts';
+import { askPhone, outcomeOf } from '../../mobile/bench/askPhone.ts';
 import { ENGINEER_PERSONA, ROLE_QUESTIONS } from '../../mobile/bench/roleQuestions.ts';
-import { runCells } from '../../mobile/bench/runCells.ts';
 import { buildMobileAnswerSystemPrompt } from '../../mobile/prompts/systemPrompt.ts';
 import { resolveRoleModel } from '../../providers/roleModels.ts';
 import { snapshotMemory } from '../sources/memoryCopy.ts';
 import { assertKnownUser, findMemory } from '../sources/memoryTarget.ts';
 import { readList, runCommand } from '../toolkit/commandLine.ts';
+import { chosenQuestions, openPaidBench } from '../toolkit/paidBench.ts';
+import { runCells } from '../toolkit/runCells.ts';
 
 /** The evening of the last meeting's day in the test world. */
 const AT = '2026-10-06T15:30:00.000Z';
@@ -39,10 +39,10 @@ in GOOGLE_API_KEY, and its options from the environment:
       throw new Error('persona line moved — update ENGINEER_PERSONA');
     }
     const model = resolveRoleModel('cardChat', env, 'google');
-    const { apiKey, budget, results } = openPhoneBench('ROLE', 8, [model]);
+    const { apiKey, budget, results } = openPaidBench('ROLE', 8, [model]);
     const target = findMemory(path, envText(env, 'ROLE_USER_ID'));
     assertKnownUser(target);
-    const memory = await snapshotMemory(target.db, target.userId);
+    const memory = await snapshotMemory(target);
     const arms = readList(envText(env, 'ROLE_ARMS') ?? 'engineer,role');
     console.log(
       `[role] model=${model} budget=$${budget.limitUsd.toFixed(4)} arms=${arms.join(',')}`,

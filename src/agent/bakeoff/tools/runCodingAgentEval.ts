@@ -1,8 +1,9 @@
-import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
 
 import { envNumber } from '../../../shared/env.ts';
+import { replaceFile } from '../../../shared/settingsFile.ts';
 import { codingContextTools } from '../../codingAgent/ownLoop/contextTools.ts';
 import { sandboxProgram } from '../../codingAgent/ownLoop/sandbox.ts';
 import type { MeetingsDeps } from '../../meetings/archive.ts';
@@ -20,14 +21,14 @@ import { findSeededMemory } from '../codingEval/seededMemory.ts';
 import { TEST_WORLD_CHECKS } from '../codingEval/ticketChecks.ts';
 import { createAbConnectors, createAbKeyStore } from '../sources/liveSources.ts';
 import { snapshotMemory } from '../sources/memoryCopy.ts';
+import { openBudget } from '../toolkit/budget.ts';
 import { readList, readNumber, runCommand } from '../toolkit/commandLine.ts';
+import { writeJsonFile } from '../toolkit/jsonFile.ts';
 import { newReportFile } from '../toolkit/reportFile.ts';
 import { googleKey } from '../toolkit/toolKeys.ts';
 
 const KEYS = TEST_WORLD_CHECKS.map(({ key }) => key);
 const VARIANTS: readonly PromptVariant[] = ['base', 'ask-early'];
-/** A step may hold the words of a meeting. */
-const OWNER_ONLY = { mode: 0o600 };
 const TESTS = { command: 'npm test', timeoutMs: 120_000 };
 
 await runCommand({
@@ -79,11 +80,16 @@ meetings are those that standins/testWorld/writeTestWorld.ts writes.`,
     const model = resolveRoleModel(role as ModelRole, process.env, 'google');
     const apiKey = googleKey();
     if (!fake && !apiKey) throw new Error('No Google key: export GOOGLE_API_KEY.');
+    const budget = openBudget({
+      limitUsd: totalCapUsd,
+      models: [model],
+      client: fake || !apiKey ? createFakeModel() : createGoogleClient({ apiKey }),
+    });
 
     const keyStore = createAbKeyStore(undefined);
     const connectors = createAbConnectors(keyStore);
     const memory = findSeededMemory(user);
-    const snapshot = memory && (await snapshotMemory(memory.db, memory.userId));
+    const snapshot = memory && (await snapshotMemory(memory));
     const out = inHome(more.out ?? `~/Kelvo/coding-agent-eval/${timeStamp()}`);
     const scratchDir = join(out, 'worktrees');
     if (existsSync(out) && readdirSync(out).length > 0) {
@@ -103,7 +109,6 @@ meetings are those that standins/testWorld/writeTestWorld.ts writes.`,
       ].join('\n'),
     );
 
-    const ledger = { spentUsd: 0 };
     const results: TicketResult[] = [];
     const report = newReportFile(out, 'results');
     const toolsOver = (meetings?: MeetingsDeps) => codingContextTools({ connectors, meetings });
@@ -112,7 +117,7 @@ meetings are those that standins/testWorld/writeTestWorld.ts writes.`,
       repoPath,
       scratchDir,
       model,
-      client: fake || !apiKey ? createFakeModel() : createGoogleClient({ apiKey }),
+      client: budget.client,
       // A fresh copy for each: the agent may leave notes.
       withContextTools: (work) =>
         snapshot
@@ -121,8 +126,6 @@ meetings are those that standins/testWorld/writeTestWorld.ts writes.`,
             )
           : work(toolsOver()),
       perRunCapUsd,
-      totalCapUsd,
-      ledger,
       maxTurns,
       hardTimeoutMs: envNumber(process.env, 'KELVO_GATHER_HARD_TIMEOUT_MS') ?? 15 * 60_000,
       promptVariant,
@@ -130,8 +133,8 @@ meetings are those that standins/testWorld/writeTestWorld.ts writes.`,
       async onResult(result) {
         const { key, costUsd, phoneView, finalText, error, events } = result;
         results.push(result);
-        writeFileSync(join(out, `${key}.events.json`), JSON.stringify(events, null, 2), OWNER_ONLY);
-        writeFileSync(join(out, `${key}.phone.txt`), phoneView, OWNER_ONLY);
+        await writeJsonFile(join(out, `${key}.events.json`), events);
+        await replaceFile(join(out, `${key}.phone.txt`), phoneView);
         await report.write({
           model,
           role,
@@ -142,7 +145,7 @@ meetings are those that standins/testWorld/writeTestWorld.ts writes.`,
         });
         console.log(
           [
-            `\n── ${key}  ($${costUsd.toFixed(3)}, running total $${ledger.spentUsd.toFixed(3)})\n${phoneView}\n`,
+            `\n── ${key}  ($${costUsd.toFixed(3)}, running total $${budget.spentUsd().toFixed(3)})\n${phoneView}\n`,
             ...(finalText ? [`Final: ${finalText}`] : []),
             ...(error ? [`ERROR: ${error}`] : []),
           ].join('\n'),

@@ -173,8 +173,7 @@ async function openArchive(userId: string | undefined, givenRoot: string | undef
   }
   const root = givenRoot ?? join(defaultUserDataFolder(process.env), 'memory');
   const folder = findPartition(root, userId) ?? join(root, userId);
-  const memory = findMemory(join(folder, 'store.db'), userId);
-  const archive = await snapshotMemory(memory.db, userId);
+  const archive = await snapshotMemory(findMemory(join(folder, 'store.db'), userId));
   console.log(
     `  archive: on-device store for ${userId.slice(0, 8)} (list_recent_meetings enabled)`,
   );

@@ -1,11 +1,7 @@
 import { annotateCorpus, resolveOracle } from '../pacedReplay/oracle.ts';
-import {
-  findBundle,
-  readMeta,
-  readTranscript,
-  writeBundleFile,
-} from '../recordings/corpusBundle.ts';
+import { findBundle, readMeta, readTranscript } from '../recordings/corpusBundle.ts';
 import { runCommand } from '../toolkit/commandLine.ts';
+import { writeJsonFile } from '../toolkit/jsonFile.ts';
 import { assertWritableFolder } from '../toolkit/outputFolder.ts';
 
 await runCommand({
@@ -29,7 +25,7 @@ runReplay to score by. It takes a key in ANTHROPIC_API_KEY or GOOGLE_API_KEY.`,
       readTranscript(corpus, root),
     ]);
     const annotation = await annotateCorpus(meta, transcript, complete, model);
-    await writeBundleFile(oracleJson, annotation);
+    await writeJsonFile(oracleJson, annotation);
     console.log(`[oracle] wrote ${annotation.moments.length} surfaceable moments to oracle.json`);
   },
 });

@@ -3,7 +3,6 @@ import { basename, dirname, join, resolve } from 'node:path';
 
 import { emptyProjectMemorySections } from '../../../memory/projectMemory.ts';
 import { textField } from '../../../shared/input.ts';
-import { replaceFile } from '../../../shared/settingsFile.ts';
 import { createEnrichmentLlm } from '../../enrichment/enrichmentLlm.ts';
 import { composeArchitectureHead } from '../../surfacing/architectureHead.ts';
 import { buildRepoDigest } from '../../surfacing/repoDigest.ts';
@@ -13,7 +12,7 @@ import { runRepoMapAb } from '../gather/repoMapAb.ts';
 import { renderRepoMapAb } from '../gather/repoMapAbText.ts';
 import { createAbRepoServices } from '../sources/liveSources.ts';
 import { readCount, runCommand } from '../toolkit/commandLine.ts';
-import { readJsonFile } from '../toolkit/jsonFile.ts';
+import { readJsonFile, writeJsonFile } from '../toolkit/jsonFile.ts';
 import { assertWritableFolder } from '../toolkit/outputFolder.ts';
 import { newReportFile } from '../toolkit/reportFile.ts';
 import { googleKey } from '../toolkit/toolKeys.ts';
@@ -104,7 +103,7 @@ async function obtainHead(
   const built = { head: composeArchitectureHead({ repoDigest, projectMemory }), ...repoDigest };
   // One without an orientation would end every later run.
   if (file && built.head) {
-    await replaceFile(file, `${JSON.stringify(built, null, 2)}\n`);
+    await writeJsonFile(file, built);
     console.log(`[repo-map-ab] saved head to ${file}`);
   }
   return built;

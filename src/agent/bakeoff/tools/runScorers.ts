@@ -3,8 +3,9 @@ import { dirname, join } from 'node:path';
 
 import { interactionsDir, kelvoCorpusRoot, liveCapturesDir } from '../../../capture/corpusRoot.ts';
 import { defaultUserDataFolder } from '../../../shell/userDataFolder.ts';
-import { readCards, resolveStore } from '../../analysis/recordedInputs.ts';
+import { readCards } from '../../analysis/recordedInputs.ts';
 import { renderScorers, scoreRecorded } from '../../analysis/scorers.ts';
+import { resolveStore } from '../sources/memoryTarget.ts';
 import { readNumber, runCommand } from '../toolkit/commandLine.ts';
 import { newReportFile } from '../toolkit/reportFile.ts';
 

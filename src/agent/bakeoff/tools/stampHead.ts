@@ -1,7 +1,7 @@
-import { replaceFile } from '../../../shared/settingsFile.ts';
 import { readGatherCases } from '../gather/gatherCases.ts';
 import { REPRESENTATIVE_HEAD, stampHeadOnCases } from '../gather/representativeHead.ts';
 import { runCommand } from '../toolkit/commandLine.ts';
+import { writeJsonFile } from '../toolkit/jsonFile.ts';
 
 await runCommand({
   path: import.meta.filename,
@@ -17,7 +17,7 @@ has something to cache. It calls no model.`,
     if (!out) throw new Error('missing --out <gatherCases-withhead.json>');
     const cases = await readGatherCases(file);
     const stamped = stampHeadOnCases(cases, REPRESENTATIVE_HEAD);
-    await replaceFile(out, `${JSON.stringify(stamped, null, 2)}\n`);
+    await writeJsonFile(out, stamped);
     const { discoveredContext, architectureMap } = REPRESENTATIVE_HEAD;
     const { repos, jiraProjects, confluenceSpaces } = discoveredContext;
     console.log(

@@ -1,6 +1,8 @@
 import { existsSync } from 'node:fs';
 
 import { MAX_SEND_LONG_EDGE } from '../../../screenVision/screenFrame.ts';
+import { roundTo } from '../../../shared/figures.ts';
+import type { TelemetryEvent } from '../../../shared/telemetry.ts';
 import { resolveAsrModel } from '../../asr/services/asrSettings.ts';
 import type { AsrUtterance } from '../../asr/types.ts';
 import { runAsrWindow } from '../../asr/window/runAsrWindow.ts';
@@ -11,15 +13,17 @@ import {
   readFrameBase64,
   readFramesIndex,
   readWav,
-  writeBundleFile,
 } from '../recordings/corpusBundle.ts';
 import { extractFramesFromVideo } from '../recordings/extractFrames.ts';
 import { positiveOr, runCommand } from '../toolkit/commandLine.ts';
+import { writeJsonFile } from '../toolkit/jsonFile.ts';
 import { assertWritableFolder } from '../toolkit/outputFolder.ts';
 import { googleKey } from '../toolkit/toolKeys.ts';
-import { transcriptionStats, type WindowEvent } from './transcriptionStats.ts';
+import { countSpeakers } from '../windowReplay/fusedReport.ts';
 
 const DEFAULT_WINDOW_MS = 20_000;
+
+type WindowEvent = TelemetryEvent<'live_asr_window'>;
 
 await runCommand({
   path: import.meta.filename,
@@ -98,7 +102,7 @@ It takes a Google key in GOOGLE_API_KEY.`,
       throw new Error('no reply held a word, so nothing was written');
     }
     const file = `${paths.dir}/transcript-current.json`;
-    await writeBundleFile(file, {
+    await writeJsonFile(file, {
       meetingId: corpus,
       model: model || resolveAsrModel(process.env),
       windowMs,
@@ -121,8 +125,29 @@ async function renewFrames(paths: CorpusPaths, rate: string, width: number): Pro
     throw new Error(`--fps requires ${paths.videoWebm} — this bundle has no video.webm`);
   }
   const frames = await extractFramesFromVideo(paths.videoWebm, paths.framesDir, { fps, width });
-  await writeBundleFile(paths.framesJson, frames, 0);
+  await writeJsonFile(paths.framesJson, frames, 0);
   console.log(
     `[transcribe] extracted ${frames.length} frames from video.webm (fps=${fps}, width=${width})`,
   );
+}
+
+/** What a transcription has cost and found. */
+function transcriptionStats(events: readonly WindowEvent[], utterances: readonly AsrUtterance[]) {
+  const sum = (valueOf: (event: WindowEvent) => number | undefined) =>
+    events.reduce((total, event) => total + (valueOf(event) ?? 0), 0);
+  return {
+    windows: events.length,
+    okWindows: events.filter(({ ok }) => ok).length,
+    totalReasoningTokens: sum(({ reasoningTokens }) => reasoningTokens),
+    totalInputTokens: sum(({ inputTokens }) => inputTokens),
+    totalOutputTokens: sum(({ outputTokens }) => outputTokens),
+    totalCostUsd: roundTo(
+      sum(({ estimatedCostUsd }) => estimatedCostUsd),
+      6,
+    ),
+    sumAudioSec: roundTo(sum(({ audioDurationMs }) => audioDurationMs) / 1000, 1),
+    utteranceCount: utterances.length,
+    zarnUtterances: utterances.filter(({ isZarn }) => isZarn).length,
+    speakers: countSpeakers(utterances),
+  };
 }

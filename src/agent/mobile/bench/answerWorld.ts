@@ -4,8 +4,8 @@ import { createDefaultRepositories } from '../../../localRepoServer/repositories
 import { readProjectMemory } from '../../../memory/projectMemory.ts';
 import { type Env, envText } from '../../../shared/env.ts';
 import { defaultUserDataFolder } from '../../../shell/userDataFolder.ts';
-import { resolveStore } from '../../analysis/recordedInputs.ts';
 import { type MemorySnapshot, snapshotMemory } from '../../bakeoff/sources/memoryCopy.ts';
+import { resolveStore } from '../../bakeoff/sources/memoryTarget.ts';
 import { seedWorld } from '../../bakeoff/sources/seedTestWorld.ts';
 import { composeArchitectureHead } from '../../surfacing/architectureHead.ts';
 import { createRepoDigestStore } from '../../surfacing/repoDigestStore.ts';
@@ -32,7 +32,7 @@ export async function openAnswerWorld(
   const store = resolveStore([dataFolder], user);
   if (user && !store) throw new Error(`user "${user}" has no memory in ${dataFolder}`);
   const { withCopy: withMemory } = store
-    ? await snapshotMemory(store.db, store.userId)
+    ? await snapshotMemory(store)
     : { withCopy: withEmptyMemory };
 
   let memoryHead = '';

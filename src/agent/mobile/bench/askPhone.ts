@@ -128,3 +128,12 @@ export async function askPhone(question: MobileQuestionV1, desk: PhoneDesk): Pro
 export function answerText({ spokenAnswer, answerMarkdown }: MobileAnswerV1): string {
   return `${spokenAnswer}\n${answerMarkdown}`;
 }
+
+export function spokenQuestion(id: string, question: string, at: string): MobileQuestionV1 {
+  return { id, at, question, briefDate: at.slice(0, 10), source: 'conversation' };
+}
+
+/** An answer, or why there is none. */
+export function outcomeOf({ ok, answer, errorCode }: AskedPhone) {
+  return ok ? { ok, answer } : { ok, errorCode };
+}

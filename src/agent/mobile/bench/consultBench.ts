@@ -1,12 +1,12 @@
 import { type Env, envText } from '../../../shared/env.ts';
 import { readList } from '../../bakeoff/toolkit/commandLine.ts';
+import { openPaidBench, type PaidBench } from '../../bakeoff/toolkit/paidBench.ts';
 import { resolveRoleModel } from '../../providers/roleModels.ts';
-import { openPhoneBench, type PhoneBench } from './phoneBench.ts';
 
 /** Where the questions were asked: "today" and "tomorrow" mustn't depend on the machine. */
 export const TIME_ZONE = 'Australia/Brisbane';
 
-export interface ConsultBench extends PhoneBench {
+export interface ConsultBench extends PaidBench {
   readonly model: string;
   /** "off" leaves out what was asked before; any other one is as in the program. */
   readonly arms: readonly string[];
@@ -20,7 +20,7 @@ export function openConsultBench(
 ): ConsultBench {
   const model = resolveRoleModel('conversationAnswer', env, 'google');
   return {
-    ...openPhoneBench('CM', defaultBudgetUsd, [model, ...otherModels], env),
+    ...openPaidBench('CM', defaultBudgetUsd, [model, ...otherModels], env),
     model,
     arms: readList(envText(env, 'CM_ARMS') ?? 'off,on'),
   };

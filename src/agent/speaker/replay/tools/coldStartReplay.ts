@@ -5,12 +5,9 @@ import { join } from 'node:path';
 import { z } from 'zod';
 
 import { roundTo } from '../../../../shared/figures.ts';
-import {
-  corpusPaths,
-  corpusRoot,
-  writeBundleFile,
-} from '../../../bakeoff/recordings/corpusBundle.ts';
+import { corpusPaths, corpusRoot } from '../../../bakeoff/recordings/corpusBundle.ts';
 import { runCommand } from '../../../bakeoff/toolkit/commandLine.ts';
+import { writeJsonFile } from '../../../bakeoff/toolkit/jsonFile.ts';
 import { assertWritableFolder } from '../../../bakeoff/toolkit/outputFolder.ts';
 import type { VoiceprintStore } from '../../voiceprintStore.ts';
 import { hearMeeting, writeVoiceClip } from '../coldStart.ts';
@@ -101,7 +98,7 @@ page on which you name the voices; the second one teaches a new store these name
       if (stage === 'enrol') printPeople(store, out);
     });
     if (stage === 'enrol') return;
-    await writeBundleFile(join(out, 'queue.json'), queue);
+    await writeJsonFile(join(out, 'queue.json'), queue);
     await writeFile(join(out, 'naming.html'), renderNamingPage(queue));
     console.log(`
 ⭐ ${queue.length} voices need a name. Open ${join(out, 'naming.html')},

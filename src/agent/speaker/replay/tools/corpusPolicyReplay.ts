@@ -5,8 +5,9 @@ import {
   MIN_PRIOR_SPAN_SECONDS,
   VOICEPRINT_ACCEPT_COS,
 } from '../../../asr/perception/nameHedge.ts';
-import { corpusRoot, writeBundleFile } from '../../../bakeoff/recordings/corpusBundle.ts';
+import { corpusRoot } from '../../../bakeoff/recordings/corpusBundle.ts';
 import { readList, runCommand } from '../../../bakeoff/toolkit/commandLine.ts';
+import { writeJsonFile } from '../../../bakeoff/toolkit/jsonFile.ts';
 import { assertWritableFolder } from '../../../bakeoff/toolkit/outputFolder.ts';
 import { readCorpusFacts, replayFolder } from '../corpusFacts.ts';
 import { COVER_FRAC, COVER_MS, mostFirst } from '../goldJoin.ts';
@@ -130,7 +131,7 @@ taught, and writes down all that a scorer needs: corpusRaw.json. It scores nothi
     printAbstentions(table);
     const path = join(out, 'corpusRaw.json');
     const unmapped = Object.fromEntries(table.unmapped);
-    await writeBundleFile(path, { ...result, unmapped, recs }, 1);
+    await writeJsonFile(path, { ...result, unmapped, recs }, 1);
     console.log(`\nwrote ${path} — ${recs.length} raw utterance records, UNSCORED`);
   },
 });

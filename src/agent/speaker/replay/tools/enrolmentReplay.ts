@@ -1,8 +1,9 @@
 import { mkdir, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 
-import { corpusRoot, writeBundleFile } from '../../../bakeoff/recordings/corpusBundle.ts';
+import { corpusRoot } from '../../../bakeoff/recordings/corpusBundle.ts';
 import { readList, runCommand } from '../../../bakeoff/toolkit/commandLine.ts';
+import { writeJsonFile } from '../../../bakeoff/toolkit/jsonFile.ts';
 import { assertWritableFolder } from '../../../bakeoff/toolkit/outputFolder.ts';
 import { meetingIdsIn } from '../corpusFacts.ts';
 import { enrolMeeting, type HeardSpan, type MeetingReport } from '../enrolMeeting.ts';
@@ -61,7 +62,7 @@ well it knew them each time. Other replays read the store that it leaves behind.
         printMeeting(heard.report);
       }
     });
-    await writeBundleFile(join(out, 'replay.json'), { reports });
+    await writeJsonFile(join(out, 'replay.json'), { reports });
     await writeEnrolmentAudit(spans, { out, root, clips: clipCount });
     printSummary(reports, spans);
   },

@@ -1,8 +1,8 @@
 import { join } from 'node:path';
 
 import { roundTo } from '../../../../shared/figures.ts';
-import { writeBundleFile } from '../../../bakeoff/recordings/corpusBundle.ts';
 import { runCommand } from '../../../bakeoff/toolkit/commandLine.ts';
+import { writeJsonFile } from '../../../bakeoff/toolkit/jsonFile.ts';
 import { shortId } from '../corpusFacts.ts';
 import { mostFirst, wholeSpan } from '../goldJoin.ts';
 import { type Withheld, writeHedgeAudit } from '../hedgeAudit.ts';
@@ -82,7 +82,7 @@ recording, on real model output. It writes hedge.json and a page to listen to.`,
 
     const report = join(out, 'hedge.json');
     const result = { base, catch: caught, cost, unscorableHeld: unscorable, withheld };
-    await writeBundleFile(report, result);
+    await writeJsonFile(report, result);
     const clips = await writeHedgeAudit(out, tag, recording, withheld);
     console.log(`\nwrote ${report} and audit.html (${clips} clips)`);
   },

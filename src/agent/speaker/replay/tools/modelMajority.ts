@@ -4,8 +4,8 @@ import type { PcmAudio } from '../../../../shared/encodeWav.ts';
 import { frameCount } from '../../../asr/audio/wav.ts';
 import { MIN_PRIOR_SPAN_SECONDS } from '../../../asr/perception/nameHedge.ts';
 import { extractChannel } from '../../../asr/perception/windowVoices.ts';
-import { writeBundleFile } from '../../../bakeoff/recordings/corpusBundle.ts';
 import { runCommand } from '../../../bakeoff/toolkit/commandLine.ts';
+import { writeJsonFile } from '../../../bakeoff/toolkit/jsonFile.ts';
 import { assertWritableFolder } from '../../../bakeoff/toolkit/outputFolder.ts';
 import { createMeetingVoices } from '../../meetingVoices.ts';
 import { ENROLMENT_MIN_SECONDS } from '../../voiceprintEnrolment.ts';
@@ -83,7 +83,7 @@ counted as votes. It replays the reference recording and writes model_majority.j
     printKilled('A · SHIPPED', armA);
     printKilled('B · ORACLE', armB);
     const path = join(out, 'model_majority.json');
-    await writeBundleFile(path, { armA, armC, armA_rep2: second, armA_rep3: third, armB }, 1);
+    await writeJsonFile(path, { armA, armC, armA_rep2: second, armA_rep3: third, armB }, 1);
     console.log(`\nrows -> ${path}`);
   },
 });

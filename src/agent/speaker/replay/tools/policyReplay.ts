@@ -1,8 +1,8 @@
 import { join } from 'node:path';
 
 import { roundTo } from '../../../../shared/figures.ts';
-import { writeBundleFile } from '../../../bakeoff/recordings/corpusBundle.ts';
 import { runCommand } from '../../../bakeoff/toolkit/commandLine.ts';
+import { writeJsonFile } from '../../../bakeoff/toolkit/jsonFile.ts';
 import { shortId } from '../corpusFacts.ts';
 import { wholeSpan } from '../goldJoin.ts';
 import { inPieces } from '../inPieces.ts';
@@ -78,7 +78,7 @@ voice's own name in its place. It replays the reference recording and writes pol
 
     const { caught, cost, w2c, w2w, c2w, c2c, unverified, verified } = changes;
     const report = join(out, 'policy3.json');
-    await writeBundleFile(report, {
+    await writeJsonFile(report, {
       windows: windows.length,
       D: scorable.length,
       baseline: totals.BASELINE,

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 
-import { writeBundleFile } from '../../../bakeoff/recordings/corpusBundle.ts';
 import { runCommand } from '../../../bakeoff/toolkit/commandLine.ts';
+import { writeJsonFile } from '../../../bakeoff/toolkit/jsonFile.ts';
 import { reportClip, reportPriorEffect } from '../geometryEffects.ts';
 import { printSideBySide, reportGeometry, WIDTH } from '../geometryReport.ts';
 import { matchNames } from '../nameMatches.ts';
@@ -69,7 +69,7 @@ between it and the next line. It replays the reference recording and writes span
     const clip = reportClip(recs);
     const effect = reportPriorEffect(recs, windows, resamples);
     const path = join(out, 'spanGeometry.json');
-    await writeBundleFile(path, { summary, clip, prior: effect, recs });
+    await writeJsonFile(path, { summary, clip, prior: effect, recs });
     console.log(`\nwrote ${path}`);
   },
 });
@@ -138,7 +138,7 @@ async function isVerdictKept(recs: readonly GeometryRecord[], out: string): Prom
     console.error(
       `\n⛔ ABORT — ${flips.length} verdict(s) flipped under ${geometry}. The geometry change is doing something other than declaring more things scorable. The run is VOID until this is explained.`,
     );
-    await writeBundleFile(join(out, `spanGeometry_FLIPS_${geometry}.json`), flips);
+    await writeJsonFile(join(out, `spanGeometry_FLIPS_${geometry}.json`), flips);
     process.exitCode = 3;
     return false;
   }

@@ -2,7 +2,7 @@ import { appendFile, mkdir } from 'node:fs/promises';
 import { dirname } from 'node:path';
 
 import { endTornLine } from '../../../shared/endTornLine.ts';
-import type { Budget } from '../../bakeoff/toolkit/budget.ts';
+import type { Budget } from './budget.ts';
 
 /** What became of one run: a line for the results, and what the console is told of it. */
 export interface CellResult {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 
-import { chosenQuestions, repetitions } from './phoneBench.ts';
+import { chosenQuestions, repetitions } from './paidBench.ts';
 
 test('what is asked, and how often, is refused by name when it can’t be done', () => {
   const questions = [{ id: 'R1' }, { id: 'R2' }];

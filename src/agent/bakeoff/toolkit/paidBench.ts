@@ -1,15 +1,13 @@
 import { join } from 'node:path';
 
 import { type Env, envText } from '../../../shared/env.ts';
-import { type Budget, numberSwitch, openBudget } from '../../bakeoff/toolkit/budget.ts';
-import { readList } from '../../bakeoff/toolkit/commandLine.ts';
-import { assertWritableFile } from '../../bakeoff/toolkit/outputFolder.ts';
-import { googleKey } from '../../bakeoff/toolkit/toolKeys.ts';
 import { createGoogleClient } from '../../providers/google/client.ts';
-import type { MobileQuestionV1 } from '../relay/protocol.ts';
-import type { AskedPhone } from './askPhone.ts';
+import { type Budget, openBudget } from './budget.ts';
+import { readList } from './commandLine.ts';
+import { assertWritableFile } from './outputFolder.ts';
+import { googleKey } from './toolKeys.ts';
 
-export interface PhoneBench {
+export interface PaidBench {
   readonly apiKey: string;
   readonly budget: Budget;
   /** Gets a line for each run. */
@@ -20,12 +18,12 @@ export interface PhoneBench {
  * What the environment tells a bench under its own prefix: `…_OUT_DIR` and `…_BUDGET_USD`. Throws before
  * anything is paid for.
  */
-export function openPhoneBench(
+export function openPaidBench(
   prefix: string,
   defaultBudgetUsd: number,
   models: readonly string[],
   env: Env = process.env,
-): PhoneBench {
+): PaidBench {
   const outDir = envText(env, `${prefix}_OUT_DIR`);
   if (!outDir) throw new Error(`${prefix}_OUT_DIR required`);
   const results = join(outDir, 'results.jsonl');
@@ -61,11 +59,11 @@ export function repetitions(name: string, otherwise = 3, env: Env = process.env)
   return Array.from({ length: count }, (_, index) => index + 1);
 }
 
-export function spokenQuestion(id: string, question: string, at: string): MobileQuestionV1 {
-  return { id, at, question, briefDate: at.slice(0, 10), source: 'conversation' };
-}
-
-/** An answer, or why there is none. */
-export function outcomeOf({ ok, answer, errorCode }: AskedPhone) {
-  return ok ? { ok, answer } : { ok, errorCode };
+/** A number from the environment. One that can't be read is refused: "ten" would be no limit at all. */
+export function numberSwitch(name: string, otherwise: number, env: Env = process.env): number {
+  const text = envText(env, name);
+  if (text === undefined) return otherwise;
+  const number = Number(text);
+  if (Number.isFinite(number) && number >= 0) return number;
+  throw new Error(`${name} must be a number, not "${text}"`);
 }
