@@ -1,0 +1,180 @@
+import { errorText } from '../../shared/errors.ts';
+import type { TelemetrySink } from '../../shared/telemetry.ts';
+import { cutText } from '../../shared/text.ts';
+import { type BundleModels, resolveBrowseModel } from '../providers/roleModels.ts';
+import type { ToolResult } from '../tools/toolResult.ts';
+import { startBrowseAudit } from './browseAudit.ts';
+import type { BrowseSettings } from './browseSettings.ts';
+import type { ExtensionBridge } from './extension/extensionBridge.ts';
+import {
+  type ExtensionRun,
+  listOpenTabs,
+  openExtensionRun,
+  type RunBounds,
+} from './extension/extensionRun.ts';
+import { executeAction } from './guards/executeAction.ts';
+import {
+  BROWSE_DEFAULT_CAPS,
+  BROWSE_THINKING_LEVEL,
+  BROWSE_VIEWPORT,
+  type BrowseRunResult,
+  emptyRunResult,
+} from './loop/browseRun.ts';
+import { createInteractions, type CreateInteraction } from './loop/interactions.ts';
+import { runBrowseLoop } from './loop/runBrowseLoop.ts';
+import { unlessAborted } from './loop/unlessAborted.ts';
+import { offeredTabs } from './openTabs.ts';
+import { browseToolResult } from './resultText.ts';
+import { createSiteConsent, type SiteConsent } from './siteConsent.ts';
+import { hostOf, toolKeyForHost } from './sites.ts';
+
+/** What a browse works with; each is asked for when a run begins. */
+export interface BrowseDeps {
+  /** Empty when there is none. */
+  readonly googleApiKey: () => string;
+  readonly settings: () => BrowseSettings;
+  /** Keeps a site that the engineer always allows. */
+  readonly allowAlways: (host: string) => unknown;
+  readonly bundleModels?: (() => BundleModels | undefined) | undefined;
+  /** Where the record of each run is kept. */
+  readonly auditDir?: string | undefined;
+  readonly windowBounds?: (() => RunBounds) | undefined;
+  readonly telemetry?: TelemetrySink | undefined;
+  /** The answer that asks. */
+  readonly parentRunId?: string | undefined;
+  /** True once nobody waits for the answer any more. */
+  readonly isCancelled?: (() => boolean) | undefined;
+  /** What the answer may still take: nobody gets one that comes too late. */
+  readonly msLeft?: (() => number) | undefined;
+  readonly timezone?: string | undefined;
+  readonly model?: string | undefined;
+  /** In place of the vendor's own interface. */
+  readonly create?: CreateInteraction | undefined;
+  /** In place of opening the run as it is. */
+  readonly openRun?: typeof openExtensionRun | undefined;
+}
+
+/** After the first page has come, until the model looks at it. */
+const START_SETTLE_MS = 4_000;
+const CANCEL_POLL_MS = 250;
+/** For the last turn of a browse, and for the answer to be made of it. */
+const ANSWER_MS = 90_000;
+
+/** One run, from opening its window to its record. Never rejects. */
+export async function browseOnce(
+  bridge: ExtensionBridge,
+  question: string,
+  url: string | undefined,
+  deps: BrowseDeps,
+): Promise<ToolResult> {
+  const random = Math.random().toString(36).slice(2, 8);
+  const runId = `browse-${Date.now().toString(36)}-${random}`;
+  const model = deps.model ?? resolveBrowseModel(process.env, deps.bundleModels?.());
+  const { auditDir, msLeft = () => Infinity } = deps;
+  const audit = auditDir === undefined ? undefined : await startBrowseAudit(auditDir, runId);
+  const allowedHosts = [...deps.settings().allowedHosts];
+  const openTabs = offeredTabs(await listOpenTabs(bridge), allowedHosts);
+
+  const stop = new AbortController();
+  const poll = setInterval(() => {
+    if (deps.isCancelled?.() || deps.settings().mode === 'off') stop.abort();
+  }, CANCEL_POLL_MS);
+  let lastHost = hostOf(url);
+  let sitePrompts: SiteConsent['prompts'] = { once: 0, always: 0, deny: 0, blocked: 0 };
+  let isLost = false;
+
+  const runInBrowser = async (run: ExtensionRun): Promise<BrowseRunResult> => {
+    const { driver, askSite, takeBlockedUrl } = run;
+    void run.ended.then((reason) => {
+      isLost = reason === 'extensionGone';
+      stop.abort();
+    });
+    const consent = createSiteConsent({ allowedHosts, askSite, allowAlways: deps.allowAlways });
+    sitePrompts = consent.prompts;
+    if (url !== undefined) {
+      await unlessAborted(stop.signal, () => openStart(url, run, consent, allowedHosts));
+    }
+    const timezone = deps.timezone ?? Intl.DateTimeFormat().resolvedOptions().timeZone;
+    const date = { day: 'numeric', month: 'long', year: 'numeric' } as const;
+    return await runBrowseLoop({
+      model,
+      question,
+      today: new Date().toLocaleDateString('en-GB', { ...date, timeZone: timezone }),
+      timezone,
+      allowedHosts,
+      caps: { maxWallMs: Math.min(BROWSE_DEFAULT_CAPS.maxWallMs, msLeft() - ANSWER_MS) },
+      driver,
+      create: deps.create ?? createInteractions(deps.googleApiKey()),
+      signal: stop.signal,
+      requestHost: consent.allows,
+      takeBlockedUrl,
+      openTabs,
+      async onStep(step) {
+        lastHost = hostOf(step.url) ?? lastHost;
+        await audit?.addStep(step);
+      },
+    });
+  };
+
+  let result = emptyRunResult();
+  let failed = '';
+  try {
+    const { windowBounds, openRun = openExtensionRun } = deps;
+    const page = { startUrl: 'about:blank', ...BROWSE_VIEWPORT, bounds: windowBounds?.() };
+    const run = await openRun(bridge, { ...page, allowedHosts });
+    try {
+      result = await runInBrowser(run);
+    } finally {
+      await run.close();
+    }
+  } catch (error) {
+    result.outcome = stop.signal.aborted ? 'cancelled' : 'api_error';
+    failed = cutText(errorText(error), 160);
+  } finally {
+    clearInterval(poll);
+  }
+  // Nobody has stopped it: the browser has gone.
+  if (isLost && result.outcome === 'cancelled') result.outcome = 'api_error';
+
+  const { outcome, text, error, costUsd, pageText, parsed } = result;
+  const told = { question, outcome, text, failed, error, costUsd, pageText };
+  await audit?.finish({ url, openTabs, lastHost: lastHost ?? null, sitePrompts, ...told });
+  void deps.telemetry?.emit({
+    kind: 'browse_run',
+    runId,
+    parentRunId: deps.parentRunId,
+    toolKey: toolKeyForHost(lastHost),
+    model,
+    thinkingLevel: BROWSE_THINKING_LEVEL,
+    steps: result.steps,
+    actionsByName: result.actionsByName,
+    blocksByReason: result.blocksByReason,
+    retriesByKind: result.retriesByKind,
+    outcome,
+    confidence: parsed.confidence,
+    wallMs: result.wallMs,
+    inputTokens: result.inputTokens,
+    outputTokens: result.outputTokens,
+    costUsd,
+    answerChars: parsed.answer.length,
+    pageTextChars: pageText?.length,
+    sitePrompts,
+  });
+  return browseToolResult(result, lastHost);
+}
+
+/** Opens the page to start from, as far as the guards and the engineer allow it. */
+async function openStart(
+  url: string,
+  { driver, takeBlockedUrl }: ExtensionRun,
+  { allows }: SiteConsent,
+  allowedHosts: readonly string[],
+): Promise<void> {
+  const options = { ...BROWSE_VIEWPORT, allowedHosts, requestHost: allows };
+  // It may lead on to other sites, to sign in for instance.
+  for (let next: string | undefined = url; next !== undefined; next = takeBlockedUrl()) {
+    const { outcome } = await executeAction(driver, 'navigate', { url: next }, options);
+    if (outcome !== 'ok') return;
+    await driver.wait(START_SETTLE_MS);
+  }
+}
