@@ -4,7 +4,7 @@ import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.j
 
 import type { BrowserDriver } from './browserDriver.ts';
 import { GUARD_WORLD } from './guardWorld.ts';
-import { keyDef, keysOf, MAC_COMMANDS, MOD_BITS, pressableKey } from './keys.ts';
+import { keyEventsOf } from './keys.ts';
 
 /** All that the driver ever sends. The extension relays nothing else. */
 export type DriverCommand =
@@ -94,6 +94,10 @@ export function cdpDriver(
     await navigate(() => send('Page.navigateToHistoryEntry', { entryId: entry.id }));
   };
 
+  const press = async (chord: string): Promise<void> => {
+    for (const event of keyEventsOf(chord)) await send('Input.dispatchKeyEvent', event);
+  };
+
   return {
     evaluate,
     async click(x, y, count) {
@@ -112,15 +116,11 @@ export function cdpDriver(
     },
     async type(text) {
       for (const character of text) {
-        const { key, code, keyCode } = keyDef(character);
-        const about = { key, code, windowsVirtualKeyCode: keyCode };
-        const inserted = { text: character, unmodifiedText: character };
-        await send('Input.dispatchKeyEvent', { type: 'keyDown', ...about, ...inserted });
-        await send('Input.dispatchKeyEvent', { type: 'keyUp', ...about });
+        await press(character);
         await sleep(KEY_PAUSE_MS);
       }
     },
-    press: (chord) => pressChord(send, chord),
+    press,
     goto: (url) =>
       navigate(async () => {
         const { errorText } = await send('Page.navigate', { url });
@@ -165,45 +165,4 @@ export async function runExpression<Result>(
     throw new Error(failure.exception?.description ?? (failure.text || 'evaluate failed'));
   }
   return result.value as Result;
-}
-
-async function pressChord(send: SendCommand, chord: string): Promise<void> {
-  const names = keysOf(chord).map(pressableKey);
-  const main = keyDef(names.pop()!);
-  const notModifier = names.find((name) => !MOD_BITS.has(name));
-  if (notModifier !== undefined) throw new Error(`${notModifier} can't be held`);
-  const sendKey = (
-    type: 'keyDown' | 'rawKeyDown' | 'keyUp',
-    { key, code, keyCode }: Pick<typeof main, 'key' | 'code' | 'keyCode'>,
-    modifiers: number,
-    more: { text?: string; unmodifiedText?: string; commands?: string[] } = {},
-  ) =>
-    send('Input.dispatchKeyEvent', {
-      type,
-      key,
-      code,
-      windowsVirtualKeyCode: keyCode,
-      modifiers,
-      ...more,
-    });
-
-  let bits = 0;
-  for (const name of names) {
-    bits |= MOD_BITS.get(name)!;
-    await sendKey('rawKeyDown', keyDef(name), bits);
-  }
-  const holds = (name: string) => (bits & MOD_BITS.get(name)!) !== 0;
-  const { text } = main;
-  const command = holds('Meta') ? MAC_COMMANDS[main.key.toLowerCase()] : undefined;
-  const commands = command === undefined ? {} : { commands: [command] };
-  if (text === undefined || holds('Control') || holds('Meta')) {
-    await sendKey('rawKeyDown', main, bits, commands);
-  } else {
-    await sendKey('keyDown', main, bits, { text, unmodifiedText: text });
-  }
-  await sendKey('keyUp', main, bits);
-  for (const name of names.toReversed()) {
-    bits &= ~MOD_BITS.get(name)!;
-    await sendKey('keyUp', keyDef(name), bits);
-  }
 }

@@ -1,5 +1,9 @@
+import type { Protocol } from 'devtools-protocol';
+
+type KeyEvent = Protocol.Input.DispatchKeyEventRequest;
+
 /** What the browser needs to know of a key in order to act on it. */
-export interface KeyDefinition {
+interface KeyDefinition {
   readonly key: string;
   readonly code: string;
   readonly keyCode: number;
@@ -33,7 +37,7 @@ const KEYS: Readonly<Record<string, KeyDefinition>> = {
 };
 
 /** The protocol's bit of each modifier. */
-export const MOD_BITS: ReadonlyMap<string, number> = new Map([
+const MOD_BITS: ReadonlyMap<string, number> = new Map([
   ['Alt', 1],
   ['Control', 2],
   ['Meta', 4],
@@ -41,9 +45,9 @@ export const MOD_BITS: ReadonlyMap<string, number> = new Map([
 ]);
 
 /** Pressed with Meta, these insert nothing, and the browser must be told what they do. */
-export const MAC_COMMANDS: Readonly<Record<string, string>> = { a: 'selectAll', c: 'copy' };
+const MAC_COMMANDS: Readonly<Record<string, string>> = { a: 'selectAll', c: 'copy' };
 
-export function keyDef(name: string): KeyDefinition {
+function keyDef(name: string): KeyDefinition {
   if (Object.hasOwn(KEYS, name)) return KEYS[name]!;
   const upper = name.toUpperCase();
   const code = /^[A-Z]$/.test(upper) ? `Key${upper}` : /^\d$/.test(name) ? `Digit${name}` : '';
@@ -54,7 +58,7 @@ export function keyDef(name: string): KeyDefinition {
 export const isCharacter = (name: string): boolean => /^.$/su.test(name);
 
 /** A key of the table whatever its letter case, or a single character; anything else is refused. */
-export function pressableKey(name: string): string {
+function pressableKey(name: string): string {
   if (Object.hasOwn(KEYS, name) || isCharacter(name)) return name;
   const known = Object.keys(KEYS).find((each) => each.toLowerCase() === name.toLowerCase());
   if (known === undefined) throw new Error(`There is no key called ${JSON.stringify(name)}`);
@@ -69,4 +73,39 @@ export function keysOf(chord: string): string[] {
     .split('+')
     .filter(Boolean);
   return [...modifiers, main];
+}
+
+/** What pressing the chord tells the page, in turn: all keys but the last one are held meanwhile. */
+export function keyEventsOf(chord: string): KeyEvent[] {
+  const held = keysOf(chord).map(pressableKey);
+  const main = keyDef(held.pop()!);
+  const notModifier = held.find((name) => !MOD_BITS.has(name));
+  if (notModifier !== undefined) throw new Error(`${notModifier} can't be held`);
+  const events: KeyEvent[] = [];
+  let modifiers = 0;
+  const add = (
+    type: KeyEvent['type'],
+    { key, code, keyCode }: KeyDefinition,
+    more: Partial<KeyEvent> = {},
+  ): void => {
+    events.push({ type, key, code, windowsVirtualKeyCode: keyCode, modifiers, ...more });
+  };
+
+  for (const name of held) {
+    modifiers |= MOD_BITS.get(name)!;
+    add('rawKeyDown', keyDef(name));
+  }
+  const { text } = main;
+  const command = held.includes('Meta') ? MAC_COMMANDS[main.key.toLowerCase()] : undefined;
+  if (text === undefined || held.includes('Control') || held.includes('Meta')) {
+    add('rawKeyDown', main, command === undefined ? {} : { commands: [command] });
+  } else {
+    add('keyDown', main, { text, unmodifiedText: text });
+  }
+  add('keyUp', main);
+  for (const name of held.toReversed()) {
+    modifiers &= ~MOD_BITS.get(name)!;
+    add('keyUp', keyDef(name));
+  }
+  return events;
 }
