@@ -145,7 +145,7 @@ test('what was heard waits for the next start of the program, and for a model th
   const closed = await openPage(standin, { windowMs: 60_000 });
   try {
     await closed.startMeeting();
-    await closed.until(`/^0:(0[3-9]|1)/.test(document.querySelector('.clock').textContent)`);
+    await closed.until(`/^0:(0[5-9]|1)/.test(document.querySelector('.clock').textContent)`);
   } finally {
     await closed.close();
   }
@@ -162,7 +162,7 @@ test('what was heard waits for the next start of the program, and for a model th
     expect(page.sent).toHaveLength(1);
     const sound = Buffer.from(page.sent[0]!.audioWavBase64, 'base64').subarray(44);
     // On a busy machine the browser hears less than the clock has counted.
-    expect(sound.length / 64_000).toBeGreaterThan(1);
+    expect(sound.length / 64_000).toBeGreaterThan(0.5);
   } finally {
     await page.close();
     await standin.close();

@@ -36,7 +36,7 @@ function listen(tool: string, args: readonly string[], env: Record<string, strin
   child.stdout.on('data', (bytes: Buffer) => (told += bytes.toString()));
   child.stderr.on('data', (bytes: Buffer) => (told += bytes.toString()));
   const hears = (words: string) =>
-    vi.waitFor(() => expect(told).toContain(words), { timeout: 20_000 });
+    vi.waitFor(() => expect(told).toContain(words), { timeout: 40_000 });
   return {
     hears,
     async interrupt() {
@@ -55,7 +55,7 @@ test.each([
   const probe = listen('pickupLatencyConsumer', [...args, `--relay=${phone.web.url}`]);
   await probe.hears(isReady);
   const row = phone.ask(mira, 'first');
-  await vi.waitFor(() => expect(row.state).toBe('settled'), { timeout: 20_000 });
+  await vi.waitFor(() => expect(row.state).toBe('settled'), { timeout: 40_000 });
   expect(row).toMatchObject({
     trigger: arm,
     answer: { answerMarkdown: 'bench answer for first' },

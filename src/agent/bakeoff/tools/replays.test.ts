@@ -224,7 +224,7 @@ test('each window of a reference run becomes a pair with its own verdict', async
 test('a live session hears the meeting at its pace and is scored by the moments that matter', async () => {
   const args = `--corpus ${BUNDLE}`;
   const { oracleJson, transcriptJson } = corpusPaths(BUNDLE, root);
-  const play = () => run('runReplay', `${args} --approach fused --speed 60`);
+  const play = () => run('runReplay', `${args} --approach fused --speed 20`);
   expect(await play()).toMatchObject({ code: 1, stderr: expect.stringContaining('runOracle') });
   expect(await run('runOracle', args)).toMatchObject({
     code: 1,
