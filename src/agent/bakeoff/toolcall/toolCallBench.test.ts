@@ -47,7 +47,7 @@ beforeEach(() => models.local.reset());
 
 async function run(args: string, out: string) {
   const told = await runTool(
-    '../toolcall/runToolCallBench',
+    'runToolCallBench',
     `--base ${models.local.url}/v1 --out ${out} ${args}`,
     {},
   );

@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 
+import { wavSeconds } from '../../asr/audio/wav.ts';
 import { renderPriorTranscriptTail } from '../../asr/context/priorTranscript.ts';
 import { accumulateSpeakerVocab, EMPTY_SPEAKER_VOCAB } from '../../asr/context/speakerVocab.ts';
 import { EMPTY_DETECT } from '../../asr/perception/detectVerdict.ts';
@@ -84,9 +85,7 @@ It takes a Google key in GOOGLE_API_KEY, or a running llama-server.`,
     const audio = await readWav(corpus, root);
     const frames = await readFramesIndex(corpus, root);
     const windows = sliceStereoWindows(audio, windowMs);
-    const durationMs = Math.round(
-      (audio.samples.length / audio.channels / audio.sampleRate) * 1000,
-    );
+    const durationMs = Math.round(wavSeconds(audio) * 1000);
     console.log(
       `[fused-replay] ${corpus}: ${windows.length} × ${windowMs}ms windows (${(durationMs / 60_000).toFixed(1)} min, ${frames.length} frames) · backend=${backend} · model=${model}${selfName ? ` · self=${selfName}` : ''}`,
     );

@@ -6,7 +6,7 @@ import { resolveAsrModel } from '../../asr/services/asrSettings.ts';
 import type { AsrUtterance } from '../../asr/types.ts';
 import type { CaptureDumpRow } from '../../asr/window/dumpRow.ts';
 import { openDump } from '../recordings/captureDumpReader.ts';
-import { readNumber, runCommand } from '../toolkit/commandLine.ts';
+import { readCount, runCommand } from '../toolkit/commandLine.ts';
 import { googleKey } from '../toolkit/toolKeys.ts';
 import { googleReplay } from '../windowReplay/replayWindow.ts';
 import { isNamedLabel } from '../windowReplay/speakerLabels.ts';
@@ -41,7 +41,7 @@ sound and picture. Each window is paid for; it takes a Google key in GOOGLE_API_
       throw new Error(`--prompt must be v1 or v2 (got ${prompt})`);
     }
     const model = more.model || resolveAsrModel(process.env);
-    const limit = readNumber(more.limit) || Infinity;
+    const limit = readCount(more.limit, '--limit', 0) || Infinity;
     const dump = openDump(path);
     console.log(`(deduped ${dump.lines} raw/final rows → ${dump.windows.length} windows)`);
     console.log(

@@ -2,13 +2,14 @@ import { openDatabase } from '../../../memory/database.ts';
 import { resolveAsrModel } from '../../asr/services/asrSettings.ts';
 import { openDump } from '../recordings/captureDumpReader.ts';
 import { assertKnownMeeting, assertRecordedThen, findMemory } from '../sources/memoryTarget.ts';
-import { readNumber, runCommand } from '../toolkit/commandLine.ts';
+import { readCount, runCommand } from '../toolkit/commandLine.ts';
 import { openPaidReplies } from '../toolkit/paidReplies.ts';
 import { googleKey } from '../toolkit/toolKeys.ts';
 import { countSpeakers } from '../windowReplay/fusedReport.ts';
 import { ingestReplay } from '../windowReplay/ingestReplay.ts';
-import { isNamed, replayDump, type ReplayedDump } from '../windowReplay/replayDump.ts';
+import { replayDump, type ReplayedDump } from '../windowReplay/replayDump.ts';
 import { googleReplay } from '../windowReplay/replayWindow.ts';
+import { isNamed } from '../windowReplay/speakerLabels.ts';
 
 const RULE = '='.repeat(72);
 /** Below that the new names would be no better than the old ones. */
@@ -41,7 +42,7 @@ It takes a Google key in GOOGLE_API_KEY.`,
     const target = isDry ? undefined : findMemory(dbPath, user);
     if (target) assertKnownMeeting(target, meeting);
     const model = more.model || resolveAsrModel(process.env);
-    const limit = Math.max(0, readNumber(more.limit) ?? 0) || Infinity;
+    const limit = readCount(more.limit, '--limit', 0) || Infinity;
 
     const dump = openDump(path);
     console.log(`(deduped ${dump.lines} raw/final rows → ${dump.windows.length} windows)`);

@@ -18,7 +18,7 @@ import {
 } from '../../asr/nameResolution/resolveSpeakerNames.ts';
 import type { AsrUtterance } from '../../asr/types.ts';
 import { openDump } from '../recordings/captureDumpReader.ts';
-import { readNumber, runCommand } from '../toolkit/commandLine.ts';
+import { readCount, runCommand } from '../toolkit/commandLine.ts';
 
 await runCommand({
   path: import.meta.filename,
@@ -44,9 +44,9 @@ await runCommand({
       const { frameJpegBase64, geminiUtterances = [] } = dump.read(window);
       return Boolean(frameJpegBase64) && distinctAnonymousLabels(geminiUtterances).length > 0;
     });
-    const limit = readNumber(more.limit) ?? 0;
-    const replayed = limit > 0 ? resolvable.slice(0, limit) : resolvable;
-    const limited = limit > 0 ? ` — replaying first ${replayed.length}` : '';
+    const limit = readCount(more.limit, '--limit', 0) || Infinity;
+    const replayed = resolvable.slice(0, limit);
+    const limited = limit < Infinity ? ` — replaying first ${replayed.length}` : '';
     console.log(
       `[name-resolve] ${basename(path)}: ${windows.length} windows, ${resolvable.length} resolvable (frame + anon speaker)${limited} · model=${model ?? DEFAULT_RESOLVE_MODEL}`,
     );

@@ -1,3 +1,4 @@
+import { wavSeconds } from '../../asr/audio/wav.ts';
 import { runReplay } from '../pacedReplay/pacedReplay.ts';
 import { registerFused } from '../pacedReplay/sink/registerFused.ts';
 import { createSink } from '../pacedReplay/sink/sinkRegistry.ts';
@@ -46,7 +47,7 @@ the moments that runOracle found. It takes a Google key in GOOGLE_API_KEY.`,
       `[replay] corpus=${id} approach=${approach} speed=${speed}× (${transcript.length} utterances, ${frames.length} frames, ${wav.samples.length} samples)`,
     );
 
-    const totalSeconds = Math.round(wav.samples.length / wav.channels / wav.sampleRate);
+    const totalSeconds = Math.round(wavSeconds(wav));
     let shownMs = 0;
     const { summary, score, runDir, runId } = await runReplay({
       approach,

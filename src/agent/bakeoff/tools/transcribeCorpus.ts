@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs';
 import { MAX_SEND_LONG_EDGE } from '../../../screenVision/screenFrame.ts';
 import { roundTo } from '../../../shared/figures.ts';
 import type { TelemetryEvent } from '../../../shared/telemetry.ts';
+import { wavSeconds } from '../../asr/audio/wav.ts';
 import { resolveAsrModel } from '../../asr/services/asrSettings.ts';
 import type { AsrUtterance } from '../../asr/types.ts';
 import { runAsrWindow } from '../../asr/window/runAsrWindow.ts';
@@ -58,7 +59,7 @@ It takes a Google key in GOOGLE_API_KEY.`,
     const audio = await readWav(corpus, root);
     const frames = await readFramesIndex(corpus, root);
     const windows = sliceStereoWindows(audio, windowMs);
-    const minutes = (audio.samples.length / audio.channels / audio.sampleRate / 60).toFixed(1);
+    const minutes = (wavSeconds(audio) / 60).toFixed(1);
     console.log(
       `[transcribe] ${corpus}: ${windows.length} × ${windowMs}ms windows (${minutes} min, ${frames.length} frames)`,
     );

@@ -2,7 +2,7 @@ import { createFusedCaptureSession } from '../../asr/context/fusedCaptureSession
 import type { AsrUtterance } from '../../asr/types.ts';
 import type { OpenedDump } from '../recordings/captureDumpReader.ts';
 import type { ReplayWindow } from './replayWindow.ts';
-import { isNamedLabel } from './speakerLabels.ts';
+import { isNamed } from './speakerLabels.ts';
 
 export interface ReplayedDump {
   readonly utterances: readonly AsrUtterance[];
@@ -11,11 +11,6 @@ export interface ReplayedDump {
   readonly costUsd: number;
   readonly windows: number;
   readonly erroredWindows: number;
-}
-
-/** "A" is what a service calls a voice that it can't name. */
-export function isNamed(label: string): boolean {
-  return isNamedLabel(label) && !/^[A-Z]$/.test(label.trim());
 }
 
 export interface ReplayDumpOptions {

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 
 import type { PcmAudio } from '../../../../shared/encodeWav.ts';
-import { frameCount } from '../../../asr/audio/wav.ts';
+import { wavSeconds } from '../../../asr/audio/wav.ts';
 import { MIN_PRIOR_SPAN_SECONDS } from '../../../asr/perception/nameHedge.ts';
 import { extractChannel } from '../../../asr/perception/windowVoices.ts';
 import { runCommand } from '../../../bakeoff/toolkit/commandLine.ts';
@@ -41,7 +41,7 @@ counted as votes. It replays the reference recording and writes model_majority.j
     assertWritableFolder(out);
     const reps = [...new Set(lines.map(({ rep }) => rep))].toSorted((a, b) => a - b);
     const windows = new Set(lines.map(({ k }) => k)).size;
-    const seconds = frameCount(audio) / audio.sampleRate;
+    const seconds = wavSeconds(audio);
     console.log(`# model-majority pre-flight — ${shortId(referenceBundle)}
 # utterances ${lines.length} (reps ${reps.join(',')}), windows ${windows}, gold segs ${gold.length}
 # audio ${seconds.toFixed(1)}s @${audio.sampleRate}Hz x${audio.channels}, far=ch${FAR}

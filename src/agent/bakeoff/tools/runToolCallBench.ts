@@ -3,20 +3,21 @@ import { join } from 'node:path';
 import { makeBelt } from '../../run/belt.ts';
 import { KELVO_TOOLS } from '../../tools/registry.ts';
 import { shortToolName, TOOL_NAME_PREFIX } from '../../tools/toolTypes.ts';
-import { readCount, runCommand } from '../toolkit/commandLine.ts';
-import { newReportFile } from '../toolkit/reportFile.ts';
-import { askModel } from './askModel.ts';
+import { askModel } from '../toolcall/askModel.ts';
 import {
   createFakeConfluence,
   createFakeJira,
   FIXTURE_CREDS,
   type FixtureCallLog,
   loadWorld,
-} from './fakeConnectors.ts';
-import { loadProfile, readQuestions } from './fixtureQuestions.ts';
-import { renderScore, scoreToolCalls, type ToolCallScore } from './scoreToolCalls.ts';
+} from '../toolcall/fakeConnectors.ts';
+import { loadProfile, readQuestions } from '../toolcall/fixtureQuestions.ts';
+import { renderScore, scoreToolCalls, type ToolCallScore } from '../toolcall/scoreToolCalls.ts';
+import { readCount, runCommand } from '../toolkit/commandLine.ts';
+import { newReportFile } from '../toolkit/reportFile.ts';
 
 const BENCH_TOOLS = ['search_jira', 'get_jira_ticket', 'search_confluence', 'get_confluence_page'];
+const RESULTS = join(import.meta.dirname, '../toolcall/results');
 const CREDENTIALS = JSON.stringify(FIXTURE_CREDS);
 
 await runCommand({
@@ -31,12 +32,12 @@ wiki, with Kelvo's own tools, and counts turns, calls in one turn and what was i
     maxTurns: { value: 'NUMBER', isNumber: true, help: 'the most turns of an answer (12)' },
     only: { value: 'ID', help: 'only this question' },
     rep: { value: 'TAG', help: 'which repetition this is' },
-    out: { value: 'FOLDER', help: 'where the results go (results, beside this tool)' },
+    out: { value: 'FOLDER', help: 'where the results go (toolcall/results, beside the tools)' },
   },
   // It may take an hour.
   isPaid: true,
   failure: '[toolcall] failed:',
-  async run({ maxTurns, only, rep, out = join(import.meta.dirname, 'results'), ...more }) {
+  async run({ maxTurns, only, rep, out = RESULTS, ...more }) {
     const { base = 'http://127.0.0.1:8080/v1', model = 'local', profile = 'shipped' } = more;
     const label = `${more.label ?? 'unlabelled'}_${profile}`;
     const usualCap = readCount(maxTurns, '--maxTurns') ?? 12;
