@@ -1,3 +1,4 @@
+import { cutText } from '../../shared/text.ts';
 import { type FetchFn, withinHost } from '../../shared/withinHost.ts';
 
 /** How many words in a row are a quotation: a model's name has up to seven. */
@@ -5,6 +6,8 @@ const PASSAGE = 8;
 
 /** A word, or an escape sequence, which may stand right before one. */
 const PIECE = /\\+(?:u[\da-f]{4}|.)|[\p{L}\p{N}]+/giu;
+/** Much more than is ever shown of one. */
+const MAX_REFUSAL = 50_000;
 const MEDIA = /[A-Za-z0-9+/]{1000,}/g;
 
 /**
@@ -16,7 +19,8 @@ export function discreetFetch(fetchFn: FetchFn): FetchFn {
     const reply = await fetchFn(address, init);
     const { ok, status, headers } = reply;
     if (ok || !reply.body) return reply;
-    const told = maskPassages(await reply.text(), textOf(init?.body));
+    const refusal = cutText(await reply.text(), MAX_REFUSAL);
+    const told = maskPassages(refusal, textOf(init?.body));
     return new Response(told, { status, headers });
   });
 }
@@ -28,12 +32,19 @@ function textOf(body: unknown): string {
 }
 
 function maskPassages(text: string, sent: string): string {
-  const said = new Set(passagesOf(sent.replace(MEDIA, '')));
+  const words = wordsIn(text);
+  const heard = new Set(words);
+  const said = new Set<string>();
+  let run: string[] = [];
+  for (const word of wordsIn(sent.replace(MEDIA, ''))) {
+    run = heard.has(word) ? [...run.slice(1 - PASSAGE), word] : [];
+    if (run.length === PASSAGE) said.add(run.join(' '));
+  }
   const quoted = new Set<number>();
-  passagesOf(text).forEach((passage, first) => {
-    if (!said.has(passage)) return;
+  for (let first = 0; first + PASSAGE <= words.length; first += 1) {
+    if (!said.has(words.slice(first, first + PASSAGE).join(' '))) continue;
     for (let word = first; word < first + PASSAGE; word += 1) quoted.add(word);
-  });
+  }
   let word = -1;
   return text
     .replace(PIECE, (piece) => {
@@ -44,12 +55,5 @@ function maskPassages(text: string, sent: string): string {
     .replace(/\*{3}(?:[ ,.]+\*{3})+/g, '***');
 }
 
-/** Every so many words in a row, by the place of the first one. */
-function passagesOf(text: string): string[] {
-  const words = (text.match(PIECE) ?? []).filter(isWord);
-  return words
-    .slice(0, 1 - PASSAGE)
-    .map((_word, first) => words.slice(first, first + PASSAGE).join(' '));
-}
-
+const wordsIn = (text: string): string[] => (text.match(PIECE) ?? []).filter(isWord);
 const isWord = (piece: string): boolean => !piece.startsWith('\\');
