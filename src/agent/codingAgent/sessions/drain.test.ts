@@ -1,5 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 
+import { newTestFolder } from '../../../shared/testFolder.ts';
+import { newTestRepository } from '../../../shared/testRepository.ts';
 import type { CodingAgentEvent } from '../relayContract.ts';
 import { setUpSessions } from './testSetUp.ts';
 
@@ -51,6 +53,19 @@ test('the phone asks, changes its mind, starts and follows a session', async () 
     type: 'confirm',
     data: { problem: "Couldn't start: That confirm card has expired. Ask again." },
   });
+});
+
+test('the phone is told in one line why a session can’t start', async () => {
+  const repository = await newTestRepository();
+  const { relay, drain, posted, store } = await setUpSessions({ repository });
+  const problemOfStart = async (): Promise<unknown> => {
+    relay.rows = [row('start', { request: 'Fix it', target: 'QPX' }), tap('start')];
+    await drain();
+    return posted.at(-1)?.data['problem'];
+  };
+  expect(await problemOfStart()).toMatch(/^Couldn't start: \S+ has no commit yet to start from\.$/);
+  await store.setRepo('QPX', newTestFolder());
+  expect(await problemOfStart()).toMatch(/^Couldn't start: fatal: not a git repository/);
 });
 
 test('a row is taken once, though the relay hands it out again', async () => {

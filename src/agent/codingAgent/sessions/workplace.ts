@@ -1,7 +1,7 @@
 /** The folders in which sessions work: worktrees of the engineer's repositories, and new projects. */
 import { existsSync } from 'node:fs';
 import { mkdir, rm } from 'node:fs/promises';
-import { dirname, join, resolve, sep } from 'node:path';
+import { basename, dirname, join, resolve, sep } from 'node:path';
 
 import type { CodingDraft, CodingSessionRecord } from '../codingSession.ts';
 import { nodeExec } from '../safeGit.ts';
@@ -63,11 +63,14 @@ export async function makeWorkplace(
   }
   const branch = `kelvo/${worktreeName}`;
   try {
-    await git(repoPath, 'worktree', 'add', '-b', branch, worktreePath, 'HEAD');
+    // Quietly: of git's words the phone shows the first line, which would tell what it was doing.
+    await git(repoPath, 'worktree', 'add', '-q', '-b', branch, worktreePath, 'HEAD');
   } catch (error) {
     await removeWorktree(workspace, repoPath, worktreePath);
     // Not by force: whatever has commits of its own isn't this one's.
     await git(repoPath, 'branch', '-d', branch).catch(() => undefined);
+    const newest = await git(repoPath, 'rev-list', '-n', '1', '--all').catch(() => undefined);
+    if (newest === '') throw new Error(`${basename(repoPath)} has no commit yet to start from.`);
     throw error;
   }
   return { worktreeName, worktreePath, branch };

@@ -85,7 +85,11 @@ function rowView(row: CodingAgentEvent, all: readonly CodingAgentEvent[]): Child
     taskButton(label, () => respondToCoding(id, words));
   switch (type) {
     case 'start':
-      return [el('p', {}, el('strong', {}, text('request')))];
+      return [
+        el('p', {}, el('strong', {}, text('request'))),
+        row === all.at(-1) &&
+          quiet('waiting for your desktop, where the coding agent has to be on'),
+      ];
     case 'reply':
       return [el('p', {}, el('strong', {}, text('text')))];
     case 'confirm': {
