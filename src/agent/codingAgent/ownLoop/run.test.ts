@@ -125,6 +125,16 @@ test('a stop ends a command, a question and an approval at once, and no other mo
   expect(await done).toMatchObject({ status: 'stopped', modelTurns: 0, lastSeq: 0 });
 });
 
+test('what a command changed is on record though the model fails right after it', async () => {
+  const fail = () => {
+    throw new Error('429 Your credits are depleted.');
+  };
+  expect(await run([bash('echo b > b.txt'), fail], {}).done).toMatchObject({
+    status: 'failed',
+    events: [{ type: 'command' }, { type: 'diff_block', file: 'b.txt' }],
+  });
+});
+
 test('the engineer may take longer than the run has', async () => {
   const { done } = run([calls(['ask_zarn', { question: 'Which?' }]), says('Done.')], {
     hardTimeoutMs: 3_000,

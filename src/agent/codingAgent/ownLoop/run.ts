@@ -144,11 +144,11 @@ function guardModel(
         if (stop.aborted) throw new StoppedError();
         turns += 1;
         try {
-          // The last turn is recorded to its end while the model thinks.
-          const [response] = await Promise.all([
-            capped.client.models.generateContent(request),
-            onCall(),
-          ]);
+          // The last turn is recorded to its end while the model thinks, also when that fails.
+          const recorded = onCall();
+          const response = await capped.client.models
+            .generateContent(request)
+            .finally(() => recorded);
           onCost?.(capped.spentUsd());
           if (stop.aborted) throw new StoppedError();
           const prose = response.text?.trim();
