@@ -125,7 +125,16 @@ export function startLiveRun(
           return taken;
         },
       });
-      return await run.done;
+      const outcome = await run.done;
+      let { lastSeq } = outcome;
+      if (outcome.status !== 'finished' && !isStopped) {
+        // The next run finds among the steps what this one hasn't read.
+        for (const text of words.splice(0)) {
+          lastSeq += 1;
+          record({ type: 'input', text, seq: lastSeq, at: new Date().toISOString() });
+        }
+      }
+      return { ...outcome, lastSeq };
     } catch (error) {
       return { ...ended, status: 'failed', detail: errorText(error) };
     }

@@ -241,6 +241,21 @@ test('words that come too late for a run begin the next one, which knows what wa
   expect(next.runs).toHaveLength(1);
 });
 
+test('words that a failed run has not read are known to the next one', async () => {
+  const { start, sessions, run, until, runs } = await setUpSessions();
+  const first = await start();
+  first.onEvent(step(2, 'I begin.'));
+  sessions.input('s1', 'And the header', 'desk');
+  first.end({ status: 'failed', detail: 'The model is overloaded.', lastSeq: 2 });
+  await until(() => !sessions.isActive());
+  expect(runs).toHaveLength(1);
+  await sessions.resume('s1');
+  expect(await run(1)).toMatchObject({
+    startSeq: 3,
+    resume: { log: '🗣 Fix the footer\n💬 I begin.\n🗣 And the header' },
+  });
+});
+
 test('a session that is handed off or deleted ends its run without a word', async () => {
   const { start, sessions, store, told, until, repository, workspace, runs } =
     await setUpSessions();
