@@ -298,8 +298,13 @@ test('a microphone that goes gives way to the next one, and an ended share can b
     const [microphone, share] = ['heard[0]', 'heard[1]'];
     await page.evaluate(`lose(${microphone})`);
     await page.until(`heard.length === 3 && ${levels} === 'true,true'`);
+    await page.evaluate(`location.hash = 'meetings'`);
+    await page.until(`document.querySelector('.meetings').checkVisibility()`);
     await page.evaluate(`lose(${share})`);
     await page.until(`${levels} === 'false,true'`);
+    await page.until(
+      `document.querySelector('.toasts')?.innerText.startsWith('The others are not')`,
+    );
     await page.evaluate(`document.querySelector('.troubles button').click()`);
     await page.until(`${levels} === 'true,true' && !document.querySelector('.troubles > div')`);
   } finally {

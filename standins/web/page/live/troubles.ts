@@ -1,6 +1,6 @@
 import type { PlaceContext } from '../place.ts';
 import type { Meeting } from '../transcripts.ts';
-import { type Child, el, note, taskButton } from '../ui.ts';
+import { type Child, el, note, taskButton, toast } from '../ui.ts';
 import { keyTrouble } from './listeningKey.ts';
 
 type Kind = 'key' | 'farEnd' | 'microphone' | 'waiting' | 'memory';
@@ -28,7 +28,10 @@ export function createTroubles(context: PlaceContext): Troubles {
       el('div', { className: 'row' }, ...actions),
     );
     lines.set(kind, line);
-    if (!line.isConnected) element.append(line);
+    if (line.isConnected) return;
+    element.append(line);
+    // Whoever has another place open would learn of it after the meeting.
+    if (!line.checkVisibility()) toast(`${title} ${detail}`, 'error');
   };
   const end = (kind: Kind): void => {
     lines.get(kind)?.remove();
