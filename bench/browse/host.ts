@@ -10,6 +10,8 @@ import {
   NativeDecoder,
   readMessage,
 } from '../../src/agent/browse/extension/framing.ts';
+import { SOCKET_VARIABLE } from '../../src/agent/browse/host/hostProcess.ts';
+import { NATIVE_HOST_FLAG } from '../../src/agent/browse/nativeHostLaunch.ts';
 import { asRecord } from '../../src/shared/input.ts';
 import type { Report } from '../report.ts';
 
@@ -22,7 +24,7 @@ const SCREENSHOT_BYTES = 400_000;
 /** The same greeting from as little as Node can do it with. */
 const BARE = `
 import { connect } from 'node:net';
-connect(process.env.KELVO_BROWSE_SOCKET).write(${JSON.stringify(`${JSON.stringify(HELLO)}\n`)});`;
+connect(process.env.${SOCKET_VARIABLE}).write(${JSON.stringify(`${JSON.stringify(HELLO)}\n`)});`;
 
 /** The process that the browser starts in order to reach the program. */
 export async function benchHost(report: Report): Promise<void> {
@@ -31,9 +33,9 @@ export async function benchHost(report: Report): Promise<void> {
   const bridge = await startExtensionBridge(socketPath);
   await Promise.all([buildProgram(join(work, 'program')), writeFile(join(work, 'bare.mjs'), BARE)]);
   const start = (script: string): ChildProcess =>
-    spawn(process.execPath, [join(work, script), '--kelvo-native-host'], {
+    spawn(process.execPath, [join(work, script), NATIVE_HOST_FLAG], {
       stdio: ['pipe', 'pipe', 'inherit'],
-      env: { ...process.env, KELVO_BROWSE_SOCKET: socketPath },
+      env: { ...process.env, [SOCKET_VARIABLE]: socketPath },
     });
   const end = async (child: ChildProcess): Promise<void> => {
     const gone = new Promise<void>((resolve) => {

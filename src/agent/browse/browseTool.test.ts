@@ -5,13 +5,14 @@ import { expect, test, vi } from 'vitest';
 
 import { newTestFolder } from '../../shared/testFolder.ts';
 import { pruneBrowseAudit } from './browseAudit.ts';
-import { browseToolDescription, browseWindowBounds } from './browseTexts.ts';
 import { browseUnavailableReason, type BrowseToolDeps } from './browseTool.ts';
+import { browseWindowBounds } from './browseWindow.ts';
 import type { ExtensionBridge } from './extension/extensionBridge.ts';
 import { emptyRunResult } from './loop/browseRun.ts';
 import { offeredTabs } from './openTabs.ts';
 import { browseToolResult, formatPageText } from './resultText.ts';
 import { createSiteConsent } from './siteConsent.ts';
+import { browseToolDescription } from './toolDescription.ts';
 
 test.each([
   ['read', true, 'key', undefined],

@@ -2,8 +2,8 @@ import { join } from 'node:path';
 
 import { pruneBrowseAudit } from '../../agent/browse/browseAudit.ts';
 import { createDefaultBrowseSettings } from '../../agent/browse/browseSettings.ts';
-import { browseWindowBounds } from '../../agent/browse/browseTexts.ts';
 import type { BrowseToolDeps } from '../../agent/browse/browseTool.ts';
+import { browseWindowBounds } from '../../agent/browse/browseWindow.ts';
 import { registerBrowseSettingsIpc } from '../../agent/browse/channels.ts';
 import type { ExtensionBridge } from '../../agent/browse/extension/extensionBridge.ts';
 import { openInChrome } from '../../agent/browse/host/engineersBrowser.ts';

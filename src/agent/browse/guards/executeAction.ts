@@ -84,51 +84,62 @@ export async function executeAction(
     const note = `safety_decision ${decision}: ${explanation}`;
     return { outcome: 'declined', reason: 'safety_decision', note };
   }
-  switch (name) {
-    case 'navigate':
-      return await navigate(driver, textField(args, 'url') ?? '', options);
-    case 'click':
-      return await click(driver, name, 1, pointOf(args, options), options);
-    case 'double_click':
-      return await click(driver, name, 2, pointOf(args, options), options);
-    case 'triple_click':
-      return await click(driver, name, 3, pointOf(args, options), options);
-    case 'type':
-      return await type(driver, textField(args, 'text') ?? '', args['press_enter'] === true);
-    case 'press_key':
-      return await press(driver, textField(args, 'key') ?? '');
-    case 'hotkey': {
-      const keys = textsOf(args['keys']).flatMap(keysOf);
-      const chord = keys.join('+');
-      if (!hotkeyAllowed(keys)) return blocked('hotkey', `hotkey not allowed: ${chord}`);
-      await driver.press(chord);
-      return OK;
-    }
-    case 'scroll':
-      return await scroll(driver, args, options);
-    case 'move': {
-      const { x, y } = pointOf(args, options);
-      await cursor(driver, 'move', { x, y });
-      await driver.move(x, y);
-      return OK;
-    }
-    case 'wait':
-      await driver.wait(
-        Math.min(Math.max(numberIn(args, 'seconds', WAIT_S), 0), MAX_WAIT_S) * 1000,
-      );
-      return OK;
-    case 'go_back':
-      await driver.back().catch(() => undefined);
-      return OK;
-    case 'go_forward':
-      await driver.forward().catch(() => undefined);
-      return OK;
-    case 'take_screenshot':
-      return OK;
-    default:
-      return blocked('action', `action not allowed for a read-only agent: ${name}`);
-  }
+  const act = Object.hasOwn(ACTIONS, name) ? ACTIONS[name] : undefined;
+  if (act) return await act(driver, args, options);
+  return blocked('action', `action not allowed for a read-only agent: ${name}`);
 }
+
+type Action = (
+  driver: BrowserDriver,
+  args: UnknownRecord,
+  options: ActionOptions,
+) => Promise<BrowseActionResult>;
+
+const clickTimes =
+  (name: string, count: number): Action =>
+  (driver, args, options) =>
+    click(driver, name, count, pointOf(args, options), options);
+
+const ACTIONS: Readonly<Record<string, Action>> = {
+  navigate: (driver, args, options) => navigate(driver, textField(args, 'url') ?? '', options),
+  click: clickTimes('click', 1),
+  double_click: clickTimes('double_click', 2),
+  triple_click: clickTimes('triple_click', 3),
+  type: (driver, args) => type(driver, textField(args, 'text') ?? '', args['press_enter'] === true),
+  press_key: (driver, args) => press(driver, textField(args, 'key') ?? ''),
+  async hotkey(driver, args) {
+    const keys = textsOf(args['keys']).flatMap(keysOf);
+    const chord = keys.join('+');
+    if (!hotkeyAllowed(keys)) return blocked('hotkey', `hotkey not allowed: ${chord}`);
+    await driver.press(chord);
+    return OK;
+  },
+  scroll,
+  async move(driver, args, options) {
+    const { x, y } = pointOf(args, options);
+    await cursor(driver, 'move', { x, y });
+    await driver.move(x, y);
+    return OK;
+  },
+  async wait(driver, args) {
+    const seconds = Math.min(Math.max(numberIn(args, 'seconds', WAIT_S), 0), MAX_WAIT_S);
+    await driver.wait(seconds * 1000);
+    return OK;
+  },
+  async go_back(driver) {
+    await driver.back().catch(() => undefined);
+    return OK;
+  },
+  async go_forward(driver) {
+    await driver.forward().catch(() => undefined);
+    return OK;
+  },
+  take_screenshot: async () => OK,
+};
+
+/** Whether it can be counted by name: a model makes up others, which may hold words of a page. */
+export const isActionName = (name: string): boolean =>
+  Object.hasOwn(ACTIONS, name) || name === 'drag_and_drop';
 
 async function navigate(
   driver: BrowserDriver,

@@ -21,23 +21,17 @@ const VIEWS =
 const DATE =
   /^\W*(?:\d[\d\s.,:/-]*|\d{1,2}\.? \p{L}+\.? \d{2,4}|\p{L}+ \d{1,2},? \d{4})(?:\W.*)?$/u;
 
+/** Whether the field is one to find something with. */
+export const isFilter = ({ name, place }: HeldValue): boolean =>
+  FILTERS.test(name) || FILTER_PLACES.test(place);
+
 /** Whether changing the value may change data by itself, with no button to press. */
-export function isSavedAtOnce({
-  kind,
-  name,
-  place,
-  value,
-  isInRow,
-  hasButton,
-}: HeldValue): boolean {
-  if (hasButton || FILTERS.test(name) || FILTER_PLACES.test(place) || ALL.test(value)) return false;
+export function isSavedAtOnce(held: HeldValue): boolean {
+  const { kind, name, place, value, isInRow, hasButton } = held;
+  if (hasButton || isFilter(held) || ALL.test(value)) return false;
   if (isInRow || SETTINGS.test(name) || RECORD_PLACES.test(place)) return true;
   // Filters offer each state to be ticked, a record has one.
   if (kind !== 'tick' && RECORDS.test(name)) return true;
   if (VIEWS.test(name)) return false;
   return kind === 'switch' || (kind === 'text' && value !== '' && !DATE.test(value));
 }
-
-/** Whether the field is one to find something with. */
-export const isFilter = ({ name, place }: HeldValue): boolean =>
-  FILTERS.test(name) || FILTER_PLACES.test(place);

@@ -2,7 +2,7 @@ import { asRecord, textField } from '../../../shared/input.ts';
 import { errorText } from '../../../shared/errors.ts';
 import { cutText } from '../../../shared/text.ts';
 import { hostAllowed } from '../allowedHosts.ts';
-import { type BrowseActionResult, executeAction } from '../guards/executeAction.ts';
+import { type BrowseActionResult, executeAction, isActionName } from '../guards/executeAction.ts';
 import { safetyDecisionAction } from '../guards/verdicts.ts';
 import { BROWSE_VIEWPORT, type BrowseLoopOptions, type BrowseRunResult } from './browseRun.ts';
 import { type ActionCall, type Content, type InputItem, pngImage } from './interactions.ts';
@@ -28,23 +28,6 @@ const SETTLE_MS = 1_200;
 /** Pages can make their address as long as they like, and the model is paid for by its length. */
 const MAX_URL = 2_000;
 const TIME_IS_UP: BrowseActionResult = { outcome: 'error', note: 'not done: the time is up' };
-/** What is counted by its name. A model makes up others, which may hold words of a page. */
-const KNOWN_ACTIONS: ReadonlySet<string> = new Set([
-  'navigate',
-  'click',
-  'double_click',
-  'triple_click',
-  'type',
-  'press_key',
-  'hotkey',
-  'scroll',
-  'move',
-  'wait',
-  'go_back',
-  'go_forward',
-  'take_screenshot',
-  'drag_and_drop',
-]);
 
 export const count = (counts: Record<string, number>, name: string): void => {
   counts[name] = (counts[name] ?? 0) + 1;
@@ -110,7 +93,7 @@ export function createCallRunner(
       const { name, args } = call;
       const isLast = call === calls.at(-1);
       result.steps += 1;
-      count(result.actionsByName, KNOWN_ACTIONS.has(name) ? name : 'other');
+      count(result.actionsByName, isActionName(name) ? name : 'other');
       if (run.msLeft() <= 0 && !isLast) {
         // A look at the page for each of hundreds would take the time to answer, too.
         results.push(resultOf(call, TIME_IS_UP));

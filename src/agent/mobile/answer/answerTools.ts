@@ -1,7 +1,7 @@
 import type { UnknownRecord } from '../../../shared/input.ts';
-import { browseToolDescription } from '../../browse/browseTexts.ts';
 import { browseBusinessToolImpl } from '../../browse/browseTool.ts';
 import { BROWSE_TOOL_NAME } from '../../browse/browseToolName.ts';
+import { browseToolDescription } from '../../browse/toolDescription.ts';
 import { makeBelt } from '../../run/belt.ts';
 import { KELVO_TOOLS } from '../../tools/registry.ts';
 import type { KelvoTool } from '../../tools/toolTypes.ts';

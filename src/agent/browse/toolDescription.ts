@@ -1,5 +1,4 @@
 import type { BrowseSettings } from './browseSettings.ts';
-import type { RunBounds } from './extension/extensionRun.ts';
 
 /** What the answering model reads of the tool, with the sites that are allowed already. */
 export function browseToolDescription({ allowedHosts }: BrowseSettings): string {
@@ -10,24 +9,4 @@ export function browseToolDescription({ allowedHosts }: BrowseSettings): string 
     'It takes 1–4 minutes, so ask ONE precise question per call, self-contained, with dates resolved (e.g. "sessions for 14–20 September 2026 vs 7–13 September 2026").',
     'It cannot change anything. It returns ANSWER / SOURCE / CONFIDENCE; say the source when you use it.',
   ].join(' ');
-}
-
-/** The page of a run and the browser's bar above it. */
-const WINDOW = { width: 1440, height: 990 };
-
-/** In the middle of the screen, where the engineer can watch the run. */
-export function browseWindowBounds(workArea: {
-  readonly x: number;
-  readonly y: number;
-  readonly width: number;
-  readonly height: number;
-}): RunBounds {
-  const width = Math.min(WINDOW.width, workArea.width);
-  const height = Math.min(WINDOW.height, workArea.height);
-  return {
-    left: workArea.x + Math.round((workArea.width - width) / 2),
-    top: workArea.y + Math.round((workArea.height - height) / 2),
-    width,
-    height,
-  };
 }
