@@ -23,8 +23,7 @@ export default async function benchScenarios(report: Report): Promise<void> {
       },
     },
   });
-  const userId = 'bench-user';
-  const meetings = { ...(await seedTestWorldStore({ userId, now: AT })), userId };
+  const meetings = await seedTestWorldStore({ userId: 'bench-user', now: AT });
   const question = { id: 'q', at: AT, question: 'What did we decide?', briefDate: '2026-10-12' };
   const { error } = console;
   console.error = () => undefined;

@@ -48,8 +48,7 @@ export interface ReplayOptions {
 /** One refinement from its first words to its last, with the ticket changed in the middle of it. */
 export async function replayMeeting(options: ReplayOptions): Promise<RefinementStep[]> {
   const { engine, detectModel, budget, sources, ticket, rep, isBriefed, onStep } = options;
-  const memory = await seedTestWorldStore({ ...ENGINEER, now: AT });
-  const meetings = { ...memory, ...ENGINEER };
+  const meetings = await seedTestWorldStore({ ...ENGINEER, now: AT });
   if (isBriefed) {
     keepExchange(meetings, {
       ...PHONE_BRIEF,
@@ -62,7 +61,7 @@ export async function replayMeeting(options: ReplayOptions): Promise<RefinementS
   }
   const architectureMap = composeArchitectureHead({
     repoDigest: undefined,
-    projectMemory: getProjectMemory(memory.store),
+    projectMemory: getProjectMemory(meetings.store),
   });
   const transcript: string[] = [];
   const surfaced: { cardId: string; title: string }[] = [];
@@ -128,6 +127,6 @@ export async function replayMeeting(options: ReplayOptions): Promise<RefinementS
     steps.push(step);
     onStep(step);
   }
-  memory.db.close();
+  meetings.db.close();
   return steps;
 }

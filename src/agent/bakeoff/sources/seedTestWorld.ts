@@ -1,14 +1,15 @@
 import { join } from 'node:path';
 
 import { saveMeetingAnalysis } from '../../../memory/analysisStore.ts';
-import { type MemoryDb, openDatabase } from '../../../memory/database.ts';
-import { createLocalStore, type LocalStore } from '../../../memory/localStore.ts';
+import { openDatabase } from '../../../memory/database.ts';
+import { createLocalStore } from '../../../memory/localStore.ts';
 import type { MeetingAnalysis } from '../../../memory/meetingAnalysis.ts';
 import { addProjectMemoryEntry, type ProjectMemorySection } from '../../../memory/projectMemory.ts';
 import { SERIES_RECORD_TYPE } from '../../../memory/seriesStore.ts';
 import { createTranscriptStore } from '../../../memory/transcriptStore.ts';
 import { envText } from '../../../shared/env.ts';
 import { asRecord } from '../../../shared/input.ts';
+import type { MeetingsDeps } from '../../meetings/archive.ts';
 import { keepExchange } from '../../mobile/questions/qaCards.ts';
 import { readJsonFile } from '../toolkit/jsonFile.ts';
 
@@ -48,8 +49,7 @@ export const TEST_WORLD_PATH =
 const NOTED_AT = '2026-09-30T01:00:00.000Z';
 const LINE_MS = 20_000;
 
-interface SeedOptions {
-  readonly userId: string;
+interface SeedOptions extends Pick<MeetingsDeps, 'userId' | 'userName'> {
   /** ISO 8601. */
   readonly now: string;
 }
@@ -61,23 +61,15 @@ export async function readTestWorld(path: string = TEST_WORLD_PATH): Promise<Tes
   throw new Error(`${path} holds no test world`);
 }
 
-export async function seedTestWorldStore({
-  worldPath,
-  ...options
-}: SeedOptions & { readonly worldPath?: string }): Promise<SeededStore> {
-  return await seedWorld(await readTestWorld(worldPath), options);
-}
-
-export interface SeededStore {
-  readonly db: MemoryDb;
-  readonly store: LocalStore;
+export async function seedTestWorldStore(options: SeedOptions): Promise<MeetingsDeps> {
+  return await seedWorld(await readTestWorld(), options);
 }
 
 /** A memory of its own for each run, which leaves nothing on the disk. Its clock stands still at `now`. */
 export async function seedWorld(
   { meetings, projectMemory, consults = [] }: TestWorld,
-  { userId, now }: SeedOptions,
-): Promise<SeededStore> {
+  { userId, userName, now }: SeedOptions,
+): Promise<MeetingsDeps> {
   const db = openDatabase(':memory:');
   let clock = now;
   const store = createLocalStore(db, { now: () => Date.parse(clock) });
@@ -98,22 +90,20 @@ export async function seedWorld(
     await addProjectMemoryEntry(store, userId, section, { content, reason: 'seed' });
   }
   clock = now;
+  const memory = { db, store, userId, userName };
   for (const { id, at, question, answer } of consults) {
-    keepExchange(
-      { db, store, userId },
-      {
-        id,
-        at,
-        question,
-        briefDate: at.slice(0, 10),
-        answerMarkdown: answer,
-        spokenAnswer: answer,
-        deferToDesktop: false,
-        freshnessNote: '',
-      },
-    );
+    keepExchange(memory, {
+      id,
+      at,
+      question,
+      briefDate: at.slice(0, 10),
+      answerMarkdown: answer,
+      spokenAnswer: answer,
+      deferToDesktop: false,
+      freshnessNote: '',
+    });
   }
-  return { db, store };
+  return memory;
 }
 
 function wholeAnalysis(given: Partial<MeetingAnalysis>): MeetingAnalysis {

@@ -2,6 +2,7 @@ import { join } from 'node:path';
 
 import { getProjectMemory } from '../../../memory/projectMemory.ts';
 import { envText } from '../../../shared/env.ts';
+import type { MeetingsDeps } from '../../meetings/archive.ts';
 import { answerText, askPhone, outcomeOf, spokenQuestion } from '../../mobile/bench/askPhone.ts';
 import { consultMemoryOf, openConsultBench, TIME_ZONE } from '../../mobile/bench/consultBench.ts';
 import {
@@ -14,7 +15,6 @@ import { composeArchitectureHead } from '../../surfacing/architectureHead.ts';
 import { withThinkingBudget } from '../gather/gatherAb.ts';
 import {
   readTestWorld,
-  type SeededStore,
   seedWorld,
   TEST_WORLD_FOLDER,
   type TestWorld,
@@ -98,7 +98,7 @@ options from the environment:
             budget,
             model,
             apiKey,
-            meetings: { ...memory, ...USER },
+            meetings: memory,
             warmed: { userName: USER.userName, memoryHead },
             consultMemory: consultMemoryOf(arm),
           }),
@@ -152,7 +152,7 @@ async function readConsultWorld(hasRecall: boolean): Promise<TestWorld> {
   };
 }
 
-function headOf(name: string, { store }: SeededStore): string {
+function headOf(name: string, { store }: MeetingsDeps): string {
   const maxChars = HEAD_CHARS[name];
   if (!maxChars) return '';
   const repoDigest = { archDigest: SYNTH_DIGEST, repoMap: '' };

@@ -87,7 +87,7 @@ environment:
           budget,
           model,
           apiKey,
-          meetings: { ...memory, ...USER },
+          meetings: memory,
           warmed: { userName: ENGINEER, memoryHead: head },
         });
         memory.db.close();

@@ -86,7 +86,7 @@ options from the environment:
           model,
           apiKey,
           sources,
-          meetings: { ...memory, ...ENGINEER },
+          meetings: memory,
           warmed: {
             userName: ENGINEER.userName,
             memoryHead,

@@ -1,4 +1,4 @@
-import { join } from 'node:path';
+import { resolve } from 'node:path';
 
 import { childEnvironment } from '../../../shared/childEnvironment.ts';
 import { runProgram } from '../../../shared/runProgram.ts';
@@ -6,7 +6,10 @@ import { runProgram } from '../../../shared/runProgram.ts';
 /** `NODE_OPTIONS` that lead a tool's sample keys to the stand-ins. They are addresses: a path may have blanks. */
 export const LEAD_TO_STANDINS = `--import ${import.meta.resolve('tsx')} --import ${import.meta.resolve('../../../../standins/services/leadSampleRequests.ts')}`;
 
-/** For tests: a developers' tool as its users start it. Arguments may be one text, parted by blanks. */
+/**
+ * For tests: a developers' tool as its users start it, by its path unless it lies here. Arguments may be one
+ * text, parted by blanks.
+ */
 export async function runTool(
   tool: string,
   args: string | readonly string[],
@@ -18,8 +21,8 @@ export async function runTool(
     [
       '--import',
       import.meta.resolve('tsx'),
-      join(import.meta.dirname, `${tool}.ts`),
-      ...(typeof args === 'string' ? args.split(' ') : args),
+      resolve(import.meta.dirname, `${tool}.ts`),
+      ...(typeof args === 'string' ? args.split(' ').filter((arg) => arg !== '') : args),
     ],
     { cwd, timeoutMs: 60_000, env: childEnvironment(process.env, env) },
   );

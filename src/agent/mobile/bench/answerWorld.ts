@@ -55,13 +55,12 @@ export async function openAnswerWorld(
   };
 }
 
-const NOBODY = 'bench-user';
-
 const withEmptyMemory: MemorySnapshot['withCopy'] = async (work) => {
   const now = new Date().toISOString();
-  const empty = await seedWorld({ meetings: [], projectMemory: [] }, { userId: NOBODY, now });
+  const nothing = { meetings: [], projectMemory: [] };
+  const empty = await seedWorld(nothing, { userId: 'bench-user', now });
   try {
-    return await work({ ...empty, userId: NOBODY });
+    return await work(empty);
   } finally {
     empty.db.close();
   }

@@ -18,8 +18,7 @@ import {
   VOICE_CORPUS,
   writeVoiceCorpus,
 } from '../../../../../standins/sampleMeeting/voiceCorpus.ts';
-import { childEnvironment } from '../../../../shared/childEnvironment.ts';
-import { runProgram } from '../../../../shared/runProgram.ts';
+import { runTool } from '../../../bakeoff/tools/runTool.ts';
 
 // The tools as their users start them, over recorded meetings. Each test has a folder for its results.
 
@@ -36,24 +35,8 @@ beforeAll(async () => {
 afterAll(() => rmSync(folder, { recursive: true }));
 
 async function run(tool: string, args = '', corpusRoot = folder) {
-  const { code, stdout, stderr } = await runProgram(
-    process.execPath,
-    [
-      '--import',
-      import.meta.resolve('tsx'),
-      join(import.meta.dirname, `${tool}.ts`),
-      ...args.split(' ').filter((arg) => arg !== ''),
-    ],
-    {
-      cwd: folder,
-      timeoutMs: 60_000,
-      env: childEnvironment(process.env, {
-        KELVO_CORPUS_ROOT: corpusRoot,
-        KELVO_TITANET_MODEL: modelPath,
-      }),
-    },
-  );
-  return { code, stdout, stderr };
+  const env = { KELVO_CORPUS_ROOT: corpusRoot, KELVO_TITANET_MODEL: modelPath };
+  return await runTool(join(import.meta.dirname, tool), args, env, folder);
 }
 
 function readResult(...path: string[]): unknown {
