@@ -1,8 +1,25 @@
-/** A database of the browser's with one store in it. What is written there outlives a crash. */
-export function openDatabase(name: string, store: string): Promise<IDBDatabase> {
-  const request = indexedDB.open(name, 1);
-  request.addEventListener('upgradeneeded', () => request.result.createObjectStore(store));
-  return resultOf(request);
+/**
+ * A database of the browser's with one store in it. What is written there outlives a crash. On a full disk
+ * the browser can't open it, or closes it: the next use tries again.
+ */
+export function openDatabase(name: string, store: string): () => Promise<IDBDatabase> {
+  let database: Promise<IDBDatabase> | undefined;
+  const open = async (): Promise<IDBDatabase> => {
+    const request = indexedDB.open(name, 1);
+    request.addEventListener('upgradeneeded', () => request.result.createObjectStore(store));
+    const forget = (): void => {
+      database = undefined;
+    };
+    try {
+      const opened = await resultOf(request);
+      opened.addEventListener('close', forget);
+      return opened;
+    } catch (error) {
+      forget();
+      throw error;
+    }
+  };
+  return () => (database ??= open());
 }
 
 export function resultOf<Result>(request: IDBRequest<Result>): Promise<Result> {

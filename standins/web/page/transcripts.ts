@@ -70,13 +70,13 @@ const MEETINGS = 'meetings';
 export async function openTranscripts(userId: string): Promise<Transcripts> {
   const database = openDatabase(`kelvo.transcripts.${userId}`, MEETINGS);
   const change = async (task: (meetings: IDBObjectStore) => void): Promise<void> => {
-    const transaction = (await database).transaction(MEETINGS, 'readwrite');
+    const transaction = (await database()).transaction(MEETINGS, 'readwrite');
     task(transaction.objectStore(MEETINGS));
     // Also for a page that is closed right after it.
     transaction.commit();
   };
   const load = async (): Promise<Meeting[]> => {
-    const store = (await database).transaction(MEETINGS).objectStore(MEETINGS);
+    const store = (await database()).transaction(MEETINGS).objectStore(MEETINGS);
     return (await resultOf(store.getAll())) as Meeting[];
   };
   const meetings = new Map((await load().catch(() => [])).map((meeting) => [meeting.id, meeting]));

@@ -21,7 +21,7 @@ const PIECES = 'pieces';
 export function openUnwrittenWindows(userId: string): UnwrittenWindows {
   const database = openDatabase(`kelvo.unwritten.${userId}`, PIECES);
   const pieces = async (mode: IDBTransactionMode): Promise<IDBObjectStore> =>
-    (await database).transaction(PIECES, mode).objectStore(PIECES);
+    (await database()).transaction(PIECES, mode).objectStore(PIECES);
   const remove = async (window: IDBValidKey[]): Promise<void> => {
     await resultOf((await pieces('readwrite')).delete(allOf(window)));
   };
