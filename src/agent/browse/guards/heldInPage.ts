@@ -1,8 +1,8 @@
 import type { GuardWorld, HeldValue } from './pageFacts.ts';
 
 /**
- * What is to know of the value that the element holds which `lookInPage` has found, if it holds one.
- * Runs in the page and can use nothing from outside.
+ * What is to know of the value that the element holds which a look has found just before, if it holds
+ * one. Runs in the page and can use nothing from outside.
  */
 export function heldInPage(): HeldValue | null {
   const { kelvoRead, kelvoFound, kelvoTyped } = globalThis as GuardWorld;

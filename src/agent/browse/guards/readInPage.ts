@@ -38,7 +38,6 @@ export function readInPage(): void {
     (getRootNode.call(element) as Partial<ShadowRoot>).host ??
     null;
 
-  /** The texts of the elements that an attribute names. */
   const textsBy = (element: Element, name: string): string => {
     const ids = attribute(element, name).split(/\s+/).filter(Boolean);
     const root = element.getRootNode() as Partial<Document>;
@@ -61,7 +60,6 @@ export function readInPage(): void {
     const text = textIn(element) || (typeOf(element) !== 'password' && String(value ?? ''));
     return text ? text.slice(0, LABEL_LENGTH) : '';
   };
-  /** For a button without a word: its icon's name, or else what the developers called it. */
   const codeNameOf = (element: Element): string => {
     const inside = Array.from(element.querySelectorAll('*')).slice(0, 5);
     const names = inside.map((each) =>
@@ -123,7 +121,7 @@ export function readInPage(): void {
       return null;
     }
   };
-  /** Whether a closed shadow root shows something in the element's place: then no child appears. */
+  /** Where a closed shadow root shows something, no child appears. */
   const hidesInside = (element: Element): boolean => {
     // An editor takes the child for something that was written.
     if ((element as HTMLElement).isContentEditable) return false;
