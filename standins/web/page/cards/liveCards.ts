@@ -57,6 +57,8 @@ export function createLiveCards(session: Session): LiveCards {
   /** What runs look for a topic in. */
   const heard = new Map<string, { part: Part; onNoticed: (notice: Notice) => void }>();
   const failures = new Map<string, SurfacingErrorCode>();
+  /** The card of each topic, by the words that led to it. */
+  const topics = new Map<string, string>();
 
   const set = (next: readonly MeetingCard[]): void => {
     cards = next;
@@ -69,6 +71,8 @@ export function createLiveCards(session: Session): LiveCards {
       set(cards.map((card) => (card.id === id ? { ...card, ...change } : card)));
     }
   };
+  const hasCard = (id: string | undefined): boolean =>
+    cards.some((card) => card.id === id && ['gathering', 'finished'].includes(card.state));
   const fail = async (id: string, reason?: string): Promise<void> => {
     const told = await problemOf(session, failures.get(id));
     const problem = reason === undefined ? told : { text: reason, isInSettings: false };
@@ -197,6 +201,7 @@ export function createLiveCards(session: Session): LiveCards {
       starts.clear();
       heard.clear();
       failures.clear();
+      topics.clear();
       set([]);
     },
     prepare: (of) => surface(of, crypto.randomUUID(), { isStart: true }),
@@ -206,6 +211,10 @@ export function createLiveCards(session: Session): LiveCards {
       if (of !== meeting || !isWorthIt || Date.now() - startMs > LATE_MS) return;
       const requestId = crypto.randomUUID();
       if (notice) {
+        // The same words a second time are the model's own echo, unless somebody waits for an answer.
+        const words = notice.said ?? notice.text;
+        if (notice.kind === 'topic' && hasCard(topics.get(words))) return;
+        topics.set(words, `srf_${requestId}`);
         const source = sourceOf(notice, lines);
         add({
           id: `srf_${requestId}`,
