@@ -92,3 +92,15 @@ test('an entry page that is reloaded before it has come still comes', async () =
   expect(failures).toEqual([]);
   window.close();
 });
+
+test('a page that crashes is there again, and one that goes on crashing can be tried again', async () => {
+  const { window } = openOn('<h1>Here</h1>');
+  await soon(async () => expect(await text(window)).toBe('Here'));
+  await inPage(`document.body.innerText = 'Old'`, window);
+  const browser = await (window.webContents as Page).ready;
+  browser.post('Page.crash');
+  await soon(async () => expect(await text(window)).toBe('Here'));
+  browser.post('Page.crash');
+  await soon(async () => expect(await text(window)).toContain('Retry'));
+  window.close();
+});

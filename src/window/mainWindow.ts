@@ -31,6 +31,8 @@ export interface MainWindow {
 }
 
 const ABORTED = -3;
+/** A page that crashes again so soon would do so for ever. */
+const CRASHES_AGAIN_MS = 10_000;
 
 export function createMainWindow(options: MainWindowOptions): MainWindow {
   const { shell, runtime, codingPageUrl } = options;
@@ -82,6 +84,15 @@ export function createMainWindow(options: MainWindowOptions): MainWindow {
       if (!isMainFrame || code === ABORTED || url.startsWith('data:')) return;
       console.error('Failed to load web app:', `${reason} (${code}) loading '${url}'`);
       showOfflinePage();
+    });
+    let crashedAt = -Infinity;
+    page.on('render-process-gone', () => {
+      console.error('[KELVO Desktop] The page has crashed');
+      const isAgain = performance.now() - crashedAt < CRASHES_AGAIN_MS;
+      crashedAt = performance.now();
+      // Nobody could do anything in the window that is left.
+      if (isAgain) showOfflinePage();
+      else load(window, entryUrl);
     });
     let showsApp = false;
     page.on('did-navigate', () => (showsApp = isOnApp()));
