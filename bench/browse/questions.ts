@@ -1,7 +1,8 @@
-import { appendFile, mkdir, writeFile } from 'node:fs/promises';
+import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
 import { readList, runCommand, withTidyUp } from '../../src/agent/bakeoff/toolkit/commandLine.ts';
+import { appendJsonLine, writeJsonFile } from '../../src/agent/bakeoff/toolkit/jsonFile.ts';
 import { numberSwitch } from '../../src/agent/bakeoff/toolkit/paidBench.ts';
 import { BROWSE_SYSTEM_PROMPT } from '../../src/agent/browse/loop/browsePrompt.ts';
 import { BROWSE_THINKING_LEVEL, type BrowseStep } from '../../src/agent/browse/loop/browseRun.ts';
@@ -112,7 +113,7 @@ async function ask(bench: Bench, id: string, pass: number, spentUsd: number): Pr
       if (step > 0) actions.push({ step, name, args, outcome, note, url });
     },
   }).finally(page.close);
-  await writeFile(join(folder, 'actions.json'), JSON.stringify(actions, null, 2));
+  await writeJsonFile(join(folder, 'actions.json'), actions);
   const blocked = Object.values(result.blocksByReason).reduce((sum, count) => sum + count, 0);
   const { outcome: stop, text: answer, steps, wallMs, costUsd } = result;
   const row = {
@@ -134,7 +135,7 @@ async function ask(bench: Bench, id: string, pass: number, spentUsd: number): Pr
     thinking: BROWSE_THINKING_LEVEL,
     driver: driverName,
   };
-  await appendFile(join(out, 'results.jsonl'), `${JSON.stringify(row)}\n`);
+  await appendJsonLine(join(out, 'results.jsonl'), row);
   const seconds = Math.round(wallMs / 1000);
   const run = (spentUsd + costUsd).toFixed(4);
   console.log(

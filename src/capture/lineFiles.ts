@@ -1,7 +1,6 @@
-import { appendFile, mkdir } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
+import { join } from 'node:path';
 
-import { endTornLine } from '../shared/endTornLine.ts';
+import { appendLine } from '../shared/appendLine.ts';
 
 export type Line = string | Buffer;
 
@@ -16,7 +15,7 @@ export interface LineFiles {
 
 export function createLineFiles(
   dir: string,
-  writeLine: (file: string, line: Line) => Promise<void> = appendPrivately,
+  writeLine: (file: string, line: Line) => Promise<void> = appendLine,
 ): LineFiles {
   let latest = Promise.resolve();
   return {
@@ -27,10 +26,4 @@ export function createLineFiles(
       return written;
     },
   };
-}
-
-async function appendPrivately(file: string, line: Line): Promise<void> {
-  await mkdir(dirname(file), { recursive: true, mode: 0o700 });
-  await endTornLine(file);
-  await appendFile(file, line, { mode: 0o600 });
 }

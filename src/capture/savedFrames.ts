@@ -1,7 +1,7 @@
-import { appendFile, mkdir, writeFile } from 'node:fs/promises';
+import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
-import { endTornLine } from '../shared/endTornLine.ts';
+import { appendLine } from '../shared/appendLine.ts';
 import { capturedFramesDir } from './corpusRoot.ts';
 import { persistFramesEnabled } from './recordingSwitches.ts';
 
@@ -38,10 +38,8 @@ export function createFrameStore(options: {
       const file = `${source}-${tsMs}.jpg`;
       await mkdir(folder, { recursive: true, mode: 0o700 });
       await writeFile(join(folder, file), base64, { encoding: 'base64', mode: 0o600 });
-      const index = join(folder, 'index.jsonl');
       const line = JSON.stringify({ meetingId, source, tsMs, file });
-      await endTornLine(index);
-      await appendFile(index, `${line}\n`, { mode: 0o600 });
+      await appendLine(join(folder, 'index.jsonl'), `${line}\n`);
     },
   };
 }

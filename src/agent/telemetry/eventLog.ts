@@ -1,7 +1,7 @@
 import { mkdir, open } from 'node:fs/promises';
 import { join } from 'node:path';
 
-import { endTornLine } from '../../shared/endTornLine.ts';
+import { endTornLine } from '../../shared/appendLine.ts';
 import type { TelemetrySink } from '../../shared/telemetry.ts';
 import type { ShellApp } from '../../shell/types.ts';
 import { getTosStamp, getUserRoleStamp } from './accountStamps.ts';

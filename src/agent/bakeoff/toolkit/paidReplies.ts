@@ -1,10 +1,10 @@
 import { createHash } from 'node:crypto';
-import { appendFile, mkdir, readFile, rm } from 'node:fs/promises';
+import { readFile, rm } from 'node:fs/promises';
 import { dirname } from 'node:path';
 
-import { endTornLine } from '../../../shared/endTornLine.ts';
 import { asRecord, isRecord, parseJson } from '../../../shared/input.ts';
 import type { OnUsage, ToolLoopUsage } from '../../providers/contracts.ts';
+import { appendJsonLine } from './jsonFile.ts';
 import { assertWritableFolder } from './outputFolder.ts';
 
 export interface PaidReply {
@@ -44,10 +44,7 @@ export async function openPaidReplies(file: string): Promise<PaidReplies> {
       const reply = await pay();
       // All of these calls want an object: a reply without one would fail the next run too.
       if (Object.keys(asRecord(parseJson(reply.text))).length === 0) return reply;
-      await mkdir(dirname(file), { recursive: true });
-      await endTornLine(file);
-      // It holds the words of a meeting.
-      await appendFile(file, `${JSON.stringify({ key, ...reply })}\n`, { mode: 0o600 });
+      await appendJsonLine(file, { key, ...reply });
       kept.set(key, reply);
       return reply;
     },

@@ -1,8 +1,5 @@
-import { appendFile, mkdir } from 'node:fs/promises';
-import { dirname } from 'node:path';
-
-import { endTornLine } from '../../../shared/endTornLine.ts';
 import type { Budget } from './budget.ts';
+import { appendJsonLine } from './jsonFile.ts';
 
 /** What became of one run: a line for the results, and what the console is told of it. */
 export interface CellResult {
@@ -21,7 +18,6 @@ export async function runCells<Cell>(
   { prefix, budget, results }: { prefix: string; budget: Budget; results: string },
 ): Promise<boolean> {
   if (cells.length === 0) throw new Error('nothing is chosen, so nothing is run');
-  await mkdir(dirname(results), { recursive: true });
   const total = () => `$${budget.spentUsd().toFixed(4)}`;
   let runs = 0;
   let finished = 0;
@@ -33,9 +29,7 @@ export async function runCells<Cell>(
     const { ok, line, told } = await run(cell);
     runs += 1;
     if (ok) finished += 1;
-    await endTornLine(results);
-    // It may hold the words of a meeting.
-    await appendFile(results, `${JSON.stringify(line)}\n`, { mode: 0o600 });
+    await appendJsonLine(results, line);
     console.log(`[${prefix}] ${told} total=${total()}`);
   }
   const areAllRun = runs === cells.length;
