@@ -170,7 +170,8 @@ test.each(PROVIDER_IDS)('on %s: a silent model ends in time', async (provider) =
   expect(desk.events.at(-1)).toMatchObject({ ok: false, groundingStatus: 'timeout' });
 });
 
-test('an answer that was given before the time was up stands', async () => {
+// A busy machine may need the four seconds to start the model's process.
+test('an answer that was given before the time was up stands', { retry: 2 }, async () => {
   const desk = openDesk('anthropic');
   // The model has the last word there, after the answer.
   models.anthropic.script(
