@@ -11,6 +11,7 @@ import type { CodingAgentStore } from '../store.ts';
 import type { Ask } from './asks.ts';
 import type { SessionBook } from './book.ts';
 import { type LiveRun, type LiveRunParts, type RunCause, startLiveRun } from './liveRun.ts';
+import { bringBranchAlong } from './workplace.ts';
 
 export interface RunsParts extends Pick<LiveRunParts, 'log' | 'phone' | 'shellPath' | 'startRun'> {
   readonly store: CodingAgentStore;
@@ -113,6 +114,7 @@ export function createRuns(parts: RunsParts, { tell, update, note }: SessionBook
       costUsd: costUsd + outcome.costUsd,
       lastSeq: Math.max(session.lastSeq, outcome.lastSeq),
     };
+    await bringBranchAlong(session);
     if (status === 'finished') {
       const review = await reviewOf(worktreePath, baseSha);
       update(ref, { ...spent, state: 'review' });

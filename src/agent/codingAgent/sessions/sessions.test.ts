@@ -241,6 +241,25 @@ test('words that come too late for a run begin the next one, which knows what wa
   expect(next.runs).toHaveLength(1);
 });
 
+test('what the agent committed on another branch is on the session’s own', async () => {
+  const { start, sessions, until, repository } = await setUpSessions();
+  const run = await start();
+  const git = (...args: string[]) => repository.git('-C', run.worktree, ...args);
+  await git('switch', '-q', '-c', 'feature');
+  await git('commit', '-q', '--allow-empty', '-m', 'Footer');
+  run.end();
+  await until(() => !sessions.isActive());
+  expect(await git('log', '--format=%s', 'kelvo/qpx-7')).toMatch(/^Footer\n/);
+
+  // Its own commits stay.
+  await git('switch', '-q', '--detach', 'HEAD~1');
+  await sessions.resume('s1');
+  await until(() => sessions.isActive());
+  await sessions.stop('s1');
+  await until(() => !sessions.isActive());
+  expect(await git('log', '--format=%s', 'kelvo/qpx-7')).toMatch(/^Footer\n/);
+});
+
 test('words that a failed run has not read are known to the next one', async () => {
   const { start, sessions, run, until, runs } = await setUpSessions();
   const first = await start();

@@ -109,6 +109,24 @@ async function makeProject(folder: string, title: string): Promise<void> {
   }
 }
 
+/**
+ * Agents make branches of their own, as people do. The session's, which the engineer reviews, gets what was
+ * committed there, unless it has commits that would be lost. Never rejects.
+ */
+export async function bringBranchAlong({
+  worktreePath,
+  branch,
+}: Pick<CodingSessionRecord, 'worktreePath' | 'branch'>): Promise<void> {
+  try {
+    const current = await git(worktreePath, 'rev-parse', '--abbrev-ref', 'HEAD');
+    if (current.trim() === branch) return;
+    await git(worktreePath, 'merge-base', '--is-ancestor', `refs/heads/${branch}`, 'HEAD');
+    await git(worktreePath, 'branch', '-f', branch, 'HEAD');
+  } catch {
+    // It is gone, checked out elsewhere or ahead: the engineer's own doing, or the agent's.
+  }
+}
+
 /** Refuses a project that isn't where projects are made: all of its folder would go. */
 export function checkRemovable(workspace: string, session: CodingSessionRecord): void {
   const { target, worktreePath } = session;
