@@ -127,7 +127,8 @@ function rowView(row: CodingAgentEvent, all: readonly CodingAgentEvent[]): Child
     }
     case 'done': {
       // The last thing it said is most often its summary.
-      const said = all.flatMap(({ data: { steps } }) => recordsOf(steps)).at(-1)?.['text'];
+      const before = all.slice(0, all.indexOf(row));
+      const said = before.flatMap(({ data: { steps } }) => recordsOf(steps)).at(-1)?.['text'];
       const message = said !== text('message') && el('p', {}, text('message'));
       return [message, quiet(`Ready for review on ${text('branch')}`)];
     }
