@@ -3,6 +3,7 @@ import type {
   CodingProgressStep,
 } from '../../../../src/agent/codingAgent/relayContract.ts';
 import { recordsOf, textField, textsOf } from '../../../../src/shared/input.ts';
+import { markdown } from '../markdown.ts';
 import { type Child, el, fill, quiet, runTask, taskButton } from '../ui.ts';
 import { respondToCoding, tellCoding } from './backEnd.ts';
 
@@ -129,7 +130,7 @@ function rowView(row: CodingAgentEvent, all: readonly CodingAgentEvent[]): Child
       // The last thing it said is most often its summary.
       const before = all.slice(0, all.indexOf(row));
       const said = before.flatMap(({ data: { steps } }) => recordsOf(steps)).at(-1)?.['text'];
-      const message = said !== text('message') && el('p', {}, text('message'));
+      const message = said !== text('message') && saidView(text('message'));
       return [message, quiet(`Ready for review on ${text('branch')}`)];
     }
     case 'interrupted':
@@ -141,9 +142,13 @@ function rowView(row: CodingAgentEvent, all: readonly CodingAgentEvent[]): Child
   }
 }
 
+const saidView = (text: string): HTMLElement =>
+  el('div', { className: 'words' }, ...markdown(text));
+
 function stepView(step: CodingProgressStep): HTMLElement {
   switch (step.kind) {
     case 'message':
+      return saidView(step.text);
     case 'input':
       return el('p', {}, step.text);
     case 'lookup':
