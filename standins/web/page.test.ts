@@ -177,13 +177,16 @@ test('a page that is loaded anew asks again for the words that it was waiting fo
   });
   const page = await openPage(standin, { windowMs: 1000 });
   try {
-    page.model.isSlow = true;
     await page.startMeeting();
-    await vi.waitFor(() => expect(page.sent.length).toBeGreaterThan(1), 20_000);
+    await page.until(`document.querySelector('.live .turn')`);
+    page.model.isSlow = true;
+    const answered = page.sent.length;
+    await vi.waitFor(() => expect(page.sent.length).toBeGreaterThan(answered + 1), 20_000);
     page.model.isSlow = false;
-    const [first, second] = page.sent;
+    const [first, second] = page.sent.slice(answered);
     await page.load();
     await page.until(`document.querySelector('.window')`);
+    await page.until(`document.querySelector('.toasts').innerText.includes('interrupted')`);
     const again = () => page.sent.filter(({ isAskedAgain }) => isAskedAgain);
     await vi.waitFor(() => expect(again().length).toBeGreaterThan(1), 20_000);
     const starts = again().map(({ windowStartMs }) => windowStartMs);

@@ -21,6 +21,8 @@ import { showFailure, showOutside, showSignIn } from './welcome.ts';
 const ACCOUNT_KEY = 'kelvo.account';
 /** How long signing out waits for them. Later ones are in the program's memory, and not on this page. */
 const LAST_WORDS_MS = 20_000;
+/** A meeting in which something was heard so lately may go on. */
+const GOES_ON_MS = 10 * 60_000;
 
 async function main(): Promise<void> {
   const bridge = findBridge();
@@ -53,6 +55,11 @@ async function signIn(
   );
   const session = { bridge, account };
   const transcripts = await openTranscripts(account.id);
+  const [latest] = transcripts.list();
+  const heardAt = latest?.endedAt === undefined ? (latest?.parts.at(-1)?.startMs ?? 0) : 0;
+  if (Date.now() - heardAt < GOES_ON_MS) {
+    toast('The recording was interrupted. Start it again if the meeting goes on.', 'error');
+  }
   const cards = createLiveCards(session);
   const day = createDay(session);
   const summaries = createSummaries(session);
