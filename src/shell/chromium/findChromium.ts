@@ -5,8 +5,12 @@ import { type Env, envText } from '../../shared/env.ts';
 import { CannotStart } from '../cannotStart.ts';
 
 const NAMES = ['chromium', 'chromium-browser', 'google-chrome-stable', 'google-chrome'];
+/** Programs of a Mac aren't on the search path. */
+const MAC_PROGRAMS = ['Google Chrome', 'Chromium'].map(
+  (name) => `/Applications/${name}.app/Contents/MacOS/${name}`,
+);
 
-/** The browser that `KELVO_CHROMIUM` names, else the first one on the search path. */
+/** The browser that `KELVO_CHROMIUM` names, else the first one in its usual place. */
 export function findChromium(env: Env): string {
   const chosen = envText(env, 'KELVO_CHROMIUM');
   if (chosen !== undefined) {
@@ -16,9 +20,8 @@ export function findChromium(env: Env): string {
     );
   }
   const folders = (env.PATH ?? '').split(delimiter).filter(Boolean);
-  const found = NAMES.flatMap((name) => folders.map((folder) => join(folder, name))).find(
-    isExecutable,
-  );
+  const onPath = NAMES.flatMap((name) => folders.map((folder) => join(folder, name)));
+  const found = [...onPath, ...MAC_PROGRAMS].find(isExecutable);
   if (found === undefined) {
     throw new CannotStart(
       'Kelvo needs Chromium: install it, or set KELVO_CHROMIUM to its program file.',
