@@ -1,17 +1,17 @@
 /** As the page's own English has it, whatever the system speaks. */
 const LOCALE = 'en-GB';
-const CLOCK = new Intl.DateTimeFormat(LOCALE, { hour: '2-digit', minute: '2-digit' });
-const WEEKDAY = new Intl.DateTimeFormat(LOCALE, { weekday: 'long' });
-const DAY = new Intl.DateTimeFormat(LOCALE, { day: 'numeric', month: 'long' });
-const YEAR = new Intl.DateTimeFormat(LOCALE, { year: 'numeric' });
 
-export const clockTime = (ms: number): string => CLOCK.format(ms);
+/** Made anew each time: one that is kept stays in the time zone in which the page was opened. */
+const format = (ms: number, parts: Intl.DateTimeFormatOptions): string =>
+  new Date(ms).toLocaleString(LOCALE, parts);
+
+export const clockTime = (ms: number): string => format(ms, { hour: '2-digit', minute: '2-digit' });
 
 /** "Monday, 11 January", with the year unless it is this one. */
 export function dayOf(ms: number, now = Date.now()): string {
-  const year = YEAR.format(ms);
-  const day = `${WEEKDAY.format(ms)}, ${DAY.format(ms)}`;
-  return year === YEAR.format(now) ? day : `${day} ${year}`;
+  const year = new Date(ms).getFullYear();
+  const day = `${format(ms, { weekday: 'long' })}, ${format(ms, { day: 'numeric', month: 'long' })}`;
+  return year === new Date(now).getFullYear() ? day : `${day} ${year}`;
 }
 
 export const dayAndTime = (ms: number): string => `${dayOf(ms)}, ${clockTime(ms)}`;
