@@ -107,3 +107,41 @@ test('no summary is written with a key of the engineer’s own', async () => {
     await page.standin.close();
   }
 });
+
+test('a transcript can be read however many meetings came after it', async () => {
+  const page = await openPage(new Map(), ['OpenAI']);
+  const window = await page.open();
+  try {
+    // What an earlier build of the page has kept.
+    await window.evaluate(`new Promise((done, fail) => {
+      const request = indexedDB.open('kelvo.transcripts.mira-solberg', 1);
+      request.onupgradeneeded = () => {
+        const meetings = request.result.createObjectStore('meetings');
+        for (let each = 0; each < 30; each++) {
+          const startedAt = Date.now() - each * 60_000;
+          const lines = [{ speaker: 'Priya', text: 'Hello.', mine: false, atMs: startedAt }];
+          const parts = [{ startMs: startedAt, lines }];
+          meetings.put({ id: 'later-' + each, startedAt, endedAt: startedAt, parts }, 'later-' + each);
+        }
+      };
+      request.onsuccess = () => done(request.result.close());
+      request.onerror = fail;
+    })`);
+    await window.signIn();
+    await window.until(toast);
+    await window.load();
+    await window.until(`document.querySelector('.window')`);
+    const [first] = EARLIER_MEETINGS;
+    await window.evaluate(`location.hash = 'meetings/${first.id}/transcript'`);
+    const words = JSON.stringify(first.lines[0]?.[1]);
+    await window.until(`document.querySelector('.meetings')?.innerText.includes(${words})`);
+    expect(await window.evaluate(`document.querySelector('.meetings h1').innerText`)).toBe(
+      'Order service',
+    );
+    await window.evaluate(`location.hash = 'meetings'`);
+    await window.until(`document.querySelectorAll('.meetings .entries li').length === 32`);
+  } finally {
+    await window.close();
+    await page.standin.close();
+  }
+});

@@ -55,7 +55,7 @@ async function signIn(
   );
   const session = { bridge, account };
   const transcripts = await openTranscripts(account.id);
-  const [latest] = transcripts.list();
+  const [latest] = transcripts.latest();
   const heardAt = latest?.endedAt === undefined ? (latest?.parts.at(-1)?.startMs ?? 0) : 0;
   if (Date.now() - heardAt < GOES_ON_MS) {
     toast('The recording was interrupted. Start it again if the meeting goes on.', 'error');

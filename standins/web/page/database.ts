@@ -1,12 +1,14 @@
 /**
- * A database of the browser's with one store in it. What is written there outlives a crash. On a full disk
- * the browser can't open it, or closes it: the next use tries again.
+ * A database of the browser's with these stores; a later one is added at the end. What is written there
+ * outlives a crash. On a full disk the browser can't open it, or closes it: the next use tries again.
  */
-export function openDatabase(name: string, store: string): () => Promise<IDBDatabase> {
+export function openDatabase(name: string, ...stores: string[]): () => Promise<IDBDatabase> {
   let database: Promise<IDBDatabase> | undefined;
   const open = async (): Promise<IDBDatabase> => {
-    const request = indexedDB.open(name, 1);
-    request.addEventListener('upgradeneeded', () => request.result.createObjectStore(store));
+    const request = indexedDB.open(name, stores.length);
+    request.addEventListener('upgradeneeded', ({ oldVersion }) => {
+      for (const store of stores.slice(oldVersion)) request.result.createObjectStore(store);
+    });
     const forget = (): void => {
       database = undefined;
     };

@@ -22,7 +22,10 @@ function setUp(failureAt: (startMs: number) => ModelFailure | undefined) {
       bridge: { liveAsr: { window } } as unknown as DesktopBridge,
       account: SAMPLE_ACCOUNTS[0]!,
     },
-    transcripts: { get: () => undefined, save: () => undefined } as unknown as Transcripts,
+    transcripts: {
+      get: () => Promise.resolve(undefined),
+      save: () => undefined,
+    } as unknown as Transcripts,
     unwritten: {
       list: () => Promise.resolve(new Map([['meeting', [1000, 2000, 3000]]])),
       read: (_id: string, startMs: number) =>

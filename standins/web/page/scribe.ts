@@ -94,10 +94,10 @@ export function createScribe(options: {
   const underWay = new Set<Pick<WaitingWindow, 'meeting'>>();
   const tellWaiting = (): void => onWaiting(waiting.length, waiting.at(-1)?.failure?.reason ?? '');
 
-  const loaded = unwritten.list().then((meetings) => {
+  const loaded = unwritten.list().then(async (meetings) => {
     for (const [id, starts] of meetings) {
       const [startedAt = 0] = starts;
-      const meeting = transcripts.get(id) ?? { id, startedAt, parts: [] };
+      const meeting = (await transcripts.get(id)) ?? { id, startedAt, parts: [] };
       meeting.endedAt ??= starts.at(-1) ?? startedAt;
       for (const startMs of starts) {
         // That page was closed between the two.

@@ -35,7 +35,7 @@ export interface Summaries {
   of(meetingId: string, writtenAt?: number): SummaryState | undefined;
   listen(listener: (meetingId: string) => void): void;
   /** Asks anew for those that the program was writing when it ended. */
-  resume(find: (meetingId: string) => Finished | undefined): Promise<void>;
+  resume(find: (meetingId: string) => Promise<Finished | undefined>): Promise<void>;
 }
 
 /** A page that is loaded anew knows for so long that the program may still be writing. */
@@ -95,7 +95,7 @@ export function createSummaries(session: Session): Summaries {
         const id = mark.slice(marks.length);
         const row = meetings.find(({ meetingId }) => meetingId === id);
         const isThere = row && Date.parse(row.createdAt) > Number(localStorage.getItem(mark));
-        const meeting = isThere ? undefined : find(id);
+        const meeting = isThere ? undefined : await find(id);
         localStorage.removeItem(mark);
         if (meeting) await this.write(meeting);
       }

@@ -50,51 +50,99 @@ export function isWordless({ parts }: Meeting): boolean {
   return parts.every(({ lines }) => lines.length === 0);
 }
 
-const MAX_MEETINGS = 30;
+/** A meeting without its transcript, as lists show it. */
+export interface Outline extends Omit<Meeting, 'parts'> {
+  readonly firstWords: string;
+  /** The others who were heard, by name. */
+  readonly others: readonly string[];
+}
 
-/** This page's own copies of the latest transcripts: the program lends no operation that reads one. */
+/** This page's own copies of the transcripts: the program lends no operation that reads one. */
 export interface Transcripts {
-  /** Newest first. */
-  list(): Meeting[];
-  get(id: string): Meeting | undefined;
+  /** The latest, newest first. */
+  latest(): Meeting[];
+  /** All of them, newest first. */
+  outlines(): Outline[];
+  get(id: string): Promise<Meeting | undefined>;
   /** A meeting without a word isn't kept. */
   save(meeting: Meeting): void;
 }
 
+/** Of years of meetings, only so many transcripts are held in memory. */
+const MAX_LATEST = 30;
+
 const MEETINGS = 'meetings';
+/** The outlines of those before the latest. */
+const EARLIER = 'earlier';
 
 /**
  * Not in the page's local storage: the browser writes that one down late, and the later the more there
  * is of it. After a crash, the last hour of a long meeting would be missing.
  */
 export async function openTranscripts(userId: string): Promise<Transcripts> {
-  const database = openDatabase(`kelvo.transcripts.${userId}`, MEETINGS);
-  const change = async (task: (meetings: IDBObjectStore) => void): Promise<void> => {
-    const transaction = (await database()).transaction(MEETINGS, 'readwrite');
-    task(transaction.objectStore(MEETINGS));
+  const database = openDatabase(`kelvo.transcripts.${userId}`, MEETINGS, EARLIER);
+  const load = async (): Promise<{ held: Meeting[]; earlier: Outline[] }> => {
+    const transaction = (await database()).transaction([MEETINGS, EARLIER]);
+    const meetings = transaction.objectStore(MEETINGS);
+    const outlines = transaction.objectStore(EARLIER);
+    const [ids, earlierIds, earlier] = await Promise.all([
+      resultOf(meetings.getAllKeys()),
+      resultOf(outlines.getAllKeys()),
+      resultOf(outlines.getAll()),
+    ]);
+    const known = new Set(earlierIds);
+    const held = ids.filter((id) => !known.has(id)).map((id) => resultOf(meetings.get(id)));
+    return { held: (await Promise.all(held)) as Meeting[], earlier: earlier as Outline[] };
+  };
+  const stored = await load().catch(() => ({ held: [], earlier: [] }));
+  const held = byId(stored.held);
+  const earlier = byId(stored.earlier);
+  const latest = (): Meeting[] => newestFirst([...held.values()]);
+
+  const write = async (meeting: Meeting, outlines: readonly Outline[]): Promise<void> => {
+    const transaction = (await database()).transaction([MEETINGS, EARLIER], 'readwrite');
+    transaction.objectStore(MEETINGS).put(meeting, meeting.id);
+    for (const outline of outlines) transaction.objectStore(EARLIER).put(outline, outline.id);
     // Also for a page that is closed right after it.
     transaction.commit();
   };
-  const load = async (): Promise<Meeting[]> => {
-    const store = (await database()).transaction(MEETINGS).objectStore(MEETINGS);
-    return (await resultOf(store.getAll())) as Meeting[];
-  };
-  const meetings = new Map((await load().catch(() => [])).map((meeting) => [meeting.id, meeting]));
-  const list = (): Meeting[] =>
-    [...meetings.values()].toSorted((a, b) => b.startedAt - a.startedAt);
 
   return {
-    list,
-    get: (id) => meetings.get(id),
+    latest,
+    outlines: () => newestFirst([...latest().map(outlineOf), ...earlier.values()]),
+    async get(id) {
+      const meeting = held.get(id);
+      if (meeting || !earlier.has(id)) return meeting;
+      const meetings = (await database()).transaction(MEETINGS).objectStore(MEETINGS);
+      return (await resultOf(meetings.get(id))) as Meeting | undefined;
+    },
     save(meeting) {
       if (isWordless(meeting)) return;
-      meetings.set(meeting.id, meeting);
-      const forgotten = list().slice(MAX_MEETINGS);
-      for (const { id } of forgotten) meetings.delete(id);
-      change((store) => {
-        store.put(meeting, meeting.id);
-        for (const { id } of forgotten) store.delete(id);
-      }).catch(note);
+      held.set(meeting.id, meeting);
+      const outlines = latest().slice(MAX_LATEST).map(outlineOf);
+      for (const outline of outlines) {
+        held.delete(outline.id);
+        earlier.set(outline.id, outline);
+      }
+      write(meeting, outlines).catch(note);
     },
   };
+}
+
+function outlineOf({ parts, ...meeting }: Meeting): Outline {
+  const lines = parts.flatMap((part) => part.lines);
+  const others = lines.filter(({ mine, speaker }) => !mine && speaker !== '');
+  return {
+    ...meeting,
+    firstWords: lines[0]?.text ?? '',
+    others: [...new Set(others.map(({ speaker }) => speaker))],
+  };
+}
+
+function byId<Item extends { readonly id: string }>(items: readonly Item[]): Map<string, Item> {
+  return new Map(items.map((item) => [item.id, item]));
+}
+
+function newestFirst<Item extends { readonly startedAt: number }>(items: readonly Item[]): Item[] {
+  return items.toSorted((one, other) => other.startedAt - one.startedAt);
 }

@@ -59,8 +59,8 @@ export function toldTranscripts(transcripts: Transcripts): Transcripts {
   const told = new Set<number>();
   return {
     ...transcripts,
-    get(id) {
-      const meeting = transcripts.get(id);
+    async get(id) {
+      const meeting = await transcripts.get(id);
       meeting?.parts.forEach((part) => told.add(part.startMs));
       return meeting;
     },

@@ -34,8 +34,9 @@ function setUp({ captureFails = false, kept = [] as Meeting[] } = {}) {
   } as unknown as DesktopBridge;
   const saved: Meeting[] = [];
   const transcripts: Transcripts = {
-    list: () => kept,
-    get: () => undefined,
+    latest: () => kept,
+    outlines: () => [],
+    get: () => Promise.resolve(undefined),
     save: (meeting) => void saved.push(structuredClone(meeting)),
   };
   const unwritten = {

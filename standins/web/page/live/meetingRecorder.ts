@@ -131,7 +131,7 @@ export function createMeetingRecorder(options: {
   /** A meeting that goes on isn't kept from its own windows by those of others. */
   const mayGoOn = (each: Meeting): boolean => meeting === undefined || each === meeting;
   /** A crash has ended these. */
-  const unended = transcripts.list().filter(({ endedAt }) => endedAt === undefined);
+  const unended = transcripts.latest().filter(({ endedAt }) => endedAt === undefined);
   const writeRest = async (): Promise<void> => {
     await scribe.writeRest(mayGoOn);
     for (const each of unended.splice(0)) {

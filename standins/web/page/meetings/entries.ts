@@ -1,15 +1,16 @@
 import type { MeetingListRow } from '../../../../src/memory/analysisStore.ts';
 import { call } from '../bridge.ts';
 import type { Session } from '../session.ts';
-import type { Meeting, Transcripts } from '../transcripts.ts';
+import type { Outline, Transcripts } from '../transcripts.ts';
 
-/** A meeting of the list: with a transcript that this page keeps, a summary, or both. */
+/** A meeting of the list: with a transcript on this page, a summary, or both. */
 export interface Entry {
   readonly id: string;
   readonly startedAt: number;
   /** The calendar's. */
   readonly title: string | undefined;
-  readonly transcript: Meeting | undefined;
+  /** What this page knows of it, if it has the transcript. */
+  readonly heard: Outline | undefined;
   readonly row: MeetingListRow | undefined;
 }
 
@@ -18,35 +19,28 @@ export async function loadEntries(
   { bridge, account }: Session,
   transcripts: Transcripts,
 ): Promise<Entry[]> {
-  const kept = transcripts.list();
+  const kept = transcripts.outlines();
   const { meetings } = await call(bridge.meetings.list(account.id)).catch((error: unknown) => {
     if (kept.length === 0) throw error;
     return { meetings: [] };
   });
-  const summarised = new Set(meetings.map(({ meetingId }) => meetingId));
-  return [
-    ...kept
-      .filter(({ id }) => !summarised.has(id))
-      .map((transcript) => ({ ...transcript, ...titled(transcript), row: undefined })),
-    ...meetings.map((row) => {
-      const transcript = transcripts.get(row.meetingId);
-      const startedAt = transcript?.startedAt ?? Date.parse(row.createdAt);
-      return { id: row.meetingId, startedAt, ...titled(transcript), row };
-    }),
-  ].toSorted((one, other) => other.startedAt - one.startedAt);
-}
-
-function titled(transcript: Meeting | undefined): Pick<Entry, 'title' | 'transcript'> {
-  return { title: transcript?.event?.title, transcript };
+  const summaries = new Map(meetings.map((row) => [row.meetingId, row]));
+  const entries = kept.map((heard): Entry => {
+    const { id, startedAt, event } = heard;
+    const row = summaries.get(id);
+    summaries.delete(id);
+    return { id, startedAt, title: event?.title, heard, row };
+  });
+  for (const [id, row] of summaries) {
+    const startedAt = Date.parse(row.createdAt);
+    entries.push({ id, startedAt, title: undefined, heard: undefined, row });
+  }
+  return entries.toSorted((one, other) => other.startedAt - one.startedAt);
 }
 
 const NAMES = new Intl.ListFormat('en', { type: 'conjunction' });
 
 /** The others who were heard, by name. */
-export function withWhom({ parts }: Meeting): string {
-  const others = parts
-    .flatMap(({ lines }) => lines)
-    .filter(({ mine, speaker }) => !mine && speaker !== '')
-    .map(({ speaker }) => speaker);
-  return others.length === 0 ? '' : `with ${NAMES.format(new Set(others))}`;
+export function withWhom({ others }: Outline): string {
+  return others.length === 0 ? '' : `with ${NAMES.format(others)}`;
 }

@@ -10,7 +10,7 @@ import { problemView } from '../problemView.ts';
 import type { SummaryState } from '../summaries.ts';
 import { clockTime, dayAndTime } from '../times.ts';
 import { createTranscriptView } from '../transcriptView.ts';
-import { type Child, el, fill, filler, quiet, taskButton } from '../ui.ts';
+import { type Child, el, fill, filler, quiet, reasonOf, taskButton, toast } from '../ui.ts';
 
 /** What follows a meeting in the address when its transcript takes the list's place. */
 const TRANSCRIPT = 'transcript';
@@ -57,11 +57,14 @@ export const meetingsPlace: Place = {
       const key = JSON.stringify([entry?.id, entry?.row?.createdAt, state]);
       if (key === shown) return;
       shown = key;
-      const isOpened = entry?.transcript !== undefined && path[1] === TRANSCRIPT;
+      const isOpened = entry?.heard !== undefined && path[1] === TRANSCRIPT;
       if (isOpened) {
         const view = createTranscriptView();
-        view.open(entry.transcript);
         fill(log, view.element);
+        transcripts
+          .get(entry.id)
+          .then((meeting) => meeting && view.open(meeting))
+          .catch((error: unknown) => toast(reasonOf(error), 'error'));
         log.scrollTop = 0;
         fill(
           bar,
@@ -95,7 +98,7 @@ export const meetingsPlace: Place = {
       const part = path[1] === TRANSCRIPT ? TRANSCRIPT : CARD;
       const links = await cards.links(entry.id, `#meetings/${entry.id}/${part}`).catch(() => []);
       const state = summaryOf(entry);
-      const write = () => summaries.write(entry.transcript ?? entry);
+      const write = () => summaries.write(entry.heard ?? entry);
       if (entry.row) {
         const [{ analysis }, learnt] = await Promise.all([
           call(bridge.meetings.getAnalysis(account.id, entry.id)),
@@ -161,11 +164,10 @@ export const meetingsPlace: Place = {
 };
 
 function line(
-  { id, startedAt, title, transcript, row }: Entry,
+  { id, startedAt, title, heard, row }: Entry,
   isChosen: boolean,
   summary: SummaryState | undefined,
 ): HTMLElement {
-  const firstWords = transcript?.parts.flatMap(({ lines }) => lines)[0]?.text;
   const counts = row && `${count(row.decisions, 'decision')}, ${count(row.actions, 'action item')}`;
   const gist =
     summary === 'writing'
@@ -179,7 +181,7 @@ function line(
     'a',
     { href: `#meetings/${id}` },
     el('span', { className: 'time' }, clockTime(startedAt)),
-    el('strong', {}, title || row?.shortSummary || firstWords || 'A meeting'),
+    el('strong', {}, title || row?.shortSummary || heard?.firstWords || 'A meeting'),
     gist,
   );
   if (isChosen) link.ariaCurrent = 'true';
@@ -187,7 +189,7 @@ function line(
 }
 
 function header(entry: Entry): HTMLElement {
-  const { id, startedAt, title, transcript } = entry;
+  const { id, startedAt, title, heard } = entry;
   return el(
     'header',
     {},
@@ -195,7 +197,7 @@ function header(entry: Entry): HTMLElement {
       'div',
       { className: 'row' },
       el('h2', {}, title ?? dayAndTime(startedAt)),
-      transcript &&
+      heard &&
         el('a', { className: 'button push', href: `#meetings/${id}/${TRANSCRIPT}` }, 'Transcript'),
     ),
     quiet(whenAndWho(entry)),
@@ -203,9 +205,9 @@ function header(entry: Entry): HTMLElement {
 }
 
 /** What stands beside the title, which is the time unless the calendar has one. */
-function whenAndWho({ startedAt, title, transcript }: Entry): string {
+function whenAndWho({ startedAt, title, heard }: Entry): string {
   const time = title === undefined ? '' : dayAndTime(startedAt);
-  return [time, transcript ? withWhom(transcript) : ''].filter((part) => part !== '').join(', ');
+  return [time, heard ? withWhom(heard) : ''].filter((part) => part !== '').join(', ');
 }
 
 function count(number: number, what: string): string {

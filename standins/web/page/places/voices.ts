@@ -9,7 +9,7 @@ export const voicesPlace: Place = {
   name: 'Voices',
   icon: 'voices',
   open({ log, stage }, context) {
-    const lastMeeting = () => context.transcripts.list()[0];
+    const lastMeeting = () => context.transcripts.latest()[0];
     const refresh = async (): Promise<void> => {
       await Promise.all([heard.refresh(), known.refresh()]);
     };
