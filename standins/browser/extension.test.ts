@@ -172,7 +172,9 @@ describe('asked whether a site may be read', () => {
       expect(await inside('document.body.innerText')).toContain('Kelvo wants to read localhost'),
     );
     return {
-      press: (choice: string) => inside(`document.querySelector('[value=${choice}]').click()`),
+      // It may close before it has answered.
+      press: (choice: string) =>
+        inside(`document.querySelector('[value=${choice}]').click()`).catch(() => undefined),
       close: () => protocol.send('Target.closeTarget', { targetId }),
     };
   }
