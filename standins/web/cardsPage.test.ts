@@ -225,6 +225,22 @@ test('the transcript keeps to its end, however quickly it grows', async () => {
   })()`);
 });
 
+test('a card that comes while the disk is full is stored once there is room', async () => {
+  const { evaluate, until, store } = page;
+  store.db.exec(`CREATE TRIGGER full BEFORE INSERT ON surfacing_cards
+                 BEGIN SELECT raise(ABORT, 'database or disk is full'); END`);
+  // Half a minute is short here.
+  await evaluate(`(() => {
+    const wait = setTimeout;
+    globalThis.setTimeout = (task, ms) => wait(task, ms === 30_000 ? 300 : ms);
+  })()`);
+  (await page.askForCard('Who has them?')).end(CARD);
+  await until(`document.querySelector('.toasts')?.innerText.includes('can’t be stored yet')`);
+  store.db.exec('DROP TRIGGER full');
+  const stored = () => store.db.prepare('SELECT card_id FROM surfacing_cards').all();
+  await vi.waitFor(() => expect(stored()).toHaveLength(1), 10_000);
+});
+
 test('what fails says why, and goes on in its place once that is mended', async () => {
   const { evaluate, until } = page;
   const run = await page.askForCard('How many duplicates?');

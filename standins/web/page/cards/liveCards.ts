@@ -3,7 +3,7 @@ import type {
   SurfacingEnvelope,
   SurfacingErrorCode,
 } from '../../../../src/agent/surfacing/surfacingEvents.ts';
-import { call } from '../bridge.ts';
+import { call, NotAvailable } from '../bridge.ts';
 import type { Verdict } from '../scribe.ts';
 import type { Session } from '../session.ts';
 import type { Meeting, Notice, Part } from '../transcripts.ts';
@@ -46,6 +46,9 @@ export interface LiveCards {
 
 /** What was said longer ago needs no card any more. */
 const LATE_MS = 3 * 60_000;
+const KEEP_AGAIN_MS = 30_000;
+
+type StoredFields = ReturnType<typeof storedFields>;
 
 export function createLiveCards(session: Session): LiveCards {
   const { bridge, account } = session;
@@ -119,6 +122,19 @@ export function createLiveCards(session: Session): LiveCards {
       );
     });
 
+  /** On a full disk it is tried again until there is room, with what the engineer did to it meanwhile. */
+  const keep = async (of: Meeting, id: string, stored: StoredFields): Promise<void> => {
+    const latest = cards.find((card) => card.id === id)?.content?.stored ?? stored;
+    try {
+      await call(bridge.cardStore.save(account.id, of.id, latest));
+    } catch (error) {
+      if (!(error instanceof NotAvailable)) {
+        setTimeout(() => void keep(of, id, latest).catch(note), KEEP_AGAIN_MS);
+      }
+      throw error;
+    }
+  };
+
   /** Shows a card that has arrived, and keeps what this page knows of it. */
   const finish = (id: string, delivered: DeliveredCard): void => {
     const { card, affectsUser } = delivered;
@@ -150,9 +166,9 @@ export function createLiveCards(session: Session): LiveCards {
       surface: 'live',
     });
     // Stored already, as it came; now with what this page knows of it.
-    call(bridge.cardStore.save(account.id, of.id, stored)).catch((error: unknown) => {
+    keep(of, id, stored).catch((error: unknown) => {
       if (delivered.cardId === undefined) {
-        toast(`The card “${finished.title}” can’t be kept: ${reasonOf(error)}`, 'error');
+        toast(`The card “${finished.title}” can’t be stored yet: ${reasonOf(error)}`, 'error');
       }
     });
   };
