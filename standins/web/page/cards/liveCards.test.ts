@@ -1,17 +1,27 @@
 import { expect, test, vi } from 'vitest';
 
 import { SAMPLE_ACCOUNTS } from '../../accounts.ts';
+import type {
+  SurfacingEnvelope,
+  SurfacingStep,
+} from '../../../../src/agent/surfacing/surfacingEvents.ts';
 import type { DesktopBridge } from '../bridge.ts';
 import type { Verdict } from '../scribe.ts';
 import type { Notice, Part } from '../transcripts.ts';
 import { createLiveCards } from './liveCards.ts';
 
-test('words that the model repeats get no second card; a question, a new turn and a failed card do', async () => {
+/** The cards of a meeting, over a program that answers when the test says so. */
+function setUp() {
   const runs: ((reply: object) => void)[] = [];
+  const ids: string[] = [];
+  let take!: (envelope: SurfacingEnvelope) => void;
   const bridge = {
     liveSurfacing: {
-      run: () => new Promise((answer) => runs.push(answer)),
-      onEvent: () => undefined,
+      run: (_talk: string, id: string) => {
+        ids.push(id);
+        return new Promise((answer) => runs.push(answer));
+      },
+      onEvent: (listener: typeof take) => (take = listener),
     },
     askKelvo: { onEvent: () => undefined },
     provider: { get: () => Promise.resolve({ provider: 'google' }) },
@@ -19,6 +29,13 @@ test('words that the model repeats get no second card; a question, a new turn an
   const cards = createLiveCards({ bridge, account: SAMPLE_ACCOUNTS[0]! });
   const meeting = { id: 'm', startedAt: Date.now(), parts: [] };
   cards.begin(meeting);
+  const tell = (run: number, ...steps: SurfacingStep[]): void =>
+    steps.forEach((step) => take({ requestId: ids[run]!, event: { timestamp: 0, ...step } }));
+  return { cards, meeting, runs, tell };
+}
+
+test('words that the model repeats get no second card; a question, a new turn and a failed card do', async () => {
+  const { cards, meeting, runs } = setUp();
   const hear = (kind: Notice['kind'], text: string, said = text): void => {
     const line = { speaker: 'Priya', text: said, mine: false, atMs: Date.now() };
     const part: Part = { startMs: Date.now(), lines: [line], notice: { kind, text, said } };
@@ -40,4 +57,18 @@ test('words that the model repeats get no second card; a question, a new turn an
   await vi.waitFor(() => expect(cards.cards[0]?.state).toBe('failed'));
   hear('topic', 'Retry delay', 'Sixty seconds?');
   expect(cards.cards).toHaveLength(5);
+});
+
+test('where topics are looked for apart, it is told that nobody can, until somebody can again', async () => {
+  const { cards, meeting, tell } = setUp();
+  const line = { speaker: 'Priya', text: 'Hello.', mine: false, atMs: Date.now() };
+  const hear = () =>
+    cards.hear(meeting, { startMs: Date.now(), lines: [line] }, undefined, () => undefined);
+  hear();
+  tell(0, { type: 'error', data: { errorCode: 'AUTH' } }, { type: 'complete' });
+  await vi.waitFor(() => expect(cards.problem?.text).toBe('Google refused your key.'));
+  expect(cards.cards).toEqual([]);
+  hear();
+  tell(1, { type: 'no_topic' }, { type: 'complete' });
+  expect(cards.problem).toBeUndefined();
 });

@@ -9,7 +9,13 @@ import type { Session } from '../session.ts';
 import type { Meeting, Notice, Part } from '../transcripts.ts';
 import { sourceOf } from '../transcriptTurns.ts';
 import { note, reasonOf, toast } from '../ui.ts';
-import { type MeetingCard, placed, readContent, storedFields } from './meetingCard.ts';
+import {
+  type MeetingCard,
+  placed,
+  type Problem,
+  readContent,
+  storedFields,
+} from './meetingCard.ts';
 import { problemOf } from './problems.ts';
 import { recentTalk, shownCards } from './recentTalk.ts';
 
@@ -18,6 +24,8 @@ export interface LiveCards {
   /** In the order in which they are shown. */
   readonly cards: readonly MeetingCard[];
   readonly meeting: Meeting | undefined;
+  /** Why nobody can tell whether anything is worth a card just now. */
+  readonly problem: Problem | undefined;
   listen(listener: () => void): void;
   begin(meeting: Meeting): void;
   /** Has a card made from the calendar's invite, if there is one. */
@@ -55,6 +63,7 @@ export function createLiveCards(session: Session): LiveCards {
   const listeners: (() => void)[] = [];
   let meeting: Meeting | undefined;
   let cards: readonly MeetingCard[] = [];
+  let blindness: Problem | undefined;
   /** How each card's run is started. */
   const starts = new Map<string, () => Promise<unknown>>();
   /** What runs look for a topic in. */
@@ -74,11 +83,18 @@ export function createLiveCards(session: Session): LiveCards {
       set(cards.map((card) => (card.id === id ? { ...card, ...change } : card)));
     }
   };
+  const setBlindness = (problem: Problem | undefined): void => {
+    blindness = problem;
+    set(cards);
+  };
   const hasCard = (id: string | undefined): boolean =>
     cards.some((card) => card.id === id && ['gathering', 'finished'].includes(card.state));
   const fail = async (id: string, reason?: string): Promise<void> => {
     const told = await problemOf(session, failures.get(id));
     const problem = reason === undefined ? told : { text: reason, isInSettings: false };
+    // It was still to find out whether there is a topic at all.
+    const isBlind = failures.has(id) && heard.has(id) && !cards.some((card) => card.id === id);
+    if (isBlind) setBlindness(problem);
     patch(id, { state: 'failed', problem });
   };
 
@@ -197,6 +213,7 @@ export function createLiveCards(session: Session): LiveCards {
       if (event.type === 'answer_first') patch(id, { say: event.data.answer });
       if (event.type === 'error') failures.set(id, event.data.errorCode);
       if (event.type !== 'complete') return;
+      if (blindness && heard.has(id) && !failures.has(id)) setBlindness(undefined);
       if (event.data) finish(id, event.data);
       else if (failures.has(id)) fail(id).catch(note);
       else patch(id, { state: 'empty' });
@@ -211,6 +228,9 @@ export function createLiveCards(session: Session): LiveCards {
     get meeting() {
       return meeting;
     },
+    get problem() {
+      return blindness;
+    },
     listen: (listener) => void listeners.push(listener),
     begin(next) {
       meeting = next;
@@ -218,6 +238,7 @@ export function createLiveCards(session: Session): LiveCards {
       heard.clear();
       failures.clear();
       topics.clear();
+      blindness = undefined;
       set([]);
     },
     prepare: (of) => surface(of, crypto.randomUUID(), { isStart: true }),

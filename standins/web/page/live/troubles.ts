@@ -1,9 +1,10 @@
 import type { PlaceContext } from '../place.ts';
 import type { Meeting } from '../transcripts.ts';
+import { settingsLink } from '../problemView.ts';
 import { type Child, el, note, taskButton, toast } from '../ui.ts';
 import { keyTrouble } from './listeningKey.ts';
 
-type Kind = 'key' | 'farEnd' | 'microphone' | 'waiting' | 'memory';
+type Kind = 'key' | 'farEnd' | 'microphone' | 'waiting' | 'memory' | 'cards';
 
 /** After the last words of a meeting, nobody tells this page that they are stored. */
 const MAKE_ROOM =
@@ -17,7 +18,7 @@ export interface Troubles {
 
 /** What keeps Kelvo from hearing or writing, one line each, until it is mended. */
 export function createTroubles(context: PlaceContext): Troubles {
-  const { recorder } = context;
+  const { recorder, cards } = context;
   const element = el('div', { className: 'troubles', role: 'status' });
   const lines = new Map<Kind, HTMLElement>();
 
@@ -50,7 +51,7 @@ export function createTroubles(context: PlaceContext): Troubles {
 
   recorder.listen({
     onChange() {
-      for (const kind of ['key', 'farEnd', 'microphone'] as const) end(kind);
+      for (const kind of ['key', 'farEnd', 'microphone', 'cards'] as const) end(kind);
       if (!recorder.meeting) return;
       end('memory');
       checkKey(recorder.meeting).catch(note);
@@ -86,6 +87,20 @@ export function createTroubles(context: PlaceContext): Troubles {
         taskButton('Leave out', recorder.dropRest, { className: 'plain' }),
       );
     },
+  });
+  let blindness = cards.problem;
+  cards.listen(() => {
+    const { problem } = cards;
+    if (problem === blindness) return;
+    blindness = problem;
+    if (!problem) {
+      end('cards');
+      return;
+    }
+    const { text, isInSettings } = problem;
+    // What the program holds back for a key or for credit goes on after an answer.
+    const detail = isInSettings ? `${text} Once that is mended, ask Kelvo anything.` : text;
+    say('cards', 'No cards can appear just now.', detail, isInSettings && settingsLink());
   });
   return {
     element,
