@@ -76,7 +76,8 @@ function showDay(): void {
 
   const drawDay = async (): Promise<void> => {
     const bundle = await readBundle();
-    const state = JSON.stringify([bundle?.briefDate, bundle?.generatedAt]);
+    // A page that stays open over night says "today" of another day.
+    const state = JSON.stringify([bundle?.briefDate, bundle?.generatedAt, localDay(new Date())]);
     if (shown.get('day') === state) return;
     shown.set('day', state);
     briefDate = bundle?.briefDate;
