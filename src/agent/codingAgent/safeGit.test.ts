@@ -85,7 +85,9 @@ test('a commit doesn’t tidy up the repository', async () => {
   await write(Object.fromEntries(texts.map((text) => [text, text])));
   await runSafeGit(folder, ['add', '-A']);
   await runSafeGit(folder, [...identity, 'commit', '-qm', 'first']);
-  expect(await readdir(join(folder, '.git/objects/17'))).toHaveLength(texts.length);
+  // The commit's own name may begin so too.
+  const left = await readdir(join(folder, '.git/objects/17'));
+  expect(left.length).toBeGreaterThanOrEqual(texts.length);
 });
 
 test('the engineer’s own filters keep working', async () => {

@@ -1,3 +1,5 @@
+import { existsSync } from 'node:fs';
+
 import { errorText } from '../../../shared/errors.ts';
 import { newRunId } from '../../telemetry/runId.ts';
 import type {
@@ -99,6 +101,12 @@ export function startLiveRun(
         cause.isFirst ? undefined : resumeNotes(session, steps, cause.words),
       ]);
       headAtStart = head;
+      if (head === undefined && session.baseSha !== null && existsSync(worktree)) {
+        const from = session.repoPath ?? worktree;
+        throw new Error(
+          `Git finds no repository behind the worktree. Was ${from} moved or deleted?`,
+        );
+      }
       if (isStopped) return { ...ended, status: 'stopped' };
       run = parts.startRun(session, {
         worktree,

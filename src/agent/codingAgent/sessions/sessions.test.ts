@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { basename, join, relative } from 'node:path';
 
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -258,6 +258,17 @@ test('what the agent committed on another branch is on the session’s own', asy
   await sessions.stop('s1');
   await until(() => !sessions.isActive());
   expect(await git('log', '--format=%s', 'kelvo/qpx-7')).toMatch(/^Footer\n/);
+});
+
+test('nothing is paid for a worktree whose repository was moved', async () => {
+  const { start, sessions, until, repository, runs, store } = await setUpSessions();
+  (await start()).end();
+  await until(() => !sessions.isActive());
+  await rename(repository.folder, `${repository.folder}-moved`);
+  await sessions.resume('s1');
+  await until(() => !sessions.isActive());
+  expect(runs).toHaveLength(1);
+  expect(store.session('s1')?.endNote).toMatch(/^Failed: Git finds no repository/);
 });
 
 test('words that a failed run has not read are known to the next one', async () => {
