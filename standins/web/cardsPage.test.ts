@@ -235,9 +235,11 @@ test('a card that comes while the disk is full is stored once there is room', as
     globalThis.setTimeout = (task, ms) => wait(task, ms === 30_000 ? 300 : ms);
   })()`);
   (await page.askForCard('Who has them?')).end(CARD);
-  await until(`document.querySelector('.toasts')?.innerText.includes('can’t be stored yet')`);
-  store.db.exec('DROP TRIGGER full');
+  await until(`document.querySelector('.finding:not(.gathering)')`);
   const stored = () => store.db.prepare('SELECT card_id FROM surfacing_cards').all();
+  await new Promise((resolve) => setTimeout(resolve, 100));
+  expect(stored()).toEqual([]);
+  store.db.exec('DROP TRIGGER full');
   await vi.waitFor(() => expect(stored()).toHaveLength(1), 10_000);
 });
 
