@@ -32,7 +32,7 @@ export function buildIndex({ db, userId, underWay }: MeetingsDeps): MeetingIndex
     .map((meetingId) => {
       const latest = analysed.get(meetingId);
       const meeting = ofSeries.get(meetingId);
-      const date = dayOf(meeting?.startedAt) || dayOf(latest?.createdAt);
+      const date = dayOf(meeting?.startedAt) || dayOf(latest?.heldAt);
       return {
         meetingId,
         title: meeting?.title || titleByDate(date),

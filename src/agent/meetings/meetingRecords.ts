@@ -4,11 +4,14 @@ import { SERIES_RECORD_TYPE } from '../../memory/seriesStore.ts';
 import { asRecord, isRecord, parseJson, textField } from '../../shared/input.ts';
 import { prepared } from '../../shared/sqlite.ts';
 import { type ArchivedAnalysis, readAnalysis } from './archivedAnalysis.ts';
+import { firstHeardAt } from './utterances.ts';
 
 /** The newest analysis of a meeting. */
 export interface AnalysedMeeting {
   readonly analysis: ArchivedAnalysis;
   readonly createdAt: string;
+  /** When its first word was heard: it may have been written up days later. */
+  readonly heldAt: string;
   readonly seq: number;
 }
 
@@ -45,7 +48,8 @@ export function readMeetingRecords(db: MemoryDb): MeetingRecords {
   for (const { seq, payload, createdAt } of newRecords(db, kept, ANALYSIS_RECORD_TYPE)) {
     const { meetingId, analysis } = asRecord(payload);
     if (typeof meetingId !== 'string' || !isRecord(analysis)) continue;
-    putLast(kept.analysed, meetingId, { analysis: readAnalysis(analysis), createdAt, seq });
+    const heldAt = firstHeardAt(db, meetingId) ?? createdAt;
+    putLast(kept.analysed, meetingId, { analysis: readAnalysis(analysis), createdAt, heldAt, seq });
   }
   for (const { payload, createdAt } of newRecords(db, kept, SERIES_RECORD_TYPE)) {
     const meetingId = textField(payload, 'meetingId');

@@ -141,9 +141,9 @@ export function createStoreBoundProviders({
       return [...analysed]
         .filter(([, { createdAt }]) => Date.parse(createdAt) >= since)
         .toReversed()
-        .map(([meetingId, { analysis, createdAt }]): RecentSummaryV1 => {
+        .map(([meetingId, { analysis, heldAt }]): RecentSummaryV1 => {
           const meeting = ofSeries.get(meetingId);
-          const date = dayOf(meeting?.startedAt ?? createdAt);
+          const date = dayOf(meeting?.startedAt ?? heldAt);
           return {
             meetingId,
             title: meeting?.title ?? titleByDate(date),
