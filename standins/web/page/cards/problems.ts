@@ -1,7 +1,7 @@
 import type { CardChatErrorCode } from '../../../../src/agent/cards/cardChat.ts';
 import type { SurfacingErrorCode } from '../../../../src/agent/surfacing/surfacingEvents.ts';
 import type { LlmErrorCode } from '../../../../src/shared/llmErrors.ts';
-import { call } from '../bridge.ts';
+import { chosenModels } from '../chosenModels.ts';
 import type { Session } from '../session.ts';
 import type { Problem } from './meetingCard.ts';
 
@@ -15,12 +15,9 @@ const MODELS = {
 } as const;
 
 /** Why a run came to no answer, in the engineer's words. */
-export async function problemOf(
-  { bridge }: Session,
-  code: ErrorCode | undefined,
-): Promise<Problem> {
-  const { provider } = await call(bridge.provider.get()).catch(() => ({ provider: null }));
-  const model = MODELS[provider ?? 'google'];
+export async function problemOf(session: Session, code: ErrorCode | undefined): Promise<Problem> {
+  const { provider } = await chosenModels(session);
+  const model = MODELS[provider];
   const mend = (text: string): Problem => ({ text, isInSettings: true });
   const retry = (text: string): Problem => ({ text, isInSettings: false });
   switch (code) {

@@ -1,4 +1,5 @@
 import { call } from '../bridge.ts';
+import { chosenModels } from '../chosenModels.ts';
 import type { Session } from '../session.ts';
 import { reasonOf } from '../ui.ts';
 
@@ -6,12 +7,9 @@ import { reasonOf } from '../ui.ts';
 export type Listener = { readonly id: 'google' | 'openai'; readonly name: 'Google' | 'OpenAI' };
 
 /** Speech goes to Google unless the engineer has chosen OpenAI; none when it stays on this machine. */
-export async function findListener({ bridge }: Session): Promise<Listener | undefined> {
-  const [{ provider }, { mode }] = await Promise.all([
-    call(bridge.provider.get()).catch(() => ({ provider: null })),
-    call(bridge.inferenceMode.get()).catch(() => ({ mode: null })),
-  ]);
-  if (mode === 'local' || mode === 'hybrid') return undefined;
+export async function findListener(session: Session): Promise<Listener | undefined> {
+  const { provider, mode } = await chosenModels(session);
+  if (mode !== 'cloud') return undefined;
   return provider === 'openai'
     ? { id: 'openai', name: 'OpenAI' }
     : { id: 'google', name: 'Google' };

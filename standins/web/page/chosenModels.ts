@@ -1,0 +1,17 @@
+import type { ProviderId } from '../../../src/agent/providers/providerIds.ts';
+import type { InferenceMode } from '../../../src/secureStore/inferenceModes.ts';
+import { call } from './bridge.ts';
+import type { Session } from './session.ts';
+
+/** Whose models answer, and where speech is written down, as the engineer has chosen it in the settings. */
+export async function chosenModels({
+  bridge,
+}: Pick<Session, 'bridge'>): Promise<{ provider: ProviderId; mode: InferenceMode }> {
+  const [{ provider }, { mode, localEnabled }] = await Promise.all([
+    call(bridge.provider.get()).catch(() => ({ provider: null })),
+    call(bridge.inferenceMode.get()).catch(() => ({ mode: null, localEnabled: false })),
+  ]);
+  // A leftover choice isn't honoured.
+  const honoured = localEnabled && mode ? mode : 'cloud';
+  return { provider: honoured === 'local' ? 'local' : (provider ?? 'google'), mode: honoured };
+}
