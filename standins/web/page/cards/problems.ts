@@ -1,6 +1,11 @@
 import type { CardChatErrorCode } from '../../../../src/agent/cards/cardChat.ts';
+import {
+  keyServiceForProvider,
+  type ProviderId,
+} from '../../../../src/agent/providers/providerIds.ts';
 import type { SurfacingErrorCode } from '../../../../src/agent/surfacing/surfacingEvents.ts';
 import type { LlmErrorCode } from '../../../../src/shared/llmErrors.ts';
+import { call } from '../bridge.ts';
 import { chosenModels } from '../chosenModels.ts';
 import type { Session } from '../session.ts';
 import type { Problem } from './meetingCard.ts';
@@ -14,9 +19,41 @@ const MODELS = {
   local: 'The local model',
 } as const;
 
+/** Mended by waiting, not in the settings. */
+const PASSING: readonly (string | undefined)[] = ['RATE_LIMIT', 'OVERLOADED', 'NETWORK'];
+
 /** Why a run came to no answer, in the engineer's words. */
 export async function problemOf(session: Session, code: ErrorCode | undefined): Promise<Problem> {
   const { provider } = await chosenModels(session);
+  return (
+    inWords(provider, code) ??
+    (await modelTrouble(session).catch(() => undefined)) ?? {
+      text: `${MODELS[provider]} gave no answer.`,
+      isInSettings: false,
+    }
+  );
+}
+
+/**
+ * What is wrong with the model that answers; nothing as far as one can tell. Many a run only says that
+ * it failed, so the model is asked something small.
+ */
+export async function modelTrouble(session: Session): Promise<Problem | undefined> {
+  const { bridge } = session;
+  const { provider } = await chosenModels(session);
+  const slot = keyServiceForProvider(provider);
+  if (slot === undefined) {
+    const { ok } = await bridge.inferenceMode.health();
+    return ok ? undefined : inWords(provider, 'NETWORK');
+  }
+  const { services } = await call(bridge.keys.status());
+  if (!services.some((service) => service === slot)) return inWords(provider, 'NO_KEY');
+  const reply = await bridge.keys.validate(provider);
+  if (reply.ok) return undefined;
+  return { text: reply.error, isInSettings: !PASSING.includes(reply.errorClass) };
+}
+
+function inWords(provider: ProviderId, code: ErrorCode | undefined): Problem | undefined {
   const model = MODELS[provider];
   const mend = (text: string): Problem => ({ text, isInSettings: true });
   const retry = (text: string): Problem => ({ text, isInSettings: false });
@@ -36,8 +73,10 @@ export async function problemOf(session: Session, code: ErrorCode | undefined): 
     case 'TIMEOUT':
       return retry(`${model} didn’t answer in time.`);
     case 'NETWORK':
-      return retry(`${model} can’t be reached. Is the network there?`);
+      return provider === 'local'
+        ? mend('The local model server doesn’t answer. Is it running?')
+        : retry(`${model} can’t be reached. Is the network there?`);
     default:
-      return retry(`${model} gave no answer.`);
+      return undefined;
   }
 }

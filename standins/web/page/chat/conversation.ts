@@ -8,6 +8,8 @@ export interface Exchange {
   answer?: string;
   /** Why there is no answer. */
   failure?: string;
+  /** It is mended there. */
+  isInSettings?: boolean;
 }
 
 /** The program remembers no conversation: this page keeps the current one and sends all of it. */
@@ -27,6 +29,7 @@ export function openConversation(userId: string): Conversation {
         question: textField(stored, 'question') ?? '',
         lookups: textsOf(stored['lookups']),
         ...(answer === undefined ? { failure: String(failure) } : { answer }),
+        isInSettings: stored['isInSettings'] === true,
       };
     },
   );

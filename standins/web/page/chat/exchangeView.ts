@@ -54,14 +54,14 @@ export function createExchangeView(
       decisions.append(el('p', { className: 'quiet small' }, decision));
     },
     show(isRunning) {
-      const { answer: final, failure } = exchange;
+      const { answer: final, failure, isInSettings = false } = exchange;
       lookups.show(exchange.lookups, !isRunning);
       if (final !== undefined) say(final);
       let now: Child[] = [];
       if (isRunning) now = [el('p', { className: 'quiet small busy' }, 'Working on it')];
       else questions.replaceChildren();
       if (failure !== undefined) {
-        now = [failed(failure), taskButton('Ask again', async () => askAgain())];
+        now = [failed(failure, isInSettings), taskButton('Ask again', async () => askAgain())];
       } else if (final === '') now = [el('p', { className: 'quiet' }, 'Kelvo had nothing to say.')];
       fill(state, ...now);
     },
@@ -69,8 +69,7 @@ export function createExchangeView(
 }
 
 /** The reason, and the way to where it can be mended. */
-function failed(reason: string): HTMLElement {
+function failed(reason: string, isInSettings: boolean): HTMLElement {
   const settings = el('a', { href: '#settings/models' }, 'Open the settings');
-  const isAboutKey = /api key|credit|billing/i.test(reason);
-  return el('p', { className: 'problem' }, `${reason} `, isAboutKey && settings);
+  return el('p', { className: 'problem' }, `${reason} `, isInSettings && settings);
 }

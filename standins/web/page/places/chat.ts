@@ -4,6 +4,7 @@ import { call } from '../bridge.ts';
 import { approvalForm } from '../chat/approval.ts';
 import { type Exchange, messagesOf, openConversation } from '../chat/conversation.ts';
 import { createExchangeView, type ExchangeView } from '../chat/exchangeView.ts';
+import { problemOfChat } from '../chat/problemOfChat.ts';
 import type { Place } from '../place.ts';
 import { el, quiet, reasonOf, toast } from '../ui.ts';
 
@@ -18,7 +19,8 @@ export const chatPlace: Place = {
   id: 'chat',
   name: 'Chat',
   icon: 'chat',
-  open({ bar, log, stage, foot }, { bridge, account }) {
+  open({ bar, log, stage, foot }, context) {
+    const { bridge, account } = context;
     const conversation = openConversation(account.id);
     const { exchanges } = conversation;
     let run: Run | undefined;
@@ -72,7 +74,8 @@ export const chatPlace: Place = {
         const { text } = await call(bridge.runAgent(request, requestId, account.id));
         exchange.answer = text;
       } catch (error) {
-        exchange.failure = reasonOf(error);
+        const { text, isInSettings } = await problemOfChat(context, reasonOf(error));
+        Object.assign(exchange, { failure: text, isInSettings });
       }
       // A new chat may have begun meanwhile.
       if (run?.requestId !== requestId) return;

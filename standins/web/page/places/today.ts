@@ -7,7 +7,7 @@ import { clockTime, dayOf, roughly } from '../times.ts';
 import { briefingView } from '../today/briefingView.ts';
 import type { DayMeeting } from '../today/day.ts';
 import { createDayList } from '../today/dayList.ts';
-import { modelTrouble } from '../today/modelTrouble.ts';
+import { modelTrouble } from '../cards/problems.ts';
 import { el, fill, quiet } from '../ui.ts';
 
 /** The calendar may have changed, and meetings are over, while the day is in view. */
