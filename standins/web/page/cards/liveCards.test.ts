@@ -25,6 +25,7 @@ function setUp() {
     },
     askKelvo: { onEvent: () => undefined },
     provider: { get: () => Promise.resolve({ provider: 'google' }) },
+    inferenceMode: { get: () => Promise.resolve({ mode: null, localEnabled: false }) },
   } as unknown as DesktopBridge;
   const cards = createLiveCards({ bridge, account: SAMPLE_ACCOUNTS[0]! });
   const meeting = { id: 'm', startedAt: Date.now(), parts: [] };

@@ -19,19 +19,21 @@ const MODELS = {
   local: 'The local model',
 } as const;
 
+/** What failed is shown as busy until its reason is known. */
+const TRY_MS = 5000;
+
 /** Mended by waiting, not in the settings. */
 const PASSING: readonly (string | undefined)[] = ['RATE_LIMIT', 'OVERLOADED', 'NETWORK'];
 
 /** Why a run came to no answer, in the engineer's words. */
 export async function problemOf(session: Session, code: ErrorCode | undefined): Promise<Problem> {
   const { provider } = await chosenModels(session);
-  return (
-    inWords(provider, code) ??
-    (await modelTrouble(session).catch(() => undefined)) ?? {
-      text: `${MODELS[provider]} gave no answer.`,
-      isInSettings: false,
-    }
-  );
+  const known = inWords(provider, code);
+  if (known) return known;
+  const unknown = { text: `${MODELS[provider]} gave no answer.`, isInSettings: false };
+  const tooLate = new Promise<undefined>((resolve) => setTimeout(resolve, TRY_MS));
+  const found = modelTrouble(session).catch(() => undefined);
+  return (await Promise.race([found, tooLate])) ?? unknown;
 }
 
 /**
