@@ -29,6 +29,8 @@ export interface PhoneSide {
 export interface ShownQuestion {
   readonly id: string;
   readonly question: string;
+  /** ISO 8601. */
+  readonly at: string;
   readonly state: MailboxRow['state'];
   readonly statusNote: string;
   /** Empty until it is there. */
@@ -140,6 +142,7 @@ function shown({ kind, payload, state, statusNote = '', answer }: MailboxRow): S
     {
       id: textField(payload, 'id') ?? '',
       question: textField(payload, 'question') ?? '',
+      at: textField(payload, 'at') ?? '',
       state,
       statusNote,
       answerMarkdown: textField(answer, 'answerMarkdown') ?? '',

@@ -19,8 +19,9 @@ import { questionView } from './questionsView.ts';
 
 /** As often as the desktop changes what it says of its work. */
 const LOOK_MS = 1500;
-/** What a follow-up question may lean on. */
+/** What a follow-up question may lean on: the last ones, unless they are of another conversation. */
 const MAX_TURNS = 6;
+const CONVERSATION_MS = 60 * 60_000;
 
 function showPairing(): void {
   const code = el('input', {
@@ -73,6 +74,8 @@ function showDay(): void {
   let briefDate: string | undefined;
   let turns: MobileTurnV1[] = [];
   const shown = new Map<string, string>();
+  /** Whoever opens the page wants to see their day first. */
+  let isOpening = true;
 
   const drawDay = async (): Promise<void> => {
     const bundle = await readBundle();
@@ -87,7 +90,8 @@ function showDay(): void {
 
   const drawQuestions = async (): Promise<void> => {
     const asked = await readQuestions();
-    turns = asked.filter(({ state }) => state === 'settled').slice(-MAX_TURNS);
+    const isRecent = (at: string): boolean => Date.now() - Date.parse(at) < CONVERSATION_MS;
+    turns = asked.filter(({ state, at }) => state === 'settled' && isRecent(at)).slice(-MAX_TURNS);
     for (const question of asked) {
       const state = JSON.stringify(question);
       if (shown.get(question.id) === state) continue;
@@ -98,8 +102,9 @@ function showDay(): void {
       );
       if (old) old.replaceWith(view);
       else questions.append(view);
-      view.scrollIntoView({ block: 'nearest' });
+      if (!isOpening) view.scrollIntoView({ block: 'nearest' });
     }
+    isOpening = false;
   };
 
   const look = async (): Promise<void> => {
