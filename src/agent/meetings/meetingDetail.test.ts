@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 
 import { getMeetingDetailImpl } from './meetingDetail.ts';
+import { searchPastMeetingsImpl } from './searchPastMeetings.ts';
 import { newTestArchive } from './testArchive.ts';
 
 test('shows one meeting as a page', async () => {
@@ -85,4 +86,14 @@ test.each(['empty', 'gone', 'mobile-qa:2026-06-01'])('has no page for %s', async
     ok: false,
     text: `Meeting not found: ${meetingId}. Use search_past_meetings first.`,
   });
+});
+
+test('what the engineer corrected comes back corrected', async () => {
+  const { deps, addCard } = newTestArchive();
+  const sections = [{ heading: 'Retries', items: ['sixty seconds'] }];
+  const correctedByUser = { note: 'They come every thirty seconds.', at: '' };
+  await addCard('m1', { title: 'Retries', sections, correctedByUser });
+  const corrected = /engineer.+: They come every thirty seconds\.\s[^]*sixty seconds/;
+  expect((await getMeetingDetailImpl({ meetingId: 'm1' }, deps)).text).toMatch(corrected);
+  expect((await searchPastMeetingsImpl({ query: 'sixty' }, deps)).text).toMatch(corrected);
 });

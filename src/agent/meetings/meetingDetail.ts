@@ -11,7 +11,7 @@ import {
   textArg,
 } from './archive.ts';
 import type { ArchivedAction, ArchivedDecision } from './archivedAnalysis.ts';
-import { cardSections } from './meetingDoc.ts';
+import { cardSections, correctionLine } from './meetingDoc.ts';
 import { buildIndex } from './meetingIndex.ts';
 import { peopleOf } from './people.ts';
 
@@ -129,14 +129,13 @@ function cardPages(cards: readonly StoredCard[]): string[] {
   ];
 }
 
-/** The sections of a card; empty when none says anything. */
+/** How a card was corrected, and its sections; empty when none says anything. */
 export function renderCardMarkdown(card: UnknownRecord): string {
-  return cardSections(card)
-    .flatMap(({ heading = '', items }) => [
-      ...(isSaid(heading) ? [`### ${heading}`] : []),
-      ...items.filter(isSaid).map((item) => `- ${item}`),
-    ])
-    .join('\n');
+  const sections = cardSections(card).flatMap(({ heading = '', items }) => [
+    ...(isSaid(heading) ? [`### ${heading}`] : []),
+    ...items.filter(isSaid).map((item) => `- ${item}`),
+  ]);
+  return [correctionLine(card) ?? [], sections].flat().join('\n');
 }
 
 function clip(text: string): string {

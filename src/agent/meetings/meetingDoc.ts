@@ -1,8 +1,9 @@
 import { asRecord, textField, textsOf, type UnknownRecord } from '../../shared/input.ts';
+import { correctionOf } from '../cards/correction.ts';
 import type { MeetingIndexEntry } from './meetingIndex.ts';
 
 /** Raise it with every change to what `meetingDoc` gives: stored documents are then made anew. */
-export const DOC_FORMAT = 1;
+export const DOC_FORMAT = 2;
 
 /** Everything by which a search finds the meeting. The cards come oldest first. */
 export function meetingDoc(
@@ -27,10 +28,20 @@ export function meetingDoc(
     .join('\n');
 }
 
-/** The words of a card: its title, headings and items. */
+/** The words of a card: its title, how it was corrected, headings and items. */
 export function cardText(card: UnknownRecord): string {
   const pieces = cardSections(card).flatMap(({ heading, items }) => [heading, ...items]);
-  return [textField(card, 'title'), ...pieces].filter((piece) => piece !== undefined).join('\n');
+  return [textField(card, 'title'), correctionLine(card), ...pieces]
+    .filter((piece) => piece !== undefined)
+    .join('\n');
+}
+
+/** Stands before what the card says: without it, a claim that was put right would come back as a source. */
+export function correctionLine(card: UnknownRecord): string | undefined {
+  const correction = correctionOf(card);
+  return (
+    correction && `Corrected by the engineer, whatever else this card says: ${correction.note}`
+  );
 }
 
 export interface CardSection {
