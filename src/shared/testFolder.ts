@@ -6,8 +6,8 @@ import { join } from 'node:path';
 import { onTestFinished } from 'vitest';
 
 /** An empty folder for the test that is running; it goes with the test. */
-export function newTestFolder(): string {
-  const folder = mkdtempSync(join(tmpdir(), 'kelvo-test-'));
+export function newTestFolder(parent = tmpdir()): string {
+  const folder = mkdtempSync(join(parent, 'kelvo-test-'));
   onTestFinished(() => rm(folder, { recursive: true, force: true, maxRetries: 5 }));
   return folder;
 }

@@ -1,14 +1,14 @@
-import { existsSync, mkdtempSync, realpathSync } from 'node:fs';
-import { mkdir, rm, writeFile } from 'node:fs/promises';
+import { existsSync, realpathSync } from 'node:fs';
+import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 
 import { sandboxEnv, sandboxProfile } from '../../src/agent/codingAgent/ownLoop/sandbox.ts';
 import { gitOutput } from '../../src/shared/git.ts';
 import { runProgram } from '../../src/shared/runProgram.ts';
 import { newTestRepository } from '../../src/shared/testRepository.ts';
-import { HAS_SANDBOX, newTestSandbox } from './testSandbox.ts';
+import { HAS_SANDBOX, newTestHome, newTestSandbox } from './testSandbox.ts';
 
 let home: string;
 let worktree: string;
@@ -16,9 +16,8 @@ let gitCommonDir: string;
 let data: string;
 beforeEach(async () => {
   const { folder, git, commit } = await newTestRepository();
-  // Everything that is kept from the commands lies beside the temporary folders, which they may write.
-  home = mkdtempSync(join(realpathSync('/var/tmp'), 'kelvo-home-'));
-  data = mkdtempSync(join(realpathSync('/var/tmp'), 'kelvo-data-'));
+  home = newTestHome();
+  data = newTestHome();
   await writeFile(join(data, 'secret.key'), 'secret');
   const files = {
     '.ssh/id': 'secret',
@@ -39,9 +38,6 @@ beforeEach(async () => {
   await git('-C', source, 'worktree', 'add', '-q', '-b', 'kelvo/x', worktree);
   gitCommonDir = join(source, '.git');
 });
-afterEach(() =>
-  Promise.all([home, data].map((folder) => rm(folder, { recursive: true, force: true }))),
-);
 
 async function run(command: string, own = { worktree, gitCommonDir }, more = '') {
   const readOnly = ['HEAD', 'index', 'refs/heads/main'].map((name) => join(gitCommonDir, name));

@@ -1,3 +1,5 @@
+import { realpathSync } from 'node:fs';
+
 import { buildSandbox } from '../../scripts/build.ts';
 import { newTestFolder } from '../../src/shared/testFolder.ts';
 import { hasBubblewrap } from './hasBubblewrap.ts';
@@ -9,6 +11,9 @@ if (!HAS_SANDBOX) {
     'Tests of sandboxed shell commands are skipped: bubblewrap is missing or may not run.',
   );
 }
+
+/** What commands shouldn't write or read: they may do both where temporary files lie. */
+export const newTestHome = (): string => newTestFolder(realpathSync('/var/tmp'));
 
 /** The stand-in for the test that is running. */
 export const newTestSandbox = (): Promise<string> => buildSandbox(newTestFolder());

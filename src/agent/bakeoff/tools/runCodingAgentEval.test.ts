@@ -8,7 +8,11 @@ import {
   startModelStandins,
 } from '../../../../standins/models/modelStandins.ts';
 import type { ScriptedServer } from '../../../../standins/models/scriptedServer.ts';
-import { HAS_SANDBOX, newTestSandbox } from '../../../../standins/sandbox/testSandbox.ts';
+import {
+  HAS_SANDBOX,
+  newTestHome,
+  newTestSandbox,
+} from '../../../../standins/sandbox/testSandbox.ts';
 import { SERVICES_VARIABLE } from '../../../../standins/services/sampleKeys.ts';
 import { startServiceStandins } from '../../../../standins/services/serviceStandins.ts';
 import { makeTestWorld } from '../../../../standins/testWorld/makeTestWorld.ts';
@@ -32,6 +36,7 @@ async function prepare() {
   const folder = newTestFolder();
   const { repo, userData } = await makeTestWorld(folder);
   const env = {
+    HOME: newTestHome(),
     KELVO_SANDBOX_EXEC: await newTestSandbox(),
     KELVO_USER_DATA: userData,
     KELVO_AB_CREDS_FILE: join(STANDINS, 'testWorld', 'workTools.json'),

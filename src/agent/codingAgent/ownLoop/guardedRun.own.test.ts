@@ -1,12 +1,16 @@
-import { existsSync, mkdtempSync, realpathSync } from 'node:fs';
-import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { existsSync } from 'node:fs';
+import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
 import { afterEach, expect, test } from 'vitest';
 
 import { geminiAnswer } from '../../../../standins/models/gemini.ts';
 import { startScriptedServer } from '../../../../standins/models/scriptedServer.ts';
-import { HAS_SANDBOX, newTestSandbox } from '../../../../standins/sandbox/testSandbox.ts';
+import {
+  HAS_SANDBOX,
+  newTestHome,
+  newTestSandbox,
+} from '../../../../standins/sandbox/testSandbox.ts';
 import { newTestRepository } from '../../../shared/testRepository.ts';
 import { createGoogleClient } from '../../providers/google/client.ts';
 import { nodeExec } from '../safeGit.ts';
@@ -25,8 +29,7 @@ const bash = (command: string) => geminiAnswer({ calls: [{ name: 'bash', args: {
 test.skipIf(!HAS_SANDBOX)(
   'a change stands committed on a branch of its own, and nothing else was touched or read',
   async () => {
-    // Not where temporary files lie: those folders are open to every command.
-    const home = mkdtempSync(join(realpathSync('/var/tmp'), 'kelvo-home-'));
+    const home = newTestHome();
     process.env['HOME'] = home;
     const server = await startScriptedServer();
     try {
@@ -104,7 +107,6 @@ test.skipIf(!HAS_SANDBOX)(
       expect(existsSync(join(source, '.git/hooks/pre-commit'))).toBe(false);
     } finally {
       await server.close();
-      await rm(home, { recursive: true, force: true });
     }
   },
 );
