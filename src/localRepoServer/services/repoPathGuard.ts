@@ -29,6 +29,17 @@ export class RepoPathError extends Error {
   }
 }
 
+/** Models read the message: the system's own one would tell them that a file isn't there. */
+export class RepoGoneError extends Error {
+  readonly code = 'ENOENT';
+
+  constructor() {
+    super(
+      'The repository was moved or deleted since it was connected (ENOENT): its code cannot be read until its new folder is added under Settings, Connections. Nothing was searched.',
+    );
+  }
+}
+
 export class SecretFileError extends Error {
   readonly code = 'SECRET_FILE_BLOCKED';
 
@@ -65,7 +76,9 @@ export async function resolveWithinRepo(
   const root = resolve(repoRoot);
   const fullPath = userPath.trim() === '' ? root : resolve(root, userPath);
   if (!isWithin(root, fullPath)) throw new RepoPathError(userPath);
-  const realRoot = await realpath(root);
+  const realRoot = await realpath(root).catch((error: NodeJS.ErrnoException) => {
+    throw error.code === 'ENOENT' ? new RepoGoneError() : error;
+  });
   const realPath = await realPathOf(fullPath);
   if (!isWithin(realRoot, realPath)) throw new RepoPathError(userPath);
   return {

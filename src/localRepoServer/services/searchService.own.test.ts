@@ -141,6 +141,7 @@ it('finds files by name in all repositories, the newest first', async () => {
   expect(log.mock.calls).toMatchObject([
     ['Error globbing files in name of gone:', expect.any(String)],
   ]);
+  await expect(search.glob({ pattern: '*.js' })).rejects.toThrow('moved or deleted');
   expect(await search.glob({ pattern: '*.ts', maxResults: 1, repoIds: ['b', 'a'] })).toMatchObject({
     files: [{ repoId: 'a', path: 'src/a.ts' }],
     totalFiles: 3,

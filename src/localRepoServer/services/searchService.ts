@@ -8,6 +8,7 @@ import type { RepoConfig, RepoConfigService } from './repoConfig.ts';
 import {
   assertNotSecret,
   isSecretRepoPath,
+  RepoGoneError,
   RepoPathError,
   resolveWithinRepo,
   SecretFileError,
@@ -72,6 +73,7 @@ export function createSearchService(repos: Pick<RepoConfigService, 'listRepos'>)
 
     async glob({ pattern, path, repoIds, maxResults = 100 }) {
       const hits: GlobFileHit[] = [];
+      let gone: RepoGoneError | undefined;
       for (const repo of await targets(repoIds)) {
         const room = MAX_GLOB_COLLECT - hits.length;
         if (room === 0) break;
@@ -82,9 +84,12 @@ export function createSearchService(repos: Pick<RepoConfigService, 'listRepos'>)
           hits.push(...(await Promise.all(paths.map((file) => toHit(repo, file)))));
         } catch (error) {
           if (error instanceof RepoPathError || error instanceof SecretFileError) throw error;
+          if (error instanceof RepoGoneError) gone = error;
           console.error(`Error globbing files in ${repo.name}:`, errorText(error));
         }
       }
+      // The files may be in the one that couldn't be looked into.
+      if (gone && hits.length === 0) throw gone;
       return { ...sortAndCapByMtime(hits, maxResults), totalFiles: hits.length };
     },
   };
