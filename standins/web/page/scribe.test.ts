@@ -19,7 +19,11 @@ function setUp(failureAt: (startMs: number) => ModelFailure | undefined) {
   };
   const scribe = createScribe({
     session: {
-      bridge: { liveAsr: { window } } as unknown as DesktopBridge,
+      bridge: {
+        liveAsr: { window },
+        provider: { get: () => Promise.resolve({ provider: null }) },
+        inferenceMode: { get: () => Promise.resolve({ mode: null, localEnabled: false }) },
+      } as unknown as DesktopBridge,
       account: SAMPLE_ACCOUNTS[0]!,
     },
     transcripts: {

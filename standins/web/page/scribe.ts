@@ -4,6 +4,7 @@ import { call, type Fulfilled } from './bridge.ts';
 import type { UnwrittenWindows } from './capture/unwrittenWindows.ts';
 import { wavBase64 } from './capture/wav.ts';
 import type { AudioWindow } from './capture/windowCutter.ts';
+import { chosenModels } from './chosenModels.ts';
 import type { Session } from './session.ts';
 import type { Line, Meeting, Notice, Part, Transcripts } from './transcripts.ts';
 import { note, reasonOf } from './ui.ts';
@@ -61,10 +62,12 @@ const REASONS: Readonly<Record<ModelFailure, string>> = {
   ERROR: 'The model gave no answer to what was said there.',
 };
 
+const NO_SERVER = 'The local model server doesn’t answer. Is it running?';
+
 class NoAnswer extends Error {
   readonly failure: ModelFailure;
-  constructor(failure: ModelFailure) {
-    super(REASONS[failure]);
+  constructor(failure: ModelFailure, isHere: boolean) {
+    super(isHere && failure === 'NETWORK' ? NO_SERVER : REASONS[failure]);
     this.failure = failure;
   }
 }
@@ -126,7 +129,10 @@ export function createScribe(options: {
         ...(frame === undefined ? {} : { frameJpegBase64: frame, frameAgeMs: 0 }),
       }),
     );
-    if (reply.modelFailure) throw new NoAnswer(reply.modelFailure);
+    if (reply.modelFailure) {
+      const { mode } = await chosenModels(session);
+      throw new NoAnswer(reply.modelFailure, mode !== 'cloud');
+    }
     onKept(reply.isMemoryBehind !== true);
     return reply;
   };

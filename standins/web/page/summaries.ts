@@ -1,7 +1,7 @@
 import type { EnrichmentDiag } from '../../../src/agent/enrichment/runEnrichment.ts';
 import { call } from './bridge.ts';
 import type { Problem } from './cards/meetingCard.ts';
-import { problemOf } from './cards/problems.ts';
+import { isUnreachable, problemOf } from './cards/problems.ts';
 import type { Session } from './session.ts';
 import type { Meeting } from './transcripts.ts';
 import { reasonOf } from './ui.ts';
@@ -112,8 +112,8 @@ async function stateAfter(session: Session, diag: EnrichmentDiag): Promise<Summa
   if (errorCode === 'WRITE') {
     return { unlearnt: { text: `It can’t be stored: ${error}`, isInSettings: false } };
   }
-  const isUnreachable = errorCode === 'ERROR' && /connection|fetch failed|network/i.test(error);
-  const problem = await problemOf(session, isUnreachable ? 'NETWORK' : errorCode);
+  const isNetwork = errorCode === 'ERROR' && isUnreachable(error);
+  const problem = await problemOf(session, isNetwork ? 'NETWORK' : errorCode);
   return stage === 'analysis' ? withoutSummary(problem) : { unlearnt: problem };
 }
 

@@ -49,5 +49,6 @@ test('a chat that failed says so in plain words, not in the vendor’s', async (
     'OpenAI refused your key.',
   );
   expect(await say('No OpenAI API key available (BYOK).')).toContain('no key for OpenAI');
+  expect(await say('Connection error.')).toContain('OpenAI can’t be reached');
   expect(await say('No answer after 50 steps.')).toBe('No answer after 50 steps.');
 });

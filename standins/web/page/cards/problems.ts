@@ -55,6 +55,11 @@ export async function modelTrouble(session: Session): Promise<Problem | undefine
   return { text: reply.error, isInSettings: !PASSING.includes(reply.errorClass) };
 }
 
+/** Whether no answer came over the network, by the words of the failure. */
+export function isUnreachable(reason: string): boolean {
+  return /connection|fetch failed|network/i.test(reason);
+}
+
 function inWords(provider: ProviderId, code: ErrorCode | undefined): Problem | undefined {
   const model = MODELS[provider];
   const mend = (text: string): Problem => ({ text, isInSettings: true });
