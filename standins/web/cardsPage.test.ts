@@ -254,9 +254,12 @@ test('what fails says why, and goes on in its place once that is mended', async 
   );
 
   const late = await page.askForCard('Who has them?');
+  late.tell({ type: 'answer_first', data: { answer: 'The warehouse.' } });
   late.tell({ type: 'error', data: { errorCode: 'TIMEOUT' } });
   late.end();
   await until(`document.querySelector('.finding:last-child button')?.innerText === 'Ask again'`);
+  // Somebody may be saying it just now.
+  expect(await page.textOf('.finding:last-child .say')).toContain('The warehouse.');
   await evaluate(`document.querySelector('.finding:last-child button').click()`);
   await vi.waitFor(() => expect(page.runs).toHaveLength(4));
   const again = page.runs.at(-1)!;

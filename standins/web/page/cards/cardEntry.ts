@@ -52,8 +52,10 @@ export function createCardEntry(): CardEntry {
 
 export function gistOf(card: MeetingCard, { sources, tryAgain }: EntryContext): Child[] {
   const { id, state, reason, quote, say, content, problem } = card;
+  const early = say !== '' && sayView(say);
   if (state === 'failed') {
     return [
+      early,
       el('p', { className: 'problem' }, problem?.text),
       el(
         'div',
@@ -63,7 +65,6 @@ export function gistOf(card: MeetingCard, { sources, tryAgain }: EntryContext): 
       ),
     ];
   }
-  const early = say !== '' && sayView(say);
   if (state === 'empty') {
     const nothing = reason === 'request' ? nothingIn(sources) : 'Nothing to add.';
     return [early, el('p', { className: 'quiet' }, problem?.text ?? nothing)];

@@ -278,7 +278,7 @@ export function createLiveCards(session: Session): LiveCards {
     tryAgain(id) {
       const start = starts.get(id);
       if (!start) return;
-      patch(id, { state: 'gathering', problem: undefined, say: '' });
+      patch(id, { state: 'gathering', problem: undefined });
       run(id, start);
     },
     close: (id) => set(cards.filter((card) => card.id !== id)),
