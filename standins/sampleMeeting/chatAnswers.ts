@@ -54,7 +54,7 @@ const TOPICS: readonly {
         text: [
           ...decisionsIn(results.find((result) => result.startsWith('# '))),
           '',
-          ticket ? aboutTicket(ticket) : hasJira ? NO_TICKET : NO_JIRA,
+          ticket ? aboutTicket(ticket) : hasJira ? withoutTicket(tickets) : NO_JIRA,
         ].join('\n'),
       };
     },
@@ -82,8 +82,14 @@ Each order gets an idempotency key; the retry delay stays as it is.
 - Mira: the duplicates are gone by Thursday.
 `;
 
-const NO_TICKET = 'I found no ticket for it in Jira.';
 const NO_JIRA = 'Jira isn’t connected, so I can’t say whether there is a ticket.';
+
+/** What is found comes as JSON, why nothing could be looked for in plain words. */
+function withoutTicket(result = ''): string {
+  return result.startsWith('{')
+    ? 'I found no ticket for it in Jira.'
+    : `Jira gives no answer, so I can’t say whether there is a ticket: ${result}`;
+}
 
 /** Of the meetings that a search lists. */
 export function newestMeetingIn(found: string): string | undefined {

@@ -108,7 +108,7 @@ test('no summary is written with a key of the engineer’s own', async () => {
   }
 });
 
-test('a transcript can be read however many meetings came after it', async () => {
+test('a transcript can be read, and found by its words, however many meetings came after it', async () => {
   const page = await openPage(new Map(), ['OpenAI']);
   const window = await page.open();
   try {
@@ -140,6 +140,12 @@ test('a transcript can be read however many meetings came after it', async () =>
     );
     await window.evaluate(`location.hash = 'meetings'`);
     await window.until(`document.querySelectorAll('.meetings .entries li').length === 32`);
+    await window.evaluate(`(() => {
+      const field = document.querySelector('.meetings .find');
+      field.value = 'WAREHOUSE spring';
+      field.dispatchEvent(new Event('input'));
+    })()`);
+    await window.until(`document.querySelectorAll('.meetings .entries li').length === 1`);
   } finally {
     await window.close();
     await page.standin.close();

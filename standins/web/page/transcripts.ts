@@ -64,12 +64,17 @@ export interface Transcripts {
   /** All of them, newest first. */
   outlines(): Outline[];
   get(id: string): Promise<Meeting | undefined>;
+  /** The ids of the meetings in which all these words were said; they come in lower case. */
+  find(words: readonly string[]): Promise<Set<string>>;
   /** A meeting without a word isn't kept. */
   save(meeting: Meeting): void;
 }
 
 /** Of years of meetings, only so many transcripts are held in memory. */
 const MAX_LATEST = 30;
+
+/** A year of them is long: whatever else the page does gets its turn in between. */
+const READ_AT_ONCE = 20;
 
 const MEETINGS = 'meetings';
 /** The outlines of those before the latest. */
@@ -115,6 +120,23 @@ export async function openTranscripts(userId: string): Promise<Transcripts> {
       if (meeting || !earlier.has(id)) return meeting;
       const meetings = (await database()).transaction(MEETINGS).objectStore(MEETINGS);
       return (await resultOf(meetings.get(id))) as Meeting | undefined;
+    },
+    async find(words) {
+      const found = new Set<string>();
+      let after = '';
+      for (;;) {
+        const store = (await database()).transaction(MEETINGS).objectStore(MEETINGS);
+        const request = store.getAll(IDBKeyRange.lowerBound(after, true), READ_AT_ONCE);
+        const meetings = (await resultOf(request)) as Meeting[];
+        for (const { id, parts } of meetings) {
+          const lines = parts.flatMap((part) => part.lines.map(({ text }) => text));
+          const said = lines.join('\n').toLowerCase();
+          if (words.every((word) => said.includes(word))) found.add(id);
+        }
+        const last = meetings.at(-1);
+        if (!last || meetings.length < READ_AT_ONCE) return found;
+        after = last.id;
+      }
     },
     save(meeting) {
       if (isWordless(meeting)) return;

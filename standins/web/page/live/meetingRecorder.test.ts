@@ -36,6 +36,7 @@ function setUp({ captureFails = false, kept = [] as Meeting[] } = {}) {
   const transcripts: Transcripts = {
     latest: () => kept,
     outlines: () => [],
+    find: () => Promise.resolve(new Set()),
     get: () => Promise.resolve(undefined),
     save: (meeting) => void saved.push(structuredClone(meeting)),
   };

@@ -5,6 +5,7 @@ import { facts } from '../facts.ts';
 import { icon } from '../icons.ts';
 import { analysisView } from '../meetings/analysisView.ts';
 import { type Entry, loadEntries, withWhom } from '../meetings/entries.ts';
+import { createFind } from '../meetings/find.ts';
 import type { Place } from '../place.ts';
 import { problemView } from '../problemView.ts';
 import type { SummaryState } from '../summaries.ts';
@@ -37,13 +38,17 @@ export const meetingsPlace: Place = {
       if (list.isConnected) listTop = log.scrollTop;
     });
 
+    const find = createFind(transcripts, () => showList());
     const showList = filler(list, async () => {
       const entries = await loadEntries(context, transcripts);
-      const chosen = entries.find(({ id }) => id === path[0]) ?? entries[0];
+      const found = entries.filter(find.has);
+      const chosen = entries.find(({ id }) => id === path[0]) ?? found[0] ?? entries[0];
       showPage(chosen);
+      find.element.hidden = entries.length === 0;
       if (!chosen) return [quiet('Your meetings will be here.')];
+      if (found.length === 0) return [quiet('In no meeting.')];
       return byDay(
-        entries,
+        found,
         ({ startedAt }) => startedAt,
         (entry) => line(entry, entry === chosen, summaryOf(entry)),
         'entries',
@@ -78,7 +83,7 @@ export const meetingsPlace: Place = {
           el('span', { className: 'quiet' }, whenAndWho(entry)),
         );
       } else {
-        fill(log, list);
+        if (!list.isConnected) fill(log, find.element, list);
         log.scrollTop = listTop;
         fill(bar, el('h1', {}, 'Meetings'), status);
       }
