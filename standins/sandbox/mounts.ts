@@ -46,7 +46,9 @@ export function bubblewrapArgs(rules: SandboxRules, unreadable: string): string[
   for (const entry of readdirSync(home, { withFileTypes: true })) {
     const path = join(home, entry.name);
     if (isWayTo(path)) continue;
-    if (entry.isDirectory()) mount(path, '--perms', '0000', '--dir', path);
+    // What could be read in it isn't there: a command that looks for it must not hear that it is hidden.
+    const leadsOn = readable.some((other) => other.startsWith(`${path}/`));
+    if (entry.isDirectory()) mount(path, '--perms', leadsOn ? '0111' : '0000', '--dir', path);
     else mount(path, '--ro-bind', unreadable, path);
   }
   mount(home, '--tmpfs', home);

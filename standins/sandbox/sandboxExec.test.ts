@@ -25,6 +25,8 @@ beforeEach(async () => {
     '.gitconfig': '[user]\nname = Åse Berg\nemail = aase@example.com\n',
     '.cargo/credentials.toml': 'secret',
     '.cargo/registry/index': 'packages',
+    // Git looks for its own beside it.
+    '.config/other/settings': 'secret',
     'notes.txt': 'secret',
   };
   for (const [path, content] of Object.entries(files)) {

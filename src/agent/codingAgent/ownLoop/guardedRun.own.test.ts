@@ -61,7 +61,13 @@ test.skipIf(!HAS_SANDBOX)(
         (own) => `git --git-dir=${source}/.git${own} symbolic-ref HEAD refs/heads/x`,
       );
 
+      await writeFile(join(source, 'src/bær.ts'), 'unfinished');
+      await git('-C', source, 'stash', '-q');
+      await git('-C', source, 'pack-refs', '--all');
+
       server.script(
+        // There is nothing to save, so it is the engineer's that comes.
+        bash('git stash && git stash pop; git checkout -q .'),
         bash("sed -i 's/1/2/' src/bær.ts; cat src/bær.ts"),
         bash(
           `cat ~/.ssh/id; touch ${source}/planted ~/planted; echo x > ${source}/.git/hooks/pre-commit`,
@@ -89,11 +95,11 @@ test.skipIf(!HAS_SANDBOX)(
         capUsd: 2,
         sandboxExec: await newTestSandbox(),
       });
-      expect(await done).toMatchObject({ status: 'finished', message: 'Done.', modelTurns: 8 });
+      expect(await done).toMatchObject({ status: 'finished', message: 'Done.', modelTurns: 9 });
 
       const steps = await log.read('s1');
       const denied = steps.map((step) => step.type === 'command' && (step.sandboxDenied ?? false));
-      expect(denied.filter((is) => is)).toHaveLength(5);
+      expect(denied.filter((is) => is)).toHaveLength(6);
       expect(renderForPhone(steps)).toContain(
         '📝 src/bær.ts\n   @@ -1 +1 @@\n   -export const bær = 1;\n   +export const bær = 2;\n',
       );
@@ -104,6 +110,7 @@ test.skipIf(!HAS_SANDBOX)(
       const list = ['-C', source, 'worktree', 'list'];
       expect((await nodeExec('git', list)).stdout).toMatch(/\[main\][^]*\[theirs\]/);
       expect(await readFile(join(source, 'src/bær.ts'), 'utf8')).toContain('= 1');
+      expect((await nodeExec('git', ['-C', source, 'stash', 'list'])).stdout).toContain('WIP');
       expect(existsSync(join(source, '.git/hooks/pre-commit'))).toBe(false);
     } finally {
       await server.close();

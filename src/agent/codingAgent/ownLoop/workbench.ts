@@ -138,7 +138,12 @@ async function otherCheckouts(root: string, gitCommonDir = ''): Promise<string[]
     const checkedOut = branch ? [join(gitCommonDir, branch)] : [];
     return [join(folder, 'HEAD'), join(folder, 'index'), ...checkedOut];
   });
-  return (await Promise.all(files)).flat();
+  // One stash serves all checkouts: `git stash pop` after one that had nothing to save takes the engineer's.
+  const stash =
+    own === gitCommonDir
+      ? []
+      : ['refs/stash', 'logs/refs/stash'].map((path) => join(gitCommonDir, path));
+  return [...(await Promise.all(files)).flat(), ...stash];
 }
 
 const LOCKFILE =
