@@ -20,7 +20,7 @@ export interface BriefingEvent {
 }
 
 /** The most meetings that one listing gives: each may cost a model run. */
-const DEFAULT_LIMIT = 15;
+export const MAX_BRIEFED = 15;
 const NOTES_MAX_CHARS = 2000;
 
 /**
@@ -30,7 +30,7 @@ const NOTES_MAX_CHARS = 2000;
 export async function listBriefingEvents(
   calendar: CalendarReader,
   { startDays, endDays }: BriefingWindow,
-  { limit = DEFAULT_LIMIT, now }: { readonly limit?: number; readonly now?: Date } = {},
+  { limit = MAX_BRIEFED, now }: { readonly limit?: number; readonly now?: Date } = {},
 ): Promise<BriefingEvent[]> {
   const events = await calendar.listRange(startDays, endDays);
   // An end that can't be read hides no meeting.

@@ -1,3 +1,4 @@
+import { MAX_BRIEFED } from '../../../../src/agent/briefing/briefingEvents.ts';
 import { resolveBriefingWindow } from '../../../../src/agent/briefing/referenceDay.ts';
 import { localMidnight } from '../../../../src/shared/localTime.ts';
 import type { Problem } from '../cards/meetingCard.ts';
@@ -110,6 +111,8 @@ export const todayPlace: Place = {
 
 function countOf({ length }: readonly unknown[], isToday: boolean): string {
   if (length === 0) return '';
+  // There may be more, which come in as these are over.
+  if (length === MAX_BRIEFED) return `The ${isToday ? 'next' : 'first'} ${length} meetings`;
   return `${length} meeting${length === 1 ? '' : 's'}${isToday ? ' left' : ''}`;
 }
 
