@@ -226,6 +226,16 @@ test('a repository inside the worktree is left out of a commit, which says so', 
   expect(steps().at(-1)).toMatchObject({ files: 1 });
 });
 
+test('work is committed also where git knows no name for the engineer', async () => {
+  await start();
+  await call('write_file', { path: 'x', content: 'x' });
+  expect(await call('commit', { message: 'By name' })).toMatch(/^Committed/);
+  await repository.git('config', 'user.name', '');
+  await call('write_file', { path: 'x', content: 'y' });
+  expect(await call('commit', { message: 'Without' })).toMatch(/^Committed/);
+  expect(await repository.git('log', '-2', '--format=%an')).toBe('Kelvo\nÅse Berg\n');
+});
+
 test('lookups are recorded with what they looked for and whether it was there', async () => {
   await start();
   const results: Record<string, () => ReturnType<KelvoTool['execute']>> = {

@@ -7,6 +7,7 @@ import { type FinishedCall, makeBelt } from '../../run/belt.ts';
 import { defineTool } from '../../tools/defineTool.ts';
 import type { ToolResult } from '../../tools/toolResult.ts';
 import { type KelvoTool, resultText, shortToolName } from '../../tools/toolTypes.ts';
+import { authorOptions } from '../authorship.ts';
 import type { CodingStepEvent, LookupStep } from '../codingStep.ts';
 import { runSafeGit } from '../safeGit.ts';
 import { addAll } from './addAll.ts';
@@ -74,7 +75,7 @@ function commitTool({ root, record, snapshots, signal }: Workbench): KelvoTool {
         const text = `Nothing to commit: the worktree has no changes.${leftOut}`;
         return { ok: true, text };
       }
-      await git('commit', '-q', '-m', message);
+      await git(...(await authorOptions(root)), 'commit', '-q', '-m', message);
       const sha = await git('rev-parse', '--short', 'HEAD');
       record({ type: 'commit', message, sha, files: staged.split('\n').length });
       await snapshots.begin();

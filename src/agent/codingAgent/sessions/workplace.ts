@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs';
 import { mkdir, rm } from 'node:fs/promises';
 import { basename, dirname, join, resolve, sep } from 'node:path';
 
+import { AS_KELVO } from '../authorship.ts';
 import type { CodingDraft, CodingSessionRecord } from '../codingSession.ts';
 import { nodeExec } from '../safeGit.ts';
 
@@ -11,8 +12,6 @@ export type Workplace = Pick<CodingSessionRecord, 'worktreeName' | 'worktreePath
 type Place = Pick<CodingDraft, 'target' | 'targetName' | 'repoPath'>;
 
 const BRANCHES = 'refs/heads/kelvo';
-/** New projects have no author of their own yet. */
-const IDENTITY = ['-c', 'user.name=Kelvo', '-c', 'user.email=kelvo@localhost'];
 
 const git = async (folder: string, ...args: string[]) =>
   (await nodeExec('git', ['-C', folder, ...args])).stdout;
@@ -97,7 +96,7 @@ export const missingFolder = (repoPath: string) => `The repo folder ${repoPath} 
 async function makeProject(folder: string, title: string): Promise<void> {
   try {
     await git(folder, 'init', '-q', '-b', 'main');
-    await git(folder, ...IDENTITY, 'commit', '--allow-empty', '-q', '-m', `Start: ${title}`);
+    await git(folder, ...AS_KELVO, 'commit', '--allow-empty', '-q', '-m', `Start: ${title}`);
     // The agent commits under the engineer's name. Where git knows none, no commit would succeed.
     await git(folder, 'config', 'user.email').catch(async () => {
       await git(folder, 'config', 'user.name', 'Kelvo');
