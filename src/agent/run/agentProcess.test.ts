@@ -1,4 +1,4 @@
-import { spawn, spawnSync } from 'node:child_process';
+import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
@@ -6,6 +6,7 @@ import { createInterface } from 'node:readline';
 
 import { expect, test, vi } from 'vitest';
 
+import { isRunning } from '../../shared/testProcess.ts';
 import { prepareAgentProcess } from './agentProcess.ts';
 
 test('the child gets the network’s settings and nothing that is the person’s', async () => {
@@ -42,14 +43,9 @@ test.each([
   const program = spawn(process.execPath, args, { stdio: ['pipe', 'pipe', 'inherit'] });
   const [line] = (await once(createInterface(program.stdout), 'line')) as [string];
   const [pid = '', folder = ''] = line.split(' ');
-  // A process that nobody has looked after yet is still listed, as a Z.
-  const isRunning = (): boolean => {
-    const { stdout } = spawnSync('ps', ['-o', 'stat=', '-p', pid], { encoding: 'utf8' });
-    return /^[^Z\s]/.test(stdout);
-  };
-  expect([isRunning(), existsSync(folder)]).toEqual([true, true]);
+  const isLeft = () => [isRunning(Number(pid)), existsSync(folder)];
+  expect(isLeft()).toEqual([true, true]);
   stop(program);
   await once(program, 'exit');
-  const isLeft = () => [isRunning(), existsSync(folder)];
   await vi.waitFor(() => expect(isLeft()).toEqual([false, false]), 20_000);
 });

@@ -1,4 +1,4 @@
-import { execFileSync } from 'node:child_process';
+import { execFileSync, spawnSync } from 'node:child_process';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 
@@ -65,23 +65,29 @@ test('keeps messages in order, however long each is', async () => {
   expect(lengths).toEqual([900_000, 1, 300_000, 2]);
 });
 
-test('the browser keeps nothing of what a page has sent, however long a meeting is', async () => {
-  desk.shell.ipcMain.handle('window', () => undefined);
-  const megabytes = () => {
-    const processes = execFileSync('ps', ['-A', '-o', 'ppid=,rss='], { encoding: 'utf8' });
-    const own = processes.split('\n').map((line) => line.trim().split(/\s+/).map(Number));
-    return (
-      Math.max(...own.flatMap(([parent, size = 0]) => (parent === process.pid ? size : []))) / 1024
-    );
-  };
-  const before = megabytes();
-  await inPage(`(async () => {
+const HAS_PS = spawnSync('ps').status === 0;
+test.skipIf(!HAS_PS)(
+  'the browser keeps nothing of what a page has sent, however long a meeting is',
+  async () => {
+    desk.shell.ipcMain.handle('window', () => undefined);
+    const megabytes = () => {
+      const processes = execFileSync('ps', ['-A', '-o', 'ppid=,rss='], { encoding: 'utf8' });
+      const own = processes.split('\n').map((line) => line.trim().split(/\s+/).map(Number));
+      return (
+        Math.max(...own.flatMap(([parent, size = 0]) => (parent === process.pid ? size : []))) /
+        1024
+      );
+    };
+    const before = megabytes();
+    await inPage(`(async () => {
     const sound = 'x'.repeat(2_500_000);
     for (let sent = 0; sent < 60; sent += 1) await bridge.invoke('window', sound);
   })()`);
-  expect(megabytes() - before).toBeLessThan(100);
-  // 150 MB take their time on a busy machine.
-}, 180_000);
+    expect(megabytes() - before).toBeLessThan(100);
+    // 150 MB take their time on a busy machine.
+  },
+  180_000,
+);
 
 test('pushes to the page until it has unsubscribed', async () => {
   await inPage(`window.got = [];
