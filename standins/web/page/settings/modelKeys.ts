@@ -88,7 +88,9 @@ export function modelKeys({ bridge }: Session): Group {
             row(each, each.id === (provider ?? 'google'), services.includes(each.service)),
           ),
         ),
-        quiet('Anthropic’s models can’t hear: with them, Google listens, with your Google key.'),
+        quiet(
+          'Google hears who speaks. OpenAI gives the others letters in place of names, new ones every half minute. Anthropic’s models can’t hear: with them, Google listens, with your Google key.',
+        ),
         !secure &&
           quiet(
             'This computer offers no secret store, so the keys lie in a file only you can read.',
