@@ -89,3 +89,17 @@ test('what waits follows once the model answers again', async () => {
   expect(waiting.at(-1)).toEqual([4, expect.stringContaining('no answer')]);
   expect(scribe.isWhole(meeting)).toBe(false);
 });
+
+test('what waits of the meeting before is no outage any more once the next one is written down', async () => {
+  const { scribe, asked, waiting } = setUp((startMs) => (startMs === 5000 ? 'NETWORK' : undefined));
+  for (const startMs of [5000, 6000]) {
+    const meeting = { id: `at ${startMs}`, startedAt: startMs, parts: [] };
+    const window = { startMs, samples: new Int16Array(2) };
+    await scribe.write(meeting, window, Promise.resolve(undefined));
+  }
+  expect(asked).toEqual([5000, 6000]);
+  expect(waiting.map(([, reason]) => reason)).toEqual([
+    expect.stringContaining('reached'),
+    'The rest follows after this meeting.',
+  ]);
+});

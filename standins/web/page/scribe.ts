@@ -47,6 +47,9 @@ interface WaitingWindow {
   };
 }
 
+/** Of an earlier meeting, once the model answers again. */
+const LATER = 'The rest follows after this meeting.';
+
 /** The engineer can do nothing about these. */
 const PASSING: readonly unknown[] = ['RATE_LIMIT', 'OVERLOADED', 'TIMEOUT', 'NETWORK'];
 
@@ -192,6 +195,14 @@ export function createScribe(options: {
     const mayFind = ({ failure }: WaitingWindow) => failure?.code !== 'ERROR' || !failure.isAgain;
     await writeAgain((window) => window.meeting === of && mayFind(window));
     isCatchingUp = false;
+    // The program follows one meeting at a time.
+    const isLater = ({ meeting, failure }: WaitingWindow) =>
+      meeting !== of && failure !== undefined && failure.reason !== LATER;
+    if (!waiting.some(isLater)) return;
+    waiting = waiting.map((window) =>
+      isLater(window) ? { ...window, failure: { ...window.failure!, reason: LATER } } : window,
+    );
+    tellWaiting();
   };
 
   return {
