@@ -1,7 +1,9 @@
 import { asRecord } from '../shared/input.ts';
+import { prepared } from '../shared/sqlite.ts';
 import type { MemoryDb } from './database.ts';
 import type { LocalStore, MemoryRecord } from './localStore.ts';
 import { newestRecords } from './newestRecords.ts';
+import { payloadMember } from './schema.ts';
 
 /** What the assistant durably knows, in the order in which it is shown and put into prompts. */
 export const PROJECT_MEMORY_SECTIONS = [
@@ -108,6 +110,17 @@ export async function readProjectMemory(db: MemoryDb): Promise<ProjectMemory> {
   const view = createView();
   for await (const record of newestRecords(db, PROJECT_MEMORY_RECORD_TYPE)) view.add(record);
   return view.end();
+}
+
+/** When the engineer last corrected what had come up in the meeting. */
+export function lastCorrectedAt({ db }: LocalStore, meetingId: string): string | undefined {
+  return prepared<[string], { createdAt: string }>(
+    db,
+    `SELECT created_at AS createdAt FROM memory_records
+     WHERE record_type = '${PROJECT_MEMORY_RECORD_TYPE}'
+       AND ${payloadMember('sourceMeetingId')} = ? AND ${payloadMember('kind')} = 'correction'
+     ORDER BY seq DESC LIMIT 1`,
+  ).get(meetingId)?.createdAt;
 }
 
 /**

@@ -1,11 +1,13 @@
 import { afterEach, expect, test } from 'vitest';
 
+import { keepContextNote } from '../meetings/contextNotes.ts';
 import { openDatabase } from '../../memory/database.ts';
 import { createLocalStore } from '../../memory/localStore.ts';
 import { saveMeetingSeriesInstance } from '../../memory/seriesStore.ts';
 import { toCalendarEvent } from '../../outlookBridge/calendarEvent.ts';
 import { localMidnight, toLocalISO } from '../../shared/localTime.ts';
 import { listBriefingEvents } from './briefingEvents.ts';
+import { isOutdated } from './makeBriefing.ts';
 import { localPriorInstanceProvider } from './priorInstance.ts';
 import { briefingDayOffset, resolveBriefingWindow } from './referenceDay.ts';
 
@@ -112,3 +114,24 @@ test.each(['Australia/Sydney', 'America/New_York'])(
     ]);
   },
 );
+
+test('a kept briefing is outdated once something of the last meeting is put right', async () => {
+  const store = createLocalStore(openDatabase(':memory:'));
+  const startedAt = '2026-10-05T09:00:00.000Z';
+  const instance = { meetingId: 'm', title: 'Sync', seriesMasterId: 's', startedAt };
+  await saveMeetingSeriesInstance(store, 'u', instance);
+  const kept = { bullets: null, generatedAt: new Date().toISOString() };
+  const isKeptOutdated = async () => {
+    const event = { seriesMasterId: 's', scheduledAt: '2026-10-06T09:00:00.000Z' };
+    return isOutdated(kept, await localPriorInstanceProvider(store).forEvent(event));
+  };
+  const correct = async (sourceMeetingId: string) => {
+    await new Promise((resolve) => setTimeout(resolve, 2));
+    const note = { kind: 'correction', section: 'user', content: 'It is Priya.', sourceMeetingId };
+    keepContextNote(note, { store, userId: 'u' });
+  };
+  await correct('another');
+  expect(await isKeptOutdated()).toBe(false);
+  await correct('m');
+  expect(await isKeptOutdated()).toBe(true);
+});

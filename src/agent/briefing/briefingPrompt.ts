@@ -14,6 +14,8 @@ export interface PriorInstanceContext {
   readonly actionItems?: readonly string[] | null | undefined;
   /** When it was written up, in UTC with milliseconds; none as long as it isn't. */
   readonly analysedAt?: string | undefined;
+  /** When the engineer last put right what had come up in it. */
+  readonly correctedAt?: string | undefined;
 }
 
 export interface BriefingPromptContext {

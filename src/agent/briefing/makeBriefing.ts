@@ -23,11 +23,12 @@ export function briefingsInFlight(db: MemoryDb): BriefingsInFlight {
 }
 
 /**
- * Whether a kept briefing doesn't know yet what the last meeting of the series came to. That may have
- * been on the same day.
+ * Whether a kept briefing doesn't know yet what the last meeting of the series came to, or what the
+ * engineer put right of it. Both may have been on the same day.
  */
 export function isOutdated(kept: BriefingDraft, prior: PriorInstanceContext | null): boolean {
-  return prior?.analysedAt !== undefined && (kept.begunAt ?? kept.generatedAt) < prior.analysedAt;
+  const begunAt = kept.begunAt ?? kept.generatedAt;
+  return [prior?.analysedAt, prior?.correctedAt].some((at) => at !== undefined && begunAt < at);
 }
 
 /**

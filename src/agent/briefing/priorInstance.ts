@@ -1,5 +1,6 @@
 import { getMeetingAnalysis, type StoredMeetingAnalysis } from '../../memory/analysisStore.ts';
 import type { LocalStore } from '../../memory/localStore.ts';
+import { lastCorrectedAt } from '../../memory/projectMemory.ts';
 import { getPriorSeriesInstance } from '../../memory/seriesStore.ts';
 import { recordsOf, textField } from '../../shared/input.ts';
 import type { BriefingEvent } from './briefingEvents.ts';
@@ -14,6 +15,7 @@ export interface PriorInstance {
   readonly startedAt: string;
   /** None as long as it isn't written up. */
   readonly written?: StoredMeetingAnalysis | undefined;
+  readonly correctedAt?: string | undefined;
 }
 
 /** Finds the last recorded meeting of an event's series. */
@@ -44,12 +46,17 @@ export function findPriorInstance(
   const before = new Date(scheduledAt).toISOString();
   const instance = getPriorSeriesInstance(store, seriesMasterId, before);
   if (!instance) return null;
-  return { ...instance, written: getMeetingAnalysis(store, instance.meetingId) ?? undefined };
+  const { meetingId } = instance;
+  return {
+    ...instance,
+    written: getMeetingAnalysis(store, meetingId) ?? undefined,
+    correctedAt: lastCorrectedAt(store, meetingId),
+  };
 }
 
 /** What a briefing tells of it. */
 export function priorInstanceContext(prior: PriorInstance): PriorInstanceContext {
-  const { title, startedAt, written } = prior;
+  const { title, startedAt, written, correctedAt } = prior;
   const { analysis, createdAt } = written ?? {};
   return {
     title,
@@ -62,6 +69,7 @@ export function priorInstanceContext(prior: PriorInstance): PriorInstanceContext
       return action && owner ? `${action} (${owner})` : action;
     }),
     analysedAt: createdAt,
+    correctedAt,
   };
 }
 

@@ -162,7 +162,9 @@ export const meetingsPlace: Place = {
       if (isStillThere && (cardId !== undefined || hadCard)) return;
       stage.scrollTop = 0;
       shown = '';
-      void showList();
+      void showList().then(() => {
+        if (id !== '') list.querySelector('[aria-current]')?.scrollIntoView({ block: 'nearest' });
+      });
       showStatus().catch(() => (status.textContent = ''));
     };
   },
