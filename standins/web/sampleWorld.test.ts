@@ -112,7 +112,7 @@ test('a transcript can be read, and found by its words, however many meetings ca
   const page = await openPage(new Map(), ['OpenAI']);
   const window = await page.open();
   try {
-    // What an earlier build of the page has kept.
+    // What earlier builds of the page have kept, in two places.
     await window.evaluate(`new Promise((done, fail) => {
       const request = indexedDB.open('kelvo.transcripts.mira-solberg', 1);
       request.onupgradeneeded = () => {
@@ -121,7 +121,9 @@ test('a transcript can be read, and found by its words, however many meetings ca
           const startedAt = Date.now() - each * 60_000;
           const lines = [{ speaker: 'Priya', text: 'Hello.', mine: false, atMs: startedAt }];
           const parts = [{ startMs: startedAt, lines }];
-          meetings.put({ id: 'later-' + each, startedAt, endedAt: startedAt, parts }, 'later-' + each);
+          const meeting = { id: 'later-' + each, startedAt, endedAt: startedAt, parts };
+          if (each > 0) meetings.put(meeting, meeting.id);
+          else localStorage.setItem('kelvo.transcript.mira-solberg.later-0', JSON.stringify(meeting));
         }
       };
       request.onsuccess = () => done(request.result.close());
@@ -140,6 +142,7 @@ test('a transcript can be read, and found by its words, however many meetings ca
     );
     await window.evaluate(`location.hash = 'meetings'`);
     await window.until(`document.querySelectorAll('.meetings .entries li').length === 32`);
+    await window.until(`localStorage.getItem('kelvo.transcript.mira-solberg.later-0') === null`);
     await window.evaluate(`(() => {
       const field = document.querySelector('.meetings .find');
       field.value = 'WAREHOUSE spring';

@@ -1,3 +1,4 @@
+import { isRecord, parseJson } from '../../../src/shared/input.ts';
 import { openDatabase, resultOf } from './database.ts';
 import { note } from './ui.ts';
 
@@ -111,6 +112,12 @@ export async function openTranscripts(userId: string): Promise<Transcripts> {
     // Also for a page that is closed right after it.
     transaction.commit();
   };
+  for (const [key, meeting] of formerCopies(userId)) {
+    held.set(meeting.id, meeting);
+    write(meeting, [])
+      .then(() => localStorage.removeItem(key))
+      .catch(note);
+  }
 
   return {
     latest,
@@ -149,6 +156,17 @@ export async function openTranscripts(userId: string): Promise<Transcripts> {
       write(meeting, outlines).catch(note);
     },
   };
+}
+
+/** Transcripts were in the page's local storage once. Each stays there until the database has it. */
+function formerCopies(userId: string): (readonly [key: string, Meeting])[] {
+  const prefix = `kelvo.transcript.${userId}.`;
+  return Object.keys(localStorage).flatMap((key) => {
+    const stored = key.startsWith(prefix) && parseJson(localStorage.getItem(key) ?? '');
+    return isRecord(stored) && Array.isArray(stored['parts'])
+      ? [[key, stored as unknown as Meeting] as const]
+      : [];
+  });
 }
 
 function outlineOf({ parts, ...meeting }: Meeting): Outline {
