@@ -27,7 +27,8 @@ export interface EngineSources {
 
 /**
  * What the next run of a role goes by. Asked anew for each run, so that a changed key or setting holds
- * from the next one on. A missing key is an empty text, which `lacksKey` finds and the run's surface reports in its words.
+ * from the next one on. A missing key is an empty text, which `lacksKey` finds and the run's surface
+ * reports in its words.
  */
 export function resolveEngine(role: ModelRole, sources: EngineSources): Engine {
   const { keyStore, providerSettings, getBundleModels, cliPath, env = process.env } = sources;

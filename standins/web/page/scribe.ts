@@ -4,6 +4,7 @@ import { call, type Fulfilled } from './bridge.ts';
 import type { UnwrittenWindows } from './capture/unwrittenWindows.ts';
 import { wavBase64 } from './capture/wav.ts';
 import type { AudioWindow } from './capture/windowCutter.ts';
+import { NO_SERVER, PASSING } from './cards/problems.ts';
 import { chosenModels } from './chosenModels.ts';
 import type { Session } from './session.ts';
 import type { Line, Meeting, Notice, Part, Transcripts } from './transcripts.ts';
@@ -50,9 +51,6 @@ interface WaitingWindow {
 /** Of an earlier meeting, once the model answers again. */
 const LATER = 'The rest follows after this meeting.';
 
-/** The engineer can do nothing about these. */
-const PASSING: readonly unknown[] = ['RATE_LIMIT', 'OVERLOADED', 'TIMEOUT', 'NETWORK'];
-
 /** Each follows "… not written down yet." */
 const REASONS: Readonly<Record<ModelFailure, string>> = {
   AUTH: 'The model’s key was refused. Is it the right one?',
@@ -64,8 +62,6 @@ const REASONS: Readonly<Record<ModelFailure, string>> = {
   NETWORK: 'The model can’t be reached. Is the network there?',
   ERROR: 'The model gave no answer to what was said there.',
 };
-
-const NO_SERVER = 'The local model server doesn’t answer. Is it running?';
 
 class NoAnswer extends Error {
   readonly failure: ModelFailure;

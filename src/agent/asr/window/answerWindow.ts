@@ -8,7 +8,7 @@ import { resolveProviderId } from '../../providers/providerSelection.ts';
 import { withContext } from '../../telemetry/eventLog.ts';
 import type { AsrKeys } from '../apiKeys.ts';
 import type { LiveAsrDeps } from '../liveAsrDeps.ts';
-import { createAnsweredWindows } from './answeredWindows.ts';
+import { createAnsweredWindows, isAnswered } from './answeredWindows.ts';
 import { createOutageLog } from './outageLog.ts';
 import { createTranscriptKeeper } from './transcriptKeeper.ts';
 import { createTranscriptTee } from './transcriptTee.ts';
@@ -77,8 +77,7 @@ export function createWindowHandler(
         outages: modelOutages,
       },
     });
-    const isAnswered = reply.ok && reply.modelFailure === undefined;
-    if (isAnswered && !plan.local) {
+    if (isAnswered(reply) && !plan.local) {
       deps.statusStore?.clear(openaiApiKey === undefined ? 'google' : 'openai');
     }
     return reply.ok && userId && keeper.isBehind(userId)

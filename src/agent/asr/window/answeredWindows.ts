@@ -5,6 +5,11 @@ type Answer = () => Promise<LiveAsrWindowReply>;
 /** Some hours of a meeting: whoever signs out comes back after another one's. */
 const MAX_WINDOWS = 1000;
 
+/** The model has heard the window, whether or not anybody spoke. */
+export function isAnswered(reply: LiveAsrWindowReply): boolean {
+  return reply.ok && reply.modelFailure === undefined;
+}
+
 /**
  * Keeps what windows were answered. A page that is loaded anew asks again for what the page before it
  * didn't live to hear, and nothing may be written down twice for that.
@@ -22,11 +27,8 @@ export function createAnsweredWindows(): (
     answers.set(key, reply);
     const [oldest] = answers.keys();
     if (answers.size > MAX_WINDOWS && oldest !== undefined) answers.delete(oldest);
-    const isAnswered = await reply.then(
-      (given) => given.ok && given.modelFailure === undefined,
-      () => false,
-    );
-    if (!isAnswered && answers.get(key) === reply) answers.delete(key);
+    const isKept = await reply.then(isAnswered, () => false);
+    if (!isKept && answers.get(key) === reply) answers.delete(key);
     return await reply;
   };
 }

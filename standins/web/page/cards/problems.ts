@@ -22,8 +22,10 @@ const MODELS = {
 /** What failed is shown as busy until its reason is known. */
 const TRY_MS = 5000;
 
-/** Mended by waiting, not in the settings. */
-const PASSING: readonly (string | undefined)[] = ['RATE_LIMIT', 'OVERLOADED', 'NETWORK'];
+/** Failures that are mended by waiting, not by the engineer. */
+export const PASSING: readonly unknown[] = ['RATE_LIMIT', 'OVERLOADED', 'TIMEOUT', 'NETWORK'];
+
+export const NO_SERVER = 'The local model server doesn’t answer. Is it running?';
 
 /** Why a run came to no answer, in the engineer's words. */
 export async function problemOf(session: Session, code: ErrorCode | undefined): Promise<Problem> {
@@ -81,7 +83,7 @@ function inWords(provider: ProviderId, code: ErrorCode | undefined): Problem | u
       return retry(`${model} didn’t answer in time.`);
     case 'NETWORK':
       return provider === 'local'
-        ? mend('The local model server doesn’t answer. Is it running?')
+        ? mend(NO_SERVER)
         : retry(`${model} can’t be reached. Is the network there?`);
     default:
       return undefined;

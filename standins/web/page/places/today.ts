@@ -2,13 +2,13 @@ import { MAX_BRIEFED } from '../../../../src/agent/briefing/briefingEvents.ts';
 import { resolveBriefingWindow } from '../../../../src/agent/briefing/referenceDay.ts';
 import { localMidnight } from '../../../../src/shared/localTime.ts';
 import type { Problem } from '../cards/meetingCard.ts';
+import { modelTrouble } from '../cards/problems.ts';
 import type { Place } from '../place.ts';
 import { problemView } from '../problemView.ts';
 import { clockTime, dayOf, roughly } from '../times.ts';
 import { briefingView } from '../today/briefingView.ts';
 import type { DayMeeting } from '../today/day.ts';
 import { createDayList } from '../today/dayList.ts';
-import { modelTrouble } from '../cards/problems.ts';
 import { el, fill, quiet } from '../ui.ts';
 
 /** The calendar may have changed, and meetings are over, while the day is in view. */
