@@ -6,6 +6,7 @@ import { delimiter, join } from 'node:path';
 import { nativeHostCommand } from '../src/agent/browse/host/installNativeHost.ts';
 import { errorText } from '../src/shared/errors.ts';
 import { asRecord, parseJson } from '../src/shared/input.ts';
+import { shellWord } from '../src/shared/shellWord.ts';
 import { CannotStart } from '../src/shell/cannotStart.ts';
 import { findChromium } from '../src/shell/chromium/findChromium.ts';
 import { isHeadless } from '../src/shell/isHeadless.ts';
@@ -106,8 +107,8 @@ ${
 
 The prepared answers serve the developers' tools too, with this before the command:
 ${Object.entries({ ...standins.toolEnv, ...(sandbox && { KELVO_SANDBOX_EXEC: sandbox }) })
-  .map(([name, value]) => `${name}=${/^[\w./:@-]+$/.test(value) ? value : `'${value}'`}`)
-  .join(' ')} NODE_OPTIONS='--require "${preload}"'
+  .map(([name, value]) => `${name}=${/^[\w./:@-]+$/.test(value) ? value : shellWord(value)}`)
+  .join(' ')} NODE_OPTIONS=${shellWord(`--require "${preload}"`)}
 `);
 
 const program = spawn(

@@ -53,7 +53,10 @@ export interface BackEnd {
 
 const MAX_SYNC_RECORDS = 50;
 
-/** `recordsFile` keeps the received records over a restart, and a file beside it what phones have there; `getUrl` gives the web app's address. */
+/**
+ * `recordsFile` keeps the received records over a restart, and a file beside it what phones have there.
+ * `getUrl` gives the web app's address.
+ */
 export async function createBackEnd(options: {
   recordsFile?: string | undefined;
   getUrl: () => string;
@@ -167,7 +170,7 @@ export async function createBackEnd(options: {
           backEnd.questionConsents.set(account.id, asRecord(body)['optedIn'] === true);
           return { status: 200, json: {} };
         case 'POST /api/web/pairing-code':
-          return { status: 200, json: { pairingCode: backEnd.phone.newPairingCode(account) } };
+          return { status: 200, json: { pairingCode: phone.newPairingCode(account) } };
         default:
           return keepPhones(method, phone.answerProgram(account, route, body) ?? NO_SUCH_ROUTE);
       }

@@ -97,7 +97,7 @@ async function makeProject(folder: string, title: string): Promise<void> {
   try {
     await git(folder, 'init', '-q', '-b', 'main');
     await git(folder, ...AS_KELVO, 'commit', '--allow-empty', '-q', '-m', `Start: ${title}`);
-    // The agent commits under the engineer's name. Where git knows none, no commit would succeed.
+    // For commits in the agent's commands, and the engineer's own: where git knows no name, they would fail.
     await git(folder, 'config', 'user.email').catch(async () => {
       await git(folder, 'config', 'user.name', 'Kelvo');
       await git(folder, 'config', 'user.email', 'kelvo@localhost');
