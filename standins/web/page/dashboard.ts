@@ -93,6 +93,9 @@ async function signIn(
         new Promise((done) => setTimeout(done, LAST_WORDS_MS)),
       ]);
     }
+    // Its last words may still be on their way; nothing has interrupted it.
+    const [ended] = transcripts.latest();
+    if (ended && ended.endedAt === undefined) transcripts.save({ ...ended, endedAt: Date.now() });
     await call(bridge.setAuthToken(''));
     localStorage.removeItem(ACCOUNT_KEY);
     location.reload();
