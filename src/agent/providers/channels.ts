@@ -10,10 +10,14 @@ export function registerLlmStatusIpc(router: MessageRouter, store: LlmStatusStor
   router.handle('llmStatus:get', () => store.getAll());
 }
 
-/** Tries the stored key of a provider. Neither the request nor the reply carries a key. */
+/**
+ * Tries the stored key of a provider. Neither the request nor the reply carries a key. What was wrong
+ * with the provider is over once it answers: credit is bought without a new key.
+ */
 export function registerValidateIpc(
   router: MessageRouter,
   keyStore: Pick<SecureKeyStore, 'get'>,
+  statusStore: Pick<LlmStatusStore, 'clear'>,
 ): void {
   router.handle('keys:validate', async (_event, input) => {
     const { provider } = asRecord(input);
@@ -28,7 +32,10 @@ export function registerValidateIpc(
       return { ok: false, error };
     }
     const result = await validateProviderKey(provider, apiKey);
-    if (result.ok) return { ok: true };
+    if (result.ok) {
+      statusStore.clear(provider);
+      return { ok: true };
+    }
     return { ok: false, errorClass: result.errorClass, error: result.message };
   });
 }

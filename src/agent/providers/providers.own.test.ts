@@ -9,6 +9,7 @@ import { DROP, type Reply } from '../../../standins/models/scriptedServer.ts';
 import { createTestRouter } from '../../bridge/testRouter.ts';
 import type { ServiceKey } from '../../secureStore/serviceKeys.ts';
 import { registerValidateIpc } from './channels.ts';
+import { createLlmStatusStore } from './llmStatus.ts';
 import { createComplete } from './createComplete.ts';
 import { PROVIDER_IDS } from './providerIds.ts';
 
@@ -69,9 +70,13 @@ test('a missing key is the provider’s own failure', () => {
   expect(make('openai')).toThrow('OpenAI api key is required when provider=openai');
 });
 
-async function validate(provider: unknown, keys: Partial<Record<ServiceKey, string>>) {
+async function validate(
+  provider: unknown,
+  keys: Partial<Record<ServiceKey, string>>,
+  statusStore = createLlmStatusStore(),
+) {
   const router = createTestRouter();
-  registerValidateIpc(router, { get: (slot) => keys[slot] ?? null });
+  registerValidateIpc(router, { get: (slot) => keys[slot] ?? null }, statusStore);
   return await router.request('keys:validate', { provider });
 }
 
@@ -80,6 +85,16 @@ const KEYS = { claude: 'key-of-claude', openai: 'key-of-openai', google: 'key-of
 test.each(['anthropic', 'openai', 'google'] as const)('a good key of %s', async (provider) => {
   expect(await validate(provider, KEYS)).toEqual({ ok: true });
   expect(standins[provider].requests).toHaveLength(1);
+});
+
+test('an account with credit again stops nothing any more, one without still does', async () => {
+  const statuses = createLlmStatusStore();
+  statuses.record('anthropic', 'CREDITS');
+  standins.anthropic.script(anthropicFailures.outOfCredits());
+  await validate('anthropic', KEYS, statuses);
+  expect(statuses.get('anthropic')?.errorCode).toBe('CREDITS');
+  await validate('anthropic', KEYS, statuses);
+  expect(statuses.get('anthropic')).toBeUndefined();
 });
 
 test.each<['anthropic' | 'openai' | 'google', Reply, string, string]>([

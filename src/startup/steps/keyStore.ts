@@ -33,7 +33,7 @@ export async function startKeyStore(
       },
       options.getProviderSettings,
     );
-    registerValidateIpc(router, store);
+    registerValidateIpc(router, store, options.statusStore);
     if (runtime.isDev) {
       const seeded = await seedFromEnv(store, process.env);
       if (seeded.length > 0) {
