@@ -83,17 +83,18 @@ export function startLiveRun(
   async function work(): Promise<CodingRunOutcome> {
     const steps = await log.read(ref);
     // The last run may have ended with the program, before its steps were counted.
-    let startSeq = Math.max(session.lastSeq, ...steps.slice(-1).map(({ seq }) => seq));
+    let lastSeq = Math.max(session.lastSeq, ...steps.slice(-1).map(({ seq }) => seq));
     const record = (event: CodingStepEvent): void => {
+      lastSeq = event.seq;
       log.append(ref, event);
       parts.onStep(event);
     };
+    const recordWords = (text: string): void =>
+      record({ type: 'input', text, seq: lastSeq + 1, at: new Date().toISOString() });
     const said = cause.isFirst ? session.request : cause.words;
-    if (said) {
-      startSeq += 1;
-      record({ type: 'input', text: said, seq: startSeq, at: new Date().toISOString() });
-    }
-    const ended = { message: '', costUsd: 0, events: [], lastSeq: startSeq, modelTurns: 0 };
+    if (said) recordWords(said);
+    const ended = { message: '', costUsd: 0, events: [], lastSeq, modelTurns: 0 };
+    let outcome: CodingRunOutcome;
     try {
       const [head, shellPath, resume] = await Promise.all([
         headSha(nodeExec, worktree),
@@ -114,7 +115,7 @@ export function startLiveRun(
         request: session.request,
         ticketKey: session.ticketKey,
         resume,
-        startSeq,
+        startSeq: lastSeq,
         shellPath,
         onEvent: record,
         async onTurn(turn) {
@@ -133,19 +134,14 @@ export function startLiveRun(
           return taken;
         },
       });
-      const outcome = await run.done;
-      let { lastSeq } = outcome;
-      if (outcome.status !== 'finished' && !isStopped) {
-        // The next run finds among the steps what this one hasn't read.
-        for (const text of words.splice(0)) {
-          lastSeq += 1;
-          record({ type: 'input', text, seq: lastSeq, at: new Date().toISOString() });
-        }
-      }
-      return { ...outcome, lastSeq };
+      outcome = await run.done;
     } catch (error) {
-      return { ...ended, status: 'failed', detail: errorText(error) };
+      outcome = { ...ended, status: 'failed', detail: errorText(error) };
     }
+    if (outcome.status === 'finished' || isStopped) return outcome;
+    // No run follows a failure by itself: the next one finds among the steps what this one hasn't read.
+    words.splice(0).forEach(recordWords);
+    return { ...outcome, lastSeq };
   }
 
   return {

@@ -81,13 +81,12 @@ export function createRuns(parts: RunsParts, { tell, update, note }: SessionBook
     const letSleep = parts.keepAwake();
     const outcome = await live.done;
     live.isOver = true;
-    // Words that came too late for a run are for the next one, but none follows a failure by itself.
-    if (outcome.status !== 'finished' && !live.isStopped()) live.words.length = 0;
     await finish(session, live, outcome).catch((error: unknown) =>
       console.error('[coding-agent] the end of a run failed:', errorText(error)),
     );
     letSleep();
     lives.delete(session.ref);
+    // What came too late for this run begins the next one.
     const words = live.words.join('\n');
     if (words && !live.isQuiet) launch(session.ref, { origin: session.origin, words });
   }

@@ -266,9 +266,11 @@ test('nothing is paid for a worktree whose repository was moved', async () => {
   await until(() => !sessions.isActive());
   await rename(repository.folder, `${repository.folder}-moved`);
   await sessions.resume('s1');
+  sessions.input('s1', 'And the header', 'desk');
   await until(() => !sessions.isActive());
   expect(runs).toHaveLength(1);
   expect(store.session('s1')?.endNote).toMatch(/^Failed: Git finds no repository/);
+  expect((await sessions.view('s1'))?.events.at(-1)).toMatchObject({ text: 'And the header' });
 });
 
 test('words that a failed run has not read are known to the next one', async () => {
