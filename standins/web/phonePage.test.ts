@@ -117,12 +117,12 @@ test('a browser is paired by the code on the screen, asks, and reads the evening
       await until(wanted);
       await evaluate(`${wanted}.click()`);
     };
-    await evaluate(`document.querySelector('.coding input').value = 'Do ord-423'`);
+    await evaluate(`document.querySelector('.coding input').value = 'In UTF-8: do ord-423'`);
     await evaluate(`document.querySelector('.coding form button').click()`);
     await vi.waitFor(() => expect(pending()).toHaveLength(1));
     expect(pending()[0]).toMatchObject({
       type: 'start',
-      data: { request: 'Do ord-423', ticketKey: 'ord-423' },
+      data: { request: 'In UTF-8: do ord-423', ticketKey: 'ord-423' },
     });
     tell('confirm', { brief: 'I remove the duplicates.', problem: null });
     await press('Start');

@@ -31,11 +31,16 @@ const DEFAULT_CURRENT_WINDOW_DAYS = 90;
 const DEFAULT_MAX_HISTORICAL = 3;
 const DAY_MS = 86_400_000;
 
+/** False for UTF in "UTF-8" and its like, in any letter case. */
+export function isTicketPrefix(prefix: string): boolean {
+  return !NOT_TICKET_PREFIXES.has(prefix.toUpperCase());
+}
+
 /** In the order of the text, repeated ones included. */
 export function extractTicketKeys(text: string): TicketKey[] {
   return [...text.matchAll(TICKET_RE)]
     .map(([, prefix = '', digits]) => ({ prefix, number: Number(digits) }))
-    .filter(({ prefix }) => !NOT_TICKET_PREFIXES.has(prefix));
+    .filter(({ prefix }) => isTicketPrefix(prefix));
 }
 
 export interface IdentityInput {

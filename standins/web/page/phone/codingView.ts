@@ -2,6 +2,7 @@ import type {
   CodingAgentEvent,
   CodingProgressStep,
 } from '../../../../src/agent/codingAgent/relayContract.ts';
+import { isTicketPrefix } from '../../../../src/agent/surfacing/projectIdentity.ts';
 import { recordsOf, textField, textsOf } from '../../../../src/shared/input.ts';
 import { markdown } from '../markdown.ts';
 import { type Child, el, fill, quiet, runTask, taskButton } from '../ui.ts';
@@ -30,8 +31,10 @@ export function createCodingView() {
         {},
         el('summary', {}, 'Have Kelvo work on code'),
         lineTo('What should it do?', (request) => {
-          const [ticketKey] = /\b[A-Z][A-Z0-9_]+-\d+\b/i.exec(request) ?? [];
-          return tellCoding(crypto.randomUUID(), 'start', { request, ticketKey });
+          return tellCoding(crypto.randomUUID(), 'start', {
+            request,
+            ticketKey: ticketKeyIn(request),
+          });
         }),
       ),
       sessions,
@@ -52,6 +55,12 @@ export function createCodingView() {
       }
     },
   };
+}
+
+/** People type them in any letter case. */
+function ticketKeyIn(request: string): string | undefined {
+  const keys = [...request.matchAll(/\b([A-Z][A-Z0-9_]+)-\d+\b/gi)];
+  return keys.find(([, prefix = '']) => isTicketPrefix(prefix))?.[0];
 }
 
 /** A line to type in, with its button. */
