@@ -9,7 +9,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { asRecord, type UnknownRecord } from '../../../shared/input.ts';
 import { newTestFolder } from '../../../shared/testFolder.ts';
 import { runNativeHost } from '../host/nativeHostRelay.ts';
-import { startExtensionBridge } from './extensionBridge.ts';
+import { type ExtensionBridge, startExtensionBridge } from './extensionBridge.ts';
 import { listOpenTabs, openExtensionRun } from './extensionRun.ts';
 import {
   encodeLine,
@@ -146,6 +146,39 @@ test('a run tells how it ended, and a browser that tells nothing has no tabs', a
   say({ event: 'runEnded', runId: 'r', reason: 'stopped' });
   expect(await run.ended).toBe('stopped');
   expect([run.takeBlockedUrl(), run.takeBlockedUrl()]).toEqual(['https://a.test/', undefined]);
+});
+
+test('a page that hangs holds its run up once, until another one is opened', async () => {
+  const limits: (number | undefined)[] = [];
+  const hangs = new Set(['Runtime.evaluate', 'Page.captureScreenshot']);
+  // To whatever the driver asks.
+  const answer = {
+    data: '',
+    entries: [],
+    frameTree: { frame: { id: 'f' } },
+    result: { value: 'complete' },
+  };
+  const { driver } = await openExtensionRun(
+    {
+      onEvent: () => () => undefined,
+      request: async (op: string, { method }: UnknownRecord = {}, limitMs?: number) => {
+        if (op === 'cdp') limits.push(limitMs);
+        if (hangs.has(String(method))) throw new Error(`extension request cdp timed out`);
+        return op === 'openRun' ? { runId: 'r' } : answer;
+      },
+    } as unknown as ExtensionBridge,
+    { startUrl: 'about:blank', allowedHosts: [] },
+  );
+  const look = () => driver.screenshot('png').catch(() => undefined);
+  await look();
+  await look();
+  await driver.url();
+  expect(limits).toEqual([60_000, 5_000, 5_000]);
+  hangs.clear();
+  await driver.goto('https://a.test/');
+  limits.length = 0;
+  await look();
+  expect(limits).toEqual([60_000]);
 });
 
 /** A messaging host, seen from the browser. */

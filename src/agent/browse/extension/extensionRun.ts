@@ -1,3 +1,4 @@
+import { errorText } from '../../../shared/errors.ts';
 import { asRecord, recordsOf, textField } from '../../../shared/input.ts';
 import type { BrowserDriver } from '../driver/browserDriver.ts';
 import { cdpDriver, type SendCommand } from '../driver/cdpDriver.ts';
@@ -46,6 +47,8 @@ export interface ExtensionRun {
 const LIST_MS = 5_000;
 const OPEN_MS = 30_000;
 const COMMAND_MS = 60_000;
+/** For a page that has let a command's whole time pass: it hangs, and the run should end soon. */
+const HANGING_PAGE_MS = 5_000;
 /** The extension itself gives up on its question after thirty seconds. */
 const ASK_SITE_TIMEOUT_MS = 35_000;
 const CLOSE_MS = 15_000;
@@ -89,10 +92,21 @@ export async function openExtensionRun(
     endRun(textField(event, 'reason') ?? event.event);
   });
 
-  const send = (method: string, params: object = {}): Promise<unknown> =>
-    isClosed
-      ? Promise.reject(new Error('The run is closed'))
-      : bridge.request('cdp', { runId, method, params }, COMMAND_MS);
+  let isHanging = false;
+  const send = async (method: string, params: object = {}): Promise<unknown> => {
+    if (isClosed) throw new Error('The run is closed');
+    // Another page may answer again, and its site may take a while.
+    const isNavigation = method.startsWith('Page.navigate');
+    const limitMs = isHanging && !isNavigation ? HANGING_PAGE_MS : COMMAND_MS;
+    try {
+      const result = await bridge.request('cdp', { runId, method, params }, limitMs);
+      if (isNavigation) isHanging = false;
+      return result;
+    } catch (error) {
+      isHanging ||= !isNavigation && errorText(error).includes('timed out');
+      throw error;
+    }
+  };
   return {
     runId,
     driver: cdpDriver(send as SendCommand),
