@@ -19,6 +19,7 @@ import {
 import { positiveOr, readList, runCommand } from '../toolkit/commandLine.ts';
 import { readJsonFile, writeJsonFile } from '../toolkit/jsonFile.ts';
 import { assertWritableFolder } from '../toolkit/outputFolder.ts';
+import { openPaidReplies } from '../toolkit/paidReplies.ts';
 import { googleKey } from '../toolkit/toolKeys.ts';
 import {
   type DetectExemplar,
@@ -33,7 +34,7 @@ import {
   summarizeBaseline,
 } from '../windowReplay/fusedReport.ts';
 import { fusedRunFiles, readReferenceRun } from '../windowReplay/fusedRuns.ts';
-import { googleReplay, localReplay } from '../windowReplay/replayWindow.ts';
+import { googleReplay, keptReplay, localReplay } from '../windowReplay/replayWindow.ts';
 
 const DEFAULT_WINDOW_MS = 20_000;
 const DEFAULT_PRIOR_WINDOW_MS = 60_000;
@@ -95,9 +96,17 @@ It takes a Google key in GOOGLE_API_KEY, or a running llama-server.`,
       exemplars.length > 0
         ? `${buildFusedSystemPrompt()}\n\n${renderDetectExemplars(exemplars)}`
         : undefined;
-    const replay = isLocal
-      ? localReplay({ model }, { systemPrompt })
-      : googleReplay(apiKey ?? '', model, { systemPrompt });
+    const tag = more.runTag?.replace(/[^A-Za-z0-9-]/g, '');
+    const suffix = `${isLocal ? '.local' : ''}${tag ? `.${tag}` : ''}`;
+    const files = fusedRunFiles(out, corpus, suffix);
+    const paid = await openPaidReplies(files.replies);
+    const replay = keptReplay(
+      paid,
+      { backend, model, systemPrompt },
+      isLocal
+        ? localReplay({ model }, { systemPrompt })
+        : googleReplay(apiKey ?? '', model, { systemPrompt }),
+    );
     const seeds = readList(more.seedNames);
     if (seeds.length > 0) {
       console.log(`[fused-replay] seeded roster (${seeds.length}): ${seeds.join(', ')}`);
@@ -172,11 +181,9 @@ It takes a Google key in GOOGLE_API_KEY, or a running llama-server.`,
       ...buildFusedReport(corpus, model, records, durationMs, transcript.utterances, windowMs),
       ...(baseline ? { baseline } : {}),
     };
-    const tag = more.runTag?.replace(/[^A-Za-z0-9-]/g, '');
-    const suffix = `${isLocal ? '.local' : ''}${tag ? `.${tag}` : ''}`;
-    const files = fusedRunFiles(out, corpus, suffix);
     await writeJsonFile(files.transcript, transcript, 0);
     await writeJsonFile(files.report, report);
+    await paid.forget();
     console.log(renderFusedSummary(report, reportDropped));
     console.log(`  → ${files.report}`);
   },

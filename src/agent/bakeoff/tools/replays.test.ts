@@ -152,6 +152,21 @@ test('a replay that is mistyped pays nothing, and one that fails leaves the refe
   expect(existsSync(join(root, 'none'))).toBe(false);
 });
 
+test('a replay that was cut off goes on where it was, with the times of its first windows', async () => {
+  const args = `--corpus ${BUNDLE} --runTag cut`;
+  const slow = { ...geminiAnswer({ text: '{"utterances":[],"detect":{}}' }), delayMs: 700 };
+  const wrongKey = { status: 400, body: { error: { message: 'API key not valid' } } };
+  models.google.script(slow, wrongKey);
+  expect(await run('fusedReplay', args)).toMatchObject({ code: 1 });
+  models.google.reset();
+  expect(await run('fusedReplay', args)).toMatchObject({ code: 0 });
+  expect(models.google.requests).toHaveLength(3);
+  const { windows, latency } = readReport<FusedReplayReport>(`fused-replay-${BUNDLE}.cut.json`);
+  expect(windows).toBe(4);
+  expect(latency.max).toBeGreaterThanOrEqual(690);
+  expect(existsSync(fusedRunFiles(runs, BUNDLE, '.cut').replies)).toBe(false);
+});
+
 test('a judge holds a local run against the reference, and goes on where it was cut off', async () => {
   const args = `--corpus ${BUNDLE}`;
   await run('fusedReplay', args);

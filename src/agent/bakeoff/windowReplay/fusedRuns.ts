@@ -72,7 +72,12 @@ export type HeardUtterance = Pick<AsrUtterance, 'speaker' | 'text' | 'isZarn' | 
 /** `suffix` tells apart the runs of other models; the reference has none. */
 export function fusedRunFiles(runsDir: string, meetingId: string, suffix = '') {
   const name = join(runsDir, `fused-replay-${meetingId}${suffix}`);
-  return { report: `${name}.json`, transcript: `${name}.transcript.json` };
+  return {
+    report: `${name}.json`,
+    transcript: `${name}.transcript.json`,
+    /** Only while a run isn't finished. */
+    replies: `${name}.replies.jsonl`,
+  };
 }
 
 /** The run that others are measured by; nothing while one of its files is missing. */

@@ -59,6 +59,21 @@ export function localReplay(
   );
 }
 
+/**
+ * A window that an earlier run has paid for stands as it was then, with the time that it took. `setup` is
+ * whatever else its answer depends on.
+ */
+export function keptReplay(paid: PaidReplies, setup: unknown, replay: ReplayWindow): ReplayWindow {
+  return async (window) => {
+    let replayed: ReplayedWindow | undefined;
+    const { text } = await paid.take([setup, window], async () => {
+      replayed = await replay(window);
+      return { text: replayed.result ? JSON.stringify(replayed) : '' };
+    });
+    return replayed ?? (parseJson(text) as ReplayedWindow);
+  };
+}
+
 function replayWith(
   makeGenerate: (onUsage: OnUsage) => GeminiGenerate,
   priceOf: (usage: ToolLoopUsage) => number,
