@@ -8,6 +8,7 @@ import { join } from 'node:path';
 
 import { readWav } from '../src/agent/asr/audio/wav.ts';
 import { registerLiveAsrIpc } from '../src/agent/asr/channels.ts';
+import { createTranscriptKeeper } from '../src/agent/asr/window/transcriptKeeper.ts';
 import { createTelemetry } from '../src/agent/telemetry/eventLog.ts';
 import { createTestRouter } from '../src/bridge/testRouter.ts';
 import { createCaptureDump } from '../src/capture/captureDump.ts';
@@ -77,6 +78,7 @@ function openCapture(folder: string, sound: string, isRecorded: boolean) {
     emitCaptureSession: () => undefined,
     keyStore: { get: () => 'key-of-the-bench' },
     getMemory: () => memory,
+    keeper: createTranscriptKeeper(),
     detectFrameCache: createDetectFrameCache(),
     frameStore: createFrameStore({ root: join(folder, 'frames'), enabled: isRecorded }),
     captureDump: {

@@ -64,8 +64,15 @@ describe('openDatabase', () => {
       CREATE TABLE voiceprint_person (id TEXT);
       INSERT INTO voiceprint_person VALUES ('v1');`);
     old.close();
+    openDatabase(path).close();
+    const damaged = new Database(path);
+    damaged.pragma('user_version = 0');
+    damaged.close();
     const db = openDatabase(path);
     expect(found(db, 'release')).toBe(1);
+    expect(db.prepare('SELECT window_ms FROM transcript_segments').all()).toEqual([
+      { window_ms: null },
+    ]);
     expect(db.prepare('SELECT id FROM voiceprint_person').all()).toEqual([{ id: 'v1' }]);
     expect(db.prepare('SELECT count(*) AS n FROM memory_records').get()).toEqual({ n: 0 });
     db.close();

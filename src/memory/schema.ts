@@ -38,7 +38,8 @@ CREATE TABLE IF NOT EXISTS transcript_segments (
   channel TEXT,
   timestamp TEXT NOT NULL,
   is_final INTEGER NOT NULL,
-  confidence REAL
+  confidence REAL,
+  window_ms INTEGER
 );
 CREATE INDEX IF NOT EXISTS idx_segments_meeting
   ON transcript_segments (meeting_id, is_final, timestamp);

@@ -14,6 +14,8 @@ export interface TranscriptSegment {
   readonly timestamp: string;
   readonly isFinal: boolean;
   readonly confidence?: number | undefined;
+  /** When the window of the capture began in which it was heard, in epoch milliseconds. Isn't read back. */
+  readonly windowStartMs?: number | undefined;
 }
 
 /** The transcripts of one user's meetings. Each call does its work before it first yields. */
@@ -25,6 +27,8 @@ export interface TranscriptStore {
   append(meetingId: string, segments: readonly unknown[]): Promise<void>;
   /** In the order of time. Interim segments are stored, but never read back. */
   getFinalSegments(meetingId: string): Promise<TranscriptSegment[]>;
+  /** The final segments of one window of the capture, in the order in which they were stored. */
+  getWindowSegments(meetingId: string, windowStartMs: number): Promise<TranscriptSegment[]>;
   /** The final segments as `formatSegmentsForInsights` writes them. */
   getFinalText(meetingId: string): Promise<string>;
 }
@@ -45,11 +49,7 @@ export function createTranscriptStore(db: MemoryDb): TranscriptStore {
        WHERE meeting_id = ? AND is_final = 1 ORDER BY timestamp, ord`,
     )
       .all(meetingId)
-      .map(({ confidence, ...segment }) => ({
-        ...segment,
-        isFinal: true,
-        ...(confidence === null ? {} : { confidence }),
-      }));
+      .map(finalSegment);
   }
 
   return {
@@ -57,10 +57,23 @@ export function createTranscriptStore(db: MemoryDb): TranscriptStore {
       inTransaction(db, () => insertSegments(db, meetingId, segments));
     },
     getFinalSegments,
+    async getWindowSegments(meetingId, windowStartMs) {
+      return prepared<[string, number], SegmentRow>(
+        db,
+        `SELECT text, speaker, channel, timestamp, confidence FROM transcript_segments
+         WHERE meeting_id = ? AND is_final = 1 AND window_ms = ? ORDER BY ord`,
+      )
+        .all(meetingId, windowStartMs)
+        .map(finalSegment);
+    },
     async getFinalText(meetingId) {
       return formatSegmentsForInsights(await getFinalSegments(meetingId));
     },
   };
+}
+
+function finalSegment({ confidence, ...segment }: SegmentRow): TranscriptSegment {
+  return { ...segment, isFinal: true, ...(confidence === null ? {} : { confidence }) };
 }
 
 /** Puts others in the place of all that a meeting has, or changes nothing. */
@@ -79,11 +92,11 @@ function insertSegments(db: MemoryDb, meetingId: string, segments: readonly unkn
   const insert = prepared(
     db,
     `INSERT INTO transcript_segments
-       (meeting_id, text, speaker, channel, timestamp, is_final, confidence)
-     VALUES (?, ?, ?, ?, ?, ?, ?)`,
+       (meeting_id, text, speaker, channel, timestamp, is_final, confidence, window_ms)
+     VALUES (?, ?, ?, ?, ?, ?, ?, ?)`,
   );
   for (const segment of segments.filter(isStorable)) {
-    const { text, speaker, channel, timestamp, isFinal, confidence } = segment;
+    const { text, speaker, channel, timestamp, isFinal, confidence, windowStartMs } = segment;
     insert.run(
       meetingId,
       text,
@@ -92,6 +105,7 @@ function insertSegments(db: MemoryDb, meetingId: string, segments: readonly unkn
       timestamp,
       isFinal ? 1 : 0,
       typeof confidence === 'number' ? confidence : null,
+      typeof windowStartMs === 'number' ? windowStartMs : null,
     );
   }
 }

@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 
 import type { AttendeeSeeder } from '../agent/asr/roster/attendeeSeeder.ts';
+import type { TranscriptKeeper } from '../agent/asr/window/transcriptKeeper.ts';
 import { registerBriefingIpc } from '../agent/briefing/channels.ts';
 import { createEnrichMeeting } from '../agent/enrichment/enrichMeeting.ts';
 import { registerCardCorrectionIpc, registerCardStoreIpc } from '../agent/cards/channels.ts';
@@ -23,6 +24,7 @@ import { startTelemetry } from './steps/telemetry.ts';
 
 interface EarlierParts {
   readonly voices: VoicePriorSessions | undefined;
+  readonly transcriptKeeper: TranscriptKeeper;
   readonly attendeeSeeder: AttendeeSeeder | undefined;
   readonly keyStore: SecureKeyStore | undefined;
   readonly projectContext: ProjectContext;
@@ -35,7 +37,7 @@ interface EarlierParts {
  */
 export async function startMemoryBlock(
   app: AppParts,
-  { voices, attendeeSeeder, keyStore, projectContext, hub }: EarlierParts,
+  { voices, transcriptKeeper, attendeeSeeder, keyStore, projectContext, hub }: EarlierParts,
 ): Promise<void> {
   const { router, runtime, account, telemetry, userDataFolder, late } = app;
   const { webAppUrl, isDev } = runtime;
@@ -60,6 +62,7 @@ export async function startMemoryBlock(
         keyStore,
         providerSettings: hub.providerSettings,
         manager: memory,
+        unstoredLines: transcriptKeeper.waitingOf,
         getBundle: hub.getBundle,
         telemetry,
       }),

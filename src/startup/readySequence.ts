@@ -1,4 +1,5 @@
 import { createAttendeeSeeder } from '../agent/asr/roster/attendeeSeeder.ts';
+import { createTranscriptKeeper } from '../agent/asr/window/transcriptKeeper.ts';
 import { resolveAsrWindowMs } from '../agent/asr/windowLength.ts';
 import { createConnectorClients } from '../agent/connectors/connectors.ts';
 import { registerLlmStatusIpc } from '../agent/providers/channels.ts';
@@ -118,12 +119,14 @@ export async function runReadySequence(app: AppParts): Promise<void> {
   late.browse = await guarded('Failed to initialize browse settings', () =>
     startBrowse(app, keyStore),
   );
+  const transcriptKeeper = createTranscriptKeeper();
   const voices = await guarded('Failed to register live ASR IPC', () =>
     startLiveTranscription(app, hub, {
       glossarySettings,
       inferenceModeSettings,
       attendeeSeeder,
       getCorpusRecorder: () => corpusRecorder,
+      keeper: transcriptKeeper,
     }),
   );
   late.onUserCaptures = (userId) => {
@@ -134,6 +137,7 @@ export async function runReadySequence(app: AppParts): Promise<void> {
   if (!runtime.isTestMode) {
     await startMemoryBlock(app, {
       voices,
+      transcriptKeeper,
       attendeeSeeder,
       keyStore,
       projectContext,

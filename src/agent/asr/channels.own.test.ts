@@ -16,6 +16,7 @@ import { newTestFolder } from '../../shared/testFolder.ts';
 import { createDetectFrameCache } from '../../screenVision/detectFrameCache.ts';
 import { registerLiveAsrIpc } from './channels.ts';
 import type { LiveAsrDeps } from './liveAsrDeps.ts';
+import { createTranscriptKeeper, type TranscriptKeeper } from './window/transcriptKeeper.ts';
 import { recordingOf } from './audio/testAudio.ts';
 import { createCaptureDump } from '../../capture/captureDump.ts';
 
@@ -49,6 +50,7 @@ let models: ModelStandins;
 let folder: string;
 let memory: MemoryManager;
 let router: TestRouter;
+let keeper: TranscriptKeeper;
 let events: TelemetryEvent[];
 
 beforeAll(async () => {
@@ -81,11 +83,13 @@ afterEach(() => {
 
 function register(more: Partial<LiveAsrDeps> = {}): TestRouter {
   const made = createTestRouter();
+  keeper = createTranscriptKeeper();
   registerLiveAsrIpc(made, {
     telemetry: { emit: async (event) => void events.push(event) },
     emitCaptureSession: () => undefined,
     keyStore: { get: (service) => (service === 'google' ? 'key-of-the-test' : null) },
     getMemory: () => memory,
+    keeper,
     detectFrameCache: createDetectFrameCache(),
     frameStore: createFrameStore({ root: join(folder, 'frames'), enabled: false }),
     captureDump: createCaptureDump(join(folder, 'dump')),
@@ -228,6 +232,26 @@ describe('a window of the live capture', () => {
     expect(await transcripts.getFinalSegments('meeting')).toHaveLength(2);
   });
 
+  it('is written down once, also when the program was started anew before it is asked again', async () => {
+    const next = { ...REQUEST, windowStartMs: START + 4000 };
+    models.google.script(says(ANSWER), says(ANSWER));
+    await router.request('live-asr:window', REQUEST);
+    router = register();
+    const again = { ...REQUEST, isAskedAgain: true };
+    expect(await router.request('live-asr:window', again)).toEqual({
+      ok: true,
+      utterances: [
+        { speaker: 'Ana Ruiz', text: QUESTION, isZarn: false, tsMs: START },
+        expect.objectContaining({ tsMs: START + 4000 }),
+      ],
+    });
+    // A line of the window before it is no answer.
+    await router.request('live-asr:window', { ...next, isAskedAgain: true });
+    expect(models.google.requests).toHaveLength(2);
+    const { transcripts } = await memory.forUser('user');
+    expect(await transcripts.getFinalSegments('meeting')).toHaveLength(4);
+  });
+
   it('waits for room on a full disk, and is then in the transcript whole', async () => {
     vi.spyOn(console, 'error').mockImplementation(() => undefined);
     const { db, transcripts } = await memory.forUser('user');
@@ -238,9 +262,12 @@ describe('a window of the live capture', () => {
     models.google.script(says(ANSWER), says(ANSWER), says(ANSWER), says(ANSWER));
     await next(0);
     expect(await next(30_000)).toMatchObject({ isMemoryBehind: true });
+    expect(keeper.waitingOf('user', 'meeting')).toHaveLength(4);
+    expect(keeper.waitingOf('user', 'another')).toEqual([]);
     db.exec('DROP TRIGGER full');
     await next(60_000);
     expect(await next(90_000)).not.toHaveProperty('isMemoryBehind');
+    expect(keeper.waitingOf('user', 'meeting')).toEqual([]);
     const stored = await transcripts.getFinalSegments('meeting');
     expect(stored.map(({ timestamp }) => Date.parse(timestamp) - START)).toEqual(
       [0, 30_000, 60_000, 90_000].flatMap((at) => [at, at + 4000]),

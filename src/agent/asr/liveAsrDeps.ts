@@ -12,6 +12,7 @@ import type { LlmStatusStore } from '../providers/llmStatus.ts';
 import type { ProviderId } from '../providers/providerIds.ts';
 import type { StampCaptureSession } from '../telemetry/captureSession.ts';
 import type { DiscoveredNames } from './domainTerms.ts';
+import type { TranscriptKeeper } from './window/transcriptKeeper.ts';
 import type { AttendeeSeeder } from './roster/attendeeSeeder.ts';
 import type { VoicePrior } from './types.ts';
 
@@ -35,6 +36,7 @@ export interface LiveAsrDeps {
   readonly statusStore?: Pick<LlmStatusStore, 'clear'> | undefined;
   /** Where transcripts are stored; none until the memory is up. */
   readonly getMemory?: (() => Pick<MemoryManager, 'forUser'> | undefined) | undefined;
+  readonly keeper: TranscriptKeeper;
   /** The account's name, for windows that come without the engineer's; none until it is known. */
   readonly getSelfName?: ((userId?: string) => string | undefined) | undefined;
   /** Who is invited to the meeting, by the calendar. A window waits only a moment for it. */

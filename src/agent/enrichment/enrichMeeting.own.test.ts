@@ -13,6 +13,7 @@ import { getMeetingAnalysis } from '../../memory/analysisStore.ts';
 import { createMemoryManager } from '../../memory/memoryManager.ts';
 import { getProjectMemory } from '../../memory/projectMemory.ts';
 import { getPriorSeriesInstance } from '../../memory/seriesStore.ts';
+import type { TranscriptSegment } from '../../memory/transcriptStore.ts';
 import type { TelemetryEvent } from '../../shared/telemetry.ts';
 import { newTestFolder } from '../../shared/testFolder.ts';
 import { createEnrichMeeting } from './enrichMeeting.ts';
@@ -31,6 +32,7 @@ const USER = 'mira';
 
 async function startOn(env: Record<string, string> = {}, key: string | null = 'key-of-the-test') {
   const events: TelemetryEvent[] = [];
+  const unstored: TranscriptSegment[] = [];
   const telemetry = { emit: async (event: TelemetryEvent) => void events.push(event) };
   const account = createSignedInAccount({ webAppUrl: backEnd.url, initialToken: 'token' });
   const manager = createMemoryManager({
@@ -54,6 +56,7 @@ async function startOn(env: Record<string, string> = {}, key: string | null = 'k
     keyStore: { get: (slot) => (slot === 'google' ? key : 'key-of-another-provider') },
     providerSettings: { get: () => 'google' },
     manager,
+    unstoredLines: () => unstored,
     getBundle: () => undefined,
     telemetry,
     env,
@@ -61,6 +64,7 @@ async function startOn(env: Record<string, string> = {}, key: string | null = 'k
   return {
     enrichMeeting,
     memory,
+    unstored,
     events: () => events.filter(({ kind }) => kind === 'enrichment'),
   };
 }
@@ -91,6 +95,22 @@ test('a meeting leaves its analysis, new project memory and its place in the ser
   ]);
   const dump = readFileSync(join(memory.dir, 'enrich-debug', 'm.json'), 'utf8');
   expect(JSON.parse(dump)).toMatchObject({ diag: { stage: 'ok' } });
+});
+
+test('lines that wait for room on the disk are summarised with the others, in their place', async () => {
+  const { enrichMeeting, unstored } = await startOn();
+  const line = { speaker: 'Callum Reid', isFinal: true };
+  unstored.push(
+    { ...line, text: 'We begin.', timestamp: new Date(0).toISOString() },
+    { ...line, text: 'The last word.', timestamp: new Date(3_600_000).toISOString() },
+  );
+  await enrichMeeting(USER, 'm', undefined, {});
+  const prompt = JSON.stringify(models.google.requests[0]?.json);
+  const places = ['We begin.', 'Then the delay can stay as it is.', 'The last word.'].map((text) =>
+    prompt.indexOf(text),
+  );
+  expect(places).not.toContain(-1);
+  expect(places).toEqual(places.toSorted((one, other) => one - other));
 });
 
 test('without the provider’s own key nothing is read, sent or written', async () => {

@@ -6,9 +6,11 @@ import { composeEnrichmentPrompts } from '../../config/enrichmentPrompts.ts';
 import type { EnrichMeeting, SeriesFields } from '../../memory/channels.ts';
 import type { MemoryManager, UserMemory } from '../../memory/memoryManager.ts';
 import { saveMeetingSeriesInstance } from '../../memory/seriesStore.ts';
+import type { TranscriptSegment } from '../../memory/transcriptStore.ts';
 import type { SecureKeyStore } from '../../secureStore/keyStore.ts';
 import type { Env } from '../../shared/env.ts';
 import { errorText } from '../../shared/errors.ts';
+import { compareTexts } from '../../shared/text.ts';
 import type { TelemetrySink } from '../../shared/telemetry.ts';
 import type { ToolLoopUsage } from '../providers/contracts.ts';
 import type { Readable } from '../providers/inferenceRouting.ts';
@@ -29,6 +31,8 @@ export interface EnrichmentServices {
   readonly keyStore?: Pick<SecureKeyStore, 'get'> | undefined;
   readonly providerSettings: Readable<ProviderId>;
   readonly manager: Pick<MemoryManager, 'forUser'>;
+  /** What was said in a meeting and still waits for room on the disk. */
+  readonly unstoredLines?: (userId: string, meetingId: string) => readonly TranscriptSegment[];
   /** The configuration in force; without one the built-in prompts serve. */
   readonly getBundle: () => EffectiveBundle | undefined;
   readonly telemetry: TelemetrySink;
@@ -44,7 +48,7 @@ const SYNC_WAIT_MS = 100;
  */
 export function createEnrichMeeting(services: EnrichmentServices): EnrichMeeting {
   const { keyStore, providerSettings, manager, getBundle, telemetry } = services;
-  const { env = process.env } = services;
+  const { env = process.env, unstoredLines = () => [] } = services;
 
   return async (userId, meetingId, localUserName, series) => {
     const startedAt = Date.now();
@@ -64,7 +68,10 @@ export function createEnrichMeeting(services: EnrichmentServices): EnrichMeeting
     const memory = await manager.forUser(userId);
     await recordSeries(memory, meetingId, series);
 
-    const segments = await memory.transcripts.getFinalSegments(meetingId);
+    const stored = await memory.transcripts.getFinalSegments(meetingId);
+    const segments = [...stored, ...unstoredLines(userId, meetingId)].toSorted((one, other) =>
+      compareTexts(one.timestamp, other.timestamp),
+    );
     // Hours of speech: whatever else the program does gets its turn in between.
     await nextTurn();
     const { transcript, participants } = nameTranscript(segments, localUserName);

@@ -14,7 +14,7 @@ import type { AppParts } from '../appParts.ts';
 
 type OwnParts = Pick<
   LiveAsrDeps,
-  'glossarySettings' | 'inferenceModeSettings' | 'attendeeSeeder' | 'getCorpusRecorder'
+  'glossarySettings' | 'inferenceModeSettings' | 'attendeeSeeder' | 'getCorpusRecorder' | 'keeper'
 >;
 
 /** Serves a capture's windows. Gives the voices of the meetings, which are named afterwards. */

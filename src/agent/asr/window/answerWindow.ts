@@ -10,7 +10,7 @@ import type { AsrKeys } from '../apiKeys.ts';
 import type { LiveAsrDeps } from '../liveAsrDeps.ts';
 import { createAnsweredWindows, isAnswered } from './answeredWindows.ts';
 import { createOutageLog } from './outageLog.ts';
-import { createTranscriptKeeper } from './transcriptKeeper.ts';
+import { storedWindow } from './storedWindow.ts';
 import { createTranscriptTee } from './transcriptTee.ts';
 import { namesForWindow } from './windowNames.ts';
 import type { WindowPath } from './windowPath.ts';
@@ -38,12 +38,14 @@ export function createWindowHandler(
   paths: { readonly fused: WindowPath; readonly plain: WindowPath },
 ): (request: unknown) => Promise<LiveAsrWindowReply> {
   const modelOutages = createOutageLog('windows stay without a transcript');
-  const keeper = createTranscriptKeeper(createOutageLog("transcript lines aren't stored"));
-
+  const { keeper } = deps;
   const answerOnce = createAnsweredWindows();
 
   const answer = async (request: LiveAsrWindowRequest): Promise<LiveAsrWindowReply> => {
-    const { requestId: runId, userId, meetingId } = request;
+    const { requestId: runId, userId, meetingId, windowStartMs } = request;
+    const stored = await storedWindow(deps.getMemory?.(), request);
+    if (stored.length > 0) return { ok: true, utterances: stored };
+
     const route = resolveRoute(deps, keys);
     const missing = missingKey(route);
     if (missing) {
@@ -57,6 +59,7 @@ export function createWindowHandler(
     const appendTranscript = createTranscriptTee({
       userId,
       meetingId,
+      windowStartMs,
       selfName: request.selfName ?? deps.getSelfName?.(userId) ?? '',
       recorder: deps.getCorpusRecorder?.(),
       memory: deps.getMemory?.(),

@@ -1,29 +1,32 @@
 import type { MemoryManager } from '../../../memory/memoryManager.ts';
 import { errorText } from '../../../shared/errors.ts';
 import { textField } from '../../../shared/input.ts';
-import type { OutageLog } from './outageLog.ts';
-import type { HeardSegment } from './runAsrWindow.ts';
+import { createOutageLog } from './outageLog.ts';
+import type { TranscriptSegment } from '../../../memory/transcriptStore.ts';
 
 /** Puts what was said into its user's memory. On a full disk it waits for room, and none of it is lost. */
 export interface TranscriptKeeper {
   /** Never throws. */
-  keep(memory: Memory, userId: string, meetingId: string, segment: HeardSegment): void;
+  keep(memory: Memory, userId: string, meetingId: string, segment: TranscriptSegment): void;
   /** Whether lines of the user wait because they couldn't be stored. */
   isBehind(userId: string): boolean;
+  /** Those of one meeting, in the order in which they were heard. */
+  waitingOf(userId: string, meetingId: string): TranscriptSegment[];
 }
 
 type Memory = Pick<MemoryManager, 'forUser'>;
 
 interface Line {
   readonly meetingId: string;
-  readonly segment: HeardSegment;
+  readonly segment: TranscriptSegment;
 }
 
 const TRY_AGAIN_MS = 30_000;
 /** Some days of meetings. */
 const MAX_LINES = 50_000;
 
-export function createTranscriptKeeper(outages: OutageLog): TranscriptKeeper {
+export function createTranscriptKeeper(): TranscriptKeeper {
+  const outages = createOutageLog("transcript lines aren't stored");
   /** By user, in the order in which they were heard. */
   const waiting = new Map<string, Line[]>();
   const storing = new Set<string>();
@@ -67,5 +70,9 @@ export function createTranscriptKeeper(outages: OutageLog): TranscriptKeeper {
       void store(memory, userId, lines);
     },
     isBehind: (userId) => retries.has(userId),
+    waitingOf: (userId, meetingId) =>
+      (waiting.get(userId) ?? [])
+        .filter((line) => line.meetingId === meetingId)
+        .map(({ segment }) => segment),
   };
 }

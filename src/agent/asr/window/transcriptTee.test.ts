@@ -1,6 +1,5 @@
 import { expect, test, vi } from 'vitest';
 
-import { createOutageLog } from './outageLog.ts';
 import type { HeardSegment } from './runAsrWindow.ts';
 import { createTranscriptKeeper } from './transcriptKeeper.ts';
 import { createTranscriptTee } from './transcriptTee.ts';
@@ -17,10 +16,11 @@ test.each<[string, 0 | 1, Partial<HeardSegment>]>([
   const forUser = vi.fn();
   const tee = createTranscriptTee({
     meetingId: 'meeting',
+    windowStartMs: 0,
     selfName: 'Sam Holt',
     recorder: { pushTranscript },
     memory: { forUser },
-    keeper: createTranscriptKeeper(createOutageLog('')),
+    keeper: createTranscriptKeeper(),
   });
   const line = { text: 'Yes', speaker: '', timestamp: '2026-06-02T10:00:00.500Z', isFinal: true };
   tee({ ...line, ...evidence });

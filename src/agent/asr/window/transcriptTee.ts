@@ -7,6 +7,7 @@ import type { TranscriptKeeper } from './transcriptKeeper.ts';
 export interface TranscriptTeeOptions {
   readonly userId?: string | undefined;
   readonly meetingId?: string | undefined;
+  readonly windowStartMs: number;
   /** The engineer's name, or empty. */
   readonly selfName: string;
   readonly recorder?: Pick<CorpusRecorderPort, 'pushTranscript'> | undefined;
@@ -18,7 +19,7 @@ export interface TranscriptTeeOptions {
 export function createTranscriptTee(
   options: TranscriptTeeOptions,
 ): (segment: HeardSegment) => void {
-  const { userId, meetingId, selfName, recorder, memory, keeper } = options;
+  const { userId, meetingId, windowStartMs, selfName, recorder, memory, keeper } = options;
 
   const record = (segment: HeardSegment): void => {
     const { text, speakerRejected, isFinal, timestamp } = segment;
@@ -41,7 +42,8 @@ export function createTranscriptTee(
     } catch {
       // The meeting's transcript doesn't depend on a recording.
     }
-    if (memory && userId && meetingId) keeper.keep(memory, userId, meetingId, segment);
+    if (!memory || !userId || !meetingId) return;
+    keeper.keep(memory, userId, meetingId, { ...segment, windowStartMs });
   };
 }
 
