@@ -69,10 +69,14 @@ test('a meeting that is over is summarised once, under its name in the calendar;
     // Elsewhere and after a reload it is known that it is being written.
     await evaluate(`location.hash = 'meetings'`);
     await says('meetings', 'Writing the summary');
+    answer({ stage: 'write', errorCode: 'WRITE', error: 'database or disk is full' });
+    await says('meetings', 'no summary yet. It can’t be stored: database or disk is full');
+    await evaluate(`document.querySelector('.meetings .mending button').click()`);
+    await vi.waitFor(() => expect(asked).toHaveLength(2), 10_000);
     answer({ stage: 'analysis', errorCode: 'RATE_LIMIT' });
     await says('meetings', 'OpenAI gets too many requests just now.');
     await evaluate(`document.querySelector('.meetings .mending button').click()`);
-    await vi.waitFor(() => expect(asked).toHaveLength(2), 10_000);
+    await vi.waitFor(() => expect(asked).toHaveLength(3), 10_000);
     await window.load();
     await until(`document.querySelector('.window')`);
     // It looks again every so often, and here a hundred times as often.
@@ -82,7 +86,7 @@ test('a meeting that is over is summarised once, under its name in the calendar;
       location.hash = 'meetings';
     })()`);
     await says('meetings', 'Writing the summary');
-    expect(asked[1]).toEqual(asked[0]);
+    expect(asked[2]).toEqual(asked[0]);
     looks = 0;
     await evaluate(`new Promise((done) => setTimeout(done, 50_000))`);
     expect(looks).toBeGreaterThan(1);

@@ -63,7 +63,7 @@ export function createSummaries(session: Session): Summaries {
       sessionStorage.setItem(markOf(id), '');
       set(id, 'writing');
       const state = await summarise(session, meeting).then(
-        (diag) => stateAfter(session, diag),
+        (diag) => stateAfter(session, id, diag),
         async (error: unknown) => withoutSummary(await refusal(session, reasonOf(error))),
       );
       localStorage.removeItem(markOf(id));
@@ -103,18 +103,29 @@ export function createSummaries(session: Session): Summaries {
   };
 }
 
-async function stateAfter(session: Session, diag: EnrichmentDiag): Promise<SummaryState> {
+async function stateAfter(
+  session: Session,
+  meetingId: string,
+  diag: EnrichmentDiag,
+): Promise<SummaryState> {
   const { stage, error = '', errorCode } = diag;
   if (stage === 'ok') return 'written';
   if (stage === 'empty_transcript') {
     return withoutSummary({ text: 'Kelvo’s memory has no word of it.', isInSettings: false });
   }
-  if (errorCode === 'WRITE') {
-    return { unlearnt: { text: `It can’t be stored: ${error}`, isInSettings: false } };
-  }
   const isNetwork = errorCode === 'ERROR' && isUnreachable(error);
-  const problem = await problemOf(session, isNetwork ? 'NETWORK' : errorCode);
-  return stage === 'analysis' ? withoutSummary(problem) : { unlearnt: problem };
+  const problem =
+    errorCode === 'WRITE'
+      ? { text: `It can’t be stored: ${error}`, isInSettings: false }
+      : await problemOf(session, isNetwork ? 'NETWORK' : errorCode);
+  if (stage === 'analysis') return withoutSummary(problem);
+  // On a full disk the summary itself may have found no room.
+  const { bridge, account } = session;
+  const isThere = await call(bridge.meetings.getAnalysis(account.id, meetingId)).then(
+    ({ analysis }) => analysis !== null,
+    () => false,
+  );
+  return isThere ? { unlearnt: problem } : withoutSummary(problem);
 }
 
 function withoutSummary({ text, isInSettings }: Problem): SummaryState {
