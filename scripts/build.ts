@@ -2,9 +2,8 @@ import { chmod, copyFile, mkdir, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
-import { build } from 'esbuild';
-
 import { CODING_PAGE_PATH } from '../src/bridge/names.ts';
+import { bundle } from './bundle.ts';
 
 const root = join(import.meta.dirname, '..');
 
@@ -25,7 +24,7 @@ export async function buildProgram(folder: string = PROGRAM_FOLDER): Promise<voi
   await Promise.all([
     buildPageScript(folder),
     buildCodingPage(folder),
-    build({
+    bundle({
       entryPoints: [join(root, 'src/main.ts')],
       outdir: folder,
       bundle: true,
@@ -47,7 +46,7 @@ export async function buildProgram(folder: string = PROGRAM_FOLDER): Promise<voi
 /** The module that `npm start` preloads into the program, so that sample keys lead to the stand-ins. */
 export async function buildPreload(): Promise<string> {
   const outfile = join(PROGRAM_FOLDER, 'leadSampleRequests.cjs');
-  await build({
+  await bundle({
     entryPoints: [join(root, 'standins/services/leadSampleRequests.ts')],
     outfile,
     bundle: true,
@@ -76,7 +75,7 @@ export async function buildSandbox(folder: string = PROGRAM_FOLDER): Promise<str
 
 /** A program that can be started by its path. */
 async function buildCommand(source: string, path: string): Promise<void> {
-  await build({
+  await bundle({
     entryPoints: [join(root, source)],
     outfile: path,
     bundle: true,
@@ -94,7 +93,7 @@ async function buildCommand(source: string, path: string): Promise<void> {
 
 /** The script that the program's windows lend their pages the bridge with. */
 export async function buildPageScript(folder: string): Promise<void> {
-  await build({
+  await bundle({
     entryPoints: [join(root, 'src/bridge/pageScript.ts')],
     outdir: folder,
     bundle: true,
@@ -113,7 +112,7 @@ export async function buildCodingPage(folder: string): Promise<void> {
   await mkdir(outdir, { recursive: true });
   await Promise.all([
     copyFile(join(source, 'index.html'), join(outdir, 'index.html')),
-    build({
+    bundle({
       entryPoints: [join(source, 'page.ts'), join(source, 'page.css')],
       outdir,
       bundle: true,

@@ -1,7 +1,7 @@
 import { copyFile, mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
-import { build } from 'esbuild';
+import { bundle } from '../../scripts/bundle.ts';
 
 const SOURCE = join(import.meta.dirname, 'extension');
 
@@ -24,7 +24,7 @@ export async function buildExtension(folder: string): Promise<void> {
   await Promise.all([
     writeFile(join(folder, 'manifest.json'), JSON.stringify(MANIFEST)),
     copyFile(join(SOURCE, 'consent.html'), join(folder, 'consent.html')),
-    build({
+    bundle({
       entryPoints: [join(SOURCE, 'background.ts'), join(SOURCE, 'consentPage.ts')],
       outdir: folder,
       bundle: true,

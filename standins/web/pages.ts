@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { basename, extname } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
-import { build } from 'esbuild';
+import { bundle } from '../../scripts/bundle.ts';
 
 export interface StaticFile {
   readonly type: string;
@@ -23,7 +23,7 @@ export async function loadPages(): Promise<Map<string, StaticFile>> {
     html('phone.html'),
     html('terms.html'),
     html('download.html'),
-    build({
+    bundle({
       entryPoints: {
         dashboard: pageFile('dashboard.ts'),
         phone: pageFile('phone/phone.ts'),

@@ -1,3 +1,5 @@
+import { setTimeout as pause } from 'node:timers/promises';
+
 import { expect, test, vi } from 'vitest';
 
 import type { CodingAgentEvent } from '../../src/agent/codingAgent/relayContract.ts';
@@ -82,6 +84,21 @@ test('a browser is paired by the code on the screen, asks, and reads the evening
     expect(publish(mira, mira.id)).toMatchObject({ status: 200 });
     await says('Tuesday, 12 January');
     await says('Open: who watches the queue?');
+
+    // Put away, the page asks nothing until somebody looks at it again.
+    const setHidden = (isHidden: boolean) =>
+      evaluate(`{
+        Object.defineProperty(document, 'hidden', { configurable: true, value: ${isHidden} });
+        document.dispatchEvent(new Event('visibilitychange', { bubbles: true }));
+      }`);
+    const asked = () => evaluate(`performance.getEntriesByType('resource').length`);
+    await setHidden(true);
+    await pause(2000);
+    const before = await asked();
+    await pause(2000);
+    expect(await asked()).toBe(before);
+    await setHidden(false);
+    await until(`performance.getEntriesByType('resource').length > ${String(before)}`);
 
     await enter('How many duplicates?');
     await says('waiting for your desktop');

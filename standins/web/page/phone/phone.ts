@@ -116,7 +116,11 @@ function showDay(): void {
       // After any other failure, the next look may get through.
       if (error instanceof NotPaired && main.isConnected) await leave();
     }
-    if (main.isConnected) setTimeout(() => void look(), LOOK_MS);
+    if (!main.isConnected) return;
+    const lookAgain = (): void => void look();
+    // A phone in a pocket, or a page behind another, asks nothing.
+    if (document.hidden) addEventListener('visibilitychange', lookAgain, { once: true });
+    else setTimeout(lookAgain, LOOK_MS);
   };
 
   const line = createAskLine((question) => {
