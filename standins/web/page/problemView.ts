@@ -1,4 +1,4 @@
-import type { Problem } from './cards/meetingCard.ts';
+import type { Problem } from './problems.ts';
 import { el, taskButton } from './ui.ts';
 
 /** What went wrong, and what can be done about it. */

@@ -4,7 +4,7 @@ import { call, type Fulfilled } from './bridge.ts';
 import type { UnwrittenWindows } from './capture/unwrittenWindows.ts';
 import { wavBase64 } from './capture/wav.ts';
 import type { AudioWindow } from './capture/windowCutter.ts';
-import { NO_SERVER, PASSING } from './cards/problems.ts';
+import { NO_SERVER, PASSING } from './problems.ts';
 import { chosenModels } from './chosenModels.ts';
 import type { Session } from './session.ts';
 import type { Line, Meeting, Notice, Part, Transcripts } from './transcripts.ts';

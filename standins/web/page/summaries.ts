@@ -1,7 +1,6 @@
 import type { EnrichmentDiag } from '../../../src/agent/enrichment/runEnrichment.ts';
 import { call } from './bridge.ts';
-import type { Problem } from './cards/meetingCard.ts';
-import { isUnreachable, problemOf } from './cards/problems.ts';
+import { isUnreachable, type Problem, problemOf } from './problems.ts';
 import type { Session } from './session.ts';
 import type { Meeting } from './transcripts.ts';
 import { reasonOf } from './ui.ts';

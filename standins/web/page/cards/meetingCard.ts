@@ -10,6 +10,7 @@ import {
 } from '../../../../src/agent/surfacing/readCardParts.ts';
 import { asRecord, recordsOf, textField } from '../../../../src/shared/input.ts';
 import type { StoredCard } from '../../../../src/memory/cardStore.ts';
+import type { Problem } from '../problems.ts';
 
 /** A card of one meeting as this page shows it, from the first sign of it on. */
 export interface MeetingCard {
@@ -48,12 +49,6 @@ export interface CardContent {
 export interface CardDetail {
   readonly sections: readonly CardSection[];
   readonly diagrams: readonly CardDiagram[];
-}
-
-export interface Problem {
-  readonly text: string;
-  /** It is mended there; anything else may go better the next time. */
-  readonly isInSettings: boolean;
 }
 
 /** What is stored of a card beside what its run made: the page's own fields. */

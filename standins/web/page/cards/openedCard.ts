@@ -5,7 +5,7 @@ import { gistOf, originOf, type EntryContext } from './cardEntry.ts';
 import { correctedView, diagramView, sectionView } from './cardParts.ts';
 import { createCorrectionForm } from './correctionForm.ts';
 import { type CardContent, type MeetingCard, readDetail } from './meetingCard.ts';
-import { problemOf } from './problems.ts';
+import { problemOf } from '../problems.ts';
 import { createThread, tellIfLost } from './thread.ts';
 
 /** Where an opened card stands. */

@@ -10,8 +10,8 @@ import type { Session } from '../session.ts';
 import { turnView } from '../turnView.ts';
 import { el, note, reasonOf, toast } from '../ui.ts';
 import { diagramView, sectionView } from './cardParts.ts';
-import { type Problem, readDetail } from './meetingCard.ts';
-import { problemOf } from './problems.ts';
+import { type Problem, problemOf } from '../problems.ts';
+import { readDetail } from './meetingCard.ts';
 
 /** A question under a card, and what came of it. */
 interface Exchange {

@@ -1,6 +1,5 @@
 import { classifyLlmError } from '../../../../src/shared/llmErrors.ts';
-import type { Problem } from '../cards/meetingCard.ts';
-import { isUnreachable, problemOf } from '../cards/problems.ts';
+import { isUnreachable, type Problem, problemOf } from '../problems.ts';
 import type { Session } from '../session.ts';
 
 /** The program gives the reason of a failed chat as its vendor put it; what is known is said plainly. */

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
 
-import { chosenModels } from '../chosenModels.ts';
+import { chosenModels } from './chosenModels.ts';
 import { problemOf } from './problems.ts';
-import { problemOfChat } from '../chat/problemOfChat.ts';
-import type { Session } from '../session.ts';
+import { problemOfChat } from './chat/problemOfChat.ts';
+import type { Session } from './session.ts';
 
 const choosing = (provider: string | null, mode: string | null, localEnabled = true) =>
   ({

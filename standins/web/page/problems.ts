@@ -1,14 +1,19 @@
-import type { CardChatErrorCode } from '../../../../src/agent/cards/cardChat.ts';
+import type { CardChatErrorCode } from '../../../src/agent/cards/cardChat.ts';
 import {
   keyServiceForProvider,
   type ProviderId,
-} from '../../../../src/agent/providers/providerIds.ts';
-import type { SurfacingErrorCode } from '../../../../src/agent/surfacing/surfacingEvents.ts';
-import type { LlmErrorCode } from '../../../../src/shared/llmErrors.ts';
-import { call } from '../bridge.ts';
-import { chosenModels } from '../chosenModels.ts';
-import type { Session } from '../session.ts';
-import type { Problem } from './meetingCard.ts';
+} from '../../../src/agent/providers/providerIds.ts';
+import type { SurfacingErrorCode } from '../../../src/agent/surfacing/surfacingEvents.ts';
+import type { LlmErrorCode } from '../../../src/shared/llmErrors.ts';
+import { call } from './bridge.ts';
+import { chosenModels } from './chosenModels.ts';
+import type { Session } from './session.ts';
+
+export interface Problem {
+  readonly text: string;
+  /** It is mended there; anything else may go better the next time. */
+  readonly isInSettings: boolean;
+}
 
 type ErrorCode = SurfacingErrorCode | CardChatErrorCode | LlmErrorCode;
 
