@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
 
+import { problemOfChat } from './chat/problemOfChat.ts';
 import { chosenModels } from './chosenModels.ts';
 import { problemOf } from './problems.ts';
-import { problemOfChat } from './chat/problemOfChat.ts';
 import type { Session } from './session.ts';
 
 const choosing = (provider: string | null, mode: string | null, localEnabled = true) =>

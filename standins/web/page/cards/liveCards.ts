@@ -4,13 +4,13 @@ import type {
   SurfacingErrorCode,
 } from '../../../../src/agent/surfacing/surfacingEvents.ts';
 import { call, NotAvailable } from '../bridge.ts';
+import { type Problem, problemOf } from '../problems.ts';
 import type { Verdict } from '../scribe.ts';
 import type { Session } from '../session.ts';
 import type { Meeting, Notice, Part } from '../transcripts.ts';
 import { sourceOf } from '../transcriptTurns.ts';
 import { note, reasonOf, toast } from '../ui.ts';
 import { type MeetingCard, placed, readContent, storedFields } from './meetingCard.ts';
-import { type Problem, problemOf } from '../problems.ts';
 import { recentTalk, shownCards } from './recentTalk.ts';
 
 /** The cards of the meeting that is being recorded, and of the last one until the next begins. */

@@ -8,8 +8,8 @@ import {
   readDiagrams,
   readSection,
 } from '../../../../src/agent/surfacing/readCardParts.ts';
-import { asRecord, recordsOf, textField } from '../../../../src/shared/input.ts';
 import type { StoredCard } from '../../../../src/memory/cardStore.ts';
+import { asRecord, recordsOf, textField } from '../../../../src/shared/input.ts';
 import type { Problem } from '../problems.ts';
 
 /** A card of one meeting as this page shows it, from the first sign of it on. */

@@ -1,11 +1,11 @@
 import { call } from '../bridge.ts';
+import { problemOf } from '../problems.ts';
 import type { Session } from '../session.ts';
 import { el, fill, refocus, runTask } from '../ui.ts';
 import { gistOf, originOf, type EntryContext } from './cardEntry.ts';
 import { correctedView, diagramView, sectionView } from './cardParts.ts';
 import { createCorrectionForm } from './correctionForm.ts';
 import { type CardContent, type MeetingCard, readDetail } from './meetingCard.ts';
-import { problemOf } from '../problems.ts';
 import { createThread, tellIfLost } from './thread.ts';
 
 /** Where an opened card stands. */

@@ -4,13 +4,13 @@ import { asRecord, textField } from '../../../../src/shared/input.ts';
 import { createAskLine } from '../askLine.ts';
 import { call } from '../bridge.ts';
 import { wordsOf } from '../markdown.ts';
+import { type Problem, problemOf } from '../problems.ts';
 import { settingsLink } from '../problemView.ts';
 import { createRows } from '../rows.ts';
 import type { Session } from '../session.ts';
 import { turnView } from '../turnView.ts';
 import { el, note, reasonOf, toast } from '../ui.ts';
 import { diagramView, sectionView } from './cardParts.ts';
-import { type Problem, problemOf } from '../problems.ts';
 import { readDetail } from './meetingCard.ts';
 
 /** A question under a card, and what came of it. */

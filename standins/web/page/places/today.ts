@@ -1,8 +1,8 @@
 import { MAX_BRIEFED } from '../../../../src/agent/briefing/briefingEvents.ts';
 import { resolveBriefingWindow } from '../../../../src/agent/briefing/referenceDay.ts';
 import { localMidnight } from '../../../../src/shared/localTime.ts';
-import { modelTrouble, type Problem } from '../problems.ts';
 import type { Place } from '../place.ts';
+import { modelTrouble, type Problem } from '../problems.ts';
 import { problemView } from '../problemView.ts';
 import { clockTime, dayOf, roughly } from '../times.ts';
 import { briefingView } from '../today/briefingView.ts';
