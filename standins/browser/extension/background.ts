@@ -5,7 +5,10 @@ import { askForSite } from './consent.ts';
 import { createRunWindow, type RunRequest } from './runWindow.ts';
 
 const HOST = 'com.kelvo.browse';
+/** Doubled while the host ends at once, as it does where Kelvo was moved or removed. */
 const RETRY_MS = 2_000;
+/** The browser ends a worker that has done nothing for half a minute, and then nobody tries again. */
+const MAX_RETRY_MS = 20_000;
 
 let port: Port | undefined;
 const tell = (message: UnknownRecord): void => port?.postMessage(message);
@@ -50,13 +53,18 @@ async function answer(message: unknown): Promise<void> {
   }
 }
 
+let retryMs = RETRY_MS;
+
 function connect(): void {
+  const startedAt = Date.now();
   port = chrome.runtime.connectNative(HOST);
   port.onMessage.addListener((message) => void answer(message));
   port.onDisconnect.addListener(() => {
     port = undefined;
     void runs.closeRun();
-    setTimeout(connect, RETRY_MS);
+    if (Date.now() - startedAt > MAX_RETRY_MS) retryMs = RETRY_MS;
+    setTimeout(connect, retryMs);
+    retryMs = Math.min(retryMs * 2, MAX_RETRY_MS);
   });
   const { version } = chrome.runtime.getManifest();
   tell({ event: 'hello', extensionId: chrome.runtime.id, version });
