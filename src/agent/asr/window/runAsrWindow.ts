@@ -2,12 +2,12 @@ import type { TranscriptSegment } from '../../../memory/transcriptStore.ts';
 import type { Env } from '../../../shared/env.ts';
 import type { TelemetryEvent, TelemetrySink } from '../../../shared/telemetry.ts';
 import { resolvePerceptionPlan } from '../../providers/inferenceRouting.ts';
-import { createGeminiAsrService, type GeminiAsrOptions } from '../services/geminiAsrService.ts';
-import { createLlamaAsrService } from '../services/localAsrService.ts';
-import { MissingTool } from '../services/missingTool.ts';
 import { voicedSecondsOf } from '../audio/voicedFrames.ts';
 import { decodeWav } from '../audio/wav.ts';
 import { withinWindow } from '../modelUtterances.ts';
+import { createGeminiAsrService, type GeminiAsrOptions } from '../services/geminiAsrService.ts';
+import { createLlamaAsrService } from '../services/localAsrService.ts';
+import { MissingTool } from '../services/missingTool.ts';
 import type {
   AsrService,
   AsrUtterance,

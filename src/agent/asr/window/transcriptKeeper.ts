@@ -1,8 +1,8 @@
 import type { MemoryManager } from '../../../memory/memoryManager.ts';
+import type { TranscriptSegment } from '../../../memory/transcriptStore.ts';
 import { errorText } from '../../../shared/errors.ts';
 import { textField } from '../../../shared/input.ts';
 import { createOutageLog } from './outageLog.ts';
-import type { TranscriptSegment } from '../../../memory/transcriptStore.ts';
 
 /** Puts what was said into its user's memory. On a full disk it waits for room, and none of it is lost. */
 export interface TranscriptKeeper {

@@ -11,13 +11,13 @@ import {
   fusedRunFiles,
   readHeardUtterances,
   readRunReport,
+  REPLAY_WINDOW_MS,
   windowMsOf,
 } from '../windowReplay/fusedRuns.ts';
 import { buildGapReport, detectMetrics, renderGapSummary } from '../windowReplay/gapReport.ts';
 import { judgeCards, type JudgedCard } from '../windowReplay/judgeCard.ts';
 
 const DEFAULT_JUDGE_MODEL = 'claude-opus-4-8';
-const DEFAULT_WINDOW_MS = 20_000;
 
 await runCommand({
   path: import.meta.filename,
@@ -32,7 +32,7 @@ where, and how a judge rates each card of both. It takes an Anthropic key in ANT
     windowMs: {
       value: 'MS',
       isNumber: true,
-      help: `length of a window, for reports that don’t tell theirs (${DEFAULT_WINDOW_MS})`,
+      help: `length of a window, for reports that don’t tell theirs (${REPLAY_WINDOW_MS})`,
     },
     out: { value: 'FOLDER', help: 'where the result goes (the bundle’s runs)' },
     root: { value: 'FOLDER', help: 'where the bundles lie' },
@@ -65,7 +65,7 @@ where, and how a judge rates each card of both. It takes an Anthropic key in ANT
       `[fused-judge] ${corpus}: local=${local.model} (${local.cards} cards) vs gold=${gold.model} (${gold.cards} cards) · judge=${model} · ${utterances.length} ref utterances`,
     );
 
-    const windowMs = positiveOr(more.windowMs, DEFAULT_WINDOW_MS);
+    const windowMs = positiveOr(more.windowMs, REPLAY_WINDOW_MS);
     const out = more.out ?? runsDir;
     const paid = await openPaidReplies(join(out, `fused-gap-${corpus}.replies.jsonl`));
     const complete = keptCalls(paid, model, (onUsage) =>

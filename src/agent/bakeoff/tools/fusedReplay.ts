@@ -33,11 +33,14 @@ import {
   renderFusedSummary,
   summarizeBaseline,
 } from '../windowReplay/fusedReport.ts';
-import { fusedRunFiles, readReferenceRun } from '../windowReplay/fusedRuns.ts';
+import {
+  fusedRunFiles,
+  readReferenceRun,
+  REPLAY_PRIOR_MS,
+  REPLAY_WINDOW_MS,
+} from '../windowReplay/fusedRuns.ts';
 import { googleReplay, keptReplay, localReplay } from '../windowReplay/replayWindow.ts';
 
-const DEFAULT_WINDOW_MS = 20_000;
-const DEFAULT_PRIOR_WINDOW_MS = 60_000;
 const DEFAULT_MODEL = 'gemini-3-flash-preview';
 
 await runCommand({
@@ -47,11 +50,11 @@ spoke, what was noticed. The cloud model's run is the reference that other model
 It takes a Google key in GOOGLE_API_KEY, or a running llama-server.`,
   flags: {
     corpus: { value: 'BUNDLE', help: 'the recorded meeting; needed' },
-    windowMs: { value: 'MS', isNumber: true, help: `length of a window (${DEFAULT_WINDOW_MS})` },
+    windowMs: { value: 'MS', isNumber: true, help: `length of a window (${REPLAY_WINDOW_MS})` },
     priorWindowMs: {
       value: 'MS',
       isNumber: true,
-      help: `how much of what was said before each window is told again (${DEFAULT_PRIOR_WINDOW_MS})`,
+      help: `how much of what was said before each window is told again (${REPLAY_PRIOR_MS})`,
     },
     backend: { value: 'NAME', help: 'google or local (google)' },
     model: {
@@ -79,8 +82,8 @@ It takes a Google key in GOOGLE_API_KEY, or a running llama-server.`,
     const { runsDir } = findBundle(corpus, root);
     const out = more.out ?? runsDir;
     assertWritableFolder(out);
-    const windowMs = positiveOr(more.windowMs, DEFAULT_WINDOW_MS);
-    const priorWindowMs = positiveOr(more.priorWindowMs, DEFAULT_PRIOR_WINDOW_MS);
+    const windowMs = positiveOr(more.windowMs, REPLAY_WINDOW_MS);
+    const priorWindowMs = positiveOr(more.priorWindowMs, REPLAY_PRIOR_MS);
     const model = more.model || (isLocal ? DEFAULT_LOCAL_MODEL : DEFAULT_MODEL);
 
     const audio = await readWav(corpus, root);

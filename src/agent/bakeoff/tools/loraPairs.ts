@@ -6,7 +6,13 @@ import { replaceFile } from '../../../shared/settingsFile.ts';
 import { corpusPaths, corpusRoot, readMeta } from '../recordings/corpusBundle.ts';
 import { positiveOr, readList, runCommand } from '../toolkit/commandLine.ts';
 import { writeJsonFile } from '../toolkit/jsonFile.ts';
-import { fusedRunFiles, readReferenceRun, windowMsOf } from '../windowReplay/fusedRuns.ts';
+import {
+  fusedRunFiles,
+  readReferenceRun,
+  REPLAY_PRIOR_MS,
+  REPLAY_WINDOW_MS,
+  windowMsOf,
+} from '../windowReplay/fusedRuns.ts';
 import {
   type MinedMeeting,
   pairsToJsonl,
@@ -17,8 +23,6 @@ import {
 } from '../windowReplay/heldOutMeetings.ts';
 import { buildDetectPairs } from '../windowReplay/trainingPairs.ts';
 
-const DEFAULT_WINDOW_MS = 20_000;
-const DEFAULT_PRIOR_WINDOW_MS = 60_000;
 const NOT_A_TARGET = 'mono-mix channel artifact';
 
 await runCommand({
@@ -35,11 +39,11 @@ meeting, and whether it held a topic. It asks no model.`,
     exclude: { value: 'BUNDLE,…', help: 'meetings to leave out' },
     windowMs: {
       value: 'MS',
-      help: `length of a window, for replays that don’t tell theirs (${DEFAULT_WINDOW_MS})`,
+      help: `length of a window, for replays that don’t tell theirs (${REPLAY_WINDOW_MS})`,
     },
     priorWindowMs: {
       value: 'MS',
-      help: `how much of what was said before is told (${DEFAULT_PRIOR_WINDOW_MS})`,
+      help: `how much of what was said before is told (${REPLAY_PRIOR_MS})`,
     },
     selfName: { value: 'NAME', help: 'the engineer’s name' },
   },
@@ -48,8 +52,8 @@ meeting, and whether it held a topic. It asks no model.`,
     const out = more.out ?? join(root, 'lora');
     const heldOutIds = readList(more.heldOut);
     const excluded = new Set(readList(more.exclude));
-    const windowMs = positiveOr(more.windowMs, DEFAULT_WINDOW_MS);
-    const priorWindowMs = positiveOr(more.priorWindowMs, DEFAULT_PRIOR_WINDOW_MS);
+    const windowMs = positiveOr(more.windowMs, REPLAY_WINDOW_MS);
+    const priorWindowMs = positiveOr(more.priorWindowMs, REPLAY_PRIOR_MS);
 
     const meetings: MinedMeeting[] = [];
     const withoutTranscript: string[] = [];

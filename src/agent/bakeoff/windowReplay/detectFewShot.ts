@@ -3,6 +3,7 @@ import {
   type CardTopic,
   type FusedReplayReport,
   type HeardUtterance,
+  REPLAY_WINDOW_MS,
   slotOf,
   windowMsOf,
   windowText,
@@ -33,7 +34,7 @@ export function mineDetectExemplars(
   options: ExemplarOptions = {},
 ): DetectExemplar[] {
   const { maxDetected = 3, maxQuiet = 3, maxChars = 300 } = options;
-  const windowMs = windowMsOf(reference, options.windowMs ?? 20_000);
+  const windowMs = windowMsOf(reference, options.windowMs ?? REPLAY_WINDOW_MS);
   const textFrom = (startMs: number) =>
     cutText(windowText(utterances, startMs, windowMs, { nobody: '?', joiner: ' ' }), maxChars);
 

@@ -5,6 +5,10 @@ import { asRecord, recordsOf, textField } from '../../../shared/input.ts';
 import type { AsrUtterance, FusedDetect } from '../../asr/types.ts';
 import { readJsonFile } from '../toolkit/jsonFile.ts';
 
+/** The length of a replay's windows, and how much of what was said before them is told again. */
+export const REPLAY_WINDOW_MS = 20_000;
+export const REPLAY_PRIOR_MS = 60_000;
+
 type Materiality = NonNullable<FusedDetect['materiality']>;
 
 /** A window that surfaced something. */

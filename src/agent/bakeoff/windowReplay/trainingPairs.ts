@@ -3,6 +3,8 @@ import { accumulateSpeakerNames } from '../../asr/context/speakerVocab.ts';
 import {
   type FusedReplayReport,
   type HeardUtterance,
+  REPLAY_PRIOR_MS,
+  REPLAY_WINDOW_MS,
   slotOf,
   windowMsOf,
   windowText,
@@ -51,8 +53,8 @@ export function buildDetectPairs(
   utterances: readonly HeardUtterance[],
   options: PairOptions = {},
 ): DetectPair[] {
-  const { priorWindowMs = 60_000, selfName } = options;
-  const windowMs = windowMsOf(reference, options.windowMs ?? 20_000);
+  const { priorWindowMs = REPLAY_PRIOR_MS, selfName } = options;
+  const windowMs = windowMsOf(reference, options.windowMs ?? REPLAY_WINDOW_MS);
   if (!(windowMs > 0)) return [];
   const said = utterances.toSorted((a, b) => a.tsMs - b.tsMs);
   const cards = reference.cardTopics.map((card) => ({ ...card, slot: slotOf(card, windowMs) }));
