@@ -113,6 +113,11 @@ export async function openTranscripts(userId: string): Promise<Transcripts> {
     transaction.commit();
   };
   for (const [key, meeting] of formerCopies(userId)) {
+    // After a crash the browser may bring back what was removed.
+    if (held.has(meeting.id) || earlier.has(meeting.id)) {
+      localStorage.removeItem(key);
+      continue;
+    }
     held.set(meeting.id, meeting);
     write(meeting, [])
       .then(() => localStorage.removeItem(key))
