@@ -22,20 +22,27 @@ export function createTelemetry(
   const filePath = join(folder, 'events.ndjson');
   /** The folder is there, and the file doesn't end in half a line. */
   let isReady = false;
+  /** One line at a time: one that is still being written looks like a torn one. */
+  let latest = Promise.resolve();
+
+  const write = async (line: Buffer): Promise<void> => {
+    if (!isReady) {
+      await mkdir(folder, { recursive: true, mode: 0o700 });
+      await endTornLine(filePath);
+    }
+    isReady = await appendAtOnce(filePath, line);
+  };
+
   return {
     filePath,
     async emit(event) {
       try {
-        const line = `${JSON.stringify({ ts: now(), ...envelope, ...event })}\n`;
-        if (!isReady) {
-          await mkdir(folder, { recursive: true, mode: 0o700 });
-          await endTornLine(filePath);
-          isReady = true;
-        }
-        if (!(await appendAtOnce(filePath, Buffer.from(line)))) isReady = false;
+        const line = Buffer.from(`${JSON.stringify({ ts: now(), ...envelope, ...event })}\n`);
+        const written = latest.then(() => write(line));
+        latest = written.catch(() => void (isReady = false));
+        await written;
       } catch {
         // What is reported must never break what reports it. Its folder may have been removed.
-        isReady = false;
       }
     },
   };

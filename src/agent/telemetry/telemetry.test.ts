@@ -79,13 +79,11 @@ describe('the event log', () => {
     expect(numbers.toSorted((a, b) => a - b)).toEqual(Array.from({ length: 200 }, (_, n) => n));
   });
 
-  it('keeps long lines whole too', async () => {
+  it('keeps long lines whole and in order', async () => {
     const sink = createTelemetry(folder);
     const pad = 'x'.repeat(1_500_000);
     await Promise.all(['a', 'b', 'c'].map((kind) => sink.emit(anEvent({ kind, pad }))));
-    expect(new Set((await linesOf(sink)).map(({ kind }) => kind))).toEqual(
-      new Set(['a', 'b', 'c']),
-    );
+    expect((await linesOf(sink)).map(({ kind }) => kind)).toEqual(['a', 'b', 'c']);
   });
 
   it('never fails its caller', async () => {
