@@ -12,6 +12,7 @@ import { createDefaultRepositories } from './repositories.ts';
 let router: TestRouter;
 let userData: string;
 let source: TestRepository;
+let clock: number;
 /** What the engineer chooses in the dialog. */
 let choice: string | undefined;
 
@@ -22,6 +23,7 @@ function start(): void {
     repoConfigService,
     pickFolder: () => Promise.resolve(choice),
     version: '1.2.3',
+    now: () => clock,
   });
 }
 
@@ -29,6 +31,7 @@ beforeEach(async () => {
   userData = newTestFolder();
   source = await newTestRepository();
   choice = source.folder;
+  clock = 1_780_000_000_000;
   start();
 });
 
@@ -99,8 +102,9 @@ it('lists the repositories with their files and languages, also when their folde
   expect(await router.request('repos:refresh', { id: repo.id })).toEqual(
     failure('PATH_NOT_FOUND', 'Repository path no longer exists'),
   );
+  clock += 61_999;
   expect(await router.request('repos:status')).toEqual({
     ok: true,
-    health: { status: 'ok', version: '1.2.3', uptime: 0 },
+    health: { status: 'ok', version: '1.2.3', uptime: 61 },
   });
 });

@@ -14,6 +14,7 @@ export interface RepoChannelsOptions {
   readonly pickFolder: FolderPicker;
   /** The program's. */
   readonly version: string;
+  readonly now?: () => number;
 }
 
 /**
@@ -22,14 +23,14 @@ export interface RepoChannelsOptions {
  */
 export function registerRepoIpc(
   router: MessageRouter,
-  { repoConfigService, pickFolder, version }: RepoChannelsOptions,
+  { repoConfigService, pickFolder, version, now = Date.now }: RepoChannelsOptions,
 ): void {
-  const startedAt = Date.now();
+  const startedAt = now();
   const dialogPickedPaths = new Set<string>();
 
   router.handle('repos:status', () => ({
     ok: true,
-    health: { status: 'ok', version, uptime: Math.floor((Date.now() - startedAt) / 1_000) },
+    health: { status: 'ok', version, uptime: Math.floor((now() - startedAt) / 1_000) },
   }));
 
   router.handle('repos:list', () =>

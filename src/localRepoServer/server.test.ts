@@ -11,6 +11,7 @@ import { createLocalRepoServer } from './server.ts';
 let server: Server;
 let source: TestRepository;
 let choice: string | undefined;
+let clock: number;
 /** The connected repository's. */
 let id: string;
 
@@ -25,7 +26,9 @@ beforeEach(async () => {
   const repositories = createDefaultRepositories(newTestFolder());
   ({ id } = await repositories.repoConfigService.addRepo(source.folder, 'Mine'));
   const pickFolder = () => Promise.resolve(choice);
-  server = createLocalRepoServer({ repositories, pickFolder, version: '1.2.3' }).create();
+  clock = Date.parse('2026-06-02T08:00:00.000Z');
+  const now = () => clock;
+  server = createLocalRepoServer({ repositories, pickFolder, version: '1.2.3', now }).create();
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
 });
 
@@ -49,9 +52,11 @@ async function send(method: string, path: string, json?: unknown) {
 const failure = (code: string, message: string) => ({ error: { code, message } });
 
 it('answers what is asked of a repository', async () => {
+  clock += 61_999;
+  const timestamp = '2026-06-02T08:01:01.999Z';
   const commit = { message: 'first', author: 'Åse Berg' };
   for (const [path, json] of [
-    ['health', { status: 'ok', version: '1.2.3', uptime: 0 }],
+    ['health', { status: 'ok', version: '1.2.3', uptime: 61, timestamp }],
     ['repos', { repos: [{ id, name: 'Mine', fileCount: 2, languages: ['Python'] }] }],
     [`file?repoId=${id}&path=src/a.ts&startLine=2&endLine=2x`, { content: 'two (2)' }],
     [

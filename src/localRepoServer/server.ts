@@ -18,12 +18,13 @@ export interface LocalRepoServerOptions {
   readonly pickFolder: FolderPicker;
   /** The program's. */
   readonly version: string;
+  readonly now?: () => number;
 }
 
 /** The connected repositories over HTTP, for the web app in a browser and programs of this machine. */
 export function createLocalRepoServer(options: LocalRepoServerOptions): LoopbackServer {
-  const { repositories, pickFolder, version } = options;
-  const startedAt = Date.now();
+  const { repositories, pickFolder, version, now = Date.now } = options;
+  const startedAt = now();
   const health: LoopbackRoute = {
     method: 'GET',
     path: '/api/health',
@@ -31,8 +32,8 @@ export function createLocalRepoServer(options: LocalRepoServerOptions): Loopback
       jsonReply({
         status: 'ok',
         version,
-        uptime: Math.floor((Date.now() - startedAt) / 1_000),
-        timestamp: new Date().toISOString(),
+        uptime: Math.floor((now() - startedAt) / 1_000),
+        timestamp: new Date(now()).toISOString(),
       }),
   };
   return createLoopbackServer({
