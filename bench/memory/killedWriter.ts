@@ -10,8 +10,8 @@ async function appendUntilKilled(userDataDir: string, first: number): Promise<vo
     account: { tokenFor: async () => undefined },
   });
   const { transcripts } = await manager.forUser('u');
-  process.send?.('appending');
   for (let number = first; ;) {
+    const isFirst = number === first;
     const batch = Array.from({ length: 1 + (number % 3) }, () => ({
       text: String(number++),
       timestamp: '2026-01-01T00:00:00.000Z',
@@ -19,6 +19,8 @@ async function appendUntilKilled(userDataDir: string, first: number): Promise<vo
     }));
     await transcripts.append('m', batch);
     writeSync(1, `${number}\n`);
+    // Only now: a busy machine may store nothing in the time that is left from here.
+    if (isFirst) process.send?.('appending');
   }
 }
 

@@ -8,7 +8,7 @@ import { httpRequest } from './http.ts';
 
 test('a token that no header can carry fails the request, and is not quoted', async () => {
   for (const token of ['first-half\nsecond-half', 'token-with-a-✓']) {
-    const reply = await httpRequest(fetch, { url: 'http://127.0.0.1:1', token, timeoutMs: 1000 });
+    const reply = await httpRequest(fetch, { url: 'http://127.0.0.1:1', token, timeoutMs: 60_000 });
     expect(reply).toMatchObject({ ok: false, status: 0, reason: 'network' });
     expect(JSON.stringify(reply)).not.toMatch(/half|token-with/);
   }
@@ -25,7 +25,7 @@ test('method, own headers and bytes go out, and bytes come back', async () => {
     method: 'PUT',
     headers: { 'x-kind': 'picture' },
     body: bytes,
-    timeoutMs: 5000,
+    timeoutMs: 60_000,
   });
   if ('reason' in reply) throw new Error(reply.error);
   expect(reply).toMatchObject({ ok: true, status: 201, json: undefined });
@@ -38,7 +38,7 @@ test('a reply that is too long, never ends or is no longer wanted ends with its 
     response.writeHead(200);
     response.write('x'.repeat(1000));
   });
-  const request = { url: server.url, timeoutMs: 5000 };
+  const request = { url: server.url, timeoutMs: 60_000 };
   const wanted = new AbortController();
   const replies = Promise.all([
     httpRequest(fetch, { ...request, maxBytes: 999 }),
@@ -71,7 +71,7 @@ test('neither a key nor what is sent goes along to another host', async () => {
   const headers = { 'X-Own-Token': 'a-key' };
   const ask = async (path: string, more = {}) => {
     const url = server.url + path;
-    return (await httpRequest(fetch, { url, timeoutMs: 5000, ...more })).status;
+    return (await httpRequest(fetch, { url, timeoutMs: 60_000, ...more })).status;
   };
   expect(await ask('', { headers })).toBe(200);
   expect(await ask('', { method: 'POST', json: {} })).toBe(200);

@@ -7,6 +7,7 @@ import { childEnvironment, environmentWithoutSecrets } from './childEnvironment.
 import { runProgram } from './runProgram.ts';
 import { newTestFolder } from './testFolder.ts';
 import { isRunning } from './testProcess.ts';
+import { holdTimers } from './testTimers.ts';
 
 const node = (script: string) => ['-e', script];
 
@@ -27,10 +28,17 @@ it('answers for programs that cannot be started', async () => {
 });
 
 it('ends a program at its time limit with everything that it started', async () => {
-  const stubborn = `(trap '' TERM; sleep 60) & echo $!; wait`;
-  const result = await runProgram('sh', ['-c', stubborn], { timeoutMs: 300 });
+  holdTimers();
+  const stubborn = `sh -c 'trap "" TERM; echo $$; exec sleep 60' & wait`;
+  let pid = 0;
+  const result = await runProgram('sh', ['-c', stubborn], {
+    timeoutMs: 300,
+    onStdout(bytes) {
+      pid = Number(bytes);
+      vi.advanceTimersByTime(300);
+    },
+  });
   expect(result).toMatchObject({ code: null, reason: 'timeout' });
-  const pid = Number(result.stdout);
   expect(pid).toBeGreaterThan(0);
   await vi.waitFor(() => expect(isRunning(pid)).toBe(false));
 });
@@ -54,10 +62,9 @@ it('ends a program also when this one is killed, if that is wanted', async () =>
 });
 
 it('does not wait for what a finished program left behind', async () => {
-  const startedAt = Date.now();
-  const result = await runProgram('sh', ['-c', 'sleep 30 & echo done'], { timeoutMs: 60_000 });
+  // Else it would end at its time limit, and say so.
+  const result = await runProgram('sh', ['-c', 'sleep 600 & echo done'], { timeoutMs: 30_000 });
   expect(result).toEqual({ code: 0, stdout: 'done\n', stderr: '' });
-  expect(Date.now() - startedAt).toBeLessThan(20_000);
 });
 
 it('ends a program that writes too much, and keeps the beginning whole', async () => {

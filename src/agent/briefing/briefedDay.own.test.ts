@@ -120,13 +120,12 @@ test('a kept briefing is outdated once something of the last meeting is put righ
   const startedAt = '2026-10-05T09:00:00.000Z';
   const instance = { meetingId: 'm', title: 'Sync', seriesMasterId: 's', startedAt };
   await saveMeetingSeriesInstance(store, 'u', instance);
-  const kept = { bullets: null, generatedAt: new Date().toISOString() };
+  const kept = { bullets: null, generatedAt: new Date(Date.now() - 1).toISOString() };
   const isKeptOutdated = async () => {
     const event = { seriesMasterId: 's', scheduledAt: '2026-10-06T09:00:00.000Z' };
     return isOutdated(kept, await localPriorInstanceProvider(store).forEvent(event));
   };
   const correct = async (sourceMeetingId: string) => {
-    await new Promise((resolve) => setTimeout(resolve, 2));
     const note = { kind: 'correction', section: 'user', content: 'It is Priya.', sourceMeetingId };
     keepContextNote(note, { store, userId: 'u' });
   };

@@ -40,6 +40,8 @@ beforeAll(async () => {
   vi.stubEnv('KELVO_LOCAL_BASE_URL', `${models.local.url}/v1`);
 });
 afterAll(() => Promise.all([models.close(), services.close()]));
+// The briefed day changes at certain hours.
+beforeEach(() => void vi.setSystemTime(new Date(2026, 5, 2, 9)));
 beforeEach(() => PROVIDER_IDS.forEach((provider) => models[provider].reset()));
 
 const MODEL_KEYS = { claude: 'a-claude-key', openai: 'an-openai-key', google: 'a-google-key' };

@@ -7,7 +7,10 @@ import type { BriefingDraft } from './briefingSections.ts';
 import { type BriefingFeedDeps, type BriefingFeedEvent, runTodayBriefing } from './feed.ts';
 
 beforeEach(() => void vi.spyOn(console, 'error').mockImplementation(() => undefined));
-afterEach(() => void vi.restoreAllMocks());
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
 
 const NOW = new Date(2026, 5, 1, 9);
 
@@ -104,6 +107,7 @@ test('a briefing is made anew once the last meeting of its series is written up'
 });
 
 test('what is written up while a briefing is made has it made anew', async () => {
+  vi.setSystemTime(NOW);
   const cache = createInMemoryBriefingCache();
   const calendar: BriefingFeedDeps['calendar'] = {
     listRange: async (...days) =>
@@ -118,8 +122,9 @@ test('what is written up while a briefing is made has it made anew', async () =>
       analysedAt ? { title: 'a', startedAt: NOW.toISOString(), analysedAt } : null,
   };
   const generate = async (): Promise<BriefingDraft> => {
-    await new Promise((resolve) => setTimeout(resolve, 5));
+    vi.setSystemTime(+NOW + 1);
     analysedAt = new Date().toISOString();
+    vi.setSystemTime(+NOW + 2);
     return { ...draft('without it'), generatedAt: new Date().toISOString() };
   };
   await run({ cache, calendar, priorInstanceProvider, generate });

@@ -120,8 +120,8 @@ test('a capture starts with a brief of its meeting, or in silence', async () => 
   const event = toCalendarEvent({
     id: '1',
     title: 'Order service',
-    start: new Date(Date.now() - 60_000),
-    end: new Date(Date.now() + 60_000),
+    start: new Date(Date.now() - 30 * 60_000),
+    end: new Date(Date.now() + 30 * 60_000),
     isAllDay: false,
     seriesMasterId: null,
     body: 'Last night first.',

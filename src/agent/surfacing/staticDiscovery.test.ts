@@ -1,11 +1,14 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 
-import { expect, it } from 'vitest';
+import { beforeEach, expect, it, vi } from 'vitest';
 
+import { holdTimers } from '../../shared/testTimers.ts';
 import type { HttpFetch } from '../connectorClients/http.ts';
 import { connectorsForRun, createConnectorClients } from '../connectors/connectors.ts';
 import type { RepoServices } from '../tools/localRepoServices.ts';
 import { createStaticDiscoveryCache } from './staticDiscovery.ts';
+
+beforeEach(holdTimers);
 
 const MINUTE = 60_000;
 const CREDS = JSON.stringify({
@@ -37,7 +40,7 @@ function startWorld(tracker: ('ok' | 'down' | 'hangs')[], isConnected = true) {
       repoServices,
       connectors: connectorsForRun(createConnectorClients(fetchImpl), keyStore),
     },
-    cache: createStaticDiscoveryCache({ now: () => now, limitMs: 20 }),
+    cache: createStaticDiscoveryCache({ now: () => now, limitMs: MINUTE }),
     pass: (ms: number) => (now += ms),
   };
 }
@@ -75,7 +78,11 @@ it('asks a tracker that failed again, and meanwhile lets no ticket out', async (
 
 it('waits for a tracker that hangs only once, and only so long', async () => {
   const { cache, deps, asked } = startWorld(['hangs']);
-  expect(await cache.get(deps)).toEqual({ repos: REPOS, confluenceSpaces: SPACES });
+  const others = { repos: REPOS, confluenceSpaces: SPACES };
+  const first = cache.get(deps);
+  await vi.waitFor(() => expect(cache.peek()).toEqual(others));
+  vi.advanceTimersByTime(MINUTE);
+  expect(await first).toEqual(others);
   const next = cache.get(deps).then(() => 'at once');
   expect(await Promise.race([next, nextTurn('later')])).toBe('at once');
   expect(await cache.egressPolicy(deps)).toEqual({ projectsUnknown: true });

@@ -20,17 +20,18 @@ const model = await startScriptedServer({ usually: () => HANG });
 beforeAll(() => void vi.stubEnv('GOOGLE_GEMINI_BASE_URL', model.url));
 beforeEach(() => {
   model.reset();
+  vi.setSystemTime('2026-06-02T10:00:00.000Z');
   vi.spyOn(console, 'log').mockReturnValue();
   vi.spyOn(console, 'warn').mockReturnValue();
 });
 afterAll(async () => {
+  vi.useRealTimers();
   vi.unstubAllEnvs();
   await model.close();
 });
 
 const CREDS = JSON.stringify({ apiKey: 'k', serviceUrl: 'a.test', serviceEmail: 'm@a.test' });
 const NOTES = 'Project notes (durable, from recent meetings):';
-const today = () => new Date().toISOString().slice(0, 10);
 const digestAnswer = (archDigest: string) =>
   geminiAnswer({ text: JSON.stringify({ archDigest, repoMap: `Map of: ${archDigest}` }) });
 
@@ -75,19 +76,22 @@ it('has the notes and the board at once; the board’s name and the digest follo
   const { warm, warmed, note, userDataDir } = machine;
   await note('mira', 'QPX-1 before QPX-2');
   await warm('mira');
-  const head = `${NOTES}\n- [${today()}] QPX-1 before QPX-2`;
+  const head = `${NOTES}\n- [2026-06-02] QPX-1 before QPX-2`;
   expect(warmed.read('mira')).toMatchObject({
     head,
     consultHead: head,
     repoMap: '',
-    identity: { origin: 'derived', dominant: { prefix: 'QPX', tickets: 2, lastSeen: today() } },
+    identity: {
+      origin: 'derived',
+      dominant: { prefix: 'QPX', tickets: 2, lastSeen: '2026-06-02' },
+    },
   });
 
   answer({ ok: true, projects: [{ key: 'qpx', name: 'Storefront' }] });
   await vi.waitFor(() => expect(warmed.read('mira').identity?.boardName).toBe('Storefront'));
 
   // The program ends while the model is at work: the next start asks anew, and keeps the digest.
-  await vi.waitFor(() => expect(model.requests).toHaveLength(1), 5000);
+  await vi.waitFor(() => expect(model.requests).toHaveLength(1));
   model.script(digestAnswer('A shop.'));
   const later = await startMachine(noProjects, userDataDir);
   await later.warm('mira');
@@ -134,7 +138,7 @@ it('pays for one digest, though several warm-ups need it while a model and a tra
   const { warm, warmed, note, userDataDir } = await startMachine(hangs);
   await note('mira', 'QPX-1 QPX-2');
   await Promise.all([warm('mira'), warm('mira'), warm('callum')]);
-  await vi.waitFor(() => expect(model.requests).toHaveLength(1), 5000);
+  await vi.waitFor(() => expect(model.requests).toHaveLength(1));
   await warm('mira');
   expect(warmed.read('mira').head).toContain('QPX-1');
   expect(model.requests).toHaveLength(1);

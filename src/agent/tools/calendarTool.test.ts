@@ -14,7 +14,7 @@ test('meetings come with the time that they are seen from, as many as were asked
   expect(asRecord(shown['asOf'])['localTime']).toBe(toLocalISO(now));
   expect(week.resultCount).toBe(recordsOf(shown['events']).length);
   expect(week.resultCount).toBeGreaterThan(2);
-  const two = await getUpcomingMeetingsImpl({ limit: 2.5, rangeHours: 168 }, calendar);
+  const two = await getUpcomingMeetingsImpl({ limit: 2.5, rangeHours: 168 }, calendar, () => now);
   expect(recordsOf(asRecord(parseJson(two.text))['events'])).toEqual(
     recordsOf(shown['events']).slice(0, 2),
   );

@@ -1,4 +1,4 @@
-import { afterAll, afterEach, expect, test } from 'vitest';
+import { afterAll, afterEach, expect, test, vi } from 'vitest';
 
 import { geminiAnswer, geminiFailures } from '../../../../standins/models/gemini.ts';
 import { startScriptedServer } from '../../../../standins/models/scriptedServer.ts';
@@ -102,14 +102,17 @@ test('an unreadable answer is an empty window that was paid for', async () => {
 });
 
 test('overlapping windows keep their own usage', async () => {
+  const service = fused();
+  let answerSlow = (): void => undefined;
+  const slowAnswer = new Promise<void>((resolve) => (answerSlow = resolve));
   server.script(
-    { ...answer({ utterances }, { input: 1 }), delayMs: 60 },
+    () => slowAnswer.then(() => answer({ utterances }, { input: 1 })),
     answer({ utterances }, { input: 2 }),
   );
-  const service = fused();
   const slow = service.transcribeWindow(window);
-  await new Promise((resolve) => setTimeout(resolve, 20));
+  await vi.waitFor(() => expect(server.requests).toHaveLength(1));
   const quick = await service.transcribeWindow(window);
+  answerSlow();
   expect([(await slow).usage?.inputTokens, quick.usage?.inputTokens]).toEqual([1, 2]);
 });
 

@@ -2,11 +2,12 @@ import { readdir, readFile, stat, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
-import { afterAll, afterEach, expect, test } from 'vitest';
+import { afterAll, afterEach, expect, test, vi } from 'vitest';
 
 import { llamaAnswer } from '../../../../standins/models/llamaServer.ts';
 import { startScriptedServer } from '../../../../standins/models/scriptedServer.ts';
 import { newTestFolder } from '../../../shared/testFolder.ts';
+import { holdTimers } from '../../../shared/testTimers.ts';
 import { createLlamaAsrService } from './localAsrService.ts';
 import { spawnCapture } from './localTranscribeRaw.ts';
 
@@ -92,7 +93,15 @@ test('a tool that fails says why, and one that hangs is ended', async () => {
 
   const pidFile = join(newTestFolder(), 'pid');
   const hanging = await toolThat(`echo $$ > ${pidFile}; exec sleep 60`);
-  await expect(spawnCapture(hanging, [], 1000)).rejects.toThrow('exited timeout: ');
-  const pid = Number(await readFile(pidFile, 'utf8'));
+  holdTimers();
+  const hangs = spawnCapture(hanging, [], 60_000);
+  const ended = expect(hangs).rejects.toThrow('exited timeout: ');
+  const pid = await vi.waitFor(async () => {
+    const noted = await readFile(pidFile, 'utf8');
+    expect(noted).toMatch(/\n$/);
+    return Number(noted);
+  });
+  vi.advanceTimersByTime(60_000);
+  await ended;
   expect(() => process.kill(pid, 0)).toThrow('ESRCH');
 });

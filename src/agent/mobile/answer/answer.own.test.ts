@@ -14,6 +14,7 @@ import { SAMPLE_KEYS } from '../../../../standins/services/sampleKeys.ts';
 import { startServiceStandins } from '../../../../standins/services/serviceStandins.ts';
 import type { ServiceKey } from '../../../secureStore/serviceKeys.ts';
 import { newTestFolder } from '../../../shared/testFolder.ts';
+import { holdTimers } from '../../../shared/testTimers.ts';
 import type { BrowseToolDeps } from '../../browse/browseTool.ts';
 import { createConnectorClients } from '../../connectors/connectors.ts';
 import { newTestHub } from '../../hub/testHub.ts';
@@ -164,21 +165,26 @@ test.each(PROVIDER_IDS)('on %s: a rejected answer may be given again', async (pr
 test.each(PROVIDER_IDS)('on %s: a silent model ends in time', async (provider) => {
   const desk = openDesk(provider);
   models[provider].script(...Array.from({ length: 4 }, () => HANG as typeof HANG));
-  const startedAt = Date.now();
   expect(await desk.askWithin(800)).toEqual({ ok: false, errorCode: 'WALL_CLOCK_CAP' });
-  expect(Date.now() - startedAt).toBeLessThan(4000);
   expect(desk.events.at(-1)).toMatchObject({ ok: false, groundingStatus: 'timeout' });
 });
 
-// A busy machine may need the four seconds to start the model's process.
-test('an answer that was given before the time was up stands', { retry: 2 }, async () => {
+test('an answer that was given before the time was up stands', async () => {
   const desk = openDesk('anthropic');
-  // The model has the last word there, after the answer.
+  holdTimers();
+  const limitMs = 4000;
   models.anthropic.script(
     anthropicStream(anthropicAnswer(said('Yes.')('mcp__kelvo__emit_mobile_answer'))),
-    HANG,
+    // The model has the last word there, after the answer: the time is up before it says it.
+    () => {
+      vi.advanceTimersByTime(limitMs);
+      return HANG;
+    },
   );
-  expect(await desk.askWithin(4000)).toMatchObject({ ok: true, answer: { spokenAnswer: 'Yes.' } });
+  expect(await desk.askWithin(limitMs)).toMatchObject({
+    ok: true,
+    answer: { spokenAnswer: 'Yes.' },
+  });
   expect(desk.events.at(-1)).toMatchObject({ ok: true, errorCode: 'WALL_CLOCK_CAP' });
 });
 

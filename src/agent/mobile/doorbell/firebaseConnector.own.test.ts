@@ -41,7 +41,7 @@ test('a ring is heard at once, after a broken connection too, and never of what 
   await vi.waitFor(() => expect(onDoorbell).toHaveBeenCalledTimes(3));
 
   database.drop();
-  await vi.waitFor(() => expect(onDoorbell).toHaveBeenCalledTimes(4), 5000);
+  await vi.waitFor(() => expect(onDoorbell).toHaveBeenCalledTimes(4));
   await vi.waitFor(() => expect(database.listeners(mira.id)).toBe(1));
   phone.ask(mira, 'third');
   await vi.waitFor(() => expect(onDoorbell).toHaveBeenCalledTimes(5));

@@ -5,6 +5,7 @@ import { afterAll, afterEach, expect, test, vi } from 'vitest';
 import { geminiAnswer, geminiBlocked, geminiFailures } from '../../../../standins/models/gemini.ts';
 import { HANG, startScriptedServer } from '../../../../standins/models/scriptedServer.ts';
 import { classifyLlmError } from '../../../shared/llmErrors.ts';
+import { holdTimers } from '../../../shared/testTimers.ts';
 import type { ToolLoopUsage } from '../contracts.ts';
 import { createGoogleClient } from './client.ts';
 import { createGoogleCompleteFromClient } from './complete.ts';
@@ -107,16 +108,23 @@ test.each([
 });
 
 test('a call that hangs is given up after its time-out and not repeated', async () => {
-  server.script(HANG);
+  holdTimers();
+  server.script(() => {
+    vi.advanceTimersByTime(60);
+    return HANG;
+  });
   const complete = createGoogleCompleteFromClient(client, 'm', undefined, undefined, 60);
   const failure: unknown = await complete({ prompt: 'hi' }).catch((error: unknown) => error);
   expect(classifyLlmError(failure)).toBe('TIMEOUT');
-  await vi.waitFor(() => expect(server.requests).toHaveLength(1));
+  expect(server.requests).toHaveLength(1);
 });
 
 test("a run's signal ends a call and keeps nothing of it", async () => {
-  server.script(geminiAnswer({ text: 'ok' }), HANG);
   const run = new AbortController();
+  server.script(geminiAnswer({ text: 'ok' }), () => {
+    run.abort();
+    return HANG;
+  });
   const ask = () =>
     client.models.generateContent({
       model: 'm',
@@ -125,9 +133,7 @@ test("a run's signal ends a call and keeps nothing of it", async () => {
     });
   expect((await ask()).text).toBe('ok');
   expect(getEventListeners(run.signal, 'abort')).toHaveLength(0);
-  const hanging = ask();
-  setTimeout(() => run.abort(), 20);
-  await expect(hanging).rejects.toThrow(/aborted/);
+  await expect(ask()).rejects.toThrow(/aborted/);
   await expect(ask()).rejects.toThrow(/aborted/);
 });
 

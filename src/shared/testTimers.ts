@@ -1,0 +1,25 @@
+import { syncBuiltinESMExports } from 'node:module';
+import timersPromises from 'node:timers/promises';
+
+import { onTestFinished, vi } from 'vitest';
+
+/**
+ * Until the test ends, a time limit passes when the test says so (`vi.advanceTimersByTime`), however
+ * busy the machine is. Each look of `vi.waitFor` lets 50 ms pass.
+ */
+export function holdTimers(): void {
+  const { setTimeout: realWait } = timersPromises;
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  // Vitest leaves this one alone. None that is waited for here has a signal.
+  replaceWait((ms, value) => new Promise((resolve) => setTimeout(() => resolve(value!), ms)));
+  onTestFinished(() => {
+    vi.useRealTimers();
+    replaceWait(realWait);
+  });
+}
+
+function replaceWait(wait: typeof timersPromises.setTimeout): void {
+  timersPromises.setTimeout = wait;
+  // Reaches those who import it by its name.
+  syncBuiltinESMExports();
+}
