@@ -137,7 +137,7 @@ test('a video takes no place of a recorded meeting, and none outside the corpus'
   });
 });
 
-const hasFfmpeg = (await runProgram('ffmpeg', ['-version'], { timeoutMs: 10_000 })).code === 0;
+const hasFfmpeg = (await runProgram('ffmpeg', ['-version'], { timeoutMs: 60_000 })).code === 0;
 
 test.skipIf(!hasFfmpeg)(
   'a video becomes a bundle (skipped where ffmpeg is not installed)',

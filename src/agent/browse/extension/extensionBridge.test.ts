@@ -24,9 +24,11 @@ import { resolveSocketPath } from './socketPath.ts';
 const readerOf = (decoder: FrameDecoder) => (bytes: Buffer) =>
   decoder.push(bytes).map((message) => asRecord(readMessage(message)));
 
+/** Longer than any machine takes. */
+const PATIENCE_MS = 600_000;
 const HELLO = { event: 'hello', extensionId: 'abc', version: '1.2' };
 
-async function newBridge(helloTimeoutMs = 200) {
+async function newBridge(helloTimeoutMs = PATIENCE_MS) {
   const socketPath = join(newTestFolder(), 'b', 'bridge.sock');
   const bridge = await startExtensionBridge(socketPath, { helloTimeoutMs });
   onTestFinished(() => bridge.close());
@@ -62,7 +64,7 @@ const closed = (socket: Socket) =>
 
 test('one extension at a time answers requests, in any order', async () => {
   const { bridge, socketPath } = await newBridge();
-  const waits = bridge.waitForExtension(5_000);
+  const waits = bridge.waitForExtension(PATIENCE_MS);
   // The greeting comes in two pieces, the second with the beginning of something else.
   const { socket, say, request } = await newClient(socketPath, '{"event":"hel');
   socket.write('lo","extensionId":"abc","version":2}\n{"event":"ne');
@@ -90,19 +92,19 @@ test('one extension at a time answers requests, in any order', async () => {
   expect(events.at(-1)).toEqual({ event: 'extensionGone' });
   await expect(bridge.request('d')).rejects.toThrow('Kelvo extension is not connected');
   const next = await newClient(socketPath);
-  await bridge.waitForExtension(5_000);
+  await bridge.waitForExtension(PATIENCE_MS);
   void bridge.request('e').catch(() => undefined);
   expect(await next.request(0)).toEqual({ id: 4, op: 'e' });
 });
 
 test.each([
-  ['nothing', ''],
+  ['nothing', '', 200],
   ['no JSON', 'GET / HTTP/1.1\r\n\r\n'],
   ['an answer', encodeLine({ id: 1, ok: true, result: {} })],
   ['a greeting without a name', encodeLine({ event: 'hello' })],
   ['no end of its line', 'x'.repeat(100_000)],
-])('a foreign program that says %s is shown out', async (_what, words) => {
-  const { bridge, socketPath } = await newBridge();
+])('a foreign program that says %s is shown out', async (_what, words, helloTimeoutMs?: number) => {
+  const { bridge, socketPath } = await newBridge(helloTimeoutMs);
   const { socket } = await newClient(socketPath, words);
   await closed(socket);
   expect(bridge.connected()).toBe(false);
@@ -120,7 +122,7 @@ test('nobody else can reach the socket', async () => {
 test('a run that opens after all is closed, and no later one finds it in its way', async () => {
   const { bridge, socketPath } = await newBridge();
   const { say, request } = await newClient(socketPath);
-  await bridge.waitForExtension(5_000);
+  await bridge.waitForExtension(PATIENCE_MS);
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   onTestFinished(() => void vi.useRealTimers());
   const opening = openExtensionRun(bridge, { startUrl: 'about:blank', allowedHosts: [] });
@@ -137,7 +139,7 @@ test('a run tells how it ended, and a browser that tells nothing has no tabs', a
   const { bridge, socketPath } = await newBridge();
   expect(await listOpenTabs(bridge)).toEqual([]);
   const { say, request } = await newClient(socketPath);
-  await bridge.waitForExtension(5_000);
+  await bridge.waitForExtension(PATIENCE_MS);
   const opening = openExtensionRun(bridge, { startUrl: 'about:blank', allowedHosts: [] });
   say({ id: (await request(0))['id'], ok: true, result: { runId: 'r' } });
   const run = await opening;
@@ -205,10 +207,10 @@ test('the messaging host follows the program as it comes and goes', async () => 
   const host = newHost(socketPath);
   host.say(HELLO);
   host.say({ event: 'lost' });
-  const first = await startExtensionBridge(socketPath);
+  const first = await startExtensionBridge(socketPath, { helloTimeoutMs: PATIENCE_MS });
   const events: unknown[] = [];
   first.onEvent((event) => events.push(event));
-  expect(await first.waitForExtension(5_000)).toEqual({ extensionId: 'abc', version: '1.2' });
+  expect(await first.waitForExtension(PATIENCE_MS)).toEqual({ extensionId: 'abc', version: '1.2' });
   const picture = 'ä'.repeat(3_000_000);
   const answer = first.request('look');
   await vi.waitFor(() => expect(host.received).toEqual([{ id: 1, op: 'look' }]));
@@ -222,9 +224,9 @@ test('the messaging host follows the program as it comes and goes', async () => 
   await first.close();
   await vi.waitFor(() => expect(host.received.at(-1)).toEqual({ event: 'desktopGone' }));
   host.stdin.end();
-  const next = await startExtensionBridge(socketPath);
+  const next = await startExtensionBridge(socketPath, { helloTimeoutMs: PATIENCE_MS });
   onTestFinished(() => next.close());
-  expect(await next.waitForExtension(5_000)).toMatchObject({ extensionId: 'second' });
+  expect(await next.waitForExtension(PATIENCE_MS)).toMatchObject({ extensionId: 'second' });
 });
 
 test('a browser that doesn’t speak as one ends the host', async () => {

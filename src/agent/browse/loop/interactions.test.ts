@@ -15,7 +15,7 @@ test('neither the key nor a page that was read goes along to another host', asyn
     tools: [{ type: 'computer_use', environment: 'browser' }],
     generation_config: { thinking_level: 'low' },
   };
-  const ask = () => createInteractions('a-key', vendor.url)(sent, AbortSignal.timeout(10_000));
+  const ask = () => createInteractions('a-key', vendor.url)(sent, new AbortController().signal);
 
   vendor.script({ status: 307, headers: { location: `${elsewhere.url}/take` }, body: '' });
   await expect(ask()).rejects.toThrow();

@@ -158,9 +158,14 @@ test('the time that the engineer takes to decide is not the run’s', async () =
     name: 'navigate',
     arguments: { url: 'https://b.test' },
   };
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] });
+  onTestFinished(() => void vi.useRealTimers());
   const { result } = await run([{ steps: [navigate] }, ANSWER], {
     caps: { maxWallMs: 200 },
-    requestHost: () => new Promise((resolve) => setTimeout(() => resolve(true), 400)),
+    async requestHost() {
+      await vi.advanceTimersByTimeAsync(400);
+      return true;
+    },
   });
   expect(result.outcome).toBe('answered');
 });

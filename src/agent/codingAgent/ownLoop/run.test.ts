@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 
 import type { GenerateContentParameters } from '@google/genai';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 
 import { makeUnguardedSandbox } from '../../../../standins/sandbox/unguardedSandbox.ts';
 import { newTestFolder } from '../../../shared/testFolder.ts';
@@ -135,19 +135,34 @@ test('what a command changed is on record though the model fails right after it'
   });
 });
 
+/** The run's time is the test's own: what the machine takes for the work is none of it. */
+function stopTheClock(): void {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] });
+  onTestFinished(() => void vi.useRealTimers());
+}
+
 test('the engineer may take longer than the run has', async () => {
+  stopTheClock();
   const { done } = run([calls(['ask_zarn', { question: 'Which?' }]), says('Done.')], {
     hardTimeoutMs: 3_000,
-    ask: () => new Promise((resolve) => setTimeout(() => resolve('The first'), 3_500)),
+    async ask() {
+      await vi.advanceTimersByTimeAsync(3_500);
+      return 'The first';
+    },
   });
   expect(await done).toMatchObject({ status: 'finished', events: [{ answer: 'The first' }, {}] });
 });
 
 test('a run that takes too long itself fails, and its command ends with it', async () => {
-  const { done } = run([bash('sleep 60')], { hardTimeoutMs: 3_000 });
+  stopTheClock();
+  const mark = join(newTestFolder(), 'running');
+  const { done } = run([bash(`touch '${mark}'; sleep 900`)], { hardTimeoutMs: 100_000 });
+  // Each look at the file moves the clock on by a moment.
+  await vi.waitFor(() => expect(existsSync(mark)).toBe(true));
+  await vi.advanceTimersByTimeAsync(100_000);
   expect(await done).toMatchObject({
     status: 'failed',
-    detail: 'Gather timed out after 3000ms (hard deadline)',
+    detail: 'Gather timed out after 100000ms (hard deadline)',
     events: [{ type: 'command', exitCode: 130 }],
   });
 });

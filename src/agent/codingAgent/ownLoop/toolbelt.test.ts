@@ -161,16 +161,29 @@ test('an edit replaces one place and leaves every other byte alone', async () =>
 });
 
 test('a command ends with all that it started, and its output stays within bounds', async () => {
-  await start({ bashTimeoutMs: 1_000 });
-  const mark = join(repository.folder, 'survivor');
-  const text = await bash(`(sleep 2; touch '${mark}') & yes blåbær`);
+  const folder = newTestFolder();
+  const [held, mark] = [join(folder, 'held'), join(folder, 'written')];
+  await start({ bashTimeoutMs: 600_000 });
+  await bash(`mkfifo '${held}'`);
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  // Reading ends when nobody is left who could write.
+  let survivor = readFile(held);
+  const flood = `yes blåbær | head -n 5000; touch '${mark}'; yes blåbær`;
+  const running = bash(`sleep 900 > '${held}' & ${flood}`);
+  await vi.waitFor(() => expect(existsSync(mark)).toBe(true));
+  await vi.advanceTimersByTimeAsync(600_000);
+  const text = await running;
   expect(text).toMatch(
-    /^exit 124\n(blåbær\n)+bl[^]*\n… \[\d+ more chars\]\n\[timed out after 1000ms\]$/,
+    /^exit 124\n(blåbær\n)+bl[^]*\n… \[\d+ more chars\]\n\[timed out after 600000ms\]$/,
   );
   expect(text.length).toBeLessThan(8_200);
-  await bash(`(sleep 1; touch '${mark}') > /dev/null & true`);
-  await new Promise((resolve) => setTimeout(resolve, 1_500));
-  expect(existsSync(mark)).toBe(false);
+  await survivor;
+  vi.useRealTimers();
+
+  survivor = readFile(held);
+  await bash(`exec 3> '${held}'; sleep 900 > /dev/null & true`);
+  await survivor;
 });
 
 test('a remote’s address is shown without its login', async () => {

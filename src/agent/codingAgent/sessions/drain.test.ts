@@ -26,7 +26,7 @@ const tap = (action: string, rest = {}) =>
   row('confirm', {}, { from: 'desktop', response: { action, ...rest } });
 
 test('the phone asks, changes its mind, starts and follows a session', async () => {
-  const { relay, drain, posted, run, store } = await setUpSessions();
+  const { relay, drain, posted, run, store, sessions, until } = await setUpSessions();
   const conversation = { id: 'c1', turns: 3 };
   relay.rows = [row('start', { request: 'Fix it', target: 'QPX', conversation })];
   await Promise.all([drain(), drain()]);
@@ -46,6 +46,7 @@ test('the phone asks, changes its mind, starts and follows a session', async () 
   await drain();
   expect(await answer).toBe('The first');
   expect(first.isStopped).toBe(true);
+  await until(() => !sessions.isActive());
 
   relay.rows = [tap('start')];
   await drain();

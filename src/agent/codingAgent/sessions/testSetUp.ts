@@ -110,7 +110,11 @@ export async function setUpSessions({
       };
     },
   });
-  onTestFinished(() => sessions.shutdown());
+  onTestFinished(async () => {
+    await sessions.shutdown();
+    // Nobody waits for some of the saves. They run in order, so all are done with this one.
+    await store.setEnabled(store.settings().enabled);
+  });
   const until = async (isTrue: () => unknown): Promise<void> => {
     while (!isTrue()) await new Promise((resolve) => setTimeout(resolve, 2));
   };
