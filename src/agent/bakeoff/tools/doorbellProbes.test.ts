@@ -35,8 +35,7 @@ function listen(tool: string, args: readonly string[], env: Record<string, strin
   let told = '';
   child.stdout.on('data', (bytes: Buffer) => (told += bytes.toString()));
   child.stderr.on('data', (bytes: Buffer) => (told += bytes.toString()));
-  const hears = (words: string) =>
-    vi.waitFor(() => expect(told).toContain(words), { timeout: 40_000 });
+  const hears = (words: string) => vi.waitFor(() => expect(told).toContain(words));
   return {
     hears,
     async interrupt() {
@@ -55,7 +54,7 @@ test.each([
   const probe = listen('pickupLatencyConsumer', [...args, `--relay=${phone.web.url}`]);
   await probe.hears(isReady);
   const row = phone.ask(mira, 'first');
-  await vi.waitFor(() => expect(row.state).toBe('settled'), { timeout: 40_000 });
+  await vi.waitFor(() => expect(row.state).toBe('settled'));
   expect(row).toMatchObject({
     trigger: arm,
     answer: { answerMarkdown: 'bench answer for first' },

@@ -107,7 +107,7 @@ test('the ticket is put back when the replay fails or is interrupted, and no oth
   models.google.reset();
   models.google.script(HANG);
   const child = startReplay(env);
-  await vi.waitFor(() => expect(models.google.requests).toHaveLength(1), { timeout: 40_000 });
+  await vi.waitFor(() => expect(models.google.requests).toHaveLength(1));
   child.kill('SIGINT');
   expect(await once(child, 'exit')).toEqual([130, null]);
   expect(edits()).toEqual(['before', 'before']);

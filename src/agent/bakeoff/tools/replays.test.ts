@@ -12,6 +12,7 @@ import {
 } from '../../../../standins/models/modelStandins.ts';
 import { cardAnswers } from '../../../../standins/sampleMeeting/cardAnswers.ts';
 import { sampleLiveMeeting } from '../../../../standins/sampleMeeting/liveAnswers.ts';
+import { LISTENER_VARIABLE } from '../../../../standins/sampleMeeting/playInStep.ts';
 import { readRecording } from '../../../../standins/sampleMeeting/recording.ts';
 import { replayAnswers } from '../../../../standins/sampleMeeting/replayAnswers.ts';
 import { sampleMeetingAnswers } from '../../../../standins/sampleMeeting/sampleMeetingAnswers.ts';
@@ -239,7 +240,11 @@ test('each window of a reference run becomes a pair with its own verdict', async
 test('a live session hears the meeting at its pace and is scored by the moments that matter', async () => {
   const args = `--corpus ${BUNDLE}`;
   const { oracleJson, transcriptJson } = corpusPaths(BUNDLE, root);
-  const play = () => run('runReplay', `${args} --approach fused --speed 20`);
+  const inStep = {
+    [LISTENER_VARIABLE]: models.local.url,
+    NODE_OPTIONS: `--import ${import.meta.resolve('tsx')} --import ${import.meta.resolve('../../../../standins/sampleMeeting/playInStep.ts')}`,
+  };
+  const play = () => run('runReplay', `${args} --approach fused --speed 20`, inStep);
   expect(await play()).toMatchObject({ code: 1, stderr: expect.stringContaining('runOracle') });
   expect(await run('runOracle', args)).toMatchObject({
     code: 1,

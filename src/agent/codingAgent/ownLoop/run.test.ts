@@ -114,7 +114,7 @@ test('a stop ends a command, a question and an approval at once, and no other mo
     const asked = vi.fn(never);
     const { done, stop, requests } = run([turn], { ask: asked, approve: asked });
     const isWaiting = () => (what === 'command' ? existsSync(mark) : asked.mock.calls.length > 0);
-    await vi.waitFor(() => expect(isWaiting()).toBe(true), { timeout: 30_000 });
+    await vi.waitFor(() => expect(isWaiting()).toBe(true));
     stop();
     const { status, modelTurns, events } = await done;
     expect([what, status, modelTurns, requests.length]).toEqual([what, 'stopped', 1, 1]);

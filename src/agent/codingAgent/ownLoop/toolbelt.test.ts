@@ -198,7 +198,7 @@ test('a stop ends the running command and lets no other start', async () => {
   const mark = join(newTestFolder(), 'running');
   const cmd = `echo started; touch '${mark}'; sleep 60`;
   const running = [bash(cmd), bash('echo never')];
-  await vi.waitFor(() => expect(existsSync(mark)).toBe(true), { timeout: 30_000 });
+  await vi.waitFor(() => expect(existsSync(mark)).toBe(true));
   // What the command has written by now is read in this turn of the event loop, or in the next.
   for (let turn = 0; turn < 3; turn += 1) await new Promise(setImmediate);
   stop.abort();
