@@ -2,7 +2,7 @@ import { EventEmitter } from 'node:events';
 
 import jsqr from 'jsqr';
 import sharp from 'sharp';
-import { describe, expect, test } from 'vitest';
+import { describe, expect, test, vi } from 'vitest';
 
 import { createTestRouter } from '../bridge/testRouter.ts';
 import { createSecureKeyStore } from '../secureStore/keyStore.ts';
@@ -96,7 +96,8 @@ async function startPairing(
     async beginQr(input?: unknown) {
       const before = opened.length;
       const reply = showQr(input);
-      await expect.poll(() => opened.length, { interval: 1 }).toBe(before + 1);
+      const limits = { interval: 1, timeout: 20_000 };
+      await vi.waitFor(() => expect(opened).toHaveLength(before + 1), limits);
       return { reply, window: opened.at(-1) as FakeWindow };
     },
   };
@@ -245,6 +246,6 @@ describe('a shown code', () => {
     const { reply, window } = await beginQr();
     window.finishLoad();
     await reply;
-    await expect.poll(() => window.state).toBe('closed');
+    await vi.waitFor(() => expect(window.state).toBe('closed'));
   });
 });

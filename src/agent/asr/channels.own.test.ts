@@ -190,10 +190,13 @@ describe('a window of the live capture', () => {
     const frameStore = createFrameStore({ root: join(folder, 'frames'), enabled: true });
     const recorder = { pushTranscript: vi.fn(), noteFrameSupply: vi.fn(), noteTileNames: vi.fn() };
     router = register({ frameStore, getCorpusRecorder: () => recorder });
-    models.google.script({ ...says(ANSWER), delayMs: 50 }, says(ANSWER));
+    let answerLate = (): void => undefined;
+    const lateAnswer = new Promise<void>((resolve) => (answerLate = resolve));
+    models.google.script(() => lateAnswer.then(() => says(ANSWER)), says(ANSWER));
     const late = router.request('live-asr:window', REQUEST);
     await vi.waitFor(() => expect(models.google.requests).toHaveLength(1));
     await router.request('live-asr:window', { ...REQUEST, meetingId: 'next' });
+    answerLate();
     await late;
     await frameStore.persist('gather', FRAME, 7);
     const sources = async (meeting: string) =>

@@ -44,15 +44,12 @@ export async function openTestPhone() {
     relay: createRelayClient({
       relayUrl: `${web.url}/`,
       account,
-      timeoutMs: 300,
+      // No test waits for it, and a busy machine may need long.
+      timeoutMs: 60_000,
       fetchFn: (async (url: string, init: RequestInit) => {
         const route = new URL(url).pathname.replace('/api/mobile/', '');
         const body = typeof init.body === 'string' ? init.body : '';
-        // As slow as it likes: the request's own time limit counts.
-        const ended = new Promise<never>((_resolve, reject) =>
-          init.signal?.addEventListener('abort', () => reject(new Error('aborted'))),
-        );
-        return await Promise.race([test.interfere(route, body) ?? fetch(url, init), ended]);
+        return await (test.interfere(route, body) ?? fetch(url, init));
       }) as FetchFn,
     }),
     async signIn(user: typeof mira) {
@@ -73,8 +70,8 @@ export async function openTestPhone() {
   return test;
 }
 
-/** A reply that never comes. */
-export const NO_REPLY = new Promise<Response>(() => undefined);
+/** A reply that never comes, at the end of the request's time limit. */
+export const noReply = (): Promise<Response> => Promise.reject(new Error('aborted'));
 
 /** What a guest network answers to everything until somebody has signed in to it. */
 export const webPage = (): Response =>

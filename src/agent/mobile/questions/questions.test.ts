@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, type MockInstance, test, vi } from 'vitest';
 
 import type { AnswerMobileQuestion, MobileAnswerResult } from '../answerPort.ts';
-import { mira, NO_REPLY, openTestPhone, type TestPhone, tomas, webPage } from '../testPhone.ts';
+import { mira, noReply, openTestPhone, type TestPhone, tomas, webPage } from '../testPhone.ts';
 import { registerMobileQaIpc, registerMobileQuestionConsumer } from './channels.ts';
 import { createQuestionConsumer, type QuestionConsumer } from './questionConsumer.ts';
 
@@ -88,7 +88,7 @@ test('a question is claimed, followed, answered and kept', async () => {
 
 test('an answer that the relay did not take is sent again, and paid for once', async () => {
   const row = phone.ask(mira, 'duplicates');
-  const refusals = [() => new Response('', { status: 500 }), webPage, () => NO_REPLY];
+  const refusals = [() => new Response('', { status: 500 }), webPage, noReply];
   phone.interfere = (route) => (route === 'dispatch/respond' ? refusals.shift()?.() : undefined);
   for (let drain = 0; drain < 3; drain++) {
     expect(await consumer.drainOnce()).toMatchObject({ answered: 0, failed: 1 });
@@ -110,7 +110,7 @@ test('an answer that the relay took is kept, though its reply was lost', async (
   phone.interfere = (route) => {
     if (route !== 'dispatch/respond') return undefined;
     row.state = 'settled';
-    return NO_REPLY;
+    return noReply();
   };
   await consumer.drainOnce();
   await consumer.drainOnce();
@@ -178,7 +178,7 @@ test('who no longer waits gets no new run; a run that is under way learns of it'
 
 test.each([
   ['refuses', () => new Response('', { status: 403 }), 'HTTP_403'],
-  ['hangs', () => NO_REPLY, 'NETWORK'],
+  ['hangs', noReply, 'NETWORK'],
   ['is a web page', webPage, 'NETWORK'],
   ['answers no JSON', () => new Response('ok'), 'NETWORK'],
 ])('nothing is run while the relay %s', async (_what, reply, errorCode) => {
@@ -230,7 +230,7 @@ test('the next account doesn\u2019t wait for a long answer of the last one, who 
   await phone.signIn(tomas);
   const his = phone.ask(tomas, 'duplicates');
   void consumer.drainOnce('token');
-  await vi.waitFor(() => expect(his.state).toBe('settled'), 5000);
+  await vi.waitFor(() => expect(his.state).toBe('settled'));
   expect(his.statusNote).toBe('');
 
   await phone.signIn(mira);
