@@ -1,5 +1,7 @@
+import { randomInt } from 'node:crypto';
+import { once } from 'node:events';
 import { request as httpRequest } from 'node:http';
-import { type AddressInfo, createServer } from 'node:net';
+import { createServer } from 'node:net';
 
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 
@@ -129,10 +131,15 @@ function send(method: string, path: string, headers = {}, body?: string) {
   });
 }
 
+/** Below those that the system gives away: no other test gets it before the server does. */
 async function freePort(): Promise<number> {
-  const probe = createServer();
-  await new Promise<void>((resolve) => probe.listen(0, '127.0.0.1', resolve));
-  const { port: free } = probe.address() as AddressInfo;
+  const free = randomInt(20_000, 30_000);
+  const probe = createServer().listen(free, '127.0.0.1');
+  const isFree = await once(probe, 'listening').then(
+    () => true,
+    () => false,
+  );
+  if (!isFree) return await freePort();
   await new Promise((resolve) => probe.close(resolve));
   return free;
 }

@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 
 import { geminiAnswer } from '../../../standins/models/gemini.ts';
 import { startModelStandins } from '../../../standins/models/modelStandins.ts';
@@ -41,6 +41,7 @@ async function startOn(env: Record<string, string> = {}, key: string | null = 'k
     account,
     telemetry,
   });
+  onTestFinished(() => manager.stopAll());
   const memory = await manager.forUser(USER);
   await memory.transcripts.append(
     'm',

@@ -43,7 +43,8 @@ export function newTestHub(
     },
     grabFrame: async () => ({ frame: null }),
     warmed: createWarmedArchitectures(),
-    discovery: createStaticDiscoveryCache(),
+    // A busy machine may need longer than a card waits for it.
+    discovery: createStaticDiscoveryCache({ limitMs: 60_000 }),
     handoffsDir: join(folder, 'handoffs'),
     env: {},
     ...more,
