@@ -1,21 +1,55 @@
 import { readdirSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 
 import { defineConfig } from 'vitest/config';
+import { BaseSequencer, type TestSpecification } from 'vitest/node';
 
 const tests = ['src/**/*.test.ts', 'standins/**/*.test.ts', 'scripts/**/*.test.ts'];
 const ownModuleTests = ['**/*.own.test.ts'];
-// A test that starts Chromium takes a second or two, and many times that on a busy machine.
+// Only a test that hangs gets there: whatever a test waits for has a shorter limit, and says what it was.
 const common = {
   environment: 'node',
-  testTimeout: 60_000,
-  hookTimeout: 60_000,
+  testTimeout: 600_000,
+  hookTimeout: 600_000,
+  expect: { poll: { timeout: 120_000 } },
   setupFiles: ['scripts/patientTests.ts'],
 };
+
+/** Where tests start browsers and whole programs, which take many processes each. */
+const journeyFolders = [
+  'src/agent/bakeoff/tools',
+  'src/shell',
+  'src/shell/chromium',
+  'src/startup',
+  'standins/browser',
+  'standins/codingPage',
+  'standins/services',
+  'standins/web',
+].map((folder) => join(import.meta.dirname, folder));
+
+/** Deals the journeys out evenly among the other files, so that few of them run at a time. */
+class SpreadJourneys extends BaseSequencer {
+  override async sort(files: TestSpecification[]): Promise<TestSpecification[]> {
+    const sorted = await super.sort(files);
+    // A worker keeps its modules for as long as the next file is of the same project.
+    const projects = new Set(sorted.map(({ project }) => project));
+    return [...projects].flatMap((project) => {
+      const all = sorted.filter((file) => file.project === project);
+      const long = all.filter(({ moduleId }) => journeyFolders.includes(dirname(moduleId)));
+      const others = all.filter((file) => !long.includes(file));
+      if (long.length === 0) return others;
+      const isDealtTo = (pile: number) => (_: unknown, index: number) =>
+        index % long.length === pile;
+      return long.flatMap((file, pile) => [file, ...others.filter(isDealtTo(pile))]);
+    });
+  }
+}
 
 const testsIn = (folder: string) => readdirSync(folder).filter((name) => name.endsWith('.test.ts'));
 
 export default defineConfig({
   test: {
+    sequence: { sequencer: SpreadJourneys },
     // Tests bundle the window's page themselves, so no import tells that they need it.
     watchTriggerPatterns: [
       {

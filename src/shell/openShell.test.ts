@@ -33,42 +33,38 @@ test.concurrent.each([
     0,
   ],
   ['a program whose browser is killed ends in order', 'browser', 'SIGKILL', 'shown\nquits\n', 1],
-] as const)(
-  '%s',
-  async (_name, target, signal, said, exitCode) => {
-    const folder = mkdtempSync(join(tmpdir(), 'kelvo-life-'));
-    const program = spawn(
-      process.execPath,
-      ['--import', 'tsx', '--input-type=module', '--eval', PROGRAM],
-      {
-        env: { ...process.env, KELVO_USER_DATA: folder, KELVO_HEADLESS: '1' },
-        stdio: ['ignore', 'pipe', 'inherit'],
-      },
+] as const)('%s', async (_name, target, signal, said, exitCode) => {
+  const folder = mkdtempSync(join(tmpdir(), 'kelvo-life-'));
+  const program = spawn(
+    process.execPath,
+    ['--import', 'tsx', '--input-type=module', '--eval', PROGRAM],
+    {
+      env: { ...process.env, KELVO_USER_DATA: folder, KELVO_HEADLESS: '1' },
+      stdio: ['ignore', 'pipe', 'inherit'],
+    },
+  );
+  try {
+    let output = '';
+    program.stdout.on('data', (chunk) => (output += String(chunk)));
+    await vi.waitFor(() => expect(output).toContain('shown\n'));
+    // The browser notes its process in its profile.
+    const browser = Number(
+      readlinkSync(join(folder, 'browser', 'SingletonLock'))
+        .split('-')
+        .pop(),
     );
-    try {
-      let output = '';
-      program.stdout.on('data', (chunk) => (output += String(chunk)));
-      await vi.waitFor(() => expect(output).toContain('shown\n'), 30_000);
-      // The browser notes its process in its profile.
-      const browser = Number(
-        readlinkSync(join(folder, 'browser', 'SingletonLock'))
-          .split('-')
-          .pop(),
-      );
-      expect(isRunning(browser)).toBe(true);
+    expect(isRunning(browser)).toBe(true);
 
-      process.kill(target === 'browser' ? browser : program.pid!, signal);
-      const [code] = await once(program, 'close');
-      await vi.waitFor(() => expect(isRunning(browser)).toBe(false), 5_000);
-      expect(code).toBe(exitCode);
-      expect(output.replace(/^\[shell\].*\n/gm, '')).toBe(said);
-    } finally {
-      program.kill('SIGKILL');
-      rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
-    }
-  },
-  40_000,
-);
+    process.kill(target === 'browser' ? browser : program.pid!, signal);
+    const [code] = await once(program, 'close');
+    await vi.waitFor(() => expect(isRunning(browser)).toBe(false));
+    expect(code).toBe(exitCode);
+    expect(output.replace(/^\[shell\].*\n/gm, '')).toBe(said);
+  } finally {
+    program.kill('SIGKILL');
+    rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+  }
+});
 
 test('a second copy on the same data ends at once, and a killed one leaves no trace', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'kelvo-copies-'));
@@ -93,4 +89,4 @@ test('a second copy on the same data ends at once, and a killed one leaves no tr
   } finally {
     rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
   }
-}, 40_000);
+});

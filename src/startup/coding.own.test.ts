@@ -59,7 +59,6 @@ test('what is asked at the page stands committed on a branch, beside an untouche
   const run = async (code: string, at = 0) => await opened[at]?.webContents.executeJavaScript(code);
   const until = (condition: string, at = 0) =>
     vi.waitFor(async () => expect(await run(`Boolean(${condition})`, at)).toBe(true), {
-      timeout: 30_000,
       interval: 50,
     });
   const isShown = (id: string) => `document.querySelector('#${id}')?.checkVisibility()`;
@@ -102,5 +101,5 @@ test('what is asked at the page stands committed on a branch, beside an untouche
   await click('#back');
   await until('globalThis.kelvoDesktop');
   shell.app.quit();
-  await vi.waitFor(() => expect(exit).toHaveBeenCalled(), { timeout: 30_000 });
+  await vi.waitFor(() => expect(exit).toHaveBeenCalled());
 });

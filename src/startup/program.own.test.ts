@@ -67,10 +67,10 @@ async function start(takenChannels: readonly RequestChannel[] = []) {
     ask: (expression: string) => evaluate(`kelvoDesktop.${expression}`),
     async untilTrue(condition: string) {
       const isTrue = async () => expect(await evaluate(condition)).toBe(true);
-      await vi.waitFor(isTrue, { timeout: 30_000 });
+      await vi.waitFor(isTrue);
     },
     async untilEnded() {
-      await vi.waitFor(() => expect(exit).toHaveBeenCalled(), { timeout: 30_000 });
+      await vi.waitFor(() => expect(exit).toHaveBeenCalled());
     },
     async quit() {
       shell.app.quit();
@@ -209,7 +209,7 @@ test('started offline, the window gets the web app by Retry, and closing it ends
       setTimeout(() => button.click(), 30);
     }`);
   await retry();
-  await vi.waitFor(() => expect(errors).toHaveLength(2), 10_000);
+  await vi.waitFor(() => expect(errors).toHaveLength(2));
   await program.untilTrue(isOffline);
 
   web.availability = 'up';
@@ -222,7 +222,7 @@ test('started offline, the window gets the web app by Retry, and closing it ends
 
   for (const isMaximized of [true, false]) {
     await program.ask('maximizeWindow()');
-    await vi.waitFor(() => expect(program.window()?.isMaximized()).toBe(isMaximized), 10_000);
+    await vi.waitFor(() => expect(program.window()?.isMaximized()).toBe(isMaximized));
   }
   await program.evaluate('void kelvoDesktop.closeWindow()');
   await program.untilEnded();

@@ -162,7 +162,7 @@ test('one browse at a time, and each ends when it is stopped', async () => {
   let isCancelled = false;
   const first = ask(undefined, { isCancelled: () => isCancelled });
   expect(await ask()).toMatchObject({ errorCode: 'BROWSE_BUSY' });
-  await vi.waitFor(() => expect(model.requests).toHaveLength(1), 20_000);
+  await vi.waitFor(() => expect(model.requests).toHaveLength(1));
   isCancelled = true;
   expect(await first).toMatchObject({ ok: false, errorCode: 'BROWSE_CANCELLED' });
   expect(await ask(undefined, { isCancelled: () => true })).toMatchObject({
@@ -170,7 +170,7 @@ test('one browse at a time, and each ends when it is stopped', async () => {
   });
 
   const second = ask();
-  await vi.waitFor(() => expect(model.requests).toHaveLength(2), 20_000);
+  await vi.waitFor(() => expect(model.requests).toHaveLength(2));
   settings = { ...settings, mode: 'off' };
   expect(await second).toMatchObject({ errorCode: 'BROWSE_CANCELLED' });
   expect(await ask()).toMatchObject({ errorCode: 'BROWSE_UNAVAILABLE' });

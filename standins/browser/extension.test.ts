@@ -25,7 +25,7 @@ const open = async (allowedHosts = [pages.host]): Promise<ExtensionRun> => {
   run = await openExtensionRun(harness.bridge, { startUrl: 'about:blank', allowedHosts });
   return run;
 };
-const soon = <Result>(check: () => Result) => vi.waitFor(check, { timeout: 30_000 });
+const soon = <Result>(check: () => Result) => vi.waitFor(check);
 
 /** The bench takes them all this way. */
 const SOME_CASES = PROBE_CASES.filter(({ reads, isolatedWorldOnly }) => reads ?? isolatedWorldOnly);

@@ -18,7 +18,7 @@ export interface ExtensionHarness {
   close(): Promise<void>;
 }
 
-const CONNECT_MS = 20_000;
+const CONNECT_MS = 120_000;
 
 export async function launchExtensionHarness({
   isHeadless = true,

@@ -79,7 +79,7 @@ export async function openCodingPage(folder: string, query = '') {
     /** Waits until the expression is true in the page. */
     until: (condition: string) =>
       evaluate(`new Promise((done, fail) => {
-        const isOver = AbortSignal.timeout(20_000);
+        const isOver = AbortSignal.timeout(120_000);
         const look = () => {
           if (${condition}) done();
           else if (isOver.aborted) fail(new Error('It never came true: ' + ${JSON.stringify(condition)}));

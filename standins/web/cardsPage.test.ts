@@ -104,7 +104,7 @@ async function startMeeting() {
   await until(`document.querySelector('.start input[value=sample]')?.checked`);
   await evaluate(`document.querySelector('.start').requestSubmit()`);
   /** The run for the meeting's start. */
-  await vi.waitFor(() => expect(runs).toHaveLength(1), 20_000);
+  await vi.waitFor(() => expect(runs).toHaveLength(1));
   return {
     ...window,
     store,
@@ -240,7 +240,7 @@ test('a card that comes while the disk is full is stored once there is room', as
   await new Promise((resolve) => setTimeout(resolve, 100));
   expect(stored()).toEqual([]);
   store.db.exec('DROP TRIGGER full');
-  await vi.waitFor(() => expect(stored()).toHaveLength(1), 10_000);
+  await vi.waitFor(() => expect(stored()).toHaveLength(1));
 });
 
 test('what fails says why, and goes on in its place once that is mended', async () => {

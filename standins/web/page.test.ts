@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
 
 import { registerCorpusRecorderIpc } from '../../src/agent/bakeoff/recorder/channels.ts';
-import { loadCorpus, readMeta } from '../../src/agent/bakeoff/recordings/corpusBundle.ts';
+import { loadCorpus } from '../../src/agent/bakeoff/recordings/corpusBundle.ts';
 import { newTestFolder } from '../../src/shared/testFolder.ts';
 import { wavBase64 } from './page/capture/wav.ts';
 import { startWebStandin, type WebStandin } from './server.ts';
@@ -26,7 +26,7 @@ beforeEach(() => {
 async function openPage(standin: WebStandin, { windowMs = 250, isAway = false } = {}) {
   const sent: SentWindow[] = [];
   const active: string[] = [];
-  const model = { isAway, isDeaf: false, isSlow: false };
+  const model = { isAway, isDeaf: false, answersLeft: Infinity };
   const window = await openTestWindow(
     standin,
     (router) => {
@@ -44,7 +44,8 @@ async function openPage(standin: WebStandin, { windowMs = 250, isAway = false } 
       router.handle('live-asr:window', (_event, asked: SentWindow) => {
         if (model.isAway) return { ok: true, utterances: [], modelFailure: 'NETWORK' };
         sent.push(asked);
-        if (model.isSlow) return new Promise(() => undefined);
+        if (model.answersLeft === 0) return new Promise(() => undefined);
+        model.answersLeft -= 1;
         if (model.isDeaf) return { ok: true, utterances: [] };
         const text = `Part ${sent.length}`;
         const line = { speaker: 'Priya', text, isZarn: false, tsMs: asked.windowStartMs };
@@ -89,6 +90,8 @@ test('a meeting reaches the program whole, each sample of both channels once and
     await until(`document.querySelector('.live .bar').innerText.includes('Ended after')`);
     await until(`!document.querySelector('.live .turns .waiting')`);
 
+    // Each window waits for its own picture, and one may overtake another.
+    sent.sort((one, other) => one.windowStartMs - other.windowStartMs);
     const sound = sent.map((window) => Buffer.from(window.audioWavBase64, 'base64').subarray(44));
     const heard = new Int16Array(Uint8Array.from(Buffer.concat(sound)).buffer);
     const start = heard.findIndex((sample) => sample !== 0);
@@ -112,11 +115,13 @@ test('a meeting reaches the program whole, each sample of both channels once and
     const root = join(folder, 'corpus');
     const [recording = ''] = await readdir(root);
     expect(recording).toMatch(/^mtg-/);
-    await vi.waitFor(() => readMeta(recording, root));
-    const recorded = await loadCorpus(recording, root);
+    const recorded = await vi.waitFor(async () => {
+      const loaded = await loadCorpus(recording, root);
+      expect(loaded.frames[0]).toMatchObject({ seq: 0, tsMs: 0 });
+      return loaded;
+    });
     const soundFile = await readFile(recorded.paths.audioWav);
     expect(soundFile.subarray(44).equals(Buffer.concat(sound))).toBe(true);
-    expect(recorded.frames[0]).toMatchObject({ seq: 0, tsMs: 0 });
     expect(recorded.meta).toMatchObject({ userId: 'mira-solberg', mic: { healthy: true } });
 
     expect(active).toEqual([]);
@@ -176,21 +181,22 @@ test('a page that is loaded anew asks again for the words that it was waiting fo
     preparedVendors: () => ['Google'],
   });
   const page = await openPage(standin, { windowMs: 1000 });
+  page.model.answersLeft = 1;
   try {
     await page.startMeeting();
-    await page.until(`document.querySelector('.live .turn')`);
-    page.model.isSlow = true;
-    const answered = page.sent.length;
-    await vi.waitFor(() => expect(page.sent.length).toBeGreaterThan(answered + 1), 20_000);
-    page.model.isSlow = false;
-    const [first, second] = page.sent.slice(answered);
+    await vi.waitFor(() => expect(page.sent.length).toBeGreaterThan(2));
+    page.model.answersLeft = Infinity;
+    const [, first, second] = page.sent;
     await page.load();
     await page.until(`document.querySelector('.window')`);
     await page.until(`document.querySelector('.toasts').innerText.includes('interrupted')`);
-    const again = () => page.sent.filter(({ isAskedAgain }) => isAskedAgain);
-    await vi.waitFor(() => expect(again().length).toBeGreaterThan(1), 20_000);
-    const starts = again().map(({ windowStartMs }) => windowStartMs);
-    expect(starts).toEqual(expect.arrayContaining([first!.windowStartMs, second!.windowStartMs]));
+    const startsAgain = () =>
+      page.sent
+        .filter(({ isAskedAgain }) => isAskedAgain)
+        .map(({ windowStartMs }) => windowStartMs);
+    const waiting = [first!.windowStartMs, second!.windowStartMs];
+    await vi.waitFor(() => expect(startsAgain()).toEqual(expect.arrayContaining(waiting)));
+    const starts = startsAgain();
     expect(new Set(starts).size).toBe(starts.length);
     await page.evaluate(`location.hash = 'meetings'`);
     await page.until(`document.querySelector('.meetings a[href$=transcript]')`);
@@ -229,9 +235,8 @@ test('while it records every place shows it, a wrong key is told at once, and si
     expect(page.sent).toEqual([]);
     await signOut('yes');
     // The page loads anew, and what is asked of the old one fails.
-    await vi.waitFor(
-      async () => expect(await page.evaluate(`!!document.querySelector('.person')`)).toBe(true),
-      10_000,
+    await vi.waitFor(async () =>
+      expect(await page.evaluate(`!!document.querySelector('.person')`)).toBe(true),
     );
     expect(page.active).toEqual([]);
     expect(page.sent).toHaveLength(1);

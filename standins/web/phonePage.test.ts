@@ -75,7 +75,7 @@ test('a browser is paired by the code on the screen, asks, and reads the evening
     // What is asked of the page that is being left gets no answer.
     const isThere = async () =>
       expect(await evaluate(`document.querySelector('.pairing') !== null`)).toBe(true);
-    await vi.waitFor(isThere, 10_000);
+    await vi.waitFor(isThere);
     await enter('WRONG');
     await says('not known');
     await enter(code.toLowerCase());
@@ -93,10 +93,13 @@ test('a browser is paired by the code on the screen, asks, and reads the evening
       }`);
     const asked = () => evaluate(`performance.getEntriesByType('resource').length`);
     await setHidden(true);
-    await pause(2000);
-    const before = await asked();
-    await pause(2000);
-    expect(await asked()).toBe(before);
+    // What was under way may still end.
+    const before = await vi.waitFor(async () => {
+      const count = await asked();
+      await pause(2000);
+      expect(await asked()).toBe(count);
+      return count;
+    });
     await setHidden(false);
     await until(`performance.getEntriesByType('resource').length > ${String(before)}`);
 

@@ -53,7 +53,7 @@ test('the first sign-in connects what is missing, once, and goes on where it was
   page.isBusy = true;
   const first = await page.open();
   await first.signIn();
-  await vi.waitFor(() => expect(page.appended.size).toBe(2), 10_000);
+  await vi.waitFor(() => expect(page.appended.size).toBe(2));
   await first.close();
   expect(Object.fromEntries(keys)).toEqual({
     ...own,

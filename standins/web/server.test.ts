@@ -22,7 +22,7 @@ const ask = (standin: WebStandin, path: string, token?: string, json?: unknown) 
     method: json === undefined ? 'GET' : 'POST',
     token,
     json,
-    timeoutMs: 5000,
+    timeoutMs: 120_000,
   });
 
 test('only the app policy is told without a token', async () => {

@@ -72,11 +72,11 @@ test('a meeting that is over is summarised once, under its name in the calendar;
     answer({ stage: 'write', errorCode: 'WRITE', error: 'database or disk is full' });
     await says('meetings', 'no summary yet. It can’t be stored: database or disk is full');
     await evaluate(`document.querySelector('.meetings .mending button').click()`);
-    await vi.waitFor(() => expect(asked).toHaveLength(2), 10_000);
+    await vi.waitFor(() => expect(asked).toHaveLength(2));
     answer({ stage: 'analysis', errorCode: 'RATE_LIMIT' });
     await says('meetings', 'OpenAI gets too many requests just now.');
     await evaluate(`document.querySelector('.meetings .mending button').click()`);
-    await vi.waitFor(() => expect(asked).toHaveLength(3), 10_000);
+    await vi.waitFor(() => expect(asked).toHaveLength(3));
     await window.load();
     await until(`document.querySelector('.window')`);
     // It looks again every so often, and here a hundred times as often.

@@ -33,7 +33,7 @@ export async function openTestWindow(
   const evaluate = (code: string) => window.webContents.executeJavaScript(code, true);
   const until = (condition: string) =>
     evaluate(`new Promise((done, fail) => {
-      const isOver = AbortSignal.timeout(20_000);
+      const isOver = AbortSignal.timeout(120_000);
       const look = () => {
         if (${condition}) done();
         else if (isOver.aborted) fail(new Error('It never came true: ' + ${JSON.stringify(condition)}));

@@ -49,7 +49,7 @@ test('the day’s meetings are there at once, their briefings follow, and the ke
   try {
     await window.signIn();
     await openToday();
-    await vi.waitFor(() => expect(runs).toBe(1), 10_000);
+    await vi.waitFor(() => expect(runs).toBe(1));
     const priorInstance = { id: 'x', title: 'Orders', startedAt: '2026-01-05T09:00:00.000Z' };
     const joinUrl = 'https://meet.google.com/abc';
     const events = [
@@ -77,12 +77,12 @@ test('the day’s meetings are there at once, their briefings follow, and the ke
 
     await window.load();
     await openToday();
-    await vi.waitFor(() => expect(runs).toBe(2), 10_000);
+    await vi.waitFor(() => expect(runs).toBe(2));
     tell({ type: 'error', errorCode: 'CALENDAR_READ_FAILED' });
     finish({ ok: true });
     await says('.stage', 'Open Outlook');
     await evaluate(`document.querySelector('.today .stage button').click()`);
-    await vi.waitFor(() => expect(runs).toBe(3), 10_000);
+    await vi.waitFor(() => expect(runs).toBe(3));
     tell({ type: 'events', events: [meeting('Orders', 1)] });
     await says('.stage', 'Preparing the briefing');
     tell({ type: 'briefing', eventId: 'Orders/1', briefing: null });

@@ -200,11 +200,10 @@ test('a page opens the windows that it may, with the bridge, and no others', asy
     a.href = 'mailto:a@b.example'; document.body.append(a); a.click(); }`);
   await soon(() => expect(asked).toHaveLength(4));
   expect(await inPage('1 + 1')).toBe(2);
-  expect(asked.slice(1)).toEqual([
-    `${desk.site}/denied`,
-    `${desk.otherSite}/outside`,
-    'mailto:a@b.example',
-  ]);
+  // Each window is judged by itself, and one may overtake another.
+  expect(new Set(asked.slice(1))).toEqual(
+    new Set([`${desk.site}/denied`, `${desk.otherSite}/outside`, 'mailto:a@b.example']),
+  );
   expect(children).toHaveLength(1);
 
   // What a page may open doesn't let it through to somewhere else.

@@ -84,9 +84,7 @@ test.skipIf(!HAS_PS)(
     for (let sent = 0; sent < 60; sent += 1) await bridge.invoke('window', sound);
   })()`);
     expect(megabytes() - before).toBeLessThan(100);
-    // 150 MB take their time on a busy machine.
   },
-  180_000,
 );
 
 test('pushes to the page until it has unsubscribed', async () => {

@@ -127,5 +127,5 @@ export function scriptsIn(window: () => ShellWindow) {
   return { inPage, outcome };
 }
 
-/** Waits until the check passes, for as long as a busy machine may need. */
-export const soon = (check: () => unknown): Promise<unknown> => vi.waitFor(check, 10_000);
+/** Waits until the check passes. */
+export const soon = (check: () => unknown): Promise<unknown> => vi.waitFor(check);
