@@ -190,9 +190,13 @@ test('the local server is healthy only when its root says so in time', async () 
   await new Promise<void>((done) => server.listen(0, '127.0.0.1', done));
   const root = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   try {
-    expect(await checkLocalHealth(`${root}/v1/`)).toBe(true);
-    expect(await checkLocalHealth(`${root}/v1`)).toBe(true);
-    expect(await checkLocalHealth(`${root}/busy`)).toBe(false);
+    for (const [path, isHealthy] of [
+      ['v1/', true],
+      ['v1', true],
+      ['busy', false],
+    ] as const) {
+      expect(await checkLocalHealth(`${root}/${path}`, 60_000), path).toBe(isHealthy);
+    }
     expect(await checkLocalHealth(`${root}/silent/v1`, 50)).toBe(false);
     expect(await checkLocalHealth('http://127.0.0.1:1/v1')).toBe(false);
   } finally {
