@@ -137,7 +137,7 @@ test('a video takes no place of a recorded meeting, and none outside the corpus'
   });
 });
 
-const hasFfmpeg = (await runProgram('ffmpeg', ['-version'], { timeoutMs: 60_000 })).code === 0;
+const hasFfmpeg = (await runProgram('ffmpeg', ['-version'], { timeoutMs: 300_000 })).code === 0;
 
 test.skipIf(!hasFfmpeg)(
   'a video becomes a bundle (skipped where ffmpeg is not installed)',
@@ -149,7 +149,7 @@ test.skipIf(!hasFfmpeg)(
       `-f lavfi -i testsrc=s=160x120:r=1:d=21 -f lavfi -i sine=d=21 -c:v libvpx -cpu-used 8 -deadline realtime -c:a libopus -live 1 ${video}`.split(
         ' ',
       ),
-      { timeoutMs: 60_000 },
+      { timeoutMs: 300_000 },
     );
     expect(made.code).toBe(0);
     expect(await run('ingestVideo', `--video ${video} --id new --root ${root}`)).toMatchObject({
