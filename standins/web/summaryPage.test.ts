@@ -79,22 +79,29 @@ test('a meeting that is over is summarised once, under its name in the calendar;
     await vi.waitFor(() => expect(asked).toHaveLength(3));
     await window.load();
     await until(`document.querySelector('.window')`);
-    // It looks again every so often, and here a hundred times as often.
+    // It looks again every three seconds, and here whenever the test says so.
     await evaluate(`(() => {
       const wait = setTimeout;
-      globalThis.setTimeout = (task, ms) => wait(task, ms / 100);
+      globalThis.looks = [];
+      globalThis.setTimeout = (task, ms) => ms === 3000 ? looks.push(task) : wait(task, ms);
       location.hash = 'meetings';
     })()`);
     await says('meetings', 'Writing the summary');
     expect(asked[2]).toEqual(asked[0]);
-    looks = 0;
-    await evaluate(`new Promise((done) => setTimeout(done, 50_000))`);
-    expect(looks).toBeGreaterThan(1);
-    expect(looks).toBeLessThan(25);
+    const lookAgain = async () => {
+      await until(`looks.length > 0`);
+      const before = looks;
+      const count = await evaluate(`looks.splice(0).map((look) => look()).length`);
+      await vi.waitFor(() => expect(looks).toBeGreaterThan(before));
+      return count;
+    };
+    // However often it is drawn, it looks once each time.
+    for (let time = 0; time < 5; time++) expect(await lookAgain()).toBe(1);
     const { meetingId } = asked[0]!;
     const shortSummary = 'Retries stay.';
     const row = { meetingId, createdAt: new Date().toISOString(), shortSummary };
     meetings = [{ ...row, decisions: 0, actions: 0 }];
+    await lookAgain();
     await says('meetings', shortSummary);
   } finally {
     answer({ stage: 'ok' });
