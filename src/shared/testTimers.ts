@@ -10,7 +10,7 @@ import { onTestFinished, vi } from 'vitest';
 export function holdTimers(): void {
   const { setTimeout: realWait } = timersPromises;
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
-  // Vitest leaves this one alone. None that is waited for here has a signal.
+  // Vitest doesn't replace this one. Signals have no effect on it.
   replaceWait((ms, value) => new Promise((resolve) => setTimeout(() => resolve(value!), ms)));
   onTestFinished(() => {
     vi.useRealTimers();
