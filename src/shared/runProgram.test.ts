@@ -58,7 +58,7 @@ it('ends a program also when this one is killed, if that is wanted', async () =>
   expect((await runProgram(process.execPath, args, { timeoutMs: 60_000 })).code).toBeNull();
   const pid = Number(await readFile(note, 'utf8'));
   expect(pid).toBeGreaterThan(0);
-  await vi.waitFor(() => expect(isRunning(pid)).toBe(false), { timeout: 30_000 });
+  await vi.waitFor(() => expect(isRunning(pid)).toBe(false));
 });
 
 it('does not wait for what a finished program left behind', async () => {

@@ -96,8 +96,7 @@ async function startPairing(
     async beginQr(input?: unknown) {
       const before = opened.length;
       const reply = showQr(input);
-      const limits = { interval: 1, timeout: 20_000 };
-      await vi.waitFor(() => expect(opened).toHaveLength(before + 1), limits);
+      await vi.waitFor(() => expect(opened).toHaveLength(before + 1), { interval: 1 });
       return { reply, window: opened.at(-1) as FakeWindow };
     },
   };

@@ -124,7 +124,7 @@ test.skipIf(!HAS_SANDBOX)('what others add to the repository meanwhile stays', a
   const started = join(worktree, 'started');
   const other = join(home, 'other');
   const command = run('touch started; until [ -e go ]; do sleep 0.05; done; git worktree list');
-  await vi.waitFor(() => expect(existsSync(started)).toBe(true), { timeout: 20_000 });
+  await vi.waitFor(() => expect(existsSync(started)).toBe(true));
   const args = ['-C', join(home, 'src/shop'), 'worktree', 'add', '-q', '-b', 'kelvo/y', other];
   await gitOutput(home, args);
   await writeFile(join(gitCommonDir, 'hooks', 'pre-push'), 'exit 0');

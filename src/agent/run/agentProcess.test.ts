@@ -47,5 +47,5 @@ test.each([
   expect(isLeft()).toEqual([true, true]);
   stop(program);
   await once(program, 'exit');
-  await vi.waitFor(() => expect(isLeft()).toEqual([false, false]), 20_000);
+  await vi.waitFor(() => expect(isLeft()).toEqual([false, false]));
 });

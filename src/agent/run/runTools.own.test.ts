@@ -195,7 +195,7 @@ test.each<[ProviderId, string, Reply]>([
     { kind: 'error', text: failure.message },
   ]);
   expect(events.at(-1)).toMatchObject({ phase: 'end', ok: false });
-  await vi.waitFor(() => expect(readdirSync(temporary)).toEqual([]), 20_000);
+  await vi.waitFor(() => expect(readdirSync(temporary)).toEqual([]));
 });
 
 test.each(PROVIDER_IDS)('a key that %s refuses is quoted nowhere', async (provider) => {
