@@ -17,8 +17,7 @@ const common = {
 
 /** Where tests start browsers and whole programs, which take many processes each. */
 const journeyFolders = [
-  'src/agent/bakeoff/tools',
-  'src/shell',
+  'src/devTools/commands',
   'src/shell/chromium',
   'src/startup',
   'standins/browser',

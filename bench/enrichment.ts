@@ -5,9 +5,9 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
-import { createSignedInAccount } from '../src/account/signedInAccount.ts';
 import { createEnrichMeeting } from '../src/agent/enrichment/enrichMeeting.ts';
-import { createMemoryManager } from '../src/memory/memoryManager.ts';
+import { createSignedInAccount } from '../src/data/account/signedInAccount.ts';
+import { createMemoryManager } from '../src/data/memory/memoryManager.ts';
 import { percentile } from '../src/shared/figures.ts';
 import { SCRIPT } from '../standins/sampleMeeting/script.ts';
 import type { Report } from './report.ts';

@@ -2,9 +2,9 @@
 import { GoogleGenAI } from '@google/genai';
 import { z } from 'zod';
 
-import { createGoogleClient } from '../src/agent/providers/google/client.ts';
-import { runGoogleToolLoop } from '../src/agent/providers/google/toolLoop.ts';
-import type { KelvoTool } from '../src/agent/tools/toolTypes.ts';
+import { createGoogleClient } from '../src/core/providers/google/client.ts';
+import { runGoogleToolLoop } from '../src/core/providers/google/toolLoop.ts';
+import type { KelvoTool } from '../src/core/tools/toolTypes.ts';
 import { percentile } from '../src/shared/figures.ts';
 import { classifyLlmError } from '../src/shared/llmErrors.ts';
 import { maskSecrets } from '../src/shared/maskSecrets.ts';

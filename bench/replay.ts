@@ -6,7 +6,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
 import { buildDumpRow } from '../src/agent/asr/window/dumpRow.ts';
-import { createCaptureDump } from '../src/capture/captureDump.ts';
+import { createCaptureDump } from '../src/data/recording/captureDump.ts';
 import type { Report } from './report.ts';
 
 const DUMP_BYTES = 1e9;

@@ -1,6 +1,6 @@
-import { seedTestWorldStore } from '../src/agent/bakeoff/sources/seedTestWorld.ts';
-import { openBudget } from '../src/agent/bakeoff/toolkit/budget.ts';
-import { askPhone } from '../src/agent/mobile/bench/askPhone.ts';
+import { askPhone } from '../src/devTools/phone/askPhone.ts';
+import { seedTestWorldStore } from '../src/devTools/sources/seedTestWorld.ts';
+import { openBudget } from '../src/devTools/toolkit/budget.ts';
 import type { Report } from './report.ts';
 
 const MODEL = 'gemini-3.5-flash';

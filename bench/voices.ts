@@ -10,7 +10,7 @@ import { createSpeakerEmbedder } from '../src/agent/speaker/speakerEmbedder.ts';
 import { tone } from '../src/agent/speaker/testSpeakerModel.ts';
 import { createVoiceprintStore } from '../src/agent/speaker/voiceprintStore.ts';
 import { createVoicePriorSessions } from '../src/agent/speaker/voicePriorSessions.ts';
-import { type MemoryDb, openDatabase } from '../src/memory/database.ts';
+import { type MemoryDb, openDatabase } from '../src/data/memory/database.ts';
 import { encodeWav } from '../src/shared/encodeWav.ts';
 import { percentile } from '../src/shared/figures.ts';
 import type { Report } from './report.ts';

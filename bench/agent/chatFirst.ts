@@ -3,9 +3,9 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
 import { registerChatIpc } from '../../src/agent/chat/channels.ts';
-import { createConnectorClients } from '../../src/agent/connectors/connectors.ts';
-import { newTestHub } from '../../src/agent/hub/testHub.ts';
 import { createTestRouter } from '../../src/bridge/testRouter.ts';
+import { createConnectorClients } from '../../src/core/connectors/connectors.ts';
+import { newTestContext } from '../../src/core/context/testContext.ts';
 import { percentile } from '../../src/shared/figures.ts';
 import { TestPage } from '../../src/shell/testPage.ts';
 import { type ModelStandins, startModelStandins } from '../../standins/models/modelStandins.ts';
@@ -29,14 +29,14 @@ export async function benchChatFirst(report: Report): Promise<void> {
   process.env['GOOGLE_GEMINI_BASE_URL'] = models.google.url;
   try {
     const hanging = createConnectorClients(() => new Promise(() => undefined));
-    const { hub } = newTestHub(
+    const { context } = newTestContext(
       folder,
       'google',
       { ...SAMPLE_KEYS, google: 'a-key' },
       { connectorClients: hanging },
     );
     const router = createTestRouter(new TestPage().shellPage);
-    registerChatIpc(router, hub);
+    registerChatIpc(router, context);
     const ask = async (): Promise<number> => {
       const start = performance.now();
       await router.request('agent:run', { requestId: 'r', prompt: 'Is there a ticket?' });

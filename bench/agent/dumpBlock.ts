@@ -2,8 +2,8 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
-import { buildInteractionRecord } from '../../src/agent/hub/interactionRecord.ts';
-import { createInteractionsDump } from '../../src/agent/hub/interactionsDump.ts';
+import { buildInteractionRecord } from '../../src/core/run/interactionRecord.ts';
+import { createInteractionsDump } from '../../src/core/run/interactionsDump.ts';
 import { percentile } from '../../src/shared/figures.ts';
 import type { Report } from '../report.ts';
 import { longestBlock } from '../shared/longestBlock.ts';

@@ -1,7 +1,7 @@
 import { query } from '@anthropic-ai/claude-agent-sdk';
 
-import { prepareAgentProcess } from '../../src/agent/run/agentProcess.ts';
-import { runTools } from '../../src/agent/run/runTools.ts';
+import { prepareAgentProcess } from '../../src/core/run/agentProcess.ts';
+import { runTools } from '../../src/core/run/runTools.ts';
 import { percentile } from '../../src/shared/figures.ts';
 import { anthropicAnswer, anthropicStream } from '../../standins/models/anthropic.ts';
 import { startScriptedServer } from '../../standins/models/scriptedServer.ts';

@@ -4,11 +4,11 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
 import { registerBriefingIpc } from '../../src/agent/briefing/channels.ts';
-import { newTestHub } from '../../src/agent/hub/testHub.ts';
-import { createSignedInAccount } from '../../src/account/signedInAccount.ts';
 import { createTestRouter } from '../../src/bridge/testRouter.ts';
-import { createMemoryManager } from '../../src/memory/memoryManager.ts';
-import { toCalendarEvent } from '../../src/outlookBridge/calendarEvent.ts';
+import { newTestContext } from '../../src/core/context/testContext.ts';
+import { createSignedInAccount } from '../../src/data/account/signedInAccount.ts';
+import { createMemoryManager } from '../../src/data/memory/memoryManager.ts';
+import { toCalendarEvent } from '../../src/data/outlookBridge/calendarEvent.ts';
 import { localMidnight } from '../../src/shared/localTime.ts';
 import { TestPage } from '../../src/shell/testPage.ts';
 
@@ -21,11 +21,11 @@ const manager = createMemoryManager({
   webAppUrl,
   account: createSignedInAccount({ webAppUrl }),
 });
-const { hub } = newTestHub(folder, 'anthropic', { claude: 'key-of-the-bench' });
+const { context } = newTestContext(folder, 'anthropic', { claude: 'key-of-the-bench' });
 const page = new TestPage();
 const router = createTestRouter(page.shellPage);
 const calendar = {
-  ...hub.calendar,
+  ...context.calendar,
   listRange: async (startDays: number) =>
     Array.from({ length: MEETINGS }, (_, n) => {
       const start = localMidnight(new Date(), startDays);
@@ -35,7 +35,7 @@ const calendar = {
       return toCalendarEvent({ ...content, start, end, isAllDay: false, seriesMasterId: null });
     }),
 };
-registerBriefingIpc(router, { ...hub, calendar }, manager);
+registerBriefingIpc(router, { ...context, calendar }, manager);
 const startedAt = performance.now();
 await router.request('briefing:run', { userId: 'mira', requestId: 'r' });
 const seconds = (performance.now() - startedAt) / 1000;

@@ -3,10 +3,10 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
 import { localPriorInstanceProvider } from '../../src/agent/briefing/priorInstance.ts';
-import { saveMeetingAnalysis } from '../../src/memory/analysisStore.ts';
-import { openDatabase } from '../../src/memory/database.ts';
-import { createLocalStore } from '../../src/memory/localStore.ts';
-import { saveMeetingSeriesInstance } from '../../src/memory/seriesStore.ts';
+import { saveMeetingAnalysis } from '../../src/data/memory/analysisStore.ts';
+import { openDatabase } from '../../src/data/memory/database.ts';
+import { createLocalStore } from '../../src/data/memory/localStore.ts';
+import { saveMeetingSeriesInstance } from '../../src/data/memory/seriesStore.ts';
 import { percentile } from '../../src/shared/figures.ts';
 import { seededRandom, WORDS } from '../memory/partition.ts';
 import type { Report } from '../report.ts';

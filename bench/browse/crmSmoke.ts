@@ -1,8 +1,8 @@
 import { writeFile } from 'node:fs/promises';
 
-import { runCommand, withTidyUp } from '../../src/agent/bakeoff/toolkit/commandLine.ts';
 import { openExtensionRun } from '../../src/agent/browse/extension/extensionRun.ts';
 import { BROWSE_VIEWPORT } from '../../src/agent/browse/loop/browseRun.ts';
+import { runCommand, withTidyUp } from '../../src/devTools/toolkit/commandLine.ts';
 import { envText } from '../../src/shared/env.ts';
 import { isHeadless } from '../../src/shell/isHeadless.ts';
 import { launchExtensionHarness } from '../../standins/browser/extensionHarness.ts';

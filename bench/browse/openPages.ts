@@ -1,5 +1,5 @@
-import { cdpDriver } from '../../src/agent/browse/driver/cdpDriver.ts';
 import type { BrowserDriver } from '../../src/agent/browse/driver/browserDriver.ts';
+import { cdpDriver } from '../../src/agent/browse/driver/cdpDriver.ts';
 import { openExtensionRun } from '../../src/agent/browse/extension/extensionRun.ts';
 import { BROWSE_VIEWPORT } from '../../src/agent/browse/loop/browseRun.ts';
 import { errorText } from '../../src/shared/errors.ts';

@@ -1,16 +1,16 @@
 import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
-import { readList, runCommand, withTidyUp } from '../../src/agent/bakeoff/toolkit/commandLine.ts';
-import { appendJsonLine, writeJsonFile } from '../../src/agent/bakeoff/toolkit/jsonFile.ts';
-import { numberSwitch } from '../../src/agent/bakeoff/toolkit/paidBench.ts';
 import { BROWSE_SYSTEM_PROMPT } from '../../src/agent/browse/loop/browsePrompt.ts';
 import { BROWSE_THINKING_LEVEL, type BrowseStep } from '../../src/agent/browse/loop/browseRun.ts';
 import { createInteractions } from '../../src/agent/browse/loop/interactions.ts';
 import { runBrowseLoop } from '../../src/agent/browse/loop/runBrowseLoop.ts';
-import { resolveBrowseModel } from '../../src/agent/providers/roleModels.ts';
+import { readList, runCommand, withTidyUp } from '../../src/devTools/toolkit/commandLine.ts';
+import { numberSwitch } from '../../src/devTools/toolkit/paidBench.ts';
+import { resolveBrowseModel } from '../../src/models/roleModels.ts';
 import { envSwitch, envText } from '../../src/shared/env.ts';
 import { roundTo } from '../../src/shared/figures.ts';
+import { appendJsonLine, writeJsonFile } from '../../src/shared/jsonFile.ts';
 import { openOwnBrowser, openRunningBrowser, type PageOpener } from './openPages.ts';
 import { openQuestionSet, type QuestionSet } from './questionSets.ts';
 

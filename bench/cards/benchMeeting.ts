@@ -2,19 +2,19 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
-import { createTestRouter } from '../../src/bridge/testRouter.ts';
-import { createConnectorClients } from '../../src/agent/connectors/connectors.ts';
-import { registerSurfacingIpc } from '../../src/agent/hub/surfacingChannels.ts';
-import { newTestHub } from '../../src/agent/hub/testHub.ts';
-import { newTestArchive } from '../../src/agent/meetings/testArchive.ts';
+import { registerSurfacingIpc } from '../../src/agent/surfacing/channels.ts';
 import type {
   SurfacingEnvelope,
   SurfacingEvent,
 } from '../../src/agent/surfacing/surfacingEvents.ts';
-import type { MemoryManager } from '../../src/memory/memoryManager.ts';
+import { createTestRouter } from '../../src/bridge/testRouter.ts';
+import { createConnectorClients } from '../../src/core/connectors/connectors.ts';
+import { newTestContext } from '../../src/core/context/testContext.ts';
+import { newTestArchive } from '../../src/core/meetings/testArchive.ts';
+import type { MemoryManager } from '../../src/data/memory/memoryManager.ts';
 import { TestPage } from '../../src/shell/testPage.ts';
-import { geminiAnswer } from '../../standins/models/gemini.ts';
 import type { ModelAnswer } from '../../standins/models/answers.ts';
+import { geminiAnswer } from '../../standins/models/gemini.ts';
 import { type SeenRequest, startScriptedServer } from '../../standins/models/scriptedServer.ts';
 import { fetchFrom } from '../../standins/services/sampleConnectors.ts';
 import { SAMPLE_KEYS } from '../../standins/services/sampleKeys.ts';
@@ -33,7 +33,7 @@ export async function openBenchMeeting(answer: (request: SeenRequest) => ModelAn
   process.env['GOOGLE_GEMINI_BASE_URL'] = model.url;
   const { deps: memory } = newTestArchive();
   const forUser = () => Promise.resolve(memory);
-  const { hub, events } = newTestHub(
+  const { context, events } = newTestContext(
     folder,
     'google',
     { ...SAMPLE_KEYS, google: 'a-key' },
@@ -47,11 +47,11 @@ export async function openBenchMeeting(answer: (request: SeenRequest) => ModelAn
   );
   const page = new TestPage();
   const router = createTestRouter(page.shellPage);
-  registerSurfacingIpc(router, hub);
+  registerSurfacingIpc(router, context);
   let onEvent = (_event: SurfacingEvent): void => undefined;
   page.on('pushed', (_channel, { event }: SurfacingEnvelope) => onEvent(event));
   return {
-    hub,
+    context,
     model,
     /** How long the tools of the last run took. */
     toolMs: () =>

@@ -5,7 +5,7 @@ import { openBenchMeeting } from './benchMeeting.ts';
 /** What begins every prompt of a meeting: vendors cache it as long as no byte of it changes. */
 export async function benchHead(report: Report): Promise<void> {
   const meeting = await openBenchMeeting(() => ({ text: 'NO_TOPIC' }));
-  meeting.hub.warmed.begin('mira')({
+  meeting.context.warmed.begin('mira')({
     head: 'services/ holds the API.',
     consultHead: '',
     repoMap: '',

@@ -2,8 +2,8 @@ import { mkdir, mkdtemp, realpath, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
-import { makeUnguardedSandbox } from '../../standins/sandbox/unguardedSandbox.ts';
 import { gitOutput } from '../../src/shared/git.ts';
+import { makeUnguardedSandbox } from '../../standins/sandbox/unguardedSandbox.ts';
 
 export interface BenchRepository {
   readonly folder: string;

@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 
 import { startCodingRun } from '../../src/agent/codingAgent/ownLoop/run.ts';
-import type { GoogleResponse } from '../../src/agent/providers/google/client.ts';
+import type { GoogleResponse } from '../../src/core/providers/google/client.ts';
 import { percentile } from '../../src/shared/figures.ts';
 import { runProgram } from '../../src/shared/runProgram.ts';
 import type { Report } from '../report.ts';

@@ -2,8 +2,8 @@ import { subscribe, unsubscribe } from 'node:diagnostics_channel';
 import { join } from 'node:path';
 
 import { createSnapshots } from '../../src/agent/codingAgent/ownLoop/snapshots.ts';
-import { longestBlock } from '../shared/longestBlock.ts';
 import type { Report } from '../report.ts';
+import { longestBlock } from '../shared/longestBlock.ts';
 import { makeBenchRepository, writeSources } from './benchRepository.ts';
 
 const FILES = 20_000;

@@ -1,5 +1,5 @@
-import { openDatabase } from '../../src/memory/database.ts';
-import { createTranscriptStore } from '../../src/memory/transcriptStore.ts';
+import { openDatabase } from '../../src/data/memory/database.ts';
+import { createTranscriptStore } from '../../src/data/memory/transcriptStore.ts';
 import type { Report } from '../report.ts';
 import { timed } from '../shared/timed.ts';
 import { filledPartition, WORDS } from './partition.ts';

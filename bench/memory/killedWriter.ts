@@ -1,6 +1,6 @@
 import { writeSync } from 'node:fs';
 
-import { createMemoryManager } from '../../src/memory/memoryManager.ts';
+import { createMemoryManager } from '../../src/data/memory/memoryManager.ts';
 
 /** Appends numbered segments until it is killed, and notes how far it is once each batch is stored. */
 async function appendUntilKilled(userDataDir: string, first: number): Promise<void> {

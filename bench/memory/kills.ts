@@ -5,7 +5,7 @@ import { join } from 'node:path';
 
 import { build } from 'esbuild';
 
-import { openDatabase } from '../../src/memory/database.ts';
+import { openDatabase } from '../../src/data/memory/database.ts';
 import type { Report } from '../report.ts';
 import { killMidway } from '../shared/killMidway.ts';
 

@@ -1,6 +1,6 @@
-import { listMeetings, saveMeetingAnalysis } from '../../src/memory/analysisStore.ts';
-import { openDatabase } from '../../src/memory/database.ts';
-import { createLocalStore } from '../../src/memory/localStore.ts';
+import { listMeetings, saveMeetingAnalysis } from '../../src/data/memory/analysisStore.ts';
+import { openDatabase } from '../../src/data/memory/database.ts';
+import { createLocalStore } from '../../src/data/memory/localStore.ts';
 import type { Report } from '../report.ts';
 import { timed } from '../shared/timed.ts';
 

@@ -1,4 +1,4 @@
-import { openDatabase } from '../../src/memory/database.ts';
+import { openDatabase } from '../../src/data/memory/database.ts';
 import { percentile } from '../../src/shared/figures.ts';
 import type { Report } from '../report.ts';
 import { filledPartition } from './partition.ts';

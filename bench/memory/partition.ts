@@ -2,11 +2,11 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
-import { saveCard } from '../../src/memory/cardStore.ts';
-import { openDatabase } from '../../src/memory/database.ts';
-import { createLocalStore } from '../../src/memory/localStore.ts';
-import { addProjectMemoryEntry } from '../../src/memory/projectMemory.ts';
-import { createTranscriptStore } from '../../src/memory/transcriptStore.ts';
+import { saveCard } from '../../src/data/memory/cardStore.ts';
+import { openDatabase } from '../../src/data/memory/database.ts';
+import { createLocalStore } from '../../src/data/memory/localStore.ts';
+import { addProjectMemoryEntry } from '../../src/data/memory/projectMemory.ts';
+import { createTranscriptStore } from '../../src/data/memory/transcriptStore.ts';
 
 const MEETINGS = 1_000;
 const SEGMENTS = 300_000;

@@ -1,5 +1,5 @@
-import { openDatabase } from '../../src/memory/database.ts';
-import { searchSegments } from '../../src/memory/search.ts';
+import { openDatabase } from '../../src/data/memory/database.ts';
+import { searchSegments } from '../../src/data/memory/search.ts';
 import { percentile } from '../../src/shared/figures.ts';
 import type { Report } from '../report.ts';
 import { timed } from '../shared/timed.ts';

@@ -1,7 +1,7 @@
-import { openDatabase } from '../../src/memory/database.ts';
-import { createLocalStore } from '../../src/memory/localStore.ts';
-import { createSyncClient } from '../../src/memory/syncClient.ts';
-import { createFetchTransport } from '../../src/memory/syncTransport.ts';
+import { openDatabase } from '../../src/data/memory/database.ts';
+import { createLocalStore } from '../../src/data/memory/localStore.ts';
+import { createSyncClient } from '../../src/data/memory/syncClient.ts';
+import { createFetchTransport } from '../../src/data/memory/syncTransport.ts';
 import { percentile } from '../../src/shared/figures.ts';
 import type { Report } from '../report.ts';
 import { longestBlock } from '../shared/longestBlock.ts';

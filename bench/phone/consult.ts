@@ -3,9 +3,9 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
 import { loadConsultMemory } from '../../src/agent/mobile/consult/consultMemory.ts';
-import { saveCardNow } from '../../src/memory/cardStore.ts';
-import { type MemoryDb, openDatabase } from '../../src/memory/database.ts';
-import { createLocalStore } from '../../src/memory/localStore.ts';
+import { saveCardNow } from '../../src/data/memory/cardStore.ts';
+import { type MemoryDb, openDatabase } from '../../src/data/memory/database.ts';
+import { createLocalStore } from '../../src/data/memory/localStore.ts';
 import { inTransaction } from '../../src/shared/sqlite.ts';
 import { seededRandom, WORDS } from '../memory/partition.ts';
 import type { Report } from '../report.ts';

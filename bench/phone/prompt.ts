@@ -2,12 +2,12 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
-import { newTestHub } from '../../src/agent/hub/testHub.ts';
-import { newTestArchive } from '../../src/agent/meetings/testArchive.ts';
 import { createMobileAnswerRunAnswer } from '../../src/agent/mobile/answer/answerQuestion.ts';
 import { createCalendarWarmer } from '../../src/agent/mobile/context/calendarSnapshot.ts';
 import { keepExchange } from '../../src/agent/mobile/questions/qaCards.ts';
-import { toCalendarEvent } from '../../src/outlookBridge/calendarEvent.ts';
+import { newTestContext } from '../../src/core/context/testContext.ts';
+import { newTestArchive } from '../../src/core/meetings/testArchive.ts';
+import { toCalendarEvent } from '../../src/data/outlookBridge/calendarEvent.ts';
 import { geminiAnswer } from '../../standins/models/gemini.ts';
 import { type SeenRequest, startScriptedServer } from '../../standins/models/scriptedServer.ts';
 import { SAMPLE_KEYS } from '../../standins/services/sampleKeys.ts';
@@ -75,15 +75,15 @@ async function openDesk(folder: string, userId: string) {
     listRange: async () => Array.from({ length: 20 }, (_, place) => event(place)),
   });
   await calendarWarmer.warm();
-  const { hub } = newTestHub(folder, 'google', { ...SAMPLE_KEYS, google: 'a-key' });
+  const { context } = newTestContext(folder, 'google', { ...SAMPLE_KEYS, google: 'a-key' });
   const note = '- [2026-11-02] Orders reach the warehouse through one queue.\n';
-  hub.warmed.begin(userId)({
+  context.warmed.begin(userId)({
     head: '',
     consultHead: note.repeat(390),
     repoMap: '',
     identity: null,
   });
-  return createMobileAnswerRunAnswer(hub, {
+  return createMobileAnswerRunAnswer(context, {
     calendarWarmer,
     repoWarmer: { read: () => ({ manifest: '', compactRepoMap: '' }) },
     getCodingSessions: () => undefined,

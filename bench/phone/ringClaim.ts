@@ -2,12 +2,12 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
-import { createSignedInAccount } from '../../src/account/signedInAccount.ts';
 import { createRtdbDoorbell } from '../../src/agent/mobile/doorbell/doorbell.ts';
 import { createFirebaseRtdbConnector } from '../../src/agent/mobile/doorbell/firebaseConnector.ts';
 import { createQuestionConsumer } from '../../src/agent/mobile/questions/questionConsumer.ts';
 import { createRelayClient } from '../../src/agent/mobile/relay/relayClient.ts';
-import { createMemoryManager } from '../../src/memory/memoryManager.ts';
+import { createSignedInAccount } from '../../src/data/account/signedInAccount.ts';
+import { createMemoryManager } from '../../src/data/memory/memoryManager.ts';
 import { percentile } from '../../src/shared/figures.ts';
 import { SAMPLE_TOKENS, SERVICES_VARIABLE } from '../../standins/services/sampleKeys.ts';
 import { startServiceStandins } from '../../standins/services/serviceStandins.ts';

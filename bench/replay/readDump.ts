@@ -1,4 +1,4 @@
-import { openDump } from '../../src/agent/bakeoff/recordings/captureDumpReader.ts';
+import { openDump } from '../../src/devTools/recordings/captureDumpReader.ts';
 
 /** Tells its parent how many bytes a process takes at most that reads each window of a dump. */
 const [, , path = ''] = process.argv;

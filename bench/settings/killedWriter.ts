@@ -1,12 +1,12 @@
 import { openSync, writeSync } from 'node:fs';
 
-import { COST_MODES } from '../../src/agent/surfacing/costModes.ts';
-import { PROVIDER_IDS } from '../../src/agent/providers/providerIds.ts';
-import { createDefaultCostModeSettings } from '../../src/secureStore/costModeSettings.ts';
-import { createDefaultGlossarySettings } from '../../src/secureStore/glossarySettings.ts';
-import { createDefaultKeyStore } from '../../src/secureStore/keyStore.ts';
-import { createDefaultProjectIdentitySettings } from '../../src/secureStore/projectIdentitySettings.ts';
-import { createDefaultProviderSettings } from '../../src/secureStore/providerSettings.ts';
+import { COST_MODES } from '../../src/data/secureStore/costModes.ts';
+import { createDefaultCostModeSettings } from '../../src/data/secureStore/costModeSettings.ts';
+import { createDefaultGlossarySettings } from '../../src/data/secureStore/glossarySettings.ts';
+import { createDefaultKeyStore } from '../../src/data/secureStore/keyStore.ts';
+import { createDefaultProjectIdentitySettings } from '../../src/data/secureStore/projectIdentitySettings.ts';
+import { createDefaultProviderSettings } from '../../src/data/secureStore/providerSettings.ts';
+import { PROVIDER_IDS } from '../../src/models/providerIds.ts';
 
 /** One settings file whose content follows from the number of the write. */
 export interface NumberedSetting {

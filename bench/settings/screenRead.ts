@@ -1,4 +1,4 @@
-import { createScreenReader } from '../../src/capture/screenReader.ts';
+import { createScreenReader } from '../../src/data/screen/screenReader.ts';
 import { percentile } from '../../src/shared/figures.ts';
 import type { ShellCaptureSource, ShellImage, ShellScreen } from '../../src/shell/types.ts';
 import type { Report } from '../report.ts';

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 
-import { createTelemetry } from '../../src/agent/telemetry/eventLog.ts';
+import { createTelemetry } from '../../src/core/telemetry/eventLog.ts';
 import { openUplink } from './openUplink.ts';
 
 /** Writes events and sends them, over and over, until the process is killed. */

@@ -5,8 +5,8 @@ import { join } from 'node:path';
 
 import { build } from 'esbuild';
 
-import { startWebStandin } from '../../standins/web/server.ts';
 import { isRecord, parseJson } from '../../src/shared/input.ts';
+import { startWebStandin } from '../../standins/web/server.ts';
 import type { Report } from '../report.ts';
 import { killMidway } from '../shared/killMidway.ts';
 import { openUplink, userId } from './openUplink.ts';

@@ -1,15 +1,15 @@
 import { join } from 'node:path';
 
-import { SAMPLE_ACCOUNTS } from '../../standins/web/accounts.ts';
-import { createSignedInAccount } from '../../src/account/signedInAccount.ts';
-import {
-  createAccountStamps,
-  createStreamCConsentStore,
-} from '../../src/agent/telemetry/consentStore.ts';
 import {
   startTelemetryUplink,
   type TelemetryUplink,
 } from '../../src/agent/uplink/startTelemetryUplink.ts';
+import {
+  createAccountStamps,
+  createStreamCConsentStore,
+} from '../../src/core/telemetry/consentStore.ts';
+import { createSignedInAccount } from '../../src/data/account/signedInAccount.ts';
+import { SAMPLE_ACCOUNTS } from '../../standins/web/accounts.ts';
 
 export const userId = SAMPLE_ACCOUNTS[0]?.id ?? '';
 

@@ -2,7 +2,7 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
-import { createCorpusRecorder } from '../../src/agent/bakeoff/recorder/corpusRecorder.ts';
+import { createCorpusRecorder } from '../../src/data/recording/corpusRecorder.ts';
 import type { Report } from '../report.ts';
 import { memoryInUse } from '../shared/memoryInUse.ts';
 

@@ -1,8 +1,8 @@
 import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
-import { teachStore } from '../../src/agent/speaker/replay/scratchStore.ts';
 import { tone } from '../../src/agent/speaker/testSpeakerModel.ts';
+import { teachStore } from '../../src/devTools/voices/scratchStore.ts';
 import { encodeWav } from '../../src/shared/encodeWav.ts';
 
 const BUNDLE = 'mtg-20260803-090000-0a01';

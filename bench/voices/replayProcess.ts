@@ -1,8 +1,8 @@
-import { openReference } from '../../src/agent/speaker/replay/referenceReplay.ts';
-import { storeFileIn } from '../../src/agent/speaker/replay/scratchStore.ts';
-import { replayGeometries, rostersByWindow } from '../../src/agent/speaker/replay/spanGeometry.ts';
-import { distinctSpans } from '../../src/agent/speaker/replay/spans.ts';
-import { needEmbedder } from '../../src/agent/speaker/replay/voiceOpinions.ts';
+import { openReference } from '../../src/devTools/voices/referenceReplay.ts';
+import { storeFileIn } from '../../src/devTools/voices/scratchStore.ts';
+import { replayGeometries, rostersByWindow } from '../../src/devTools/voices/spanGeometry.ts';
+import { distinctSpans } from '../../src/devTools/voices/spans.ts';
+import { needEmbedder } from '../../src/devTools/voices/voiceOpinions.ts';
 
 export interface ReplayFigures {
   readonly embedsPerSpan: number;

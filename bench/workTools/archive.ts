@@ -4,10 +4,10 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
-import { searchPastMeetingsImpl } from '../../src/agent/meetings/searchPastMeetings.ts';
-import { saveCard } from '../../src/memory/cardStore.ts';
-import { openDatabase } from '../../src/memory/database.ts';
-import { createLocalStore } from '../../src/memory/localStore.ts';
+import { searchPastMeetingsImpl } from '../../src/core/meetings/searchPastMeetings.ts';
+import { saveCard } from '../../src/data/memory/cardStore.ts';
+import { openDatabase } from '../../src/data/memory/database.ts';
+import { createLocalStore } from '../../src/data/memory/localStore.ts';
 import { percentile } from '../../src/shared/figures.ts';
 import { seededRandom, WORDS } from '../memory/partition.ts';
 import type { Report } from '../report.ts';

@@ -1,6 +1,6 @@
-import { searchTranscriptImpl } from '../../src/agent/meetings/searchTranscript.ts';
-import { openDatabase } from '../../src/memory/database.ts';
-import { createLocalStore } from '../../src/memory/localStore.ts';
+import { searchTranscriptImpl } from '../../src/core/meetings/searchTranscript.ts';
+import { openDatabase } from '../../src/data/memory/database.ts';
+import { createLocalStore } from '../../src/data/memory/localStore.ts';
 import { USER } from './filledArchive.ts';
 
 /** Tells its parent by how many bytes a process grows at most that pages through what everybody said. */

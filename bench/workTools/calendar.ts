@@ -1,5 +1,8 @@
-import { expandRecurrenceRule, parseMastersOutput } from '../../src/outlookBridge/recurrence.ts';
-import { RECORD_SEP, UNIT_SEP } from '../../src/outlookBridge/scripts.ts';
+import {
+  expandRecurrenceRule,
+  parseMastersOutput,
+} from '../../src/data/outlookBridge/recurrence.ts';
+import { RECORD_SEP, UNIT_SEP } from '../../src/data/outlookBridge/scripts.ts';
 import { percentile } from '../../src/shared/figures.ts';
 import { localMidnight } from '../../src/shared/localTime.ts';
 import type { Report } from '../report.ts';

@@ -1,8 +1,8 @@
-import { saveMeetingAnalysis } from '../../src/memory/analysisStore.ts';
-import { saveCard } from '../../src/memory/cardStore.ts';
-import { openDatabase } from '../../src/memory/database.ts';
-import { createLocalStore } from '../../src/memory/localStore.ts';
-import { createTranscriptStore } from '../../src/memory/transcriptStore.ts';
+import { saveMeetingAnalysis } from '../../src/data/memory/analysisStore.ts';
+import { saveCard } from '../../src/data/memory/cardStore.ts';
+import { openDatabase } from '../../src/data/memory/database.ts';
+import { createLocalStore } from '../../src/data/memory/localStore.ts';
+import { createTranscriptStore } from '../../src/data/memory/transcriptStore.ts';
 import { seededRandom, WORDS } from '../memory/partition.ts';
 
 export const MEETINGS = 1_000;

@@ -6,7 +6,7 @@ import { promisify } from 'node:util';
 
 import { rgPath } from '@vscode/ripgrep';
 
-import { createDefaultRepositories } from '../../src/localRepoServer/repositories.ts';
+import { createDefaultRepositories } from '../../src/data/localRepoServer/repositories.ts';
 import { percentile } from '../../src/shared/figures.ts';
 import { gitOutput } from '../../src/shared/git.ts';
 import type { Report } from '../report.ts';

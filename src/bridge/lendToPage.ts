@@ -1,10 +1,10 @@
+import type { BridgeHost } from '../shell/bridgeHost.ts';
+import { appBridgeAllowedFor, documentUrl } from '../trust/appOrigin.ts';
 import {
   applyCorpusRecordingPolicy,
   bakeoffRecordEnabled,
   resolveBuildFlavour,
-} from '../capture/recordingSwitches.ts';
-import type { BridgeHost } from '../shell/bridgeHost.ts';
-import { appBridgeAllowedFor, documentUrl } from '../trust/appOrigin.ts';
+} from '../trust/recordingSwitches.ts';
 import { RUN_MODE_VARIABLE } from '../trust/runMode.ts';
 import { makeBridge } from './makeBridge.ts';
 import { BRIDGE_NAME, CODING_PAGE_BRIDGE_NAME, CODING_PAGE_PATH, DESKTOP_FLAG } from './names.ts';

@@ -3,6 +3,7 @@ import type { LiveAsrWindowReply } from '../agent/asr/window/windowRequest.ts';
 import type { BriefingFeedEvent } from '../agent/briefing/feed.ts';
 import type { BrowseMode, BrowseSettings } from '../agent/browse/browseSettings.ts';
 import type { CardChatResult } from '../agent/cards/cardChat.ts';
+import type { PermissionRequest } from '../agent/chat/permissionRequest.ts';
 import type { CodingSessionRecord, CodingSettings } from '../agent/codingAgent/codingSession.ts';
 import type {
   CodingConfirmView,
@@ -10,34 +11,33 @@ import type {
   CodingSessionView,
 } from '../agent/codingAgent/sessions/views.ts';
 import type { EnrichmentDiag } from '../agent/enrichment/runEnrichment.ts';
-import type { PermissionRequest } from '../agent/hub/permissionRequest.ts';
-import type { MobileQaGroup } from '../agent/mobile/questions/mobileQaGroup.ts';
-import type { DispatchDrainOutcome } from '../agent/mobile/questions/exchangeDrain.ts';
-import type { QuestionDrainOutcome } from '../agent/mobile/questions/questionConsumer.ts';
-import type { AgentChunk } from '../agent/providers/contracts.ts';
 import type { MobilePublishResult } from '../agent/mobile/evening/publisher.ts';
-import type { ProviderStatuses } from '../agent/providers/llmStatus.ts';
-import type { ProviderId } from '../agent/providers/providerIds.ts';
+import type { DispatchDrainOutcome } from '../agent/mobile/questions/exchangeDrain.ts';
+import type { MobileQaGroup } from '../agent/mobile/questions/mobileQaGroup.ts';
+import type { QuestionDrainOutcome } from '../agent/mobile/questions/questionConsumer.ts';
 import type { NameCandidates } from '../agent/speaker/nameCandidates.ts';
+import type { EnrolmentVerdict } from '../agent/speaker/voiceprintEnrolment.ts';
 import type {
   HeardVoice,
   KnownPerson,
   NamedVoice,
   UnconfirmedPerson,
 } from '../agent/speaker/voiceReplies.ts';
-import type { EnrolmentVerdict } from '../agent/speaker/voiceprintEnrolment.ts';
-import type { CostMode } from '../agent/surfacing/costModes.ts';
 import type { SurfacingEnvelope } from '../agent/surfacing/surfacingEvents.ts';
-import type { ScreenChangeCheck } from '../capture/screenCapture.ts';
-import type { CaptureSource } from '../capture/screenReader.ts';
-import type { RepoAnswer } from '../localRepoServer/repoAnswer.ts';
-import type { RepoListEntry } from '../localRepoServer/repoList.ts';
-import type { RepoConfig } from '../localRepoServer/services/repoConfig.ts';
-import type { MeetingListRow, StoredMeetingAnalysis } from '../memory/analysisStore.ts';
-import type { StoredCard, ThreadTurn } from '../memory/cardStore.ts';
-import type { ProjectMemory } from '../memory/projectMemory.ts';
-import type { InferenceMode } from '../secureStore/inferenceModes.ts';
-import type { ServiceKey } from '../secureStore/serviceKeys.ts';
+import type { AgentChunk } from '../core/providers/contracts.ts';
+import type { ProviderStatuses } from '../core/providers/llmStatus.ts';
+import type { RepoAnswer } from '../data/localRepoServer/repoAnswer.ts';
+import type { RepoListEntry } from '../data/localRepoServer/repoList.ts';
+import type { RepoConfig } from '../data/localRepoServer/services/repoConfig.ts';
+import type { MeetingListRow, StoredMeetingAnalysis } from '../data/memory/analysisStore.ts';
+import type { StoredCard, ThreadTurn } from '../data/memory/cardStore.ts';
+import type { ProjectMemory } from '../data/memory/projectMemory.ts';
+import type { ScreenChangeCheck } from '../data/screen/screenCapture.ts';
+import type { CaptureSource } from '../data/screen/screenReader.ts';
+import type { CostMode } from '../data/secureStore/costModes.ts';
+import type { InferenceMode } from '../data/secureStore/inferenceModes.ts';
+import type { ServiceKey } from '../data/secureStore/serviceKeys.ts';
+import type { ProviderId } from '../models/providerIds.ts';
 import type { Answer, Refusal } from './answers.ts';
 import type { RequestChannel } from './table.ts';
 

@@ -1,4 +1,5 @@
 import { getDefaultAutoSelectFamilyAttemptTimeout } from 'node:net';
+
 import { expect, test } from 'vitest';
 
 import { MAX_TIMER_MS } from './env.ts';

@@ -1,12 +1,12 @@
-import type { SignedInAccount } from '../account/signedInAccount.ts';
 import type { BrowseToolDeps } from '../agent/browse/browseTool.ts';
 import type { CodingAgent } from '../agent/codingAgent/codingAgent.ts';
 import type { SelfNames } from '../agent/mobile/context/selfNames.ts';
 import type { MessageRouter } from '../bridge/router.ts';
-import type { ScreenCapture } from '../capture/screenCapture.ts';
-import type { ConfigStore } from '../config/configStore.ts';
-import type { MemoryManager } from '../memory/memoryManager.ts';
-import type { ProviderSettings } from '../secureStore/providerSettings.ts';
+import type { SignedInAccount } from '../data/account/signedInAccount.ts';
+import type { ConfigStore } from '../data/config/configStore.ts';
+import type { MemoryManager } from '../data/memory/memoryManager.ts';
+import type { ScreenCapture } from '../data/screen/screenCapture.ts';
+import type { ProviderSettings } from '../data/secureStore/providerSettings.ts';
 import type { TelemetrySink } from '../shared/telemetry.ts';
 import type { DesktopShell } from '../shell/types.ts';
 import type { AppRuntime, BuildFlavour } from '../trust/appRuntime.ts';

@@ -1,16 +1,16 @@
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 
-import { noticeNamedUsers, registerAuthTokenChannel } from '../account/channels.ts';
-import { createSignedInAccount } from '../account/signedInAccount.ts';
-import { createAppTelemetry } from '../agent/telemetry/eventLog.ts';
 import { CODING_PAGE_PATH } from '../bridge/names.ts';
 import type { MessageRouter } from '../bridge/router.ts';
-import { registerCaptureChannels } from '../capture/channels.ts';
-import { SAMPLE_SCREEN } from '../capture/sampleScreen.ts';
-import { frameStore } from '../capture/savedFrames.ts';
-import { createScreenCapture } from '../capture/screenCapture.ts';
-import { createScreenReader } from '../capture/screenReader.ts';
+import { createAppTelemetry } from '../core/telemetry/eventLog.ts';
+import { noticeNamedUsers, registerAuthTokenChannel } from '../data/account/channels.ts';
+import { createSignedInAccount } from '../data/account/signedInAccount.ts';
+import { frameStore } from '../data/recording/savedFrames.ts';
+import { registerCaptureChannels } from '../data/screen/channels.ts';
+import { SAMPLE_SCREEN } from '../data/screen/sampleScreen.ts';
+import { createScreenCapture } from '../data/screen/screenCapture.ts';
+import { createScreenReader } from '../data/screen/screenReader.ts';
 import { applyConnectAttemptTimeout } from '../shared/networkTimeouts.ts';
 import type { DesktopShell } from '../shell/types.ts';
 import {

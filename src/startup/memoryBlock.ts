@@ -3,17 +3,17 @@ import { join } from 'node:path';
 import type { AttendeeSeeder } from '../agent/asr/roster/attendeeSeeder.ts';
 import type { TranscriptKeeper } from '../agent/asr/window/transcriptKeeper.ts';
 import { registerBriefingIpc } from '../agent/briefing/channels.ts';
-import { createEnrichMeeting } from '../agent/enrichment/enrichMeeting.ts';
 import { registerCardCorrectionIpc, registerCardStoreIpc } from '../agent/cards/channels.ts';
-import type { HubContext } from '../agent/hub/hubContext.ts';
+import { createEnrichMeeting } from '../agent/enrichment/enrichMeeting.ts';
 import { createSelfNames } from '../agent/mobile/context/selfNames.ts';
 import { registerVoiceprintIpc } from '../agent/speaker/channels.ts';
 import { speakersHeardIn, voiceprintDbFor } from '../agent/speaker/memoryAccess.ts';
 import type { VoicePriorSessions } from '../agent/speaker/voicePriorSessions.ts';
-import { registerMemoryIpc } from '../memory/channels.ts';
-import { createMemoryManager } from '../memory/memoryManager.ts';
-import { createProjectMemoryImporter } from '../memory/projectMemoryImport.ts';
-import type { SecureKeyStore } from '../secureStore/keyStore.ts';
+import type { AgentContext } from '../core/context/agentContext.ts';
+import { registerMemoryIpc } from '../data/memory/channels.ts';
+import { createMemoryManager } from '../data/memory/memoryManager.ts';
+import { createProjectMemoryImporter } from '../data/memory/projectMemoryImport.ts';
+import type { SecureKeyStore } from '../data/secureStore/keyStore.ts';
 import { createSettingsFile } from '../shared/settingsFile.ts';
 import type { AppParts } from './appParts.ts';
 import { guarded, needed } from './guardedStep.ts';
@@ -28,7 +28,7 @@ interface EarlierParts {
   readonly attendeeSeeder: AttendeeSeeder | undefined;
   readonly keyStore: SecureKeyStore | undefined;
   readonly projectContext: ProjectContext;
-  readonly hub: HubContext;
+  readonly context: AgentContext;
 }
 
 /**
@@ -37,7 +37,7 @@ interface EarlierParts {
  */
 export async function startMemoryBlock(
   app: AppParts,
-  { voices, transcriptKeeper, attendeeSeeder, keyStore, projectContext, hub }: EarlierParts,
+  { voices, transcriptKeeper, attendeeSeeder, keyStore, projectContext, context }: EarlierParts,
 ): Promise<void> {
   const { router, runtime, account, telemetry, userDataFolder, late } = app;
   const { webAppUrl, isDev } = runtime;
@@ -60,10 +60,10 @@ export async function startMemoryBlock(
       isDev,
       enrichMeeting: createEnrichMeeting({
         keyStore,
-        providerSettings: hub.providerSettings,
+        providerSettings: context.providerSettings,
         manager: memory,
         unstoredLines: transcriptKeeper.waitingOf,
-        getBundle: hub.getBundle,
+        getBundle: context.getBundle,
         telemetry,
       }),
       migrateProjectMemory: createProjectMemoryImporter({ forUser: memory.forUser, webAppUrl }),
@@ -72,7 +72,7 @@ export async function startMemoryBlock(
     console.log('[KELVO Desktop] Memory manager ready (per-user; enrichment cutover live)');
   });
   await guarded('Failed to register briefing IPC', () => {
-    registerBriefingIpc(router, hub, needed(manager, 'memory manager'));
+    registerBriefingIpc(router, context, needed(manager, 'memory manager'));
     console.log('[KELVO Desktop] Briefing IPC registered (on-device today-prep)');
   });
   await guarded('Failed to register card store IPC', () => {
@@ -96,7 +96,7 @@ export async function startMemoryBlock(
     console.log('[KELVO Desktop] Voiceprint IPC registered (on-device speaker enrolment)');
   });
   await guarded('Failed to initialize the phone', () =>
-    startPhone(app, { hub, manager: needed(manager, 'memory manager'), projectContext }),
+    startPhone(app, { context, manager: needed(manager, 'memory manager'), projectContext }),
   );
-  await guarded('Failed to initialize coding agent', () => startCoding(app, hub));
+  await guarded('Failed to initialize coding agent', () => startCoding(app, context));
 }

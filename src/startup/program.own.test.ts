@@ -7,8 +7,8 @@ import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vi
 
 import { buildPageScript } from '../../scripts/build.ts';
 import { startWebStandin, type WebStandin } from '../../standins/web/server.ts';
-import { readMeta } from '../agent/bakeoff/recordings/corpusBundle.ts';
 import type { RequestChannel } from '../bridge/table.ts';
+import { readMeta } from '../data/recording/corpusBundle.ts';
 import { createChromiumShell } from '../shell/chromium/chromiumShell.ts';
 import { composeApp } from './composeApp.ts';
 

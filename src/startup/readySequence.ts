@@ -1,19 +1,19 @@
 import { createAttendeeSeeder } from '../agent/asr/roster/attendeeSeeder.ts';
 import { createTranscriptKeeper } from '../agent/asr/window/transcriptKeeper.ts';
 import { resolveAsrWindowMs } from '../agent/asr/windowLength.ts';
-import { createConnectorClients } from '../agent/connectors/connectors.ts';
-import { registerLlmStatusIpc } from '../agent/providers/channels.ts';
-import { createEffectiveProviderSettings } from '../agent/providers/inferenceRouting.ts';
-import { createLlmStatusStore } from '../agent/providers/llmStatus.ts';
-import { createRepoServices } from '../agent/tools/localRepoServices.ts';
-import { printRecordingBanner } from '../capture/recordingBanner.ts';
-import { createDefaultRepositories } from '../localRepoServer/repositories.ts';
-import { calendarService } from '../outlookBridge/calendarService.ts';
+import { createConnectorClients } from '../core/connectors/connectors.ts';
+import { registerLlmStatusIpc } from '../core/providers/channels.ts';
+import { createEffectiveProviderSettings } from '../core/providers/inferenceRouting.ts';
+import { createLlmStatusStore } from '../core/providers/llmStatus.ts';
+import { createRepoServices } from '../core/tools/localRepoServices.ts';
+import { createDefaultRepositories } from '../data/localRepoServer/repositories.ts';
+import { calendarService } from '../data/outlookBridge/calendarService.ts';
+import { printRecordingBanner } from '../data/recording/recordingBanner.ts';
 import { installPermissionPolicy } from '../trust/permissionPolicy.ts';
 import type { AppParts } from './appParts.ts';
 import { guarded } from './guardedStep.ts';
 import { startMemoryBlock } from './memoryBlock.ts';
-import { createHubContext, startAgentHub } from './steps/agentHub.ts';
+import { createAgentContext, registerAgentChannels } from './steps/agentContext.ts';
 import { startBrowse } from './steps/browse.ts';
 import { startConfigStore } from './steps/configStore.ts';
 import { startCorpusRecorder } from './steps/corpusRecorder.ts';
@@ -104,7 +104,7 @@ export async function runReadySequence(app: AppParts): Promise<void> {
     providerSettings: effectiveProvider,
     projectIdentitySettings,
   });
-  const hub = createHubContext(app, {
+  const context = createAgentContext(app, {
     statusStore,
     keyStore,
     providerSettings: effectiveProvider,
@@ -115,13 +115,13 @@ export async function runReadySequence(app: AppParts): Promise<void> {
     projectContext,
     screenCaptureSettings,
   });
-  await guarded('Failed to register local agent IPC', () => startAgentHub(app, hub));
+  await guarded('Failed to register local agent IPC', () => registerAgentChannels(app, context));
   late.browse = await guarded('Failed to initialize browse settings', () =>
     startBrowse(app, keyStore),
   );
   const transcriptKeeper = createTranscriptKeeper();
   const voices = await guarded('Failed to register live ASR IPC', () =>
-    startLiveTranscription(app, hub, {
+    startLiveTranscription(app, context, {
       glossarySettings,
       inferenceModeSettings,
       attendeeSeeder,
@@ -141,7 +141,7 @@ export async function runReadySequence(app: AppParts): Promise<void> {
       attendeeSeeder,
       keyStore,
       projectContext,
-      hub,
+      context,
     });
   }
 

@@ -1,7 +1,7 @@
-import { applyCorpusRecordingPolicy, resolveBuildFlavour } from '../capture/recordingSwitches.ts';
 import { followTimeZone } from '../shared/followTimeZone.ts';
 import { CannotStart } from '../shell/cannotStart.ts';
-import { openDesktopShell } from '../shell/openShell.ts';
+import { applyCorpusRecordingPolicy, resolveBuildFlavour } from '../trust/recordingSwitches.ts';
+import { openDesktopShell } from './openShell.ts';
 
 /** Starts the desktop app. `programFolder` holds the built script and the pages beside it. */
 export async function startApp(programFolder: string): Promise<void> {

@@ -1,4 +1,4 @@
-import { SCREEN_RECORDING_PANE } from '../capture/screenRecordingPane.ts';
+import { SCREEN_RECORDING_PANE } from '../data/screen/screenRecordingPane.ts';
 import type { DesktopShell } from '../shell/types.ts';
 
 /**

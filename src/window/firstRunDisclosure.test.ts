@@ -3,12 +3,12 @@ import { join } from 'node:path';
 
 import { expect, test, vi } from 'vitest';
 
+import { newTestFolder } from '../shared/testFolder.ts';
 import {
   createDefaultFirstRunDisclosure,
   type FirstRunDisclosure,
   showFirstRunDisclosure,
 } from './firstRunDisclosure.ts';
-import { newTestFolder } from '../shared/testFolder.ts';
 
 /** Presents the text to a user who answers so; gives how often it was shown and what was opened. */
 async function present(disclosure: FirstRunDisclosure, answer: number | Error) {

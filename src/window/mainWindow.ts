@@ -1,9 +1,9 @@
-import { probeCorpusBridge } from '../capture/corpusBridgeProbe.ts';
-import { bakeoffRecordEnabled } from '../capture/recordingSwitches.ts';
+import { probeCorpusBridge } from '../data/recording/corpusBridgeProbe.ts';
 import { errorText } from '../shared/errors.ts';
 import type { DesktopShell, ShellPage, ShellWindow } from '../shell/types.ts';
 import { appOriginArg, isTrustedAppUrl } from '../trust/appOrigin.ts';
 import { APP_ENTRY_PATH, type AppRuntime } from '../trust/appRuntime.ts';
+import { bakeoffRecordEnabled } from '../trust/recordingSwitches.ts';
 import { requestAudioPermissions } from './audioPermissions.ts';
 import { forwardConsole } from './consoleForwarding.ts';
 import { hardenAppWindow } from './hardenAppWindow.ts';

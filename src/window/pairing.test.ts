@@ -5,8 +5,8 @@ import sharp from 'sharp';
 import { describe, expect, test, vi } from 'vitest';
 
 import { createTestRouter } from '../bridge/testRouter.ts';
-import { createSecureKeyStore } from '../secureStore/keyStore.ts';
-import { createProviderSettings } from '../secureStore/providerSettings.ts';
+import { createSecureKeyStore } from '../data/secureStore/keyStore.ts';
+import { createProviderSettings } from '../data/secureStore/providerSettings.ts';
 import type { ShellWindow } from '../shell/types.ts';
 import { registerMobilePairingIpc } from './pairingChannels.ts';
 import { renderPairingQrSvg } from './pairingQrPage.ts';

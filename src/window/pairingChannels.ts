@@ -1,6 +1,6 @@
 import type { MessageRouter } from '../bridge/router.ts';
-import type { SecureKeyStore } from '../secureStore/keyStore.ts';
-import type { ProviderSettings } from '../secureStore/providerSettings.ts';
+import type { SecureKeyStore } from '../data/secureStore/keyStore.ts';
+import type { ProviderSettings } from '../data/secureStore/providerSettings.ts';
 import type { Env } from '../shared/env.ts';
 import { getMobilePairingInfo, toPublicPairingInfo } from './pairingInfo.ts';
 import { buildPairingQrPayload, parseShowQrInput } from './pairingPayload.ts';

@@ -1,9 +1,9 @@
-import { keyServiceForProvider, type ProviderId } from '../agent/providers/providerIds.ts';
-import { resolveProviderId } from '../agent/providers/providerSelection.ts';
 import type { ChannelReplies } from '../bridge/replies.ts';
-import type { SecureKeyStore } from '../secureStore/keyStore.ts';
-import type { ProviderSettings } from '../secureStore/providerSettings.ts';
-import { isServiceKey } from '../secureStore/serviceKeys.ts';
+import { resolveProviderId } from '../core/providers/providerSelection.ts';
+import type { SecureKeyStore } from '../data/secureStore/keyStore.ts';
+import type { ProviderSettings } from '../data/secureStore/providerSettings.ts';
+import { isServiceKey } from '../data/secureStore/serviceKeys.ts';
+import { keyServiceForProvider, type ProviderId } from '../models/providerIds.ts';
 import type { Env } from '../shared/env.ts';
 
 /** What a phone would get now, or why there is nothing to give. */

@@ -1,4 +1,4 @@
-import type { ProviderId } from '../agent/providers/providerIds.ts';
+import type { ProviderId } from '../models/providerIds.ts';
 import { isRecord } from '../shared/input.ts';
 
 /** The providers that the phone can call by itself. */

@@ -1,6 +1,6 @@
 import { renderSVG } from 'uqr';
 
-import type { ProviderId } from '../agent/providers/providerIds.ts';
+import type { ProviderId } from '../models/providerIds.ts';
 import { escapeHtml } from '../shared/html.ts';
 
 export const PAIRING_QR_CSP =

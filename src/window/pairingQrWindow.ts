@@ -1,6 +1,6 @@
 import type { BrowserWindow, BrowserWindowConstructorOptions } from 'electron';
 
-import type { ProviderId } from '../agent/providers/providerIds.ts';
+import type { ProviderId } from '../models/providerIds.ts';
 import type { ShellStartedNavigation, ShellWindow } from '../shell/types.ts';
 import { buildPairingQrHtml } from './pairingQrPage.ts';
 

@@ -2,8 +2,8 @@ import { expect, test, vi } from 'vitest';
 
 import { startScriptedServer } from '../../standins/models/scriptedServer.ts';
 import { fetchFrom } from '../../standins/services/sampleConnectors.ts';
-import { slackAuthTest } from '../agent/connectorClients/slackAuthTest.ts';
 import { createTestRouter } from '../bridge/testRouter.ts';
+import { slackAuthTest } from '../core/connectors/clients/slackAuthTest.ts';
 import {
   connectSlackLocally,
   registerSlackConnectIpc,

@@ -1,7 +1,7 @@
-import type { SlackValidation } from '../agent/connectorClients/slackAuthTest.ts';
 import type { ChannelReplies } from '../bridge/replies.ts';
 import type { MessageRouter } from '../bridge/router.ts';
-import type { SecureKeyStore } from '../secureStore/keyStore.ts';
+import type { SlackValidation } from '../core/connectors/clients/slackAuthTest.ts';
+import type { SecureKeyStore } from '../data/secureStore/keyStore.ts';
 import { errorText } from '../shared/errors.ts';
 import type { CapturedSlackSession } from './slackSignIn.ts';
 

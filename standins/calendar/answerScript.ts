@@ -1,4 +1,4 @@
-import { RECORD_SEP, UNIT_SEP } from '../../src/outlookBridge/scripts.ts';
+import { RECORD_SEP, UNIT_SEP } from '../../src/data/outlookBridge/scripts.ts';
 import { localMidnight } from '../../src/shared/localTime.ts';
 import { orderService, type SampleEvent, singleEvents } from './sampleCalendar.ts';
 

@@ -4,7 +4,7 @@ import { afterEach, expect, test, vi } from 'vitest';
 
 import { buildCalendar } from '../../scripts/build.ts';
 import { resolveCurrentAttendeeNames } from '../../src/agent/asr/roster/currentAttendees.ts';
-import { calendarService } from '../../src/outlookBridge/calendarService.ts';
+import { calendarService } from '../../src/data/outlookBridge/calendarService.ts';
 import { newTestFolder } from '../../src/shared/testFolder.ts';
 import { SCRIPT } from '../sampleMeeting/script.ts';
 

@@ -1,8 +1,8 @@
 import { afterAll, expect, test } from 'vitest';
 
-import { createAnthropicClient } from '../../src/agent/providers/anthropic/client.ts';
-import { createGoogleClient } from '../../src/agent/providers/google/client.ts';
-import { createOpenAIClient } from '../../src/agent/providers/openai/client.ts';
+import { createAnthropicClient } from '../../src/core/providers/anthropic/client.ts';
+import { createGoogleClient } from '../../src/core/providers/google/client.ts';
+import { createOpenAIClient } from '../../src/core/providers/openai/client.ts';
 import { SAMPLE_MODEL_KEY, startKeySwitch } from './keySwitch.ts';
 import { startModelStandins } from './modelStandins.ts';
 import { DROP } from './scriptedServer.ts';

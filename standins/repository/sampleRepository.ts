@@ -1,12 +1,12 @@
 import { existsSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 
-import { createRepoConfigService } from '../../src/localRepoServer/services/repoConfig.ts';
 import {
   codingAgentStorePath,
   createCodingAgentStore,
   fileStorePersistence,
 } from '../../src/agent/codingAgent/store.ts';
+import { createRepoConfigService } from '../../src/data/localRepoServer/services/repoConfig.ts';
 import { makeSampleRepository } from './makeSampleRepository.ts';
 
 /**

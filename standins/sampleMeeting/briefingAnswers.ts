@@ -1,4 +1,4 @@
-import type { BRIEFING_SECTION_KEYS } from '../../src/agent/briefing/briefingSections.ts';
+import type { BRIEFING_SECTION_KEYS } from '../../src/core/tools/deliveries/briefingSections.ts';
 import { asRecord, parseJson, recordsOf, textField } from '../../src/shared/input.ts';
 import { ORDER_SERVICE } from '../calendar/sampleCalendar.ts';
 import type { ModelAnswer, PreparedAnswer } from '../models/answers.ts';

@@ -1,6 +1,6 @@
-import type { DecodedWav } from '../../src/agent/asr/types.ts';
-import { frameCount, frameRms } from '../../src/agent/asr/audio/wav.ts';
 import { VOICED_FLOOR } from '../../src/agent/asr/audio/voicedFrames.ts';
+import { frameCount, frameRms } from '../../src/agent/asr/audio/wav.ts';
+import type { DecodedWav } from '../../src/agent/asr/types.ts';
 import { SAMPLE_STEP } from './recording.ts';
 
 /** No two stretches of speech are the same for so many frames. */

@@ -1,5 +1,5 @@
 import { readWav } from '../../src/agent/asr/audio/wav.ts';
-import { decodeWav, downmixToMono } from '../../src/agent/bakeoff/recordings/corpusWav.ts';
+import { decodeWav, downmixToMono } from '../../src/devTools/recordings/corpusWav.ts';
 import { encodeWav } from '../../src/shared/encodeWav.ts';
 import { asRecord, textField } from '../../src/shared/input.ts';
 import type { LiveBehaviour } from '../models/geminiLive.ts';

@@ -1,6 +1,6 @@
 import { asRecord, parseJson, recordsOf, textField } from '../../src/shared/input.ts';
-import type { ModelAnswer, PreparedAnswer, ToolCall } from '../models/answers.ts';
 import { DASHBOARD_URL } from '../browser/dashboard.ts';
+import type { ModelAnswer, PreparedAnswer, ToolCall } from '../models/answers.ts';
 import { newestMeetingIn } from './chatAnswers.ts';
 
 interface PhoneAnswer {

@@ -1,8 +1,8 @@
 import { appendFile } from 'node:fs/promises';
 
 import { buildDumpRow } from '../../src/agent/asr/window/dumpRow.ts';
-import { sliceStereoWindows } from '../../src/agent/bakeoff/recordings/audioWindows.ts';
-import { decodeWav } from '../../src/agent/bakeoff/recordings/corpusWav.ts';
+import { sliceStereoWindows } from '../../src/devTools/recordings/audioWindows.ts';
+import { decodeWav } from '../../src/devTools/recordings/corpusWav.ts';
 import { QUESTION_LINE, SCRIPT, TOPIC_LINE } from './script.ts';
 import { ASKED, NOTHING_DETECTED, TOPIC } from './verdicts.ts';
 

@@ -1,19 +1,19 @@
 import { afterAll, expect, test } from 'vitest';
 import { z } from 'zod';
 
+import { readWav } from '../../src/agent/asr/audio/wav.ts';
 import { CALLOUT_PROBE_JSON_SCHEMA, probeCallout } from '../../src/agent/asr/calloutProbe.ts';
 import { FUSED_PERCEPTION_JSON_SCHEMA } from '../../src/agent/asr/perception/fusedSchema.ts';
 import { createFusedGeminiAsrService } from '../../src/agent/asr/services/geminiAsrService.ts';
 import { createGeminiGenerateFromClient } from '../../src/agent/asr/services/geminiGenerate.ts';
+import { createOpenAIAsrService } from '../../src/agent/asr/services/openaiAsrService.ts';
 import {
   ASR_TRANSCRIPT_JSON_SCHEMA,
   transcribeWindow,
 } from '../../src/agent/asr/services/plainTranscription.ts';
 import type { AsrUtterance, GeminiGenerateRequest } from '../../src/agent/asr/types.ts';
-import { readWav } from '../../src/agent/asr/audio/wav.ts';
-import { createOpenAIAsrService } from '../../src/agent/asr/services/openaiAsrService.ts';
-import { createOpenAIClient } from '../../src/agent/providers/openai/client.ts';
-import { createGoogleClient } from '../../src/agent/providers/google/client.ts';
+import { createGoogleClient } from '../../src/core/providers/google/client.ts';
+import { createOpenAIClient } from '../../src/core/providers/openai/client.ts';
 import { encodeWav } from '../../src/shared/encodeWav.ts';
 import { startModelStandins } from '../models/modelStandins.ts';
 import { CHANNELS, SAMPLE_RATE } from '../web/page/capture/format.ts';

@@ -2,8 +2,8 @@ import { mkdir, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 
 import { readWav } from '../../src/agent/asr/audio/wav.ts';
-import { corpusPaths, writeMeta } from '../../src/agent/bakeoff/recordings/corpusBundle.ts';
 import { writeSpeakerModel } from '../../src/agent/speaker/testSpeakerModel.ts';
+import { corpusPaths, writeMeta } from '../../src/data/recording/corpusBundle.ts';
 import { encodeWav, type PcmAudio } from '../../src/shared/encodeWav.ts';
 import { measureOnsets } from './onsetInstrument.ts';
 import { readRecording } from './recording.ts';

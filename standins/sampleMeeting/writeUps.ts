@@ -1,5 +1,5 @@
-import type { MeetingAnalysis } from '../../src/memory/meetingAnalysis.ts';
-import type { ProjectMemorySection } from '../../src/memory/projectMemory.ts';
+import type { MeetingAnalysis } from '../../src/data/memory/meetingAnalysis.ts';
+import type { ProjectMemorySection } from '../../src/data/memory/projectMemory.ts';
 import { EARLIER_MEETINGS } from './earlierMeetings.ts';
 import { TOPIC_LINE } from './script.ts';
 

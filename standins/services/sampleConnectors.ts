@@ -1,7 +1,7 @@
-import { globalFetch, type HttpFetch } from '../../src/agent/connectorClients/http.ts';
-import type { ConnectorDeps } from '../../src/agent/connectors/connectorDeps.ts';
-import { connectorsForRun, createConnectorClients } from '../../src/agent/connectors/connectors.ts';
-import type { ServiceKey } from '../../src/secureStore/serviceKeys.ts';
+import { globalFetch, type HttpFetch } from '../../src/core/connectors/clients/http.ts';
+import type { ConnectorDeps } from '../../src/core/connectors/connectorDeps.ts';
+import { connectorsForRun, createConnectorClients } from '../../src/core/connectors/connectors.ts';
+import type { ServiceKey } from '../../src/data/secureStore/serviceKeys.ts';
 import { SAMPLE_KEYS } from './sampleKeys.ts';
 
 /**

@@ -1,4 +1,4 @@
-import type { ServiceKey } from '../../src/secureStore/serviceKeys.ts';
+import type { ServiceKey } from '../../src/data/secureStore/serviceKeys.ts';
 import { SAMPLE_DESIGN_FILE } from './designFileContent.ts';
 
 /** Stands in every sample token: a request that carries it is meant for the stand-ins. */

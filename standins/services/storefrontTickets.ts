@@ -2,7 +2,7 @@ import {
   AC_BEFORE,
   TICKET,
   ticketDescription,
-} from '../../src/agent/bakeoff/refinement/refinementTicket.ts';
+} from '../../src/devTools/refinement/refinementTicket.ts';
 import { daysAgo, PRIYA } from './people.ts';
 import type { Ticket } from './ticket.ts';
 

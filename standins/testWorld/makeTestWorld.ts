@@ -1,8 +1,8 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 
-import { seedTestWorldStore } from '../../src/agent/bakeoff/sources/seedTestWorld.ts';
-import { partitionFolder } from '../../src/memory/partitionFolder.ts';
+import { partitionFolder } from '../../src/data/memory/partitionFolder.ts';
+import { seedTestWorldStore } from '../../src/devTools/sources/seedTestWorld.ts';
 import { makeSampleRepository } from '../repository/makeSampleRepository.ts';
 import { daysAgo, PRIYA } from '../services/people.ts';
 

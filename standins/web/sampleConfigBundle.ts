@@ -1,4 +1,4 @@
-import { DEFAULT_BUNDLE } from '../../src/config/builtInBundle.ts';
+import { DEFAULT_BUNDLE } from '../../src/data/config/builtInBundle.ts';
 
 /**
  * A bundle as the back end would publish it: the built-in prompts under a version of its own, and one

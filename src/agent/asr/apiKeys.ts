@@ -1,4 +1,4 @@
-import type { SecureKeyStore } from '../../secureStore/keyStore.ts';
+import type { SecureKeyStore } from '../../data/secureStore/keyStore.ts';
 import { type Env, envText } from '../../shared/env.ts';
 
 /** Where live transcription takes its keys from, asked anew for each window. Empty without one. */

@@ -1,8 +1,7 @@
+import { type ToolLoopUsage, estimateCostUsd } from '../../models/pricing.ts';
 import { type Env, envText } from '../../shared/env.ts';
 import { asRecord, parseJson, textField } from '../../shared/input.ts';
 import type { TelemetrySink } from '../../shared/telemetry.ts';
-import type { ToolLoopUsage } from '../providers/contracts.ts';
-import { estimateCostUsd } from '../providers/pricing.ts';
 import { closedObject } from './closedObject.ts';
 import { createGeminiGenerate } from './services/geminiGenerate.ts';
 import type { GeminiGenerate, GeminiGenerateRequest } from './types.ts';

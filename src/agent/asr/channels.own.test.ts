@@ -9,16 +9,16 @@ import { type ModelStandins, startModelStandins } from '../../../standins/models
 import { openaiTranscript } from '../../../standins/models/openai.ts';
 import { DROP } from '../../../standins/models/scriptedServer.ts';
 import { createTestRouter, type TestRouter } from '../../bridge/testRouter.ts';
-import { createFrameStore } from '../../capture/savedFrames.ts';
-import { createMemoryManager, type MemoryManager } from '../../memory/memoryManager.ts';
+import { createMemoryManager, type MemoryManager } from '../../data/memory/memoryManager.ts';
+import { createCaptureDump } from '../../data/recording/captureDump.ts';
+import { createFrameStore } from '../../data/recording/savedFrames.ts';
+import { createDetectFrameCache } from '../../data/screen/detectFrameCache.ts';
 import type { TelemetryEvent } from '../../shared/telemetry.ts';
 import { newTestFolder } from '../../shared/testFolder.ts';
-import { createDetectFrameCache } from '../../screenVision/detectFrameCache.ts';
+import { recordingOf } from './audio/testAudio.ts';
 import { registerLiveAsrIpc } from './channels.ts';
 import type { LiveAsrDeps } from './liveAsrDeps.ts';
 import { createTranscriptKeeper, type TranscriptKeeper } from './window/transcriptKeeper.ts';
-import { recordingOf } from './audio/testAudio.ts';
-import { createCaptureDump } from '../../capture/captureDump.ts';
 
 const START = Date.UTC(2026, 5, 2, 10);
 const FRAME = Buffer.from([0xff, 0xd8, 0xff, 0xd9]).toString('base64');

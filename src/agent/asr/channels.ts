@@ -1,8 +1,8 @@
 import type { MessageRouter } from '../../bridge/router.ts';
 import { createAsrKeys } from './apiKeys.ts';
 import { createCalloutProbe } from './calloutProbe.ts';
-import { createFusedCaptureSession } from './context/fusedCaptureSession.ts';
 import { resolveFrameCadenceConfig } from './context/frameCadence.ts';
+import { createFusedCaptureSession } from './context/fusedCaptureSession.ts';
 import type { LiveAsrDeps } from './liveAsrDeps.ts';
 import { createWindowHandler, currentPlan } from './window/answerWindow.ts';
 import { createFusedPath } from './window/fusedPath.ts';

@@ -1,20 +1,21 @@
-import type { CaptureDump } from '../../capture/captureDump.ts';
-import type { FrameStore } from '../../capture/savedFrames.ts';
-import type { MemoryManager } from '../../memory/memoryManager.ts';
-import type { DetectFrameCache } from '../../screenVision/detectFrameCache.ts';
-import type { GlossarySettings } from '../../secureStore/glossarySettings.ts';
-import type { InferenceMode } from '../../secureStore/inferenceModes.ts';
-import type { SecureKeyStore } from '../../secureStore/keyStore.ts';
+import type { Readable } from '../../core/providers/inferenceRouting.ts';
+import type { LlmStatusStore } from '../../core/providers/llmStatus.ts';
+import type { StampCaptureSession } from '../../core/telemetry/captureSession.ts';
+import type { MemoryManager } from '../../data/memory/memoryManager.ts';
+import type { CaptureDump } from '../../data/recording/captureDump.ts';
+import type { CorpusRecorderPort } from '../../data/recording/corpusRecorder.ts';
+import type { FrameStore } from '../../data/recording/savedFrames.ts';
+import type { DetectFrameCache } from '../../data/screen/detectFrameCache.ts';
+import type { GlossarySettings } from '../../data/secureStore/glossarySettings.ts';
+import type { InferenceMode } from '../../data/secureStore/inferenceModes.ts';
+import type { SecureKeyStore } from '../../data/secureStore/keyStore.ts';
+import type { ProviderId } from '../../models/providerIds.ts';
 import type { Env } from '../../shared/env.ts';
 import type { TelemetrySink } from '../../shared/telemetry.ts';
-import type { Readable } from '../providers/inferenceRouting.ts';
-import type { LlmStatusStore } from '../providers/llmStatus.ts';
-import type { ProviderId } from '../providers/providerIds.ts';
-import type { StampCaptureSession } from '../telemetry/captureSession.ts';
 import type { DiscoveredNames } from './domainTerms.ts';
-import type { TranscriptKeeper } from './window/transcriptKeeper.ts';
 import type { AttendeeSeeder } from './roster/attendeeSeeder.ts';
 import type { VoicePrior } from './types.ts';
+import type { TranscriptKeeper } from './window/transcriptKeeper.ts';
 
 /**
  * What live transcription uses of the rest of the program. All of it is asked anew for each window,
@@ -57,22 +58,3 @@ export interface LiveAsrDeps {
 
   readonly env?: Env | undefined;
 }
-
-/** What the corpus recorder takes of live windows. Without a recording under way it does nothing. */
-export interface CorpusRecorderPort {
-  pushTranscript(entry: {
-    readonly text: string;
-    /** 1 for the engineer's side, 0 for the far end. */
-    readonly channel: 0 | 1;
-    readonly channelEvidence: ChannelEvidence;
-    readonly speakerName?: string;
-    readonly speakerRejected?: string;
-    readonly isFinal: boolean;
-    readonly absTsMs: number;
-  }): unknown;
-  noteFrameSupply(hasFrame: boolean): void;
-  noteTileNames(names: readonly string[]): void;
-}
-
-/** How a line's side was decided. */
-export type ChannelEvidence = 'name' | 'onset' | 'dominance' | 'default';

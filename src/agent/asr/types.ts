@@ -1,5 +1,5 @@
+import type { ToolLoopUsage } from '../../models/pricing.ts';
 import type { UnknownRecord } from '../../shared/input.ts';
-import type { ToolLoopUsage } from '../providers/contracts.ts';
 
 /**
  * What the parts of the speech path hand each other. A window is about half a minute of two-channel

@@ -1,9 +1,9 @@
-import { resolveSystemPrompt } from '../../config/builtInBundle.ts';
-import type { UserMemory } from '../../memory/memoryManager.ts';
-import { formatProjectMemoryForPrompt, getProjectMemory } from '../../memory/projectMemory.ts';
-import type { HubContext } from '../hub/hubContext.ts';
-import { connectorsOf } from '../hub/runSources.ts';
-import { resolveEngine } from '../run/engine.ts';
+import type { AgentContext } from '../../core/context/agentContext.ts';
+import { connectorsOf } from '../../core/context/runSources.ts';
+import { resolveEngine } from '../../core/run/engine.ts';
+import { resolveSystemPrompt } from '../../data/config/builtInBundle.ts';
+import type { UserMemory } from '../../data/memory/memoryManager.ts';
+import { formatProjectMemoryForPrompt, getProjectMemory } from '../../data/memory/projectMemory.ts';
 import type { GenerateBriefing } from './makeBriefing.ts';
 import { type BriefingRunDeps, runBriefing } from './runBriefing.ts';
 
@@ -12,20 +12,20 @@ import { type BriefingRunDeps, runBriefing } from './runBriefing.ts';
  * they are now, which all briefings of one day share. Bind it anew for each day that is prepared.
  */
 export function bindBriefingGenerate(
-  hub: HubContext,
+  context: AgentContext,
   { userId, db, store }: Pick<UserMemory, 'userId' | 'db' | 'store'>,
 ): GenerateBriefing {
   const deps: BriefingRunDeps = {
-    engine: resolveEngine('briefing', hub),
-    systemPrompt: resolveSystemPrompt(hub.getBundle(), 'briefing'),
+    engine: resolveEngine('briefing', context),
+    systemPrompt: resolveSystemPrompt(context.getBundle(), 'briefing'),
     projectMemoryMarkdown: formatProjectMemoryForPrompt(getProjectMemory(store)),
     sources: {
-      calendar: hub.calendar,
-      repoServices: hub.repoServices,
+      calendar: context.calendar,
+      repoServices: context.repoServices,
       meetings: { db, store, userId },
-      connectors: connectorsOf(hub),
+      connectors: connectorsOf(context),
     },
-    telemetry: hub.telemetry,
+    telemetry: context.telemetry,
   };
   return (event, priorInstance) => runBriefing(event, priorInstance, deps);
 }

@@ -1,10 +1,10 @@
 import { afterEach, expect, test } from 'vitest';
 
-import { keepContextNote } from '../meetings/contextNotes.ts';
-import { openDatabase } from '../../memory/database.ts';
-import { createLocalStore } from '../../memory/localStore.ts';
-import { saveMeetingSeriesInstance } from '../../memory/seriesStore.ts';
-import { toCalendarEvent } from '../../outlookBridge/calendarEvent.ts';
+import { keepContextNote } from '../../core/meetings/contextNotes.ts';
+import { openDatabase } from '../../data/memory/database.ts';
+import { createLocalStore } from '../../data/memory/localStore.ts';
+import { saveMeetingSeriesInstance } from '../../data/memory/seriesStore.ts';
+import { toCalendarEvent } from '../../data/outlookBridge/calendarEvent.ts';
 import { localMidnight, toLocalISO } from '../../shared/localTime.ts';
 import { listBriefingEvents } from './briefingEvents.ts';
 import { isOutdated } from './makeBriefing.ts';

@@ -13,15 +13,15 @@ import { fetchFrom } from '../../../standins/services/sampleConnectors.ts';
 import { SAMPLE_KEYS } from '../../../standins/services/sampleKeys.ts';
 import { startServiceStandins } from '../../../standins/services/serviceStandins.ts';
 import { createTestRouter } from '../../bridge/testRouter.ts';
-import type { MemoryManager } from '../../memory/memoryManager.ts';
-import { toCalendarEvent } from '../../outlookBridge/calendarEvent.ts';
+import { createConnectorClients } from '../../core/connectors/connectors.ts';
+import { newTestContext } from '../../core/context/testContext.ts';
+import { newTestArchive } from '../../core/meetings/testArchive.ts';
+import type { MemoryManager } from '../../data/memory/memoryManager.ts';
+import { toCalendarEvent } from '../../data/outlookBridge/calendarEvent.ts';
+import { PROVIDER_IDS, type ProviderId } from '../../models/providerIds.ts';
 import { localMidnight } from '../../shared/localTime.ts';
 import { newTestFolder } from '../../shared/testFolder.ts';
 import { TestPage } from '../../shell/testPage.ts';
-import { createConnectorClients } from '../connectors/connectors.ts';
-import { newTestHub } from '../hub/testHub.ts';
-import { newTestArchive } from '../meetings/testArchive.ts';
-import { PROVIDER_IDS, type ProviderId } from '../providers/providerIds.ts';
 import { registerBriefingIpc } from './channels.ts';
 import type { BriefingFeedEvent } from './feed.ts';
 
@@ -55,7 +55,7 @@ function openPage(provider: ProviderId, titles = ['Order service', 'Henrik and M
     },
   } as unknown as MemoryManager;
   const keys: Partial<typeof MODEL_KEYS> = { ...MODEL_KEYS, ...SAMPLE_KEYS };
-  const { hub, events } = newTestHub(newTestFolder(), provider, keys, {
+  const { context, events } = newTestContext(newTestFolder(), provider, keys, {
     connectorClients: createConnectorClients(fetchFrom(services.url)),
     calendar: {
       async listRange(from, to) {
@@ -69,7 +69,7 @@ function openPage(provider: ProviderId, titles = ['Order service', 'Henrik and M
   });
   const page = new TestPage();
   const router = createTestRouter(page.shellPage);
-  registerBriefingIpc(router, hub, manager);
+  registerBriefingIpc(router, context, manager);
   return {
     archive,
     events,

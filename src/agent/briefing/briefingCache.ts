@@ -1,7 +1,7 @@
-import type { MemoryDb } from '../../memory/database.ts';
+import type { BriefingDraft } from '../../core/tools/deliveries/briefingSections.ts';
+import type { MemoryDb } from '../../data/memory/database.ts';
 import { parseJson } from '../../shared/input.ts';
 import { prepared } from '../../shared/sqlite.ts';
-import type { BriefingDraft } from './briefingSections.ts';
 
 const TWELVE_HOURS_MS = 12 * 60 * 60 * 1000;
 

@@ -1,7 +1,7 @@
-import type { BridgeCalendarEvent } from '../../outlookBridge/calendarEvent.ts';
+import type { CalendarReader } from '../../core/tools/calendarTool.ts';
+import type { BridgeCalendarEvent } from '../../data/outlookBridge/calendarEvent.ts';
 import { toLocalISO } from '../../shared/localTime.ts';
 import { cutText } from '../../shared/text.ts';
-import type { CalendarReader } from '../tools/calendarTool.ts';
 import type { BriefingWindow } from './referenceDay.ts';
 
 /** A meeting of the briefed day. `id` and `scheduledAt` make the key under which its briefing is kept. */

@@ -1,9 +1,9 @@
+import { askingPage } from '../../bridge/askingPage.ts';
 import type { MessageRouter } from '../../bridge/router.ts';
-import type { MemoryManager } from '../../memory/memoryManager.ts';
+import type { AgentContext } from '../../core/context/agentContext.ts';
+import type { MemoryManager } from '../../data/memory/memoryManager.ts';
 import { errorText } from '../../shared/errors.ts';
 import { textField } from '../../shared/input.ts';
-import { askingPage } from '../hub/askingPage.ts';
-import type { HubContext } from '../hub/hubContext.ts';
 import { bindBriefingGenerate } from './bindBriefing.ts';
 import { createSQLiteBriefingCache } from './briefingCache.ts';
 import { runTodayBriefing } from './feed.ts';
@@ -13,7 +13,7 @@ import { localPriorInstanceProvider } from './priorInstance.ts';
 /** The day's briefings. A page that goes doesn't end them: they are kept for the next one. */
 export function registerBriefingIpc(
   router: MessageRouter,
-  hub: HubContext,
+  context: AgentContext,
   manager: Pick<MemoryManager, 'forUser'>,
 ): void {
   router.handle('briefing:run', async (event, input) => {
@@ -25,8 +25,8 @@ export function registerBriefingIpc(
       const memory = await manager.forUser(userId);
       await runTodayBriefing(
         {
-          calendar: hub.calendar,
-          generate: bindBriefingGenerate(hub, memory),
+          calendar: context.calendar,
+          generate: bindBriefingGenerate(context, memory),
           cache: createSQLiteBriefingCache(memory),
           inflight: briefingsInFlight(memory.db),
           priorInstanceProvider: localPriorInstanceProvider(memory.store),

@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 
-import { openDatabase } from '../../memory/database.ts';
-import { toCalendarEvent } from '../../outlookBridge/calendarEvent.ts';
+import type { BriefingDraft } from '../../core/tools/deliveries/briefingSections.ts';
+import { openDatabase } from '../../data/memory/database.ts';
+import { toCalendarEvent } from '../../data/outlookBridge/calendarEvent.ts';
 import { createInMemoryBriefingCache, createSQLiteBriefingCache } from './briefingCache.ts';
-import type { BriefingDraft } from './briefingSections.ts';
 import { type BriefingFeedDeps, type BriefingFeedEvent, runTodayBriefing } from './feed.ts';
 
 beforeEach(() => void vi.spyOn(console, 'error').mockImplementation(() => undefined));

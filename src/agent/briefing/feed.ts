@@ -1,9 +1,9 @@
-import { calendarFailure } from '../../outlookBridge/calendarFailure.ts';
-import type { CalendarReader } from '../tools/calendarTool.ts';
+import type { CalendarReader } from '../../core/tools/calendarTool.ts';
+import type { BriefingDraft } from '../../core/tools/deliveries/briefingSections.ts';
+import { calendarFailure } from '../../data/outlookBridge/calendarFailure.ts';
+import type { PriorInstanceContext } from '../../data/prompts/briefingPrompt.ts';
 import { type BriefingCache, cacheKey, thatMayBeFull } from './briefingCache.ts';
 import { type BriefingEvent, listBriefingEvents } from './briefingEvents.ts';
-import type { PriorInstanceContext } from './briefingPrompt.ts';
-import type { BriefingDraft } from './briefingSections.ts';
 import {
   type BriefingsInFlight,
   type GenerateBriefing,

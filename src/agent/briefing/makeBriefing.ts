@@ -1,8 +1,8 @@
-import type { MemoryDb } from '../../memory/database.ts';
+import type { BriefingDraft } from '../../core/tools/deliveries/briefingSections.ts';
+import type { MemoryDb } from '../../data/memory/database.ts';
+import type { PriorInstanceContext } from '../../data/prompts/briefingPrompt.ts';
 import { type BriefingCache, cacheKey } from './briefingCache.ts';
 import type { BriefingEvent } from './briefingEvents.ts';
-import type { PriorInstanceContext } from './briefingPrompt.ts';
-import type { BriefingDraft } from './briefingSections.ts';
 
 /** Makes one meeting's briefing; null when that failed. */
 export type GenerateBriefing = (

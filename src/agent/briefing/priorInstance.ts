@@ -1,10 +1,10 @@
-import { getMeetingAnalysis, type StoredMeetingAnalysis } from '../../memory/analysisStore.ts';
-import type { LocalStore } from '../../memory/localStore.ts';
-import { lastCorrectedAt } from '../../memory/projectMemory.ts';
-import { getPriorSeriesInstance } from '../../memory/seriesStore.ts';
+import { getMeetingAnalysis, type StoredMeetingAnalysis } from '../../data/memory/analysisStore.ts';
+import type { LocalStore } from '../../data/memory/localStore.ts';
+import { lastCorrectedAt } from '../../data/memory/projectMemory.ts';
+import { getPriorSeriesInstance } from '../../data/memory/seriesStore.ts';
+import type { PriorInstanceContext } from '../../data/prompts/briefingPrompt.ts';
 import { recordsOf, textField } from '../../shared/input.ts';
 import type { BriefingEvent } from './briefingEvents.ts';
-import type { PriorInstanceContext } from './briefingPrompt.ts';
 
 type InSeries = Pick<BriefingEvent, 'seriesMasterId' | 'scheduledAt'>;
 

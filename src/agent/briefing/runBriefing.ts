@@ -1,22 +1,22 @@
-import { errorText } from '../../shared/errors.ts';
-import type { TelemetryEvent, TelemetrySink } from '../../shared/telemetry.ts';
-import { logText } from '../../shared/text.ts';
-import { estimateCostUsd } from '../providers/pricing.ts';
-import { makeBelt } from '../run/belt.ts';
-import { lacksKey } from '../run/engine.ts';
-import { failureCode } from '../run/failureCode.ts';
-import { runTools } from '../run/runTools.ts';
-import type { Engine, ToolRun, ToolRunResult } from '../run/toolRun.ts';
-import { newRunId } from '../telemetry/runId.ts';
-import { KELVO_TOOLS, offeredToolNames, type ToolGroup } from '../tools/registry.ts';
-import type { RegistryDeps } from '../tools/toolTypes.ts';
-import type { BriefingEvent } from './briefingEvents.ts';
+import { makeBelt } from '../../core/run/belt.ts';
+import { lacksKey } from '../../core/run/engine.ts';
+import { failureCode } from '../../core/run/failureCode.ts';
+import { runTools } from '../../core/run/runTools.ts';
+import type { Engine, ToolRun, ToolRunResult } from '../../core/run/toolRun.ts';
+import { newRunId } from '../../core/telemetry/runId.ts';
+import type { BriefingDraft } from '../../core/tools/deliveries/briefingSections.ts';
+import { KELVO_TOOLS, offeredToolNames, type ToolGroup } from '../../core/tools/registry.ts';
+import type { RegistryDeps } from '../../core/tools/toolTypes.ts';
 import {
   buildBriefingUserPrompt,
   EMIT_BRIEFING_TOOL,
   type PriorInstanceContext,
-} from './briefingPrompt.ts';
-import type { BriefingDraft } from './briefingSections.ts';
+} from '../../data/prompts/briefingPrompt.ts';
+import { estimateCostUsd } from '../../models/pricing.ts';
+import { errorText } from '../../shared/errors.ts';
+import type { TelemetryEvent, TelemetrySink } from '../../shared/telemetry.ts';
+import { logText } from '../../shared/text.ts';
+import type { BriefingEvent } from './briefingEvents.ts';
 
 /** What a briefing may call. All of it only reads. */
 export const BRIEFING_TOOL_GROUPS = [

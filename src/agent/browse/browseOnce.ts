@@ -1,8 +1,8 @@
+import { type BundleModels, resolveBrowseModel } from '../../models/roleModels.ts';
 import { errorText } from '../../shared/errors.ts';
 import type { TelemetrySink } from '../../shared/telemetry.ts';
 import { cutText } from '../../shared/text.ts';
-import { type BundleModels, resolveBrowseModel } from '../providers/roleModels.ts';
-import type { ToolResult } from '../tools/toolResult.ts';
+import type { ToolResult } from '../../shared/toolResult.ts';
 import { startBrowseAudit } from './browseAudit.ts';
 import type { BrowseSettings } from './browseSettings.ts';
 import type { ExtensionBridge } from './extension/extensionBridge.ts';

@@ -1,5 +1,5 @@
 import { textField, type UnknownRecord } from '../../shared/input.ts';
-import type { ToolResult } from '../tools/toolResult.ts';
+import type { ToolResult } from '../../shared/toolResult.ts';
 import { type BrowseDeps, browseOnce } from './browseOnce.ts';
 import type { ExtensionBridge } from './extension/extensionBridge.ts';
 

@@ -1,5 +1,5 @@
 import { cutText } from '../../shared/text.ts';
-import type { ToolResult } from '../tools/toolResult.ts';
+import type { ToolResult } from '../../shared/toolResult.ts';
 import type { BrowseRunResult } from './loop/browseRun.ts';
 
 const BROWSE_RESULT_MAX_CHARS = 1_500;

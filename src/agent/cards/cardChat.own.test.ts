@@ -10,15 +10,15 @@ import { fetchFrom } from '../../../standins/services/sampleConnectors.ts';
 import { SAMPLE_KEYS } from '../../../standins/services/sampleKeys.ts';
 import { startServiceStandins } from '../../../standins/services/serviceStandins.ts';
 import { createTestRouter } from '../../bridge/testRouter.ts';
-import { getCard, getThread } from '../../memory/cardStore.ts';
-import type { MemoryManager } from '../../memory/memoryManager.ts';
+import { createConnectorClients } from '../../core/connectors/connectors.ts';
+import { newTestContext } from '../../core/context/testContext.ts';
+import { newTestArchive } from '../../core/meetings/testArchive.ts';
+import { getCard, getThread } from '../../data/memory/cardStore.ts';
+import type { MemoryManager } from '../../data/memory/memoryManager.ts';
+import { PROVIDER_IDS, type ProviderId } from '../../models/providerIds.ts';
 import type { UnknownRecord } from '../../shared/input.ts';
 import { newTestFolder } from '../../shared/testFolder.ts';
-import { createConnectorClients } from '../connectors/connectors.ts';
-import { registerCardChatIpc } from '../hub/cardChatChannel.ts';
-import { newTestHub } from '../hub/testHub.ts';
-import { newTestArchive } from '../meetings/testArchive.ts';
-import { PROVIDER_IDS, type ProviderId } from '../providers/providerIds.ts';
+import { registerCardChatIpc } from './cardChatChannel.ts';
 import { registerCardCorrectionIpc } from './channels.ts';
 
 let models: ModelStandins;
@@ -58,13 +58,13 @@ function openPage(provider: ProviderId) {
     },
   } as unknown as MemoryManager;
   const keys: Partial<typeof MODEL_KEYS> = { ...MODEL_KEYS, ...SAMPLE_KEYS };
-  const { hub, events, interactions } = newTestHub(newTestFolder(), provider, keys, {
+  const { context, events, interactions } = newTestContext(newTestFolder(), provider, keys, {
     connectorClients: createConnectorClients(fetchFrom(services.url)),
     getMemory: () => memory,
     getSelfName: () => 'Mira Solberg',
   });
   const router = createTestRouter();
-  registerCardChatIpc(router, hub);
+  registerCardChatIpc(router, context);
   registerCardCorrectionIpc(router, { manager: memory });
   const ids = { userId: deps.userId, meetingId: 'm1' };
   const run = (request: UnknownRecord) =>

@@ -1,11 +1,11 @@
+import type { InteractionsDump } from '../../core/run/interactionsDump.ts';
+import type { Engine } from '../../core/run/toolRun.ts';
+import type { RegistryDeps } from '../../core/tools/toolTypes.ts';
+import type { CardDiagram, CardSection, StoredCardPayload } from '../../data/memory/card.ts';
+import type { CardChatPromptInput } from '../../data/prompts/cardChatPrompt.ts';
 import type { TelemetrySink } from '../../shared/telemetry.ts';
-import type { InteractionsDump } from '../hub/interactionsDump.ts';
-import type { Engine } from '../run/toolRun.ts';
-import type { CardChatPromptInput } from '../surfacing/cardChatPrompt.ts';
-import type { CardDiagram, CardSection, StoredCardPayload } from '../surfacing/cardPayload.ts';
-import type { RegistryDeps } from '../tools/toolTypes.ts';
 
-export type { CardChatCard, CardChatTurn } from '../surfacing/cardChatPrompt.ts';
+export type { CardChatCard, CardChatTurn } from '../../data/prompts/cardChatPrompt.ts';
 
 /** One follow-up on a card: more detail on it, or a question asked under it. */
 export type CardChatRequest = CardChatPromptInput;

@@ -1,13 +1,13 @@
-import type { TelemetryEvent } from '../../shared/telemetry.ts';
+import type { BeltHooks, FinishedCall } from '../../core/run/belt.ts';
 import {
   buildInteractionRecord,
   countGroundingHits,
   deriveGroundingStatus,
-} from '../hub/interactionRecord.ts';
-import { deriveMobileQuestionCategory } from '../mobile/questionCategory.ts';
-import { estimateCostUsd } from '../providers/pricing.ts';
-import type { BeltHooks, FinishedCall } from '../run/belt.ts';
-import type { ToolRunResult } from '../run/toolRun.ts';
+} from '../../core/run/interactionRecord.ts';
+import { deriveMobileQuestionCategory } from '../../core/run/questionCategory.ts';
+import type { ToolRunResult } from '../../core/run/toolRun.ts';
+import { estimateCostUsd } from '../../models/pricing.ts';
+import type { TelemetryEvent } from '../../shared/telemetry.ts';
 import type { CardChatDeps, CardChatErrorCode, CardChatRequest } from './cardChat.ts';
 import type { CardReplyPayload } from './normalizeReply.ts';
 

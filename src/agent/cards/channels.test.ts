@@ -1,10 +1,10 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 
 import { createTestRouter, type TestRouter } from '../../bridge/testRouter.ts';
-import { openDatabase } from '../../memory/database.ts';
-import { createLocalStore, type LocalStore } from '../../memory/localStore.ts';
-import type { MemoryManager } from '../../memory/memoryManager.ts';
-import { getProjectMemory } from '../../memory/projectMemory.ts';
+import { openDatabase } from '../../data/memory/database.ts';
+import { createLocalStore, type LocalStore } from '../../data/memory/localStore.ts';
+import type { MemoryManager } from '../../data/memory/memoryManager.ts';
+import { getProjectMemory } from '../../data/memory/projectMemory.ts';
 import type { UnknownRecord } from '../../shared/input.ts';
 import { registerCardCorrectionIpc, registerCardStoreIpc } from './channels.ts';
 

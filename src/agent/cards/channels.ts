@@ -1,10 +1,13 @@
 import type { Answer, Refusal } from '../../bridge/answers.ts';
 import type { MessageRouter } from '../../bridge/router.ts';
-import { getThread, listCards, saveCard } from '../../memory/cardStore.ts';
-import type { MemoryManager } from '../../memory/memoryManager.ts';
+import {
+  CONTEXT_NOTE_SECTIONS,
+  type ContextNoteSection,
+} from '../../core/meetings/contextNotes.ts';
+import { getThread, listCards, saveCard } from '../../data/memory/cardStore.ts';
+import type { MemoryManager } from '../../data/memory/memoryManager.ts';
 import { errorText } from '../../shared/errors.ts';
 import { asRecord, textField } from '../../shared/input.ts';
-import { CONTEXT_NOTE_SECTIONS, type ContextNoteSection } from '../meetings/contextNotes.ts';
 import { correctCard } from './correction.ts';
 
 /** What is known of the engineer for good; the head of every later gather reads it. */

@@ -1,9 +1,8 @@
-import { getCard, saveCardNow } from '../../memory/cardStore.ts';
-import type { UserMemory } from '../../memory/memoryManager.ts';
-import { asRecord, textField } from '../../shared/input.ts';
+import { type ContextNoteSection, keepContextNote } from '../../core/meetings/contextNotes.ts';
+import { getCard, saveCardNow } from '../../data/memory/cardStore.ts';
+import type { UserMemory } from '../../data/memory/memoryManager.ts';
+import { textField } from '../../shared/input.ts';
 import { inTransaction } from '../../shared/sqlite.ts';
-import { type ContextNoteSection, keepContextNote } from '../meetings/contextNotes.ts';
-import type { StoredCardPayload } from '../surfacing/cardPayload.ts';
 
 export interface Correction {
   readonly userId: string;
@@ -42,11 +41,4 @@ export function correctCard(
     saveCardNow(db, { userId, meetingId, card: corrected });
     return undefined;
   });
-}
-
-/** How a stored card was corrected; none for one that stands as it was made. */
-export function correctionOf(card: unknown): StoredCardPayload['correctedByUser'] {
-  const correction = asRecord(card)['correctedByUser'];
-  const note = textField(correction, 'note');
-  return note ? { note, at: textField(correction, 'at') ?? '' } : undefined;
 }

@@ -1,6 +1,6 @@
+import { readDiagrams, readSection } from '../../core/tools/deliveries/readCardParts.ts';
+import type { CardDiagram, CardSection } from '../../data/memory/card.ts';
 import { asRecord, recordsOf, textField } from '../../shared/input.ts';
-import type { CardDiagram, CardSection } from '../surfacing/cardPayload.ts';
-import { readDiagrams, readSection } from '../surfacing/readCardParts.ts';
 
 /** What a card chat run answers: more detail on a card, or the answer to a question under it. */
 export interface CardReplyPayload {

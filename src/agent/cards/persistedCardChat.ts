@@ -1,3 +1,4 @@
+import { correctionOf } from '../../data/memory/card.ts';
 import {
   appendThreadExchange,
   getCard,
@@ -5,8 +6,8 @@ import {
   saveCard,
   saveCardDetail,
   type ThreadTurn,
-} from '../../memory/cardStore.ts';
-import type { MemoryDb } from '../../memory/database.ts';
+} from '../../data/memory/cardStore.ts';
+import type { MemoryDb } from '../../data/memory/database.ts';
 import { errorText } from '../../shared/errors.ts';
 import { asRecord, recordsOf, textField, textsOf } from '../../shared/input.ts';
 import type {
@@ -16,7 +17,6 @@ import type {
   CardChatTurn,
   CardDetail,
 } from './cardChat.ts';
-import { correctionOf } from './correction.ts';
 import { runCardChat } from './runCardChat.ts';
 
 /** Where a card's detail and thread are kept. */

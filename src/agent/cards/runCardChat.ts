@@ -1,12 +1,15 @@
+import { makeBelt } from '../../core/run/belt.ts';
+import { lacksKey } from '../../core/run/engine.ts';
+import { failureCode } from '../../core/run/failureCode.ts';
+import { runTools } from '../../core/run/runTools.ts';
+import type { ToolRunResult } from '../../core/run/toolRun.ts';
+import { KELVO_TOOLS, offeredToolNames, type ToolGroup } from '../../core/tools/registry.ts';
+import {
+  buildCardChatUserPrompt,
+  EMIT_CARD_REPLY_TOOL,
+} from '../../data/prompts/cardChatPrompt.ts';
 import { errorText } from '../../shared/errors.ts';
 import { logText } from '../../shared/text.ts';
-import { makeBelt } from '../run/belt.ts';
-import { lacksKey } from '../run/engine.ts';
-import { failureCode } from '../run/failureCode.ts';
-import { runTools } from '../run/runTools.ts';
-import type { ToolRunResult } from '../run/toolRun.ts';
-import { buildCardChatUserPrompt, EMIT_CARD_REPLY_TOOL } from '../surfacing/cardChatPrompt.ts';
-import { KELVO_TOOLS, offeredToolNames, type ToolGroup } from '../tools/registry.ts';
 import type {
   CardChatDeps,
   CardChatErrorCode,

@@ -1,14 +1,14 @@
+import { askingPage } from '../../bridge/askingPage.ts';
 import type { MessageRouter } from '../../bridge/router.ts';
+import type { AgentContext } from '../../core/context/agentContext.ts';
 import { errorText } from '../../shared/errors.ts';
 import { asRecord, recordsOf, textField } from '../../shared/input.ts';
-import { createApprovals } from '../hub/approvals.ts';
-import { askingPage } from '../hub/askingPage.ts';
-import type { HubContext } from '../hub/hubContext.ts';
+import { createApprovals } from './approvals.ts';
 import { flattenHistory } from './history.ts';
 import { runAgent } from './runAgent.ts';
 
 /** Any number of turns may run at once; nothing ends one but itself. */
-export function registerChatIpc(router: MessageRouter, hub: HubContext): void {
+export function registerChatIpc(router: MessageRouter, context: AgentContext): void {
   const approvals = createApprovals();
   router.on('agent:permission-response', (_event, reply) => approvals.answer(reply));
   router.handle('agent:run', async (event, request) => {
@@ -18,7 +18,7 @@ export function registerChatIpc(router: MessageRouter, hub: HubContext): void {
     const asker = { ...page, gone: AbortSignal.any([page.gone, run.signal]) };
     const requestId = textField(request, 'requestId') ?? '';
     try {
-      const text = await runAgent(hub, {
+      const text = await runAgent(context, {
         prompt: promptOf(request),
         userId: textField(request, 'userId'),
         requestPermission: (tool, input) => approvals.ask(asker, { requestId, tool, input }),

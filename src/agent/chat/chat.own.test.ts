@@ -12,15 +12,15 @@ import { fetchFrom } from '../../../standins/services/sampleConnectors.ts';
 import { SAMPLE_KEYS } from '../../../standins/services/sampleKeys.ts';
 import { startServiceStandins } from '../../../standins/services/serviceStandins.ts';
 import { createTestRouter } from '../../bridge/testRouter.ts';
-import type { MemoryManager } from '../../memory/memoryManager.ts';
+import { createConnectorClients } from '../../core/connectors/connectors.ts';
+import type { AgentContext } from '../../core/context/agentContext.ts';
+import { newTestContext } from '../../core/context/testContext.ts';
+import { newTestArchive } from '../../core/meetings/testArchive.ts';
+import type { MemoryManager } from '../../data/memory/memoryManager.ts';
+import { PROVIDER_IDS, type ProviderId } from '../../models/providerIds.ts';
 import { asRecord, type UnknownRecord } from '../../shared/input.ts';
 import { newTestFolder } from '../../shared/testFolder.ts';
 import { TestPage } from '../../shell/testPage.ts';
-import { createConnectorClients } from '../connectors/connectors.ts';
-import type { HubContext } from '../hub/hubContext.ts';
-import { newTestHub } from '../hub/testHub.ts';
-import { newTestArchive } from '../meetings/testArchive.ts';
-import { PROVIDER_IDS, type ProviderId } from '../providers/providerIds.ts';
 import { registerChatIpc } from './channels.ts';
 
 let models: ModelStandins;
@@ -44,16 +44,23 @@ const MODEL_KEYS = { claude: 'a-claude-key', openai: 'an-openai-key', google: 'a
 
 /** A page that talks to the program. It answers each question of the program's by `decide`. */
 function openPage(provider: ProviderId, keys = { ...MODEL_KEYS, ...SAMPLE_KEYS }, more = {}) {
-  const { hub, events } = newTestHub(newTestFolder(), provider, keys, {
+  const { context, events } = newTestContext(newTestFolder(), provider, keys, {
     connectorClients: createConnectorClients(fetchFrom(services.url)),
     ...more,
   });
   const page = new TestPage();
   const router = createTestRouter(page.shellPage);
-  registerChatIpc(router, hub);
+  registerChatIpc(router, context);
   const asked: UnknownRecord[] = [];
   const said: string[] = [];
-  const opened = { page, hub, events, asked, said, decide: (): UnknownRecord | undefined => ({}) };
+  const opened = {
+    page,
+    context,
+    events,
+    asked,
+    said,
+    decide: (): UnknownRecord | undefined => ({}),
+  };
   page.on('pushed', (channel: string, payload: UnknownRecord) => {
     if (channel === 'agent:chunk') said.push(String(asRecord(payload['chunk'])['text']));
     if (channel !== 'agent:permission-request') return;
@@ -85,7 +92,7 @@ const memory = {
 const QUESTION = 'What did we decide about the retries, and is there a ticket?';
 
 test.each(PROVIDER_IDS)('on %s: an answer from its sources, a file when approved', async (id) => {
-  const chat = openPage(id, undefined, { getMemory: () => memory } satisfies Partial<HubContext>);
+  const chat = openPage(id, undefined, { getMemory: () => memory } satisfies Partial<AgentContext>);
   const answer = await chat.ask({ prompt: QUESTION, userId: 'mira' });
   expect(answer).toEqual({ ok: true, text: expect.stringMatching(/idempotency key.+ORD-421/s) });
   expect(chat.said.filter((text) => text.startsWith('Calling'))).toEqual([
@@ -108,7 +115,7 @@ test.each(PROVIDER_IDS)('on %s: an answer from its sources, a file when approved
   expect(await chat.ask({ messages, requestId: 'r2' })).toMatchObject({ ok: true });
   expect(chat.asked).toMatchObject([{ requestId: 'r2', permissionId: 'r2:perm:1' }]);
   expect(chat.asked[0]?.['tool']).toMatch(/write_handoff$/);
-  const { handoffsDir } = chat.hub;
+  const { handoffsDir } = chat.context;
   expect(readdirSync(handoffsDir)).toEqual(['mine.md']);
   expect(readFileSync(join(handoffsDir, 'mine.md'), 'utf8')).toBe('My own words');
 
@@ -139,14 +146,14 @@ test('a question that is open when the page reloads is declined, and so is each 
   );
   chat.answer(chat.asked[0]!, { verdict: 'approve' });
   expect(chat.page.pushed).toHaveLength(told);
-  expect(existsSync(chat.hub.handoffsDir)).toBe(false);
+  expect(existsSync(chat.context.handoffsDir)).toBe(false);
 
   // The document that is there now has its own.
   const next = chat.ask({ prompt: 'Write that up.' });
   await vi.waitFor(() => expect(chat.asked).toHaveLength(2));
   chat.answer(chat.asked[1]!, { verdict: 'approve' });
   expect(await next).toMatchObject({ ok: true });
-  expect(readdirSync(chat.hub.handoffsDir)).toHaveLength(1);
+  expect(readdirSync(chat.context.handoffsDir)).toHaveLength(1);
 });
 
 test('two runs at once wait each for their own decision', async () => {
@@ -162,7 +169,7 @@ test('two runs at once wait each for their own decision', async () => {
   chat.answer(second!, { verdict: 'no such verdict' });
   expect(await runs[1]).toMatchObject({ text: expect.stringContaining('You declined') });
   chat.answer(second!, { verdict: 'approve' });
-  expect(existsSync(chat.hub.handoffsDir)).toBe(false);
+  expect(existsSync(chat.context.handoffsDir)).toBe(false);
   chat.answer(first!, { verdict: 'approve' });
   expect(await runs[0]).toMatchObject({ text: expect.stringContaining('order-retries.md') });
 });
@@ -193,9 +200,9 @@ test('failures are told in words, and a lasting one is remembered until a run su
   const { ok, error } = await chat.ask({ prompt: 'Hi' });
   expect(ok).toBe(false);
   expect(chat.said.at(-1)).toBe(`Agent loop failed: ${String(error)}`);
-  expect(chat.hub.statusStore.getAll()).toMatchObject({ google: { errorCode: 'AUTH' } });
+  expect(chat.context.statusStore.getAll()).toMatchObject({ google: { errorCode: 'AUTH' } });
   expect(await chat.ask({ prompt: 'Hi' })).toMatchObject({ ok: true });
-  expect(chat.hub.statusStore.getAll()).toEqual({});
+  expect(chat.context.statusStore.getAll()).toEqual({});
 
   const again = { calls: [{ name: 'list_repositories' }] };
   models.google.script(...Array.from({ length: 13 }, () => geminiAnswer(again)));

@@ -1,9 +1,9 @@
+import type { GateFn, GateVerdict } from '../../core/providers/contracts.ts';
+import { REGISTRY_TOOL_NAMES_BY_GROUP } from '../../core/tools/registry.ts';
+import { shortToolName, TOOL_NAME_PREFIX } from '../../core/tools/toolTypes.ts';
 import type { UnknownRecord } from '../../shared/input.ts';
 import type { TelemetryEvent, TelemetrySink } from '../../shared/telemetry.ts';
-import type { PermissionDecision } from '../hub/approvals.ts';
-import type { GateFn, GateVerdict } from '../providers/contracts.ts';
-import { REGISTRY_TOOL_NAMES_BY_GROUP } from '../tools/registry.ts';
-import { shortToolName, TOOL_NAME_PREFIX } from '../tools/toolTypes.ts';
+import type { PermissionDecision } from './approvals.ts';
 import { ALLOWED_TOOLS } from './chatTools.ts';
 
 const AUTO_APPROVE: ReadonlySet<string> = new Set(ALLOWED_TOOLS);

@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest';
 
 import { SAMPLE_KEYS } from '../../../standins/services/sampleKeys.ts';
-import type { ServiceKey } from '../../secureStore/serviceKeys.ts';
+import { offeredToolNames } from '../../core/tools/registry.ts';
+import type { ServiceKey } from '../../data/secureStore/serviceKeys.ts';
 import type { TelemetryEvent } from '../../shared/telemetry.ts';
-import type { PermissionDecision } from '../hub/approvals.ts';
-import { offeredToolNames } from '../tools/registry.ts';
+import type { PermissionDecision } from './approvals.ts';
 import { createChatGate } from './chatGate.ts';
 import { ALLOWED_TOOLS, CHAT_TOOL_GROUPS } from './chatTools.ts';
 

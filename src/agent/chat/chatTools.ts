@@ -1,4 +1,4 @@
-import { REGISTRY_TOOL_NAMES_BY_GROUP, type ToolGroup } from '../tools/registry.ts';
+import { REGISTRY_TOOL_NAMES_BY_GROUP, type ToolGroup } from '../../core/tools/registry.ts';
 
 /** What the chat may call; a group that is added here is offered, and allowed without asking. */
 export const CHAT_TOOL_GROUPS = [

@@ -1,17 +1,17 @@
-import { resolveSystemPrompt } from '../../config/builtInBundle.ts';
+import type { AgentContext } from '../../core/context/agentContext.ts';
+import { connectorsOf, meetingsOf } from '../../core/context/runSources.ts';
+import { handoffWriter } from '../../core/meetings/handoffWriter.ts';
+import type { AgentChunk } from '../../core/providers/contracts.ts';
+import { makeBelt } from '../../core/run/belt.ts';
+import { lacksKey, resolveEngine } from '../../core/run/engine.ts';
+import { AgentSdkMissing } from '../../core/run/failureCode.ts';
+import { runTools } from '../../core/run/runTools.ts';
+import { newRunId } from '../../core/telemetry/runId.ts';
+import { KELVO_TOOLS, offeredToolNames } from '../../core/tools/registry.ts';
+import { resolveSystemPrompt } from '../../data/config/builtInBundle.ts';
+import type { ProviderId } from '../../models/providerIds.ts';
 import { errorText } from '../../shared/errors.ts';
 import { classifyLlmError } from '../../shared/llmErrors.ts';
-import type { HubContext } from '../hub/hubContext.ts';
-import { connectorsOf, meetingsOf } from '../hub/runSources.ts';
-import { handoffWriter } from '../meetings/handoffWriter.ts';
-import type { AgentChunk } from '../providers/contracts.ts';
-import type { ProviderId } from '../providers/providerIds.ts';
-import { makeBelt } from '../run/belt.ts';
-import { lacksKey, resolveEngine } from '../run/engine.ts';
-import { AgentSdkMissing } from '../run/failureCode.ts';
-import { runTools } from '../run/runTools.ts';
-import { newRunId } from '../telemetry/runId.ts';
-import { KELVO_TOOLS, offeredToolNames } from '../tools/registry.ts';
 import { createChatGate, type RequestPermission } from './chatGate.ts';
 import { CHAT_TOOL_GROUPS } from './chatTools.ts';
 
@@ -34,10 +34,10 @@ export interface ChatTurn {
 }
 
 /** Gives the answer. What it fails with is told as a chunk too, and is fit to be shown. */
-export async function runAgent(hub: HubContext, turn: ChatTurn): Promise<string> {
-  const { keyStore, statusStore, telemetry } = hub;
+export async function runAgent(context: AgentContext, turn: ChatTurn): Promise<string> {
+  const { keyStore, statusStore, telemetry } = context;
   const { prompt, userId, requestPermission, onChunk } = turn;
-  const engine = resolveEngine('chat', hub);
+  const engine = resolveEngine('chat', context);
   const { provider } = engine;
   if (lacksKey(engine)) {
     const text = `No ${KEY_LABELS[engine.provider]} API key available (BYOK). Connect your key in settings.`;
@@ -47,12 +47,12 @@ export async function runAgent(hub: HubContext, turn: ChatTurn): Promise<string>
 
   const runId = newRunId();
   const belt = makeBelt(KELVO_TOOLS, offeredToolNames(CHAT_TOOL_GROUPS, keyStore), {
-    calendar: hub.calendar,
-    repoServices: hub.repoServices,
-    compactRepoMap: hub.warmed.read(userId).repoMap || undefined,
-    meetings: await meetingsOf(hub, userId),
-    connectors: connectorsOf(hub),
-    handoffsDir: hub.handoffsDir,
+    calendar: context.calendar,
+    repoServices: context.repoServices,
+    compactRepoMap: context.warmed.read(userId).repoMap || undefined,
+    meetings: await meetingsOf(context, userId),
+    connectors: connectorsOf(context),
+    handoffsDir: context.handoffsDir,
     handoffWriter,
   });
   try {
@@ -60,7 +60,7 @@ export async function runAgent(hub: HubContext, turn: ChatTurn): Promise<string>
       engine,
       role: 'chat',
       runId,
-      systemPrompt: resolveSystemPrompt(hub.getBundle(), 'chat'),
+      systemPrompt: resolveSystemPrompt(context.getBundle(), 'chat'),
       userPrompt: prompt,
       belt,
       webSearch: true,

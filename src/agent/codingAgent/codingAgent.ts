@@ -1,16 +1,16 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
-import type { SignedInAccount } from '../../account/signedInAccount.ts';
 import type { MessageRouter } from '../../bridge/router.ts';
-import { kelvoCorpusRoot } from '../../capture/corpusRoot.ts';
+import type { JiraService } from '../../core/connectors/clients/jira.ts';
+import type { CredentialSource } from '../../core/connectors/connectorDeps.ts';
+import { createGoogleClient } from '../../core/providers/google/client.ts';
+import type { CodingSessionReader } from '../../core/tools/codingSessionReader.ts';
+import type { SignedInAccount } from '../../data/account/signedInAccount.ts';
+import { kelvoCorpusRoot } from '../../data/recording/corpusRoot.ts';
 import { type Env, envText } from '../../shared/env.ts';
 import type { TelemetrySink } from '../../shared/telemetry.ts';
-import type { JiraService } from '../connectorClients/jira.ts';
-import type { CredentialSource } from '../connectors/connectorDeps.ts';
-import { createGoogleClient } from '../providers/google/client.ts';
 import { type CodingAgentActions, isShownTo, registerCodingAgentIpc } from './channels.ts';
-import type { CodingSessionReader } from './codingSessionReader.ts';
 import { devTicketSource } from './devTickets.ts';
 import { loginShellPath } from './env.ts';
 import { jiraTickets } from './jiraTickets.ts';

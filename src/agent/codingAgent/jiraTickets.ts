@@ -1,6 +1,6 @@
-import type { JiraService } from '../connectorClients/jira.ts';
-import type { CredentialSource } from '../connectors/connectorDeps.ts';
-import { resolveJiraCreds } from '../connectors/credentials.ts';
+import type { JiraService } from '../../core/connectors/clients/jira.ts';
+import type { CredentialSource } from '../../core/connectors/connectorDeps.ts';
+import { resolveJiraCreds } from '../../core/connectors/credentials.ts';
 import type { FetchTicket } from './devTickets.ts';
 
 /** Tickets of the engineer's issue tracker, with the account that is connected now. */

@@ -1,6 +1,6 @@
+import type { CodingSessionReader } from '../../core/tools/codingSessionReader.ts';
 import { compareTexts, cutText } from '../../shared/text.ts';
 import type { CodingSessionRecord, CodingSessionState } from './codingSession.ts';
-import type { CodingSessionReader } from './codingSessionReader.ts';
 import type { CodingStepEvent } from './codingStep.ts';
 import type { ExecFn } from './safeGit.ts';
 

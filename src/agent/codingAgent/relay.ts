@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 
-import type { SignedInAccount } from '../../account/signedInAccount.ts';
+import type { SignedInAccount } from '../../data/account/signedInAccount.ts';
 import { backEndUrl } from '../../shared/backEndUrl.ts';
 import { type FetchFn, type HttpReply, httpRequest } from '../../shared/http.ts';
 import {

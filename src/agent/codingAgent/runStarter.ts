@@ -1,6 +1,6 @@
+import type { GoogleModelsClient } from '../../core/providers/google/client.ts';
+import type { KelvoTool } from '../../core/tools/toolTypes.ts';
 import { errorText } from '../../shared/errors.ts';
-import type { GoogleModelsClient } from '../providers/google/client.ts';
-import type { KelvoTool } from '../tools/toolTypes.ts';
 import type { CodingRun, CodingRunOutcome, CodingRunRequest } from './codingRun.ts';
 import type { CodingSessionRecord } from './codingSession.ts';
 import { startCodingRun } from './ownLoop/run.ts';

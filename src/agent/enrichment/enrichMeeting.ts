@@ -1,29 +1,28 @@
 import { setImmediate as nextTurn, setTimeout as wait } from 'node:timers/promises';
 
-import { DEFAULT_BUNDLE } from '../../config/builtInBundle.ts';
-import type { EffectiveBundle } from '../../config/configStore.ts';
-import { composeEnrichmentPrompts } from '../../config/enrichmentPrompts.ts';
-import type { EnrichMeeting, SeriesFields } from '../../memory/channels.ts';
-import type { MemoryManager, UserMemory } from '../../memory/memoryManager.ts';
-import { saveMeetingSeriesInstance } from '../../memory/seriesStore.ts';
-import type { TranscriptSegment } from '../../memory/transcriptStore.ts';
-import type { SecureKeyStore } from '../../secureStore/keyStore.ts';
-import type { Env } from '../../shared/env.ts';
-import { errorText } from '../../shared/errors.ts';
-import { compareTexts } from '../../shared/text.ts';
-import type { TelemetrySink } from '../../shared/telemetry.ts';
-import type { ToolLoopUsage } from '../providers/contracts.ts';
-import type { Readable } from '../providers/inferenceRouting.ts';
-import { estimateCostUsd } from '../providers/pricing.ts';
-import type { ProviderId } from '../providers/providerIds.ts';
-import { resolveProviderId } from '../providers/providerSelection.ts';
-import { resolveRunKey } from '../providers/runKeys.ts';
-import { dumpEnrichment } from './debugDump.ts';
+import type { Readable } from '../../core/providers/inferenceRouting.ts';
+import { resolveProviderId } from '../../core/providers/providerSelection.ts';
+import { resolveRunKey } from '../../core/providers/runKeys.ts';
 import {
   canCreateEnrichmentLlm,
   createEnrichmentLlm,
   resolveEnrichmentModel,
-} from './enrichmentLlm.ts';
+} from '../../core/run/enrichmentLlm.ts';
+import { DEFAULT_BUNDLE } from '../../data/config/builtInBundle.ts';
+import type { EffectiveBundle } from '../../data/config/configStore.ts';
+import { composeEnrichmentPrompts } from '../../data/config/enrichmentPrompts.ts';
+import type { EnrichMeeting, SeriesFields } from '../../data/memory/channels.ts';
+import type { MemoryManager, UserMemory } from '../../data/memory/memoryManager.ts';
+import { saveMeetingSeriesInstance } from '../../data/memory/seriesStore.ts';
+import type { TranscriptSegment } from '../../data/memory/transcriptStore.ts';
+import type { SecureKeyStore } from '../../data/secureStore/keyStore.ts';
+import { type ToolLoopUsage, estimateCostUsd } from '../../models/pricing.ts';
+import type { ProviderId } from '../../models/providerIds.ts';
+import type { Env } from '../../shared/env.ts';
+import { errorText } from '../../shared/errors.ts';
+import type { TelemetrySink } from '../../shared/telemetry.ts';
+import { compareTexts } from '../../shared/text.ts';
+import { dumpEnrichment } from './debugDump.ts';
 import { nameTranscript } from './namedTranscript.ts';
 import { runMeetingEnrichment } from './runEnrichment.ts';
 

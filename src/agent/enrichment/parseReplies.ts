@@ -1,5 +1,8 @@
-import { type MeetingAnalysis, normalizeTextItem } from '../../memory/meetingAnalysis.ts';
-import { isProjectMemorySection, type ProjectMemorySection } from '../../memory/projectMemory.ts';
+import { type MeetingAnalysis, normalizeTextItem } from '../../data/memory/meetingAnalysis.ts';
+import {
+  isProjectMemorySection,
+  type ProjectMemorySection,
+} from '../../data/memory/projectMemory.ts';
 import { asRecord, isRecord, parseJson, recordsOf, textField } from '../../shared/input.ts';
 import { cutText } from '../../shared/text.ts';
 

@@ -1,16 +1,16 @@
-import type { EnrichmentPrompts } from '../../config/enrichmentPrompts.ts';
-import { roleTunable } from '../../config/tunables.ts';
-import { saveMeetingAnalysis } from '../../memory/analysisStore.ts';
-import type { LocalStore } from '../../memory/localStore.ts';
-import type { MeetingAnalysis } from '../../memory/meetingAnalysis.ts';
+import type { LlmComplete } from '../../core/providers/contracts.ts';
+import type { EnrichmentPrompts } from '../../data/config/enrichmentPrompts.ts';
+import { roleTunable } from '../../data/config/tunables.ts';
+import { saveMeetingAnalysis } from '../../data/memory/analysisStore.ts';
+import type { LocalStore } from '../../data/memory/localStore.ts';
+import type { MeetingAnalysis } from '../../data/memory/meetingAnalysis.ts';
 import {
   addProjectMemoryEntry,
   formatProjectMemoryForPrompt,
   getProjectMemory,
-} from '../../memory/projectMemory.ts';
+} from '../../data/memory/projectMemory.ts';
 import { errorText } from '../../shared/errors.ts';
 import { classifyLlmError, type LlmErrorCode } from '../../shared/llmErrors.ts';
-import type { LlmComplete } from '../providers/contracts.ts';
 import { countRawEntries, parseAnalysis, parseEnrichmentEntries } from './parseReplies.ts';
 import { ENRICHMENT_ENTRIES_JSON_SCHEMA, MEETING_ANALYSIS_JSON_SCHEMA } from './schemas.ts';
 

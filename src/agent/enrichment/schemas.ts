@@ -1,6 +1,6 @@
-import { PROJECT_MEMORY_SECTIONS } from '../../memory/projectMemory.ts';
+import type { CompletionCall } from '../../core/providers/contracts.ts';
+import { PROJECT_MEMORY_SECTIONS } from '../../data/memory/projectMemory.ts';
 import type { UnknownRecord } from '../../shared/input.ts';
-import type { CompletionCall } from '../providers/contracts.ts';
 
 /**
  * What the model's two replies look like. The descriptions are sent to it as rules. Strict output

@@ -1,4 +1,4 @@
-import type { TranscriptSegment } from '../../memory/transcriptStore.ts';
+import type { TranscriptSegment } from '../../data/memory/transcriptStore.ts';
 import { isAnonymousLabel } from '../asr/nameResolution/anonymousLabels.ts';
 import { isPersonName } from '../asr/roster/personName.ts';
 import { detectDirectAddress, detectSelfIntroduction, isFirstName } from './heardNames.ts';

@@ -1,4 +1,4 @@
-import type { UserMemory } from '../../memory/memoryManager.ts';
+import type { UserMemory } from '../../data/memory/memoryManager.ts';
 import type { ConsultTraceStepV1, MobileAnswerV1, MobileQuestionV1 } from './relay/protocol.ts';
 
 /** Every answer ends within this, whichever provider gives it: the next question waits for it. */

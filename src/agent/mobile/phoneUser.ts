@@ -1,4 +1,4 @@
-import type { SignedInAccount } from '../../account/signedInAccount.ts';
+import type { SignedInAccount } from '../../data/account/signedInAccount.ts';
 
 export type PhoneUser =
   | { readonly userId: string }

@@ -1,4 +1,4 @@
-import type { ToolGroup } from '../tools/registry.ts';
+import type { ToolGroup } from '../../core/tools/registry.ts';
 
 /** What an answer on the phone may rest on. Its tools, their approval and the notes all follow this. */
 export const MOBILE_ANSWER_TOOL_GROUPS = [

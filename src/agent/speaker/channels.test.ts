@@ -1,7 +1,7 @@
 import { beforeEach, describe, expect, it } from 'vitest';
 
 import { createTestRouter, type TestRouter } from '../../bridge/testRouter.ts';
-import { type MemoryDb, openDatabase } from '../../memory/database.ts';
+import { type MemoryDb, openDatabase } from '../../data/memory/database.ts';
 import { readWav } from '../asr/audio/wav.ts';
 import { registerVoiceprintIpc } from './channels.ts';
 import { createMeetingVoices, type MeetingVoices } from './meetingVoices.ts';

@@ -1,6 +1,6 @@
 import type { AnsweredChannel, AnswerFields, ChannelReplies } from '../../bridge/replies.ts';
 import type { MessageRouter } from '../../bridge/router.ts';
-import type { MemoryDb } from '../../memory/database.ts';
+import type { MemoryDb } from '../../data/memory/database.ts';
 import { roundTo } from '../../shared/figures.ts';
 import { asRecord, textField, type UnknownRecord } from '../../shared/input.ts';
 import { isPersonName } from '../asr/roster/personName.ts';

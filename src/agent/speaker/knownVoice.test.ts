@@ -7,16 +7,16 @@ import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vite
 import { readRecording } from '../../../standins/sampleMeeting/recording.ts';
 import { SCRIPT } from '../../../standins/sampleMeeting/script.ts';
 import { createTestRouter, type TestRouter } from '../../bridge/testRouter.ts';
-import { createMemoryManager, type MemoryManager } from '../../memory/memoryManager.ts';
+import { createMemoryManager, type MemoryManager } from '../../data/memory/memoryManager.ts';
 import { encodeWav } from '../../shared/encodeWav.ts';
 import { readWav } from '../asr/audio/wav.ts';
 import { fusePerceptionWindow } from '../asr/perception/fusedWindow.ts';
+import { identifyWindowVoices } from '../asr/perception/windowVoices.ts';
 import { registerVoiceprintIpc } from './channels.ts';
 import { voiceprintDbFor } from './memoryAccess.ts';
 import { createSpeakerEmbedder } from './speakerEmbedder.ts';
 import { tone, writeSpeakerModel } from './testSpeakerModel.ts';
 import { createVoicePriorSessions, type VoicePriorSessions } from './voicePriorSessions.ts';
-import { identifyWindowVoices } from '../asr/perception/windowVoices.ts';
 
 const RATE = 16_000;
 const WINDOW_START_MS = 1_760_000_000_000;

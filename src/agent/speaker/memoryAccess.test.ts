@@ -1,8 +1,8 @@
 import { expect, it } from 'vitest';
 
-import { openDatabase } from '../../memory/database.ts';
-import type { MemoryManager, UserMemory } from '../../memory/memoryManager.ts';
-import { createTranscriptStore } from '../../memory/transcriptStore.ts';
+import { openDatabase } from '../../data/memory/database.ts';
+import type { MemoryManager, UserMemory } from '../../data/memory/memoryManager.ts';
+import { createTranscriptStore } from '../../data/memory/transcriptStore.ts';
 import { speakersHeardIn, voiceprintDbFor } from './memoryAccess.ts';
 
 it("a meeting's speakers are named once each, in the order of their first words", async () => {

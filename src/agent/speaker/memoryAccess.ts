@@ -1,5 +1,5 @@
-import type { MemoryDb } from '../../memory/database.ts';
-import type { MemoryManager } from '../../memory/memoryManager.ts';
+import type { MemoryDb } from '../../data/memory/database.ts';
+import type { MemoryManager } from '../../data/memory/memoryManager.ts';
 
 /** What the voices use of a user's memory. None of it fails towards the caller. */
 

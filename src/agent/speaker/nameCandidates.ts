@@ -1,5 +1,5 @@
-import { isPersonName } from '../asr/roster/personName.ts';
 import { namesMatch } from '../asr/roster/namesMatch.ts';
+import { isPersonName } from '../asr/roster/personName.ts';
 
 /** A name on offer for a voice. */
 export interface NameCandidate {

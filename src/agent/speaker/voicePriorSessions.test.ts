@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 
-import { type MemoryDb, openDatabase } from '../../memory/database.ts';
+import { type MemoryDb, openDatabase } from '../../data/memory/database.ts';
 import type { SpeakerEmbedder } from './speakerEmbedder.ts';
 import { createVoicePriorSessions } from './voicePriorSessions.ts';
 

@@ -1,4 +1,4 @@
-import type { MemoryDb } from '../../memory/database.ts';
+import type { MemoryDb } from '../../data/memory/database.ts';
 import type { VoicePrior } from '../asr/types.ts';
 import { createMeetingVoices, type MeetingVoices } from './meetingVoices.ts';
 import {

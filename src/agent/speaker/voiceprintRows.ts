@@ -1,4 +1,4 @@
-import type { MemoryDb } from '../../memory/database.ts';
+import type { MemoryDb } from '../../data/memory/database.ts';
 import { prepared } from '../../shared/sqlite.ts';
 import { dotProduct, EMBEDDING_DIM, toUnitLength } from './voiceVectors.ts';
 

@@ -1,6 +1,6 @@
 import { beforeEach, describe, expect, it } from 'vitest';
 
-import { type MemoryDb, openDatabase } from '../../memory/database.ts';
+import { type MemoryDb, openDatabase } from '../../data/memory/database.ts';
 import { createVoiceprintStore, type VoiceprintStore } from './voiceprintStore.ts';
 import { dotProduct } from './voiceVectors.ts';
 

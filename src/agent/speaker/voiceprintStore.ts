@@ -1,4 +1,4 @@
-import type { MemoryDb } from '../../memory/database.ts';
+import type { MemoryDb } from '../../data/memory/database.ts';
 import { inTransaction, prepared } from '../../shared/sqlite.ts';
 import type { VoiceIdentity } from '../asr/types.ts';
 import {

@@ -1,7 +1,7 @@
-import type { BridgeCalendarEvent } from '../../outlookBridge/calendarEvent.ts';
-import type { CalendarService } from '../../outlookBridge/calendarService.ts';
+import type { BridgeCalendarEvent } from '../../data/outlookBridge/calendarEvent.ts';
+import type { CalendarService } from '../../data/outlookBridge/calendarService.ts';
+import type { CaptureStartBriefEvent } from '../../data/prompts/captureStartBriefPrompt.ts';
 import { normalizeAttendeeName } from '../asr/roster/calendarNames.ts';
-import type { CaptureStartBriefEvent } from './captureStartBriefPrompt.ts';
 
 /** People join early, but never so early that the next slot of a full day counts. */
 const BRIEF_IMMINENT_GRACE_MS = 15 * 60_000;

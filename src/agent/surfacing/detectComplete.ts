@@ -1,9 +1,9 @@
-import { roleTunable } from '../../config/tunables.ts';
+import type { LlmComplete, OnUsage } from '../../core/providers/contracts.ts';
+import { createComplete } from '../../core/providers/createComplete.ts';
+import type { GoogleModelsClient } from '../../core/providers/google/client.ts';
+import { createGoogleCompleteFromClient } from '../../core/providers/google/complete.ts';
+import { roleTunable } from '../../data/config/tunables.ts';
 import { type Env, envLeadingInteger } from '../../shared/env.ts';
-import type { LlmComplete, OnUsage } from '../providers/contracts.ts';
-import { createComplete } from '../providers/createComplete.ts';
-import type { GoogleModelsClient } from '../providers/google/client.ts';
-import { createGoogleCompleteFromClient } from '../providers/google/complete.ts';
 
 /**
  * The quick completions of live surfacing. Throws at once when a key that the provider needs is

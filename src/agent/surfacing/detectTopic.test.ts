@@ -1,7 +1,7 @@
 import { afterEach, expect, test } from 'vitest';
 
-import { setTunablesOverlay } from '../../config/tunables.ts';
-import type { CompletionCall } from '../providers/contracts.ts';
+import type { CompletionCall } from '../../core/providers/contracts.ts';
+import { setTunablesOverlay } from '../../data/config/tunables.ts';
 import { resolveDetectThinkingBudget } from './detectComplete.ts';
 import { detectSurfacingTopic } from './detectTopic.ts';
 

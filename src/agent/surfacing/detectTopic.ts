@@ -1,13 +1,13 @@
-import { roleTunable } from '../../config/tunables.ts';
-import { asRecord, parseJson } from '../../shared/input.ts';
-import { closedObject } from '../asr/closedObject.ts';
-import type { CompletionCall, LlmComplete } from '../providers/contracts.ts';
-import { CARD_TYPES } from './cardPayload.ts';
+import type { CompletionCall, LlmComplete } from '../../core/providers/contracts.ts';
+import { roleTunable } from '../../data/config/tunables.ts';
+import { CARD_TYPES } from '../../data/memory/card.ts';
 import {
   buildDetectSystemPrompt,
   buildDetectUserPrompt,
   type DetectInput,
-} from './detectPrompt.ts';
+} from '../../data/prompts/detectPrompt.ts';
+import { asRecord, parseJson } from '../../shared/input.ts';
+import { closedObject } from '../asr/closedObject.ts';
 import {
   type DetectMateriality,
   MATERIALITY_LEVELS,

@@ -1,4 +1,4 @@
-import type { SurfacingCardPayload } from './cardPayload.ts';
+import type { SurfacingCardPayload } from '../../data/memory/card.ts';
 import type { SurfacingTopic } from './surfacingTopic.ts';
 
 /** Why a run failed. Says nothing of the meeting. */

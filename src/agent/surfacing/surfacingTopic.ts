@@ -1,5 +1,5 @@
+import { CARD_TYPES, type SurfacingCardPayload } from '../../data/memory/card.ts';
 import { asRecord, textField } from '../../shared/input.ts';
-import { CARD_TYPES, type SurfacingCardPayload } from './cardPayload.ts';
 
 export const MATERIALITY_LEVELS = ['high', 'medium', 'low'] as const;
 

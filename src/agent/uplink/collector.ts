@@ -2,8 +2,8 @@ import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 
+import { getUserRoleStamp } from '../../core/telemetry/accountStamps.ts';
 import { isRecord, parseJson, textField, type UnknownRecord } from '../../shared/input.ts';
-import { getUserRoleStamp } from '../telemetry/accountStamps.ts';
 import { projectInteraction } from './projectInteraction.ts';
 import type { Spool } from './spool.ts';
 import { readCompleteLines, type WholeLine } from './wholeLines.ts';

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 
-import type { SignedInAccount } from '../../account/signedInAccount.ts';
+import type { SignedInAccount } from '../../data/account/signedInAccount.ts';
 import type { Spool } from './spool.ts';
 
 /**

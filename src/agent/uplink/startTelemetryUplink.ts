@@ -1,9 +1,9 @@
 import { join } from 'node:path';
 
-import type { SignedInAccount } from '../../account/signedInAccount.ts';
-import { interactionsDir } from '../../capture/corpusRoot.ts';
+import type { StreamCConsentStore } from '../../core/telemetry/consentStore.ts';
+import type { SignedInAccount } from '../../data/account/signedInAccount.ts';
+import { interactionsDir } from '../../data/recording/corpusRoot.ts';
 import type { FetchFn } from '../../shared/http.ts';
-import type { StreamCConsentStore } from '../telemetry/consentStore.ts';
 import { askedAt, createCollector } from './collector.ts';
 import { createQuestionOwner } from './questionOwner.ts';
 import { createSpool } from './spool.ts';

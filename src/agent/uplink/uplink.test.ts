@@ -4,10 +4,13 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 
 import { startWebStandin, type WebStandin } from '../../../standins/web/server.ts';
-import { createSignedInAccount, type SignedInAccount } from '../../account/signedInAccount.ts';
+import { setAcceptedTosVersion, setUserRole } from '../../core/telemetry/accountStamps.ts';
+import {
+  createAccountStamps,
+  createStreamCConsentStore,
+} from '../../core/telemetry/consentStore.ts';
+import { createSignedInAccount, type SignedInAccount } from '../../data/account/signedInAccount.ts';
 import { newTestFolder } from '../../shared/testFolder.ts';
-import { createAccountStamps, createStreamCConsentStore } from '../telemetry/consentStore.ts';
-import { setAcceptedTosVersion, setUserRole } from '../telemetry/accountStamps.ts';
 import { startTelemetryUplink, type TelemetryUplink } from './startTelemetryUplink.ts';
 
 const MIRA = 'mira-solberg';

@@ -3,8 +3,8 @@ import { join } from 'node:path';
 
 import { expect, test } from 'vitest';
 
-import { settlePreferences } from './browserPreferences.ts';
 import { newTestFolder } from '../../shared/testFolder.ts';
+import { settlePreferences } from './browserPreferences.ts';
 
 test('a new profile gets them, and one in use changes in nothing else', async () => {
   const profile = newTestFolder();

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 
-import { openTestShell, scriptsIn } from './testShell.ts';
 import type { Page } from './page.ts';
+import { openTestShell, scriptsIn } from './testShell.ts';
 
 test('a text is on the clipboard, whatever it holds', async () => {
   const { shell, open, close } = await openTestShell();

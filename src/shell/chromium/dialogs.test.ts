@@ -3,10 +3,10 @@ import { basename, join } from 'node:path';
 
 import { afterAll, beforeAll, expect, test } from 'vitest';
 
+import { newTestFolder } from '../../shared/testFolder.ts';
 import type { ShellWindow } from '../types.ts';
 import { createDialogs } from './dialogs.ts';
 import { openTestShell, type TestShell } from './testShell.ts';
-import { newTestFolder } from '../../shared/testFolder.ts';
 
 let desk: TestShell;
 beforeAll(async () => {

@@ -3,13 +3,13 @@ import { dirname, join } from 'node:path';
 
 import { expect, test, vi } from 'vitest';
 
+import { newTestFolder } from '../../shared/testFolder.ts';
+import { openUserDataFolder } from '../userDataFolder.ts';
 import { joinFeatures } from './browser.ts';
 import { findChromium } from './findChromium.ts';
 import { openLink } from './openLink.ts';
-import { openUserDataFolder } from '../userDataFolder.ts';
 import { createSecretStorage } from './secretStorage.ts';
 import { watchResume } from './watchResume.ts';
-import { newTestFolder } from '../../shared/testFolder.ts';
 
 test('secrets are kept by a key file of their owner, and it says that no system store is', () => {
   const path = join(newTestFolder(), 'data', 'secret.key');

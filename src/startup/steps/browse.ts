@@ -9,8 +9,8 @@ import type { ExtensionBridge } from '../../agent/browse/extension/extensionBrid
 import { openInChrome } from '../../agent/browse/host/engineersBrowser.ts';
 import { startBrowseExtensionService } from '../../agent/browse/host/extensionService.ts';
 import { nativeHostCommand } from '../../agent/browse/host/installNativeHost.ts';
-import { resolveRunKey } from '../../agent/providers/runKeys.ts';
-import type { SecureKeyStore } from '../../secureStore/keyStore.ts';
+import { resolveRunKey } from '../../core/providers/runKeys.ts';
+import type { SecureKeyStore } from '../../data/secureStore/keyStore.ts';
 import { errorText } from '../../shared/errors.ts';
 import type { AppParts } from '../appParts.ts';
 

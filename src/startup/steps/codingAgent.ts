@@ -1,8 +1,8 @@
 import { startCodingAgent } from '../../agent/codingAgent/codingAgent.ts';
 import { codingContextTools } from '../../agent/codingAgent/ownLoop/contextTools.ts';
 import { nodeExec } from '../../agent/codingAgent/safeGit.ts';
-import type { HubContext } from '../../agent/hub/hubContext.ts';
-import { connectorsOf, meetingsOf } from '../../agent/hub/runSources.ts';
+import type { AgentContext } from '../../core/context/agentContext.ts';
+import { connectorsOf, meetingsOf } from '../../core/context/runSources.ts';
 import { shellWord } from '../../shared/shellWord.ts';
 import type { DesktopShell } from '../../shell/types.ts';
 import { APP_ENTRY_PATH } from '../../trust/appRuntime.ts';
@@ -10,7 +10,7 @@ import { createCodingWindows } from '../../window/codingWindows.ts';
 import type { AppParts } from '../appParts.ts';
 
 /** Coding sessions, asked for at the local page or from the phone. */
-export async function startCoding(app: AppParts, hub: HubContext): Promise<void> {
+export async function startCoding(app: AppParts, context: AgentContext): Promise<void> {
   const { shell, runtime, account, capture, mainWindow, codingPageUrl, late, stops } = app;
   const windows = createCodingWindows({
     shell,
@@ -27,8 +27,8 @@ export async function startCoding(app: AppParts, hub: HubContext): Promise<void>
     isPackaged: shell.app.isPackaged,
     relayUrl: runtime.relayUrl,
     account,
-    keyStore: hub.keyStore,
-    jira: hub.connectorClients.jira,
+    keyStore: context.keyStore,
+    jira: context.connectorClients.jira,
     telemetry: app.telemetry,
     keepAwake: () => shell.keepAwake(),
     pageUrl: codingPageUrl,
@@ -36,14 +36,14 @@ export async function startCoding(app: AppParts, hub: HubContext): Promise<void>
     async contextTools(userId) {
       // A resumed session must not look into the memory of whoever is signed in by now.
       const isOwn = userId !== null && account.current()?.userId === userId;
-      const meetings = isOwn ? await meetingsOf(hub, userId) : undefined;
-      return codingContextTools({ connectors: connectorsOf(hub), meetings });
+      const meetings = isOwn ? await meetingsOf(context, userId) : undefined;
+      return codingContextTools({ connectors: connectorsOf(context), meetings });
     },
     actions: {
       ...windows,
       async pickFolder() {
         // Most likely it is connected already.
-        const [known] = await hub.repoServices.listRepos().catch(() => []);
+        const [known] = await context.repoServices.listRepos().catch(() => []);
         const { canceled, filePaths } = await shell.dialog.showOpenDialog(mainWindow.current(), {
           title: 'Choose the repo folder',
           properties: ['openDirectory'],

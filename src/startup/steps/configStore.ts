@@ -1,11 +1,11 @@
-import { setPricingOverlay } from '../../agent/providers/pricing.ts';
-import { DEFAULT_BUNDLE } from '../../config/builtInBundle.ts';
+import { DEFAULT_BUNDLE } from '../../data/config/builtInBundle.ts';
 import {
   type ConfigStore,
   createDefaultConfigStore,
   type EffectiveBundle,
-} from '../../config/configStore.ts';
-import { setTunablesOverlay } from '../../config/tunables.ts';
+} from '../../data/config/configStore.ts';
+import { setTunablesOverlay } from '../../data/config/tunables.ts';
+import { setPricingOverlay } from '../../models/pricing.ts';
 import type { AppParts } from '../appParts.ts';
 
 export function startConfigStore({

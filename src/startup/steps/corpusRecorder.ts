@@ -1,5 +1,5 @@
-import type { CorpusRecorder } from '../../agent/bakeoff/recorder/corpusRecorder.ts';
-import { registerCorpusRecorderIpc } from '../../agent/bakeoff/recorder/channels.ts';
+import { registerCorpusRecorderIpc } from '../../data/recording/channels.ts';
+import type { CorpusRecorder } from '../../data/recording/corpusRecorder.ts';
 import type { AppParts } from '../appParts.ts';
 
 /** None in a packaged build, nor where it is switched off. */

@@ -1,10 +1,10 @@
-import { registerValidateIpc } from '../../agent/providers/channels.ts';
-import type { LlmStatusStore } from '../../agent/providers/llmStatus.ts';
-import { providerForKeyService } from '../../agent/providers/providerIds.ts';
-import { registerKeysIpc } from '../../secureStore/keysChannels.ts';
-import { createDefaultKeyStore, type SecureKeyStore } from '../../secureStore/keyStore.ts';
-import type { ProviderSettings } from '../../secureStore/providerSettings.ts';
-import { seedFromEnv } from '../../secureStore/seedFromEnv.ts';
+import { registerValidateIpc } from '../../core/providers/channels.ts';
+import type { LlmStatusStore } from '../../core/providers/llmStatus.ts';
+import { registerKeysIpc } from '../../data/secureStore/keysChannels.ts';
+import { createDefaultKeyStore, type SecureKeyStore } from '../../data/secureStore/keyStore.ts';
+import type { ProviderSettings } from '../../data/secureStore/providerSettings.ts';
+import { seedFromEnv } from '../../data/secureStore/seedFromEnv.ts';
+import { providerForKeyService } from '../../models/providerIds.ts';
 import type { AppParts } from '../appParts.ts';
 import { guarded } from '../guardedStep.ts';
 

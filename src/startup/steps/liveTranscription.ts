@@ -1,15 +1,15 @@
 import { registerLiveAsrIpc } from '../../agent/asr/channels.ts';
 import type { LiveAsrDeps } from '../../agent/asr/liveAsrDeps.ts';
-import type { HubContext } from '../../agent/hub/hubContext.ts';
 import { voiceprintDbFor } from '../../agent/speaker/memoryAccess.ts';
 import {
   createVoicePriorSessions,
   type VoicePriorSessions,
 } from '../../agent/speaker/voicePriorSessions.ts';
-import { createCaptureDump } from '../../capture/captureDump.ts';
-import { liveCapturesDir } from '../../capture/corpusRoot.ts';
-import { frameStore } from '../../capture/savedFrames.ts';
-import { detectFrameCache } from '../../screenVision/detectFrameCache.ts';
+import type { AgentContext } from '../../core/context/agentContext.ts';
+import { createCaptureDump } from '../../data/recording/captureDump.ts';
+import { liveCapturesDir } from '../../data/recording/corpusRoot.ts';
+import { frameStore } from '../../data/recording/savedFrames.ts';
+import { detectFrameCache } from '../../data/screen/detectFrameCache.ts';
 import type { AppParts } from '../appParts.ts';
 
 type OwnParts = Pick<
@@ -20,17 +20,17 @@ type OwnParts = Pick<
 /** Serves a capture's windows. Gives the voices of the meetings, which are named afterwards. */
 export function startLiveTranscription(
   { router }: AppParts,
-  hub: HubContext,
+  context: AgentContext,
   own: OwnParts,
 ): VoicePriorSessions {
   const voices = createVoicePriorSessions(async (userId) => {
-    const memory = hub.getMemory();
+    const memory = context.getMemory();
     return memory ? await voiceprintDbFor(memory, userId) : null;
   });
   registerLiveAsrIpc(router, {
-    ...hub,
+    ...context,
     ...own,
-    peekDiscovery: hub.discovery.peek,
+    peekDiscovery: context.discovery.peek,
     voicePriorFor: voices.voicePriorFor,
     detectFrameCache,
     frameStore,

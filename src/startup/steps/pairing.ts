@@ -1,5 +1,5 @@
-import type { SecureKeyStore } from '../../secureStore/keyStore.ts';
-import type { ProviderSettings } from '../../secureStore/providerSettings.ts';
+import type { SecureKeyStore } from '../../data/secureStore/keyStore.ts';
+import type { ProviderSettings } from '../../data/secureStore/providerSettings.ts';
 import { registerMobilePairingIpc } from '../../window/pairingChannels.ts';
 import { renderPairingQrSvg } from '../../window/pairingQrPage.ts';
 import { createPairingQrWindowController } from '../../window/pairingQrWindow.ts';

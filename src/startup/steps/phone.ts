@@ -1,6 +1,5 @@
-import { createMobileAnswerRunAnswer } from '../../agent/mobile/answer/answerQuestion.ts';
 import { bindBriefingGenerate } from '../../agent/briefing/bindBriefing.ts';
-import type { HubContext } from '../../agent/hub/hubContext.ts';
+import { createMobileAnswerRunAnswer } from '../../agent/mobile/answer/answerQuestion.ts';
 import { createCalendarWarmer } from '../../agent/mobile/context/calendarSnapshot.ts';
 import { createRepoWarmer } from '../../agent/mobile/context/repoWarmer.ts';
 import { createStoreBoundProviders } from '../../agent/mobile/evening/bundleProviders.ts';
@@ -13,7 +12,8 @@ import {
   registerMobileQuestionConsumer,
 } from '../../agent/mobile/questions/channels.ts';
 import { createRelayClient } from '../../agent/mobile/relay/relayClient.ts';
-import type { MemoryManager } from '../../memory/memoryManager.ts';
+import type { AgentContext } from '../../core/context/agentContext.ts';
+import type { MemoryManager } from '../../data/memory/memoryManager.ts';
 import type { AppParts } from '../appParts.ts';
 import { guarded } from '../guardedStep.ts';
 import { startDoorbell } from './doorbell.ts';
@@ -23,17 +23,17 @@ import type { ProjectContext } from './projectContext.ts';
 export async function startPhone(
   app: AppParts,
   {
-    hub,
+    context,
     manager,
     projectContext,
   }: {
-    readonly hub: HubContext;
+    readonly context: AgentContext;
     readonly manager: MemoryManager;
     readonly projectContext: ProjectContext;
   },
 ): Promise<void> {
   const { router, runtime, account, telemetry, userDataFolder, mainWindow, stops, late } = app;
-  const { calendar, repoServices, connectorClients, keyStore } = hub;
+  const { calendar, repoServices, connectorClients, keyStore } = context;
   const { digestStore, warmArchitectureForCapture } = projectContext;
   const relay = createRelayClient({ relayUrl: runtime.relayUrl, account });
   const state = await createDefaultPublishStateStore(userDataFolder);
@@ -55,7 +55,7 @@ export async function startPhone(
           calendar,
           digestStore,
           fetchMyOpenTickets,
-          generateBriefing: bindBriefingGenerate(hub, memory),
+          generateBriefing: bindBriefingGenerate(context, memory),
         }),
     });
     stops.set('mobilePublisher', stop);
@@ -74,7 +74,7 @@ export async function startPhone(
   void mainWindow.isUp.then(() => stops.set('repoManifestWarmer', repoWarmer.start()));
   console.log('[KELVO Desktop] Repo manifest warmer registered');
   await guarded('Failed to register the phone question consumer', () => {
-    const runAnswer = createMobileAnswerRunAnswer(hub, {
+    const runAnswer = createMobileAnswerRunAnswer(context, {
       calendarWarmer,
       repoWarmer,
       getCodingSessions: (userId) => late.codingAgent?.reader(userId),

@@ -1,25 +1,25 @@
-import type { createConnectorClients } from '../../agent/connectors/connectors.ts';
-import type { Readable } from '../../agent/providers/inferenceRouting.ts';
-import type { ProviderId } from '../../agent/providers/providerIds.ts';
+import type { createConnectorClients } from '../../core/connectors/connectors.ts';
 import {
   createDefaultRepoDigestStore,
   type RepoDigestStore,
-} from '../../agent/surfacing/repoDigestStore.ts';
+} from '../../core/context/repoDigestStore.ts';
 import {
   createStaticDiscoveryCache,
   type StaticDiscoveryCache,
-} from '../../agent/surfacing/staticDiscovery.ts';
+} from '../../core/context/staticDiscovery.ts';
 import {
   createWarmedArchitectures,
   type WarmedArchitectures,
-} from '../../agent/surfacing/warmedArchitecture.ts';
+} from '../../core/context/warmedArchitecture.ts';
 import {
   createWarmUpForUser,
   type WarmArchitectureForCapture,
-} from '../../agent/surfacing/warmUpForUser.ts';
-import type { RepoServices } from '../../agent/tools/localRepoServices.ts';
-import type { SecureKeyStore } from '../../secureStore/keyStore.ts';
-import type { ProjectIdentitySettings } from '../../secureStore/projectIdentitySettings.ts';
+} from '../../core/context/warmUpForUser.ts';
+import type { Readable } from '../../core/providers/inferenceRouting.ts';
+import type { RepoServices } from '../../core/tools/localRepoServices.ts';
+import type { SecureKeyStore } from '../../data/secureStore/keyStore.ts';
+import type { ProjectIdentitySettings } from '../../data/secureStore/projectIdentitySettings.ts';
+import type { ProviderId } from '../../models/providerIds.ts';
 import type { AppParts } from '../appParts.ts';
 
 /** What prompts start from. Whoever runs a model reads it and never waits for it to be made. */

@@ -1,6 +1,6 @@
-import { registerRepoIpc } from '../../localRepoServer/channels.ts';
-import { createFolderPicker } from '../../localRepoServer/folderPicker.ts';
-import type { Repositories } from '../../localRepoServer/repositories.ts';
+import { registerRepoIpc } from '../../data/localRepoServer/channels.ts';
+import { createFolderPicker } from '../../data/localRepoServer/folderPicker.ts';
+import type { Repositories } from '../../data/localRepoServer/repositories.ts';
 import type { AppParts } from '../appParts.ts';
 
 export function startRepos(

@@ -1,38 +1,38 @@
-import { resolveInferenceMode } from '../../agent/providers/inferenceRouting.ts';
-import { resolveLocalBaseUrl } from '../../agent/providers/local/client.ts';
-import { resolveProviderId } from '../../agent/providers/providerSelection.ts';
+import { resolveInferenceMode } from '../../core/providers/inferenceRouting.ts';
+import { resolveLocalBaseUrl } from '../../core/providers/local/client.ts';
+import { resolveProviderId } from '../../core/providers/providerSelection.ts';
 import {
   type CostModeSettings,
   createDefaultCostModeSettings,
   registerCostModeIpc,
-} from '../../secureStore/costModeSettings.ts';
+} from '../../data/secureStore/costModeSettings.ts';
 import {
   createDefaultGlossarySettings,
   type GlossarySettings,
   registerGlossaryIpc,
-} from '../../secureStore/glossarySettings.ts';
-import { type InferenceMode, isInferenceMode } from '../../secureStore/inferenceModes.ts';
+} from '../../data/secureStore/glossarySettings.ts';
+import { type InferenceMode, isInferenceMode } from '../../data/secureStore/inferenceModes.ts';
 import {
   checkLocalHealth,
   createDefaultInferenceModeSettings,
   type InferenceModeSettings,
   registerInferenceModeIpc,
-} from '../../secureStore/inferenceModeSettings.ts';
+} from '../../data/secureStore/inferenceModeSettings.ts';
 import {
   createDefaultProjectIdentitySettings,
   type ProjectIdentitySettings,
   registerProjectIdentityIpc,
-} from '../../secureStore/projectIdentitySettings.ts';
+} from '../../data/secureStore/projectIdentitySettings.ts';
 import {
   createDefaultProviderSettings,
   type ProviderSettings,
   registerProviderIpc,
-} from '../../secureStore/providerSettings.ts';
+} from '../../data/secureStore/providerSettings.ts';
 import {
   createDefaultScreenCaptureSettings,
   registerScreenCaptureIpc,
   type ScreenCaptureSettings,
-} from '../../secureStore/screenCaptureSettings.ts';
+} from '../../data/secureStore/screenCaptureSettings.ts';
 import type { AppParts } from '../appParts.ts';
 
 // One function for each small setting: read its file, serve its channels, say what is in force.

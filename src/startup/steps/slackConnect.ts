@@ -1,5 +1,5 @@
-import { slackAuthTest } from '../../agent/connectorClients/slackAuthTest.ts';
-import type { SecureKeyStore } from '../../secureStore/keyStore.ts';
+import { slackAuthTest } from '../../core/connectors/clients/slackAuthTest.ts';
+import type { SecureKeyStore } from '../../data/secureStore/keyStore.ts';
 import { registerSlackConnectIpc, warnNotCleared } from '../../window/slackConnect.ts';
 import { captureSlackSession, clearSlackCaptureSession } from '../../window/slackSignIn.ts';
 import type { AppParts } from '../appParts.ts';

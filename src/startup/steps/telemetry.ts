@@ -1,14 +1,14 @@
+import { startTelemetryUplink } from '../../agent/uplink/startTelemetryUplink.ts';
 import {
   createAccountStamps,
   createStreamCConsentStore,
-} from '../../agent/telemetry/consentStore.ts';
+} from '../../core/telemetry/consentStore.ts';
 import {
   emitAppSession,
   emitAppSessionOnceStamped,
   hasAnyProviderKey,
-} from '../../agent/telemetry/launchHeartbeat.ts';
-import { startTelemetryUplink } from '../../agent/uplink/startTelemetryUplink.ts';
-import type { SecureKeyStore } from '../../secureStore/keyStore.ts';
+} from '../../core/telemetry/launchHeartbeat.ts';
+import type { SecureKeyStore } from '../../data/secureStore/keyStore.ts';
 import type { AppParts } from '../appParts.ts';
 import { guarded } from '../guardedStep.ts';
 

@@ -1,5 +1,5 @@
-import { asRecord, textField, type UnknownRecord } from '../../../src/shared/input.ts';
 import { errorText } from '../../../src/shared/errors.ts';
+import { asRecord, textField, type UnknownRecord } from '../../../src/shared/input.ts';
 import { chrome, type Port } from './chrome.ts';
 import { askForSite } from './consent.ts';
 import { createRunWindow, type RunRequest } from './runWindow.ts';

@@ -1,5 +1,5 @@
-import type { ProviderId } from '../../../src/agent/providers/providerIds.ts';
-import type { InferenceMode } from '../../../src/secureStore/inferenceModes.ts';
+import type { InferenceMode } from '../../../src/data/secureStore/inferenceModes.ts';
+import type { ProviderId } from '../../../src/models/providerIds.ts';
 import { call } from './bridge.ts';
 import type { Session } from './session.ts';
 

@@ -1,9 +1,6 @@
 import type { CardChatErrorCode } from '../../../src/agent/cards/cardChat.ts';
-import {
-  keyServiceForProvider,
-  type ProviderId,
-} from '../../../src/agent/providers/providerIds.ts';
 import type { SurfacingErrorCode } from '../../../src/agent/surfacing/surfacingEvents.ts';
+import { keyServiceForProvider, type ProviderId } from '../../../src/models/providerIds.ts';
 import type { LlmErrorCode } from '../../../src/shared/llmErrors.ts';
 import { call } from './bridge.ts';
 import { chosenModels } from './chosenModels.ts';

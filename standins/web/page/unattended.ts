@@ -1,11 +1,11 @@
-import type { MeetingAnalysis } from '../../../src/memory/meetingAnalysis.ts';
+import type { MeetingAnalysis } from '../../../src/data/memory/meetingAnalysis.ts';
 import { call } from './bridge.ts';
 import type { LiveCards } from './cards/liveCards.ts';
 import { fromSources } from './cards/sources.ts';
 import type { Session } from './session.ts';
 import type { Summaries } from './summaries.ts';
-import { isWordless, type Part, type Transcripts } from './transcripts.ts';
 import { clockTime } from './times.ts';
+import { isWordless, type Part, type Transcripts } from './transcripts.ts';
 import { note } from './ui.ts';
 import { tellTerminal } from './webApp.ts';
 

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 
-import { createFusedCaptureSession } from './fusedCaptureSession.ts';
 import { DEFAULT_FRAME_CADENCE, resolveFrameCadenceConfig } from './frameCadence.ts';
+import { createFusedCaptureSession } from './fusedCaptureSession.ts';
 
 /** One letter for each window's frame, "-" for a window without one. */
 function reasonsFor(frames: string, env: Record<string, string>): string {

@@ -1,4 +1,8 @@
 import { type Env, envSwitch } from '../../../shared/env.ts';
+import { accumulateTileNames, tileRosterSeedEnabled } from '../roster/tileNames.ts';
+import type { AsrUtterance, FusedDetect } from '../types.ts';
+import { withNewTexts } from '../uniqueTexts.ts';
+import { dropEchoedUtterances } from './echoGuard.ts';
 import {
   DEFAULT_FRAME_CADENCE,
   decideFrameAttach,
@@ -6,10 +10,6 @@ import {
   type FrameDecision,
   hashFrame,
 } from './frameCadence.ts';
-import { accumulateTileNames, tileRosterSeedEnabled } from '../roster/tileNames.ts';
-import type { AsrUtterance, FusedDetect } from '../types.ts';
-import { withNewTexts } from '../uniqueTexts.ts';
-import { dropEchoedUtterances } from './echoGuard.ts';
 import { renderPriorTranscriptTail } from './priorTranscript.ts';
 import { accumulateSpeakerVocab, EMPTY_SPEAKER_VOCAB, type SpeakerVocab } from './speakerVocab.ts';
 

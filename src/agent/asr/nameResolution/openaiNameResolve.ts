@@ -1,5 +1,5 @@
-import { createOpenAIClient } from '../../providers/openai/client.ts';
-import type { ResponsesClient } from '../../providers/openai/complete.ts';
+import { createOpenAIClient } from '../../../core/providers/openai/client.ts';
+import type { ResponsesClient } from '../../../core/providers/openai/complete.ts';
 import { RESOLVE_NAMES_JSON_SCHEMA } from './resolveNamesPrompt.ts';
 import type { NameResolveCompletion } from './resolveSpeakerNames.ts';
 

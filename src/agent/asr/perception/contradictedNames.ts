@@ -1,5 +1,5 @@
-import { withholdName } from './nameHedge.ts';
 import type { AsrUtterance, ChannelHealth, OnsetVerdict } from '../types.ts';
+import { withholdName } from './nameHedge.ts';
 
 /**
  * Withholds each name that the channel at its line's onset contradicts: the engineer's name on a line

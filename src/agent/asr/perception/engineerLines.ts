@@ -1,9 +1,9 @@
 import { measureChannelHealth } from '../audio/channelHealth.ts';
 import { onsetSpeaker } from '../audio/onsetSpeaker.ts';
-import type { AsrUtterance, ChannelHealth, DecodedWav, OnsetVerdict } from '../types.ts';
 import { utteranceSpans } from '../audio/utteranceSpans.ts';
 import { voicedSecondsOf } from '../audio/voicedFrames.ts';
 import { decodeWav, segmentIsSelf } from '../audio/wav.ts';
+import type { AsrUtterance, ChannelHealth, DecodedWav, OnsetVerdict } from '../types.ts';
 
 export interface MeasuredWindow {
   utterances: AsrUtterance[];

@@ -1,6 +1,6 @@
 import { errorText } from '../../../shared/errors.ts';
-import { nameFromEmail, normalizeAttendeeName } from './calendarNames.ts';
 import { uniqueTexts } from '../uniqueTexts.ts';
+import { nameFromEmail, normalizeAttendeeName } from './calendarNames.ts';
 
 export interface CalendarEvent {
   readonly id: string;

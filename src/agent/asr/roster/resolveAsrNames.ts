@@ -1,5 +1,5 @@
-import { isPersonName } from './personName.ts';
 import { uniqueTexts } from '../uniqueTexts.ts';
+import { isPersonName } from './personName.ts';
 
 export type NameSource = () => readonly string[] | Promise<readonly string[]>;
 

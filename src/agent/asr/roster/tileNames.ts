@@ -1,6 +1,6 @@
 import { type Env, envSwitch } from '../../../shared/env.ts';
-import { isPersonName } from './personName.ts';
 import { uniqueTexts } from '../uniqueTexts.ts';
+import { isPersonName } from './personName.ts';
 
 /** What a tile shows in place of a face. */
 const INITIALS = /^\p{Lu}{1,3}$/u;

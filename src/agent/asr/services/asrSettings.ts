@@ -1,4 +1,4 @@
-import { roleTunable } from '../../../config/tunables.ts';
+import { roleTunable } from '../../../data/config/tunables.ts';
 import { type Env, envNumber, envText, envLeadingInteger } from '../../../shared/env.ts';
 
 const DEFAULT_ASR_MODEL = 'gemini-3-flash-preview';

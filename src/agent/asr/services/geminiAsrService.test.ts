@@ -2,9 +2,9 @@ import { afterAll, afterEach, expect, test, vi } from 'vitest';
 
 import { geminiAnswer, geminiFailures } from '../../../../standins/models/gemini.ts';
 import { startScriptedServer } from '../../../../standins/models/scriptedServer.ts';
-import { setTunablesOverlay } from '../../../config/tunables.ts';
+import { createGoogleClient } from '../../../core/providers/google/client.ts';
+import { setTunablesOverlay } from '../../../data/config/tunables.ts';
 import { classifyLlmError } from '../../../shared/llmErrors.ts';
-import { createGoogleClient } from '../../providers/google/client.ts';
 import { recordingOf } from '../audio/testAudio.ts';
 import {
   createFusedGeminiAsrService,

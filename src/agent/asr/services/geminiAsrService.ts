@@ -1,6 +1,5 @@
+import { type ToolLoopUsage, estimateCostUsd } from '../../../models/pricing.ts';
 import type { Env } from '../../../shared/env.ts';
-import type { ToolLoopUsage } from '../../providers/contracts.ts';
-import { estimateCostUsd } from '../../providers/pricing.ts';
 import type { FusedPromptVersion } from '../perception/fusedPrompts.ts';
 import { fusePerceptionWindow } from '../perception/fusedWindow.ts';
 import type { AsrService, AsrWindowResult, GeminiGenerate, VoicePrior } from '../types.ts';

@@ -1,7 +1,7 @@
 import type { GenerateContentParameters } from '@google/genai';
 import { afterEach, expect, test } from 'vitest';
 
-import { setTunablesOverlay } from '../../../config/tunables.ts';
+import { setTunablesOverlay } from '../../../data/config/tunables.ts';
 import { createGeminiGenerateFromClient } from './geminiGenerate.ts';
 
 afterEach(() => setTunablesOverlay(undefined));

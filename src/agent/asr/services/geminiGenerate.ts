@@ -1,15 +1,18 @@
 import type { ThinkingConfig } from '@google/genai';
 
-import { roleTunable } from '../../../config/tunables.ts';
+import type { OnUsage } from '../../../core/providers/contracts.ts';
+import { discreetFetch } from '../../../core/providers/discreetFetch.ts';
+import {
+  createGoogleClient,
+  type GoogleModelsClient,
+} from '../../../core/providers/google/client.ts';
+import { normaliseGoogleError } from '../../../core/providers/google/errors.ts';
+import { buildThinkingConfig } from '../../../core/providers/google/thinking.ts';
+import { normalizeGoogleUsage } from '../../../core/providers/google/usage.ts';
+import { roleTunable } from '../../../data/config/tunables.ts';
 import type { Env } from '../../../shared/env.ts';
 import { createLongTexts, type LongTexts } from '../../../shared/longTexts.ts';
 import { resolveGoogleCallTimeoutMs } from '../../../shared/networkTimeouts.ts';
-import type { OnUsage } from '../../providers/contracts.ts';
-import { createGoogleClient, type GoogleModelsClient } from '../../providers/google/client.ts';
-import { normaliseGoogleError } from '../../providers/google/errors.ts';
-import { buildThinkingConfig } from '../../providers/google/thinking.ts';
-import { normalizeGoogleUsage } from '../../providers/google/usage.ts';
-import { discreetFetch } from '../../providers/discreetFetch.ts';
 import type { GeminiGenerate, GeneratePart } from '../types.ts';
 import { wholeAnswer } from './wholeAnswer.ts';
 

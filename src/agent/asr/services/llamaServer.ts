@@ -1,7 +1,7 @@
+import { discreetFetch } from '../../../core/providers/discreetFetch.ts';
 import { type FetchFn, httpRequest } from '../../../shared/http.ts';
 import { asRecord, textField, type UnknownRecord } from '../../../shared/input.ts';
 import { cutText } from '../../../shared/text.ts';
-import { discreetFetch } from '../../providers/discreetFetch.ts';
 import { MissingTool } from './missingTool.ts';
 
 /** The resident llama-server, without a path. */

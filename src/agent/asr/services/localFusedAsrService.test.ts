@@ -6,7 +6,7 @@ import {
   type Reply,
   startScriptedServer,
 } from '../../../../standins/models/scriptedServer.ts';
-import type { ToolLoopUsage } from '../../providers/contracts.ts';
+import type { ToolLoopUsage } from '../../../models/pricing.ts';
 import { recordingOf } from '../audio/testAudio.ts';
 import { createFusedLocalAsrService } from './localFusedAsrService.ts';
 import { createLocalFusedGenerate } from './localFusedGenerate.ts';

@@ -1,6 +1,6 @@
+import type { ToolLoopUsage } from '../../../models/pricing.ts';
 import type { Env } from '../../../shared/env.ts';
 import type { FetchFn } from '../../../shared/http.ts';
-import type { ToolLoopUsage } from '../../providers/contracts.ts';
 import { fusePerceptionWindow } from '../perception/fusedWindow.ts';
 import type { AsrService, VoicePrior } from '../types.ts';
 import { resolveReportDropped, resolveSelfChannel } from './asrSettings.ts';

@@ -1,8 +1,9 @@
+import type { OnUsage } from '../../../core/providers/contracts.ts';
+import { LOCAL_LOW_REASONING_KWARGS } from '../../../core/providers/local/client.ts';
+import type { ToolLoopUsage } from '../../../models/pricing.ts';
 import type { Env } from '../../../shared/env.ts';
 import type { FetchFn } from '../../../shared/http.ts';
 import { asRecord } from '../../../shared/input.ts';
-import type { OnUsage, ToolLoopUsage } from '../../providers/contracts.ts';
-import { LOCAL_LOW_REASONING_KWARGS } from '../../providers/local/client.ts';
 import type { GeminiGenerate, GeminiGenerateRequest, GeneratePart } from '../types.ts';
 import {
   DEFAULT_LOCAL_SERVER_URL,

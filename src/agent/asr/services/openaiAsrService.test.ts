@@ -2,8 +2,8 @@ import { afterAll, afterEach, expect, test } from 'vitest';
 
 import { openaiFailures, openaiTranscript } from '../../../../standins/models/openai.ts';
 import { startScriptedServer } from '../../../../standins/models/scriptedServer.ts';
+import { createOpenAIClient } from '../../../core/providers/openai/client.ts';
 import { classifyLlmError } from '../../../shared/llmErrors.ts';
-import { createOpenAIClient } from '../../providers/openai/client.ts';
 import { recordingOf } from '../audio/testAudio.ts';
 import { createOpenAIAsrService, type OpenAIAsrOptions } from './openaiAsrService.ts';
 

@@ -1,6 +1,6 @@
+import type { ToolLoopUsage } from '../../../models/pricing.ts';
 import type { Env } from '../../../shared/env.ts';
 import { asRecord } from '../../../shared/input.ts';
-import type { ToolLoopUsage } from '../../providers/contracts.ts';
 import type { AsrService } from '../types.ts';
 import { resolveSelfChannel } from './asrSettings.ts';
 import {

@@ -1,11 +1,11 @@
 import type OpenAI from 'openai';
 
+import { createOpenAIClient } from '../../../core/providers/openai/client.ts';
+import { normaliseOpenAIError } from '../../../core/providers/openai/errors.ts';
 import { maskedError } from '../../../shared/failureText.ts';
 import { asRecord, textField } from '../../../shared/input.ts';
-import { createOpenAIClient } from '../../providers/openai/client.ts';
-import { normaliseOpenAIError } from '../../providers/openai/errors.ts';
-import type { AsrUtterance, AsrWindowInput, DecodedWav } from '../types.ts';
 import { readWav, segmentIsSelf, wavSeconds } from '../audio/wav.ts';
+import type { AsrUtterance, AsrWindowInput, DecodedWav } from '../types.ts';
 
 /** One window's audio to the vendor's answer, with its usage record if it carries one. */
 export type TranscribePort = (

@@ -1,11 +1,11 @@
-import type { TelemetryEvent } from '../../../shared/telemetry.ts';
 import {
   type PerceptionPlan,
   resolveInferenceMode,
   resolvePerceptionPlan,
-} from '../../providers/inferenceRouting.ts';
-import { resolveProviderId } from '../../providers/providerSelection.ts';
-import { withContext } from '../../telemetry/eventLog.ts';
+} from '../../../core/providers/inferenceRouting.ts';
+import { resolveProviderId } from '../../../core/providers/providerSelection.ts';
+import { withContext } from '../../../core/telemetry/eventLog.ts';
+import type { TelemetryEvent } from '../../../shared/telemetry.ts';
 import type { AsrKeys } from '../apiKeys.ts';
 import type { LiveAsrDeps } from '../liveAsrDeps.ts';
 import { createAnsweredWindows, isAnswered } from './answeredWindows.ts';

@@ -1,7 +1,8 @@
+import type { CorpusRecorderPort } from '../../../data/recording/corpusRecorder.ts';
 import type { FusedCaptureSession } from '../context/fusedCaptureSession.ts';
-import { buildDetectNegativeEvent } from '../perception/detectNegatives.ts';
 import { domainTermsFromDiscovery, mergeDomainTerms } from '../domainTerms.ts';
-import type { CorpusRecorderPort, LiveAsrDeps } from '../liveAsrDeps.ts';
+import type { LiveAsrDeps } from '../liveAsrDeps.ts';
+import { buildDetectNegativeEvent } from '../perception/detectNegatives.ts';
 import { createFusedGeminiAsrService } from '../services/geminiAsrService.ts';
 import { createFusedLocalAsrService } from '../services/localFusedAsrService.ts';
 import type { AsrService, AsrWindowInput, VoicePrior } from '../types.ts';

@@ -1,7 +1,7 @@
-import type { TranscriptSegment } from '../../../memory/transcriptStore.ts';
+import { resolvePerceptionPlan } from '../../../core/providers/inferenceRouting.ts';
+import type { TranscriptSegment } from '../../../data/memory/transcriptStore.ts';
 import type { Env } from '../../../shared/env.ts';
 import type { TelemetryEvent, TelemetrySink } from '../../../shared/telemetry.ts';
-import { resolvePerceptionPlan } from '../../providers/inferenceRouting.ts';
 import { voicedSecondsOf } from '../audio/voicedFrames.ts';
 import { decodeWav } from '../audio/wav.ts';
 import { withinWindow } from '../modelUtterances.ts';

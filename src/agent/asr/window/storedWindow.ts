@@ -1,4 +1,4 @@
-import type { MemoryManager } from '../../../memory/memoryManager.ts';
+import type { MemoryManager } from '../../../data/memory/memoryManager.ts';
 import type { AsrUtterance } from '../types.ts';
 import type { LiveAsrWindowRequest } from './windowRequest.ts';
 

@@ -1,5 +1,5 @@
-import type { MemoryManager } from '../../../memory/memoryManager.ts';
-import type { TranscriptSegment } from '../../../memory/transcriptStore.ts';
+import type { MemoryManager } from '../../../data/memory/memoryManager.ts';
+import type { TranscriptSegment } from '../../../data/memory/transcriptStore.ts';
 import { errorText } from '../../../shared/errors.ts';
 import { textField } from '../../../shared/input.ts';
 import { createOutageLog } from './outageLog.ts';

@@ -1,6 +1,7 @@
-import type { MemoryManager } from '../../../memory/memoryManager.ts';
+import type { MemoryManager } from '../../../data/memory/memoryManager.ts';
+import type { ChannelEvidence } from '../../../data/recording/corpusBundle.ts';
+import type { CorpusRecorderPort } from '../../../data/recording/corpusRecorder.ts';
 import { namesMatch } from '../roster/namesMatch.ts';
-import type { ChannelEvidence, CorpusRecorderPort } from '../liveAsrDeps.ts';
 import type { HeardSegment } from './runAsrWindow.ts';
 import type { TranscriptKeeper } from './transcriptKeeper.ts';
 

@@ -1,6 +1,6 @@
-import type { CaptureDump } from '../../../capture/captureDump.ts';
-import { captureDumpEnabled } from '../../../capture/recordingSwitches.ts';
+import type { CaptureDump } from '../../../data/recording/captureDump.ts';
 import { errorText } from '../../../shared/errors.ts';
+import { captureDumpEnabled } from '../../../trust/recordingSwitches.ts';
 import type { LiveAsrDeps } from '../liveAsrDeps.ts';
 import type { AsrUtterance, AsrWindowInput, FusedDetect } from '../types.ts';
 import { buildDumpRow, type DumpDetectNegative } from './dumpRow.ts';

@@ -1,5 +1,5 @@
-import { asRecord, textField } from '../../../shared/input.ts';
 import { errorText } from '../../../shared/errors.ts';
+import { asRecord, textField } from '../../../shared/input.ts';
 import { cutText } from '../../../shared/text.ts';
 import { hostAllowed } from '../allowedHosts.ts';
 import { type BrowseActionResult, executeAction, isActionName } from '../guards/executeAction.ts';

@@ -1,6 +1,6 @@
-import { asRecord, recordsOf, textField, type UnknownRecord } from '../../../shared/input.ts';
+import { discreetFetch } from '../../../core/providers/discreetFetch.ts';
 import { maskedError } from '../../../shared/failureText.ts';
-import { discreetFetch } from '../../providers/discreetFetch.ts';
+import { asRecord, recordsOf, textField, type UnknownRecord } from '../../../shared/input.ts';
 
 /** Text and pictures for the model. */
 export type Content =

@@ -1,9 +1,9 @@
 import { setTimeout as sleepFor } from 'node:timers/promises';
 
+import { startRunDeadline } from '../../../core/providers/toolLoop/runDeadline.ts';
+import { estimateCostUsd } from '../../../models/pricing.ts';
 import { errorText } from '../../../shared/errors.ts';
 import { cutText } from '../../../shared/text.ts';
-import { estimateCostUsd } from '../../providers/pricing.ts';
-import { startRunDeadline } from '../../providers/toolLoop/runDeadline.ts';
 import { takeScreenshot } from '../guards/cursor.ts';
 import { parseAnswer } from './answer.ts';
 import { BROWSE_SYSTEM_PROMPT, BUDGET_EXHAUSTED, questionText } from './browsePrompt.ts';

@@ -1,6 +1,6 @@
+import { hasPrice } from '../../../models/pricing.ts';
+import { builtInRoleModel, resolveRoleModel } from '../../../models/roleModels.ts';
 import type { Env } from '../../../shared/env.ts';
-import { hasPrice } from '../../providers/pricing.ts';
-import { builtInRoleModel, resolveRoleModel } from '../../providers/roleModels.ts';
 
 const ROLE = 'conversationAnswer';
 

@@ -1,6 +1,6 @@
-import { makeBelt } from '../../run/belt.ts';
-import { KELVO_TOOLS, REGISTRY_TOOL_NAMES_BY_GROUP } from '../../tools/registry.ts';
-import type { KelvoTool, RegistryDeps } from '../../tools/toolTypes.ts';
+import { makeBelt } from '../../../core/run/belt.ts';
+import { KELVO_TOOLS, REGISTRY_TOOL_NAMES_BY_GROUP } from '../../../core/tools/registry.ts';
+import type { KelvoTool, RegistryDeps } from '../../../core/tools/toolTypes.ts';
 
 /** Where a coding run may look things up beside its worktree. */
 export const CODING_CONTEXT_TOOL_NAMES: ReadonlySet<string> = new Set([

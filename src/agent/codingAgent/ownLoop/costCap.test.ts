@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 
-import type { GoogleUsage } from '../../providers/google/usage.ts';
+import type { GoogleUsage } from '../../../core/providers/google/usage.ts';
 import { createCostCappedClient } from './costCap.ts';
 
 const MODEL = 'gemini-3.8-flash';

@@ -1,6 +1,6 @@
-import type { GoogleModelsClient } from '../../providers/google/client.ts';
-import { normalizeGoogleUsage } from '../../providers/google/usage.ts';
-import { estimateCostUsd, hasPrice } from '../../providers/pricing.ts';
+import type { GoogleModelsClient } from '../../../core/providers/google/client.ts';
+import { normalizeGoogleUsage } from '../../../core/providers/google/usage.ts';
+import { estimateCostUsd, hasPrice } from '../../../models/pricing.ts';
 
 /** What several runs have spent together. */
 export interface CostLedger {

@@ -4,11 +4,11 @@ import { dirname, relative, resolve } from 'node:path';
 
 import * as z from 'zod';
 
+import { defineTool } from '../../../core/tools/defineTool.ts';
+import type { KelvoTool } from '../../../core/tools/toolTypes.ts';
+import { isWithin, realPathOf } from '../../../data/localRepoServer/services/repoPathGuard.ts';
 import { textField, type UnknownRecord } from '../../../shared/input.ts';
-import { isWithin, realPathOf } from '../../../localRepoServer/services/repoPathGuard.ts';
-import { defineTool } from '../../tools/defineTool.ts';
-import type { ToolResult } from '../../tools/toolResult.ts';
-import type { KelvoTool } from '../../tools/toolTypes.ts';
+import type { ToolResult } from '../../../shared/toolResult.ts';
 import { createTextHead } from './textHead.ts';
 import { refusal, type Workbench } from './workbench.ts';
 

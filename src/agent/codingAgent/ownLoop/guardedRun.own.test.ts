@@ -11,8 +11,8 @@ import {
   newTestHome,
   newTestSandbox,
 } from '../../../../standins/sandbox/testSandbox.ts';
+import { createGoogleClient } from '../../../core/providers/google/client.ts';
 import { newTestRepository } from '../../../shared/testRepository.ts';
-import { createGoogleClient } from '../../providers/google/client.ts';
 import { nodeExec } from '../safeGit.ts';
 import { createSessionLog } from '../sessionLog.ts';
 import { startCodingRun } from './run.ts';

@@ -1,6 +1,6 @@
+import type { GoogleModelsClient } from '../../../core/providers/google/client.ts';
 import { errorText } from '../../../shared/errors.ts';
 import { cutText, shortenText } from '../../../shared/text.ts';
-import type { GoogleModelsClient } from '../../providers/google/client.ts';
 
 export interface PlanRequest {
   readonly request: string;

@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
 
-import type { CodingProgress } from '../relayContract.ts';
 import type { CodingStep, CodingStepEvent } from '../codingStep.ts';
+import type { CodingProgress } from '../relayContract.ts';
 import { testOutcome, toProgress } from './progress.ts';
 import { createTurnFeed } from './turnFeed.ts';
 

@@ -5,9 +5,9 @@ import type { GenerateContentParameters } from '@google/genai';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 
 import { makeUnguardedSandbox } from '../../../../standins/sandbox/unguardedSandbox.ts';
+import type { GoogleResponse } from '../../../core/providers/google/client.ts';
 import { newTestFolder } from '../../../shared/testFolder.ts';
 import { newTestRepository, type TestRepository } from '../../../shared/testRepository.ts';
-import type { GoogleResponse } from '../../providers/google/client.ts';
 import type { CodingProgress } from '../relayContract.ts';
 import { type CodingRunOptions, startCodingRun } from './run.ts';
 

@@ -1,8 +1,8 @@
+import type { GoogleModelsClient } from '../../../core/providers/google/client.ts';
+import { runGoogleToolLoop, startGatherDeadline } from '../../../core/providers/google/toolLoop.ts';
+import type { KelvoTool } from '../../../core/tools/toolTypes.ts';
 import { errorText } from '../../../shared/errors.ts';
 import { cutText } from '../../../shared/text.ts';
-import type { GoogleModelsClient } from '../../providers/google/client.ts';
-import { runGoogleToolLoop, startGatherDeadline } from '../../providers/google/toolLoop.ts';
-import type { KelvoTool } from '../../tools/toolTypes.ts';
 import type { CodingRun, CodingRunOutcome, CodingRunRequest } from '../codingRun.ts';
 import { codingSystemPrompt, codingUserPrompt } from './codingPrompts.ts';
 import { CostCapExceededError, createCostCappedClient } from './costCap.ts';

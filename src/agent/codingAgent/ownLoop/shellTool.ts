@@ -2,12 +2,12 @@ import { existsSync } from 'node:fs';
 
 import * as z from 'zod';
 
+import { defineTool } from '../../../core/tools/defineTool.ts';
+import type { KelvoTool } from '../../../core/tools/toolTypes.ts';
 import { textField } from '../../../shared/input.ts';
 import { runProgram } from '../../../shared/runProgram.ts';
 import { cutText } from '../../../shared/text.ts';
-import { defineTool } from '../../tools/defineTool.ts';
-import type { ToolResult } from '../../tools/toolResult.ts';
-import type { KelvoTool } from '../../tools/toolTypes.ts';
+import type { ToolResult } from '../../../shared/toolResult.ts';
 import { approvalReason, isPush } from './commandRules.ts';
 import { isSandboxDenial, sandboxEnv } from './sandbox.ts';
 import { createTextHead } from './textHead.ts';

@@ -6,10 +6,10 @@ import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { z } from 'zod';
 
 import { makeUnguardedSandbox } from '../../../../standins/sandbox/unguardedSandbox.ts';
+import { type KelvoTool, resultText, shortToolName } from '../../../core/tools/toolTypes.ts';
 import type { UnknownRecord } from '../../../shared/input.ts';
 import { newTestFolder } from '../../../shared/testFolder.ts';
 import { newTestRepository, type TestRepository } from '../../../shared/testRepository.ts';
-import { type KelvoTool, resultText, shortToolName } from '../../tools/toolTypes.ts';
 import type { CodingStep } from '../codingStep.ts';
 import { renderForPhone } from './stepText.ts';
 import { type CodingTools, createCodingTools } from './toolbelt.ts';

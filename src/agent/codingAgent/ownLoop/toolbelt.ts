@@ -1,12 +1,12 @@
 import * as z from 'zod';
 
+import { type FinishedCall, makeBelt } from '../../../core/run/belt.ts';
+import { isUnproductiveResult } from '../../../core/run/unproductiveResult.ts';
+import { defineTool } from '../../../core/tools/defineTool.ts';
+import { type KelvoTool, resultText, shortToolName } from '../../../core/tools/toolTypes.ts';
 import { textField, textsOf, type UnknownRecord } from '../../../shared/input.ts';
 import { cutText } from '../../../shared/text.ts';
-import { isUnproductiveResult } from '../../connectors/unproductiveResult.ts';
-import { type FinishedCall, makeBelt } from '../../run/belt.ts';
-import { defineTool } from '../../tools/defineTool.ts';
-import type { ToolResult } from '../../tools/toolResult.ts';
-import { type KelvoTool, resultText, shortToolName } from '../../tools/toolTypes.ts';
+import type { ToolResult } from '../../../shared/toolResult.ts';
 import { authorOptions } from '../authorship.ts';
 import type { CodingStepEvent, LookupStep } from '../codingStep.ts';
 import { runSafeGit } from '../safeGit.ts';

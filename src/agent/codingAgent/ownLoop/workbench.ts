@@ -2,7 +2,7 @@ import { readdir, readFile, realpath } from 'node:fs/promises';
 import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
 
-import type { ToolResult } from '../../tools/toolResult.ts';
+import type { ToolResult } from '../../../shared/toolResult.ts';
 import type { CodingApproval, CodingQuestion } from '../codingRun.ts';
 import type { CodingStep, CodingStepEvent, DiffStep } from '../codingStep.ts';
 import { runSafeGit } from '../safeGit.ts';

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 
+import { newRunId } from '../../../core/telemetry/runId.ts';
 import { errorText } from '../../../shared/errors.ts';
-import { newRunId } from '../../telemetry/runId.ts';
 import type {
   CodingApproval,
   CodingQuestion,

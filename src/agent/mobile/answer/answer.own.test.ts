@@ -12,15 +12,15 @@ import { phoneAnswers } from '../../../../standins/sampleMeeting/phoneAnswers.ts
 import { fetchFrom } from '../../../../standins/services/sampleConnectors.ts';
 import { SAMPLE_KEYS } from '../../../../standins/services/sampleKeys.ts';
 import { startServiceStandins } from '../../../../standins/services/serviceStandins.ts';
-import type { ServiceKey } from '../../../secureStore/serviceKeys.ts';
+import { createConnectorClients } from '../../../core/connectors/connectors.ts';
+import { newTestContext } from '../../../core/context/testContext.ts';
+import { newTestArchive } from '../../../core/meetings/testArchive.ts';
+import { resolveEngine } from '../../../core/run/engine.ts';
+import type { ServiceKey } from '../../../data/secureStore/serviceKeys.ts';
+import { PROVIDER_IDS, type ProviderId } from '../../../models/providerIds.ts';
 import { newTestFolder } from '../../../shared/testFolder.ts';
 import { holdTimers } from '../../../shared/testTimers.ts';
 import type { BrowseToolDeps } from '../../browse/browseTool.ts';
-import { createConnectorClients } from '../../connectors/connectors.ts';
-import { newTestHub } from '../../hub/testHub.ts';
-import { newTestArchive } from '../../meetings/testArchive.ts';
-import { PROVIDER_IDS, type ProviderId } from '../../providers/providerIds.ts';
-import { resolveEngine } from '../../run/engine.ts';
 import type { MobileQuestionV1 } from '../relay/protocol.ts';
 import { createMobileAnswerRunAnswer } from './answerQuestion.ts';
 import { runMobileAnswer } from './runMobileAnswer.ts';
@@ -64,7 +64,7 @@ function openDesk(provider: ProviderId, browse?: BrowseToolDeps) {
   const archive = newTestArchive();
   const { db, store, userId } = archive.deps;
   const keys: Partial<Record<ServiceKey, string>> = { ...MODEL_KEYS, ...SAMPLE_KEYS };
-  const { hub, events, interactions } = newTestHub(newTestFolder(), provider, keys, {
+  const { context, events, interactions } = newTestContext(newTestFolder(), provider, keys, {
     connectorClients: createConnectorClients(fetchFrom(services.url)),
     getSelfName: (asked) => (asked === userId ? 'Mira Solberg' : undefined),
   });
@@ -74,7 +74,7 @@ function openDesk(provider: ProviderId, browse?: BrowseToolDeps) {
     isCancelled: () => browse !== undefined,
   };
   const onMemoryChanged = vi.fn(async () => undefined);
-  const answer = createMobileAnswerRunAnswer(hub, {
+  const answer = createMobileAnswerRunAnswer(context, {
     calendarWarmer: { read: async () => undefined },
     repoWarmer: { read: () => ({ manifest: '', compactRepoMap: '' }) },
     getCodingSessions: () => undefined,
@@ -92,18 +92,18 @@ function openDesk(provider: ProviderId, browse?: BrowseToolDeps) {
       answer({ ...QUESTION, ...more }, { userId, db, store }, hooks),
     askWithin: (timeLimitMs: number) =>
       runMobileAnswer(QUESTION, {
-        engine: resolveEngine('cardChat', hub),
+        engine: resolveEngine('cardChat', context),
         role: 'cardChat',
         env: {},
         sources: {
-          ...hub,
+          ...context,
           connectors: {},
           meetings: archive.deps,
           memory: archive.deps,
         },
         warmed: {},
-        telemetry: hub.telemetry,
-        interactions: hub.interactions,
+        telemetry: context.telemetry,
+        interactions: context.interactions,
         hooks,
         timeLimitMs,
       }),

@@ -1,10 +1,10 @@
+import type { AgentContext } from '../../../core/context/agentContext.ts';
+import { connectorsOf, userNameOf } from '../../../core/context/runSources.ts';
+import { resolveEngine } from '../../../core/run/engine.ts';
+import type { CodingSessionReader } from '../../../core/tools/codingSessionReader.ts';
+import { builtInRoleModel } from '../../../models/roleModels.ts';
 import { envText } from '../../../shared/env.ts';
 import type { BrowseToolDeps } from '../../browse/browseTool.ts';
-import type { CodingSessionReader } from '../../codingAgent/codingSessionReader.ts';
-import type { HubContext } from '../../hub/hubContext.ts';
-import { connectorsOf, userNameOf } from '../../hub/runSources.ts';
-import { builtInRoleModel } from '../../providers/roleModels.ts';
-import { resolveEngine } from '../../run/engine.ts';
 import type { AnswerMobileQuestion } from '../answerPort.ts';
 import type { CalendarWarmer } from '../context/calendarSnapshot.ts';
 import type { RepoWarmer } from '../context/repoWarmer.ts';
@@ -22,17 +22,17 @@ interface AnswerParts {
 
 /** Answers by the settings, keys and context of the moment at which the question comes. */
 export function createMobileAnswerRunAnswer(
-  hub: HubContext,
+  context: AgentContext,
   parts: AnswerParts,
 ): AnswerMobileQuestion {
-  const { env = process.env } = hub;
+  const { env = process.env } = context;
   return async (question, { userId, db, store }, hooks) => {
     const role = question.source === 'conversation' ? 'conversationAnswer' : 'cardChat';
-    const engine = resolveEngine(role, hub);
-    const { head, consultHead, identity, repoMap } = hub.warmed.read(userId);
+    const engine = resolveEngine(role, context);
+    const { head, consultHead, identity, repoMap } = context.warmed.read(userId);
     const { manifest, compactRepoMap } = parts.repoWarmer.read();
     const calendar = await parts.calendarWarmer.read();
-    const userName = userNameOf(hub, userId);
+    const userName = userNameOf(context, userId);
     // For comparing answers with and without the name: "prompt", "tool", "both" or anything else.
     const nameGoesTo = envText(env, 'KELVO_IDENTITY_MODE')?.toLowerCase() ?? 'both';
     const nameFor = (place: 'prompt' | 'tool'): string | undefined =>
@@ -43,9 +43,9 @@ export function createMobileAnswerRunAnswer(
       role,
       env,
       sources: {
-        calendar: hub.calendar,
-        repoServices: hub.repoServices,
-        connectors: connectorsOf(hub),
+        calendar: context.calendar,
+        repoServices: context.repoServices,
+        connectors: connectorsOf(context),
         meetings: { db, store, userId, userName: nameFor('tool') },
         memory: { store, userId, sourceQuestionId: question.id },
         compactRepoMap: repoMap || compactRepoMap,
@@ -60,8 +60,8 @@ export function createMobileAnswerRunAnswer(
         calendarSnapshot: calendar?.json,
         calendarSnapshotAt: calendar?.warmedAt,
       },
-      telemetry: hub.telemetry,
-      interactions: hub.interactions,
+      telemetry: context.telemetry,
+      interactions: context.interactions,
       hooks,
     });
     // The next question finds the new fact already there.

@@ -1,16 +1,16 @@
-import { hashString } from '../../../shared/hashString.ts';
-import type { CallBudget } from '../../connectors/callBudget.ts';
+import type { FinishedCall } from '../../../core/run/belt.ts';
+import type { CallBudget } from '../../../core/run/callBudget.ts';
 import {
   buildInteractionRecord,
   type CorpusManifest,
   countGroundingHits,
   deriveGroundingStatus,
-} from '../../hub/interactionRecord.ts';
-import { estimateCostUsd } from '../../providers/pricing.ts';
-import type { FinishedCall } from '../../run/belt.ts';
-import type { ToolRunResult } from '../../run/toolRun.ts';
+} from '../../../core/run/interactionRecord.ts';
+import { deriveMobileQuestionCategory } from '../../../core/run/questionCategory.ts';
+import type { ToolRunResult } from '../../../core/run/toolRun.ts';
+import { estimateCostUsd } from '../../../models/pricing.ts';
+import { hashString } from '../../../shared/hashString.ts';
 import type { WarmedTexts } from '../prompts/userPrompt.ts';
-import { deriveMobileQuestionCategory } from '../questionCategory.ts';
 import type { MobileQuestionV1 } from '../relay/protocol.ts';
 import type { MobileAnswerDeps } from './mobileAnswerDeps.ts';
 

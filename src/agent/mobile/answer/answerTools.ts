@@ -1,12 +1,12 @@
+import { makeBelt } from '../../../core/run/belt.ts';
+import { BROWSE_TOOL_NAME } from '../../../core/tools/browseToolName.ts';
+import type { MobileAnswer } from '../../../core/tools/deliveries/mobileAnswer.ts';
+import { KELVO_TOOLS } from '../../../core/tools/registry.ts';
+import type { KelvoTool } from '../../../core/tools/toolTypes.ts';
 import type { UnknownRecord } from '../../../shared/input.ts';
 import { browseBusinessToolImpl } from '../../browse/browseTool.ts';
-import { BROWSE_TOOL_NAME } from '../../browse/browseToolName.ts';
 import { browseToolDescription } from '../../browse/toolDescription.ts';
-import { makeBelt } from '../../run/belt.ts';
-import { KELVO_TOOLS } from '../../tools/registry.ts';
-import type { KelvoTool } from '../../tools/toolTypes.ts';
 import { MOBILE_ANSWER_WALL_CLOCK_CAP_MS } from '../answerPort.ts';
-import type { MobileAnswer } from '../normalizeMobileAnswer.ts';
 import type { AnswerReport } from './answerReport.ts';
 import type { MobileAnswerDeps } from './mobileAnswerDeps.ts';
 import { type AnswerBudgets, failWhenRejected } from './toolset.ts';

@@ -1,8 +1,8 @@
+import type { FinishedCall } from '../../../core/run/belt.ts';
+import { resultText } from '../../../core/tools/toolTypes.ts';
 import { isRecord, parseJson } from '../../../shared/input.ts';
 import { maskSecrets } from '../../../shared/maskSecrets.ts';
 import { cutText } from '../../../shared/text.ts';
-import type { FinishedCall } from '../../run/belt.ts';
-import { resultText } from '../../tools/toolTypes.ts';
 import type { ConsultTraceStepV1 } from '../relay/protocol.ts';
 import { isAnswerTool } from './toolset.ts';
 

@@ -1,14 +1,14 @@
+import type { ConnectorDeps } from '../../../core/connectors/connectorDeps.ts';
+import type { MeetingsDeps } from '../../../core/meetings/archive.ts';
+import type { ContextNoteDeps } from '../../../core/meetings/contextNotes.ts';
+import type { InteractionsDump } from '../../../core/run/interactionsDump.ts';
+import type { Engine, ToolRun } from '../../../core/run/toolRun.ts';
+import type { CalendarReader } from '../../../core/tools/calendarTool.ts';
+import type { CodingSessionReader } from '../../../core/tools/codingSessionReader.ts';
+import type { RepoServices } from '../../../core/tools/localRepoServices.ts';
 import type { Env } from '../../../shared/env.ts';
 import type { TelemetrySink } from '../../../shared/telemetry.ts';
 import type { BrowseToolDeps } from '../../browse/browseTool.ts';
-import type { CodingSessionReader } from '../../codingAgent/codingSessionReader.ts';
-import type { ConnectorDeps } from '../../connectors/connectorDeps.ts';
-import type { InteractionsDump } from '../../hub/interactionsDump.ts';
-import type { MeetingsDeps } from '../../meetings/archive.ts';
-import type { ContextNoteDeps } from '../../meetings/contextNotes.ts';
-import type { Engine, ToolRun } from '../../run/toolRun.ts';
-import type { CalendarReader } from '../../tools/calendarTool.ts';
-import type { RepoServices } from '../../tools/localRepoServices.ts';
 import type { AnswerHooks } from '../answerPort.ts';
 import type { UserPromptInput } from '../prompts/userPrompt.ts';
 

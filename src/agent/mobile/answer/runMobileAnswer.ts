@@ -1,15 +1,15 @@
 import { setTimeout as wait } from 'node:timers/promises';
 
+import { RunTimedOut } from '../../../core/providers/toolLoop/runDeadline.ts';
+import { lacksKey } from '../../../core/run/engine.ts';
+import { failureCode } from '../../../core/run/failureCode.ts';
+import { runTools } from '../../../core/run/runTools.ts';
+import type { ToolRunResult } from '../../../core/run/toolRun.ts';
+import { newRunId } from '../../../core/telemetry/runId.ts';
+import type { MobileAnswer } from '../../../core/tools/deliveries/mobileAnswer.ts';
 import { errorText } from '../../../shared/errors.ts';
 import { logText } from '../../../shared/text.ts';
-import { RunTimedOut } from '../../providers/toolLoop/runDeadline.ts';
-import { lacksKey } from '../../run/engine.ts';
-import { failureCode } from '../../run/failureCode.ts';
-import { runTools } from '../../run/runTools.ts';
-import type { ToolRunResult } from '../../run/toolRun.ts';
-import { newRunId } from '../../telemetry/runId.ts';
 import { MOBILE_ANSWER_WALL_CLOCK_CAP_MS, type MobileAnswerResult } from '../answerPort.ts';
-import type { MobileAnswer } from '../normalizeMobileAnswer.ts';
 import { deriveSpokenAnswer } from '../prompts/spokenAnswer.ts';
 import { EMIT_MOBILE_ANSWER_TOOL } from '../prompts/systemPrompt.ts';
 import type { MobileAnswerV1, MobileQuestionV1 } from '../relay/protocol.ts';

@@ -1,10 +1,10 @@
+import type { CredentialSource } from '../../../core/connectors/connectorDeps.ts';
+import { type CallBudget, createCallBudget } from '../../../core/run/callBudget.ts';
+import { BROWSE_TOOL_NAME } from '../../../core/tools/browseToolName.ts';
+import { offeredToolNames, type ToolGroup } from '../../../core/tools/registry.ts';
+import { type KelvoTool, resultText, shortToolName } from '../../../core/tools/toolTypes.ts';
 import { type Env, envLeadingInteger } from '../../../shared/env.ts';
 import { BROWSE_CALLS_PER_ANSWER } from '../../browse/browseTool.ts';
-import { BROWSE_TOOL_NAME } from '../../browse/browseToolName.ts';
-import type { CredentialSource } from '../../connectors/connectorDeps.ts';
-import { type CallBudget, createCallBudget } from '../../connectors/callBudget.ts';
-import { offeredToolNames, type ToolGroup } from '../../tools/registry.ts';
-import { type KelvoTool, resultText, shortToolName } from '../../tools/toolTypes.ts';
 import { EMIT_MOBILE_ANSWER_TOOL } from '../prompts/systemPrompt.ts';
 import { MOBILE_ANSWER_TOOL_GROUPS } from '../toolGroups.ts';
 

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from 'vitest';
 
-import { addProjectMemoryEntry } from '../../../memory/projectMemory.ts';
-import { newTestArchive } from '../../meetings/testArchive.ts';
+import { newTestArchive } from '../../../core/meetings/testArchive.ts';
+import { addProjectMemoryEntry } from '../../../data/memory/projectMemory.ts';
 import type { MobileQuestionV1 } from '../relay/protocol.ts';
 import { loadConsultMemory } from './consultMemory.ts';
 import { keyWords } from './keyWords.ts';

@@ -1,7 +1,7 @@
-import { readProjectMemory } from '../../../memory/projectMemory.ts';
+import type { MeetingsDeps } from '../../../core/meetings/archive.ts';
+import { listRecentMeetingsImpl } from '../../../core/meetings/recentMeetings.ts';
+import { readProjectMemory } from '../../../data/memory/projectMemory.ts';
 import { cutText } from '../../../shared/text.ts';
-import type { MeetingsDeps } from '../../meetings/archive.ts';
-import { listRecentMeetingsImpl } from '../../meetings/recentMeetings.ts';
 import type { WarmedTexts } from '../prompts/userPrompt.ts';
 import type { MobileQuestionV1 } from '../relay/protocol.ts';
 import { QUESTION_MAX_CHARS } from './consultTexts.ts';

@@ -1,5 +1,5 @@
-import type { ProjectMemory } from '../../../memory/projectMemory.ts';
-import { dayOf } from '../../meetings/meetingIndex.ts';
+import { dayOf } from '../../../core/meetings/meetingIndex.ts';
+import type { ProjectMemory } from '../../../data/memory/projectMemory.ts';
 import { block, oneLine } from './consultTexts.ts';
 
 const HEADING =

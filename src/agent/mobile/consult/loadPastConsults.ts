@@ -1,11 +1,11 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 
-import { listCardPages, type StoredCard } from '../../../memory/cardStore.ts';
-import type { MemoryDb } from '../../../memory/database.ts';
+import { MOBILE_QA_PREFIX } from '../../../core/meetings/mobileQa.ts';
+import { listCardPages, type StoredCard } from '../../../data/memory/cardStore.ts';
+import type { MemoryDb } from '../../../data/memory/database.ts';
 import { recordsOf, textField, textsOf } from '../../../shared/input.ts';
 import { prepared } from '../../../shared/sqlite.ts';
 import { cutText } from '../../../shared/text.ts';
-import { MOBILE_QA_PREFIX } from '../../meetings/mobileQa.ts';
 import { gist, QUESTION_MAX_CHARS } from './consultTexts.ts';
 import { keyWords } from './keyWords.ts';
 

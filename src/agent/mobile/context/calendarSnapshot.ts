@@ -1,6 +1,6 @@
-import { shapeUpcomingMeetings } from '../../../outlookBridge/shaping.ts';
+import type { CalendarReader } from '../../../core/tools/calendarTool.ts';
+import { shapeUpcomingMeetings } from '../../../data/outlookBridge/shaping.ts';
 import { startRepeating } from '../../../shared/startRepeating.ts';
-import type { CalendarReader } from '../../tools/calendarTool.ts';
 
 /** The coming week as it was when the calendar could last be read. */
 export interface CalendarSnapshot {

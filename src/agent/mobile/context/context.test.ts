@@ -2,10 +2,10 @@ import { join } from 'node:path';
 
 import { expect, test, vi } from 'vitest';
 
+import type { Account } from '../../../data/account/signedInAccount.ts';
+import { toCalendarEvent } from '../../../data/outlookBridge/calendarEvent.ts';
 import { createSettingsFile } from '../../../shared/settingsFile.ts';
 import { newTestFolder } from '../../../shared/testFolder.ts';
-import { toCalendarEvent } from '../../../outlookBridge/calendarEvent.ts';
-import type { Account } from '../../../account/signedInAccount.ts';
 import { createCalendarWarmer } from './calendarSnapshot.ts';
 import { archHookFor } from './repoManifest.ts';
 import { createRepoWarmer } from './repoWarmer.ts';

@@ -1,6 +1,6 @@
-import type { RepoConfig } from '../../../localRepoServer/services/repoConfig.ts';
+import type { RepoServices } from '../../../core/tools/localRepoServices.ts';
+import type { RepoConfig } from '../../../data/localRepoServer/services/repoConfig.ts';
 import { shortenText } from '../../../shared/text.ts';
-import type { RepoServices } from '../../tools/localRepoServices.ts';
 
 const HOOK_MAX_CHARS = 220;
 

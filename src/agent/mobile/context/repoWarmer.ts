@@ -1,6 +1,6 @@
+import type { RepoDigestStore } from '../../../core/context/repoDigestStore.ts';
+import type { RepoServices } from '../../../core/tools/localRepoServices.ts';
 import { startRepeating } from '../../../shared/startRepeating.ts';
-import type { RepoDigestStore } from '../../surfacing/repoDigestStore.ts';
-import type { RepoServices } from '../../tools/localRepoServices.ts';
 import { buildRepoManifest } from './repoManifest.ts';
 
 /** What a question's prompt and tools start from about code. Empty texts until there is something. */

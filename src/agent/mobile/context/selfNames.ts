@@ -1,4 +1,4 @@
-import type { SignedInAccount } from '../../../account/signedInAccount.ts';
+import type { SignedInAccount } from '../../../data/account/signedInAccount.ts';
 import { textField } from '../../../shared/input.ts';
 import type { SettingsFile } from '../../../shared/settingsFile.ts';
 

@@ -1,4 +1,4 @@
-import type { SignedInAccount } from '../../../account/signedInAccount.ts';
+import type { SignedInAccount } from '../../../data/account/signedInAccount.ts';
 import { clampTimerMs } from '../../../shared/env.ts';
 import { asRecord, textField } from '../../../shared/input.ts';
 import type { TelemetrySink } from '../../../shared/telemetry.ts';

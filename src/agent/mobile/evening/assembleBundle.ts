@@ -1,5 +1,5 @@
+import type { BriefingDraft } from '../../../core/tools/deliveries/briefingSections.ts';
 import { localDay } from '../../../shared/localTime.ts';
-import type { BriefingDraft } from '../../briefing/briefingSections.ts';
 import type {
   CalendarEventV1,
   JiraTicketSnapshotV1,

@@ -1,5 +1,8 @@
+import {
+  BRIEFING_SECTION_HEADINGS,
+  type BriefingDraft,
+} from '../../../core/tools/deliveries/briefingSections.ts';
 import { toLocalISO } from '../../../shared/localTime.ts';
-import { BRIEFING_SECTION_HEADINGS, type BriefingDraft } from '../../briefing/briefingSections.ts';
 import type { BriefSection, CalendarEventV1 } from '../relay/bundle.ts';
 
 const NO_BRIEFING_MARKDOWN =

@@ -1,6 +1,13 @@
-import { listCards } from '../../../memory/cardStore.ts';
-import type { UserMemory } from '../../../memory/memoryManager.ts';
-import { readProjectMemory } from '../../../memory/projectMemory.ts';
+import { composeArchitectureHead } from '../../../core/context/architectureHead.ts';
+import type { RepoDigestStore } from '../../../core/context/repoDigestStore.ts';
+import { renderCardMarkdown } from '../../../core/meetings/meetingDetail.ts';
+import { dayOf, titleByDate } from '../../../core/meetings/meetingIndex.ts';
+import { readMeetingRecords } from '../../../core/meetings/meetingRecords.ts';
+import type { CalendarReader } from '../../../core/tools/calendarTool.ts';
+import type { BriefingDraft } from '../../../core/tools/deliveries/briefingSections.ts';
+import { listCards } from '../../../data/memory/cardStore.ts';
+import type { UserMemory } from '../../../data/memory/memoryManager.ts';
+import { readProjectMemory } from '../../../data/memory/projectMemory.ts';
 import { textField } from '../../../shared/input.ts';
 import { localMidnight } from '../../../shared/localTime.ts';
 import {
@@ -9,7 +16,6 @@ import {
   thatMayBeFull,
 } from '../../briefing/briefingCache.ts';
 import { type BriefingEvent, toBriefingEvent } from '../../briefing/briefingEvents.ts';
-import type { BriefingDraft } from '../../briefing/briefingSections.ts';
 import {
   briefingsInFlight,
   type GenerateBriefing,
@@ -21,12 +27,6 @@ import {
   type PriorInstance,
   priorInstanceContext,
 } from '../../briefing/priorInstance.ts';
-import { renderCardMarkdown } from '../../meetings/meetingDetail.ts';
-import { dayOf, titleByDate } from '../../meetings/meetingIndex.ts';
-import { readMeetingRecords } from '../../meetings/meetingRecords.ts';
-import { composeArchitectureHead } from '../../surfacing/architectureHead.ts';
-import type { RepoDigestStore } from '../../surfacing/repoDigestStore.ts';
-import type { CalendarReader } from '../../tools/calendarTool.ts';
 import type { RecentSummaryV1 } from '../relay/bundle.ts';
 import type { MeetingPrepSource, MobileBundleProviders } from './assembleBundle.ts';
 import type { FetchMyOpenTickets } from './openTickets.ts';

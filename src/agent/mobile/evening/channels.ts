@@ -1,5 +1,5 @@
-import type { SignedInAccount } from '../../../account/signedInAccount.ts';
 import type { MessageRouter } from '../../../bridge/router.ts';
+import type { SignedInAccount } from '../../../data/account/signedInAccount.ts';
 import { type Env, envSwitch } from '../../../shared/env.ts';
 import { textField } from '../../../shared/input.ts';
 import { startRepeating } from '../../../shared/startRepeating.ts';

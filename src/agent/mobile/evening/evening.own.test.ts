@@ -1,14 +1,17 @@
 /** Evenings with two people's memories, a relay and a calendar that may fail, in zones with clock changes. */
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 
-import { saveCard } from '../../../memory/cardStore.ts';
-import { addProjectMemoryEntry } from '../../../memory/projectMemory.ts';
-import { saveMeetingSeriesInstance } from '../../../memory/seriesStore.ts';
-import { type BridgeCalendarEvent, toCalendarEvent } from '../../../outlookBridge/calendarEvent.ts';
+import type { BriefingDraft } from '../../../core/tools/deliveries/briefingSections.ts';
+import { saveCard } from '../../../data/memory/cardStore.ts';
+import { addProjectMemoryEntry } from '../../../data/memory/projectMemory.ts';
+import { saveMeetingSeriesInstance } from '../../../data/memory/seriesStore.ts';
+import {
+  type BridgeCalendarEvent,
+  toCalendarEvent,
+} from '../../../data/outlookBridge/calendarEvent.ts';
 import { localMidnight } from '../../../shared/localTime.ts';
 import { newTestFolder } from '../../../shared/testFolder.ts';
 import { createSQLiteBriefingCache } from '../../briefing/briefingCache.ts';
-import type { BriefingDraft } from '../../briefing/briefingSections.ts';
 import { runTodayBriefing } from '../../briefing/feed.ts';
 import type { GenerateBriefing } from '../../briefing/makeBriefing.ts';
 import { createDefaultPublishStateStore } from '../publishState.ts';

@@ -1,4 +1,4 @@
-import type { SignedInAccount } from '../../../account/signedInAccount.ts';
+import type { SignedInAccount } from '../../../data/account/signedInAccount.ts';
 import { localDay, localMidnight } from '../../../shared/localTime.ts';
 import { briefingDayOffset } from '../../briefing/referenceDay.ts';
 import { phoneUser } from '../phoneUser.ts';

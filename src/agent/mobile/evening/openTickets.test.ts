@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 
-import type { JiraService } from '../../connectorClients/jira.ts';
+import type { JiraService } from '../../../core/connectors/clients/jira.ts';
 import { createMyOpenTicketsFetcher } from './openTickets.ts';
 
 const CREDS = JSON.stringify({ apiKey: 'k', serviceUrl: 'shop', serviceEmail: 'mira@shop' });

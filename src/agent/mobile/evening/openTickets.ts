@@ -1,9 +1,9 @@
 import { setTimeout as wait } from 'node:timers/promises';
 
-import type { JiraService } from '../../connectorClients/jira.ts';
-import type { JiraTicketView } from '../../connectorClients/jiraTicket.ts';
-import type { CredentialSource } from '../../connectors/connectorDeps.ts';
-import { resolveJiraCreds } from '../../connectors/credentials.ts';
+import type { JiraService } from '../../../core/connectors/clients/jira.ts';
+import type { JiraTicketView } from '../../../core/connectors/clients/jiraTicket.ts';
+import type { CredentialSource } from '../../../core/connectors/connectorDeps.ts';
+import { resolveJiraCreds } from '../../../core/connectors/credentials.ts';
 import type { JiraTicketSnapshotV1 } from '../relay/bundle.ts';
 
 const MY_OPEN_TICKETS_JQL =

@@ -1,5 +1,5 @@
-import type { SignedInAccount } from '../../../account/signedInAccount.ts';
-import type { MemoryManager, UserMemory } from '../../../memory/memoryManager.ts';
+import type { SignedInAccount } from '../../../data/account/signedInAccount.ts';
+import type { MemoryManager, UserMemory } from '../../../data/memory/memoryManager.ts';
 import type { TelemetrySink } from '../../../shared/telemetry.ts';
 import type { RelayClient, RelayReply } from '../relay/relayClient.ts';
 import {

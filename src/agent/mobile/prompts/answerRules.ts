@@ -1,4 +1,4 @@
-import { ACCESS_CLAIM_RULE } from '../../chat/accessClaimRule.ts';
+import { ACCESS_CLAIM_RULE } from '../../../data/prompts/accessClaimRule.ts';
 
 /** Why the run can't open web pages, where the engineer can do something about it. */
 export type BrowseUnavailable = 'off' | 'extension';

@@ -1,8 +1,8 @@
-import { cutText } from '../../../shared/text.ts';
 import {
   type ProjectIdentity,
   renderProjectIdentityBlock,
-} from '../../surfacing/projectIdentityBlock.ts';
+} from '../../../data/prompts/projectIdentityBlock.ts';
+import { cutText } from '../../../shared/text.ts';
 import type { MobileTurnV1 } from '../relay/protocol.ts';
 import { formatLocalDateTimeLine } from './dateTexts.ts';
 import { EMIT_MOBILE_ANSWER_TOOL } from './systemPrompt.ts';

@@ -1,12 +1,12 @@
-import type { SignedInAccount } from '../../../account/signedInAccount.ts';
 import type { MessageRouter } from '../../../bridge/router.ts';
-import { listCards, listMeetingIdsByPrefix } from '../../../memory/cardStore.ts';
-import type { MemoryManager } from '../../../memory/memoryManager.ts';
+import { MOBILE_QA_PREFIX } from '../../../core/meetings/mobileQa.ts';
+import type { SignedInAccount } from '../../../data/account/signedInAccount.ts';
+import { listCards, listMeetingIdsByPrefix } from '../../../data/memory/cardStore.ts';
+import type { MemoryManager } from '../../../data/memory/memoryManager.ts';
 import { errorText } from '../../../shared/errors.ts';
 import { textField } from '../../../shared/input.ts';
 import { repeatLater } from '../../../shared/startRepeating.ts';
 import { compareTexts } from '../../../shared/text.ts';
-import { MOBILE_QA_PREFIX } from '../../meetings/mobileQa.ts';
 import type { QuestionDrainTrigger } from '../relay/protocol.ts';
 import { createDispatchDrain, type DispatchDrainDeps } from './exchangeDrain.ts';
 import type { MobileQaGroup } from './mobileQaGroup.ts';

@@ -1,5 +1,5 @@
-import type { SignedInAccount } from '../../../account/signedInAccount.ts';
-import type { MemoryManager } from '../../../memory/memoryManager.ts';
+import type { SignedInAccount } from '../../../data/account/signedInAccount.ts';
+import type { MemoryManager } from '../../../data/memory/memoryManager.ts';
 import { errorText } from '../../../shared/errors.ts';
 import type { TelemetrySink } from '../../../shared/telemetry.ts';
 import { phoneUser } from '../phoneUser.ts';

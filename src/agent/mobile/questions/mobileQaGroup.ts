@@ -1,4 +1,4 @@
-import type { StoredCard } from '../../../memory/cardStore.ts';
+import type { StoredCard } from '../../../data/memory/cardStore.ts';
 
 /** What was asked on the phone against the bundle of one day. */
 export interface MobileQaGroup {

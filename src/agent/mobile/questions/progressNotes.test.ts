@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 
-import { REGISTRY_TOOL_NAMES_BY_GROUP } from '../../tools/registry.ts';
+import { REGISTRY_TOOL_NAMES_BY_GROUP } from '../../../core/tools/registry.ts';
 import { MOBILE_ANSWER_TOOL_GROUPS } from '../toolGroups.ts';
 import { createStatusNoteThrottle, type StatusNote, toolClassNote } from './progressNotes.ts';
 

@@ -1,7 +1,7 @@
-import { getCard, saveCardNow } from '../../../memory/cardStore.ts';
+import { MOBILE_QA_PREFIX } from '../../../core/meetings/mobileQa.ts';
+import type { CardSection, SurfacingCardPayload } from '../../../data/memory/card.ts';
+import { getCard, saveCardNow } from '../../../data/memory/cardStore.ts';
 import { cutText } from '../../../shared/text.ts';
-import { MOBILE_QA_PREFIX } from '../../meetings/mobileQa.ts';
-import type { CardSection, SurfacingCardPayload } from '../../surfacing/cardPayload.ts';
 import type { MobileUser } from '../answerPort.ts';
 import type { QaExchangeV1 } from '../relay/protocol.ts';
 

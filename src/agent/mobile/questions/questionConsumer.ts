@@ -1,4 +1,4 @@
-import type { SignedInAccount } from '../../../account/signedInAccount.ts';
+import type { SignedInAccount } from '../../../data/account/signedInAccount.ts';
 import type { TelemetrySink } from '../../../shared/telemetry.ts';
 import type { MobileUser } from '../answerPort.ts';
 import { phoneUser } from '../phoneUser.ts';

@@ -1,5 +1,5 @@
+import type { MobileAnswer } from '../../../core/tools/deliveries/mobileAnswer.ts';
 import { isRecord, recordsOf, textField } from '../../../shared/input.ts';
-import type { MobileAnswer } from '../normalizeMobileAnswer.ts';
 
 /**
  * The records that travel between phone, relay and program. They change only by addition: fields are

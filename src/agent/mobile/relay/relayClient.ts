@@ -1,4 +1,4 @@
-import type { SignedInAccount } from '../../../account/signedInAccount.ts';
+import type { SignedInAccount } from '../../../data/account/signedInAccount.ts';
 import { backEndUrl } from '../../../shared/backEndUrl.ts';
 import { type FetchFn, httpRequest } from '../../../shared/http.ts';
 

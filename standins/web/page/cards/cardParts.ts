@@ -1,4 +1,4 @@
-import type { CardDiagram, CardSection } from '../../../../src/agent/surfacing/cardPayload.ts';
+import type { CardDiagram, CardSection } from '../../../../src/data/memory/card.ts';
 import { markdown, wordsOf } from '../markdown.ts';
 import { el } from '../ui.ts';
 import type { MeetingCard } from './meetingCard.ts';

@@ -1,10 +1,10 @@
 import { expect, test, vi } from 'vitest';
 
-import { SAMPLE_ACCOUNTS } from '../../accounts.ts';
 import type {
   SurfacingEnvelope,
   SurfacingStep,
 } from '../../../../src/agent/surfacing/surfacingEvents.ts';
+import { SAMPLE_ACCOUNTS } from '../../accounts.ts';
 import type { DesktopBridge } from '../bridge.ts';
 import type { Verdict } from '../scribe.ts';
 import type { Notice, Part } from '../transcripts.ts';

@@ -1,14 +1,14 @@
-import type {
-  CardDiagram,
-  CardSection,
-  StoredCardPayload,
-} from '../../../../src/agent/surfacing/cardPayload.ts';
 import {
   readDiagram,
   readDiagrams,
   readSection,
-} from '../../../../src/agent/surfacing/readCardParts.ts';
-import type { StoredCard } from '../../../../src/memory/cardStore.ts';
+} from '../../../../src/core/tools/deliveries/readCardParts.ts';
+import type {
+  CardDiagram,
+  CardSection,
+  StoredCardPayload,
+} from '../../../../src/data/memory/card.ts';
+import type { StoredCard } from '../../../../src/data/memory/cardStore.ts';
 import { asRecord, recordsOf, textField } from '../../../../src/shared/input.ts';
 import type { Problem } from '../problems.ts';
 

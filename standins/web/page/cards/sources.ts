@@ -1,5 +1,5 @@
-import type { SectionSource } from '../../../../src/agent/surfacing/cardPayload.ts';
-import type { ServiceKey } from '../../../../src/secureStore/serviceKeys.ts';
+import type { SectionSource } from '../../../../src/data/memory/card.ts';
+import type { ServiceKey } from '../../../../src/data/secureStore/serviceKeys.ts';
 import { call } from '../bridge.ts';
 import type { Session } from '../session.ts';
 import type { CardContent } from './meetingCard.ts';

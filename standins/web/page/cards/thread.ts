@@ -1,5 +1,5 @@
 import type { CardMessage } from '../../../../src/agent/cards/cardChat.ts';
-import type { ThreadTurn } from '../../../../src/memory/cardStore.ts';
+import type { ThreadTurn } from '../../../../src/data/memory/cardStore.ts';
 import { asRecord, textField } from '../../../../src/shared/input.ts';
 import { createAskLine } from '../askLine.ts';
 import { call } from '../bridge.ts';

@@ -1,5 +1,5 @@
-import type { PermissionDecision } from '../../../../src/agent/hub/approvals.ts';
-import type { PermissionRequest } from '../../../../src/agent/hub/permissionRequest.ts';
+import type { PermissionDecision } from '../../../../src/agent/chat/approvals.ts';
+import type { PermissionRequest } from '../../../../src/agent/chat/permissionRequest.ts';
 import { textField } from '../../../../src/shared/input.ts';
 import { el, quiet } from '../ui.ts';
 

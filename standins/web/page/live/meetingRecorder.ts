@@ -3,8 +3,8 @@ import type { Capture, CaptureOptions } from '../capture/capture.ts';
 import { type CorpusRecording, recordCorpus } from '../capture/recordCorpus.ts';
 import type { MeetingSource } from '../capture/sources.ts';
 import type { UnwrittenWindows } from '../capture/unwrittenWindows.ts';
-import type { Session } from '../session.ts';
 import { createScribe, type Verdict } from '../scribe.ts';
+import type { Session } from '../session.ts';
 import {
   type CalendarMeeting,
   isWordless,

@@ -1,6 +1,6 @@
 import type { PlaceContext } from '../place.ts';
-import type { Meeting } from '../transcripts.ts';
 import { settingsLink } from '../problemView.ts';
+import type { Meeting } from '../transcripts.ts';
 import { type Child, el, note, taskButton, toast } from '../ui.ts';
 import { keyTrouble } from './listeningKey.ts';
 

@@ -1,4 +1,7 @@
-import type { MeetingAction, MeetingAnalysis } from '../../../../src/memory/meetingAnalysis.ts';
+import type {
+  MeetingAction,
+  MeetingAnalysis,
+} from '../../../../src/data/memory/meetingAnalysis.ts';
 import { facts } from '../facts.ts';
 import { type Child, el } from '../ui.ts';
 

@@ -1,4 +1,4 @@
-import type { MeetingListRow } from '../../../../src/memory/analysisStore.ts';
+import type { MeetingListRow } from '../../../../src/data/memory/analysisStore.ts';
 import { call } from '../bridge.ts';
 import type { Session } from '../session.ts';
 import type { Outline, Transcripts } from '../transcripts.ts';

@@ -1,7 +1,7 @@
 import type {
   ProjectMemoryEntry,
   ProjectMemorySection,
-} from '../../../../src/memory/projectMemory.ts';
+} from '../../../../src/data/memory/projectMemory.ts';
 import { call } from '../bridge.ts';
 import { byDay } from '../days.ts';
 import { facts } from '../facts.ts';

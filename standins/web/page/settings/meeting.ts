@@ -1,4 +1,4 @@
-import type { CostMode } from '../../../../src/agent/surfacing/costModes.ts';
+import type { CostMode } from '../../../../src/data/secureStore/costModes.ts';
 import { call } from '../bridge.ts';
 import type { Session } from '../session.ts';
 import { choices, el, group, type Group } from '../ui.ts';

@@ -1,4 +1,4 @@
-import type { InferenceMode } from '../../../../src/secureStore/inferenceModes.ts';
+import type { InferenceMode } from '../../../../src/data/secureStore/inferenceModes.ts';
 import { call } from '../bridge.ts';
 import type { Session } from '../session.ts';
 import { choices, group, type Group, quiet } from '../ui.ts';

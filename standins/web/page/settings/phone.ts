@@ -1,5 +1,5 @@
-import { readSection } from '../../../../src/agent/surfacing/readCardParts.ts';
-import type { StoredCard } from '../../../../src/memory/cardStore.ts';
+import { readSection } from '../../../../src/core/tools/deliveries/readCardParts.ts';
+import type { StoredCard } from '../../../../src/data/memory/cardStore.ts';
 import { recordsOf, textField } from '../../../../src/shared/input.ts';
 import { call, NotAvailable } from '../bridge.ts';
 import { sectionView } from '../cards/cardParts.ts';

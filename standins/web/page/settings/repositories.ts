@@ -1,5 +1,5 @@
-import type { RepoConfig } from '../../../../src/localRepoServer/services/repoConfig.ts';
-import type { RepoListEntry } from '../../../../src/localRepoServer/repoList.ts';
+import type { RepoListEntry } from '../../../../src/data/localRepoServer/repoList.ts';
+import type { RepoConfig } from '../../../../src/data/localRepoServer/services/repoConfig.ts';
 import { call } from '../bridge.ts';
 import { icon } from '../icons.ts';
 import type { Session } from '../session.ts';

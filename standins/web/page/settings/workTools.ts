@@ -1,4 +1,4 @@
-import type { ServiceKey } from '../../../../src/secureStore/serviceKeys.ts';
+import type { ServiceKey } from '../../../../src/data/secureStore/serviceKeys.ts';
 import { call } from '../bridge.ts';
 import type { Session } from '../session.ts';
 import { el, group, type Group, state } from '../ui.ts';

@@ -1,7 +1,7 @@
 import {
   BRIEFING_SECTION_HEADINGS,
   type BriefingDraft,
-} from '../../../../src/agent/briefing/briefingSections.ts';
+} from '../../../../src/core/tools/deliveries/briefingSections.ts';
 import { facts } from '../facts.ts';
 import { quiet } from '../ui.ts';
 

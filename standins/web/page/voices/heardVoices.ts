@@ -1,5 +1,5 @@
-import type { HeardVoice, NamedVoice } from '../../../../src/agent/speaker/voiceReplies.ts';
 import type { NameCandidate } from '../../../../src/agent/speaker/nameCandidates.ts';
+import type { HeardVoice, NamedVoice } from '../../../../src/agent/speaker/voiceReplies.ts';
 import type { ChannelReplies } from '../../../../src/bridge/replies.ts';
 import { call, type Fulfilled } from '../bridge.ts';
 import type { Session } from '../session.ts';

@@ -1,0 +1,57 @@
+import { execFileSync } from 'node:child_process';
+import { readFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+
+import { expect, test } from 'vitest';
+
+const root = join(import.meta.dirname, '..');
+const guide = readFileSync(join(root, 'CONTRIBUTING.md'), 'utf8');
+
+/** The folders of `src/`, from top to bottom, as the guide's table names them. */
+const [, LAYER_TABLE = ''] = /from top to bottom \|\n(.+?)\n\n/s.exec(guide) ?? [];
+const LAYERS = [...LAYER_TABLE.matchAll(/`([\w/]+)\/`/g)].map(([, folder = '']) => folder);
+
+/** It names the types of everything that the page gets, wherever they are defined. */
+const MAY_LOOK_UP = 'bridge/replies.ts';
+
+const IMPORT =
+  /^(?:import|export) [^'";]*?from '(\..+?)'|^import '(\..+?)'|\bimport\('(\..+?)'\)/gm;
+
+test('a folder imports only from folders below it in the table of CONTRIBUTING.md', () => {
+  expect(LAYERS.length).toBeGreaterThan(30);
+  const files = execFileSync('git', ['ls-files', '-co', '--exclude-standard', 'src/*.ts'], {
+    cwd: root,
+  });
+  const wrong = files
+    .toString()
+    .trim()
+    .split('\n')
+    .map((file) => file.slice('src/'.length))
+    // Tests and their helpers may use everything.
+    .filter((file) => !/\.test\.ts$|\/test[A-Z]\w*\.ts$/.test(file) && file !== MAY_LOOK_UP)
+    .flatMap((file) => {
+      const layer = layerOf(file);
+      if (layer === undefined) return [`${file} lies in no folder of the table`];
+      return importsOf(file)
+        .filter((imported) => (layerOf(imported) ?? -1) < layer)
+        .map((imported) => `${file} imports ${imported}`);
+    });
+  expect(wrong).toEqual([]);
+});
+
+/** A higher number is further down. The innermost folder of the table counts. */
+function layerOf(file: string): number | undefined {
+  if (file === 'main.ts') return 0;
+  for (let folder = dirname(file); folder !== '.'; folder = dirname(folder)) {
+    const layer = LAYERS.indexOf(folder);
+    if (layer >= 0) return layer;
+  }
+  return undefined;
+}
+
+function importsOf(file: string): string[] {
+  const code = readFileSync(join(root, 'src', file), 'utf8');
+  return [...code.matchAll(IMPORT)]
+    .map(([, from, bare, lazy]) => join(dirname(file), (from ?? bare ?? lazy)!))
+    .filter((path) => !path.startsWith('..'));
+}

@@ -1,0 +1,124 @@
+import type { MessageRouter } from '../../bridge/router.ts';
+import type { AgentContext } from '../../core/context/agentContext.ts';
+import { connectorsOf, meetingsIn, userNameOf } from '../../core/context/runSources.ts';
+import { resolveEngine } from '../../core/run/engine.ts';
+import { withContext } from '../../core/telemetry/eventLog.ts';
+import { newRunId } from '../../core/telemetry/runId.ts';
+import {
+  readDiagram,
+  readDiagrams,
+  readSection,
+} from '../../core/tools/deliveries/readCardParts.ts';
+import { resolveSystemPrompt } from '../../data/config/builtInBundle.ts';
+import { CARD_TYPES, correctionOf } from '../../data/memory/card.ts';
+import { errorText } from '../../shared/errors.ts';
+import { asRecord, recordsOf, textField, type UnknownRecord } from '../../shared/input.ts';
+import type {
+  CardChatCard,
+  CardChatFailure,
+  CardChatRequest,
+  CardChatResult,
+  CardChatTurn,
+} from './cardChat.ts';
+import { runCardChatPersisted } from './persistedCardChat.ts';
+
+/** A follow-up on one card: one request, one reply, nothing in between. */
+export function registerCardChatIpc(router: MessageRouter, context: AgentContext): void {
+  router.handle('card-chat:run', async (_event, input) => {
+    const request = readRequest(input);
+    if (typeof request === 'string') {
+      return { ok: false, error: request, errorCode: 'BAD_REQUEST' } satisfies CardChatFailure;
+    }
+    try {
+      return await answer(context, request, asRecord(input));
+    } catch (error) {
+      return { ok: false, error: errorText(error), errorCode: 'QUERY_THREW' };
+    }
+  });
+}
+
+async function answer(
+  context: AgentContext,
+  request: CardChatRequest,
+  input: UnknownRecord,
+): Promise<CardChatResult> {
+  // What belongs to the request is taken before anything is waited for.
+  const userId = textField(input, 'userId') || undefined;
+  const meetingId = textField(input, 'meetingId') || undefined;
+  const { identity, repoMap } = context.warmed.read(userId);
+  const engine = resolveEngine('cardChat', context);
+  const systemPrompt = resolveSystemPrompt(context.getBundle(), 'cardChat');
+  const connectors = connectorsOf(context);
+  const userName = userNameOf(context, userId);
+  const own = { ...request, projectIdentity: identity, userName };
+  const memory = userId ? await context.getMemory()?.forUser(userId) : undefined;
+  // What is being said comes along during the meeting only.
+  const underWay = request.transcriptWindow ? meetingId : undefined;
+  const deps = {
+    engine,
+    systemPrompt,
+    sources: {
+      repoServices: context.repoServices,
+      compactRepoMap: repoMap || undefined,
+      connectors,
+      meetings: memory && meetingsIn(memory, userName, underWay),
+    },
+    telemetry: withContext(context.telemetry, { meetingId, cardId: request.card.id }),
+    interactions: context.interactions,
+    meetingId,
+    runId: textField(input, 'requestId') || newRunId(),
+  };
+  const newCard = { ...asRecord(input['card']), id: request.card.id };
+  const persistence = memory && { userId: memory.userId, meetingId, db: memory.db, newCard };
+  return runCardChatPersisted(own, deps, persistence);
+}
+
+/** The request, or what it lacks. */
+function readRequest(input: unknown): CardChatRequest | string {
+  const { mode, card: givenCard, priorTurns } = asRecord(input);
+  const card = readCard(asRecord(givenCard));
+  if (!card) return 'A valid card is required.';
+  const transcriptWindow = textField(input, 'transcriptWindow');
+  if (mode === 'detail') return { card, mode, transcriptWindow };
+  if (mode !== 'thread') return 'mode must be "detail" or "thread".';
+  const userMessage = textField(input, 'userMessage');
+  if (!userMessage?.trim()) return 'userMessage is required in thread mode.';
+  if (!Array.isArray(priorTurns)) return 'priorTurns must be an array in thread mode.';
+  const turns = recordsOf(priorTurns).map(readTurn);
+  return { card, mode, userMessage, priorTurns: turns, transcriptWindow };
+}
+
+/** What a prompt shows of the page's card. */
+function readCard(card: UnknownRecord): CardChatCard | undefined {
+  const id = textField(card, 'id');
+  const title = textField(card, 'title');
+  const type = CARD_TYPES.find((one) => one === card['type']);
+  if (id === undefined || !title?.trim() || !type || !Array.isArray(card['sections'])) {
+    return undefined;
+  }
+  const pair = asRecord(card['sideBySideDiagrams']);
+  const [left, right] = [readDiagram(pair['left']), readDiagram(pair['right'])];
+  const requestedQuery = textField(card, 'requestedQuery');
+  const triggerTranscript = textField(card, 'triggerTranscript');
+  const correctedByUser = correctionOf(card);
+  return {
+    id,
+    title,
+    type,
+    sections: recordsOf(card['sections']).map(readSection),
+    diagrams: readDiagrams(card['diagrams']),
+    ...(left && right && { sideBySideDiagrams: { left, right } }),
+    ...(requestedQuery && { requestedQuery }),
+    ...(triggerTranscript && { triggerTranscript }),
+    ...(correctedByUser && { correctedByUser }),
+  };
+}
+
+function readTurn(turn: UnknownRecord): CardChatTurn {
+  return {
+    role: turn['role'] === 'user' ? 'user' : 'assistant',
+    content: textField(turn, 'content') ?? '',
+    sections: recordsOf(turn['sections']).map(readSection),
+    diagrams: readDiagrams(turn['diagrams']),
+  };
+}

@@ -1,0 +1,59 @@
+import type { AskingPage } from '../../bridge/askingPage.ts';
+import { asRecord, textField, type UnknownRecord } from '../../shared/input.ts';
+import type { PermissionRequest } from './permissionRequest.ts';
+
+export type PermissionDecision =
+  /** Without an input the tool runs on the model's own. */
+  | { readonly verdict: 'approve'; readonly updatedInput?: UnknownRecord | undefined }
+  | { readonly verdict: 'edit'; readonly updatedInput: UnknownRecord }
+  | { readonly verdict: 'decline'; readonly message?: string | undefined };
+
+/** Questions to the engineer that runs wait for. */
+export interface Approvals {
+  /** Waits for as long as it takes, or until the document that shows the question has gone. */
+  ask(
+    page: AskingPage,
+    question: Omit<PermissionRequest, 'permissionId'>,
+  ): Promise<PermissionDecision>;
+  /** Takes the page's reply. One that nobody waits for changes nothing. */
+  answer(reply: unknown): void;
+}
+
+const WINDOW_CLOSED: PermissionDecision = { verdict: 'decline', message: 'The window was closed.' };
+
+export function createApprovals(): Approvals {
+  const waiting = new Map<string, (decision: PermissionDecision) => void>();
+  let asked = 0;
+  return {
+    ask({ gone, push }, question) {
+      asked += 1;
+      const permissionId = `${question.requestId}:perm:${asked}`;
+      return new Promise((resolve) => {
+        const settle = (decision: PermissionDecision): void => {
+          waiting.delete(permissionId);
+          gone.removeEventListener('abort', decline);
+          resolve(decision);
+        };
+        const decline = (): void => settle(WINDOW_CLOSED);
+        if (gone.aborted) {
+          decline();
+          return;
+        }
+        waiting.set(permissionId, settle);
+        gone.addEventListener('abort', decline);
+        push('agent:permission-request', { ...question, permissionId });
+      });
+    },
+    answer(reply) {
+      waiting.get(textField(reply, 'permissionId') ?? '')?.(toDecision(reply));
+    },
+  };
+}
+
+/** Whatever isn't clearly a yes is a no. */
+function toDecision(reply: unknown): PermissionDecision {
+  const { verdict, updatedInput } = asRecord(reply);
+  if (verdict === 'edit') return { verdict, updatedInput: asRecord(updatedInput) };
+  if (verdict !== 'approve') return { verdict: 'decline', message: textField(reply, 'message') };
+  return { verdict, updatedInput: updatedInput === undefined ? undefined : asRecord(updatedInput) };
+}

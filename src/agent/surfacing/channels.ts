@@ -1,0 +1,142 @@
+import { askingPage } from '../../bridge/askingPage.ts';
+import type { MessageRouter } from '../../bridge/router.ts';
+import type { AgentContext } from '../../core/context/agentContext.ts';
+import { createCaptureBreakerSlot } from '../../core/run/breaker.ts';
+import { withContext } from '../../core/telemetry/eventLog.ts';
+import { errorText } from '../../shared/errors.ts';
+import { resolveCaptureStartBriefContext } from './briefEvent.ts';
+import type { LiveSurfaceDeps } from './liveSurfaceTypes.ts';
+import { runLiveSurface } from './runLiveSurface.ts';
+import type { LiveSurfaceResult } from './surfaceRun.ts';
+import {
+  type AskKelvoRequest,
+  type LiveSurfaceRequest,
+  readAskKelvoRequest,
+  readLiveSurfaceRequest,
+} from './surfacingRequest.ts';
+import { cardStoreOf, surfacingSources } from './surfacingSources.ts';
+
+type RunDeps = Pick<LiveSurfaceDeps, 'onEvent' | 'connectorBreaker'>;
+
+/** Cards during a meeting. Any number of runs may go on at once, and each goes on to its end. */
+export function registerSurfacingIpc(router: MessageRouter, context: AgentContext): void {
+  const breakers = createCaptureBreakerSlot();
+  /** A work tool that is down stays cut off for all runs of the meeting. */
+  const breakerOf = (meetingId: string | undefined) =>
+    meetingId ? breakers.forMeeting(meetingId) : undefined;
+
+  router.handle('live-surface:run', (event, input) => {
+    const page = askingPage(event);
+    const request = readLiveSurfaceRequest(input);
+    const { requestId, meetingId } = request;
+    return answered(
+      surfaceLive(context, request, {
+        onEvent: (step) => page.push('live-surface:event', { requestId, event: step }),
+        connectorBreaker: breakerOf(meetingId),
+      }),
+    );
+  });
+  router.handle('ask-kelvo:run', (event, input) => {
+    const page = askingPage(event);
+    const request = readAskKelvoRequest(input);
+    if ('refused' in request) return { ok: false, error: request.refused };
+    const { requestId, meetingId } = request;
+    return answered(
+      answerQuestion(context, request, {
+        onEvent: (step) => page.push('ask-kelvo:event', { requestId, event: step }),
+        connectorBreaker: breakerOf(meetingId),
+      }),
+    );
+  });
+}
+
+async function answered(run: Promise<Pick<LiveSurfaceResult, 'topicDetected'>>) {
+  try {
+    const { topicDetected } = await run;
+    return { ok: true, topicDetected } as const;
+  } catch (error) {
+    return { ok: false, error: errorText(error) } as const;
+  }
+}
+
+async function surfaceLive(
+  context: AgentContext,
+  request: LiveSurfaceRequest,
+  run: RunDeps,
+): Promise<Pick<LiveSurfaceResult, 'topicDetected'>> {
+  const { requestId, userId, meetingId, detect, triggerWindowMs, recentCards } = request;
+  const cardId = `srf_${requestId}`;
+  const telemetry = withContext(context.telemetry, { meetingId, cardId });
+  context.emitCaptureSession(meetingId, { userId });
+  const { input, deps } = await surfacingSources(context, request);
+
+  const event = request.captureStartBrief
+    ? await resolveCaptureStartBriefContext(context.calendar, Date.now())
+    : undefined;
+  if (request.captureStartBrief && !event) {
+    // Without an invite a card could say nothing in particular, where it would be read most.
+    run.onEvent({ type: 'no_topic', timestamp: Date.now() });
+    run.onEvent({ type: 'complete', timestamp: Date.now() });
+    await telemetry.emit({
+      kind: 'live_surface',
+      runId: `brief_${requestId}`,
+      ok: true,
+      topicDetected: false,
+      durationMs: 0,
+      captureStartBrief: true,
+      errorCode: 'NO_CALENDAR_MATCH',
+      provider: deps.engine.provider,
+    });
+    return { topicDetected: false };
+  }
+
+  const affectsUser = detect?.affectsUser;
+  return await runLiveSurface(
+    {
+      ...input,
+      recentCards,
+      screenChangeTriggered: request.screenChangeTriggered,
+      precomputedDetect: detect,
+      triggerWindowMs,
+      captureStartBrief: event && {
+        event,
+        jiraProjects: (await input.discoveredContext).jiraProjects,
+      },
+    },
+    {
+      ...deps,
+      ...run,
+      telemetry,
+      statusStore: context.statusStore,
+      grabFrame: context.grabFrame,
+      persistCard: cardStoreOf(context, request, {
+        id: cardId,
+        ...(affectsUser !== undefined && { affectsUser }),
+      }),
+    },
+  );
+}
+
+async function answerQuestion(
+  context: AgentContext,
+  request: AskKelvoRequest,
+  run: RunDeps,
+): Promise<LiveSurfaceResult> {
+  const { requestId, userQuery } = request;
+  const { input, deps } = await surfacingSources(context, request);
+  return await runLiveSurface(
+    { ...input, explicitQuery: userQuery },
+    {
+      ...deps,
+      ...run,
+      telemetry: context.telemetry,
+      // Whoever asks wants to know whether it works again; if it does, the live runs go on too.
+      statusStore: { ...context.statusStore, get: () => undefined },
+      persistCard: cardStoreOf(context, request, {
+        id: `ask_${requestId}`,
+        isRequested: true,
+        requestedQuery: userQuery,
+      }),
+    },
+  );
+}

@@ -1,0 +1,93 @@
+import { normalizeSurfacedRefs } from '../../data/prompts/surfacedRefs.ts';
+import { type ToolLoopUsage, estimateCostUsd } from '../../models/pricing.ts';
+import { errorText } from '../../shared/errors.ts';
+import type { TelemetryEvent } from '../../shared/telemetry.ts';
+import { cutText } from '../../shared/text.ts';
+import { debugLine } from './debugLine.ts';
+import { createDetectComplete } from './detectComplete.ts';
+import { type DetectResult, detectSurfacingTopic } from './detectTopic.ts';
+import type { LiveSurfaceDeps, LiveSurfaceInput } from './liveSurfaceTypes.ts';
+import { readSurfacingTopic, type SurfacingTopic } from './surfacingTopic.ts';
+
+type DetectDeps = Pick<LiveSurfaceDeps, 'engine' | 'detectModel' | 'detectSystemPrompt'>;
+
+export interface FoundTopic {
+  /** None in a run that has another subject. */
+  readonly topic?: SurfacingTopic | undefined;
+  /** The window was looked at, and nothing in it is worth a card. */
+  readonly isNothing?: boolean;
+  readonly report: Pick<
+    TelemetryEvent<'live_surface'>,
+    'fusedDetect' | 'detectInputTokens' | 'detectOutputTokens' | 'detectCostUsd'
+  >;
+}
+
+/**
+ * The run's topic. A run that comes without one and without any other subject gets a cheap look at its
+ * window first; this rejects when that fails.
+ */
+export async function findTopic(input: LiveSurfaceInput, deps: DetectDeps): Promise<FoundTopic> {
+  const topic = readSurfacingTopic(input.precomputedDetect);
+  if (topic) return { topic, report: { fusedDetect: true } };
+  const hasSubject =
+    input.explicitQuery?.trim() || input.screenChangeTriggered || input.captureStartBrief;
+  return hasSubject ? { report: {} } : await detect(input, deps);
+}
+
+async function detect(
+  { transcriptWindow, alreadySurfacedTitles }: LiveSurfaceInput,
+  { engine: { provider, apiKey, googleClient }, detectModel, detectSystemPrompt }: DetectDeps,
+): Promise<FoundTopic> {
+  const titles = normalizeSurfacedRefs(alreadySurfacedTitles).length;
+  const snippet = JSON.stringify(cutText(transcriptWindow, 220));
+  debugLine(`INPUT len=${transcriptWindow.length} titles=${titles} snippet=${snippet}`);
+  let usage: ToolLoopUsage | undefined;
+  try {
+    const onUsage = (told: ToolLoopUsage): void => void (usage = told);
+    const complete = createDetectComplete(provider, apiKey, detectModel, onUsage, googleClient);
+    const verdict = await detectSurfacingTopic(
+      { transcriptWindow, alreadySurfacedTitles },
+      { complete, systemPrompt: detectSystemPrompt },
+    );
+    const materiality = verdict.detected ? verdict.materiality : '-';
+    const named = JSON.stringify(verdict.topic ?? '');
+    debugLine(`DETECT detected=${verdict.detected} materiality=${materiality} topic=${named}`);
+    const isAnswered = hasItsCard(verdict, alreadySurfacedTitles);
+    const report = usage && {
+      detectInputTokens: usage.inputTokens,
+      detectOutputTokens: usage.outputTokens,
+      detectCostUsd: estimateCostUsd(provider, detectModel, usage),
+    };
+    return {
+      ...(verdict.detected && !isAnswered ? { topic: verdict } : { isNothing: true }),
+      report: { ...report },
+    };
+  } catch (failure) {
+    debugLine(`detect threw: ${cutText(errorText(failure), 200)}`);
+    throw failure;
+  }
+}
+
+/**
+ * Whether the verdict's question stands among the cards. A window reaches minutes back, and models are
+ * told to miss no question: each window would bring the same card once more.
+ */
+function hasItsCard(verdict: DetectResult, surfaced: unknown): boolean {
+  const asked = wordsOf((verdict.detected && verdict.directedQuestion) || '');
+  return (
+    asked !== '' &&
+    normalizeSurfacedRefs(surfaced).some(({ title }) => isSameQuestion(wordsOf(title), asked))
+  );
+}
+
+const wordsOf = (text: string): string =>
+  text
+    .toLowerCase()
+    .replaceAll(/[^\p{L}\p{N}]+/gu, ' ')
+    .trim();
+
+/** One of the two may have taken the sentence before it along. */
+function isSameQuestion(one: string, other: string): boolean {
+  const [short, long] = one.length < other.length ? [one, other] : [other, one];
+  return long === short || (short.length > 20 && long.endsWith(short));
+}

@@ -1,0 +1,135 @@
+import {
+  estimateCachePrefix,
+  promptCacheKeyForSystem,
+} from '../../core/providers/openai/promptCache.ts';
+import { makeBelt } from '../../core/run/belt.ts';
+import type { ConnectorBreaker } from '../../core/run/breaker.ts';
+import { runTools } from '../../core/run/runTools.ts';
+import type { Engine, ToolRunResult } from '../../core/run/toolRun.ts';
+import { KELVO_TOOLS } from '../../core/tools/registry.ts';
+import type { KelvoTool, RegistryDeps } from '../../core/tools/toolTypes.ts';
+import type { SectionSource, SurfacingCardPayload } from '../../data/memory/card.ts';
+import { EMIT_SURFACING_CARD_TOOL } from '../../data/prompts/emitSurfacingCardTool.ts';
+import {
+  splitSurfacingUserPrompt,
+  type SurfacingPromptInput,
+} from '../../data/prompts/gatherPrompt.ts';
+import type { TelemetrySink } from '../../shared/telemetry.ts';
+import { cutText } from '../../shared/text.ts';
+import { debugLine } from './debugLine.ts';
+import type { GatherVision } from './gatherFrame.ts';
+import { surfacingBeltToolNames } from './gatherTools.ts';
+
+/** What the prompts tell a model to answer when there is nothing worth a card. */
+const NO_TOPIC = 'NO_TOPIC';
+
+export interface GatherDeps {
+  readonly engine: Engine;
+  readonly gatherSystemPrompt: string;
+  /** Where the tools look things up. */
+  readonly sources: Pick<
+    RegistryDeps,
+    'connectors' | 'repoServices' | 'compactRepoMap' | 'meetings'
+  >;
+  readonly connectorBreaker?: Pick<ConnectorBreaker, 'wrap'> | undefined;
+  readonly telemetry?: TelemetrySink | undefined;
+  /** Gemini: puts the part of the prompt that stays the same into a cache, and gives its handle. */
+  readonly warmCache?:
+    | ((cached: {
+        readonly systemPrompt: string;
+        readonly tools: readonly KelvoTool[];
+        readonly stableHead: string;
+        readonly model: string;
+      }) => Promise<string | null>)
+    | undefined;
+}
+
+/** What came of a gather. */
+export interface Gathered {
+  /** The last one that the model delivered. */
+  readonly card: SurfacingCardPayload | undefined;
+  /** Sources that the card claimed without having looked there. */
+  readonly rejectedSourceLabels: readonly SectionSource[];
+  /** As it was sent. */
+  readonly userPrompt: string;
+  /** How the run went, or what ended it. */
+  readonly end: { readonly result: ToolRunResult } | { readonly failure: unknown };
+}
+
+/** Lets the model look things up and write one card at the most. Never rejects. */
+export async function gatherCard(
+  input: SurfacingPromptInput,
+  { frame }: GatherVision,
+  { runId, maxTurns }: { readonly runId: string; readonly maxTurns: number },
+  deps: GatherDeps,
+): Promise<Gathered> {
+  const { engine, gatherSystemPrompt: systemPrompt, sources, connectorBreaker, telemetry } = deps;
+  const { provider, model } = engine;
+  let card: SurfacingCardPayload | undefined;
+  const calledTools = new Set<string>();
+  const rejectedSourceLabels: SectionSource[] = [];
+  const belt = makeBelt(
+    KELVO_TOOLS,
+    surfacingBeltToolNames(sources.connectors?.keyStore),
+    {
+      ...sources,
+      onCard: (delivered) => (card = delivered),
+      cardEvidence: {
+        calledTools,
+        frameAttached: frame !== undefined,
+        onReject: (label) => rejectedSourceLabels.push(label),
+      },
+    },
+    { wrap: connectorBreaker?.wrap, onStart: (tool) => calledTools.add(tool) },
+  );
+
+  const { stableHead, variableTail } = splitSurfacingUserPrompt({
+    ...input,
+    visionFrameAttached: frame !== undefined,
+  });
+  const cachedContent =
+    provider === 'google' && stableHead
+      ? await deps.warmCache?.({ systemPrompt, tools: belt, stableHead, model })
+      : undefined;
+  const userPrompt = stableHead && !cachedContent ? `${stableHead}\n${variableTail}` : variableTail;
+  if (provider === 'openai') tellCachePrefix(systemPrompt, stableHead, frame !== undefined);
+
+  const endWith = (end: Gathered['end']): Gathered => ({
+    card,
+    rejectedSourceLabels,
+    userPrompt,
+    end,
+  });
+  try {
+    const result = await runTools({
+      engine,
+      role: 'surfacingGather',
+      runId,
+      systemPrompt,
+      userPrompt,
+      frame,
+      belt,
+      terminalTool: EMIT_SURFACING_CARD_TOOL,
+      nothingToDeliver: NO_TOPIC,
+      webSearch: true,
+      cachedContent: cachedContent ?? undefined,
+      maxTurns,
+      // Nothing that would have to ask is on offer.
+      gate: () => Promise.resolve({ behavior: 'deny', message: 'Not permitted in surfacing.' }),
+      telemetry,
+    });
+    const said = JSON.stringify(cutText(result.text, 600));
+    debugLine(`turns=${result.numTurns} surfaced=${card !== undefined} text=${said}`);
+    return endWith({ result });
+  } catch (failure) {
+    return endWith({ failure });
+  }
+}
+
+function tellCachePrefix(systemPrompt: string, stableHead: string, hasFrame: boolean): void {
+  const prefix = estimateCachePrefix(systemPrompt, stableHead);
+  const key = promptCacheKeyForSystem(systemPrompt) ?? 'none';
+  debugLine(
+    `openai cache-prefix: key=${key} system≈${prefix.systemTokens} head≈${prefix.headTokens} stable≈${prefix.stablePrefixTokens}tok clearsFloor=${prefix.clearsFloor} (floor 1024) frame=${hasFrame}`,
+  );
+}

@@ -1,0 +1,88 @@
+import {
+  buildInteractionRecord,
+  type InteractionRecord,
+} from '../../core/run/interactionRecord.ts';
+import type { ToolRunResult } from '../../core/run/toolRun.ts';
+import { estimateCostUsd } from '../../models/pricing.ts';
+import type { TelemetryEvent } from '../../shared/telemetry.ts';
+import type { FoundTopic } from './findTopic.ts';
+import type { Gathered } from './gatherCard.ts';
+import type { GatherVision } from './gatherFrame.ts';
+import type { LiveSurfaceDeps, LiveSurfaceInput } from './liveSurfaceTypes.ts';
+import type { SurfaceRun } from './surfaceRun.ts';
+
+type Report = Partial<TelemetryEvent<'live_surface'>>;
+
+/** A run whose gather came to its end, with a card or without. */
+export interface FinishedGather {
+  readonly input: LiveSurfaceInput;
+  readonly deps: LiveSurfaceDeps;
+  readonly run: Pick<SurfaceRun, 'runId' | 'startedAt'>;
+  readonly found: FoundTopic;
+  readonly vision: GatherVision;
+  readonly gathered: Gathered;
+  readonly result: ToolRunResult;
+}
+
+/** For telemetry: what it took, and that there was a question or a picture, never which. */
+export function gatherReport(finished: FinishedGather): Report {
+  const { input, deps, found, vision, gathered, result } = finished;
+  const { usage, numTurns, model } = result;
+  const { topic } = found;
+  const { rejectedSourceLabels } = gathered;
+  return {
+    numTurns,
+    inputTokens: usage.inputTokens,
+    outputTokens: usage.outputTokens,
+    reasoningTokens: usage.reasoningTokens,
+    cacheReadTokens: usage.cacheReadInputTokens,
+    cacheCreationTokens: usage.cacheCreationInputTokens,
+    estimatedCostUsd: estimateCostUsd(deps.engine.provider, model, usage),
+    ...found.report,
+    ...visionReport(vision),
+    rejectedSourceLabels: rejectedSourceLabels.length > 0 ? rejectedSourceLabels : undefined,
+    affectsUser: topic?.affectsUser,
+    detectMateriality: topic?.materiality,
+    directedQuestion: topic?.directedQuestion ? true : undefined,
+    captureStartBrief: input.captureStartBrief ? true : undefined,
+  };
+}
+
+export function visionReport({ frame, skipReason }: GatherVision): Report {
+  return {
+    visionUsed: frame !== undefined,
+    frameBytes: frame && Math.floor((frame.base64.length * 3) / 4),
+    visionSkipReason: skipReason,
+    visionCacheHit: skipReason === 'unchanged' || undefined,
+    visionCapped: skipReason === 'ceiling' || undefined,
+  };
+}
+
+/** The record that development builds keep, with all that the model was given. */
+export function pumpRecord(finished: FinishedGather): InteractionRecord {
+  const { input, deps, run, found, gathered, result } = finished;
+  const { card, userPrompt } = gathered;
+  const texts = card ? [card.title, ...card.sections.flatMap(({ items }) => items)] : [];
+  return buildInteractionRecord({
+    surface: 'live_pump',
+    runId: run.runId,
+    meetingId: deps.meetingId,
+    questionText: found.topic?.topic ?? input.explicitQuery ?? input.directedQuestion ?? '',
+    answerText: texts.filter((text) => text.trim() !== '').join('\n'),
+    groundingStatus: card ? 'grounded' : 'not_found',
+    latencyMs: Date.now() - run.startedAt,
+    systemPrompt: deps.gatherSystemPrompt,
+    userPrompt,
+    toolTrace: [],
+    ok: true,
+    model: result.model,
+    provider: deps.engine.provider,
+    corpusManifest: {
+      warm: {
+        architectureMap: Boolean(input.architectureMap),
+        projectIdentity: Boolean(input.projectIdentity),
+        compactRepoMap: Boolean(deps.sources.compactRepoMap),
+      },
+    },
+  });
+}

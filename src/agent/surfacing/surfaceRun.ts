@@ -1,0 +1,94 @@
+import { newRunId } from '../../core/telemetry/runId.ts';
+import type { SurfacingCardPayload } from '../../data/memory/card.ts';
+import type { TelemetryEvent, TelemetrySink } from '../../shared/telemetry.ts';
+import type {
+  DeliveredCard,
+  SurfacingErrorCode,
+  SurfacingEvent,
+  SurfacingStep,
+} from './surfacingEvents.ts';
+
+export interface LiveSurfaceResult {
+  /** A card was made, also when the run failed after that and nobody got it. */
+  readonly topicDetected: boolean;
+  readonly card: SurfacingCardPayload | null;
+  /** Under which the card is stored. */
+  readonly cardId?: string;
+}
+
+type Report = Omit<TelemetryEvent<'live_surface'>, 'kind' | 'ok' | 'topicDetected' | 'errorCode'>;
+
+export interface SurfaceRunListeners {
+  /** Must not throw. */
+  readonly onEvent: (event: SurfacingEvent) => void;
+  readonly telemetry?: TelemetrySink | undefined;
+}
+
+/** What a run tells of itself. Each of its three ends tells the page first, then telemetry, once. */
+export interface SurfaceRun {
+  readonly runId: string;
+  readonly startedAt: number;
+  /** False when the run is over: nothing is told then. */
+  emit(step: SurfacingStep): boolean;
+  deliver(card: DeliveredCard, report: Report): Promise<LiveSurfaceResult>;
+  endEmpty(report?: Report): Promise<LiveSurfaceResult>;
+  /** `lostCard` was made before the failure. */
+  fail(errorCode: SurfacingErrorCode, lostCard?: SurfacingCardPayload): Promise<LiveSurfaceResult>;
+}
+
+/** `stamps` go along with whatever the run reports at its end. */
+export function startSurfaceRun(
+  { onEvent, telemetry }: SurfaceRunListeners,
+  stamps: Report,
+): SurfaceRun {
+  const runId = newRunId();
+  const startedAt = Date.now();
+  let isOver = false;
+
+  const emit = (step: SurfacingStep): boolean => {
+    if (isOver) return false;
+    isOver = step.type === 'complete';
+    onEvent({ ...step, timestamp: Date.now() });
+    return true;
+  };
+  const report = async (
+    outcome: Pick<TelemetryEvent<'live_surface'>, 'ok' | 'topicDetected' | 'errorCode'>,
+    more: Report = {},
+  ): Promise<void> => {
+    const durationMs = Date.now() - startedAt;
+    await telemetry?.emit({
+      kind: 'live_surface',
+      runId,
+      ...outcome,
+      durationMs,
+      ...more,
+      ...stamps,
+    });
+  };
+
+  return {
+    runId,
+    startedAt,
+    emit,
+    async deliver(data, more) {
+      const { card, cardId } = data;
+      emit({ type: 'surfaced' });
+      emit({ type: 'complete', data });
+      await report({ ok: true, topicDetected: true }, { cardType: card.type, ...more });
+      return { topicDetected: true, card, ...(cardId && { cardId }) };
+    },
+    async endEmpty(more) {
+      emit({ type: 'no_topic' });
+      emit({ type: 'complete' });
+      await report({ ok: true, topicDetected: false }, more);
+      return { topicDetected: false, card: null };
+    },
+    async fail(errorCode, lostCard) {
+      emit({ type: 'error', data: { errorCode } });
+      emit({ type: 'complete' });
+      const topicDetected = lostCard !== undefined;
+      await report({ ok: false, topicDetected, errorCode });
+      return { topicDetected, card: lostCard ?? null };
+    },
+  };
+}

@@ -1,0 +1,174 @@
+/** Cards in the sample meeting as a page has them, on every provider: vendors and work tools are stand-ins. */
+import { expect, test } from 'vitest';
+
+import { geminiAnswer } from '../../../standins/models/gemini.ts';
+import { HANG, type SeenRequest } from '../../../standins/models/scriptedServer.ts';
+import { ASKED, TOPIC } from '../../../standins/sampleMeeting/verdicts.ts';
+import { toCalendarEvent } from '../../data/outlookBridge/calendarEvent.ts';
+import type { FrameGrabResult } from '../../data/screen/frameGrabber.ts';
+import { PROVIDER_IDS } from '../../models/providerIds.ts';
+import type { SurfacingEnvelope } from './surfacingEvents.ts';
+import { openMeeting, useSampleWorld } from './testMeeting.ts';
+
+const world = useSampleWorld();
+
+test.each(PROVIDER_IDS)('on %s a topic brings a card that names its sources', async (id) => {
+  const meeting = openMeeting(world, id);
+  await meeting.archive.analyse('m0', { shortSummary: 'Idempotency key or longer delay?' });
+  let storedAtFirst: unknown[] = [];
+  meeting.page.on('pushed', (_channel, { event }: SurfacingEnvelope) => {
+    if (event.type === 'surfaced') storedAtFirst = meeting.stored();
+  });
+  expect(await meeting.run({ detect: TOPIC })).toEqual({ ok: true, topicDetected: true });
+
+  expect(meeting.typesTold()).toEqual([
+    'detecting_topic',
+    'topic_detected',
+    'surfacing',
+    'surfaced',
+    'complete',
+  ]);
+  const { data } = meeting.told.find((event) => event.type === 'complete')!;
+  expect(data).toMatchObject({ cardId: 'srf_r1', affectsUser: true });
+  const { card } = data!;
+  expect(card.sections.map(({ source }) => source)).toEqual([
+    'transcript',
+    'jira',
+    'confluence',
+    'repo',
+    'archive',
+  ]);
+  expect(card.sections[1]?.items).toEqual([expect.stringContaining('ORD-421')]);
+  expect(storedAtFirst).toEqual([{ ...card, id: 'srf_r1', affectsUser: true }]);
+
+  expect(meeting.events.at(-1)).toMatchObject({
+    kind: 'live_surface',
+    ok: true,
+    cardType: 'comparison',
+    provider: id,
+    fusedDetect: true,
+    visionUsed: false,
+    meetingId: 'm1',
+    cardId: 'srf_r1',
+  });
+  expect(JSON.stringify(meeting.events)).not.toMatch(/idempotency|ORD-421/i);
+  expect(meeting.interactions).toMatchObject([
+    { surface: 'live_pump', questionText: TOPIC.topic, groundingStatus: 'grounded', provider: id },
+  ]);
+});
+
+test('a card doesn’t rest on an earlier one of the same meeting', async () => {
+  const meeting = openMeeting(world);
+  await meeting.run({ detect: TOPIC });
+  await meeting.ask('Is there a ticket for the idempotency key?');
+  expect(meeting.stored()).toHaveLength(2);
+  expect(JSON.stringify(meeting.stored())).not.toContain('archive');
+});
+
+test('a question to the engineer gets a first answer, and few turns of looking', async () => {
+  const meeting = openMeeting(world, 'google', { costModeSettings: { get: () => 'ultra' } });
+  await meeting.run({ detect: ASKED });
+  const [answer] = meeting.told.filter((event) => event.type === 'answer_first');
+  expect(answer?.data.answer).toMatch(/^Yes\. The new table/);
+  expect(meeting.typesTold().at(-1)).toBe('complete');
+  expect(meeting.stored()).toMatchObject([{ title: 'Idempotency key in the same change' }]);
+  const answeredFirst = { answerFirst: true, answerFirstMs: expect.any(Number) };
+  expect(meeting.events.at(-1)).toMatchObject({ ...answeredFirst, directedQuestion: true });
+
+  const { google } = world.models;
+  const lookOn = geminiAnswer({ calls: [{ name: 'list_recent_meetings' }] });
+  // The first answer is a request of its own, without tools: this time it never comes.
+  const answerNever = ({ json }: SeenRequest) => (json.tools ? lookOn : HANG);
+  google.script(answerNever, answerNever, answerNever, answerNever);
+  await meeting.run({ detect: ASKED, requestId: 'r2' });
+  // Three, and one in which the card is demanded.
+  expect(meeting.events.at(-1)).toMatchObject({ numTurns: 4 });
+  expect(meeting.events.at(-1)).not.toHaveProperty('answerFirst');
+});
+
+test('a window without a topic costs one call of a model', async () => {
+  const meeting = openMeeting(world);
+  const idle = { transcriptWindow: 'Ana: Nice weather.', detect: { topic: ' ' } };
+  expect(await meeting.run(idle)).toEqual({ ok: true, topicDetected: false });
+  expect(meeting.typesTold()).toEqual(['detecting_topic', 'no_topic', 'complete']);
+  expect(world.asks).toHaveLength(1);
+  expect(meeting.events).toMatchObject([{ kind: 'live_surface', topicDetected: false }]);
+  expect(meeting.interactions).toEqual([]);
+  // Where there is one, the same look is enough to begin.
+  await meeting.run({ requestId: 'r2' });
+  expect(meeting.stored()).toMatchObject([{ id: 'srf_r2' }]);
+});
+
+test('a question that has its card is none any more, though the window still holds it', async () => {
+  const meeting = openMeeting(world, 'openai');
+  world.sayInstead = ({ schema }) => schema && { text: JSON.stringify(ASKED) };
+  const title = `Mira, you are moving it. ${ASKED.directedQuestion.replace('?', ' ?')}`;
+  await meeting.run({ alreadySurfacedTitles: ['Retries', { cardId: 'srf_0', title }] });
+  expect(meeting.typesTold()).toEqual(['detecting_topic', 'no_topic', 'complete']);
+  await meeting.run({ alreadySurfacedTitles: ['The same change?'], requestId: 'r2' });
+  expect(meeting.stored()).toMatchObject([{ id: 'srf_r2' }]);
+});
+
+test('a capture starts with a brief of its meeting, or in silence', async () => {
+  const start = { captureStartBrief: true, transcriptWindow: undefined };
+  const meeting = openMeeting(world);
+  expect(await meeting.run(start)).toEqual({ ok: true, topicDetected: false });
+  expect(meeting.typesTold()).toEqual(['no_topic', 'complete']);
+  expect(meeting.events).toMatchObject([{ runId: 'brief_r1', errorCode: 'NO_CALENDAR_MATCH' }]);
+  expect(world.asks).toEqual([]);
+
+  const event = toCalendarEvent({
+    id: '1',
+    title: 'Order service',
+    start: new Date(Date.now() - 30 * 60_000),
+    end: new Date(Date.now() + 30 * 60_000),
+    isAllDay: false,
+    seriesMasterId: null,
+    body: 'Last night first.',
+  });
+  const invited = openMeeting(world, 'google', {
+    calendar: {
+      listRange: async () => [],
+      listToday: async () => [event],
+      attendeeNamesForEvent: async () => ['Reid, Callum'],
+    },
+  });
+  await invited.run(start);
+  expect(world.asks[0]?.userTexts[0]).toMatch(
+    /Invited: Callum Reid\..+Last night first\..+search: ORD \(/s,
+  );
+  expect(invited.stored()).toMatchObject([{ title: expect.stringContaining('last night') }]);
+});
+
+test('a changed screen is looked at; one that is the same costs nothing', async () => {
+  const lookedFor: (number | undefined)[] = [];
+  const meeting = openMeeting(world, 'google', {
+    async grabFrame(windowMs): Promise<FrameGrabResult> {
+      lookedFor.push(windowMs);
+      return lookedFor.length > 1
+        ? { frame: null, skipReason: 'unchanged' }
+        : { frame: { base64: 'AAAAAAAA', mediaType: 'image/jpeg' } };
+    },
+  });
+  const sections = [{ items: ['x'], source: 'screen' }];
+  const args = { type: 'context', title: 'Seen', sections };
+  world.sayInstead = () => ({ calls: [{ name: 'emit_surfacing_card', args }] });
+  const changed = { screenChangeTriggered: true, detect: { windowStartMs: 7 } };
+  await meeting.run(changed);
+  expect(world.asks).toMatchObject([{ hasPicture: true }]);
+  expect(meeting.stored()).toMatchObject([{ sections }]);
+  expect(meeting.events.at(-1)).toMatchObject({ visionUsed: true, frameBytes: 6 });
+  await meeting.run({ ...changed, requestId: 'r2' });
+  expect(world.asks).toHaveLength(1);
+  expect(lookedFor).toEqual([7, 7]);
+  expect(meeting.events.at(-1)).toMatchObject({ visionUsed: false, visionCacheHit: true });
+});
+
+test.each([
+  [' ', {}, 'userQuery is required'],
+  ['Why?', { transcriptWindow: ' ' }, 'transcriptWindow is required'],
+])('the question %j with %j is refused', async (question, request, error) => {
+  const meeting = openMeeting(world);
+  expect(await meeting.ask(question, request)).toEqual({ ok: false, error });
+  expect(meeting.told).toEqual([]);
+});

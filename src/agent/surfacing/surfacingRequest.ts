@@ -1,0 +1,86 @@
+import type { RecentCard } from '../../data/prompts/recentCards.ts';
+import { asRecord, recordsOf, textField, type UnknownRecord } from '../../shared/input.ts';
+import { cutText } from '../../shared/text.ts';
+import { readSurfacingTopic, type SurfacingTopic } from './surfacingTopic.ts';
+
+// What the page sends with its requests for cards, read field by field.
+
+export interface SurfacingRequest {
+  /** Names the run in its events; the card's id is made of it. */
+  readonly requestId: string;
+  readonly userId?: string | undefined;
+  readonly meetingId?: string | undefined;
+  /** Not trimmed. */
+  readonly transcriptWindow: string;
+  /** As it came: the prompts read it. */
+  readonly alreadySurfacedTitles: unknown;
+}
+
+/** One tick of a capture's live view. */
+export interface LiveSurfaceRequest extends SurfacingRequest {
+  /** The shared screen changed, and nobody spoke. */
+  readonly screenChangeTriggered: boolean;
+  /** The capture has just started. */
+  readonly captureStartBrief: boolean;
+  /** The verdict that came with the window's transcript. */
+  readonly detect?: SurfacingTopic | undefined;
+  /** Start of that window in epoch milliseconds, also when its verdict named no topic. */
+  readonly triggerWindowMs?: number | undefined;
+  /** On the engineer's screen, the latest last. */
+  readonly recentCards?: readonly RecentCard[] | undefined;
+}
+
+export interface AskKelvoRequest extends SurfacingRequest {
+  readonly userQuery: string;
+}
+
+export function readLiveSurfaceRequest(input: unknown): LiveSurfaceRequest {
+  const { detect, recentCards, screenChangeTriggered, captureStartBrief } = asRecord(input);
+  const { windowStartMs } = asRecord(detect);
+  const cards = readRecentCards(recentCards);
+  return {
+    ...readSurfacingRequest(input),
+    screenChangeTriggered: screenChangeTriggered === true,
+    captureStartBrief: captureStartBrief === true,
+    detect: readSurfacingTopic(detect),
+    triggerWindowMs: typeof windowStartMs === 'number' ? windowStartMs : undefined,
+    recentCards: cards.length > 0 ? cards : undefined,
+  };
+}
+
+/** The request, or why it can't be one. */
+export function readAskKelvoRequest(
+  input: unknown,
+): AskKelvoRequest | { readonly refused: string } {
+  const request = readSurfacingRequest(input);
+  const userQuery = textField(input, 'userQuery')?.trim();
+  if (!userQuery) return { refused: 'userQuery is required' };
+  if (request.transcriptWindow.trim() === '') return { refused: 'transcriptWindow is required' };
+  return { ...request, userQuery };
+}
+
+function readSurfacingRequest(input: unknown): SurfacingRequest {
+  return {
+    requestId: textField(input, 'requestId') ?? '',
+    userId: textField(input, 'userId') || undefined,
+    meetingId: textField(input, 'meetingId') || undefined,
+    transcriptWindow: textField(input, 'transcriptWindow') ?? '',
+    alreadySurfacedTitles: asRecord(input)['alreadySurfacedTitles'],
+  };
+}
+
+const MAX_RECENT_CARDS = 5;
+const MAX_CARD_CHARS = 2000;
+
+function readRecentCards(value: unknown): RecentCard[] {
+  return recordsOf(value)
+    .flatMap((card) => readRecentCard(card) ?? [])
+    .slice(-MAX_RECENT_CARDS);
+}
+
+function readRecentCard(card: UnknownRecord): RecentCard | undefined {
+  const [title, content] = [textField(card, 'title'), textField(card, 'content')];
+  if (title === undefined || content === undefined) return undefined;
+  const cardId = textField(card, 'cardId')?.trim();
+  return { ...(cardId && { cardId }), title, content: cutText(content, MAX_CARD_CHARS) };
+}

@@ -1,0 +1,160 @@
+/** Models that misbehave, services that are down, and runs that get in each other's way. */
+import { expect, test, vi } from 'vitest';
+
+import type { PreparedAnswer } from '../../../standins/models/answers.ts';
+import {
+  anthropicAnswer,
+  anthropicFailures,
+  anthropicStream,
+} from '../../../standins/models/anthropic.ts';
+import { geminiFailures } from '../../../standins/models/gemini.ts';
+import { ASKED, TOPIC } from '../../../standins/sampleMeeting/verdicts.ts';
+import { fetchFrom } from '../../../standins/services/sampleConnectors.ts';
+import { createConnectorClients } from '../../core/connectors/connectors.ts';
+import { newTestArchive } from '../../core/meetings/testArchive.ts';
+import { listCards } from '../../data/memory/cardStore.ts';
+import type { MemoryManager } from '../../data/memory/memoryManager.ts';
+import { PROVIDER_IDS } from '../../models/providerIds.ts';
+import type { SurfacingEnvelope } from './surfacingEvents.ts';
+import { openMeeting, useSampleWorld } from './testMeeting.ts';
+
+const world = useSampleWorld();
+
+test.each(PROVIDER_IDS)('on %s a model that has nothing to say isn’t made to', async (id) => {
+  const meeting = openMeeting(world, id);
+  const why = 'the card on it says all that.';
+  world.sayInstead = () => ({ text: id === 'google' ? `"NO_TOPIC": ${why}` : `${why} NO_TOPIC.` });
+  expect(await meeting.run({ detect: TOPIC })).toEqual({ ok: true, topicDetected: false });
+  expect(meeting.typesTold().slice(-2)).toEqual(['no_topic', 'complete']);
+  expect(world.asks).toHaveLength(1);
+  expect(meeting.stored()).toEqual([]);
+});
+
+const card = (title: string) => ({
+  name: 'emit_surfacing_card',
+  args: { type: 'context', title, sections: [{ items: ['x'], source: 'slack' }] },
+});
+
+test.each<[string, PreparedAnswer, { cards: string[]; turns: number }]>([
+  ['talks in place of delivering', () => ({ text: 'Well…' }), { cards: [], turns: 2 }],
+  ['delivers what is no card', () => ({ calls: [card(' ')] }), { cards: [], turns: 1 }],
+  [
+    'delivers twice',
+    () => ({ calls: [card('First'), card('Second')] }),
+    { cards: ['Second'], turns: 1 },
+  ],
+  [
+    'calls one tool for ever',
+    ({ forcedTool }) => ({ calls: [forcedTool ? card('At last') : { name: 'list_repositories' }] }),
+    { cards: ['At last'], turns: 7 },
+  ],
+])('a model that %s', async (_name, answer, { cards, turns }) => {
+  const meeting = openMeeting(world);
+  world.sayInstead = answer;
+  await meeting.run({ detect: TOPIC });
+  const ending = cards.length > 0 ? 'surfaced' : 'no_topic';
+  expect(meeting.typesTold().slice(-2)).toEqual([ending, 'complete']);
+  expect(meeting.events.at(-1)).toMatchObject({ numTurns: turns });
+  // Nobody had looked into the team's chat.
+  const sections = [{ items: ['x'] }];
+  expect(meeting.stored()).toEqual(
+    cards.map((title) => ({ id: 'srf_r1', type: 'context', title, sections, affectsUser: true })),
+  );
+});
+
+test('a card whose run fails after it is neither shown nor kept', async () => {
+  const meeting = openMeeting(world, 'anthropic');
+  const { name, args } = card('Early');
+  const calls = [{ name: `mcp__kelvo__${name}`, args }];
+  const { outOfCredits } = anthropicFailures;
+  // The agent SDK asks again.
+  const failures = Array.from({ length: 5 }, outOfCredits);
+  world.models.anthropic.script(anthropicStream(anthropicAnswer({ calls })), ...failures);
+  expect(await meeting.run({ detect: TOPIC })).toEqual({ ok: true, topicDetected: true });
+  const failed = [{ type: 'error', data: { errorCode: 'CREDITS' } }, { type: 'complete' }];
+  expect(meeting.told.slice(-2)).toMatchObject(failed);
+  expect(meeting.told.at(-1)).not.toHaveProperty('data');
+  expect(meeting.stored()).toEqual([]);
+});
+
+test('a refused key stops the live runs until a question shows that it works', async () => {
+  const meeting = openMeeting(world);
+  const { google } = world.models;
+  google.script(geminiFailures.invalidKey());
+  await meeting.run({ detect: TOPIC });
+  const failed = [{ type: 'error', data: { errorCode: 'AUTH' } }, { type: 'complete' }];
+  expect(meeting.told.slice(-2)).toMatchObject(failed);
+
+  meeting.told.length = 0;
+  google.reset();
+  await meeting.run({ detect: TOPIC, requestId: 'r2' });
+  expect(meeting.told).toMatchObject(failed);
+  expect(google.requests).toEqual([]);
+
+  const question = 'Is there a ticket for the duplicates?';
+  expect(await meeting.ask(` ${question} `)).toEqual({ ok: true, topicDetected: true });
+  await meeting.run({ detect: TOPIC, requestId: 'r3' });
+  expect(meeting.stored()).toMatchObject([
+    { id: 'ask_a1', isRequested: true, requestedQuery: question },
+    { id: 'srf_r3' },
+  ]);
+});
+
+test('runs at once keep apart, each for the user whose request it was', async () => {
+  const memories = new Map(['mira', 'tomas'].map((userId) => [userId, newTestArchive().deps]));
+  const forUser = async (userId: string) => memories.get(userId)!;
+  const getMemory = () => ({ forUser }) as unknown as MemoryManager;
+  const meeting = openMeeting(world, 'google', { getMemory });
+  const mirasNotes = { head: 'Notes of hers', consultHead: '', repoMap: '', identity: null };
+  meeting.context.warmed.begin('mira')(mirasNotes);
+  const envelopes: SurfacingEnvelope[] = [];
+  meeting.page.on('pushed', (_channel, envelope: SurfacingEnvelope) => envelopes.push(envelope));
+  await Promise.all([
+    meeting.run({ detect: TOPIC }),
+    meeting.run({ detect: ASKED, requestId: 'r2', userId: 'tomas' }),
+    meeting.ask('Is there a ticket?'),
+  ]);
+
+  const cardsOf = (userId: string) =>
+    listCards(memories.get(userId)!.db, userId, 'm1').map(({ card: { id } }) => id);
+  expect(new Set(cardsOf('mira'))).toEqual(new Set(['ask_a1', 'srf_r1']));
+  expect(cardsOf('tomas')).toEqual(['srf_r2']);
+  for (const id of ['r1', 'r2', 'a1']) {
+    const types = envelopes.flatMap(({ requestId, event }) => (requestId === id ? event.type : []));
+    expect([types[0], ...types.slice(-2)]).toEqual(['detecting_topic', 'surfaced', 'complete']);
+  }
+  const prompts = new Set(world.asks.flatMap(({ userTexts }) => userTexts[0] ?? []));
+  const withNotes = [...prompts].filter((prompt) => prompt.includes(mirasNotes.head));
+  expect(withNotes).toHaveLength(2);
+  expect(withNotes.join()).not.toContain('just asked the engineer');
+});
+
+test('on a full disk a card is shown all the same', async () => {
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => undefined);
+  const meeting = openMeeting(world);
+  meeting.archive.deps.db.pragma('max_page_count = 1');
+  world.sayInstead = () => ({ calls: [card('Long'.repeat(50_000))] });
+  await meeting.run({ detect: TOPIC });
+  const last = meeting.told.at(-1);
+  expect(last).toMatchObject({ type: 'complete', data: { card: { type: 'context' } } });
+  expect(last).not.toHaveProperty('data.cardId');
+  expect(meeting.stored()).toEqual([]);
+  expect(warn.mock.calls.flat().join()).toContain('database or disk is full');
+  warn.mockRestore();
+});
+
+test('a tracker that doesn’t answer is left alone after two runs of the meeting', async () => {
+  const connectorClients = createConnectorClients(async (url, request) => {
+    if (url.includes('/wiki/')) return await fetchFrom(world.services.url)(url, request);
+    await new Promise((resolve) => setTimeout(resolve, 20));
+    throw new Error('no answer within 20 seconds');
+  });
+  const meeting = openMeeting(world, 'google', { connectorClients });
+  for (const requestId of ['r1', 'r2', 'r3']) await meeting.run({ detect: TOPIC, requestId });
+  const codes = meeting.events.flatMap((event) =>
+    event.kind === 'tool_call' && event.errorCode ? event.errorCode : [],
+  );
+  expect(codes).toEqual(['CONNECTOR_ERROR', 'CONNECTOR_ERROR', 'CONNECTOR_UNAVAILABLE']);
+  expect(meeting.stored()).toHaveLength(3);
+  expect(JSON.stringify(meeting.stored())).not.toContain('"jira"');
+});

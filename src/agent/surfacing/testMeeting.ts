@@ -1,0 +1,116 @@
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+
+import { afterAll, beforeAll, beforeEach, vi } from 'vitest';
+
+import type { ModelAsk, PreparedAnswer } from '../../../standins/models/answers.ts';
+import { type ModelStandins, startModelStandins } from '../../../standins/models/modelStandins.ts';
+import type { ScriptedServer } from '../../../standins/models/scriptedServer.ts';
+import { makeSampleRepository } from '../../../standins/repository/makeSampleRepository.ts';
+import { cardAnswers } from '../../../standins/sampleMeeting/cardAnswers.ts';
+import { SCRIPT } from '../../../standins/sampleMeeting/script.ts';
+import { fetchFrom } from '../../../standins/services/sampleConnectors.ts';
+import { SAMPLE_KEYS } from '../../../standins/services/sampleKeys.ts';
+import { startServiceStandins } from '../../../standins/services/serviceStandins.ts';
+import { createTestRouter } from '../../bridge/testRouter.ts';
+import { createConnectorClients } from '../../core/connectors/connectors.ts';
+import type { AgentContext } from '../../core/context/agentContext.ts';
+import { newTestContext } from '../../core/context/testContext.ts';
+import { newTestArchive } from '../../core/meetings/testArchive.ts';
+import { createRepoServices, type RepoServices } from '../../core/tools/localRepoServices.ts';
+import { createDefaultRepositories } from '../../data/localRepoServer/repositories.ts';
+import { listCards } from '../../data/memory/cardStore.ts';
+import type { MemoryManager } from '../../data/memory/memoryManager.ts';
+import { PROVIDER_IDS, type ProviderId } from '../../models/providerIds.ts';
+import type { UnknownRecord } from '../../shared/input.ts';
+import { newTestFolder } from '../../shared/testFolder.ts';
+import { TestPage } from '../../shell/testPage.ts';
+import { registerSurfacingIpc } from './channels.ts';
+import type { SurfacingEnvelope, SurfacingEvent } from './surfacingEvents.ts';
+
+const MODEL_KEYS = { claude: 'a-claude-key', openai: 'an-openai-key', google: 'a-google-key' };
+const SAID = SCRIPT.map(({ speaker, text }) => `${speaker}: ${text}`).join('\n');
+
+/** What the sample meeting's people work with, for the tests of one file: vendors, tools and a repository. */
+export interface SampleWorld {
+  models: ModelStandins;
+  services: ScriptedServer;
+  repoServices: RepoServices;
+  /** What the models were asked in the current test. */
+  readonly asks: ModelAsk[];
+  /** What they say, where they aren't as good as usual. */
+  sayInstead: PreparedAnswer | undefined;
+}
+
+/** Call it at a file's top: its members are there once the tests run. */
+export function useSampleWorld(): SampleWorld {
+  const world = { asks: [] as ModelAsk[], sayInstead: undefined } as unknown as SampleWorld;
+  let folder: string;
+  beforeAll(async () => {
+    vi.spyOn(console, 'error').mockImplementation(() => undefined);
+    folder = await mkdtemp(join(tmpdir(), 'kelvo-cards-'));
+    await makeSampleRepository(join(folder, 'order-service'));
+    const repositories = createDefaultRepositories(folder);
+    await repositories.repoConfigService.addRepo(join(folder, 'order-service'));
+    world.repoServices = createRepoServices(repositories);
+    const instead: PreparedAnswer = (ask) => {
+      world.asks.push(ask);
+      return world.sayInstead?.(ask);
+    };
+    world.models = await startModelStandins({ prepared: [instead, cardAnswers] });
+    world.services = await startServiceStandins();
+    const { google, openai, anthropic, local } = world.models;
+    vi.stubEnv('GOOGLE_GEMINI_BASE_URL', google.url);
+    vi.stubEnv('OPENAI_BASE_URL', `${openai.url}/v1`);
+    vi.stubEnv('ANTHROPIC_BASE_URL', anthropic.url);
+    vi.stubEnv('KELVO_LOCAL_BASE_URL', `${local.url}/v1`);
+  });
+  afterAll(async () => {
+    await Promise.all([world.models.close(), world.services.close()]);
+    await rm(folder, { recursive: true, force: true });
+  });
+  beforeEach(() => {
+    for (const provider of PROVIDER_IDS) world.models[provider].reset();
+    world.asks.length = 0;
+    world.sayInstead = undefined;
+  });
+  return world;
+}
+
+/** A page in the sample meeting, over a memory of its own. */
+export function openMeeting(
+  { services, repoServices }: SampleWorld,
+  provider: ProviderId = 'google',
+  more: Partial<AgentContext> = {},
+) {
+  const archive = newTestArchive();
+  const memory = { forUser: async () => archive.deps } as unknown as MemoryManager;
+  const keys = { ...MODEL_KEYS, ...SAMPLE_KEYS };
+  const { context, events, interactions } = newTestContext(newTestFolder(), provider, keys, {
+    connectorClients: createConnectorClients(fetchFrom(services.url)),
+    repoServices,
+    getMemory: () => memory,
+    ...more,
+  });
+  const page = new TestPage();
+  const router = createTestRouter(page.shellPage);
+  registerSurfacingIpc(router, context);
+  const told: SurfacingEvent[] = [];
+  page.on('pushed', (_channel, { event }: SurfacingEnvelope) => told.push(event));
+  const usual = { userId: 'mira', meetingId: 'm1', transcriptWindow: SAID };
+  return {
+    archive,
+    context,
+    events,
+    interactions,
+    page,
+    told,
+    typesTold: () => told.map(({ type }) => type),
+    run: (request: UnknownRecord = {}) =>
+      router.request('live-surface:run', { ...usual, requestId: 'r1', ...request }),
+    ask: (userQuery: string, request: UnknownRecord = {}) =>
+      router.request('ask-kelvo:run', { ...usual, requestId: 'a1', userQuery, ...request }),
+    stored: () => listCards(archive.deps.db, 'mira', 'm1').map(({ card }) => card),
+  };
+}

@@ -1,0 +1,44 @@
+import type { ShellPage } from '../shell/types.ts';
+import type { PushedPayloads } from './replies.ts';
+
+/**
+ * The document that asked for a run. The next one on the same page, after a reload say, knows nothing
+ * of the run and is told nothing of it.
+ */
+export interface AskingPage {
+  /** Fires when the document goes. Its runs go on to their end. */
+  readonly gone: AbortSignal;
+  /** Does nothing once the document has gone. */
+  push<Channel extends keyof PushedPayloads>(
+    channel: Channel,
+    payload: PushedPayloads[Channel],
+  ): void;
+}
+
+const documents = new WeakMap<ShellPage, { current: AbortController }>();
+
+/** Call it as the request arrives. */
+export function askingPage({ sender: page }: { readonly sender: ShellPage }): AskingPage {
+  const gone = page.isDestroyed() ? AbortSignal.abort() : documentOf(page).signal;
+  return {
+    gone,
+    push(channel, payload) {
+      if (!gone.aborted) page.send(channel, payload);
+    },
+  };
+}
+
+function documentOf(page: ShellPage): AbortController {
+  let shown = documents.get(page);
+  if (!shown) {
+    const first = { current: new AbortController() };
+    documents.set(page, (shown = first));
+    for (const event of ['did-navigate', 'render-process-gone', 'destroyed'] as const) {
+      page.on(event, () => {
+        first.current.abort();
+        first.current = new AbortController();
+      });
+    }
+  }
+  return shown.current;
+}

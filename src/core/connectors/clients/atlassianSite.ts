@@ -1,0 +1,73 @@
+import { errorText } from '../../../shared/errors.ts';
+import type { UnknownRecord } from '../../../shared/input.ts';
+import { fetchRecord, type HttpFetch, StatusError } from './http.ts';
+
+/** The credentials of one Atlassian account; the clients get them with every call. */
+export interface AtlassianCreds {
+  readonly apiKey: string;
+  /** The site as the engineer typed it: its name, its host or its address. */
+  readonly serviceUrl: string;
+  readonly serviceEmail: string;
+}
+
+const CLOUD_DOMAIN = '.atlassian.net';
+
+/**
+ * The address that every path is appended to. Always encrypted: each request carries the API token.
+ */
+export function normalizeAtlassianBaseUrl(serviceUrl: string): string {
+  const address = `https://${serviceUrl.replace(/^https?:\/\//i, '')}`;
+  return address.includes(CLOUD_DOMAIN) ? address : `${address}${CLOUD_DOMAIN}`;
+}
+
+export function siteOf(creds: AtlassianCreds): string {
+  return normalizeAtlassianBaseUrl(creds.serviceUrl);
+}
+
+export function atlassianHeaders(creds: AtlassianCreds) {
+  const account = Buffer.from(`${creds.serviceEmail}:${creds.apiKey}`).toString('base64');
+  return { Authorization: `Basic ${account}`, Accept: 'application/json' };
+}
+
+/** The text between the quotes of a JQL or CQL string. */
+export function escapeQuoted(text: string): string {
+  return text.replace(/[\\"]/g, '\\$&');
+}
+
+/** What the account's site answers at the path; with a body it is posted as JSON. */
+export function askSite(
+  fetchImpl: HttpFetch,
+  creds: AtlassianCreds,
+  failure: string,
+  path: string,
+  body?: UnknownRecord,
+): Promise<UnknownRecord> {
+  const headers = atlassianHeaders(creds);
+  const request = body && {
+    method: 'POST' as const,
+    headers: { ...headers, 'Content-Type': 'application/json' },
+    body: JSON.stringify(body),
+  };
+  return fetchRecord(fetchImpl, failure, `${siteOf(creds)}${path}`, request ?? { headers });
+}
+
+export interface DiscoveryFailure {
+  readonly errorCode: 'AUTH_FAILED' | 'CONNECTOR_ERROR';
+  readonly text: string;
+}
+
+/** One list of what the engineer has on the site. Never rejects. */
+export async function discover<Item>(
+  fetchImpl: HttpFetch,
+  creds: AtlassianCreds,
+  failure: string,
+  path: string,
+  read: (answer: UnknownRecord) => Item[],
+): Promise<{ readonly items: Item[] } | DiscoveryFailure> {
+  try {
+    return { items: read(await askSite(fetchImpl, creds, failure, path)) };
+  } catch (error) {
+    const isRefused = error instanceof StatusError && [401, 403].includes(error.status);
+    return { errorCode: isRefused ? 'AUTH_FAILED' : 'CONNECTOR_ERROR', text: errorText(error) };
+  }
+}

@@ -1,0 +1,144 @@
+import {
+  asRecord,
+  recordsOf,
+  textField,
+  textsOf,
+  type UnknownRecord,
+} from '../../../shared/input.ts';
+
+/** The issue field that holds the story points on most sites. */
+const STORY_POINTS_FIELD = 'customfield_10016';
+
+const PLANNING_FIELDS = ['fixVersions', 'issuelinks', 'resolution', 'labels', 'priority'];
+
+export const SEARCH_FIELDS: readonly string[] = [
+  'summary',
+  'description',
+  'status',
+  'assignee',
+  'created',
+  'updated',
+  STORY_POINTS_FIELD,
+  ...PLANNING_FIELDS,
+];
+
+export const TICKET_FIELDS: readonly string[] = [
+  'summary',
+  'description',
+  'status',
+  'assignee',
+  'updated',
+  'parent',
+  STORY_POINTS_FIELD,
+  ...PLANNING_FIELDS,
+];
+
+export const RELATED_FIELDS: readonly string[] = ['summary', 'status', 'resolution'];
+
+/** A parent, or another child of the same parent. */
+export interface JiraTicketRef {
+  readonly key: string;
+  readonly summary?: string | undefined;
+  readonly status?: string | undefined;
+  readonly resolution?: string | undefined;
+}
+
+interface JiraFixVersion {
+  readonly name: string;
+  readonly releaseDate?: string | undefined;
+  readonly released?: boolean | undefined;
+}
+
+interface JiraIssueLink {
+  /** Read from this ticket towards the other: "blocks", "is blocked by". */
+  readonly type: string;
+  readonly key: string;
+  readonly summary?: string | undefined;
+  readonly status?: string | undefined;
+}
+
+/** Each is absent when it holds nothing. */
+export interface JiraPmFields {
+  readonly fixVersions?: readonly JiraFixVersion[] | undefined;
+  readonly resolution?: string | undefined;
+  readonly priority?: string | undefined;
+  readonly labels?: readonly string[] | undefined;
+  readonly issueLinks?: readonly JiraIssueLink[] | undefined;
+}
+
+/** One ticket. Models read its members in this order. */
+export interface JiraTicketView extends JiraPmFields {
+  readonly key: string;
+  readonly summary: string;
+  readonly status: string;
+  readonly storyPoints?: number | undefined;
+  readonly url: string;
+  readonly assignee: string | null;
+  /** As the service sent it. */
+  readonly updatedAt?: string | undefined;
+}
+
+/** The ticket of one issue; `ownKey` stands in where the service names none. */
+export function parseTicket(site: string, issue: unknown, ownKey = ''): JiraTicketView {
+  const key = textField(issue, 'key') ?? ownKey;
+  const fields = asRecord(asRecord(issue)['fields']);
+  const storyPoints = fields[STORY_POINTS_FIELD];
+  return {
+    key,
+    summary: textField(fields, 'summary') ?? '',
+    status: textField(fields['status'], 'name') ?? 'Unknown',
+    storyPoints: typeof storyPoints === 'number' && storyPoints !== 0 ? storyPoints : undefined,
+    url: `${site}/browse/${key}`,
+    assignee: textField(fields['assignee'], 'displayName') ?? null,
+    updatedAt: textField(fields, 'updated'),
+    ...parsePmFields(fields),
+  };
+}
+
+export function parseTicketRef(issue: unknown): JiraTicketRef | undefined {
+  const key = filled(issue, 'key');
+  if (key === undefined) return undefined;
+  const fields = asRecord(asRecord(issue)['fields']);
+  return {
+    key,
+    summary: filled(fields, 'summary'),
+    status: filled(fields['status'], 'name'),
+    resolution: filled(fields['resolution'], 'name'),
+  };
+}
+
+export function parsePmFields(fields: UnknownRecord): JiraPmFields {
+  const fixVersions = recordsOf(fields['fixVersions']).flatMap((version): JiraFixVersion[] => {
+    const name = filled(version, 'name');
+    if (name === undefined) return [];
+    const { released } = version;
+    const isKnown = typeof released === 'boolean';
+    const releaseDate = filled(version, 'releaseDate');
+    return [{ name, releaseDate, released: isKnown ? released : undefined }];
+  });
+  return {
+    fixVersions: unlessEmpty(fixVersions),
+    resolution: filled(fields['resolution'], 'name'),
+    priority: filled(fields['priority'], 'name'),
+    labels: unlessEmpty(textsOf(fields['labels']).filter((label) => label.trim() !== '')),
+    issueLinks: unlessEmpty(recordsOf(fields['issuelinks']).flatMap(parseLink)),
+  };
+}
+
+function parseLink(link: UnknownRecord): JiraIssueLink[] {
+  const side = link['outwardIssue'] ? 'outward' : 'inward';
+  const other = parseTicketRef(link[`${side}Issue`]);
+  if (!other) return [];
+  const type = filled(link['type'], side) ?? filled(link['type'], 'name') ?? 'relates to';
+  return [{ type, key: other.key, summary: other.summary, status: other.status }];
+}
+
+/** The field when it is a text with more than blanks in it. */
+function filled(value: unknown, name: string): string | undefined {
+  const text = textField(value, name);
+  return text?.trim() ? text : undefined;
+}
+
+function unlessEmpty<Item>(items: readonly Item[]): readonly Item[] | undefined {
+  return items.length > 0 ? items : undefined;
+}

@@ -1,0 +1,32 @@
+import { type Env, envText } from '../../shared/env.ts';
+import { createBraveService } from './clients/brave.ts';
+import { createConfluenceService } from './clients/confluence.ts';
+import { createFigmaService } from './clients/figma.ts';
+import { globalFetch, type HttpFetch } from './clients/http.ts';
+import { createJiraService } from './clients/jira.ts';
+import { createSlackService } from './clients/slack.ts';
+import type { ConnectorDeps, CredentialSource } from './connectorDeps.ts';
+
+/** One client for each work tool. They keep nothing, so all runs can share them. */
+export function createConnectorClients(fetchImpl: HttpFetch = globalFetch()) {
+  return {
+    figma: createFigmaService(fetchImpl),
+    slack: createSlackService(fetchImpl),
+    jira: createJiraService(fetchImpl),
+    confluence: createConfluenceService(fetchImpl),
+    web: createBraveService(fetchImpl),
+  };
+}
+
+/** What one run gets. Made anew for each, so that it knows the design file that is chosen now. */
+export function connectorsForRun(
+  clients: ReturnType<typeof createConnectorClients>,
+  keyStore: CredentialSource | undefined,
+  env: Env = process.env,
+) {
+  return {
+    ...clients,
+    keyStore,
+    defaultFigmaFileKey: keyStore?.get('figma_file_key') || envText(env, 'KELVO_FIGMA_FILE_KEY'),
+  } satisfies ConnectorDeps;
+}

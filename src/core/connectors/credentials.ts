@@ -1,0 +1,43 @@
+import { parseJson, textField } from '../../shared/input.ts';
+import type { AtlassianCreds } from './clients/atlassianSite.ts';
+import type { SlackAuth } from './clients/slack.ts';
+import type { CredentialSource } from './connectorDeps.ts';
+
+/**
+ * Each gives what the key store holds for one service now, or null when the service isn't connected.
+ * An entry that can't be read or lacks something counts as none.
+ */
+
+export function resolveFigmaToken(keyStore?: CredentialSource): string | null {
+  return keyStore?.get('figma') || null;
+}
+
+export function resolveBraveToken(keyStore?: CredentialSource): string | null {
+  return keyStore?.get('brave') || null;
+}
+
+/** A captured session goes before an app's token: it sees all that the engineer sees. */
+export function resolveSlackAuth(keyStore?: CredentialSource): SlackAuth | null {
+  const session = parseJson(keyStore?.get('slack_session') ?? '');
+  const [xoxc, xoxd] = [textField(session, 'xoxc'), textField(session, 'xoxd')];
+  if (xoxc && xoxd) return { mode: 'session', xoxc, xoxd };
+  const token = keyStore?.get('slack');
+  return token ? { mode: 'oauth', token } : null;
+}
+
+export function resolveJiraCreds(keyStore?: CredentialSource): AtlassianCreds | null {
+  return parseAtlassianCreds(keyStore?.get('jira'));
+}
+
+/** One Atlassian account serves both services. */
+export function resolveConfluenceCreds(keyStore?: CredentialSource): AtlassianCreds | null {
+  return parseAtlassianCreds(keyStore?.get('confluence')) ?? resolveJiraCreds(keyStore);
+}
+
+function parseAtlassianCreds(entry: string | null | undefined): AtlassianCreds | null {
+  const stored = parseJson(entry ?? '');
+  const apiKey = textField(stored, 'apiKey');
+  const serviceUrl = textField(stored, 'serviceUrl');
+  const serviceEmail = textField(stored, 'serviceEmail');
+  return apiKey && serviceUrl && serviceEmail ? { apiKey, serviceUrl, serviceEmail } : null;
+}

@@ -1,0 +1,70 @@
+import { shortenText } from '../../shared/text.ts';
+import type { JiraPmFields, JiraTicketRef, JiraTicketView } from './clients/jiraTicket.ts';
+import { MAX_CONNECTOR_BODY_CHARS } from './results.ts';
+
+/** How much of a ticket's planning fields is shown. */
+interface PmBudget {
+  readonly maxLinks: number;
+  /** Most versions, and most labels. */
+  readonly maxList: number;
+  readonly textChars: number;
+  /** Where the model finds what is left out. */
+  readonly moreLinksHint: string;
+}
+
+/** What is shed for size: nothing, links, or links, versions and labels. */
+type Degrade = 0 | 1 | 2;
+
+const SEARCH_BUDGET = { maxLinks: 5, maxList: 10, textChars: 80 };
+
+/** The reference with a summary that isn't too long. */
+export function clipSummary<Ref extends Pick<JiraTicketRef, 'summary'>>(ref: Ref, max: number) {
+  return ref.summary === undefined ? ref : { ...ref, summary: shortenText(ref.summary, max) };
+}
+
+export function renderPmFields(
+  { priority, resolution, fixVersions, labels, issueLinks = [] }: JiraPmFields,
+  { maxLinks, maxList, textChars, moreLinksHint }: PmBudget,
+  degrade: Degrade = 0,
+) {
+  const links = degrade === 0 ? issueLinks.slice(0, maxLinks) : [];
+  const hidden = issueLinks.length - links.length;
+  const isShed = degrade === 2;
+  return {
+    priority,
+    resolution,
+    fixVersions: isShed
+      ? undefined
+      : fixVersions
+          ?.slice(0, maxList)
+          .map((version) => ({ ...version, name: shortenText(version.name, textChars) })),
+    labels: isShed
+      ? undefined
+      : labels?.slice(0, maxList).map((label) => shortenText(label, textChars)),
+    links: links.length > 0 ? links.map((link) => clipSummary(link, textChars)) : undefined,
+    moreLinks: hidden > 0 ? `+${hidden} more links — ${moreLinksHint}` : undefined,
+    omitted:
+      isShed && (fixVersions || labels)
+        ? `fixVersions/labels omitted for size — ${moreLinksHint}`
+        : undefined,
+  };
+}
+
+/**
+ * A search's tickets as JSON. It sheds detail until it fits the budget, and is never cut: half a list
+ * would read as the whole one.
+ */
+export function renderJiraSearch(total: number, tickets: readonly JiraTicketView[]): string {
+  const render = (degrade: Degrade): string =>
+    JSON.stringify({
+      totalResults: total,
+      tickets: tickets.map((ticket) => {
+        const { key, summary, status, storyPoints, url, assignee, updatedAt } = ticket;
+        const budget = { ...SEARCH_BUDGET, moreLinksHint: `use get_jira_ticket ${key}` };
+        const base = { key, summary, status, storyPoints, url, assignee, updatedAt };
+        return { ...base, ...renderPmFields(ticket, budget, degrade) };
+      }),
+    });
+  const fits = (text: string) => text.length <= MAX_CONNECTOR_BODY_CHARS;
+  return [render(0), render(1)].find(fits) ?? render(2);
+}

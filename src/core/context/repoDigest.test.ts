@@ -1,0 +1,162 @@
+import { readFile, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+
+import { createDefaultRepositories } from '../../data/localRepoServer/repositories.ts';
+import { newTestFolder } from '../../shared/testFolder.ts';
+import { newTestRepository } from '../../shared/testRepository.ts';
+import type { CompletionCall } from '../providers/contracts.ts';
+import { createRepoServices } from '../tools/localRepoServices.ts';
+import { buildRepoDigest } from './repoDigest.ts';
+import { createDefaultRepoDigestStore, repoFingerprint } from './repoDigestStore.ts';
+
+beforeEach(() => {
+  vi.spyOn(console, 'log').mockReturnValue();
+  vi.spyOn(console, 'warn').mockReturnValue();
+});
+afterEach(() => void vi.restoreAllMocks());
+
+const DIGEST = { archDigest: 'A shop.', repoMap: 'src/orders: orders' };
+
+async function connected(...files: Record<string, string>[]) {
+  const repositories = createDefaultRepositories(newTestFolder());
+  for (const [n, content] of files.entries()) {
+    const repository = await newTestRepository();
+    await repository.write(content);
+    await repositories.repoConfigService.addRepo(repository.folder, `repo-${n + 1}`);
+  }
+  return createRepoServices(repositories);
+}
+
+/** Each reply in turn; an error is thrown. */
+function modelThatSays(...replies: (string | Error)[]) {
+  return vi.fn(async (_call: CompletionCall) => {
+    const reply = replies.shift() ?? new Error('no reply left');
+    if (reply instanceof Error) throw reply;
+    return reply;
+  });
+}
+
+describe('the digest of the repositories', () => {
+  it('is made from all folders, and from what the first repository says of itself', async () => {
+    const services = await connected(
+      {
+        'README.md': `Orders ${'x'.repeat(5000)}`,
+        'package.json': '{}',
+        'src/orders/retry/deep/deeper.ts': '',
+        'src/orders/node_modules/left/out.js': '',
+        '.github/workflows/ci.yml': '',
+      },
+      { 'README.md': 'Second', 'app/main.py': '' },
+    );
+    const llm = modelThatSays(JSON.stringify({ archDigest: ' A shop. ', repoMap: ' ' }));
+    expect(await buildRepoDigest(services, llm)).toEqual({ archDigest: 'A shop.', repoMap: '' });
+
+    const [repo1, repo2] = await services.listRepos();
+    const prompt = llm.mock.calls[0]?.[0].prompt;
+    expect(prompt).toContain(
+      [
+        'Repositories:',
+        `- repo-1 (id: ${repo1?.id}, branch: main)`,
+        `- repo-2 (id: ${repo2?.id}, branch: main)`,
+        '',
+        'Source directory structure of repo-1 (build output excluded):',
+        '.',
+        'src',
+        'src/orders',
+        'src/orders/retry',
+        '',
+        'Source directory structure of repo-2 (build output excluded):',
+        '.',
+        'app',
+        '',
+        'repo-1/package.json:',
+        '{}',
+        '',
+        'repo-1/README.md:',
+        `Orders ${'x'.repeat(3993)}`,
+        '',
+        'Produce the architecture digest',
+      ].join('\n'),
+    );
+  });
+
+  it('knows every part of a large repository', async () => {
+    const files = Array.from({ length: 26 * 8 }, (_, n) => {
+      const part = String.fromCodePoint(97 + (n % 26)).repeat(4);
+      return [`${part}/module-with-a-rather-long-name-${n}/index.ts`, ''];
+    });
+    const llm = modelThatSays(JSON.stringify(DIGEST));
+    await buildRepoDigest(await connected(Object.fromEntries(files)), llm);
+    const prompt = llm.mock.calls[0]?.[0].prompt ?? '';
+    expect(prompt).toContain('\nzzzz\n');
+    expect(prompt.length).toBeLessThan(9000);
+  });
+
+  it('takes the first reply that can be used, of three at the most', async () => {
+    const services = await connected({ 'README.md': 'Orders' });
+    const unusable = ['{"archDigest": "cut', JSON.stringify({ archDigest: ' ', repoMap: 7 })];
+    const third = modelThatSays(...unusable, JSON.stringify(DIGEST));
+    expect(await buildRepoDigest(services, third)).toEqual(DIGEST);
+    const never = modelThatSays(...unusable, new Error('down'), JSON.stringify(DIGEST));
+    expect(await buildRepoDigest(services, never)).toBeUndefined();
+    expect(never).toHaveBeenCalledTimes(3);
+  });
+
+  it('asks no model when there is nothing to digest', async () => {
+    const llm = modelThatSays();
+    expect(await buildRepoDigest(await connected(), llm)).toBeUndefined();
+    expect(llm).not.toHaveBeenCalled();
+  });
+});
+
+describe('the stored digest', () => {
+  it('is built once for all who ask meanwhile, and is there after a restart', async () => {
+    const folder = newTestFolder();
+    const store = createDefaultRepoDigestStore(folder);
+    const build = vi.fn(async () => DIGEST);
+    const [one, other] = await Promise.all([store.renew('a@', build), store.renew('a@', build)]);
+    expect(one).toEqual({ ...DIGEST, builtAt: expect.any(Number) as number, fingerprint: 'a@' });
+    expect(other).toBe(one);
+    expect(build).toHaveBeenCalledTimes(1);
+    expect(await createDefaultRepoDigestStore(folder).load()).toEqual(one);
+  });
+
+  it('is not replaced by an earlier build that ends later, nor by one that failed', async () => {
+    const store = createDefaultRepoDigestStore(newTestFolder());
+    let endFirst = (_digest: typeof DIGEST): void => undefined;
+    const first = store.renew('main', () => new Promise((resolve) => (endFirst = resolve)));
+    await store.renew('branch', async () => DIGEST);
+    endFirst(DIGEST);
+    expect(await first).toMatchObject({ fingerprint: 'main' });
+    await store.renew('main', async () => undefined);
+    expect(await store.load()).toMatchObject({ fingerprint: 'branch' });
+  });
+
+  it.each([
+    '{"archDigest": "cut',
+    '[]',
+    JSON.stringify({ ...DIGEST, builtAt: '1', fingerprint: '' }),
+  ])('reads as none when the file holds %s, and can be built anew', async (damaged) => {
+    const folder = newTestFolder();
+    const path = join(folder, 'kelvo-repo-digest.json');
+    await writeFile(path, damaged);
+    const store = createDefaultRepoDigestStore(folder);
+    expect(await store.load()).toBeUndefined();
+    await store.renew('a@', async () => DIGEST);
+    expect(JSON.parse(await readFile(path, 'utf8'))).toMatchObject(DIGEST);
+  });
+
+  it('belongs to the repositories and their branches, in whatever order they are listed', () => {
+    const repo = (id: string, currentBranch?: string) => ({
+      id,
+      name: id,
+      path: id,
+      addedAt: '',
+      ...(currentBranch && { currentBranch }),
+    });
+    expect(repoFingerprint([repo('b', 'main'), repo('a')])).toBe('a@|b@main');
+    expect(repoFingerprint([])).toBe('');
+  });
+});

@@ -1,0 +1,45 @@
+import type { UserMemory } from '../../data/memory/memoryManager.ts';
+import { envText } from '../../shared/env.ts';
+import type { ConnectorDeps } from '../connectors/connectorDeps.ts';
+import { connectorsForRun } from '../connectors/connectors.ts';
+import type { MeetingsDeps } from '../meetings/archive.ts';
+import type { AgentContext } from './agentContext.ts';
+
+// What one run gets of the engineer's sources. Call these as its request arrives.
+
+export function connectorsOf(context: AgentContext): ConnectorDeps {
+  const connectors = connectorsForRun(context.connectorClients, context.keyStore, context.env);
+  return { ...connectors, egressPolicy: () => context.discovery.egressPolicy({ connectors }) };
+}
+
+/** The engineer's own name; none until the account is known. */
+export function userNameOf(
+  { getSelfName, env = process.env }: AgentContext,
+  userId?: string,
+): string | undefined {
+  return envText(env, 'KELVO_LOCAL_USER_NAME')?.trim() || getSelfName(userId);
+}
+
+/** None without a user, and when their memory can't be opened. */
+export async function meetingsOf(
+  context: AgentContext,
+  userId: string | undefined,
+  underWay?: MeetingsDeps['underWay'],
+): Promise<MeetingsDeps | undefined> {
+  const userName = userNameOf(context, userId);
+  if (!userId) return undefined;
+  try {
+    const memory = await context.getMemory()?.forUser(userId);
+    return memory && meetingsIn(memory, userName, underWay);
+  } catch {
+    return undefined;
+  }
+}
+
+export function meetingsIn(
+  { db, store, userId }: UserMemory,
+  userName: string | undefined,
+  underWay: MeetingsDeps['underWay'],
+): MeetingsDeps {
+  return { db, store, userId, userName, underWay };
+}

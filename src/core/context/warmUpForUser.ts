@@ -1,0 +1,87 @@
+import type { MemoryManager, UserMemory } from '../../data/memory/memoryManager.ts';
+import { emptyProjectMemorySections, readProjectMemory } from '../../data/memory/projectMemory.ts';
+import { errorText } from '../../shared/errors.ts';
+import type { JiraService } from '../connectors/clients/jira.ts';
+import { resolveJiraCreds } from '../connectors/credentials.ts';
+import { type EngineSources, resolveEngine } from '../run/engine.ts';
+import { canCreateEnrichmentLlm, createEnrichmentLlm } from '../run/enrichmentLlm.ts';
+import type { RepoServices } from '../tools/localRepoServices.ts';
+import { collectIdentityEvidence } from './identityEvidence.ts';
+import { buildRepoDigest } from './repoDigest.ts';
+import type { RepoDigestStore } from './repoDigestStore.ts';
+import type { WarmedArchitectures } from './warmedArchitecture.ts';
+import { warmArchitectureHead } from './warmUp.ts';
+
+/** All of it is asked anew for each warm-up. */
+export interface WarmUpServices extends EngineSources {
+  readonly warmed: WarmedArchitectures;
+  readonly repoServices: RepoServices;
+  readonly digestStore: RepoDigestStore;
+  /** None until the memory is up. */
+  readonly getMemory: () => Pick<MemoryManager, 'forUser'> | undefined;
+  readonly projectIdentitySettings?: { get(): string } | undefined;
+  readonly jira: Pick<JiraService, 'getMyProjects'>;
+}
+
+/** Resolves once the user's head is there anew; what needs the network goes on. Never fails. */
+export type WarmArchitectureForCapture = (userId: string) => Promise<void>;
+
+export function createWarmUpForUser(services: WarmUpServices): WarmArchitectureForCapture {
+  const { warmed, repoServices, digestStore, keyStore } = services;
+
+  /** The model that writes up meetings digests the repositories too. */
+  function digestBuilder() {
+    const { provider, apiKey, model } = resolveEngine('enrichment', services);
+    console.log(
+      `[warm-digest] enrichment wiring: provider=${provider} model=${model} apiKey=${apiKey ? 'present' : 'MISSING'}`,
+    );
+    return async () =>
+      canCreateEnrichmentLlm(provider, apiKey)
+        ? await buildRepoDigest(repoServices, createEnrichmentLlm(provider, apiKey, model))
+        : undefined;
+  }
+
+  async function openMemory(userId: string): Promise<UserMemory | undefined> {
+    try {
+      return await services.getMemory()?.forUser(userId);
+    } catch (error) {
+      console.warn('[warm-digest] the memory cannot be opened:', errorText(error));
+      return undefined;
+    }
+  }
+
+  async function resolveBoardName(prefix: string): Promise<string | undefined> {
+    const creds = resolveJiraCreds(keyStore);
+    if (!creds) return undefined;
+    const { projects } = await services.jira.getMyProjects(creds, 50);
+    return projects.find(({ key }) => key.toUpperCase() === prefix)?.name;
+  }
+
+  return async (userId) => {
+    if (!userId) {
+      console.log('[warm-digest] warmArchitectureForCapture skipped (bound=true userId=empty)');
+      return;
+    }
+    console.log(
+      `[warm-digest] warmArchitectureForCapture firing for userId=${userId.slice(0, 8)}…`,
+    );
+    const setWarmed = warmed.begin(userId);
+    try {
+      const buildDigest = digestBuilder();
+      const db = (await openMemory(userId))?.db;
+      await warmArchitectureHead({
+        repoServices,
+        digestStore,
+        buildDigest,
+        loadProjectMemory: async () =>
+          db ? await readProjectMemory(db) : { sections: emptyProjectMemorySections() },
+        loadIdentityEvidence: async () => (db ? await collectIdentityEvidence(db, userId) : []),
+        identityOverride: services.projectIdentitySettings?.get() ?? '',
+        resolveBoardName,
+        setWarmed,
+      });
+    } catch (error) {
+      console.warn('[warm-digest] warmArchitectureForCapture threw:', errorText(error));
+    }
+  };
+}

@@ -1,0 +1,55 @@
+import type { MemoryDb } from '../../data/memory/database.ts';
+import type { LocalStore } from '../../data/memory/localStore.ts';
+import type { UnknownRecord } from '../../shared/input.ts';
+import type { ToolResult } from '../../shared/toolResult.ts';
+
+/** Whose archive a run reads. */
+export interface MeetingsDeps {
+  readonly db: MemoryDb;
+  readonly store: LocalStore;
+  readonly userId: string;
+  /** The engineer's name, by which their own action items are known. */
+  readonly userName?: string | undefined;
+  /**
+   * The meeting in which the run takes place. Until it is written up it is no past one: its cards are
+   * what Kelvo itself said a moment ago, and would come back as a source.
+   */
+  readonly underWay?: string | undefined;
+}
+
+/** How many meetings, lines or action items a model gets at once. */
+export const MAX_HITS = 20;
+
+/** Runs without a signed-in user, or whose memory didn't open, have no archive. */
+export function hasArchive(deps: Partial<MeetingsDeps> | undefined): deps is MeetingsDeps {
+  return Boolean(deps?.db && deps.store && deps.userId);
+}
+
+export const NO_ARCHIVE: ToolResult = {
+  ok: false,
+  text: 'The meeting archive is not available in this run.',
+};
+
+/** The text argument, trimmed; empty when there is none. */
+export function textArg(args: UnknownRecord, name: string): string {
+  const value = args[name];
+  return typeof value === 'string' ? value.trim() : '';
+}
+
+/** Whether a day is within `dateFrom` and `dateTo`, both included. What has no date always is. */
+export function isWithinDates(args: UnknownRecord, date: string): boolean {
+  const from = textArg(args, 'dateFrom');
+  const to = textArg(args, 'dateTo');
+  return date === '' || ((from === '' || date >= from) && (to === '' || date <= to));
+}
+
+/** How a meeting is named at the head of a line. */
+export function dated(date: string): string {
+  return `[${date || UNKNOWN_DATE}]`;
+}
+
+export const UNKNOWN_DATE = 'unknown date';
+
+export function onOneLine(text: string): string {
+  return text.replaceAll(/\s+/g, ' ').trim();
+}

@@ -1,0 +1,58 @@
+import { correctionOf } from '../../data/memory/card.ts';
+import { asRecord, textField, textsOf, type UnknownRecord } from '../../shared/input.ts';
+import type { MeetingIndexEntry } from './meetingIndex.ts';
+
+/** Raise it with every change to what `meetingDoc` gives: stored documents are then made anew. */
+export const DOC_FORMAT = 2;
+
+/** Everything by which a search finds the meeting. The cards come oldest first. */
+export function meetingDoc(
+  { title, analysis }: MeetingIndexEntry,
+  cards: readonly UnknownRecord[],
+): string {
+  return [
+    title,
+    ...(analysis
+      ? [
+          analysis.summary,
+          analysis.shortSummary,
+          ...analysis.topics.flatMap((topic) => [topic.name, topic.summary]),
+          ...analysis.decisions.flatMap(({ decision, context }) => [decision, context]),
+          ...analysis.actions.flatMap(({ action, owner }) => [action, owner]),
+          ...analysis.openQuestions.map(({ text }) => text),
+        ]
+      : []),
+    ...cards.map(cardText),
+  ]
+    .filter((piece) => piece.trim() !== '')
+    .join('\n');
+}
+
+/** The words of a card: its title, how it was corrected, headings and items. */
+export function cardText(card: UnknownRecord): string {
+  const pieces = cardSections(card).flatMap(({ heading, items }) => [heading, ...items]);
+  return [textField(card, 'title'), correctionLine(card), ...pieces]
+    .filter((piece) => piece !== undefined)
+    .join('\n');
+}
+
+/** Stands before what the card says: without it, a claim that was put right would come back as a source. */
+export function correctionLine(card: UnknownRecord): string | undefined {
+  const correction = correctionOf(card);
+  return (
+    correction && `Corrected by the engineer, whatever else this card says: ${correction.note}`
+  );
+}
+
+export interface CardSection {
+  readonly heading: string | undefined;
+  readonly items: readonly string[];
+}
+
+export function cardSections(card: UnknownRecord): CardSection[] {
+  const sections = card['sections'];
+  return (Array.isArray(sections) ? sections : []).map((section) => ({
+    heading: textField(section, 'heading'),
+    items: textsOf(asRecord(section)['items']),
+  }));
+}

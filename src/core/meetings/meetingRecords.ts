@@ -1,0 +1,84 @@
+import { ANALYSIS_RECORD_TYPE } from '../../data/memory/analysisStore.ts';
+import type { MemoryDb } from '../../data/memory/database.ts';
+import { SERIES_RECORD_TYPE } from '../../data/memory/seriesStore.ts';
+import { asRecord, isRecord, parseJson, textField } from '../../shared/input.ts';
+import { prepared } from '../../shared/sqlite.ts';
+import { type ArchivedAnalysis, readAnalysis } from './archivedAnalysis.ts';
+import { firstHeardAt } from './utterances.ts';
+
+/** The newest analysis of a meeting. */
+export interface AnalysedMeeting {
+  readonly analysis: ArchivedAnalysis;
+  readonly createdAt: string;
+  /** When its first word was heard: it may have been written up days later. */
+  readonly heldAt: string;
+  readonly seq: number;
+}
+
+/** What the calendar knew of a meeting of a series. */
+export interface SeriesMeeting {
+  readonly title: string;
+  readonly startedAt: string;
+}
+
+/** Each map is in the order of the last record of its meetings. */
+export interface MeetingRecords {
+  readonly analysed: ReadonlyMap<string, AnalysedMeeting>;
+  readonly ofSeries: ReadonlyMap<string, SeriesMeeting>;
+}
+
+interface Kept {
+  readonly analysed: Map<string, AnalysedMeeting>;
+  readonly ofSeries: Map<string, SeriesMeeting>;
+  /** The last record read of each type. */
+  readonly readUpTo: Map<string, number>;
+}
+
+/**
+ * What was read of each memory. Records are only ever added, so each call reads just the new ones; and
+ * a connection is one user's, so nobody gets another's.
+ */
+const memories = new WeakMap<MemoryDb, Kept>();
+
+/** A record that can't be read is passed over, and an earlier one of its meeting holds. */
+export function readMeetingRecords(db: MemoryDb): MeetingRecords {
+  let kept = memories.get(db);
+  if (!kept)
+    memories.set(db, (kept = { analysed: new Map(), ofSeries: new Map(), readUpTo: new Map() }));
+  for (const { seq, payload, createdAt } of newRecords(db, kept, ANALYSIS_RECORD_TYPE)) {
+    const { meetingId, analysis } = asRecord(payload);
+    if (typeof meetingId !== 'string' || !isRecord(analysis)) continue;
+    const heldAt = firstHeardAt(db, meetingId) ?? createdAt;
+    putLast(kept.analysed, meetingId, { analysis: readAnalysis(analysis), createdAt, heldAt, seq });
+  }
+  for (const { payload, createdAt } of newRecords(db, kept, SERIES_RECORD_TYPE)) {
+    const meetingId = textField(payload, 'meetingId');
+    const title = textField(payload, 'title');
+    if (meetingId === undefined || title === undefined) continue;
+    const startedAt = textField(payload, 'startedAt') ?? createdAt;
+    putLast(kept.ofSeries, meetingId, { title, startedAt });
+  }
+  return kept;
+}
+
+interface NewRecord {
+  readonly seq: number;
+  readonly payload: unknown;
+  readonly createdAt: string;
+}
+
+function newRecords(db: MemoryDb, { readUpTo }: Kept, recordType: string): NewRecord[] {
+  const rows = prepared<[string, number], { seq: number; payload: string; createdAt: string }>(
+    db,
+    `SELECT seq, payload, created_at AS createdAt FROM memory_records
+     WHERE record_type = ? AND seq > ? ORDER BY seq`,
+  ).all(recordType, readUpTo.get(recordType) ?? 0);
+  const last = rows.at(-1);
+  if (last) readUpTo.set(recordType, last.seq);
+  return rows.map((row) => ({ ...row, payload: parseJson(row.payload) }));
+}
+
+function putLast<Value>(map: Map<string, Value>, key: string, value: Value): void {
+  map.delete(key);
+  map.set(key, value);
+}

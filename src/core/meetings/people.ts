@@ -1,0 +1,22 @@
+import type { MemoryDb } from '../../data/memory/database.ts';
+import type { ArchivedAnalysis } from './archivedAnalysis.ts';
+import { meetingSpeakers } from './utterances.ts';
+
+/** The people of a meeting: who spoke, who decided, who took something on. Each once, as first met. */
+export function peopleOf(
+  db: MemoryDb,
+  meetingId: string,
+  analysis: ArchivedAnalysis | undefined,
+): string[] {
+  const names = [
+    ...meetingSpeakers(db, meetingId),
+    ...(analysis?.decisions.flatMap(({ participants }) => participants) ?? []),
+    ...(analysis?.actions.map(({ owner }) => owner) ?? []),
+  ].map((name) => name.trim());
+  const people = new Map<string, string>();
+  for (const name of names) {
+    const key = name.toLowerCase();
+    if (key !== '' && key !== 'unknown' && !people.has(key)) people.set(key, name);
+  }
+  return [...people.values()];
+}

@@ -1,0 +1,56 @@
+import type Anthropic from '@anthropic-ai/sdk';
+
+import type { ToolLoopUsage } from '../../../models/pricing.ts';
+import { DEFAULT_COMPLETION_MAX_TOKENS, type LlmComplete, type OnUsage } from '../contracts.ts';
+import { lazyComplete } from '../lazyComplete.ts';
+import { createAnthropicClient } from './client.ts';
+
+/** What the completion needs of the Messages API's client. */
+export interface MessagesClient {
+  readonly messages: {
+    create(request: Anthropic.MessageCreateParamsNonStreaming): PromiseLike<Anthropic.Message>;
+  };
+}
+
+export function createAnthropicComplete(
+  apiKey: string,
+  model: string,
+  onUsage?: OnUsage,
+): LlmComplete {
+  return lazyComplete(apiKey, async () =>
+    createCompleteFromClient(await createAnthropicClient(apiKey), model, onUsage),
+  );
+}
+
+/** Failures are the client's own: their messages have the classifier's words already. */
+export function createCompleteFromClient(
+  client: MessagesClient,
+  model: string,
+  onUsage?: OnUsage,
+): LlmComplete {
+  return async ({ system, prompt, maxTokens = DEFAULT_COMPLETION_MAX_TOKENS, jsonSchema }) => {
+    const message = await client.messages.create({
+      model,
+      max_tokens: maxTokens,
+      ...(system ? { system } : {}),
+      messages: [{ role: 'user', content: prompt }],
+      ...(jsonSchema
+        ? { output_config: { format: { type: 'json_schema', schema: jsonSchema.schema } } }
+        : {}),
+    });
+    if (message.usage) onUsage?.(usageOf(message.usage));
+    const text = message.content.map((block) => (block.type === 'text' ? block.text : '')).join('');
+    if (!text && message.stop_reason === 'refusal') throw new Error('The model refused to answer.');
+    return text;
+  };
+}
+
+function usageOf(usage: Anthropic.Usage): ToolLoopUsage {
+  const { cache_read_input_tokens: reads, cache_creation_input_tokens: writes } = usage;
+  return {
+    inputTokens: usage.input_tokens ?? 0,
+    outputTokens: usage.output_tokens ?? 0,
+    ...(reads == null ? {} : { cacheReadInputTokens: reads }),
+    ...(writes == null ? {} : { cacheCreationInputTokens: writes }),
+  };
+}

@@ -1,0 +1,122 @@
+import { isProviderId, keyServiceForProvider, type ProviderId } from '../../models/providerIds.ts';
+import { resolveRoleModel } from '../../models/roleModels.ts';
+import type { Env } from '../../shared/env.ts';
+import { maskedError } from '../../shared/failureText.ts';
+import { classifyLlmError, type LlmErrorCode } from '../../shared/llmErrors.ts';
+import { isTransientNetworkError } from '../../shared/transientRetry.ts';
+import { createAnthropicClient } from './anthropic/client.ts';
+import { createCompleteFromClient } from './anthropic/complete.ts';
+import type { LlmComplete } from './contracts.ts';
+import { createGoogleClient } from './google/client.ts';
+import { createGoogleCompleteFromClient } from './google/complete.ts';
+import { createOpenAIClient } from './openai/client.ts';
+import { createOpenAICompleteFromClient } from './openai/complete.ts';
+import { normaliseProviderError } from './providerErrors.ts';
+
+/** The providers that have a key. */
+export type KeyedProvider = Exclude<ProviderId, 'local'>;
+
+export type ValidationErrorClass = Exclude<LlmErrorCode, 'TIMEOUT'> | 'NETWORK';
+
+/** `message` is shown as it is. */
+export type ValidationResult =
+  | { ok: true }
+  | { ok: false; errorClass: ValidationErrorClass; message: string };
+
+/** Asks the provider something with the key. Only whether it answers matters. */
+export type PingFn = (apiKey: string, model: string) => Promise<unknown>;
+
+/** OpenAI's reasoning models refuse less. */
+export const VALIDATION_PING_MAX_TOKENS = 16;
+const PING_TIMEOUT_MS = 60_000;
+
+/**
+ * The gather's model, the most demanding one that a meeting needs: a key that passes can run captures.
+ * Pushed models aren't asked. Empty for a provider without keys.
+ */
+export function validationModelFor(provider: string, env: Env = process.env): string {
+  return isKeyedProvider(provider) ? resolveRoleModel('surfacingGather', env, provider) : '';
+}
+
+/** Tries a key with one tiny call. */
+export async function validateProviderKey(
+  provider: KeyedProvider,
+  apiKey: string,
+): Promise<ValidationResult> {
+  return await validateProviderKeyWithPing(provider, apiKey, async (key, model) => {
+    // Without the retry of other completions: what is wrong is told at once.
+    const complete = await completeFor(provider, key, model);
+    await complete({ prompt: 'ping', maxTokens: VALIDATION_PING_MAX_TOKENS, temperature: 0 });
+  });
+}
+
+export async function validateProviderKeyWithPing(
+  provider: string,
+  apiKey: string,
+  ping: PingFn,
+): Promise<ValidationResult> {
+  const model = validationModelFor(provider);
+  if (!model) return { ok: false, errorClass: 'ERROR', message: `Unknown provider: ${provider}` };
+  try {
+    await ping(apiKey, model);
+    return { ok: true };
+  } catch (failure) {
+    const normalised = normaliseProviderError(provider, failure);
+    const { message } = maskedError(normalised, [apiKey]);
+    const errorClass = validationClass(classifyLlmError(normalised), failure);
+    console.warn(
+      `[validateProviderKey] ping failed provider=${provider} model=${model} class=${errorClass}: ${message}`,
+    );
+    return { ok: false, errorClass, message: humanMessage(errorClass, message, provider) };
+  }
+}
+
+export function isKeyedProvider(value: unknown): value is KeyedProvider {
+  return isProviderId(value) && keyServiceForProvider(value) !== undefined;
+}
+
+async function completeFor(
+  provider: KeyedProvider,
+  apiKey: string,
+  model: string,
+): Promise<LlmComplete> {
+  switch (provider) {
+    case 'anthropic':
+      return createCompleteFromClient(await createAnthropicClient(apiKey, PING_TIMEOUT_MS), model);
+    case 'openai': {
+      const client = await createOpenAIClient({ apiKey, timeoutMs: PING_TIMEOUT_MS });
+      return createOpenAICompleteFromClient(client, model);
+    }
+    case 'google':
+      return createGoogleCompleteFromClient(createGoogleClient({ apiKey }), model);
+  }
+}
+
+/** The network explains only what no other class does: a refused key may speak of time-outs too. */
+function validationClass(code: LlmErrorCode, failure: unknown): ValidationErrorClass {
+  if (code !== 'ERROR' && code !== 'TIMEOUT') return code;
+  return isTransientNetworkError(failure) ? 'NETWORK' : 'ERROR';
+}
+
+function humanMessage(errorClass: ValidationErrorClass, message: string, provider: string): string {
+  switch (errorClass) {
+    case 'AUTH':
+      return 'Invalid API key — please check and re-enter.';
+    case 'RATE_LIMIT':
+      return 'Rate limit hit — try again in a moment.';
+    case 'CREDITS':
+      if (provider !== 'google') return 'Out of credits — top up your account to continue.';
+      // Billing belongs to the key's project there, not to an account.
+      return /free.?tier/i.test(message)
+        ? "This key is on Google's free tier and has used up its limit. In Google AI Studio, set up billing for the key's project, then try again."
+        : "This key's prepaid credits have run out. In Google AI Studio, add credits to the key's project under billing, then try again.";
+    case 'MODEL':
+      return 'Model unavailable — the validation model may have been retired.';
+    case 'OVERLOADED':
+      return 'Provider is overloaded — try again in a moment.';
+    case 'NETWORK':
+      return "Couldn't reach the provider from this network — the request never got a response, so your key was not the problem. A VPN or corporate proxy is the usual cause; trying a phone hotspot is the quickest way to confirm it.";
+    case 'ERROR':
+      return message || 'Unexpected error — please try again.';
+  }
+}

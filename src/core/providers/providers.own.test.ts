@@ -1,0 +1,140 @@
+/** Completions and key checks from end to end: the vendors' own clients against stand-ins. */
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+
+import { anthropicFailures } from '../../../standins/models/anthropic.ts';
+import { geminiFailures } from '../../../standins/models/gemini.ts';
+import { type ModelStandins, startModelStandins } from '../../../standins/models/modelStandins.ts';
+import { openaiFailures } from '../../../standins/models/openai.ts';
+import { DROP, type Reply } from '../../../standins/models/scriptedServer.ts';
+import { createTestRouter } from '../../bridge/testRouter.ts';
+import type { ServiceKey } from '../../data/secureStore/serviceKeys.ts';
+import { PROVIDER_IDS } from '../../models/providerIds.ts';
+import { registerValidateIpc } from './channels.ts';
+import { createComplete } from './createComplete.ts';
+import { createLlmStatusStore } from './llmStatus.ts';
+
+let standins: ModelStandins;
+const warn = vi.spyOn(console, 'warn').mockImplementation(() => undefined);
+const debug = vi.spyOn(console, 'debug').mockImplementation(() => undefined);
+
+beforeAll(async () => {
+  standins = await startModelStandins({ prepared: [({ model }) => ({ text: `I am ${model}` })] });
+  vi.stubEnv('GOOGLE_GEMINI_BASE_URL', standins.google.url);
+  vi.stubEnv('OPENAI_BASE_URL', `${standins.openai.url}/v1`);
+  vi.stubEnv('ANTHROPIC_BASE_URL', standins.anthropic.url);
+  vi.stubEnv('KELVO_LOCAL_BASE_URL', `${standins.local.url}/v1`);
+  vi.stubEnv('OPENAI_LOG', 'debug');
+  vi.stubEnv('ANTHROPIC_LOG', 'debug');
+  // Of another account than the stored key.
+  vi.stubEnv('OPENAI_ORG_ID', 'org-of-the-shell');
+  vi.stubEnv('OPENAI_PROJECT_ID', 'project-of-the-shell');
+  vi.stubEnv('OPENAI_ADMIN_KEY', 'admin-of-the-shell');
+  vi.stubEnv('ANTHROPIC_AUTH_TOKEN', 'token-of-the-shell');
+});
+afterAll(() => standins.close());
+beforeEach(() => {
+  for (const provider of PROVIDER_IDS) standins[provider].reset();
+  vi.clearAllMocks();
+});
+
+test.each(PROVIDER_IDS)('a completion on %s, of which nothing is printed', async (provider) => {
+  const complete = createComplete(provider, { apiKey: 'some-key', model: 'm' });
+  expect(await complete({ prompt: 'Who are you?' })).toBe('I am m');
+  expect(standins[provider].requests).toHaveLength(1);
+  expect(JSON.stringify(standins[provider].requests[0]?.headers)).not.toMatch(/of-the-shell/);
+  expect(debug).not.toHaveBeenCalled();
+});
+
+test.each(PROVIDER_IDS)(
+  'a completion on %s outlives a moment without answers',
+  async (provider) => {
+    standins[provider].script(DROP, { status: 503, body: { error: { message: 'busy' } } });
+    const complete = createComplete(provider, { apiKey: 'some-key', model: 'm' });
+    expect(await complete({ prompt: 'Who are you?' })).toBe('I am m');
+    expect(standins[provider].requests).toHaveLength(3);
+  },
+);
+
+test.each(PROVIDER_IDS)('a proxy’s sign-in page is no answer of %s', async (provider) => {
+  const page = { status: 200, headers: { 'content-type': 'text/html' }, body: '<html>Sign in' };
+  standins[provider].script(page);
+  const complete = createComplete(provider, { apiKey: 'some-key', model: 'm' });
+  await expect(complete({ prompt: 'Who are you?' })).rejects.toThrow('a web page came instead');
+  expect(standins[provider].requests).toHaveLength(1);
+});
+
+test('a missing key is the provider’s own failure', () => {
+  const make = (provider: 'google' | 'openai') => () =>
+    createComplete(provider, { apiKey: '', model: 'm' });
+  expect(make('google')).toThrow('Google api key is required when provider=google');
+  expect(make('openai')).toThrow('OpenAI api key is required when provider=openai');
+});
+
+async function validate(
+  provider: unknown,
+  keys: Partial<Record<ServiceKey, string>>,
+  statusStore = createLlmStatusStore(),
+) {
+  const router = createTestRouter();
+  registerValidateIpc(router, { get: (slot) => keys[slot] ?? null }, statusStore);
+  return await router.request('keys:validate', { provider });
+}
+
+const KEYS = { claude: 'key-of-claude', openai: 'key-of-openai', google: 'key-of-google' };
+
+test.each(['anthropic', 'openai', 'google'] as const)('a good key of %s', async (provider) => {
+  expect(await validate(provider, KEYS)).toEqual({ ok: true });
+  expect(standins[provider].requests).toHaveLength(1);
+});
+
+test('an account with credit again stops nothing any more, one without still does', async () => {
+  const statuses = createLlmStatusStore();
+  statuses.record('anthropic', 'CREDITS');
+  standins.anthropic.script(anthropicFailures.outOfCredits());
+  await validate('anthropic', KEYS, statuses);
+  expect(statuses.get('anthropic')?.errorCode).toBe('CREDITS');
+  await validate('anthropic', KEYS, statuses);
+  expect(statuses.get('anthropic')).toBeUndefined();
+});
+
+test.each<['anthropic' | 'openai' | 'google', Reply, string, string]>([
+  ['anthropic', anthropicFailures.invalidKey(), 'AUTH', 'Invalid API key'],
+  ['anthropic', anthropicFailures.outOfCredits(), 'CREDITS', 'top up your account'],
+  ['anthropic', DROP, 'NETWORK', "Couldn't reach the provider"],
+  ['openai', openaiFailures.invalidKey(), 'AUTH', 'Invalid API key'],
+  ['openai', openaiFailures.internal(), 'OVERLOADED', 'Provider is overloaded'],
+  ['openai', DROP, 'NETWORK', "Couldn't reach the provider"],
+  ['google', geminiFailures.invalidKey(), 'AUTH', 'Invalid API key'],
+  ['google', geminiFailures.outOfCredits(), 'CREDITS', 'prepaid credits'],
+  ['google', geminiFailures.unknownModel('g'), 'MODEL', 'Model unavailable'],
+  ['google', geminiFailures.internal(), 'ERROR', 'An internal error has occurred'],
+  ['google', DROP, 'NETWORK', "Couldn't reach the provider"],
+])('%s fails once: %j', async (provider, reply, errorClass, words) => {
+  standins[provider].script(reply);
+  expect(await validate(provider, KEYS)).toEqual({
+    ok: false,
+    errorClass,
+    error: expect.stringContaining(words),
+  });
+  expect(standins[provider].requests).toHaveLength(1);
+});
+
+test.each(['anthropic', 'openai', 'google'] as const)(
+  'a key of %s with a line break in it is never quoted',
+  async (provider) => {
+    const broken = 'first-half\nsecond-half';
+    const reply = await validate(provider, { claude: broken, openai: broken, google: broken });
+    expect(reply).toMatchObject({ ok: false });
+    expect(JSON.stringify([reply, warn.mock.calls])).not.toMatch(/first-half|second-half/);
+    expect(warn).toHaveBeenCalledTimes(1);
+  },
+);
+
+test.each([
+  ['azure', 'Unknown provider: azure'],
+  ['local', 'Unknown provider: local'],
+  [undefined, 'Unknown provider: undefined'],
+  ['openai', 'No openai key configured — please add your API key in Settings.'],
+])('%s is refused without a call', async (provider, error) => {
+  expect(await validate(provider, { claude: 'key-of-claude' })).toEqual({ ok: false, error });
+});

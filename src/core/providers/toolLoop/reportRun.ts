@@ -1,0 +1,82 @@
+import type { ProviderId } from '../../../models/providerIds.ts';
+import { maskedError } from '../../../shared/failureText.ts';
+import type { AgentChunk, GateFn, ToolLoopRequest, ToolLoopResult } from '../contracts.ts';
+import { normaliseProviderError } from '../providerErrors.ts';
+import type { ModelTurn } from './conversation.ts';
+import type { RunDeadline } from './runDeadline.ts';
+import {
+  createRunReport,
+  keysOf,
+  type OwnEvents,
+  type RunOutcome,
+  type RunReport,
+} from './runReport.ts';
+
+export interface RunProvider<Turn extends ModelTurn> {
+  readonly provider: ProviderId;
+  readonly deadline: RunDeadline;
+  readonly ownEvents?: OwnEvents<Turn> | undefined;
+  /** How telemetry names a failure; "API_ERROR" unless given. */
+  readonly errorCodeOf?: ((failure: Error) => string) | undefined;
+}
+
+/** A run on its way. */
+export interface LiveRun<Turn extends ModelTurn> {
+  /** How far the run has come; whoever drives it keeps it current. */
+  readonly state: { -readonly [Field in keyof RunOutcome]: RunOutcome[Field] };
+  readonly report: RunReport<Turn>;
+  readonly tell: (kind: AgentChunk['kind'], text: string) => void;
+  /** The request's gate. The time in which a person makes up their mind is not the run's. */
+  readonly gate: GateFn;
+}
+
+/**
+ * Drives a run to its end within its deadline, and tells of its beginning and of how it ended: on the
+ * console, in telemetry and to whoever watches it.
+ */
+export async function reportRun<Turn extends ModelTurn>(
+  request: ToolLoopRequest,
+  { provider, deadline, ownEvents, errorCodeOf = () => 'API_ERROR' }: RunProvider<Turn>,
+  drive: (run: LiveRun<Turn>) => Promise<void>,
+): Promise<ToolLoopResult> {
+  const report = createRunReport(provider, request, ownEvents);
+  const tell = (kind: AgentChunk['kind'], text: string): void => request.onChunk?.({ kind, text });
+  const state: LiveRun<Turn>['state'] = {
+    text: '',
+    model: request.model,
+    numTurns: 0,
+    usage: { inputTokens: 0, outputTokens: 0 },
+    terminalToolCalled: false,
+    forcedAttempted: false,
+    cappedOut: false,
+  };
+  const gate: GateFn = (name, input) => deadline.excluding(() => request.gate(name, input));
+
+  tell('status', 'Thinking…');
+  await report.emitStart();
+  try {
+    await deadline.within(drive({ state, report, tell, gate }));
+  } catch (failure) {
+    report.logFailure(failure, state.numTurns);
+    const isLate = deadline.signal.aborted;
+    const error = isLate
+      ? (deadline.signal.reason as Error)
+      : maskedError(normaliseProviderError(provider, failure), keysOf(request));
+    try {
+      tell('error', error.message);
+    } catch {
+      // It may be the sink that ended the run.
+    }
+    await report.emitFailure(isLate ? 'TIMEOUT' : errorCodeOf(error));
+    throw error;
+  } finally {
+    deadline.stop();
+  }
+
+  await report.emitSuccess(state);
+  const { text, model, numTurns, usage, cappedOut, terminalToolCalled } = state;
+  if (text) tell('result', text);
+  tell('status', 'Done.');
+  const hitTurnLimit = cappedOut && !terminalToolCalled && !text;
+  return { text, usage, numTurns, model, hitTurnLimit };
+}

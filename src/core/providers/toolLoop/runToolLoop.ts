@@ -1,0 +1,108 @@
+import type { ToolLoopUsage } from '../../../models/pricing.ts';
+import { withTransientRetry } from '../../../shared/transientRetry.ts';
+import type { ToolLoopRequest, ToolLoopResult } from '../contracts.ts';
+import { callWithModelFallback, newModelFallbackState } from '../modelFallback.ts';
+import type { Conversation, LastAsk, ModelTurn, RequestedCall } from './conversation.ts';
+import { type LiveRun, reportRun, type RunProvider } from './reportRun.ts';
+import { createToolCaller } from './toolCaller.ts';
+
+const SAFE_DEFAULT_MAX_TURNS = 4;
+
+export interface LoopProvider<Turn extends ModelTurn> extends RunProvider<Turn> {
+  readonly conversation: Conversation<Turn>;
+}
+
+/**
+ * Lets the model call tools turn by turn until it answers in prose, delivers through the terminal
+ * tool or has used up its turns. A run that has a terminal tool and ends without it gets one more
+ * request that forces it.
+ */
+export function runToolLoop<Turn extends ModelTurn>(
+  request: ToolLoopRequest,
+  loop: LoopProvider<Turn>,
+): Promise<ToolLoopResult> {
+  return reportRun(request, loop, (run) => converse(request, loop, run));
+}
+
+async function converse<Turn extends ModelTurn>(
+  request: ToolLoopRequest,
+  { provider, conversation }: LoopProvider<Turn>,
+  run: LiveRun<Turn>,
+): Promise<void> {
+  const { forcedTerminalTool, nothingToDeliver, fallbackModel } = request;
+  const { state, report, tell } = run;
+  const maxTurns =
+    Number.isFinite(request.maxTurns) && request.maxTurns > 0
+      ? Math.floor(request.maxTurns)
+      : SAFE_DEFAULT_MAX_TURNS;
+  report.logTurnCap(maxTurns);
+  const models = newModelFallbackState(request.model);
+  const execCall = createToolCaller(request, run);
+  const announce = ({ name }: RequestedCall): void => tell('tool', `Calling ${name}…`);
+
+  const ask = (model: string, last?: LastAsk): Promise<Turn> =>
+    withTransientRetry(() => conversation.ask(model, last), { onRetry: report.gatherRetryLog });
+
+  /** The run's last request. Nobody reads what its calls reply, so only a forced one has them run. */
+  const askLast = async (): Promise<string> => {
+    state.numTurns += 1;
+    state.forcedAttempted = Boolean(forcedTerminalTool);
+    const last = { force: forcedTerminalTool, atLimit: state.cappedOut };
+    const turn = await ask(models.activeModel, last);
+    accumulateUsage(state.usage, turn.usage);
+    for (const call of state.forcedAttempted ? turn.calls : []) {
+      announce(call);
+      await execCall(call);
+    }
+    return turn.text;
+  };
+
+  for (;;) {
+    state.numTurns += 1;
+    const askedAt = Date.now();
+    const turn = await callWithModelFallback((model) => ask(model), {
+      state: models,
+      fallbackModel,
+      provider,
+      onFallback: report.emitModelFallback,
+    });
+    state.model = models.activeModel;
+    accumulateUsage(state.usage, turn.usage);
+    await report.emitTurnTrace(state.numTurns, turn, Date.now() - askedAt);
+    for (const text of turn.said) tell('assistant', text);
+
+    if (turn.calls.length === 0) {
+      state.text = turn.text;
+      if (!forcedTerminalTool || saysNothing(turn.text, nothingToDeliver)) return;
+      conversation.addDemand(turn, forcedTerminalTool);
+      await askLast();
+      return;
+    }
+
+    turn.calls.forEach(announce);
+    const results = await Promise.all(turn.calls.map(execCall));
+    conversation.addReplies(turn, results);
+    if (state.terminalToolCalled) return;
+    if (state.numTurns >= maxTurns) {
+      state.cappedOut = true;
+      state.text = await askLast();
+      if (state.text) tell('assistant', state.text);
+      return;
+    }
+  }
+}
+
+/** Models put the word into quotes, as the prompt does, and some say why before or after it. */
+function saysNothing(text: string, word: string | undefined): boolean {
+  const words = text.match(/\w+/g) ?? [];
+  return word !== undefined && (words[0] === word || words.at(-1) === word);
+}
+
+function accumulateUsage(sum: ToolLoopUsage, one: ToolLoopUsage): void {
+  sum.inputTokens += one.inputTokens;
+  sum.outputTokens += one.outputTokens;
+  for (const field of ['cacheReadInputTokens', 'reasoningTokens'] as const) {
+    const tokens = one[field];
+    if (tokens) sum[field] = (sum[field] ?? 0) + tokens;
+  }
+}

@@ -1,0 +1,38 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+
+import { expect, test } from 'vitest';
+
+import type { ProviderId } from '../../models/providerIds.ts';
+import { outsideArchive, resolveAgentCliPath } from './agentCliPath.ts';
+import { resolveEngine } from './engine.ts';
+
+const stored: Record<string, string> = { google: 'stored-google', claude: '' };
+const env = { ANTHROPIC_API_KEY: 'shell-anthropic', OPENAI_API_KEY: 'shell-openai' };
+
+test.each<[ProviderId | null, Record<string, string>, string, string]>([
+  [null, {}, 'gemini-3.6-flash', 'stored-google'],
+  ['anthropic', {}, 'claude-pushed', 'shell-anthropic'],
+  [
+    'google',
+    { KELVO_PROVIDER: 'openai', KELVO_CHAT_MODEL: 'gpt-mine' },
+    'gpt-mine',
+    'shell-openai',
+  ],
+  ['local', {}, 'gemma-4-12b', ''],
+])('chosen %s, with %j: %s', (chosen, more, model, apiKey) => {
+  const engine = resolveEngine('chat', {
+    keyStore: { get: (slot) => stored[slot] ?? null },
+    providerSettings: { get: () => chosen },
+    getBundleModels: () => ({ chat: { anthropic: 'claude-pushed' } }),
+    env: { ...env, ...more },
+  });
+  expect(engine).toMatchObject({ model, apiKey });
+});
+
+test('the agent SDK’s program is found, outside a packaged app’s archive', () => {
+  expect(existsSync(resolveAgentCliPath({ isPackaged: false }) ?? '')).toBe(true);
+  expect(outsideArchive(join('x', 'app.asar', 'y', 'app.asar', 'claude'))).toBe(
+    join('x', 'app.asar.unpacked', 'y', 'app.asar', 'claude'),
+  );
+});

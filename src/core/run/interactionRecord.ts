@@ -1,0 +1,113 @@
+import type { ProviderId } from '../../models/providerIds.ts';
+import { REGISTRY_TOOL_NAMES_BY_GROUP } from '../tools/registry.ts';
+import type { FinishedCall } from './belt.ts';
+import type { QuestionCategory } from './questionCategory.ts';
+import { isUnproductiveResult } from './unproductiveResult.ts';
+
+export type GroundingStatus = 'grounded' | 'not_found' | 'timeout' | 'budget_capped';
+
+/**
+ * One answered question with all that the model was given and gave back. A development build keeps
+ * these on its disk. The uplink passes on the outcome, never the content, so it needs `ts` and
+ * `surface` in every record.
+ */
+export interface InteractionRecord {
+  /** Epoch milliseconds. */
+  readonly ts: number;
+  readonly surface: 'live_pump' | 'card_detail' | 'card_thread' | 'mobile_voice';
+  /** As in the run's telemetry. */
+  readonly runId: string;
+  readonly questionText: string;
+  /** Empty when nothing was delivered. */
+  readonly answerText: string;
+  readonly groundingStatus: GroundingStatus;
+  /** From the run's start to this record. */
+  readonly latencyMs: number;
+  /** Every call that ran, in the order in which they ended, with what the tool gave back itself. */
+  readonly toolTrace: readonly FinishedCall[];
+  readonly ok: boolean;
+  readonly meetingId?: string | undefined;
+  /** What the engineer said to the answer. */
+  readonly userFollowUp?: string | undefined;
+  /** As they were sent. */
+  readonly systemPrompt?: string | undefined;
+  readonly userPrompt?: string | undefined;
+  readonly questionCategory?: QuestionCategory | undefined;
+  readonly errorCode?: string | undefined;
+  readonly model?: string | undefined;
+  readonly provider?: ProviderId | undefined;
+  readonly corpusManifest?: CorpusManifest | undefined;
+  /** Full names. */
+  readonly toolsOffered?: readonly string[] | undefined;
+  /** Of the phone's question that was answered. */
+  readonly dispatchClientId?: string | undefined;
+  readonly conversationId?: string | undefined;
+}
+
+/** What the prompt started from. */
+export interface CorpusManifest {
+  /** Which of the pieces made beforehand were in it. */
+  readonly warm: Readonly<Record<string, boolean>>;
+  /** `hashString` of the list of repositories. */
+  readonly repoManifestHash?: string | undefined;
+  /** ISO 8601. */
+  readonly calendarSnapshotAt?: string | undefined;
+}
+
+type Time = { readonly ts?: number | undefined; readonly now?: (() => number) | undefined };
+
+/** The record without the optional fields that say nothing. */
+export function buildInteractionRecord({
+  ts,
+  now = Date.now,
+  surface,
+  runId,
+  questionText,
+  answerText,
+  groundingStatus,
+  latencyMs,
+  toolTrace,
+  ok,
+  ...optional
+}: Omit<InteractionRecord, 'ts'> & Time): InteractionRecord {
+  return {
+    ts: ts ?? now(),
+    surface,
+    runId,
+    questionText,
+    answerText,
+    groundingStatus,
+    latencyMs,
+    toolTrace,
+    ok,
+    ...Object.fromEntries(
+      Object.entries(optional).filter(
+        ([, value]) => value !== undefined && value !== '' && !(Array.isArray(value) && !value[0]),
+      ),
+    ),
+  };
+}
+
+/** What an answer rests on. A run that was cut short says so, whatever it had found. */
+export function deriveGroundingStatus(run: {
+  readonly timedOut?: boolean | undefined;
+  readonly budgetCapped?: boolean | undefined;
+  readonly groundingHits?: number | undefined;
+}): GroundingStatus {
+  if (run.timedOut) return 'timeout';
+  if (run.budgetCapped) return 'budget_capped';
+  return (run.groundingHits ?? 0) > 0 ? 'grounded' : 'not_found';
+}
+
+const GROUNDING_TOOLS: ReadonlySet<string> = new Set(
+  (['repo', 'meetings', 'connector'] as const).flatMap(
+    (group) => REGISTRY_TOOL_NAMES_BY_GROUP[group],
+  ),
+);
+
+/** How many look-ups found something that an answer can rest on. */
+export function countGroundingHits(toolTrace: readonly FinishedCall[]): number {
+  return toolTrace.filter(
+    ({ tool, ok, result }) => ok && GROUNDING_TOOLS.has(tool) && !isUnproductiveResult(result),
+  ).length;
+}

@@ -1,0 +1,271 @@
+/** The same run on every provider: the vendors' own clients and the real agent SDK, against stand-ins. */
+import { mkdtempSync, readdirSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { z } from 'zod';
+
+import type { ModelAsk, PreparedAnswer } from '../../../standins/models/answers.ts';
+import { anthropicFailures } from '../../../standins/models/anthropic.ts';
+import { geminiFailures } from '../../../standins/models/gemini.ts';
+import { type ModelStandins, startModelStandins } from '../../../standins/models/modelStandins.ts';
+import { openaiFailures } from '../../../standins/models/openai.ts';
+import { DROP, HANG, type Reply, STALL } from '../../../standins/models/scriptedServer.ts';
+import { PROVIDER_IDS, type ProviderId } from '../../models/providerIds.ts';
+import type { TelemetryEvent } from '../../shared/telemetry.ts';
+import type { AgentChunk } from '../providers/contracts.ts';
+import type { KelvoTool } from '../tools/toolTypes.ts';
+import { makeBelt } from './belt.ts';
+import { failureCode } from './failureCode.ts';
+import { runTools } from './runTools.ts';
+import type { ToolRun } from './toolRun.ts';
+
+let standins: ModelStandins;
+let answer: PreparedAnswer;
+const asks: ModelAsk[] = [];
+const temporary = mkdtempSync(join(tmpdir(), 'kelvo-test-'));
+
+beforeAll(async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => undefined);
+  standins = await startModelStandins({
+    prepared: [
+      (ask) => {
+        asks.push(ask);
+        return answer(ask);
+      },
+    ],
+  });
+  vi.stubEnv('GOOGLE_GEMINI_BASE_URL', standins.google.url);
+  vi.stubEnv('OPENAI_BASE_URL', `${standins.openai.url}/v1`);
+  vi.stubEnv('ANTHROPIC_BASE_URL', standins.anthropic.url);
+  vi.stubEnv('KELVO_LOCAL_BASE_URL', `${standins.local.url}/v1`);
+  vi.stubEnv('TMPDIR', temporary);
+});
+afterAll(async () => {
+  await standins.close();
+  rmSync(temporary, { recursive: true });
+});
+beforeEach(() => {
+  asks.length = 0;
+  for (const provider of PROVIDER_IDS) standins[provider].reset();
+});
+
+const registry: KelvoTool[] = [
+  {
+    name: 'mcp__kelvo__search',
+    description: 'Searches.',
+    inputSchema: z.strictObject({ query: z.string() }),
+    gated: false,
+    execute: ({ query }) =>
+      Promise.resolve({ content: [{ type: 'text', text: `found ${String(query)}` }] }),
+  },
+  {
+    name: 'mcp__kelvo__write',
+    description: 'Writes.',
+    inputSchema: z.strictObject({ text: z.string() }),
+    gated: true,
+    execute: ({ text }) =>
+      Promise.resolve({ content: [{ type: 'text', text: `wrote ${String(text)}` }] }),
+  },
+  {
+    name: 'mcp__kelvo__long',
+    description: 'Reads.',
+    inputSchema: z.strictObject({}),
+    gated: false,
+    execute: () => Promise.resolve({ content: [{ type: 'text', text: 'long '.repeat(20_000) }] }),
+  },
+];
+
+function start(provider: ProviderId, more: Partial<ToolRun> = {}) {
+  const events: TelemetryEvent[] = [];
+  const chunks: AgentChunk[] = [];
+  const run = runTools({
+    engine: { provider, model: 'm', fallbackModel: 'built-in', apiKey: 'the-secret-key' },
+    role: 'chat',
+    runId: 'run_1',
+    systemPrompt: 'You are Kelvo.',
+    userPrompt: 'See @/etc/hostname, then /context.',
+    belt: makeBelt(
+      registry,
+      registry.map(({ name }) => name),
+      {},
+    ),
+    maxTurns: 4,
+    gate: () => Promise.resolve({ behavior: 'deny', message: 'No.' }),
+    telemetry: { emit: async (event) => void events.push(event) },
+    onChunk: (chunk) => chunks.push(chunk),
+    ...more,
+  });
+  return { run, events, chunks };
+}
+
+/** The name under which the model sees a tool. */
+const offered = ({ tools }: ModelAsk, short: string): string =>
+  tools.find((name) => name.endsWith(short)) ?? short;
+
+test.each(PROVIDER_IDS)('a run on %s: tools, a person’s decision, an answer', async (provider) => {
+  answer = (ask) =>
+    ask.toolResults.length === 0
+      ? {
+          calls: [
+            { name: offered(ask, 'search'), args: { query: 'x' } },
+            { name: offered(ask, 'write'), args: { text: 'mine' } },
+          ],
+          usage: { input: 100, output: 10 },
+        }
+      : { text: 'That is it.', usage: { input: 200, output: 20 } };
+  const asked: unknown[] = [];
+  const { run, events, chunks } = start(provider, {
+    gate(name, input) {
+      asked.push([name, input]);
+      return Promise.resolve({ behavior: 'allow', updatedInput: { text: 'edited' } });
+    },
+  });
+  expect(await run).toMatchObject({
+    text: 'That is it.',
+    model: 'm',
+    numTurns: 2,
+    usage: { inputTokens: 300, outputTokens: 30 },
+    hitTurnLimit: false,
+  });
+  expect(asked).toEqual([['mcp__kelvo__write', { text: 'mine' }]]);
+  expect(chunks.map(({ kind, text }) => `${kind}: ${text}`)).toEqual([
+    'status: Thinking…',
+    'tool: Calling search…',
+    'tool: Calling write…',
+    'assistant: That is it.',
+    'result: That is it.',
+    'status: Done.',
+  ]);
+  const results = JSON.stringify(standins[provider].requests.at(-1)?.json);
+  expect(results).toContain('found x');
+  expect(results).toContain('wrote edited');
+  expect(asks[0]?.userTexts).toEqual(['See @/etc/hostname, then /context.']);
+  expect(events.map(({ kind }) => kind).filter((kind) => kind !== 'gather_turn')).toEqual([
+    'agent_run',
+    'tool_call',
+    'tool_call',
+    'agent_run',
+  ]);
+  expect(events.at(-1)).toMatchObject({ ok: true, provider, role: 'chat', numTurns: 2 });
+  expect(readdirSync(temporary)).toEqual([]);
+});
+
+test('what a tool says reaches a model of Anthropic’s in the conversation, however long, and a picture too', async () => {
+  answer = (ask) =>
+    ask.toolResults.length === 0 ? { calls: [{ name: offered(ask, 'long') }] } : {};
+  const frame = { mediaType: 'image/png', base64: PIXEL };
+  await start('anthropic', { frame }).run;
+  const { messages } = standins.anthropic.requests.at(-1)!.json;
+  expect(messages[0].content).toMatchObject([{ type: 'text' }, { type: 'image' }]);
+  expect(messages.at(-1).content[0].content[0].text).toMatch(
+    /^(long )+\n\[Cut here: 55000 more characters\.\]$/,
+  );
+});
+
+const PIXEL =
+  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==';
+
+const CODES = ['CREDITS', 'AUTH', 'RATE_LIMIT', 'MODEL', 'TIMEOUT', 'NETWORK'] as const;
+
+test.each<[ProviderId, string, Reply]>([
+  ['anthropic', 'AUTH', anthropicFailures.invalidKey()],
+  ['anthropic', 'CREDITS', anthropicFailures.outOfCredits()],
+  ['anthropic', 'RATE_LIMIT', anthropicFailures.rateLimited()],
+  ['anthropic', 'NETWORK', DROP],
+  ['anthropic', 'QUERY_THREW', anthropicFailures.overloaded()],
+  ['anthropic', 'TIMEOUT', HANG],
+  ['anthropic', 'TIMEOUT', STALL],
+  ['openai', 'AUTH', openaiFailures.invalidKey()],
+  ['openai', 'NETWORK', DROP],
+  ['openai', 'TIMEOUT', STALL],
+  ['google', 'AUTH', geminiFailures.invalidKey()],
+  ['google', 'NETWORK', DROP],
+  ['google', 'TIMEOUT', STALL],
+  ['local', 'NETWORK', DROP],
+  ['local', 'TIMEOUT', HANG],
+])('%s fails with %s and answers nothing', async (provider, code, reply) => {
+  standins[provider].script(...Array.from({ length: 4 }, () => reply));
+  const { run, chunks, events } = start(provider, code === 'TIMEOUT' ? { timeLimitMs: 1000 } : {});
+  const failure = (await run.catch((error: unknown) => error)) as Error;
+  expect(failureCode(failure, CODES)).toBe(code);
+  expect(chunks).toEqual([
+    { kind: 'status', text: 'Thinking…' },
+    { kind: 'error', text: failure.message },
+  ]);
+  expect(events.at(-1)).toMatchObject({ phase: 'end', ok: false });
+  await vi.waitFor(() => expect(readdirSync(temporary)).toEqual([]));
+});
+
+test.each(PROVIDER_IDS)('a key that %s refuses is quoted nowhere', async (provider) => {
+  const message = 'Wrong key: the-secret-key, see "the-secret-key".';
+  const refusal = {
+    anthropic: { type: 'error', error: { type: 'authentication_error', message } },
+    google: { error: { code: 400, message, details: [{ reason: 'API_KEY_INVALID' }] } },
+    openai: { error: { message, code: 'invalid_api_key' } },
+    local: { error: { message, code: 'invalid_api_key' } },
+  }[provider];
+  const logged = vi.mocked(console.error).mockClear();
+  standins[provider].script(...Array(4).fill({ status: 401, body: refusal }));
+  const { run, chunks, events } = start(provider);
+  const failure = (await run.catch((error: unknown) => error)) as Error;
+  expect(failureCode(failure, CODES)).toBe('AUTH');
+  const told = JSON.stringify([failure.message, chunks, events, logged.mock.calls]);
+  expect(told).toContain('Wrong key: ***');
+  expect(told).not.toContain('the-secret-key');
+});
+
+test('a run whose time is up before its child has started never asks the vendor', async () => {
+  answer = () => ({ text: 'fine' });
+  const late = start('anthropic', { timeLimitMs: 1, userPrompt: 'Too late' });
+  await expect(late.run).rejects.toThrow('timed out');
+  // By its end the first one would have asked as well.
+  await start('anthropic', { userPrompt: 'In time' }).run;
+  expect(asks.map(({ userTexts }) => userTexts)).toEqual([['In time']]);
+});
+
+test('runs that can’t begin on a full disk don’t keep later ones from it', async () => {
+  answer = () => ({ text: 'fine' });
+  vi.stubEnv('TMPDIR', join(temporary, 'none'));
+  // As many as may run at once.
+  const runs = Array.from({ length: 8 }, () => start('anthropic').run);
+  const ends = await Promise.allSettled(runs);
+  vi.stubEnv('TMPDIR', temporary);
+  expect(ends.map(({ status }) => status)).toEqual(Array(8).fill('rejected'));
+  expect(await start('anthropic').run).toMatchObject({ text: 'fine' });
+});
+
+test.each(PROVIDER_IDS)(
+  'an unknown model on %s gives way to the built-in one',
+  async (provider) => {
+    answer = () => ({ text: 'fine' });
+    const refusal = {
+      anthropic: anthropicFailures.unknownModel('m'),
+      google: geminiFailures.unknownModel('m'),
+      openai: openaiFailures.unknownModel('m'),
+      local: openaiFailures.unknownModel('m'),
+    }[provider];
+    // The agent SDK asks once more without streaming.
+    standins[provider].script(refusal, ...(provider === 'anthropic' ? [refusal] : []));
+    const { run, events } = start(provider);
+    expect(await run).toMatchObject({ text: 'fine', model: 'built-in' });
+    expect(events.filter(({ kind }) => kind === 'model_fallback')).toHaveLength(1);
+  },
+);
+
+test.each(PROVIDER_IDS)(
+  'a model of %s that never stops calling a tool is stopped',
+  async (provider) => {
+    answer = (ask) => ({ calls: [{ name: offered(ask, 'search'), args: { query: 'again' } }] });
+    expect(await start(provider).run).toMatchObject({ text: '', hitTurnLimit: true });
+    expect(asks.length).toBeLessThanOrEqual(5);
+  },
+);
+
+test('without its program the agent SDK is told apart from a failed run', async () => {
+  const engine = { provider: 'anthropic', model: 'm', fallbackModel: 'm', apiKey: 'k' } as const;
+  const { run } = start('anthropic', { engine: { ...engine, cliPath: '/no/such/program' } });
+  const failure = await run.catch((error: unknown) => error);
+  expect(failureCode(failure, CODES)).toBe('SDK_LOAD_FAILED');
+});

@@ -1,0 +1,81 @@
+import {
+  CARD_TYPES,
+  type CardSection,
+  type CardSourceEvidence,
+  SECTION_SOURCES,
+  type SectionSource,
+  type SurfacingCardPayload,
+} from '../../../data/memory/card.ts';
+import { asRecord, recordsOf, textField } from '../../../shared/input.ts';
+import { CONNECTOR_TOOLS_BY_SERVICE } from '../../connectors/toolsByService.ts';
+import { shortToolName } from '../toolTypes.ts';
+import { readDiagram, readDiagrams, readSection } from './readCardParts.ts';
+
+/** What was said, and what the model concluded, need no lookup. */
+const ALWAYS_ADMISSIBLE = ['transcript', 'inferred'] as const;
+
+/** A section may name a source once one of these was called. */
+const TOOLS_BY_SOURCE: Partial<Record<SectionSource, readonly string[]>> = {
+  jira: CONNECTOR_TOOLS_BY_SERVICE.jira,
+  confluence: CONNECTOR_TOOLS_BY_SERVICE.confluence,
+  slack: CONNECTOR_TOOLS_BY_SERVICE.slack,
+  figma: CONNECTOR_TOOLS_BY_SERVICE.figma,
+  repo: ['grep', 'glob', 'read_file', 'git_log', 'list_repositories', 'get_compact_repo_map'],
+  archive: [
+    'search_past_meetings',
+    'get_meeting_detail',
+    'list_recent_meetings',
+    'search_transcript',
+    'list_action_items',
+  ],
+  memory: ['record_context_note'],
+};
+
+/** The labels that the run has earned by now. */
+function admissibleSources({ calledTools, frameAttached }: CardSourceEvidence): Set<SectionSource> {
+  const called = new Set([...calledTools].map(shortToolName));
+  const earned = SECTION_SOURCES.filter((source) =>
+    TOOLS_BY_SOURCE[source]?.some((tool) => called.has(shortToolName(tool))),
+  );
+  return new Set([...ALWAYS_ADMISSIBLE, ...(frameAttached ? ['screen' as const] : []), ...earned]);
+}
+
+/**
+ * The card in a model's arguments; null when its type or title is missing. A source that the run
+ * didn't look at is taken off its section: the engineer would trust the card more than it deserves.
+ * Without evidence every known label stays.
+ */
+export function normalizeCard(
+  input: unknown,
+  evidence?: CardSourceEvidence,
+): SurfacingCardPayload | null {
+  const { type: givenType, sections, diagrams, sideBySideDiagrams } = asRecord(input);
+  const type = CARD_TYPES.find((one) => one === givenType);
+  const title = textField(input, 'title')?.trim();
+  if (!type || !title) return null;
+  const supersedes = textField(input, 'supersedes')?.trim();
+  const drawn = readDiagrams(diagrams);
+  const left = readDiagram(asRecord(sideBySideDiagrams)['left']);
+  const right = readDiagram(asRecord(sideBySideDiagrams)['right']);
+  return {
+    type,
+    title,
+    sections: readSections(sections, evidence),
+    ...(supersedes && { supersedes }),
+    ...(drawn.length > 0 && { diagrams: drawn }),
+    ...(left && right && { sideBySideDiagrams: { left, right } }),
+  };
+}
+
+function readSections(value: unknown, evidence: CardSourceEvidence | undefined): CardSection[] {
+  const admissible = new Set(evidence ? admissibleSources(evidence) : SECTION_SOURCES);
+  return recordsOf(value)
+    .map((given) => {
+      const source = SECTION_SOURCES.find((one) => one === given['source']);
+      if (!source) return readSection(given);
+      if (admissible.has(source)) return { ...readSection(given), source };
+      evidence?.onReject?.(source);
+      return readSection(given);
+    })
+    .filter(({ heading, items }) => items.length > 0 || heading);
+}

@@ -1,0 +1,60 @@
+import { expect, test } from 'vitest';
+import { z } from 'zod';
+
+import type { ServiceKey } from '../../data/secureStore/serviceKeys.ts';
+import { CONNECTOR_TOOLS_BY_SERVICE } from '../connectors/toolsByService.ts';
+import {
+  configuredConnectorToolNames,
+  KELVO_TOOLS,
+  REGISTRY_TOOL_NAMES_BY_GROUP,
+} from './registry.ts';
+import { shortToolName } from './toolTypes.ts';
+
+test('descriptions stay short and name only tools and arguments that exist', () => {
+  const known = new Set(KELVO_TOOLS.map(({ name }) => shortToolName(name)));
+  expect(known.size).toBe(33);
+  for (const { description, inputSchema } of KELVO_TOOLS) {
+    // Every description travels with every model request.
+    expect(description.length).toBeLessThanOrEqual(700);
+    const schema = z.toJSONSchema(inputSchema, { io: 'input' });
+    const withoutTexts = JSON.stringify(schema, (key, value: unknown) =>
+      key === 'description' ? undefined : value,
+    );
+    const own = new Set(namesIn(withoutTexts));
+    const named = namesIn(description + JSON.stringify(schema));
+    expect(named.filter((name) => !known.has(name) && !own.has(name))).toEqual([]);
+  }
+});
+
+/** Whatever is written with underscores. */
+function namesIn(text: string): string[] {
+  return text.match(/\b[a-z]+(?:_[a-z]+)+\b/g) ?? [];
+}
+
+test('only what writes outside the program’s own memory waits for the engineer', () => {
+  const gated = KELVO_TOOLS.filter((tool) => tool.gated).map(({ name }) => name);
+  expect(gated).toEqual(REGISTRY_TOOL_NAMES_BY_GROUP.handoff);
+  expect(gated).toEqual(['mcp__kelvo__write_handoff', 'mcp__kelvo__update']);
+});
+
+test('every connector tool belongs to a service, under its own name', () => {
+  const owned = Object.values(CONNECTOR_TOOLS_BY_SERVICE).flat();
+  expect(owned.toSorted()).toEqual(REGISTRY_TOOL_NAMES_BY_GROUP.connector.toSorted());
+});
+
+test('a run is offered the connector tools whose credentials are there at that moment', () => {
+  const { figma, slack, jira, confluence, brave } = CONNECTOR_TOOLS_BY_SERVICE;
+  const account = { apiKey: 'key', serviceUrl: 'https://a.example', serviceEmail: 'a@b.example' };
+  const keys: Partial<Record<ServiceKey, string>> = {};
+  const keyStore = { get: (service: ServiceKey) => keys[service] ?? null };
+  expect(configuredConnectorToolNames(undefined)).toEqual([]);
+  keys.brave = 'key';
+  keys.jira = JSON.stringify(account);
+  expect(configuredConnectorToolNames(keyStore)).toEqual([...jira, ...confluence, ...brave]);
+  delete keys.brave;
+  keys.jira = JSON.stringify({ ...account, serviceEmail: '' });
+  keys.slack_session = 'not JSON';
+  keys.slack = 'token';
+  keys.figma = 'token';
+  expect(configuredConnectorToolNames(keyStore)).toEqual([...figma, ...slack]);
+});

@@ -1,0 +1,136 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+
+import { startWebStandin, type WebStandin } from '../../../standins/web/server.ts';
+import { type Account, createSignedInAccount, type SignedInAccount } from './signedInAccount.ts';
+
+let web: WebStandin;
+let account: SignedInAccount;
+/** Replies wait for this. */
+let network: Promise<void>;
+beforeEach(async () => {
+  web = await startWebStandin({ port: 0 });
+  network = Promise.resolve();
+  account = createSignedInAccount({
+    webAppUrl: web.url,
+    fetchFn: async (...request) => {
+      const reply = await fetch(...request);
+      await network;
+      return reply;
+    },
+  });
+});
+afterEach(() => web.close());
+
+const mira = { userId: 'mira-solberg', name: 'Mira Solberg', token: 'sample-token-mira-solberg' };
+const tomas = { userId: 'tomas-okoro', name: 'Tomas Okoro', token: 'sample-token-tomas-okoro' };
+const tokensFor = () => Promise.all([mira, tomas].map(({ userId }) => account.tokenFor(userId)));
+const checks = () => web.backEnd.requests.filter((r) => r === 'GET /api/desktop/validate').length;
+
+test('listeners are told who is signed in once all is known', async () => {
+  const told: Account[] = [];
+  account.onCurrent((now) => told.push(now));
+  account.setToken(mira.token);
+  expect(account.current()).toBeUndefined();
+  await vi.waitFor(() => expect(told).toEqual([mira]));
+
+  // The same token once more is no news; a renewed one is.
+  account.setToken(mira.token);
+  await account.validate();
+  const renewed = { ...mira, token: `${mira.token}.2` };
+  account.setToken(renewed.token);
+  await vi.waitFor(() => expect(told).toEqual([mira, renewed]));
+
+  // The next account counts only once the page works for it.
+  account.userNamed(mira.userId);
+  account.setToken(tomas.token);
+  expect(await tokensFor()).toEqual([undefined, tomas.token]);
+  expect(account.current()).toBeUndefined();
+  account.userNamed(tomas.userId);
+  expect(told).toEqual([mira, renewed, tomas]);
+  expect(account.current()).toEqual(tomas);
+
+  const late = vi.fn();
+  account.onCurrent(late);
+  expect(late.mock.calls).toEqual([[tomas]]);
+  account.setToken('');
+  expect([account.current(), account.getToken()]).toEqual([undefined, undefined]);
+  expect(await tokensFor()).toEqual([undefined, undefined]);
+
+  // After a sign-out nobody's requests stand against the next account.
+  account.setToken(mira.token);
+  await vi.waitFor(() => expect(told.at(-1)).toEqual(mira));
+});
+
+test('a word on an earlier token says nothing of the one in force', async () => {
+  let goOn = () => {};
+  network = new Promise((resolve) => (goOn = resolve));
+  account.setToken(mira.token);
+  const asked = tokensFor();
+  account.setToken(tomas.token);
+  goOn();
+  expect(await asked).toEqual([undefined, tomas.token]);
+  expect(checks()).toBe(2);
+});
+
+test('while the back end says nothing a token is nobody\u2019s, and it is asked again', async () => {
+  account.setToken(mira.token);
+  account.userNamed(mira.userId);
+  for (const availability of ['unreachable', 'unavailable'] as const) {
+    web.availability = availability;
+    expect(await tokensFor()).toEqual([undefined, undefined]);
+    expect(await account.validate()).toEqual({ status: 'unreachable' });
+  }
+  web.availability = 'up';
+  expect(await tokensFor()).toEqual([mira.token, undefined]);
+  account.setToken('expired');
+  expect(await account.validate()).toEqual({ status: 'unauthorized' });
+  expect(await tokensFor()).toEqual([undefined, undefined]);
+});
+
+test('listeners are told once the back end can be reached again', async () => {
+  account = createSignedInAccount({ webAppUrl: web.url, initialToken: mira.token, retryMs: 20 });
+  web.availability = 'unreachable';
+  const told = vi.fn();
+  account.onCurrent(told);
+  await account.validate();
+  expect(told).not.toHaveBeenCalled();
+  web.availability = 'up';
+  await vi.waitFor(() => expect(told.mock.calls).toEqual([[mira]]));
+});
+
+test('of a back end that names no user, the token serves who is named under it first', async () => {
+  web.backEnd.namesUsers = false;
+  account.userNamed(tomas.userId);
+  account.setToken(mira.token);
+  expect(await tokensFor()).toEqual([undefined, undefined]);
+  account.userNamed(mira.userId);
+  account.userNamed(tomas.userId);
+  expect(await tokensFor()).toEqual([mira.token, undefined]);
+
+  // A renewed one never goes to the next account.
+  account.setToken(`${mira.token}.2`);
+  account.userNamed(tomas.userId);
+  expect(await tokensFor()).toEqual([undefined, undefined]);
+
+  account.setToken(undefined);
+  account.setToken(tomas.token);
+  account.userNamed(tomas.userId);
+  expect(await tokensFor()).toEqual([undefined, tomas.token]);
+});
+
+test('each token is told to every listener in turn, and none to nobody', () => {
+  const error = vi.spyOn(console, 'error').mockReturnValue();
+  const heard: string[] = [];
+  account.onToken(() => heard.push(`first ${account.getToken()}`));
+  account.onToken(() => {
+    throw new Error('down');
+  });
+  account.onToken(() => heard.push('last'));
+  account.setToken('t1');
+  account.setToken('t1');
+  expect(heard).toEqual(['first t1', 'last', 'first t1', 'last']);
+  expect(error.mock.calls[0]).toEqual(['[KELVO Desktop] auth-token listener failed:', 'down']);
+  account.setToken('');
+  expect(heard).toHaveLength(4);
+  error.mockRestore();
+});

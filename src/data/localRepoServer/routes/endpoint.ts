@@ -1,0 +1,69 @@
+import { errorText } from '../../../shared/errors.ts';
+import {
+  errorReply,
+  type LoopbackReply,
+  type LoopbackRequest,
+} from '../../../shared/loopbackServer.ts';
+import {
+  OUTSIDE_REPO_MESSAGE,
+  RepoPathError,
+  SECRET_FILE_MESSAGE,
+  SecretFileError,
+} from '../services/repoPathGuard.ts';
+
+/** How a failure with these words is answered: with its own message unless another one is given. */
+export interface FailureRule {
+  readonly words: RegExp;
+  readonly status: number;
+  readonly code: string;
+  readonly message?: string;
+}
+
+/** How any other failure is answered, with status 500, and what stands before it in the log. */
+export interface OtherFailure {
+  readonly label: string;
+  readonly code: string;
+  readonly message: string;
+}
+
+/** A request that lacks something or holds something else than it should. */
+export class InvalidRequest extends Error {}
+
+/** Answers failures too; the first rule that fits one holds. */
+export function endpoint(
+  answer: (request: LoopbackRequest) => Promise<LoopbackReply>,
+  rules: readonly FailureRule[],
+  other: OtherFailure,
+): (request: LoopbackRequest) => Promise<LoopbackReply> {
+  return async (request) => {
+    try {
+      return await answer(request);
+    } catch (error) {
+      const text = wordsOf(error);
+      if (error instanceof InvalidRequest) return errorReply(400, 'INVALID_REQUEST', text);
+      const rule = rules.find(({ words }) => words.test(text));
+      if (rule) return errorReply(rule.status, rule.code, rule.message ?? text);
+      console.error(other.label, text);
+      return errorReply(500, other.code, other.message);
+    }
+  };
+}
+
+/** The path guard's messages repeat the path, whose words must not pass for what went wrong. */
+function wordsOf(error: unknown): string {
+  if (error instanceof RepoPathError) return OUTSIDE_REPO_MESSAGE;
+  return error instanceof SecretFileError ? SECRET_FILE_MESSAGE : errorText(error);
+}
+
+export function requiredQuery(request: LoopbackRequest, name: string): string {
+  const value = request.query(name);
+  if (!value) throw new InvalidRequest(`${name} is required`);
+  return value;
+}
+
+export const OUTSIDE_REPO: FailureRule = {
+  words: /path must be inside the repository|traversal|Invalid path/,
+  status: 400,
+  code: 'PATH_OUTSIDE_REPO',
+  message: 'Path traversal attempt blocked',
+};

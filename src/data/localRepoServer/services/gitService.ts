@@ -1,0 +1,128 @@
+import { failureText } from '../../../shared/failureText.ts';
+import { gitOutput } from '../../../shared/git.ts';
+import { type BlameResult, parseBlameOutput } from './blameOutput.ts';
+import {
+  BRANCH_FORMAT,
+  type BranchList,
+  type CommitList,
+  type DiffSummary,
+  LOG_FORMAT,
+  parseBranches,
+  parseCommits,
+  parseDiff,
+  parseStatus,
+  type RepoStatus,
+} from './gitOutputs.ts';
+import type { RepoConfigService } from './repoConfig.ts';
+import { isInWorkTree } from './repoGit.ts';
+import { assertNotSecret } from './repoPathGuard.ts';
+
+export interface CommitOptions {
+  /** The branch that is checked out unless given. */
+  readonly branch?: string | undefined;
+  /** 20 unless given. */
+  readonly limit?: number | undefined;
+  /** Only commits that touch this file or folder. */
+  readonly path?: string | undefined;
+}
+
+export interface DiffOptions {
+  /** Without it, changes that aren't staged yet are shown. */
+  readonly fromCommit?: string | undefined;
+  /** The work tree unless given. */
+  readonly toCommit?: string | undefined;
+  readonly path?: string | undefined;
+}
+
+/** Reads history and state of the connected repositories. Changes nothing in them. */
+export interface GitService {
+  getBranches(repoId: string): Promise<BranchList>;
+  /** The newest first. */
+  getCommits(repoId: string, options?: CommitOptions): Promise<CommitList>;
+  /** Who last changed each line; of the whole file unless both ends are given. */
+  getBlame(
+    repoId: string,
+    filePath: string,
+    startLine?: number,
+    endLine?: number,
+  ): Promise<BlameResult>;
+  getDiff(repoId: string, options?: DiffOptions): Promise<DiffSummary>;
+  getStatus(repoId: string): Promise<RepoStatus>;
+}
+
+const DEFAULT_COMMITS = 20;
+
+export function createGitService(
+  repos: Pick<RepoConfigService, 'getRepo' | 'resolveRepoPath'>,
+): GitService {
+  /** Runs git in the repository's folder. */
+  async function getGit(repoId: string): Promise<(args: readonly string[]) => Promise<string>> {
+    const repo = await repos.getRepo(repoId);
+    if (!repo) throw new Error('Repository not found');
+    if (!(await isInWorkTree(repo.path))) throw new Error('Not a git repository');
+    return (args) => gitOutput(repo.path, args);
+  }
+
+  /** The path below the repository's folder. What a secret file held can't be asked for either. */
+  async function guardedPath(repoId: string, path: string): Promise<string> {
+    const resolved = await repos.resolveRepoPath(repoId, path);
+    assertNotSecret(resolved, path);
+    return resolved.relPath;
+  }
+
+  return {
+    async getBranches(repoId) {
+      const git = await getGit(repoId);
+      return parseBranches(await git(['branch', '--all', `--format=${BRANCH_FORMAT}`]));
+    },
+
+    async getCommits(repoId, { branch, limit, path } = {}) {
+      const git = await getGit(repoId);
+      const paths = path ? [await guardedPath(repoId, path)] : [];
+      const count = limit && limit > 0 ? Math.ceil(limit) : DEFAULT_COMMITS;
+      try {
+        const options = ['-z', `--format=${LOG_FORMAT}`, '--no-show-signature', `-${count}`];
+        return parseCommits(await git(['log', ...options, ...revisions(branch), '--', ...paths]));
+      } catch (error) {
+        if (!failureText(error).includes('does not have any commits')) throw error;
+        return { commits: [], total: 0 };
+      }
+    },
+
+    async getBlame(repoId, filePath, startLine, endLine) {
+      const git = await getGit(repoId);
+      const path = await guardedPath(repoId, filePath);
+      const range = startLine && endLine ? [`-L${startLine},${endLine}`] : [];
+      try {
+        return parseBlameOutput(await git(['blame', '--porcelain', ...range, '--', path]));
+      } catch (error) {
+        throw failureText(error).includes('no such path') ? new Error('File not found') : error;
+      }
+    },
+
+    async getDiff(repoId, { fromCommit, toCommit, path } = {}) {
+      const git = await getGit(repoId);
+      const range = fromCommit ? revisions(fromCommit, toCommit) : [];
+      try {
+        const paths = path ? [path] : [];
+        return parseDiff(await git(['diff', '--numstat', '-z', ...range, '--', ...paths]));
+      } catch (error) {
+        // With a path behind it, git words an unknown revision in another way.
+        const isUnknown = /unknown revision|bad revision/.test(failureText(error));
+        throw isUnknown ? new Error('Invalid commit reference') : error;
+      }
+    },
+
+    async getStatus(repoId) {
+      const git = await getGit(repoId);
+      const options = ['--porcelain=v2', '--branch', '--untracked-files=all', '-z'];
+      return parseStatus(await git(['status', ...options]));
+    },
+  };
+}
+
+/** Names from outside must never be read as options. */
+function revisions(...names: readonly (string | undefined)[]): string[] {
+  const given = names.filter((name) => name !== undefined && name !== '');
+  return given.length > 0 ? ['--end-of-options', ...(given as string[])] : [];
+}

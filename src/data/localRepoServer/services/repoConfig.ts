@@ -1,0 +1,202 @@
+import { randomUUID } from 'node:crypto';
+import { access, stat } from 'node:fs/promises';
+import { basename } from 'node:path';
+
+import { errorText } from '../../../shared/errors.ts';
+import { failureText } from '../../../shared/failureText.ts';
+import { asRecord } from '../../../shared/input.ts';
+import { createSettingsFile } from '../../../shared/settingsFile.ts';
+import { redactRemoteUrl } from './remoteUrl.ts';
+import { isInWorkTree, readCheckout } from './repoGit.ts';
+import { type ResolvedRepoPath, resolveWithinRepo } from './repoPathGuard.ts';
+
+/** One connected repository. */
+export interface RepoConfig {
+  readonly id: string;
+  readonly name: string;
+  /** The folder as it was chosen. */
+  readonly path: string;
+  /** Where "origin" is fetched from, without credentials. */
+  readonly remote?: string;
+  readonly currentBranch?: string;
+  readonly addedAt: string;
+  /** The last refresh. */
+  readonly lastModified?: string;
+}
+
+export interface RepoSettings {
+  readonly port: number;
+  readonly maxSearchResults: number;
+  readonly excludePatterns: readonly string[];
+}
+
+export const DEFAULT_SETTINGS: RepoSettings = {
+  port: 9876,
+  maxSearchResults: 100,
+  excludePatterns: ['node_modules', '.git', 'dist', 'build', 'coverage', '__pycache__'],
+};
+
+export type PathValidation =
+  | { readonly valid: true; readonly fullPath: string }
+  | { readonly valid: false; readonly error: string };
+
+/**
+ * The repositories that the engineer has connected. Answers from memory after the first load, and
+ * writes every change through. Callers tell failures apart by fixed words of their messages.
+ */
+export interface RepoConfigService {
+  /** In the order in which they were connected. */
+  listRepos(): Promise<readonly RepoConfig[]>;
+  getRepo(id: string): Promise<RepoConfig | undefined>;
+  addRepo(path: string, name?: string): Promise<RepoConfig>;
+  /** False when no repository has the id. The folder stays as it is. */
+  removeRepo(id: string): Promise<boolean>;
+  /** Asks git again for branch and remote; none when no repository has the id. */
+  refreshRepo(id: string): Promise<RepoConfig | undefined>;
+  getSettings(): Promise<RepoSettings>;
+  updateSettings(changes: Partial<RepoSettings>): Promise<RepoSettings>;
+  /** Never fails. */
+  validatePath(repoId: string, path: string): Promise<PathValidation>;
+  /** Fails for an unknown repository and for a path that leads out of it. */
+  resolveRepoPath(repoId: string, path?: string): Promise<ResolvedRepoPath & { repo: RepoConfig }>;
+}
+
+interface Content {
+  readonly repos: readonly RepoConfig[];
+  readonly settings: RepoSettings;
+}
+
+/** Over `repos.json`, of which this is the only writer. */
+export function createRepoConfigService(path: string): RepoConfigService {
+  const file = createSettingsFile(path, { indent: 2 });
+  let content: Content = { repos: [], settings: DEFAULT_SETTINGS };
+  let loading: Promise<void> | undefined;
+  let lastChange: Promise<unknown> = Promise.resolve();
+
+  async function load(): Promise<void> {
+    const stored = await file.load();
+    if (stored === undefined && (await exists(path))) {
+      // It stays where it is until there is something to store, and is then kept aside.
+      console.error('[KELVO Desktop] repos.json cannot be read: no repository is connected');
+      return;
+    }
+    const { repos, settings } = asRecord(stored);
+    const known = Array.isArray(repos) ? repos.filter(isRepoConfig) : [];
+    const redacted = known.map(withoutCredentials);
+    content = {
+      ...asRecord(stored),
+      repos: redacted,
+      settings: { ...DEFAULT_SETTINGS, ...asRecord(settings) },
+    };
+    if (stored !== undefined && redacted.every((repo, index) => repo === known[index])) return;
+    await file.save(content).catch((error: unknown) => {
+      console.error('[KELVO Desktop] repos.json cannot be written:', errorText(error));
+    });
+  }
+
+  async function current(): Promise<Content> {
+    await (loading ??= load());
+    return content;
+  }
+
+  /** Changes run one at a time: two of them must not both find a folder missing from the list. */
+  function inTurn<Result>(change: () => Promise<Result>): Promise<Result> {
+    const result = lastChange.then(current).then(change);
+    lastChange = result.catch(() => undefined);
+    return result;
+  }
+
+  async function store(changes: Partial<Content>): Promise<void> {
+    content = { ...content, ...changes };
+    await file.save(content);
+  }
+
+  const service: RepoConfigService = {
+    listRepos: async () => (await current()).repos,
+    getRepo: async (id) => (await current()).repos.find((repo) => repo.id === id),
+    addRepo: (folder, name) =>
+      inTurn(async () => {
+        const info = await stat(folder).catch(() => undefined);
+        if (!info) throw new Error(`Path does not exist: ${folder}`);
+        if (!info.isDirectory()) throw new Error('Path is not a directory');
+        if (content.repos.some((repo) => repo.path === folder)) {
+          throw new Error('Repository already configured');
+        }
+        if (!(await isInWorkTree(folder))) throw new Error('Path is not a git repository');
+        const checkout = await readCheckout(folder);
+        const repo: RepoConfig = {
+          id: randomUUID(),
+          name: name || extractRepoName(folder, checkout.remote),
+          path: folder,
+          ...checkout,
+          addedAt: new Date().toISOString(),
+        };
+        await store({ repos: [...content.repos, repo] });
+        return repo;
+      }),
+    removeRepo: (id) =>
+      inTurn(async () => {
+        const repos = content.repos.filter((repo) => repo.id !== id);
+        if (repos.length === content.repos.length) return false;
+        await store({ repos });
+        return true;
+      }),
+    refreshRepo: (id) =>
+      inTurn(async () => {
+        const repo = await service.getRepo(id);
+        if (!repo) return undefined;
+        if (!(await exists(repo.path))) throw new Error('Repository path no longer exists');
+        const checkout = await readCheckout(repo.path);
+        const refreshed = { ...repo, ...checkout, lastModified: new Date().toISOString() };
+        await store({ repos: content.repos.map((one) => (one === repo ? refreshed : one)) });
+        return refreshed;
+      }),
+    getSettings: async () => (await current()).settings,
+    updateSettings: (changes) =>
+      inTurn(async () => {
+        await store({ settings: { ...content.settings, ...changes } });
+        return content.settings;
+      }),
+    async validatePath(repoId, userPath) {
+      try {
+        const { realPath } = await service.resolveRepoPath(repoId, userPath);
+        return { valid: true, fullPath: realPath };
+      } catch (error) {
+        return { valid: false, error: failureText(error) };
+      }
+    },
+    async resolveRepoPath(repoId, userPath) {
+      const repo = await service.getRepo(repoId);
+      if (!repo) throw new Error('Repository not found');
+      return { repo, ...(await resolveWithinRepo(repo.path, userPath)) };
+    },
+  };
+  return service;
+}
+
+/** The last part of the remote's address when it is a plain name, else the folder's name. */
+export function extractRepoName(folder: string, remote?: string): string {
+  const name = remote?.match(/\/([\w.-]+)$/)?.[1];
+  return name?.replace(/(?<=.)\.git$/, '') ?? basename(folder);
+}
+
+/** Files of earlier versions may hold remotes with credentials. */
+function withoutCredentials(repo: RepoConfig): RepoConfig {
+  const remote = redactRemoteUrl(repo.remote);
+  return remote === undefined || remote === repo.remote ? repo : { ...repo, remote };
+}
+
+function isRepoConfig(value: unknown): value is RepoConfig {
+  const { id, name, path, remote } = asRecord(value);
+  return (
+    [id, name, path].every((text) => typeof text === 'string') &&
+    (remote === undefined || typeof remote === 'string')
+  );
+}
+
+function exists(path: string): Promise<boolean> {
+  return access(path).then(
+    () => true,
+    () => false,
+  );
+}

@@ -1,0 +1,27 @@
+import { runGit } from '../../../shared/git.ts';
+import { redactRemoteUrl } from './remoteUrl.ts';
+
+// What the list of repositories asks git about a folder.
+
+export async function isInWorkTree(folder: string): Promise<boolean> {
+  const { stdout } = await runGit(folder, ['rev-parse', '--is-inside-work-tree']);
+  return stdout.trim() === 'true';
+}
+
+export interface Checkout {
+  /** "HEAD" for a commit that is checked out without a branch. */
+  readonly currentBranch?: string;
+  /** Where "origin" is fetched from, without credentials. */
+  readonly remote?: string;
+}
+
+/** What git can't tell is left out. */
+export async function readCheckout(folder: string): Promise<Checkout> {
+  const [branch, origin] = await Promise.all([
+    runGit(folder, ['symbolic-ref', '--quiet', '--short', 'HEAD']),
+    runGit(folder, ['remote', 'get-url', 'origin']),
+  ]);
+  const currentBranch = branch.code === 1 ? 'HEAD' : branch.stdout.trim();
+  const remote = redactRemoteUrl(origin.stdout.trim());
+  return { ...(remote && { remote }), ...(currentBranch && { currentBranch }) };
+}

@@ -1,0 +1,35 @@
+import { runProgram } from '../../../shared/runProgram.ts';
+
+const TIMEOUT_MS = 30_000;
+
+/**
+ * The lines that ripgrep prints when it runs in the folder, at most `maxLines`. Files that it can't
+ * read are passed over; it fails for arguments that it doesn't take and at the time limit.
+ */
+export async function runRipgrep(
+  folder: string,
+  args: readonly string[],
+  maxLines: number,
+): Promise<string[]> {
+  // Without a program for this platform the package fails as soon as it is loaded.
+  const { rgPath } = await import('@vscode/ripgrep');
+  const lines: string[] = [];
+  const { code, stderr, reason } = await runProgram(
+    rgPath,
+    // The engineer's own settings could lead it out of the folder. Without messages about single
+    // files, what it says is why it can't search at all.
+    ['--no-config', '--no-messages', ...args],
+    {
+      cwd: folder,
+      timeoutMs: TIMEOUT_MS,
+      onLine(line) {
+        if (line !== '') lines.push(line.replace(/^\.\//, ''));
+        return lines.length < maxLines;
+      },
+    },
+  );
+  const hasSearched = code === 0 || code === 1 || (code === 2 && stderr === '');
+  if (reason === 'output' || (hasSearched && !reason)) return lines;
+  const words = reason === 'timeout' ? 'timeout' : stderr;
+  throw new Error(`ripgrep exited with code ${code}: ${words}`);
+}

@@ -1,0 +1,130 @@
+import {
+  asRecord,
+  isRecord,
+  parseJson,
+  textField,
+  type UnknownRecord,
+} from '../../shared/input.ts';
+import { prepared } from '../../shared/sqlite.ts';
+import { cutText } from '../../shared/text.ts';
+import type { MemoryDb } from './database.ts';
+import type { LocalStore } from './localStore.ts';
+import { type MeetingAnalysis, normalizeTextItem, type TextItem } from './meetingAnalysis.ts';
+import { payloadMember } from './schema.ts';
+
+/** The newest analysis of one meeting. */
+export interface StoredMeetingAnalysis {
+  readonly meetingId: string;
+  readonly analysis: MeetingAnalysis;
+  /** When this analysis was stored. */
+  readonly createdAt: string;
+}
+
+/** One meeting in a list: counts where the analysis has lists. */
+export interface MeetingListRow {
+  readonly meetingId: string;
+  readonly shortSummary: string;
+  readonly decisions: number;
+  readonly actions: number;
+  readonly topics: number;
+  readonly openQuestions: number;
+  readonly createdAt: string;
+}
+
+interface AnalysisRow {
+  payload: string;
+  createdAt: string;
+}
+
+export const ANALYSIS_RECORD_TYPE = 'meeting_analysis';
+const SHORT_SUMMARY_MAX_CHARS = 140;
+
+/** Appends: the newest analysis of a meeting holds. A blank meeting id stores nothing. */
+export async function saveMeetingAnalysis(
+  store: LocalStore,
+  userId: string,
+  meetingId: string,
+  analysis: MeetingAnalysis,
+): Promise<void> {
+  if (!meetingId?.trim()) return;
+  store.append({ recordType: ANALYSIS_RECORD_TYPE, userId, payload: { meetingId, analysis } });
+}
+
+export function getMeetingAnalysis(
+  store: LocalStore,
+  meetingId: string,
+): StoredMeetingAnalysis | null {
+  const row = prepared<[string], AnalysisRow>(
+    store.db,
+    `SELECT payload, created_at AS createdAt FROM memory_records
+     WHERE record_type = '${ANALYSIS_RECORD_TYPE}' AND ${payloadMember('meetingId')} = ?
+       AND json_type(payload, '$.analysis') = 'object' ORDER BY seq DESC LIMIT 1`,
+  ).get(meetingId);
+  return row ? toStored(row) : null;
+}
+
+interface MeetingList {
+  /** The newest first. */
+  rows: ReadonlyMap<string, MeetingListRow>;
+  readUpTo: number;
+}
+
+/** Of each memory that is open. Records are only ever added, so each call reads just the new ones. */
+const lists = new WeakMap<MemoryDb, MeetingList>();
+
+/** Every meeting that has an analysis, the last analysed first. */
+export function listMeetings({ db }: LocalStore): MeetingListRow[] {
+  const list = lists.get(db) ?? { rows: new Map(), readUpTo: 0 };
+  lists.set(db, list);
+  const records = prepared<[string, number], AnalysisRow & { seq: number }>(
+    db,
+    `SELECT seq, payload, created_at AS createdAt FROM memory_records
+     WHERE record_type = ? AND seq > ? ORDER BY seq DESC`,
+  ).all(ANALYSIS_RECORD_TYPE, list.readUpTo);
+  if (records.length > 0) {
+    const rows = new Map<string, MeetingListRow>();
+    for (const { payload, createdAt } of records) {
+      const { meetingId, analysis } = asRecord(parseJson(payload));
+      if (typeof meetingId !== 'string' || !isRecord(analysis) || rows.has(meetingId)) continue;
+      rows.set(meetingId, toListRow(meetingId, analysis, createdAt));
+    }
+    for (const [meetingId, row] of list.rows) if (!rows.has(meetingId)) rows.set(meetingId, row);
+    list.rows = rows;
+    list.readUpTo = records[0]?.seq ?? list.readUpTo;
+  }
+  return [...list.rows.values()];
+}
+
+function toListRow(meetingId: string, analysis: UnknownRecord, createdAt: string): MeetingListRow {
+  const summary = textField(analysis, 'summary') ?? '';
+  return {
+    meetingId,
+    shortSummary: textField(analysis, 'shortSummary') || cutText(summary, SHORT_SUMMARY_MAX_CHARS),
+    decisions: countOf(analysis['decisions']),
+    actions: countOf(analysis['actions']),
+    topics: countOf(analysis['topics']),
+    openQuestions: countOf(analysis['openQuestions']),
+    createdAt,
+  };
+}
+
+function toStored({ payload, createdAt }: AnalysisRow): StoredMeetingAnalysis {
+  const { meetingId, analysis } = JSON.parse(payload) as StoredMeetingAnalysis;
+  return {
+    meetingId,
+    analysis: {
+      ...analysis,
+      openQuestions: textItems(analysis.openQuestions),
+      nextSteps: textItems(analysis.nextSteps),
+    },
+    createdAt,
+  };
+}
+
+function textItems(list: unknown): TextItem[] {
+  return Array.isArray(list) ? list.map(normalizeTextItem) : [];
+}
+
+function countOf(list: unknown): number {
+  return Array.isArray(list) ? list.length : 0;
+}

@@ -1,0 +1,210 @@
+import { isRecord, parseJson, type UnknownRecord } from '../../shared/input.ts';
+import { inTransaction, prepared } from '../../shared/sqlite.ts';
+import type { MemoryDb } from './database.ts';
+
+/**
+ * Cards, their details and the conversations held on them, for good. A card is handed back as it
+ * was saved; nothing but its `id` is read here. One user never sees what is stored for another.
+ */
+export interface StoredCard {
+  readonly card: UnknownRecord;
+  /** None until one was saved. */
+  readonly detail: unknown;
+  /** When the card was first saved. */
+  readonly createdAt: string;
+}
+
+export interface NewThreadTurn {
+  readonly role: string;
+  /** Any JSON value. */
+  readonly content: unknown;
+}
+
+export interface ThreadTurn extends NewThreadTurn {
+  /** From 1, without a gap. */
+  readonly seq: number;
+}
+
+interface SavedCard {
+  readonly userId: string;
+  readonly meetingId: string;
+  readonly card: { readonly id: string };
+}
+
+interface CardRow {
+  payload: string;
+  detail: string | null;
+  createdAt: string;
+}
+
+/**
+ * Saving a card again replaces it and may move it to another meeting. It keeps its detail, its time
+ * of creation and so its place in the list.
+ */
+export async function saveCard(db: MemoryDb, saved: SavedCard): Promise<void> {
+  saveCardNow(db, saved);
+}
+
+/** The same at once, for what must hold together with it in one transaction. */
+export function saveCardNow(db: MemoryDb, saved: SavedCard): void {
+  prepared(
+    db,
+    `INSERT INTO surfacing_cards (user_id, card_id, meeting_id, payload, created_at)
+     VALUES (?, ?, ?, ?, ?)
+     ON CONFLICT (user_id, card_id) DO UPDATE
+       SET meeting_id = excluded.meeting_id, payload = excluded.payload`,
+  ).run(saved.userId, saved.card.id, saved.meetingId, JSON.stringify(saved.card), now());
+}
+
+export function getCard(
+  db: MemoryDb,
+  userId: string,
+  cardId: string,
+): Pick<StoredCard, 'card' | 'detail'> | null {
+  const row = prepared<[string, string], CardRow>(
+    db,
+    'SELECT payload, detail FROM surfacing_cards WHERE user_id = ? AND card_id = ?',
+  ).get(userId, cardId);
+  return row ? parseCard(row) : null;
+}
+
+/** The cards of one meeting, in the order in which they were first saved. */
+export function listCards(db: MemoryDb, userId: string, meetingId: string): StoredCard[] {
+  return readCards(db, userId, meetingId, -1, 0).flatMap(toStoredCard);
+}
+
+/** The same so many at a time: whoever reads them all lets a live meeting have its turn between. */
+export function* listCardPages(
+  db: MemoryDb,
+  userId: string,
+  meetingId: string,
+  size: number,
+): Generator<StoredCard[], void, void> {
+  for (let offset = 0; ; offset += size) {
+    const rows = readCards(db, userId, meetingId, size, offset);
+    yield rows.flatMap(toStoredCard);
+    if (rows.length < size) return;
+  }
+}
+
+function readCards(
+  db: MemoryDb,
+  userId: string,
+  meetingId: string,
+  limit: number,
+  offset: number,
+): CardRow[] {
+  return prepared<[string, string, number, number], CardRow>(
+    db,
+    `SELECT payload, detail, created_at AS createdAt FROM surfacing_cards
+     WHERE user_id = ? AND meeting_id = ? ORDER BY created_at, rowid LIMIT ? OFFSET ?`,
+  ).all(userId, meetingId, limit, offset);
+}
+
+/** None for a card that can't be read. */
+function toStoredCard(row: CardRow): StoredCard[] {
+  const parsed = parseCard(row);
+  return parsed ? [{ ...parsed, createdAt: row.createdAt }] : [];
+}
+
+/**
+ * The meetings under which the user has cards, each once, in no order. `%` and `_` in the prefix are
+ * wildcards; the empty prefix gives all.
+ */
+export function listMeetingIdsByPrefix(db: MemoryDb, userId: string, prefix: string): string[] {
+  return prepared<[string, string], { meetingId: string }>(
+    db,
+    `SELECT DISTINCT meeting_id AS meetingId FROM surfacing_cards
+     WHERE user_id = ? AND meeting_id LIKE ? || '%'`,
+  )
+    .all(userId, prefix)
+    .map(({ meetingId }) => meetingId);
+}
+
+/** The meetings under which the user has cards, the one with the newest card first. */
+export function listMeetingIdsByNewestCard(db: MemoryDb, userId: string): string[] {
+  return prepared<[string], { meetingId: string }>(
+    db,
+    `SELECT meeting_id AS meetingId FROM surfacing_cards
+     WHERE user_id = ? GROUP BY meeting_id ORDER BY max(created_at) DESC`,
+  )
+    .all(userId)
+    .map(({ meetingId }) => meetingId);
+}
+
+/** Replaces an earlier detail. Without such a card nothing is kept. */
+export async function saveCardDetail(
+  db: MemoryDb,
+  userId: string,
+  cardId: string,
+  detail: unknown,
+): Promise<void> {
+  prepared(db, 'UPDATE surfacing_cards SET detail = ? WHERE user_id = ? AND card_id = ?').run(
+    JSON.stringify(detail),
+    userId,
+    cardId,
+  );
+}
+
+/** The card itself need not be stored. */
+export async function appendThreadTurn(
+  db: MemoryDb,
+  userId: string,
+  cardId: string,
+  turn: NewThreadTurn,
+): Promise<void> {
+  insertTurns(db, userId, cardId, [turn]);
+}
+
+/** A question and its answer, one after the other: both are kept or neither. */
+export async function appendThreadExchange(
+  db: MemoryDb,
+  userId: string,
+  cardId: string,
+  question: NewThreadTurn,
+  answer: NewThreadTurn,
+): Promise<void> {
+  insertTurns(db, userId, cardId, [question, answer]);
+}
+
+export function getThread(db: MemoryDb, userId: string, cardId: string): ThreadTurn[] {
+  return prepared<[string, string], { seq: number; role: string; content: string }>(
+    db,
+    'SELECT seq, role, content FROM card_threads WHERE user_id = ? AND card_id = ? ORDER BY seq',
+  )
+    .all(userId, cardId)
+    .map((turn) => ({ ...turn, content: parseJson(turn.content) }))
+    .filter(({ content }) => content !== undefined);
+}
+
+function insertTurns(
+  db: MemoryDb,
+  userId: string,
+  cardId: string,
+  turns: readonly NewThreadTurn[],
+): void {
+  const insert = prepared<[object]>(
+    db,
+    `INSERT INTO card_threads (user_id, card_id, seq, role, content, created_at)
+     SELECT @userId, @cardId, coalesce(max(seq), 0) + 1, @role, @content, @createdAt
+     FROM card_threads WHERE user_id = @userId AND card_id = @cardId`,
+  );
+  const createdAt = now();
+  inTransaction(db, () => {
+    for (const { role, content } of turns) {
+      insert.run({ userId, cardId, role, content: JSON.stringify(content), createdAt });
+    }
+  });
+}
+
+/** None for a card that can't be read: the others are shown all the same. */
+function parseCard({ payload, detail }: CardRow): Pick<StoredCard, 'card' | 'detail'> | null {
+  const card = parseJson(payload);
+  return isRecord(card)
+    ? { card, detail: detail === null ? null : (parseJson(detail) ?? null) }
+    : null;
+}
+
+function now(): string {
+  return new Date().toISOString();
+}

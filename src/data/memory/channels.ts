@@ -1,0 +1,160 @@
+import type { Answer, Refusal } from '../../bridge/answers.ts';
+import type { AnsweredChannel, ChannelReplies } from '../../bridge/replies.ts';
+import type { MessageRouter } from '../../bridge/router.ts';
+import { asRecord, textField, type UnknownRecord } from '../../shared/input.ts';
+import { getMeetingAnalysis, listMeetings } from './analysisStore.ts';
+import { tellFailure } from './failureLog.ts';
+import type { MemoryManager, UserMemory } from './memoryManager.ts';
+import { getProjectMemory } from './projectMemory.ts';
+
+/** What the page knows of the calendar event behind a meeting. */
+export interface SeriesFields {
+  readonly title?: string | undefined;
+  /** Null when the event does not recur. */
+  readonly seriesMasterId?: string | null | undefined;
+  readonly startedAt?: string | undefined;
+}
+
+/** The page gets the reply as it is. */
+export type EnrichMeeting = (
+  userId: string,
+  meetingId: string,
+  localUserName: string | undefined,
+  series: SeriesFields,
+) => Promise<ChannelReplies['memory:enrichMeeting']>;
+
+export interface MemoryIpcOptions {
+  readonly manager: Pick<MemoryManager, 'forUser'>;
+  /** Lends the page the channel that writes a record and sends it at once. */
+  readonly isDev: boolean;
+  readonly enrichMeeting?: EnrichMeeting | undefined;
+  /** The import of project memory from the back end. The page gets the reply as it is. */
+  readonly migrateProjectMemory?:
+    | ((userId: string) => Promise<ChannelReplies['memory:migrateProjectMemory']>)
+    | undefined;
+  /** Called after an enrichment added to a user's project memory. */
+  readonly onMemoryChanged?: ((userId: string) => unknown) | undefined;
+}
+
+type MemoryChannel = Extract<
+  AnsweredChannel,
+  `${'memory' | 'transcript' | 'projectMemory' | 'meetings'}:${string}`
+>;
+
+const refusal = (error: string): Refusal => ({ ok: false, error });
+const USER_REQUIRED = refusal('userId required');
+const MEETING_REQUIRED = refusal('meetingId required');
+
+/** The page's way to the memory of meetings. Each request names its user. */
+export function registerMemoryIpc(router: MessageRouter, options: MemoryIpcOptions): void {
+  const { manager, isDev, enrichMeeting, migrateProjectMemory, onMemoryChanged } = options;
+
+  /** Registers what needs a user; anything else is refused before a partition is opened. */
+  function handle<Channel extends MemoryChannel>(
+    channel: Channel,
+    answer: (
+      userId: string,
+      input: UnknownRecord,
+    ) => ChannelReplies[Channel] | Promise<ChannelReplies[Channel]>,
+  ): void {
+    router.handle<MemoryChannel, ChannelReplies[MemoryChannel]>(channel, (_event, input) => {
+      const userId = textField(input, 'userId');
+      return userId ? answer(userId, asRecord(input)) : USER_REQUIRED;
+    });
+  }
+
+  async function read<Fields extends object>(
+    userId: string,
+    answer: (memory: UserMemory) => Fields,
+  ): Promise<Answer<Fields>> {
+    try {
+      return { ok: true, ...answer(await manager.forUser(userId)) };
+    } catch (error) {
+      tellFailure(error);
+      return refusal('read failed');
+    }
+  }
+
+  handle('memory:status', async (userId) => {
+    const { store } = await manager.forUser(userId);
+    return { ok: true, ...store.count() };
+  });
+
+  handle('projectMemory:get', (userId) =>
+    read(userId, ({ store }) => ({ data: getProjectMemory(store) })),
+  );
+
+  handle('meetings:list', (userId) =>
+    read(userId, ({ store }) => ({ meetings: listMeetings(store) })),
+  );
+
+  handle('meetings:getAnalysis', (userId, input) => {
+    const meetingId = textField(input, 'meetingId');
+    if (!meetingId) return MEETING_REQUIRED;
+    return read(userId, ({ store }) => ({ analysis: getMeetingAnalysis(store, meetingId) }));
+  });
+
+  if (!enrichMeeting) {
+    router.handle('memory:enrichMeeting', () => refusal('enrichment not available'));
+  } else {
+    handle('memory:enrichMeeting', async (userId, input) => {
+      const meetingId = textField(input, 'meetingId');
+      if (!meetingId) return MEETING_REQUIRED;
+      const series: SeriesFields = {
+        title: textField(input, 'title'),
+        seriesMasterId:
+          input['seriesMasterId'] === null ? null : textField(input, 'seriesMasterId'),
+        startedAt: textField(input, 'startedAt'),
+      };
+      try {
+        const localUserName = textField(input, 'localUserName');
+        const reply = await enrichMeeting(userId, meetingId, localUserName, series);
+        if (reply.ok && reply.entriesAdded > 0) await tellOfChange(userId);
+        return reply;
+      } catch {
+        return refusal('enrichment failed');
+      }
+    });
+  }
+
+  async function tellOfChange(userId: string): Promise<void> {
+    try {
+      await onMemoryChanged?.(userId);
+    } catch {
+      // The enrichment stands whatever its listener makes of it.
+    }
+  }
+
+  handle('transcript:append', async (userId, input) => {
+    const meetingId = textField(input, 'meetingId');
+    if (!meetingId) return MEETING_REQUIRED;
+    const segments: unknown[] = Array.isArray(input['segments']) ? input['segments'] : [];
+    try {
+      const { transcripts } = await manager.forUser(userId);
+      await transcripts.append(meetingId, segments);
+      return { ok: true, count: segments.length };
+    } catch (error) {
+      return refusal((error instanceof Error && error.message) || 'append failed');
+    }
+  });
+
+  if (!migrateProjectMemory) {
+    router.handle('memory:migrateProjectMemory', () => refusal('migration not available'));
+  } else {
+    handle('memory:migrateProjectMemory', async (userId) => {
+      try {
+        return await migrateProjectMemory(userId);
+      } catch {
+        return refusal('migration failed');
+      }
+    });
+  }
+
+  if (!isDev) return;
+  handle('memory:debugAppend', async (userId, input) => {
+    const { store, sync } = await manager.forUser(userId);
+    const payload = { note: textField(input, 'note') ?? 'debug', at: Date.now() };
+    const { id, seq } = store.append({ recordType: 'debug', userId, payload });
+    return { ok: true, id, seq, ...(await sync.drainAll()) };
+  });
+}

@@ -1,0 +1,61 @@
+import { writeFileSync } from 'node:fs';
+
+import { SqliteError } from 'better-sqlite3';
+
+import { mendWith } from '../../shared/sqlite.ts';
+import type { MemoryDb } from './database.ts';
+
+/** Whether SQLite found the file itself damaged. */
+export function isDamage(error: unknown): boolean {
+  return error instanceof SqliteError && /^SQLITE_(CORRUPT|NOTADB)/.test(error.code);
+}
+
+/** Tells the next opening of the file to copy what can be read into a new one. */
+export const damageNote = (path: string) => `${path}.damaged`;
+
+/**
+ * Makes all indexes anew when the file turns out to be damaged: most of what is written is indexes, so it
+ * is mostly them that break. Where that was not enough, the next opening reads what it can.
+ */
+export function mendIndexes(db: MemoryDb): void {
+  let isRenewed = false;
+  mendWith(db, (error) => {
+    if (!isDamage(error)) return false;
+    if (!isRenewed) {
+      isRenewed = true;
+      try {
+        renewIndexes(db);
+        console.warn('[memory] The memory file was damaged: its indexes were made anew');
+        return true;
+      } catch {
+        // More than an index is broken.
+      }
+    }
+    writeFileSync(damageNote(db.name), '');
+    return false;
+  });
+}
+
+const REMADE = `(type IN ('index', 'trigger') OR sql LIKE 'CREATE VIRTUAL%') AND sql IS NOT NULL`;
+
+/** Dropping an index reads its pages. So the file forgets them, and they stay unused. */
+function renewIndexes(db: MemoryDb): void {
+  db.unsafeMode(true);
+  try {
+    const renew = db.transaction(() => {
+      const made = db.prepare<[], { sql: string }>(
+        `SELECT sql FROM sqlite_schema WHERE ${REMADE} ORDER BY type = 'table' DESC`,
+      );
+      const statements = made.all().map(({ sql }) => sql);
+      db.pragma('writable_schema = ON');
+      db.exec(`DELETE FROM sqlite_schema WHERE ${REMADE} OR name GLOB '*_fts_*'`);
+      db.pragma('writable_schema = RESET');
+      for (const sql of statements) db.exec(sql);
+      db.exec(`INSERT INTO seg_fts (seg_fts) VALUES ('rebuild')`);
+    });
+    renew.immediate();
+  } finally {
+    db.pragma('writable_schema = OFF');
+    db.unsafeMode(false);
+  }
+}

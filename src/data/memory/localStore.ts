@@ -1,0 +1,172 @@
+import { SqliteError } from 'better-sqlite3';
+
+import { parseJson } from '../../shared/input.ts';
+import { inTransaction, prepared } from '../../shared/sqlite.ts';
+import type { MemoryDb } from './database.ts';
+
+/** One entry of the record log. It never changes: a later version is a new record. */
+export interface MemoryRecord {
+  readonly id: string;
+  readonly recordType: string;
+  readonly userId: string;
+  /** Position in the log, over all types; the first record has 1. */
+  readonly seq: number;
+  /** ISO 8601 in UTC with milliseconds. */
+  readonly createdAt: string;
+  /** Always equal to `createdAt`. */
+  readonly updatedAt: string;
+  /** Travels with the record; nothing on this side acts on it. */
+  readonly tier: string;
+  /** Any JSON value. */
+  readonly payload: unknown;
+}
+
+export interface NewRecord {
+  readonly recordType: string;
+  readonly userId: string;
+  /** Stored as null when missing. */
+  readonly payload?: unknown;
+  readonly id?: string | undefined;
+  /** "eager" unless given. */
+  readonly tier?: string | undefined;
+}
+
+/** A user's append-only record log, the authoritative copy of what the back end mirrors. */
+export interface LocalStore {
+  /** The connection beneath, for reads in SQL and for several appends in one transaction. */
+  readonly db: MemoryDb;
+  /** Raises when the given id exists already. */
+  append(record: NewRecord): MemoryRecord;
+  /** In the order of `seq`; all types without a record type. */
+  readAll(recordType?: string): MemoryRecord[];
+  /** What the back end has not accepted yet, in the order of `seq`. */
+  getUnsynced(options?: { limit?: number; afterSeq?: number }): MemoryRecord[];
+  /** Unknown ids are ignored. */
+  markSynced(ids: readonly string[]): void;
+  count(): { total: number; unsynced: number };
+}
+
+export interface LocalStoreOptions {
+  /** Epoch milliseconds. */
+  readonly now?: () => number;
+  readonly genId?: () => string;
+}
+
+interface RecordRow {
+  id: string;
+  record_type: string;
+  user_id: string;
+  seq: number;
+  created_at: string;
+  updated_at: string;
+  tier: string;
+  payload: string;
+}
+
+const COLUMNS = 'id, record_type, user_id, seq, created_at, updated_at, tier, payload';
+
+// The highest seq of each half of idx_records_synced: two look-ups where max(seq) reads the table.
+const INSERT = `
+INSERT INTO memory_records (${COLUMNS}, synced)
+SELECT @id, @recordType, @userId,
+  1 + max(
+    coalesce((SELECT max(seq) FROM memory_records WHERE synced = 0), 0),
+    coalesce((SELECT max(seq) FROM memory_records WHERE synced = 1), 0)
+  ),
+  @createdAt, @createdAt, @tier, @payload, 0
+RETURNING seq`;
+
+/** Far more than chance needs, and an end for an id maker that repeats itself. */
+const MAX_ID_DRAWS = 20;
+
+export function createLocalStore(db: MemoryDb, options: LocalStoreOptions = {}): LocalStore {
+  const now = options.now ?? Date.now;
+  const genId = options.genId ?? (() => newRecordId(now()));
+
+  function insert(id: string, record: NewRecord): MemoryRecord {
+    const { recordType, userId, payload, tier = 'eager' } = record;
+    const createdAt = new Date(now()).toISOString();
+    // Only `all` reads on to the end of the statement, where a commit that failed is told.
+    const [row] = prepared<[object], { seq: number }>(db, INSERT).all({
+      id,
+      recordType,
+      userId,
+      createdAt,
+      tier,
+      payload: JSON.stringify(payload ?? null),
+    });
+    const seq = row?.seq ?? 0;
+    return { id, recordType, userId, seq, createdAt, updatedAt: createdAt, tier, payload };
+  }
+
+  return {
+    db,
+    append(record) {
+      if (record.id !== undefined) return insert(record.id, record);
+      for (let draw = 1; ; draw++) {
+        try {
+          return insert(genId(), record);
+        } catch (error) {
+          if (draw === MAX_ID_DRAWS || !isTakenId(error)) throw error;
+        }
+      }
+    },
+    readAll(recordType) {
+      const rows = recordType
+        ? prepared<[string], RecordRow>(
+            db,
+            `SELECT ${COLUMNS} FROM memory_records WHERE record_type = ? ORDER BY seq`,
+          ).all(recordType)
+        : prepared<[], RecordRow>(db, `SELECT ${COLUMNS} FROM memory_records ORDER BY seq`).all();
+      return rows.flatMap(toRecord);
+    },
+    getUnsynced({ limit = -1, afterSeq = 0 } = {}) {
+      return prepared<[number, number], RecordRow>(
+        db,
+        `SELECT ${COLUMNS} FROM memory_records WHERE synced = 0 AND seq > ? ORDER BY seq LIMIT ?`,
+      )
+        .all(afterSeq, limit)
+        .flatMap(toRecord);
+    },
+    markSynced(ids) {
+      const mark = prepared<[string]>(db, 'UPDATE memory_records SET synced = 1 WHERE id = ?');
+      inTransaction(db, () => {
+        for (const id of ids) mark.run(id);
+      });
+    },
+    count() {
+      const row = prepared<[], { total: number; unsynced: number }>(
+        db,
+        `SELECT (SELECT count(*) FROM memory_records) AS total,
+                (SELECT count(*) FROM memory_records WHERE synced = 0) AS unsynced`,
+      ).get();
+      return row ?? { total: 0, unsynced: 0 };
+    },
+  };
+}
+
+function newRecordId(nowMs: number): string {
+  return `mem_${nowMs.toString(36)}_${Math.floor(Math.random() * 1_000_000).toString(36)}`;
+}
+
+function isTakenId(error: unknown): boolean {
+  return error instanceof SqliteError && error.code === 'SQLITE_CONSTRAINT_PRIMARYKEY';
+}
+
+/** Nothing for a record that a damaged disk left unreadable: the others don't go with it. */
+function toRecord(row: RecordRow): MemoryRecord[] {
+  const payload = parseJson(row.payload);
+  if (payload === undefined) return [];
+  return [
+    {
+      id: row.id,
+      recordType: row.record_type,
+      userId: row.user_id,
+      seq: row.seq,
+      createdAt: row.created_at,
+      updatedAt: row.updated_at,
+      tier: row.tier,
+      payload,
+    },
+  ];
+}

@@ -1,0 +1,82 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
+
+import { inTransaction, prepared } from '../../shared/sqlite.ts';
+import type { MemoryDb } from './database.ts';
+
+/** What can be searched of one meeting beside its transcript. */
+export interface MeetingDoc {
+  readonly meetingId: string;
+  /** Names the state of everything that the document is made from: it is made anew with the next one. */
+  readonly madeFrom: string;
+  readonly makeDoc: () => string;
+}
+
+const DOCS_AT_ONCE = 25;
+
+/**
+ * Makes the given documents, one for each meeting, the only ones. Callers do so before each search, so
+ * few are new; many are written a few at a time. A live meeting waits for neither all of them nor the
+ * search that follows.
+ */
+export async function rebuildMeetingDocs(db: MemoryDb, docs: readonly MeetingDoc[]): Promise<void> {
+  let isDone = false;
+  // Others may write between two turns, so each looks up anew what is missing.
+  for (let turns = docs.length / DOCS_AT_ONCE; turns >= 0 && !isDone; turns -= 1) {
+    isDone = writeDocs(db, docs);
+    await nextTurn();
+  }
+}
+
+/** Says whether nothing is left to do. */
+function writeDocs(db: MemoryDb, docs: readonly MeetingDoc[]): boolean {
+  const stored = new Map(storedDocs(db).map((row) => [row.meetingId, row]));
+  const outdated = docs.filter(
+    ({ meetingId, madeFrom }) => stored.get(meetingId)?.madeFrom !== madeFrom,
+  );
+  for (const { meetingId } of docs) stored.delete(meetingId);
+  if (outdated.length === 0 && stored.size === 0) return true;
+  inTransaction(db, () => {
+    for (const { docRow } of stored.values()) {
+      prepared(db, 'DELETE FROM doc_fts WHERE rowid = ?').run(docRow);
+      prepared(db, 'DELETE FROM meeting_docs WHERE doc_row = ?').run(docRow);
+    }
+    for (const { meetingId, madeFrom, makeDoc } of outdated.slice(0, DOCS_AT_ONCE)) {
+      const [row] = prepared<[string, string], { docRow: number }>(
+        db,
+        `INSERT INTO meeting_docs (meeting_id, made_from) VALUES (?, ?)
+         ON CONFLICT (meeting_id) DO UPDATE SET made_from = excluded.made_from
+         RETURNING doc_row AS docRow`,
+      ).all(meetingId, madeFrom);
+      prepared(db, 'REPLACE INTO doc_fts (rowid, meeting_id, doc) VALUES (?, ?, ?)').run(
+        row?.docRow,
+        meetingId,
+        makeDoc(),
+      );
+    }
+  });
+  return outdated.length <= DOCS_AT_ONCE;
+}
+
+interface StoredDoc {
+  docRow: number;
+  meetingId: string;
+  madeFrom: string;
+}
+
+function storedDocs(db: MemoryDb): StoredDoc[] {
+  const rows = prepared<[], StoredDoc>(
+    db,
+    'SELECT doc_row AS docRow, meeting_id AS meetingId, made_from AS madeFrom FROM meeting_docs',
+  ).all();
+  const indexed = prepared<[], { count: number }>(
+    db,
+    'SELECT count(*) AS count FROM doc_fts_docsize',
+  ).get();
+  if (indexed?.count === rows.length) return rows;
+  // An index that was damaged starts anew, empty.
+  inTransaction(db, () => {
+    prepared(db, 'DELETE FROM doc_fts').run();
+    prepared(db, 'DELETE FROM meeting_docs').run();
+  });
+  return [];
+}

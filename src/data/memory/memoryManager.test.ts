@@ -1,0 +1,157 @@
+import { chmodSync, mkdtempSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { basename, dirname, join } from 'node:path';
+
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+
+import type { Account } from '../../../standins/web/accounts.ts';
+import { startWebStandin, type WebStandin } from '../../../standins/web/server.ts';
+import type { TelemetryEvent } from '../../shared/telemetry.ts';
+import { createSignedInAccount, type SignedInAccount } from '../account/signedInAccount.ts';
+import { createMemoryManager, type MemoryManager } from './memoryManager.ts';
+
+let userDataDir: string;
+let account: SignedInAccount;
+let manager: MemoryManager;
+let events: TelemetryEvent[];
+const newManager = (webAppUrl = 'http://127.0.0.1:1') => {
+  account = createSignedInAccount({ webAppUrl });
+  return createMemoryManager({
+    userDataDir,
+    webAppUrl,
+    account,
+    telemetry: { emit: async (event) => void events.push(event) },
+  });
+};
+beforeEach(() => {
+  events = [];
+  userDataDir = mkdtempSync(join(tmpdir(), 'memory-manager-'));
+  manager = newManager();
+});
+afterEach(() => {
+  manager.stopAll();
+  rmSync(userDataDir, { recursive: true, force: true });
+});
+
+const folders = () => readdirSync(join(userDataDir, 'memory')).toSorted();
+
+describe('the partition of a user', () => {
+  it.each([
+    ['', 'Invalid userId: must be a non-empty string (got "")'],
+    [' \u00a0\ufeff\n', 'Invalid userId'],
+    ['<userId>', 'Placeholder userId rejected: "<userId>"'],
+    [' <some template> ', 'Placeholder'],
+    ['<>', 'Placeholder'],
+    ['_USER_ID_', 'Placeholder'],
+    ['_userId_', 'Placeholder'],
+  ])('is refused for %j at once, and nothing is created', (userId, message) => {
+    expect(() => void manager.forUser(userId)).toThrow(`[partitionGuard] ${message}`);
+    expect(readdirSync(userDataDir)).toEqual([]);
+  });
+
+  it.each([
+    ['clx2k9abc0001', 'clx2k9abc0001'],
+    ['a<b>', 'a_b_'],
+    ['mira@kelvo.example ✨😀', 'mira_kelvo_example____'],
+    ['x'.repeat(200), 'x'.repeat(120)],
+  ])('of %j lies in a folder of its name', async (userId, folder) => {
+    const partition = await manager.forUser(userId);
+    expect(partition.userId).toBe(userId);
+    expect(folders()).toEqual([folder]);
+    expect(await manager.forUser(userId)).toBe(partition);
+  });
+
+  it('is closed to other people, and what was there before stays as it is', async () => {
+    const mode = (folder: string) => statSync(folder).mode & 0o777;
+    chmodSync(userDataDir, 0o755);
+    const { dir } = await manager.forUser('u');
+    expect([userDataDir, dirname(dir), dir].map(mode)).toEqual([0o755, 0o700, 0o700]);
+  });
+
+  it('is shared with nobody whose id maps to the same name, after a restart too', async () => {
+    const ids = ['a.b', 'a_b', 'a@b'];
+    const open = () => Promise.all(ids.map((id) => manager.forUser(id)));
+    const first = await open();
+    first.forEach(({ store }, n) => store.append({ recordType: 'note', userId: ids[n]! }));
+    expect(basename(first[0]!.dir)).toBe('a_b');
+    expect(basename(first[1]!.dir)).toMatch(/^a_b-[0-9a-f]{8}$/);
+    manager.stopAll();
+    manager = newManager();
+    const second = await Promise.all(ids.toReversed().map((id) => manager.forUser(id)));
+    expect(second.toReversed().map(({ dir }) => dir)).toEqual(first.map(({ dir }) => dir));
+    expect(second.map(({ store }) => store.readAll().map(({ userId }) => userId))).toEqual(
+      ids.toReversed().map((id) => [id]),
+    );
+  });
+
+  it('opens once what was in the way is gone', async () => {
+    const obstacle = join(userDataDir, 'memory');
+    writeFileSync(obstacle, '');
+    const error = vi.spyOn(console, 'error').mockReturnValue();
+    for (let attempt = 0; attempt < 2; attempt += 1) {
+      await expect(manager.forUser('u')).rejects.toThrow();
+    }
+    expect(error.mock.calls).toEqual([
+      [expect.stringMatching(/can't be read: .*(EEXIST|ENOTDIR)/)],
+    ]);
+    error.mockRestore();
+    rmSync(obstacle);
+    expect((await manager.forUser('u')).store.count().total).toBe(0);
+  });
+});
+
+describe('the sync of partitions', () => {
+  let web: WebStandin;
+  beforeEach(async () => {
+    web = await startWebStandin({ port: 0 });
+    manager = newManager(web.url);
+  });
+  afterEach(() => web.close());
+
+  const note = (userId: string) => ({ recordType: 'note', userId, payload: userId });
+  const received = (userId: string) =>
+    web.backEnd.recordsOf(userId).map((record) => record['payload']);
+
+  it('never sends one user\u2019s records with the token of another', async () => {
+    const [mira, tomas] = web.backEnd.accounts as [Account, Account];
+    const [first, second] = await Promise.all([mira, tomas].map(({ id }) => manager.forUser(id)));
+    const appendAndSync = async () => {
+      first!.store.append(note(mira.id));
+      second!.store.append(note(tomas.id));
+      await Promise.all([first!.sync.drainAll(), second!.sync.drainAll()]);
+      return [received(mira.id).length, received(tomas.id).length];
+    };
+    expect(await appendAndSync()).toEqual([0, 0]);
+    account.setToken(mira.token);
+    expect(await appendAndSync()).toEqual([2, 0]);
+    account.setToken(tomas.token);
+    expect(await appendAndSync()).toEqual([2, 3]);
+    account.setToken(`${mira.token}.renewed`);
+    expect(await appendAndSync()).toEqual([4, 3]);
+    expect(new Set(received(mira.id))).toEqual(new Set([mira.id]));
+    expect(new Set(received(tomas.id))).toEqual(new Set([tomas.id]));
+  });
+
+  it('takes up after a restart what the back end missed', async () => {
+    const { id, token } = web.backEnd.accounts[0]!;
+    account.setToken(token);
+    await account.validate();
+    web.availability = 'unreachable';
+    const before = await manager.forUser(id);
+    for (let n = 0; n < 70; n++) before.store.append(note(id));
+    expect(await before.sync.drainAll()).toEqual({ pushed: 0, failed: true });
+    manager.stopAll();
+
+    manager = newManager(web.url);
+    account.setToken(token);
+    web.availability = 'up';
+    const after = await manager.forUser(id);
+    expect(await after.sync.drainAll()).toEqual({ pushed: 70, failed: false });
+    expect(received(id)).toHaveLength(70);
+    expect(events).toEqual([
+      { kind: 'memory_sync', userId: id, pushed: 0, failed: true, batchSize: 50 },
+      { kind: 'memory_sync', userId: id, pushed: 50, failed: false, batchSize: 50 },
+      { kind: 'memory_sync', userId: id, pushed: 20, failed: false, batchSize: 20 },
+    ]);
+  });
+});

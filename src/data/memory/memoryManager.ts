@@ -1,0 +1,93 @@
+import { join } from 'node:path';
+
+import { backEndUrl } from '../../shared/backEndUrl.ts';
+import type { TelemetrySink } from '../../shared/telemetry.ts';
+import type { SignedInAccount } from '../account/signedInAccount.ts';
+import { assertValidUserId } from '../account/userId.ts';
+import { openSoundDatabase } from './damagedFile.ts';
+import type { MemoryDb } from './database.ts';
+import { tellFailure } from './failureLog.ts';
+import { createLocalStore, type LocalStore } from './localStore.ts';
+import { partitionFolder } from './partitionFolder.ts';
+import { createSyncClient, type SyncClient } from './syncClient.ts';
+import { createFetchTransport } from './syncTransport.ts';
+import { createTranscriptStore, type TranscriptStore } from './transcriptStore.ts';
+
+/** One user's open partition: a folder with a database, and what works on it. */
+export interface UserMemory {
+  readonly userId: string;
+  readonly dir: string;
+  readonly db: MemoryDb;
+  readonly store: LocalStore;
+  readonly transcripts: TranscriptStore;
+  readonly sync: SyncClient;
+  /** The back end's token when it is this user's: no other may fetch or send for them. */
+  readonly getToken: () => Promise<string | undefined>;
+  /** Stops the repeated sync. */
+  readonly stopSync: () => void;
+}
+
+export interface MemoryManager {
+  /**
+   * The user's partition, opened at the first call and kept. Throws at once, before there is a promise,
+   * for an id that no user can have.
+   */
+  forUser(userId: string): Promise<UserMemory>;
+  /** Stops every repeated sync and forgets the partitions; their databases stay open. */
+  stopAll(): void;
+}
+
+export interface MemoryManagerOptions {
+  readonly userDataDir: string;
+  readonly webAppUrl: string;
+  readonly account: Pick<SignedInAccount, 'tokenFor'>;
+  readonly telemetry?: TelemetrySink | undefined;
+  /** Epoch milliseconds. */
+  readonly now?: () => number;
+}
+
+export function createMemoryManager(options: MemoryManagerOptions): MemoryManager {
+  const { userDataDir, webAppUrl, account, telemetry, now = Date.now } = options;
+  const syncUrl = backEndUrl(webAppUrl, '/api/desktop/memory/sync');
+  const partitions = new Map<string, UserMemory>();
+
+  function open(userId: string): UserMemory {
+    const dir = partitionFolder(join(userDataDir, 'memory'), userId);
+    const db = openSoundDatabase(join(dir, 'store.db'));
+    const store = createLocalStore(db, { now });
+    const getToken = () => account.tokenFor(userId);
+    const sync = createSyncClient({
+      store,
+      transport: createFetchTransport({ syncUrl, getToken }),
+      onTrace: (trace) => void telemetry?.emit({ kind: 'memory_sync', userId, ...trace }),
+    });
+    const transcripts = createTranscriptStore(db);
+    return { userId, dir, db, store, transcripts, sync, getToken, stopSync: sync.start() };
+  }
+
+  async function partitionOf(userId: string): Promise<UserMemory> {
+    let partition = partitions.get(userId);
+    if (!partition) {
+      try {
+        partition = open(userId);
+      } catch (error) {
+        // It is not kept: the next call tries again.
+        tellFailure(error);
+        throw error;
+      }
+      partitions.set(userId, partition);
+    }
+    return partition;
+  }
+
+  return {
+    forUser(userId) {
+      assertValidUserId(userId);
+      return partitionOf(userId);
+    },
+    stopAll() {
+      for (const partition of partitions.values()) partition.stopSync();
+      partitions.clear();
+    },
+  };
+}

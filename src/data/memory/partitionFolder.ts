@@ -1,0 +1,47 @@
+import { createHash } from 'node:crypto';
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+
+import { parseJson, textField } from '../../shared/input.ts';
+
+/**
+ * The user's own folder, made when there is none. Ids can map to the same name, and some disks take
+ * names that differ only in case for one, so each folder remembers whose it is: the next user of a
+ * name gets a folder with a hash of the id appended.
+ */
+export function partitionFolder(memoryDir: string, userId: string): string {
+  for (const folder of possibleFolders(memoryDir, userId)) {
+    if ((ownerOf(folder) ?? takeFolder(folder, userId)) === userId) return folder;
+  }
+  throw new Error(`No folder of ${memoryDir} is free for the user.`);
+}
+
+/** The user's own folder if there is one; nothing is made. */
+export function findPartition(memoryDir: string, userId: string): string | undefined {
+  for (const folder of possibleFolders(memoryDir, userId)) {
+    const owner = ownerOf(folder);
+    if (owner === undefined || owner === userId) return owner && folder;
+  }
+  return undefined;
+}
+
+function* possibleFolders(memoryDir: string, userId: string): Generator<string> {
+  const name = userId.replace(/[^A-Za-z0-9_-]/g, '_').slice(0, 120);
+  const hash = createHash('sha256').update(userId).digest('hex');
+  for (let digits = 0; digits <= hash.length; digits += 8) {
+    yield join(memoryDir, digits === 0 ? name : `${name}-${hash.slice(0, digits)}`);
+  }
+}
+
+/** Whose the folder is; none when it is nobody's. */
+export function ownerOf(folder: string): string | undefined {
+  const note = join(folder, 'owner.json');
+  return existsSync(note) ? textField(parseJson(readFileSync(note, 'utf8')), 'userId') : undefined;
+}
+
+function takeFolder(folder: string, userId: string): string {
+  // It holds transcripts: what is made here, missing parents too, is the owner's alone.
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
+  writeFileSync(join(folder, 'owner.json'), JSON.stringify({ userId }));
+  return userId;
+}

@@ -1,0 +1,204 @@
+import { asRecord } from '../../shared/input.ts';
+import { prepared } from '../../shared/sqlite.ts';
+import type { MemoryDb } from './database.ts';
+import type { LocalStore, MemoryRecord } from './localStore.ts';
+import { newestRecords } from './newestRecords.ts';
+import { payloadMember } from './schema.ts';
+
+/** What the assistant durably knows, in the order in which it is shown and put into prompts. */
+export const PROJECT_MEMORY_SECTIONS = [
+  'summary',
+  'architecture',
+  'decisions',
+  'team',
+  'user',
+  'meetingTypes',
+  'codebase',
+  'activeWork',
+  'themes',
+] as const;
+
+export type ProjectMemorySection = (typeof PROJECT_MEMORY_SECTIONS)[number];
+
+/** What a writer hands over. Optional fields that are empty are not stored. */
+export interface NewProjectMemoryEntry {
+  readonly content: string;
+  /** Why it is believed; may be empty. */
+  readonly reason: string;
+  readonly sourceMeetingId?: string | undefined;
+  /** "qa-context-note" for what was noted while answering a question. */
+  readonly origin?: string | undefined;
+  /** "correction", "user_fact" or "project_fact" where a note says so. */
+  readonly kind?: string | undefined;
+  /** The text of the belief that this entry replaces, never an id. */
+  readonly supersedes?: string | undefined;
+  /** The phone question during whose answer it was noted. */
+  readonly sourceQuestionId?: string | undefined;
+}
+
+export interface ProjectMemoryEntry extends NewProjectMemoryEntry {
+  readonly id: string;
+  readonly createdAt: string;
+}
+
+export interface ProjectMemory {
+  /** All nine sections, each in the order of writing, without what was superseded. */
+  readonly sections: Record<ProjectMemorySection, ProjectMemoryEntry[]>;
+}
+
+export const PROJECT_MEMORY_RECORD_TYPE = 'project_memory_entry';
+
+const LABELS: Readonly<Record<ProjectMemorySection, string>> = {
+  summary: 'Project Summary',
+  architecture: 'Architecture',
+  decisions: 'Key Decisions',
+  team: 'Team',
+  user: 'About the user',
+  meetingTypes: 'Meeting Types',
+  codebase: 'Codebase',
+  activeWork: 'Active Work',
+  themes: 'Recurring Themes',
+};
+
+const OPTIONAL_FIELDS = [
+  'sourceMeetingId',
+  'origin',
+  'kind',
+  'supersedes',
+  'sourceQuestionId',
+] as const;
+
+export function isProjectMemorySection(value: unknown): value is ProjectMemorySection {
+  return (PROJECT_MEMORY_SECTIONS as readonly unknown[]).includes(value);
+}
+
+export function emptyProjectMemorySections(): ProjectMemory['sections'] {
+  const sections = PROJECT_MEMORY_SECTIONS.map((section) => [section, []]);
+  return Object.fromEntries(sections) as unknown as ProjectMemory['sections'];
+}
+
+/** The section is the caller's to check with `isProjectMemorySection`. */
+export async function addProjectMemoryEntry(
+  store: LocalStore,
+  userId: string,
+  section: ProjectMemorySection,
+  entry: NewProjectMemoryEntry,
+): Promise<void> {
+  const payload = projectMemoryPayload(section, entry);
+  store.append({ recordType: PROJECT_MEMORY_RECORD_TYPE, userId, payload });
+}
+
+/** An entry as its record holds it. */
+export function projectMemoryPayload(section: ProjectMemorySection, entry: NewProjectMemoryEntry) {
+  const { content, reason, sourceMeetingId, ...others } = entry;
+  return {
+    section,
+    content,
+    reason,
+    ...presentFields({ ...others, sourceMeetingId: sourceMeetingId?.trim() && sourceMeetingId }),
+  };
+}
+
+export function getProjectMemory(store: LocalStore): ProjectMemory {
+  const view = createView();
+  for (const record of store.readAll(PROJECT_MEMORY_RECORD_TYPE).toReversed()) view.add(record);
+  return view.end();
+}
+
+/** The same, read a few entries at a time: for work in the background of a live meeting. */
+export async function readProjectMemory(db: MemoryDb): Promise<ProjectMemory> {
+  const view = createView();
+  for await (const record of newestRecords(db, PROJECT_MEMORY_RECORD_TYPE)) view.add(record);
+  return view.end();
+}
+
+/** When the engineer last corrected what had come up in the meeting. */
+export function lastCorrectedAt({ db }: LocalStore, meetingId: string): string | undefined {
+  return prepared<[string], { createdAt: string }>(
+    db,
+    `SELECT created_at AS createdAt FROM memory_records
+     WHERE record_type = '${PROJECT_MEMORY_RECORD_TYPE}'
+       AND ${payloadMember('sourceMeetingId')} = ? AND ${payloadMember('kind')} = 'correction'
+     ORDER BY seq DESC LIMIT 1`,
+  ).get(meetingId)?.createdAt;
+}
+
+/**
+ * Takes the newest entry first: an entry goes when a later one names its text as what it replaces.
+ * Stated again after that, it shows again.
+ */
+function createView() {
+  const sections = emptyProjectMemorySections();
+  const replaced = new Set<string>();
+  return {
+    add({ id, payload, createdAt }: Pick<MemoryRecord, 'id' | 'payload' | 'createdAt'>): void {
+      const stored = asRecord(payload);
+      const { section, content, reason } = stored;
+      if (typeof content !== 'string' || typeof reason !== 'string') return;
+      if (!isProjectMemorySection(section)) return;
+      const entry = { id, content, reason, createdAt, ...presentFields(stored) };
+      if (!replaced.has(`${section} ${comparable(content)}`)) sections[section].push(entry);
+      if (entry.supersedes) replaced.add(`${section} ${comparable(entry.supersedes)}`);
+    },
+    end(): ProjectMemory {
+      for (const section of PROJECT_MEMORY_SECTIONS) sections[section].reverse();
+      return { sections };
+    },
+  };
+}
+
+/** Every meeting adds to the memory, and each prompt with it is paid for and has to fit the model. */
+const PROMPT_MAX_CHARS = 100_000;
+
+/**
+ * Markdown with a heading for each section that has entries; empty when none has. Of a memory that has
+ * grown too long the newest entries of all sections stay.
+ */
+export function formatProjectMemoryForPrompt(memory: ProjectMemory): string {
+  const sections = newestEntries(memory.sections, PROMPT_MAX_CHARS);
+  const lines = PROJECT_MEMORY_SECTIONS.filter((section) => sections[section].length).flatMap(
+    (section) => [
+      '',
+      `## ${LABELS[section]}`,
+      ...sections[section].flatMap(({ content, reason }) =>
+        reason ? [`- ${content}`, `  _Why: ${reason}_`] : [`- ${content}`],
+      ),
+    ],
+  );
+  return lines.length === 0 ? '' : ['# Project Memory', ...lines].join('\n');
+}
+
+/** Takes them from the sections in turn, so that a long one leaves the others whole. */
+function newestEntries(
+  sections: ProjectMemory['sections'],
+  maxChars: number,
+): ProjectMemory['sections'] {
+  const kept = emptyProjectMemorySections();
+  const longest = Math.max(...Object.values(sections).map(({ length }) => length));
+  let left = maxChars;
+  for (let place = 1; place <= longest; place += 1) {
+    for (const section of PROJECT_MEMORY_SECTIONS) {
+      const entry = sections[section]?.at(-place);
+      const size = entry ? entry.content.length + entry.reason.length : 0;
+      if (!entry || size > left) continue;
+      left -= size;
+      kept[section].push(entry);
+    }
+  }
+  for (const section of PROJECT_MEMORY_SECTIONS) kept[section].reverse();
+  return kept;
+}
+
+function presentFields(
+  entry: Readonly<Record<string, unknown>>,
+): Partial<Record<(typeof OPTIONAL_FIELDS)[number], string>> {
+  return Object.fromEntries(
+    OPTIONAL_FIELDS.map((name) => [name, entry[name]]).filter(
+      ([, value]) => typeof value === 'string' && value !== '',
+    ),
+  );
+}
+
+function comparable(text: string): string {
+  return text.trim().replaceAll(/\s+/g, ' ').replace(/\.$/, '').toLowerCase();
+}

@@ -1,0 +1,144 @@
+import { existsSync } from 'node:fs';
+import { writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+
+import { backEndUrl } from '../../shared/backEndUrl.ts';
+import { type FetchFn, httpRequest } from '../../shared/http.ts';
+import { asRecord, isRecord } from '../../shared/input.ts';
+import { inTransaction } from '../../shared/sqlite.ts';
+import type { LocalStore } from './localStore.ts';
+import {
+  isProjectMemorySection,
+  PROJECT_MEMORY_RECORD_TYPE,
+  projectMemoryPayload,
+} from './projectMemory.ts';
+
+export interface ProjectMemoryImportPorts {
+  readonly userId: string;
+  readonly store: LocalStore;
+  /** The project memory that the back end holds for the account. A failure leaves all as it was. */
+  readonly fetchCloud: () => Promise<unknown>;
+  readonly alreadyMigrated: () => boolean;
+  readonly markMigrated: () => Promise<void>;
+}
+
+export interface ProjectMemoryImportResult {
+  /** Entries written. */
+  readonly imported: number;
+  /** An earlier import is complete. */
+  readonly skipped: boolean;
+  /** None when this import is complete. */
+  readonly reason?: 'already migrated' | 'fetch failed' | 'no cloud memory';
+}
+
+/** Copies the account's project memory into the log, once. */
+export async function importProjectMemory(
+  ports: ProjectMemoryImportPorts,
+): Promise<ProjectMemoryImportResult> {
+  if (ports.alreadyMigrated()) return { imported: 0, skipped: true, reason: 'already migrated' };
+  let reply: unknown;
+  try {
+    reply = await ports.fetchCloud();
+  } catch {
+    return { imported: 0, skipped: false, reason: 'fetch failed' };
+  }
+  const { sections } = asRecord(reply);
+  if (!isRecord(sections)) return { imported: 0, skipped: false, reason: 'no cloud memory' };
+  const imported = appendMissing(ports, cloudEntries(sections));
+  await ports.markMigrated();
+  return { imported, skipped: false };
+}
+
+function cloudEntries(sections: Readonly<Record<string, unknown>>) {
+  return Object.entries(sections).flatMap(([section, entries]) => {
+    if (!isProjectMemorySection(section) || !Array.isArray(entries)) return [];
+    return entries.flatMap((entry: unknown) => {
+      const { content, reason, sourceMeetingId } = asRecord(entry);
+      if (typeof content !== 'string' || !content.trim()) return [];
+      return projectMemoryPayload(section, {
+        content,
+        reason: typeof reason === 'string' ? reason : '',
+        sourceMeetingId: typeof sourceMeetingId === 'string' ? sourceMeetingId : undefined,
+      });
+    });
+  });
+}
+
+/** All or none. What is there already stays single: an earlier import may have lost its mark. */
+function appendMissing(
+  { store, userId }: ProjectMemoryImportPorts,
+  payloads: readonly object[],
+): number {
+  return inTransaction(store.db, () => {
+    const known = new Set(
+      store.readAll(PROJECT_MEMORY_RECORD_TYPE).map(({ payload }) => JSON.stringify(payload)),
+    );
+    const missing = payloads.filter((payload) => !known.has(JSON.stringify(payload)));
+    for (const payload of missing) {
+      store.append({ recordType: PROJECT_MEMORY_RECORD_TYPE, userId, payload });
+    }
+    return missing.length;
+  });
+}
+
+export interface ProjectMemoryImporterOptions {
+  /** Opens the user's partition. */
+  readonly forUser: (userId: string) => Promise<{
+    readonly dir: string;
+    readonly store: LocalStore;
+    readonly sync: { drainAll(): Promise<unknown> };
+    readonly getToken: () => Promise<string | undefined>;
+  }>;
+  readonly webAppUrl: string;
+  readonly fetchFn?: FetchFn;
+}
+
+export type ProjectMemoryImportReply =
+  | { readonly ok: true; readonly imported: number; readonly skipped: boolean }
+  | { readonly ok: false; readonly error: string };
+
+const MARKER_FILE = 'migrated.json';
+const FETCH_TIMEOUT_MS = 60_000;
+
+/** The import of one user's project memory from the back end. Requests that overlap share a run. */
+export function createProjectMemoryImporter(
+  options: ProjectMemoryImporterOptions,
+): (userId: string) => Promise<ProjectMemoryImportReply> {
+  const running = new Map<string, Promise<ProjectMemoryImportReply>>();
+
+  async function run(userId: string): Promise<ProjectMemoryImportReply> {
+    const { dir, store, sync, getToken } = await options.forUser(userId);
+    const marker = join(dir, MARKER_FILE);
+    const { imported, skipped, reason } = await importProjectMemory({
+      userId,
+      store,
+      fetchCloud: async () => fetchProjectMemory(options, await getToken()),
+      alreadyMigrated: () => existsSync(marker),
+      markMigrated: () => writeFile(marker, JSON.stringify({ at: Date.now() })),
+    });
+    if (reason === 'fetch failed') return { ok: false, error: reason };
+    await sync.drainAll();
+    return { ok: true, imported, skipped };
+  }
+
+  return (userId) => {
+    const current = running.get(userId);
+    if (current) return current;
+    const started = run(userId).finally(() => running.delete(userId));
+    running.set(userId, started);
+    return started;
+  };
+}
+
+async function fetchProjectMemory(
+  { webAppUrl, fetchFn = fetch }: ProjectMemoryImporterOptions,
+  token: string | undefined,
+): Promise<unknown> {
+  const reply = await httpRequest(fetchFn, {
+    url: backEndUrl(webAppUrl, '/api/desktop/project-memory'),
+    token,
+    timeoutMs: FETCH_TIMEOUT_MS,
+  });
+  if (!reply.ok || reply.json === undefined) throw new Error('no project memory from the back end');
+  return reply.json;
+}

@@ -1,0 +1,282 @@
+import { prepared } from '../../shared/sqlite.ts';
+import type { MemoryDb } from './database.ts';
+import { inScope, type SegmentScope, scopeValues } from './segmentScope.ts';
+
+/** One final utterance that a search found. */
+export interface SegmentSearchHit {
+  /** The segment's place in the order of insertion; unique. */
+  readonly ord: number;
+  readonly meetingId: string;
+  readonly speaker: string | null;
+  readonly text: string;
+  readonly timestamp: string;
+  /** The text around the words found, with "…" where it was cut. */
+  readonly snippet: string;
+}
+
+export interface MeetingDocHit {
+  readonly meetingId: string;
+  readonly snippet: string;
+}
+
+export interface SearchOptions {
+  /** 200 unless given. */
+  readonly limit?: number | undefined;
+}
+
+const DEFAULT_LIMIT = 200;
+const MAX_QUERY_TOKENS = 12;
+
+/**
+ * A live meeting waits while a search ranks, about a millisecond for every two thousand rows. As long
+ * as the words of a query are in no more rows than this together, every match is ranked.
+ */
+const MAX_RANKED_ROWS = 20_000;
+/** A word that is in more rows than this says next to nothing. */
+const MAX_TERM_ROWS = 40_000;
+/** The index reads each row of each word, though it ranks only some of them. */
+const MAX_READ_ROWS = 80_000;
+
+/**
+ * Final utterances that hold every word of the query, best first, then those that hold some. Words
+ * match by their stem.
+ */
+export function searchSegments(
+  db: MemoryDb,
+  query: string,
+  { limit = DEFAULT_LIMIT, scope }: SearchOptions & { readonly scope?: SegmentScope } = {},
+): SegmentSearchHit[] {
+  return search(db, 'seg_fts', query, limit, rankSegments(scope), scope?.meetingIds);
+}
+
+/** Meetings by their documents, in the same order; of the given ones only, where some are given. */
+export function searchMeetingDocs(
+  db: MemoryDb,
+  query: string,
+  { limit = DEFAULT_LIMIT, meetingIds }: SearchOptions & { meetingIds?: readonly string[] } = {},
+): MeetingDocHit[] {
+  return search(db, 'doc_fts', query, limit, rankDocs(meetingIds));
+}
+
+type Index = 'seg_fts' | 'doc_fts';
+
+/** What the index looks for, and how many rows hold it at most. */
+interface Term {
+  readonly text: string;
+  readonly rows: number;
+}
+
+interface Ranked<Hit> {
+  /** What is found once only. */
+  readonly key: unknown;
+  /** The lower, the better. */
+  readonly score: number;
+  readonly toHit: () => Hit;
+}
+
+/** A stretch of an index. */
+interface Rows {
+  readonly after: number;
+  readonly upTo: number;
+}
+
+const ALL_ROWS: Rows = { after: 0, upTo: Number.MAX_SAFE_INTEGER };
+
+/** Numbers are bound as floats, and by those an index doesn't narrow its walk. */
+const rowsOf = (index: Index) =>
+  `${index}.rowid > CAST(@after AS INTEGER) AND ${index}.rowid <= CAST(@upTo AS INTEGER)`;
+
+/** Ranks those of the rows that match, the best first. */
+type Rank<Hit> = (db: MemoryDb, match: string, rows: Rows, limit: number) => Ranked<Hit>[];
+
+function search<Hit>(
+  db: MemoryDb,
+  index: Index,
+  query: string,
+  limit: number,
+  rank: Rank<Hit>,
+  meetingIds?: readonly string[],
+): Hit[] {
+  const typed = (query.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? []).slice(0, MAX_QUERY_TOKENS);
+  const words = [...new Set(typed)];
+  if (words.length === 0 || limit <= 0) return [];
+  // In quotes, nothing that was typed is an operator.
+  const terms = words.map((word) => ({
+    text: `"${word}"`,
+    rows: countRows(db, index, `"${word}"`),
+  }));
+  const rows = rowsToRank(db, index, byRarity(terms)[0]!, meetingIds);
+  const ranked = (match: string) => rank(db, match, rows, limit);
+
+  const hits = new Map<unknown, () => Hit>();
+  const add = ({ key, toHit }: Ranked<Hit>) => hits.has(key) || hits.set(key, toHit);
+  ranked(terms.map(({ text }) => text).join(' ')).forEach(add);
+  if (terms.length > 1 && hits.size < limit) {
+    const some = matchesOfSome(terms).flatMap(ranked);
+    some.toSorted((a, b) => a.score - b.score).forEach(add);
+  }
+  return [...hits.values()].slice(0, limit).map((toHit) => toHit());
+}
+
+/**
+ * What finds the rows with any of the terms, which come in the order of the query. Where those are too
+ * many to rank, it finds the ones that are likely to rank high: with two terms side by side, with a
+ * rarer one and a commoner one, or with one of the rarest.
+ */
+function matchesOfSome(terms: readonly Term[]): string[] {
+  const counted = byRarity(terms).filter(({ rows }, place) => place === 0 || rows <= MAX_TERM_ROWS);
+  const telling = rarestWithin(counted, MAX_READ_ROWS);
+  if (rarestWithin(telling, MAX_RANKED_ROWS).length === telling.length) {
+    const all = anyOf(telling);
+    return telling.length === terms.length ? [all] : [all, twoSideBySide(terms)];
+  }
+  const half = Math.ceil(telling.length / 2);
+  return [
+    twoSideBySide(terms),
+    `(${anyOf(telling.slice(0, half))}) AND (${anyOf(telling.slice(half))})`,
+    anyOf(rarestWithin(telling, MAX_RANKED_ROWS / 4)),
+  ];
+}
+
+/** However common its words are, what was said in just these words is found. */
+function twoSideBySide(terms: readonly Term[]): string {
+  const pairs = terms.slice(1).map((term, place) => {
+    const before = terms[place]!;
+    return { text: `${before.text} + ${term.text}`, rows: Math.min(before.rows, term.rows) };
+  });
+  return anyOf(rarestWithin(byRarity(pairs), MAX_RANKED_ROWS));
+}
+
+function byRarity(terms: readonly Term[]): Term[] {
+  return terms.toSorted((a, b) => a.rows - b.rows);
+}
+
+/** The first of the terms, and more of them as long as all are in so many rows at most. */
+function rarestWithin(terms: readonly Term[], maxRows: number): Term[] {
+  let rows = 0;
+  return terms.filter((term, place) => {
+    rows += term.rows;
+    return place === 0 || rows <= maxRows;
+  });
+}
+
+function anyOf(terms: readonly Term[]): string {
+  return terms.map(({ text }) => text).join(' OR ');
+}
+
+/** Counts of common words. They only steer what is ranked, so they may fall behind. */
+const knownCounts = new WeakMap<MemoryDb, Map<string, number>>();
+const COMMON_FROM_ROWS = 1_000;
+
+/** How many rows hold the term; it stops counting where a term says next to nothing. */
+function countRows(db: MemoryDb, index: Index, term: string): number {
+  let known = knownCounts.get(db);
+  if (!known) knownCounts.set(db, (known = new Map()));
+  const key = `${index} ${term}`;
+  let rows = known.get(key);
+  if (rows === undefined) {
+    rows =
+      prepared<[string, number], { rows: number }>(
+        db,
+        `SELECT count(*) AS rows FROM (SELECT 1 FROM ${index} WHERE ${index} MATCH ? LIMIT ?)`,
+      ).get(term, MAX_TERM_ROWS + 1)?.rows ?? 0;
+    if (rows >= COMMON_FROM_ROWS) known.set(key, rows);
+  }
+  return rows;
+}
+
+/** Finding the ends of more meetings than this costs more than it mostly saves. */
+const MAX_MEETINGS_WITH_ENDS = 100;
+
+/**
+ * The stretch in which the meetings lie, since they are stored one after the other. Where even the
+ * rarest term is everywhere, only the newest rows of it.
+ */
+function rowsToRank(
+  db: MemoryDb,
+  index: Index,
+  rarest: Term,
+  meetingIds: readonly string[] | undefined,
+): Rows {
+  const isEverywhere = rarest.rows > MAX_TERM_ROWS;
+  const rows =
+    meetingIds && (isEverywhere || meetingIds.length <= MAX_MEETINGS_WITH_ENDS)
+      ? rowsOfMeetings(db, meetingIds)
+      : ALL_ROWS;
+  if (!isEverywhere) return rows;
+  const row = prepared<[object], { start: number }>(
+    db,
+    `SELECT rowid AS start FROM ${index} WHERE ${index} MATCH @text AND ${rowsOf(index)}
+     ORDER BY rowid DESC LIMIT 1 OFFSET @newest`,
+  ).get({ text: rarest.text, ...rows, newest: MAX_TERM_ROWS });
+  return row ? { ...rows, after: row.start } : rows;
+}
+
+function rowsOfMeetings(db: MemoryDb, meetingIds: readonly string[]): Rows {
+  const ends = prepared<[string], { first: number | null; last: number | null }>(
+    db,
+    `SELECT min(ord) AS first, max(ord) AS last FROM transcript_segments
+     WHERE meeting_id IN (SELECT value FROM json_each(?))`,
+  ).get(JSON.stringify(meetingIds));
+  return { after: (ends?.first ?? 0) - 1, upTo: ends?.last ?? 0 };
+}
+
+function rankSegments(scope: SegmentScope | undefined): Rank<SegmentSearchHit> {
+  // Looking up each match costs as much as ranking it. Without a scope, interim ones are sorted out
+  // afterwards.
+  const narrowed = scope
+    ? {
+        join: 'CROSS JOIN transcript_segments ON ord = seg_fts.rowid',
+        and: `AND ${inScope(scope)}`,
+      }
+    : { join: '', and: '' };
+  const sql = `SELECT ord, meeting_id AS meetingId, speaker, text, timestamp, snippet,
+            is_final AS isFinal, score
+     FROM (SELECT seg_fts.rowid AS hit, bm25(seg_fts) AS score,
+                  snippet(seg_fts, 0, '', '', '…', 24) AS snippet
+           FROM seg_fts ${narrowed.join}
+           WHERE seg_fts MATCH @match AND ${rowsOf('seg_fts')}
+             ${narrowed.and} ORDER BY score LIMIT @taken)
+     CROSS JOIN transcript_segments ON ord = hit
+     ORDER BY score`;
+  return (db, match, rows, limit) => {
+    const statement = prepared<[object], SegmentSearchHit & { isFinal: number; score: number }>(
+      db,
+      sql,
+    );
+    for (let taken = limit; ; taken *= 4) {
+      const found = statement.all({ match, ...rows, ...scopeValues(scope ?? {}), taken });
+      const final = found.filter(({ isFinal }) => isFinal === 1);
+      if (final.length >= limit || found.length < taken) {
+        return final
+          .slice(0, limit)
+          .map(({ isFinal: _, score, ...hit }) => ({ key: hit.ord, score, toHit: () => hit }));
+      }
+    }
+  };
+}
+
+function rankDocs(meetingIds: readonly string[] | undefined): Rank<MeetingDocHit> {
+  const within = meetingIds
+    ? 'AND meeting_docs.meeting_id IN (SELECT value FROM json_each(@meetingIds))'
+    : '';
+  const sql = `SELECT doc_row AS docRow, meeting_docs.meeting_id AS meetingId, bm25(doc_fts) AS score
+     FROM doc_fts CROSS JOIN meeting_docs ON doc_row = doc_fts.rowid
+     WHERE doc_fts MATCH @match AND ${rowsOf('doc_fts')} ${within}
+     ORDER BY score LIMIT @limit`;
+  // Cutting a long document costs far more than ranking it: only what is returned is cut.
+  const cut = (db: MemoryDb, match: string, docRow: number) =>
+    prepared<[string, number], { snippet: string }>(
+      db,
+      `SELECT snippet(doc_fts, 1, '', '', '…', 24) AS snippet FROM doc_fts
+       WHERE doc_fts MATCH ? AND rowid = CAST(? AS INTEGER)`,
+    ).get(match, docRow)?.snippet ?? '';
+  return (db, match, rows, limit) =>
+    prepared<[object], { docRow: number; meetingId: string; score: number }>(db, sql)
+      .all({ match, ...rows, meetingIds: JSON.stringify(meetingIds ?? []), limit })
+      .map(({ docRow, meetingId, score }) => ({
+        key: meetingId,
+        score,
+        toHit: () => ({ meetingId, snippet: cut(db, match, docRow) }),
+      }));
+}

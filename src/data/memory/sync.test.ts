@@ -1,0 +1,175 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+
+import { startWebStandin, type WebStandin } from '../../../standins/web/server.ts';
+import { backEndUrl } from '../../shared/backEndUrl.ts';
+import { openDatabase } from './database.ts';
+import { createLocalStore, type LocalStore } from './localStore.ts';
+import { createSyncClient, type SyncTrace } from './syncClient.ts';
+import { createFetchTransport } from './syncTransport.ts';
+
+const SYNC = 'POST /api/desktop/memory/sync';
+
+let web: WebStandin;
+let store: LocalStore;
+let token: string | undefined;
+let traces: SyncTrace[];
+beforeEach(async () => {
+  web = await startWebStandin({ port: 0 });
+  store = createLocalStore(openDatabase(':memory:'));
+  token = web.backEnd.accounts[0]!.token;
+  traces = [];
+});
+afterEach(() => web.close());
+
+const newClient = () =>
+  createSyncClient({
+    store,
+    transport: createFetchTransport({
+      syncUrl: backEndUrl(`${web.url}/`, '/api/desktop/memory/sync'),
+      getToken: async () => token,
+    }),
+    onTrace: (trace) => traces.push(trace),
+  });
+const append = (count: number) =>
+  Array.from({ length: count }, (_, n) =>
+    store.append({ recordType: 'note', userId: 'u', payload: { n, text: 'readable' } }),
+  );
+const received = () => web.backEnd.recordsOf(web.backEnd.accounts[0]!.id);
+const requests = () => web.backEnd.requests.filter((request) => request === SYNC).length;
+
+describe('the sync of records', () => {
+  it('sends all records as they are, in batches, and none twice', async () => {
+    const records = append(120);
+    const client = newClient();
+    expect(await client.drainAll()).toEqual({ pushed: 120, failed: false });
+    expect(received()).toEqual(records);
+    expect(traces.map(({ batchSize }) => batchSize)).toEqual([50, 50, 20]);
+    expect(await client.drainAll()).toEqual({ pushed: 0, failed: false });
+    expect(requests()).toBe(3);
+  });
+
+  it.each(['unreachable', 'unavailable'] as const)(
+    'keeps records queued while the back end is %s',
+    async (availability) => {
+      append(60);
+      const client = newClient();
+      web.availability = availability;
+      expect(await client.drainAll()).toEqual({ pushed: 0, failed: true });
+      expect(traces).toEqual([{ pushed: 0, failed: true, batchSize: 50 }]);
+      web.availability = 'up';
+      expect(await client.drainAll()).toEqual({ pushed: 60, failed: false });
+      expect(received()).toHaveLength(60);
+    },
+  );
+
+  it('steps past refused records, and offers them again next time', async () => {
+    const refused = new Set(append(55).map(({ id }) => id));
+    append(10);
+    web.backEnd.refuses = (record) => refused.has(record['id'] as string);
+    const client = newClient();
+    expect(await client.drainAll()).toEqual({ pushed: 10, failed: false });
+    expect(store.count().unsynced).toBe(55);
+    web.backEnd.refuses = () => false;
+    expect(await client.drainAll()).toEqual({ pushed: 55, failed: false });
+  });
+
+  it('sends nothing without a token', async () => {
+    append(60);
+    token = undefined;
+    expect(await newClient().drainAll()).toEqual({ pushed: 0, failed: false });
+    expect(traces).toEqual([{ pushed: 0, failed: false, batchSize: 50 }]);
+    expect(requests()).toBe(0);
+  });
+
+  it('runs one drain at a time', async () => {
+    append(60);
+    const client = newClient();
+    const running = client.drainAll();
+    expect(await client.drainAll()).toEqual({ pushed: 0, failed: false });
+    expect(await running).toEqual({ pushed: 60, failed: false });
+    expect(requests()).toBe(2);
+  });
+
+  it('never fails, whatever goes wrong on this side', async () => {
+    store.db.close();
+    const client = newClient();
+    expect(await client.drainOnce()).toEqual({ pushed: 0, failed: true });
+    expect(await client.drainAll()).toEqual({ pushed: 0, failed: true });
+  });
+
+  it('drains at each interval until it is stopped', async () => {
+    append(1);
+    const stop = newClient().start(20);
+    expect(requests()).toBe(0);
+    await vi.waitFor(() => expect(store.count().unsynced).toBe(0));
+    stop();
+    append(1);
+    await new Promise((resolve) => setTimeout(resolve, 60));
+    expect(received()).toHaveLength(1);
+  });
+});
+
+describe('a batch that the back end refuses as a whole', () => {
+  let sent: number[][];
+  beforeEach(() => {
+    sent = [];
+  });
+
+  /** One unacceptable record is enough for it. */
+  const strictClient = (isAcceptable: (n: number) => boolean) =>
+    createSyncClient({
+      store,
+      transport: createFetchTransport({
+        syncUrl: 'http://back.end',
+        getToken: async () => 'token',
+        fetch: async (_url, init) => {
+          const { records } = JSON.parse(init?.body as string) as {
+            records: { id: string; payload: { n: number } }[];
+          };
+          const numbers = records.map(({ payload }) => payload.n);
+          if (!numbers.every(isAcceptable)) return new Response('{}', { status: 400 });
+          sent.push(numbers);
+          return Response.json({ acceptedIds: records.map(({ id }) => id) });
+        },
+      }),
+      onTrace: (trace) => traces.push(trace),
+    });
+  const unsent = () => store.getUnsynced().map(({ payload }) => (payload as { n: number }).n);
+
+  it('is sent in parts, in order, without the record that is at fault', async () => {
+    append(120);
+    expect(await strictClient((n) => n !== 30).drainAll()).toEqual({ pushed: 119, failed: true });
+    expect(sent.flat()).toEqual(Array.from({ length: 120 }, (_, n) => n).filter((n) => n !== 30));
+    expect(unsent()).toEqual([30]);
+    await strictClient(() => true).drainAll();
+    expect(unsent()).toEqual([]);
+  });
+
+  it('costs few requests and holds up newer records only for a while', async () => {
+    append(62);
+    const client = strictClient((n) => n >= 60);
+    for (let drain = 0; drain < 6; drain += 1) await client.drainAll();
+    expect(sent.flat()).toEqual([60, 61]);
+    expect(unsent()).toHaveLength(60);
+    expect(traces.length).toBeLessThan(130);
+  });
+});
+
+it.each([
+  ['not JSON', 'hello', { pushed: 0, failed: true }],
+  ['null', 'null', { pushed: 0, failed: true }],
+  ['no list of ids', '{}', { pushed: 0, failed: false }],
+  ['ids of others', '{"acceptedIds":["other",7]}', { pushed: 0, failed: false }],
+])('marks nothing when the reply is %s', async (_, body, expected) => {
+  append(1);
+  const client = createSyncClient({
+    store,
+    transport: createFetchTransport({
+      syncUrl: 'http://back.end',
+      getToken: async () => 'token',
+      fetch: async () => new Response(body),
+    }),
+  });
+  expect(await client.drainAll()).toEqual(expected);
+  expect(store.count().unsynced).toBe(1);
+});

@@ -1,0 +1,119 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
+
+import { errorText } from '../../shared/errors.ts';
+import { localMidnight } from '../../shared/localTime.ts';
+import { runProgram } from '../../shared/runProgram.ts';
+import type { BridgeCalendarEvent } from './calendarEvent.ts';
+import { mergeOccurrences } from './mergeOccurrences.ts';
+import { parseAttendeeOutput, parseCalendarOutput } from './parseCalendar.ts';
+import { expandRecurrenceRule, parseMastersOutput } from './recurrence.ts';
+import {
+  attendeeLookupId,
+  buildAttendeesScript,
+  buildListScript,
+  buildMastersScript,
+  buildOrganizerScript,
+} from './scripts.ts';
+
+export type BusyInterval = Pick<BridgeCalendarEvent, 'startAt' | 'endAt'>;
+
+/**
+ * The engineer's calendar, read from the Outlook client on this machine. Nothing is kept: each read asks
+ * the client anew, which takes a while.
+ */
+export interface CalendarService {
+  /**
+   * What starts within the days, counted from today's local midnight, earliest first. Rejects when the
+   * client can't be asked: `calendarFailure` tells why.
+   */
+  listRange(startOffsetDays: number, endOffsetDays: number): Promise<BridgeCalendarEvent[]>;
+  listToday(): Promise<BridgeCalendarEvent[]>;
+  /** Required attendees first. Empty when they can't be read: no capture waits or fails for it. */
+  attendeeNamesForEvent(eventId: string): Promise<string[]>;
+  /** An address; empty when it can't be read. */
+  organizerEmailForEvent(eventId: string): Promise<string>;
+  /** Not joined where they overlap. Without all-day events. */
+  freeBusy(days: number): Promise<BusyInterval[]>;
+}
+
+export interface CalendarOptions {
+  /** Runs an AppleScript and gives what it prints. */
+  readonly runScript: (script: string) => Promise<string>;
+  readonly now?: () => Date;
+}
+
+export function createCalendarService(options: CalendarOptions): CalendarService {
+  const { runScript, now = () => new Date() } = options;
+
+  async function expandSeries(from: number, to: number): Promise<BridgeCalendarEvent[]> {
+    try {
+      const masters = parseMastersOutput(await runScript(buildMastersScript()));
+      const [start, end] = [localMidnight(now(), from), localMidnight(now(), to)];
+      const expanded: BridgeCalendarEvent[] = [];
+      for (const master of masters) {
+        expanded.push(...expandRecurrenceRule(master, start, end));
+        // A year of many series takes a while: others get their turn in between.
+        await nextTurn();
+      }
+      return expanded;
+    } catch (error) {
+      console.error('[OutlookBridge] recurrence expansion failed:', errorText(error));
+      return [];
+    }
+  }
+
+  async function listRange(startOffsetDays: number, endOffsetDays: number) {
+    const [from, to] = [Math.trunc(startOffsetDays), Math.trunc(endOffsetDays)];
+    // The client holds few of the coming occurrences of a series as events of their own.
+    const listed = parseCalendarOutput(await runScript(buildListScript(from, to)));
+    return mergeOccurrences(listed, await expandSeries(from, to));
+  }
+
+  return {
+    listRange,
+    listToday: () => listRange(0, 1),
+    async attendeeNamesForEvent(eventId) {
+      if (eventId === '') return [];
+      try {
+        return parseAttendeeOutput(await runScript(buildAttendeesScript(eventId)));
+      } catch (error) {
+        const lookupId = attendeeLookupId(eventId);
+        console.error(
+          `[OutlookBridge] attendee read FAILED for event ${eventId} (lookup id ${lookupId}): ${errorText(error)}`,
+        );
+        return [];
+      }
+    },
+    async organizerEmailForEvent(eventId) {
+      if (eventId === '') return '';
+      try {
+        return (await runScript(buildOrganizerScript(eventId))).trim();
+      } catch (error) {
+        console.error(
+          `[OutlookBridge] organiser read FAILED for event ${eventId}: ${errorText(error)}`,
+        );
+        return '';
+      }
+    },
+    async freeBusy(days) {
+      const events = await listRange(0, days);
+      return events
+        .filter(({ isAllDay }) => !isAllDay)
+        .map(({ startAt, endAt }) => ({ startAt, endAt }));
+    },
+  };
+}
+
+const TIMEOUT_MS = 30_000;
+const MAX_OUTPUT_BYTES = 10 * 1024 * 1024;
+
+export async function runOsascript(script: string): Promise<string> {
+  const { code, stdout, stderr, reason } = await runProgram('osascript', ['-e', script], {
+    timeoutMs: TIMEOUT_MS,
+    maxOutputBytes: MAX_OUTPUT_BYTES,
+  });
+  if (code === 0 && !reason) return stdout;
+  throw new Error(stderr.trim() || `osascript failed (${reason ?? `exit code ${code}`})`);
+}
+
+export const calendarService = createCalendarService({ runScript: runOsascript });

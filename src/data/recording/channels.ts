@@ -1,0 +1,81 @@
+import { types } from 'node:util';
+
+import type { MessageRouter } from '../../bridge/router.ts';
+import type { Env } from '../../shared/env.ts';
+import { asRecord, isRecord, textField } from '../../shared/input.ts';
+import { bakeoffRecordEnabled } from '../../trust/recordingSwitches.ts';
+import {
+  type CorpusRecorder,
+  createCorpusRecorder,
+  type RecorderOptions,
+  type RecordingMeta,
+} from './corpusRecorder.ts';
+
+export function isRecorderEnabled(env: Env = process.env): boolean {
+  return bakeoffRecordEnabled(env);
+}
+
+/** Takes what the page records of a meeting. Without recordings there is no channel for it, and null. */
+export function registerCorpusRecorderIpc(
+  router: MessageRouter,
+  options: RecorderOptions = {},
+  env: Env = process.env,
+): CorpusRecorder | null {
+  if (!isRecorderEnabled(env)) return null;
+  const recorder = createCorpusRecorder(options);
+  router.handle('corpus:start', (_event, request) =>
+    recorder.start(textField(request, 'meetingId') ?? '', readMeta(asRecord(request)['meta'])),
+  );
+  router.handle('corpus:audio', (_event, request) => {
+    const pcm = bytesField(request, 'pcm');
+    return pcm ? recorder.pushAudio(pcm) : { ok: false, error: 'pcm required' };
+  });
+  router.handle('corpus:video', (_event, request) => {
+    const chunk = bytesField(request, 'chunk');
+    return chunk ? recorder.pushVideo(chunk) : { ok: false, error: 'chunk required' };
+  });
+  router.handle('corpus:frame', (_event, request) => {
+    const base64 = textField(request, 'base64');
+    return base64
+      ? recorder.pushFrame(base64, numberField(request, 'tsMs'))
+      : { ok: false, error: 'base64 required' };
+  });
+  router.handle('corpus:transcript', (_event, line) =>
+    recorder.pushTranscript({
+      text: textField(line, 'text') ?? '',
+      channel: asRecord(line)['channel'],
+      speaker: numberField(line, 'speaker'),
+      speakerName: textField(line, 'speakerName'),
+      isFinal: asRecord(line)['isFinal'] !== false,
+      confidence: numberField(line, 'confidence'),
+      absTsMs: numberField(line, 'tsMs'),
+    }),
+  );
+  router.handle('corpus:stop', () => recorder.stop());
+  return recorder;
+}
+
+function readMeta(meta: unknown): RecordingMeta {
+  const { mic } = asRecord(meta);
+  return {
+    userId: textField(meta, 'userId'),
+    paceBucket: textField(meta, 'paceBucket'),
+    meetingType: textField(meta, 'meetingType'),
+    notes: textField(meta, 'notes'),
+    mic: isRecord(mic) ? mic : undefined,
+  };
+}
+
+function numberField(value: unknown, name: string): number | undefined {
+  const field = asRecord(value)[name];
+  return typeof field === 'number' && Number.isFinite(field) ? field : undefined;
+}
+
+/** Whatever kind of view the page used. */
+function bytesField(value: unknown, name: string): Uint8Array | undefined {
+  const field = asRecord(value)[name];
+  if (ArrayBuffer.isView(field)) {
+    return new Uint8Array(field.buffer, field.byteOffset, field.byteLength);
+  }
+  return types.isAnyArrayBuffer(field) ? new Uint8Array(field) : undefined;
+}

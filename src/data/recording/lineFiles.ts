@@ -1,0 +1,29 @@
+import { join } from 'node:path';
+
+import { appendLine } from '../../shared/appendLine.ts';
+
+export type Line = string | Buffer;
+
+/** Files of lines in one folder, which only their owner can read. */
+export interface LineFiles {
+  /**
+   * Lines are made and written one at a time, in the order of the calls; a failed one holds up no
+   * other. `name` becomes the file's, whatever stands in it.
+   */
+  append(name: string, makeLine: () => Line | Promise<Line>): Promise<void>;
+}
+
+export function createLineFiles(
+  dir: string,
+  writeLine: (file: string, line: Line) => Promise<void> = appendLine,
+): LineFiles {
+  let latest = Promise.resolve();
+  return {
+    append(name, makeLine) {
+      const file = join(dir, `${name.replace(/[^A-Za-z0-9_-]/g, '_')}.jsonl`);
+      const written = latest.then(async () => writeLine(file, await makeLine()));
+      latest = written.catch(() => undefined);
+      return written;
+    },
+  };
+}

@@ -1,0 +1,117 @@
+import { type Env, envSwitch } from '../../shared/env.ts';
+import type { FrameStore } from '../recording/savedFrames.ts';
+import { createFrameGrabber, type FrameGrabber } from './frameGrabber.ts';
+import { createScreenChangeTrigger, type ScreenChangeReason } from './screenChangeTrigger.ts';
+import { hashFrame, type ScreenFrame } from './screenFrame.ts';
+import type { ScreenReader } from './screenReader.ts';
+
+/** What else a capture's start and end concern. Asked at each start and end, for parts come late. */
+export interface CaptureListeners {
+  /** Keeps the configuration as it is for the length of the capture. */
+  pinConfig(): void;
+  unpinConfig(): void;
+  /** The user whose capture starts, when the page named one. Must not throw. */
+  onUserCaptures(userId: string): void;
+  /** What was held back for the capture may show now. */
+  onCaptureEnded(): void;
+}
+
+export interface ScreenCaptureOptions {
+  readonly reader: ScreenReader;
+  readonly frameStore: Pick<FrameStore, 'persist'>;
+  readonly listeners: CaptureListeners;
+  readonly env?: Env;
+}
+
+export interface CaptureRequest {
+  readonly active: boolean;
+  readonly userId?: string | undefined;
+  /** The meeting's window, chosen by the page. */
+  readonly sourceId?: string | undefined;
+}
+
+/** Whether a meeting is captured, and what may be seen of the screen meanwhile. */
+export interface ScreenCapture {
+  isActive(): boolean;
+  /** The page starts or stops a capture. */
+  setActive(request: CaptureRequest): void;
+  /** A page that reloads, leaves or crashes can't say that its capture has ended. */
+  onPageGone(): void;
+  /** A frame for a gather, if one may be sent now. */
+  readonly grabFrame: FrameGrabber['grab'];
+  readonly screenChangeEnabled: boolean;
+  /** Looks at the screen once and says whether it has just settled into a new view. */
+  screenChangeShouldFire(): Promise<ScreenChangeCheck>;
+}
+
+export interface ScreenChangeCheck {
+  readonly fire: boolean;
+  readonly enabled: boolean;
+  readonly reason?: ScreenChangeReason | 'inactive';
+}
+
+export function createScreenCapture(options: ScreenCaptureOptions): ScreenCapture {
+  const { reader, frameStore, listeners, env = process.env } = options;
+  const screenChangeEnabled = envSwitch(env, 'KELVO_SCREEN_CHANGE_TRIGGER');
+  let screenCaptureActive = false;
+  let captureWindowSourceId: string | undefined;
+
+  const captureCurrentScreenFrame = async (): Promise<ScreenFrame | null> => {
+    const frame = await reader.captureFrame(captureWindowSourceId);
+    if (frame && screenCaptureActive)
+      void frameStore.persist('gather', frame.base64).catch(() => undefined);
+    return frame;
+  };
+  const frameGrabber = createFrameGrabber({
+    isCaptureActive: () => screenCaptureActive,
+    captureFrame: captureCurrentScreenFrame,
+    hashFrame,
+    maxFramesPerSession: perCaptureCeiling(env['KELVO_VISION_MAX_CALLS'], 40),
+  });
+  const screenChangeTrigger = createScreenChangeTrigger({
+    maxFiresPerSession: perCaptureCeiling(env['KELVO_SCREEN_CHANGE_MAX_FIRES'], 10),
+  });
+
+  const setActive = ({ active, userId, sourceId }: CaptureRequest): void => {
+    const wasActive = screenCaptureActive;
+    screenCaptureActive = active;
+    captureWindowSourceId = active ? sourceId || undefined : undefined;
+    if (active && !wasActive) {
+      listeners.pinConfig();
+      frameGrabber.reset();
+      screenChangeTrigger.reset();
+      if (userId) listeners.onUserCaptures(userId);
+    }
+    if (!active && wasActive) {
+      listeners.unpinConfig();
+      listeners.onCaptureEnded();
+    }
+  };
+
+  return {
+    isActive: () => screenCaptureActive,
+    setActive,
+    onPageGone: () => setActive({ active: false }),
+    grabFrame: frameGrabber.grab,
+    screenChangeEnabled,
+    async screenChangeShouldFire() {
+      if (!screenChangeEnabled) return { fire: false, enabled: false };
+      const frame = screenCaptureActive
+        ? await captureCurrentScreenFrame().catch(() => null)
+        : null;
+      // A capture that ended during the read takes its frame with it.
+      if (!screenCaptureActive) {
+        screenChangeTrigger.observe(null);
+        return { fire: false, enabled: true, reason: 'inactive' };
+      }
+      return { ...screenChangeTrigger.observe(frame && hashFrame(frame)), enabled: true };
+    },
+  };
+}
+
+/** A set value that is no positive number means that there is no ceiling, an empty one included. */
+function perCaptureCeiling(value: string | undefined, builtIn: number): number | undefined {
+  if (value === undefined) return builtIn;
+  const ceiling = Number(value);
+  return Number.isFinite(ceiling) && ceiling > 0 ? Math.floor(ceiling) : undefined;
+}

@@ -1,0 +1,115 @@
+import { setTimeout as wait } from 'node:timers/promises';
+
+import type { ShellCaptureSource, ShellImage, ShellScreen } from '../../shell/types.ts';
+import { encodeFrameForSend, physicalCaptureSize, type ScreenFrame } from './screenFrame.ts';
+
+/** A screen or window that can be captured, as the page lists it. */
+export interface CaptureSource {
+  readonly id: string;
+  readonly name: string;
+  /** A small preview as a data URL. */
+  readonly thumbnail: string;
+}
+
+export interface ScreenReader {
+  listSources(): Promise<CaptureSource[]>;
+  /** The source as a JPEG data URL, or null when it isn't there. */
+  captureScreenshot(sourceId: string): Promise<string | null>;
+  /** The first screen as a JPEG data URL, or null without one. */
+  captureCurrentScreen(): Promise<string | null>;
+  /** The window as a frame for a model; the first screen when there is no such window to see. */
+  captureFrame(windowSourceId: string | undefined): Promise<ScreenFrame | null>;
+}
+
+type SourceKind = 'screen' | 'window';
+
+const THUMBNAIL_SIZE = { width: 150, height: 150 };
+/** Smaller ones are minimised windows. */
+const MIN_USABLE_FRAME_PX = 64;
+/** A read that hangs must not keep a gather waiting, nor the reads behind it. */
+const READ_TIMEOUT_MS = 10_000;
+
+export function createScreenReader(screen: ShellScreen): ScreenReader {
+  let lastRead: Promise<unknown> = Promise.resolve();
+
+  /**
+   * The system draws every source of the kinds asked for, some 24 MB each, to give one of them. So
+   * each caller asks for the kind that it wants, and the reads run one after the other.
+   */
+  const inTurn = <Result>(read: () => Promise<Result>): Promise<Result> => {
+    const result = lastRead.then(() => Promise.race([read(), readTimeout()]));
+    lastRead = result.catch(() => undefined);
+    return result;
+  };
+  const drawSources = (kind: SourceKind): Promise<ShellCaptureSource[]> =>
+    screen.getSources({
+      types: [kind],
+      thumbnailSize: physicalCaptureSize(screen.getAllDisplays()),
+    });
+  const drawSource = async (id: string): Promise<ShellImage | undefined> => {
+    const kind = kindOf(id);
+    const sources = kind ? await drawSources(kind) : [];
+    return sources.find((source) => source.id === id)?.thumbnail;
+  };
+  const drawPrimary = async (): Promise<ShellImage | undefined> => {
+    const [first] = await drawSources('screen');
+    return (first ?? (await drawSources('window'))[0])?.thumbnail;
+  };
+
+  return {
+    async listSources() {
+      const sources = await screen.getSources({
+        types: ['screen', 'window'],
+        thumbnailSize: THUMBNAIL_SIZE,
+      });
+      return sources.map(({ id, name, thumbnail }) => ({
+        id,
+        name,
+        thumbnail: thumbnail.toDataURL(),
+      }));
+    },
+    captureScreenshot: (sourceId) =>
+      inTurn(async () => {
+        const image = await drawSource(sourceId);
+        return image ? jpegDataUrl(image) : null;
+      }),
+    captureCurrentScreen: () =>
+      inTurn(async () => {
+        const [first] = await drawSources('screen');
+        return first ? jpegDataUrl(first.thumbnail) : null;
+      }),
+    captureFrame: (windowSourceId) =>
+      inTurn(async () => {
+        let image = windowSourceId ? await drawSource(windowSourceId) : undefined;
+        if (!isUsableThumbnail(image)) {
+          if (windowSourceId) {
+            console.warn(
+              '[grabFrame] meeting-window source unresolved — falling back to primary screen (frame will include the whole desktop)',
+            );
+          }
+          image = await drawPrimary();
+        }
+        if (!isUsableThumbnail(image)) return null;
+        return { base64: encodeFrameForSend(image).toString('base64'), mediaType: 'image/jpeg' };
+      }),
+  };
+}
+
+function kindOf(sourceId: string): SourceKind | undefined {
+  return (['screen', 'window'] as const).find((kind) => sourceId.startsWith(`${kind}:`));
+}
+
+function isUsableThumbnail(image: ShellImage | undefined): image is ShellImage {
+  if (!image || image.isEmpty()) return false;
+  const { width, height } = image.getSize();
+  return width >= MIN_USABLE_FRAME_PX && height >= MIN_USABLE_FRAME_PX;
+}
+
+function jpegDataUrl(image: ShellImage): string {
+  return `data:image/jpeg;base64,${encodeFrameForSend(image).toString('base64')}`;
+}
+
+async function readTimeout(): Promise<never> {
+  await wait(READ_TIMEOUT_MS, undefined, { ref: false });
+  throw new Error('The screen was not read in time.');
+}

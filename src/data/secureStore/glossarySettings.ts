@@ -1,0 +1,65 @@
+import { join } from 'node:path';
+
+import type { MessageRouter } from '../../bridge/router.ts';
+import { asRecord } from '../../shared/input.ts';
+import { persistInFile, type SettingPersistence } from './setting.ts';
+
+/** The whole list goes out with every audio window of a meeting. */
+export const MAX_GLOSSARY_TERMS = 40;
+export const MAX_TERM_LENGTH = 60;
+
+/** The engineer's own vocabulary, by which speech recognition spells. */
+export interface GlossarySettings {
+  get(): readonly string[];
+  /** Gives the list as it was stored. */
+  set(terms: readonly unknown[]): Promise<readonly string[]>;
+}
+
+/** The usable terms in their order, trimmed, each once whatever its letter case. */
+export function normalizeGlossary(terms: readonly unknown[]): string[] {
+  const kept = new Map<string, string>();
+  for (const entry of terms) {
+    if (kept.size === MAX_GLOSSARY_TERMS) break;
+    if (typeof entry !== 'string') continue;
+    const term = entry.trim();
+    if (term.length < 2 || term.length > MAX_TERM_LENGTH || /^[0-9]+$/.test(term)) continue;
+    const folded = term.toLowerCase();
+    if (!kept.has(folded)) kept.set(folded, term);
+  }
+  return [...kept.values()];
+}
+
+export async function createGlossarySettings(
+  persistence: SettingPersistence<readonly unknown[]>,
+): Promise<GlossarySettings> {
+  let terms = normalizeGlossary((await persistence.load()) ?? []);
+  return {
+    get: () => terms,
+    async set(next) {
+      const stored = normalizeGlossary(next);
+      terms = stored;
+      await persistence.save(stored);
+      return stored;
+    },
+  };
+}
+
+export async function createDefaultGlossarySettings(folder: string): Promise<GlossarySettings> {
+  const form = { member: 'terms', isValid: isList };
+  return await createGlossarySettings(
+    persistInFile(join(folder, 'kelvo-glossary.json'), form, { indent: 2 }),
+  );
+}
+
+export function registerGlossaryIpc(router: MessageRouter, settings: GlossarySettings): void {
+  router.handle('glossary:get', () => ({ terms: settings.get(), max: MAX_GLOSSARY_TERMS }));
+  router.handle('glossary:set', async (_event, input) => {
+    const { terms } = asRecord(input);
+    if (!isList(terms)) return { ok: false, error: 'terms must be an array of strings' };
+    return { ok: true, terms: await settings.set(terms) };
+  });
+}
+
+function isList(value: unknown): value is readonly unknown[] {
+  return Array.isArray(value);
+}

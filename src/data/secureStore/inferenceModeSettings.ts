@@ -1,0 +1,60 @@
+import { join } from 'node:path';
+
+import type { MessageRouter } from '../../bridge/router.ts';
+import {
+  INFERENCE_MODES,
+  type InferenceMode,
+  isInferenceMode,
+  localInferenceEnabled,
+} from './inferenceModes.ts';
+import { createSetting, persistInFile, registerSet, type Setting } from './setting.ts';
+
+/** The mode that the engineer chose, whether or not it is honoured now. */
+export type InferenceModeSettings = Setting<InferenceMode>;
+
+const FORM = { member: 'mode', isValid: isInferenceMode };
+
+export const createInferenceModeSettings = createSetting<InferenceMode>;
+
+export async function createDefaultInferenceModeSettings(
+  folder: string,
+): Promise<InferenceModeSettings> {
+  return await createInferenceModeSettings(
+    persistInFile(join(folder, 'kelvo-inference-mode.json'), FORM),
+  );
+}
+
+/** `checkLocalHealth` tells whether the local model server answers. */
+export function registerInferenceModeIpc(
+  router: MessageRouter,
+  settings: InferenceModeSettings,
+  options: { checkLocalHealth?: () => Promise<boolean> } = {},
+): void {
+  router.handle('inference-mode:get', () => ({
+    mode: settings.get(),
+    localEnabled: localInferenceEnabled(),
+  }));
+  const error = `Invalid mode: must be one of ${INFERENCE_MODES.join(', ')}`;
+  registerSet(router, 'inference-mode:set', FORM, error, settings);
+  router.handle('inference-mode:health', async () => {
+    try {
+      return { ok: (await options.checkLocalHealth?.()) ?? false };
+    } catch {
+      return { ok: false };
+    }
+  });
+}
+
+/** Asks the local model server's health route, which lies beside its versioned API. Never fails. */
+export async function checkLocalHealth(baseUrl: string, timeoutMs = 1500): Promise<boolean> {
+  try {
+    const reply = await fetch(`${baseUrl.replace(/\/v1\/?$/, '')}/health`, {
+      signal: AbortSignal.timeout(timeoutMs),
+    });
+    // The status says it all.
+    reply.body?.cancel().catch(() => undefined);
+    return reply.ok;
+  } catch {
+    return false;
+  }
+}

@@ -1,0 +1,41 @@
+import type { MessageRouter } from '../../bridge/router.ts';
+import { asRecord } from '../../shared/input.ts';
+import type { SecureKeyStore } from './keyStore.ts';
+import { autoSelectProviderForKey, type ProviderSettings } from './providerSettings.ts';
+import { isServiceKey, type ServiceKey } from './serviceKeys.ts';
+
+/**
+ * The page's view of the key store: it can fill and empty slots and see which are filled, but never
+ * reads a value back.
+ *
+ * `onKeySet` hears of every key that was stored. `getProviderSettings` is a getter because the
+ * provider settings are built after the key store.
+ */
+export function registerKeysIpc(
+  router: MessageRouter,
+  store: SecureKeyStore,
+  onKeySet?: (service: ServiceKey) => void,
+  getProviderSettings?: () => ProviderSettings | undefined,
+): void {
+  router.handle('keys:status', () => ({ services: store.list(), secure: store.isSecure() }));
+
+  router.handle('keys:set', async (_event, input) => {
+    const { service, value } = asRecord(input);
+    if (!isServiceKey(service)) return { ok: false, error: 'unknown service' };
+    if (typeof value !== 'string' || value.trim() === '') {
+      return { ok: false, error: 'value is required' };
+    }
+    await store.set(service, value);
+    onKeySet?.(service);
+    const providerSettings = getProviderSettings?.();
+    if (providerSettings) await autoSelectProviderForKey(providerSettings, service);
+    return { ok: true, services: store.list(), secure: store.isSecure() };
+  });
+
+  router.handle('keys:delete', async (_event, input) => {
+    const { service } = asRecord(input);
+    if (!isServiceKey(service)) return { ok: false, error: 'unknown service' };
+    await store.delete(service);
+    return { ok: true, services: store.list() };
+  });
+}

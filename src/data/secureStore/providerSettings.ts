@@ -1,0 +1,43 @@
+import { join } from 'node:path';
+
+import type { MessageRouter } from '../../bridge/router.ts';
+import {
+  isProviderId,
+  PROVIDER_IDS,
+  type ProviderId,
+  providerForKeyService,
+} from '../../models/providerIds.ts';
+import type { ServiceKey } from './serviceKeys.ts';
+import { createSetting, persistInFile, registerSet, type Setting } from './setting.ts';
+
+/** The provider that the engineer chose, whatever the environment or the inference mode make of it. */
+export type ProviderSettings = Setting<ProviderId>;
+
+const FORM = { member: 'provider', isValid: isProviderId };
+
+export const createProviderSettings = createSetting<ProviderId>;
+
+export async function createDefaultProviderSettings(folder: string): Promise<ProviderSettings> {
+  return await createProviderSettings(persistInFile(join(folder, 'kelvo-provider.json'), FORM));
+}
+
+/**
+ * Chooses the provider whose key was just stored, as long as nothing was chosen. Gives the provider
+ * that it chose.
+ */
+export async function autoSelectProviderForKey(
+  settings: ProviderSettings,
+  service: ServiceKey,
+): Promise<ProviderId | null> {
+  if (settings.get() !== null) return null;
+  const provider = providerForKeyService(service);
+  if (provider === undefined) return null;
+  await settings.set(provider);
+  return provider;
+}
+
+export function registerProviderIpc(router: MessageRouter, settings: ProviderSettings): void {
+  router.handle('provider:get', () => ({ provider: settings.get() }));
+  const error = `Invalid provider: must be one of ${PROVIDER_IDS.join(', ')}`;
+  registerSet(router, 'provider:set', FORM, error, settings);
+}

@@ -1,0 +1,66 @@
+import Database from 'better-sqlite3';
+
+import { findBundle, readMeta } from '../../data/recording/corpusBundle.ts';
+import { errorText } from '../../shared/errors.ts';
+import { writeJsonFile } from '../../shared/jsonFile.ts';
+import { mapSegmentsToEntries, type SegmentRow } from '../recordings/segmentsToEntries.ts';
+import { runCommand } from '../toolkit/commandLine.ts';
+
+await runCommand({
+  path: import.meta.filename,
+  about: `Makes a bundle's transcript anew from what the program's memory holds of the same meeting.
+It reads the memory and changes nothing there.`,
+  flags: {
+    corpus: { value: 'BUNDLE', help: 'the recorded meeting; needed' },
+    db: { value: 'FILE', help: 'the store.db of the engineer’s memory; needed' },
+    meeting: { value: 'ID', help: 'the meeting’s id in that memory; needed' },
+    self: { value: 'NAME', help: 'the engineer’s name; needed' },
+    root: { value: 'FOLDER', help: 'where the bundles lie' },
+    dry: { help: 'only show what would be written' },
+  },
+  failure: '[backfill]',
+  async run({ corpus, db, meeting, self, root, dry }) {
+    // Without a name all would count as said by others.
+    if (!corpus || !db || !meeting || !self?.trim()) {
+      throw new Error(
+        'usage: --corpus <id> --db <store.db> --meeting <cloudId> --self <name> [--root <dir>] [--dry]',
+      );
+    }
+    const { transcriptJson } = findBundle(corpus, root);
+    const { capturedAtIso } = await readMeta(corpus, root);
+    const rows = readSegments(db, meeting);
+    const entries = mapSegmentsToEntries(rows, capturedAtIso, self);
+    const [first] = entries;
+    if (!first) throw new Error(`the memory holds no words of meeting "${meeting}" in ${db}`);
+
+    const own = entries.filter(({ channel }) => channel === 1).length;
+    const names = new Set(entries.flatMap(({ speakerName }) => speakerName ?? []));
+    console.log(
+      `[backfill] ${corpus}: ${rows.length} rows → ${entries.length} entries (${own} self / ${entries.length - own} other) · speakers ${JSON.stringify([...names])}`,
+    );
+    console.log(`[backfill] span ${first.tsMs}ms → ${entries.at(-1)?.tsMs}ms`);
+    if (dry) {
+      console.log('[backfill] --dry: not written');
+      return;
+    }
+    await writeJsonFile(transcriptJson, entries);
+    console.log(`[backfill] wrote ${transcriptJson}`);
+  },
+});
+
+function readSegments(path: string, meetingId: string): SegmentRow[] {
+  let db: Database.Database | undefined;
+  try {
+    db = new Database(path, { readonly: true });
+    return db
+      .prepare<[string], SegmentRow>(
+        `SELECT text, speaker, timestamp, is_final, confidence FROM transcript_segments
+         WHERE meeting_id = ? ORDER BY ord`,
+      )
+      .all(meetingId);
+  } catch (error) {
+    throw new Error(`${path} can't be read as a memory: ${errorText(error)}`, { cause: error });
+  } finally {
+    db?.close();
+  }
+}

@@ -1,0 +1,93 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { join } from 'node:path';
+
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
+
+import type { ScriptedServer } from '../../../standins/models/scriptedServer.ts';
+import { SAMPLE_TOKENS, SERVICES_VARIABLE } from '../../../standins/services/sampleKeys.ts';
+import { startServiceStandins } from '../../../standins/services/serviceStandins.ts';
+import { mira, openTestPhone } from '../../agent/mobile/testPhone.ts';
+import { childEnvironment } from '../../shared/childEnvironment.ts';
+import { LEAD_TO_STANDINS, runTool } from './runTool.ts';
+
+let services: ScriptedServer;
+beforeAll(async () => {
+  services = await startServiceStandins();
+});
+afterAll(() => services.close());
+
+const environment = () => ({
+  F0_DESKTOP_TOKEN: mira.token,
+  F0_USER_ID: mira.id,
+  PROD_DESKTOP_TOKEN: mira.token,
+  FIREBASE_WEB_API_KEY: SAMPLE_TOKENS.database,
+  [SERVICES_VARIABLE]: services.url,
+  NODE_OPTIONS: LEAD_TO_STANDINS,
+});
+
+/** A tool that listens until it is interrupted. */
+function listen(tool: string, args: readonly string[], env: Record<string, string> = {}) {
+  const child = spawn(process.execPath, [join(import.meta.dirname, `${tool}.ts`), ...args], {
+    env: childEnvironment(process.env, { ...environment(), ...env }),
+  });
+  onTestFinished(() => void child.kill('SIGKILL'));
+  let told = '';
+  child.stdout.on('data', (bytes: Buffer) => (told += bytes.toString()));
+  child.stderr.on('data', (bytes: Buffer) => (told += bytes.toString()));
+  const hears = (words: string) => vi.waitFor(() => expect(told).toContain(words));
+  return {
+    hears,
+    async interrupt() {
+      child.kill('SIGINT');
+      const [code] = (await once(child, 'exit')) as [number | null];
+      return { code, told };
+    },
+  };
+}
+
+test.each([
+  ['doorbell', ['--arm=doorbell'], 'doorbell armed'],
+  ['poll', ['--arm=poll', '--poll-ms=100'], 'NO socket opened'],
+])('a question is taken by the %s alone, and the relay notes it', async (arm, args, isReady) => {
+  const phone = await openTestPhone();
+  const probe = listen('pickupLatencyConsumer', [...args, `--relay=${phone.web.url}`]);
+  await probe.hears(isReady);
+  const row = phone.ask(mira, 'first');
+  await vi.waitFor(() => expect(row.state).toBe('settled'));
+  expect(row).toMatchObject({
+    trigger: arm,
+    answer: { answerMarkdown: 'bench answer for first' },
+  });
+  await probe.hears('claimed=1 ok=true');
+  const { code, told } = await probe.interrupt();
+  expect(code).toBe(0);
+  expect(told).toMatch(/\[f0\] drains=\d+ claimed=1\n$/);
+});
+
+test('a person’s waiting question gets no bench’s answer', async () => {
+  const phone = await openTestPhone();
+  const row = phone.ask(mira, 'real');
+  const args = ['--arm=poll', `--relay=${phone.web.url}`];
+  const refused = await runTool('pickupLatencyConsumer', args, environment());
+  expect(refused).toMatchObject({ code: 1, stderr: expect.stringContaining('1 question(s) wait') });
+  expect(row.state).toBe('queued');
+  const mistyped = await runTool('pickupLatencyConsumer', ['--arm=both'], environment());
+  expect(mistyped.stderr).toContain("--arm must be 'doorbell' or 'poll', got 'both'");
+});
+
+test('the listener to the deployed relay counts rings and takes nothing', async () => {
+  const phone = await openTestPhone();
+  const smoke = listen('prodDoorbellSmoke', [], { PROD_RELAY: phone.web.url });
+  await smoke.hears('SOCKET HELD');
+  const row = phone.ask(mira, 'first');
+  await smoke.hears('RING #2');
+  expect(row.state).toBe('queued');
+  await smoke.interrupt();
+
+  const env = { ...environment(), PROD_RELAY: phone.web.url, PROD_DESKTOP_TOKEN: 'made-up' };
+  expect(await runTool('prodDoorbellSmoke', [], env)).toMatchObject({
+    code: 1,
+    stdout: 'connect ok=false err=HTTP_401\n',
+  });
+});

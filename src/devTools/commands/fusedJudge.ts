@@ -1,0 +1,103 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+
+import { createAnthropicComplete } from '../../core/providers/anthropic/complete.ts';
+import { findBundle } from '../../data/recording/corpusBundle.ts';
+import { writeJsonFile } from '../../shared/jsonFile.ts';
+import { positiveOr, runCommand } from '../toolkit/commandLine.ts';
+import { keptCalls, openPaidReplies } from '../toolkit/paidReplies.ts';
+import { anthropicKey } from '../toolkit/toolKeys.ts';
+import {
+  fusedRunFiles,
+  readHeardUtterances,
+  readRunReport,
+  REPLAY_WINDOW_MS,
+  windowMsOf,
+} from '../windowReplay/fusedRuns.ts';
+import { buildGapReport, detectMetrics, renderGapSummary } from '../windowReplay/gapReport.ts';
+import { judgeCards, type JudgedCard } from '../windowReplay/judgeCard.ts';
+
+const DEFAULT_JUDGE_MODEL = 'claude-opus-4-8';
+
+await runCommand({
+  path: import.meta.filename,
+  about: `Tells how far a local model's replay of a meeting is off the cloud model's: how much it surfaces,
+where, and how a judge rates each card of both. It takes an Anthropic key in ANTHROPIC_API_KEY.`,
+  flags: {
+    corpus: { value: 'BUNDLE', help: 'the recorded meeting; needed' },
+    local: { value: 'FILE', help: 'report of the run to judge (the bundle’s local one)' },
+    gold: { value: 'FILE', help: 'report that it is measured by (the bundle’s cloud one)' },
+    transcript: { value: 'FILE', help: 'what was really said (as the cloud run heard it)' },
+    model: { value: 'ID', help: `the judge (${DEFAULT_JUDGE_MODEL})` },
+    windowMs: {
+      value: 'MS',
+      isNumber: true,
+      help: `length of a window, for reports that don’t tell theirs (${REPLAY_WINDOW_MS})`,
+    },
+    out: { value: 'FOLDER', help: 'where the result goes (the bundle’s runs)' },
+    root: { value: 'FOLDER', help: 'where the bundles lie' },
+  },
+  isPaid: true,
+  failure: '[fused-judge] failed:',
+  async run({ corpus, root, model = DEFAULT_JUDGE_MODEL, ...more }) {
+    if (!corpus) throw new Error('missing --corpus <meetingId>');
+    const key = anthropicKey();
+    if (!key) throw new Error('ANTHROPIC_API_KEY (or CLAUDE_API_KEY) required for the judge');
+    const { dir, runsDir } = findBundle(corpus, root);
+    const reference = fusedRunFiles(runsDir, corpus);
+    const local = await readRunReport(
+      more.local ?? fusedRunFiles(runsDir, corpus, '.local').report,
+    );
+    const gold = await readRunReport(more.gold ?? reference.report);
+    const grounding = [
+      more.transcript,
+      reference.transcript,
+      join(dir, 'transcript-current.json'),
+    ].find((file) => file && existsSync(file));
+    if (!grounding) {
+      throw new Error('no grounding transcript found (gold sidecar or transcript-current.json)');
+    }
+    if (more.transcript && grounding !== more.transcript) {
+      console.error(`[fused-judge] there is no ${more.transcript}: judged by ${grounding}`);
+    }
+    const utterances = await readHeardUtterances(grounding);
+    console.log(
+      `[fused-judge] ${corpus}: local=${local.model} (${local.cards} cards) vs gold=${gold.model} (${gold.cards} cards) · judge=${model} · ${utterances.length} ref utterances`,
+    );
+
+    const windowMs = positiveOr(more.windowMs, REPLAY_WINDOW_MS);
+    const out = more.out ?? runsDir;
+    const paid = await openPaidReplies(join(out, `fused-gap-${corpus}.replies.jsonl`));
+    const complete = keptCalls(paid, model, (onUsage) =>
+      createAnthropicComplete(key, model, onUsage),
+    );
+    const total = local.cardTopics.length + gold.cardTopics.length;
+    let done = 0;
+    const onJudged = ({ worthSurfacing, topicAccuracy, topic = '' }: JudgedCard) =>
+      process.stdout.write(
+        `\r  card ${(done += 1)}/${total} → ${worthSurfacing}/${topicAccuracy} ${topic.slice(0, 40)}${' '.repeat(20)}`,
+      );
+    const judge = (report: typeof local) =>
+      judgeCards(
+        report.cardTopics,
+        utterances,
+        windowMsOf(report, windowMs),
+        complete,
+        onJudged,
+      ).finally(() => console.log());
+    const localCards = await judge(local);
+    const goldCards = await judge(gold);
+    const judged = [...localCards, ...goldCards];
+    if (judged.length > 0 && judged.every(({ isUnreadable }) => isUnreadable)) {
+      await paid.forget();
+      throw new Error('no verdict of the judge could be read');
+    }
+
+    const metrics = detectMetrics(local, gold, windowMs);
+    const report = buildGapReport(corpus, local, gold, metrics, localCards, goldCards);
+    const file = join(out, `fused-gap-${corpus}.json`);
+    await writeJsonFile(file, report);
+    await paid.forget();
+    console.log(`\n${renderGapSummary(report)}\n  → ${file}`);
+  },
+});

@@ -1,0 +1,105 @@
+import { hasEntryList } from '../../agent/enrichment/parseReplies.ts';
+import { runMeetingEnrichment } from '../../agent/enrichment/runEnrichment.ts';
+import { composeArchitectureHead } from '../../core/context/architectureHead.ts';
+import { createGoogleCompleteFromClient } from '../../core/providers/google/complete.ts';
+import { resolveEnrichmentModel } from '../../core/run/enrichmentLlm.ts';
+import { DEFAULT_BUNDLE } from '../../data/config/builtInBundle.ts';
+import { composeEnrichmentPrompts } from '../../data/config/enrichmentPrompts.ts';
+import { getProjectMemory } from '../../data/memory/projectMemory.ts';
+import { envText } from '../../shared/env.ts';
+import { answerText, askPhone, spokenQuestion } from '../phone/askPhone.ts';
+import { openConsultBench, TIME_ZONE } from '../phone/consultBench.ts';
+import {
+  ASKED_AT,
+  checkAnswer,
+  checkMemory,
+  ENGINEER,
+  PARTICIPANTS,
+  QUESTION,
+  transcriptOf,
+  WEEK_1,
+  WEEK_1_NOTES,
+  WEEK_2,
+} from '../phone/curationWorld.ts';
+import { seedWorld } from '../sources/seedTestWorld.ts';
+import { runCommand } from '../toolkit/commandLine.ts';
+import { repetitions } from '../toolkit/paidBench.ts';
+import { runCells } from '../toolkit/runCells.ts';
+
+const USER = { userId: 'bench-user', userName: ENGINEER };
+const MEETING_ID = 'week2';
+
+await runCommand({
+  path: import.meta.filename,
+  about: `Does a decision of last week make way for this week's? Has a meeting written up that changes it, looks at the
+project memory, and asks from the phone. It takes a Google key in GOOGLE_API_KEY, and its options from the
+environment:
+  CM_OUT_DIR      where results.jsonl goes; needed
+  CM_BUDGET_USD   the most that all may cost (1)
+  CM_REPS         how often (3)
+  CM_CASE         nochange has the meeting keep to the decision (change)`,
+  flags: {},
+  isPaid: true,
+  failure: '[cur] failed:',
+  async run() {
+    const { env } = process;
+    env['TZ'] = TIME_ZONE;
+    const name = envText(env, 'CM_CASE') ?? 'change';
+    const reps = repetitions('CM_REPS');
+    const enrichmentModel = resolveEnrichmentModel(env, 'google');
+    const { apiKey, model, budget, results } = openConsultBench(1, [enrichmentModel]);
+    console.log(`[cur] enrich=${enrichmentModel} answer=${model} reps=${reps.length}`);
+    await runCells(
+      reps,
+      async (rep) => {
+        const notes = WEEK_1_NOTES.map((note) => ({ ...note, notedAt: WEEK_1 }));
+        const title = 'Release planning';
+        const meeting = { id: MEETING_ID, title, startedAt: WEEK_2, lines: [] };
+        const world = { meetings: [meeting], projectMemory: notes };
+        const memory = await seedWorld(world, { ...USER, now: WEEK_2 });
+        const { store } = memory;
+        const { diag, raw } = await runMeetingEnrichment({
+          ...USER,
+          meetingId: MEETING_ID,
+          transcript: transcriptOf(name),
+          participants: PARTICIPANTS,
+          store,
+          llm: createGoogleCompleteFromClient(budget.client, enrichmentModel),
+          prompts: composeEnrichmentPrompts(DEFAULT_BUNDLE),
+          captureRaw: true,
+        });
+        const isRead = diag.stage !== 'ok' || hasEntryList(raw?.enrichment ?? '');
+        const enrichDiag = isRead
+          ? diag
+          : { ...diag, stage: 'enrichment', error: 'the reply lists no entries' };
+        const known = { case: name, rep, enrichDiag };
+        if (enrichDiag.stage !== 'ok') {
+          // The memory is as it was, which would pass for a decision that was rightly kept.
+          memory.db.close();
+          const { stage, error = '?' } = enrichDiag;
+          return { ok: false, line: known, told: `rep${rep} FAILED at ${stage}: ${error}` };
+        }
+
+        const projectMemory = getProjectMemory(store);
+        const head = composeArchitectureHead({ repoDigest: undefined, projectMemory });
+        const { written, checks } = checkMemory(projectMemory, head);
+        const asked = await askPhone(spokenQuestion(`cur-${rep}`, QUESTION, ASKED_AT), {
+          budget,
+          model,
+          apiKey,
+          meetings: memory,
+          warmed: { userName: ENGINEER, memoryHead: head },
+        });
+        memory.db.close();
+        const answer = asked.answer && checkAnswer(answerText(asked.answer));
+        const spoken = asked.answer?.spokenAnswer ?? asked.errorCode;
+        return {
+          ok: asked.ok,
+          line: { ...known, written, head, memory: checks, answer, spoken },
+          told: `rep${rep} memory=${JSON.stringify(checks)} answer=${JSON.stringify(answer ?? asked.errorCode)}`,
+        };
+      },
+      { prefix: 'cur', budget, results },
+    );
+  },
+});

@@ -1,0 +1,36 @@
+import { envText } from '../../shared/env.ts';
+import { PROD_WEB_URL } from '../../trust/appRuntime.ts';
+import { openProbeRelay } from '../phone/probeRelay.ts';
+import { runCommand } from '../toolkit/commandLine.ts';
+
+const TELL_MS = 15_000;
+
+await runCommand({
+  path: import.meta.filename,
+  about: `Does the deployed relay ring the doorbell? Listens until it is ended, and takes no question. It wants
+the desktop's token in PROD_DESKTOP_TOKEN and the database's key in FIREBASE_WEB_API_KEY; PROD_RELAY
+names another relay.`,
+  flags: {},
+  failure: '[smoke] failed:',
+  async run() {
+    const token = envText(process.env, 'PROD_DESKTOP_TOKEN');
+    const apiKey = envText(process.env, 'FIREBASE_WEB_API_KEY');
+    if (!token || !apiKey) {
+      throw new Error('PROD_DESKTOP_TOKEN and FIREBASE_WEB_API_KEY required');
+    }
+    const relayUrl = envText(process.env, 'PROD_RELAY') ?? PROD_WEB_URL;
+    let rings = 0;
+    // The relay goes by the token; whose it is doesn't matter to a listener.
+    const { createDoorbell } = openProbeRelay(relayUrl, token, 'smoke');
+    const doorbell = createDoorbell(apiKey, () => {
+      rings += 1;
+      console.log(`RING #${rings} ${new Date().toISOString()}`);
+    });
+    const outcome = await doorbell.connectNow();
+    console.log(`connect ok=${outcome.ok} err=${outcome.ok ? '-' : outcome.errorCode}`);
+    if (!outcome.ok) throw new Error('the doorbell did not connect');
+    console.log('SOCKET HELD against the production relay — listening');
+    setInterval(() => console.log(`... rings=${rings}`), TELL_MS);
+    await new Promise(() => undefined);
+  },
+});

@@ -1,0 +1,139 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+
+import { geminiFailures } from '../../../standins/models/gemini.ts';
+import { type ModelStandins, startModelStandins } from '../../../standins/models/modelStandins.ts';
+import { HANG, type ScriptedServer } from '../../../standins/models/scriptedServer.ts';
+import { SERVICES_VARIABLE } from '../../../standins/services/sampleKeys.ts';
+import { startServiceStandins } from '../../../standins/services/serviceStandins.ts';
+import { makeTestWorld } from '../../../standins/testWorld/makeTestWorld.ts';
+import { refinementAnswers } from '../../../standins/testWorld/refinementAnswers.ts';
+import { childEnvironment } from '../../shared/childEnvironment.ts';
+import { newTestFolder } from '../../shared/testFolder.ts';
+import { LEAD_TO_STANDINS, runTool } from './runTool.ts';
+
+const STANDINS = join(import.meta.dirname, '../../../standins');
+
+let models: ModelStandins;
+let services: ScriptedServer;
+beforeAll(async () => {
+  models = await startModelStandins({ prepared: [refinementAnswers] });
+  services = await startServiceStandins();
+});
+afterAll(() => Promise.all([models.close(), services.close()]));
+beforeEach(() => {
+  models.google.reset();
+  services.reset();
+});
+
+async function prepare(creds = 'sandboxTools.json') {
+  const folder = newTestFolder();
+  const { repo } = await makeTestWorld(folder);
+  const out = join(folder, 'out');
+  const env = {
+    RF_OUT_DIR: out,
+    RF_REPO: repo,
+    RR_OUT_DIR: out,
+    RR_REPO: repo,
+    RR_REPS: '1',
+    GOOGLE_API_KEY: 'key-of-the-test',
+    GOOGLE_GEMINI_BASE_URL: models.google.url,
+    KELVO_AB_CREDS_FILE: join(STANDINS, 'testWorld', creds),
+    [SERVICES_VARIABLE]: services.url,
+    NODE_OPTIONS: LEAD_TO_STANDINS,
+  };
+  const lines = () =>
+    readFileSync(join(out, 'results.jsonl'), 'utf8')
+      .trim()
+      .split('\n')
+      .map((line) => JSON.parse(line) as Record<string, unknown>);
+  return { env, lines };
+}
+
+function startReplay(env: Record<string, string>) {
+  const child = spawn(process.execPath, [join(import.meta.dirname, 'refinementReplay.ts')], {
+    env: childEnvironment(process.env, env),
+  });
+  onTestFinished(() => void child.kill('SIGKILL'));
+  return child;
+}
+
+const edits = () =>
+  services.requests
+    .filter(({ method }) => method === 'PUT')
+    .map(({ body }) => (body.includes('not tappable') ? 'before' : 'after'));
+
+test('the phone’s brief is looked through for what is wrong with the story', async () => {
+  const { env, lines } = await prepare();
+  const done = await runTool('refinementScenario', [], { ...env, RF_REPS: '1', RF_ONLY: 'Q2,Q3' });
+  expect(done).toMatchObject({ code: 0, stderr: '' });
+  expect(lines()).toMatchObject([
+    {
+      id: 'Q2',
+      checks: { meetingAware: true, g1Sibling: true, g3ThirdParty: false, question: true },
+      calls: [{ tool: 'get_jira_ticket' }, { tool: 'get_jira_ticket' }, {}],
+    },
+    { id: 'Q3', answer: { spokenAnswer: 'The product API isn’t called yet: these are made up.' } },
+  ]);
+});
+
+test('a contradiction is raised while the story is read, and retracted once it is mended', async () => {
+  const { env, lines } = await prepare();
+  const done = await runTool('refinementReplay', [], env);
+  expect(done).toMatchObject({ code: 0, stderr: '' });
+  expect(lines()).toMatchObject([
+    { gapDuringReading: true, staleAfterEdit: false, retracted: true, cards: 5, g3: false },
+  ]);
+  expect(edits()).toEqual(['before', 'after', 'before']);
+});
+
+test('the ticket is put back when the replay fails or is interrupted, and no other tracker is touched', async () => {
+  const { env, lines } = await prepare();
+  models.google.script(...Array.from({ length: 60 }, geminiFailures.invalidKey));
+  const failed = await runTool('refinementReplay', [], env);
+  expect(failed).toMatchObject({ code: 1, stderr: expect.stringContaining('every run failed') });
+  expect(lines()[0]).toMatchObject({ failedSteps: [1, 2, 3, 4, 5] });
+  expect(lines()[0]).not.toHaveProperty('gapDuringReading');
+  expect(edits().at(-1)).toBe('before');
+
+  services.reset();
+  models.google.reset();
+  models.google.script(HANG);
+  const child = startReplay(env);
+  await vi.waitFor(() => expect(models.google.requests).toHaveLength(1));
+  child.kill('SIGINT');
+  expect(await once(child, 'exit')).toEqual([130, null]);
+  expect(edits()).toEqual(['before', 'before']);
+
+  services.reset();
+  models.google.reset();
+  const unread = startReplay(env);
+  // As `| head` does. The next line that it prints fails.
+  unread.stdout.once('data', () => unread.stdout.destroy());
+  expect(await once(unread, 'exit')).toEqual([130, null]);
+  expect(edits().at(-1)).toBe('before');
+
+  services.reset();
+  const other = await prepare('workTools.json');
+  const refused = await runTool('refinementReplay', [], other.env);
+  expect(refused.stderr).toContain('refusing: not the sandbox Jira');
+  expect(services.requests).toEqual([]);
+});
+
+test('a tracker that answers with a sign-in page, or money that runs out, leaves no verdict', async () => {
+  const { env, lines } = await prepare();
+  services.script({ status: 200, body: '<!doctype html><title>Sign in</title>' });
+  const unchanged = await runTool('refinementReplay', [], env);
+  expect(unchanged).toMatchObject({ code: 1, stderr: '[rr] failed: PUT WEB-41 -> 200\n' });
+  expect(models.google.requests).toEqual([]);
+
+  services.reset();
+  const cut = await runTool('refinementReplay', [], { ...env, RR_BUDGET_USD: '0.01' });
+  expect(cut).toMatchObject({ code: 1, stdout: expect.stringContaining('FAILED BUDGET_SPENT') });
+  expect(lines()).toMatchObject([{ failedSteps: [3, 4, 5], cards: 2 }]);
+  expect(edits()).toEqual(['before', 'before']);
+});

@@ -1,0 +1,80 @@
+import { resolveRoleModel } from '../../models/roleModels.ts';
+import { envSwitch } from '../../shared/env.ts';
+import { summarize } from '../refinement/refinementChecks.ts';
+import { TIME_ZONE } from '../refinement/refinementMeeting.ts';
+import { openRefinementSources } from '../refinement/refinementSources.ts';
+import { AC_BEFORE } from '../refinement/refinementTicket.ts';
+import { type RefinementStep, replayMeeting } from '../refinement/replayMeeting.ts';
+import { openSandboxTicket } from '../refinement/sandboxTicket.ts';
+import { runCommand, withTidyUp } from '../toolkit/commandLine.ts';
+import { openPaidBench, repetitions } from '../toolkit/paidBench.ts';
+import { runCells } from '../toolkit/runCells.ts';
+
+await runCommand({
+  path: import.meta.filename,
+  about: `Does Kelvo notice in the meeting that two stories contradict each other, and that one is mended before its
+eyes? Replays the test world's refinement, and changes its ticket in the sandbox tracker meanwhile. It takes
+a Google key in GOOGLE_API_KEY, the sandbox's credentials in KELVO_AB_CREDS_FILE (for the stand-ins these are in
+standins/testWorld/sandboxTools.json), and its options from the environment:
+  RR_OUT_DIR      where results.jsonl goes; needed
+  RR_BUDGET_USD   the most that all may cost (1)
+  RR_REPS         how often the meeting is replayed (3)
+  RR_PREP         1: the engineer has asked the phone about the ticket before
+  RR_REPO         the storefront, as standins/testWorld/writeTestWorld.ts writes it
+Run one at a time: there is one such ticket, and another replay would change it in the middle of this one.`,
+  flags: {},
+  isPaid: true,
+  failure: '[rr] failed:',
+  async run() {
+    const { env } = process;
+    env['TZ'] = TIME_ZONE;
+    const model = resolveRoleModel('surfacingGather', env, 'google');
+    const detectModel = resolveRoleModel('surfacingDetect', env, 'google');
+    const { apiKey, budget, results } = openPaidBench('RR', 1, [model, detectModel]);
+    const reps = repetitions('RR_REPS');
+    const { sources, jiraCreds } = await openRefinementSources('RR_REPO');
+    const ticket = openSandboxTicket(jiraCreds);
+    const isBriefed = envSwitch(env, 'RR_PREP');
+    console.log(
+      `[rr] gather=${model} detect=${detectModel} budget=$${budget.limitUsd.toFixed(4)} reps=${reps.length} prep=${isBriefed}`,
+    );
+    const engine = {
+      provider: 'google',
+      model,
+      // Another model in the place of an unknown one would be measured under its name.
+      fallbackModel: model,
+      apiKey,
+      googleClient: budget.client,
+    } as const;
+    const replay = async (rep: number) => {
+      await ticket.edit(AC_BEFORE);
+      const steps = await replayMeeting({
+        engine,
+        detectModel,
+        budget,
+        sources,
+        ticket,
+        rep,
+        isBriefed,
+        onStep: (step) => console.log(`[rr] r${rep} ${describe(step)}`),
+      });
+      const summary = summarize(steps);
+      return {
+        ok: !('failedSteps' in summary),
+        line: { ...summary, prep: isBriefed, steps, gather: model, detect: detectModel },
+        told: `r${rep} SUMMARY ${JSON.stringify(summary)}`,
+      };
+    };
+    const areAllRun = await withTidyUp(
+      () => runCells(reps, replay, { prefix: 'rr', budget, results }),
+      ticket.putBack,
+    );
+    // Says that the ticket is as it was, too.
+    if (!areAllRun) console.log(`[rr] DONE total=$${budget.spentUsd().toFixed(4)}`);
+  },
+});
+
+function describe(step: RefinementStep): string {
+  const title = step.title === null ? '-' : JSON.stringify(step.title);
+  return `s${step.step}${step.edit ? ' (EDIT)' : ''} prepInPrompt=${step.prepInPrompt} detected=${step.detected} card=${title} sup=${step.supersedes ?? '-'} contra=${step.contradiction} res=${step.resolved} g3=${step.g3} tools=${step.tools.join(',')} $${step.costUsd.toFixed(4)}${step.ok ? '' : ` FAILED ${step.errorCode ?? ''}`}`;
+}

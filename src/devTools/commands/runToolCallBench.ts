@@ -1,0 +1,104 @@
+import { join } from 'node:path';
+
+import { makeBelt } from '../../core/run/belt.ts';
+import { KELVO_TOOLS } from '../../core/tools/registry.ts';
+import { shortToolName, TOOL_NAME_PREFIX } from '../../core/tools/toolTypes.ts';
+import { askModel } from '../toolcall/askModel.ts';
+import {
+  createFakeConfluence,
+  createFakeJira,
+  FIXTURE_CREDS,
+  type FixtureCallLog,
+  loadWorld,
+} from '../toolcall/fakeConnectors.ts';
+import { loadProfile, readQuestions } from '../toolcall/fixtureQuestions.ts';
+import { renderScore, scoreToolCalls, type ToolCallScore } from '../toolcall/scoreToolCalls.ts';
+import { readCount, runCommand } from '../toolkit/commandLine.ts';
+import { newReportFile } from '../toolkit/reportFile.ts';
+
+const BENCH_TOOLS = ['search_jira', 'get_jira_ticket', 'search_confluence', 'get_confluence_page'];
+const RESULTS = join(import.meta.dirname, '../toolcall/results');
+const CREDENTIALS = JSON.stringify(FIXTURE_CREDS);
+
+await runCommand({
+  path: import.meta.filename,
+  about: `Does a model look things up well? Asks a model server questions over a made-up issue tracker and
+wiki, with Kelvo's own tools, and counts turns, calls in one turn and what was invented.`,
+  flags: {
+    base: { value: 'URL', help: 'the server’s interface (http://127.0.0.1:8080/v1)' },
+    model: { value: 'MODEL', help: 'its model (local)' },
+    profile: { value: 'NAME', help: 'how it is set up, from modelProfiles.json (shipped)' },
+    label: { value: 'TEXT', help: 'what this run is called (unlabelled)' },
+    maxTurns: { value: 'NUMBER', isNumber: true, help: 'the most turns of an answer (12)' },
+    only: { value: 'ID', help: 'only this question' },
+    rep: { value: 'TAG', help: 'which repetition this is' },
+    out: { value: 'FOLDER', help: 'where the results go (toolcall/results, beside the tools)' },
+  },
+  // It may take an hour.
+  isPaid: true,
+  failure: '[toolcall] failed:',
+  async run({ maxTurns, only, rep, out = RESULTS, ...more }) {
+    const { base = 'http://127.0.0.1:8080/v1', model = 'local', profile = 'shipped' } = more;
+    const label = `${more.label ?? 'unlabelled'}_${profile}`;
+    const usualCap = readCount(maxTurns, '--maxTurns') ?? 12;
+    const { overrides, sampler, known } = loadProfile(model, profile);
+    console.log(
+      `profile=${profile} known=${known} overrides=${JSON.stringify(overrides)} sampler=${JSON.stringify(sampler)}`,
+    );
+    const log: FixtureCallLog = { calls: [] };
+    const belt = makeFixtureBelt(log);
+    const questions = readQuestions(only);
+
+    const name = `toolcall_${label}${only ? `_${only}` : ''}${rep ? `_rep${rep}` : ''}`;
+    const file = newReportFile(out, name);
+    const results: ToolCallScore[] = [];
+    let failures = 0;
+    for (const question of questions) {
+      log.calls.length = 0;
+      const startedAt = performance.now();
+      const turnCap = question.maxTurns ?? usualCap;
+      const asked = await askModel({ base, model }, belt, question.question, turnCap);
+      if (asked.failed) failures += 1;
+      const wallMs = performance.now() - startedAt;
+      const score = scoreToolCalls({ question, asked, calls: log.calls, label, turnCap, wallMs });
+      results.push(score);
+      await file.write({
+        label,
+        model,
+        base,
+        profile,
+        overrides,
+        sampler,
+        only: only ?? null,
+        rep: rep ?? null,
+        results,
+      });
+      console.log(renderScore(score) + (asked.failed ? `\n    FAILED: ${score.answer}` : ''));
+    }
+    console.log(`-> ${file.path}`);
+    if (failures === questions.length) throw new Error('no question was answered');
+  },
+});
+
+/** A tool that is missing would look like a model that doesn't call it. */
+function makeFixtureBelt(log: FixtureCallLog) {
+  const world = loadWorld();
+  const belt = makeBelt(
+    KELVO_TOOLS,
+    BENCH_TOOLS.map((name) => TOOL_NAME_PREFIX + name),
+    {
+      connectors: {
+        keyStore: {
+          get: (service) => (service === 'jira' || service === 'confluence' ? CREDENTIALS : null),
+        },
+        jira: createFakeJira(world, log),
+        confluence: createFakeConfluence(world, log),
+      },
+    },
+  );
+  if (belt.length !== BENCH_TOOLS.length) {
+    const found = belt.map(({ name }) => shortToolName(name)).join(',');
+    throw new Error(`toolbelt mismatch: wanted ${BENCH_TOOLS.join(',')} got ${found}`);
+  }
+  return belt;
+}

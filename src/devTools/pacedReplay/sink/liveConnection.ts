@@ -1,0 +1,91 @@
+import type {
+  LiveConnectConfig,
+  LiveServerMessage,
+  Session as GoogleLiveSession,
+} from '@google/genai';
+
+import { failureText, maskedError } from '../../../shared/failureText.ts';
+import { asRecord } from '../../../shared/input.ts';
+
+/** What is used of a live session. */
+export type LiveSession = Pick<
+  GoogleLiveSession,
+  'sendRealtimeInput' | 'sendToolResponse' | 'close'
+>;
+
+export interface LiveCallbacks {
+  onMessage(message: LiveServerMessage): void;
+  onError(message: string): void;
+  /** The session is over; with the reason as far as it is told. */
+  onClose(reason: string): void;
+}
+
+/** Opens one session; the callbacks are told of nothing before it is open. */
+export type LiveConnect = (
+  model: string,
+  config: LiveConnectConfig,
+  callbacks: LiveCallbacks,
+) => Promise<LiveSession>;
+
+const CONNECT_TIMEOUT_MS = 20_000;
+
+/**
+ * The vendor's client never settles when the server is away, refuses the key or says nothing: its
+ * callbacks tell of the first two, and only the time of the last one.
+ */
+export function defaultLiveConnect(
+  apiKey: string,
+  connectTimeoutMs = CONNECT_TIMEOUT_MS,
+): LiveConnect {
+  return async (model, config, callbacks) => {
+    const { GoogleGenAI } = await import('@google/genai');
+    const client = new GoogleGenAI({ apiKey, vertexai: false });
+    let state: 'opening' | 'open' | 'failed' = 'opening';
+    return await new Promise<LiveSession>((resolve, reject) => {
+      // The address of the session has the key in it.
+      const textOf = (why: unknown): string => maskedError(why, [apiKey]).message;
+      const fail = (why: unknown): void => {
+        state = 'failed';
+        clearTimeout(timer);
+        reject(new Error(textOf(why)));
+      };
+      const timer = setTimeout(
+        () => fail(`the live session didn't open within ${connectTimeoutMs / 1000} s`),
+        connectTimeoutMs,
+      );
+      const connecting = client.live.connect({
+        model,
+        config,
+        callbacks: {
+          onmessage: callbacks.onMessage,
+          onerror: (event) => {
+            const why = asRecord(event)['message'] ?? event;
+            if (state === 'open') callbacks.onError(textOf(why));
+            else fail(why);
+          },
+          onclose: (event) => {
+            const reason = closeReason(event);
+            if (state === 'open') callbacks.onClose(textOf(reason));
+            else fail(`live session closed: ${reason}`);
+          },
+        },
+      });
+      connecting.then((session) => {
+        if (state === 'opening') {
+          state = 'open';
+          clearTimeout(timer);
+          resolve(session);
+        } else {
+          // Nobody waits for it any more, and it is paid by the minute.
+          session.close();
+        }
+      }, fail);
+    });
+  };
+}
+
+export function closeReason(event: unknown): string {
+  const { reason, code } = asRecord(event);
+  if (typeof reason === 'string' && reason !== '') return reason;
+  return typeof code === 'number' ? `code ${code}` : failureText(event);
+}

@@ -1,0 +1,85 @@
+import { medianOf } from '../../shared/figures.ts';
+import type { AskedPhone } from './askPhone.ts';
+import type { EvalQuestion } from './benchFixtures.ts';
+
+/** All passes of one question, in order. */
+export interface AnsweredQuestion {
+  readonly question: EvalQuestion;
+  readonly passes: readonly AskedPhone[];
+}
+
+const REPO_READ_TOOLS = ['read_file', 'grep', 'glob', 'get_compact_repo_map'];
+
+export const toolsOf = ({ toolCalls }: AskedPhone) => toolCalls.map(({ tool }) => tool);
+export const errorsOf = ({ toolCalls }: AskedPhone) =>
+  toolCalls.filter(({ ok }) => !ok).map(({ tool }) => tool);
+export const repoReadsOf = (pass: AskedPhone) =>
+  toolsOf(pass).filter((tool) => REPO_READ_TOOLS.includes(tool)).length;
+
+/** One run of the bench for the file of results, in Markdown. Figures are of the passes that were answered. */
+export function renderAnswerResults(
+  answered: readonly AnsweredQuestion[],
+  { label, mode, passes }: { label: string; mode: string; passes: number },
+): string {
+  const inOrder = answered.toSorted((one, other) => (one.question.id < other.question.id ? -1 : 1));
+  return [
+    '',
+    `## Run: ${label}  (mode=${mode}, passes=${passes}, ${new Date().toISOString()})`,
+    '',
+    '| Q | ok | turns (med) | tools (med) | errors (med) | search_jira | list_repositories | repo reads (med) | dur s (med) |',
+    '|---|----|----|----|----|----|----|----|----|',
+    ...inOrder.map(tableLine),
+    '',
+    '<details><summary>tool sequences + answers (pass 1)</summary>',
+    '',
+    ...inOrder.flatMap(details),
+    '</details>',
+    '',
+  ].join('\n');
+}
+
+function tableLine({ question, passes }: AnsweredQuestion): string {
+  const answered = passes.filter(({ ok }) => ok);
+  const middle = (figure: (pass: AskedPhone) => number | undefined, digits?: number) => {
+    const value = medianOf(answered.flatMap((pass) => figure(pass) ?? []));
+    if (Number.isNaN(value)) return '—';
+    return digits === undefined ? String(value) : value.toFixed(digits);
+  };
+  const searched = answered.filter((pass) => toolsOf(pass).includes('search_jira')).length;
+  const hasListed = answered.some((pass) => toolsOf(pass).includes('list_repositories'));
+  const cells = [
+    question.id,
+    answered.length === passes.length ? '✓' : `✗ ${answered.length}/${passes.length}`,
+    middle(({ turns }) => turns),
+    middle((pass) => toolsOf(pass).length),
+    middle((pass) => errorsOf(pass).length),
+    searched === 0 ? 'no' : searched === answered.length ? 'YES' : 'some',
+    hasListed ? 'YES' : 'no',
+    middle(repoReadsOf),
+    middle(({ wallMs }) => wallMs / 1000, 1),
+  ];
+  return `| ${cells.join(' | ')} |`;
+}
+
+function details({ question, passes: [first] }: AnsweredQuestion): string[] {
+  if (!first) return [];
+  const { answer, errorCode } = first;
+  const errored = errorsOf(first);
+  const markdown = answer?.answerMarkdown || '(none)';
+  return [
+    `**Q${question.id}** — _${question.note}_`,
+    '',
+    `> ${question.text.replaceAll('\n', ' ')}`,
+    '',
+    `- tools: \`${toolsOf(first).join(' → ') || '(none)'}\``,
+    ...(errored.length > 0 ? [`- errored: \`${errored.join(', ')}\``] : []),
+    `- freshness: ${answer?.freshnessNote || '—'}`,
+    `- spoken: ${answer?.spokenAnswer || (errorCode ? `(FAIL ${errorCode})` : '(empty)')}`,
+    '',
+    '  markdown:',
+    '  ```',
+    ...markdown.split('\n').map((line) => `  ${line}`),
+    '  ```',
+    '',
+  ];
+}

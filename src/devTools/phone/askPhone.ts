@@ -1,0 +1,142 @@
+import type {
+  AnswerSources,
+  MobileAnswerDeps,
+} from '../../agent/mobile/answer/mobileAnswerDeps.ts';
+import { runMobileAnswer } from '../../agent/mobile/answer/runMobileAnswer.ts';
+import type { MobileAnswerV1, MobileQuestionV1 } from '../../agent/mobile/relay/protocol.ts';
+import type { MeetingsDeps } from '../../core/meetings/archive.ts';
+import type { GoogleModelsClient } from '../../core/providers/google/client.ts';
+import type { InteractionRecord } from '../../core/run/interactionRecord.ts';
+import { shortToolName } from '../../core/tools/toolTypes.ts';
+import type { TelemetryEvent } from '../../shared/telemetry.ts';
+import { NO_REPOSITORIES } from '../sources/liveSources.ts';
+import type { Budget } from '../toolkit/budget.ts';
+
+/** What a bench gives the phone's answer beside the question. */
+export interface PhoneDesk {
+  /** Google unless given. */
+  readonly provider?: 'google' | 'local';
+  /** A local model costs nothing. */
+  readonly budget?: Budget;
+  readonly model: string;
+  readonly apiKey: string;
+  /** Whose memory is asked, and written to. */
+  readonly meetings: MeetingsDeps;
+  /** Work tools and code; none unless given. */
+  readonly sources?: Partial<AnswerSources> | undefined;
+  readonly warmed?: MobileAnswerDeps['warmed'] | undefined;
+  readonly consultMemory?: MobileAnswerDeps['consultMemory'];
+  readonly systemPrompt?: MobileAnswerDeps['systemPrompt'];
+  /** That of a live conversation unless given. */
+  readonly role?: MobileAnswerDeps['role'];
+  readonly withheldTools?: MobileAnswerDeps['withheldTools'];
+}
+
+export interface AskedPhone {
+  readonly ok: boolean;
+  readonly answer?: MobileAnswerV1 | undefined;
+  /** The model answered in prose, not through the answer's own tool. */
+  readonly degraded: boolean;
+  readonly errorCode?: string | undefined;
+  /** Short names, in the order in which the calls ended. */
+  readonly toolCalls: readonly {
+    readonly tool: string;
+    readonly args: unknown;
+    readonly ok: boolean;
+  }[];
+  readonly turns?: number | undefined;
+  readonly inputTokens?: number | undefined;
+  readonly reasoningTokens: number;
+  /** Of all its requests, whatever became of the answer. */
+  readonly costUsd: number;
+  readonly wallMs: number;
+}
+
+const TIME_LIMIT_MS = 5 * 60_000;
+
+/** Asks as the phone does, at the time that the question names. Nothing reaches a relay or the disk. */
+export async function askPhone(question: MobileQuestionV1, desk: PhoneDesk): Promise<AskedPhone> {
+  const { provider = 'google', budget, model, apiKey, meetings } = desk;
+  const { store, userId, userName } = meetings;
+  const events: TelemetryEvent[] = [];
+  const records: InteractionRecord[] = [];
+  const spentBefore = budget?.spentUsd() ?? 0;
+  let isCutOff = false;
+  const googleClient: GoogleModelsClient | undefined = budget && {
+    models: {
+      async generateContent(request) {
+        // It is refused now, which is no failure of the model's.
+        if (budget.isSpent()) isCutOff = true;
+        return await budget.client.models.generateContent(request);
+      },
+    },
+  };
+  const startedAt = performance.now();
+  const result = await runMobileAnswer(question, {
+    // Another model in the place of an unknown one would be measured under its name.
+    engine: {
+      provider,
+      model,
+      fallbackModel: model,
+      apiKey,
+      googleClient,
+    },
+    role: desk.role ?? 'conversationAnswer',
+    env: process.env,
+    sources: {
+      repoServices: NO_REPOSITORIES,
+      // Without credentials no work tool is offered.
+      connectors: { keyStore: { get: () => null } },
+      ...desk.sources,
+      meetings,
+      memory: { store, userId, sourceQuestionId: question.id },
+    },
+    warmed: { userName, ...desk.warmed },
+    consultMemory: desk.consultMemory,
+    systemPrompt: desk.systemPrompt,
+    withheldTools: desk.withheldTools,
+    now: () => new Date(question.at),
+    telemetry: { emit: (event) => Promise.resolve(void events.push(event)) },
+    interactions: {
+      dir: '',
+      append: (record) => Promise.resolve(void records.push(record)),
+    },
+    hooks: { onToolStart: () => undefined, isCancelled: () => false },
+    // A model on this machine has the time that it has in the program.
+    timeLimitMs: provider === 'local' ? undefined : TIME_LIMIT_MS,
+  });
+  const wallMs = Math.round(performance.now() - startedAt);
+  const run = events.find((event) => event.kind === 'mobile_answer_run');
+  return {
+    ok: result.ok,
+    degraded: result.ok && result.degraded === true,
+    ...(result.ok
+      ? { answer: result.answer }
+      : { errorCode: isCutOff ? 'BUDGET_SPENT' : result.errorCode }),
+    toolCalls: records
+      .flatMap(({ toolTrace }) => toolTrace)
+      .map(({ tool, args, ok }) => ({ tool: shortToolName(tool), args, ok })),
+    turns: run?.turns,
+    inputTokens: run?.inputTokens,
+    reasoningTokens: events.reduce(
+      (sum, event) => sum + (event.kind === 'gather_turn' ? (event.reasoningTokens ?? 0) : 0),
+      0,
+    ),
+    costUsd: (budget?.spentUsd() ?? 0) - spentBefore,
+    wallMs,
+  };
+}
+
+/** What a check is tried on. */
+export function answerText({ spokenAnswer, answerMarkdown }: MobileAnswerV1): string {
+  return `${spokenAnswer}\n${answerMarkdown}`;
+}
+
+export function spokenQuestion(id: string, question: string, at: string): MobileQuestionV1 {
+  return { id, at, question, briefDate: at.slice(0, 10), source: 'conversation' };
+}
+
+/** An answer, or why there is none. */
+export function outcomeOf({ ok, answer, errorCode }: AskedPhone) {
+  return ok ? { ok, answer } : { ok, errorCode };
+}

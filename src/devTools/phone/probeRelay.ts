@@ -1,0 +1,34 @@
+import { createRtdbDoorbell, type Doorbell } from '../../agent/mobile/doorbell/doorbell.ts';
+import { createFirebaseRtdbConnector } from '../../agent/mobile/doorbell/firebaseConnector.ts';
+import { createRelayClient, type RelayClient } from '../../agent/mobile/relay/relayClient.ts';
+import type { Account, SignedInAccount } from '../../data/account/signedInAccount.ts';
+
+/** A relay as a probe reaches it, for one account that is given beforehand. */
+export interface ProbeRelay {
+  readonly relay: RelayClient;
+  readonly account: Pick<SignedInAccount, 'current' | 'getToken' | 'tokenFor'>;
+  /** The live way on which rings come, over the real database. */
+  createDoorbell(apiKey: string, onDoorbell: () => void): Doorbell;
+}
+
+export function openProbeRelay(relayUrl: string, token: string, userId: string): ProbeRelay {
+  const known: Account = { token, userId, name: undefined };
+  const account = {
+    current: () => known,
+    getToken: () => token,
+    tokenFor: () => Promise.resolve(token),
+  };
+  const relay = createRelayClient({ relayUrl, account });
+  return {
+    relay,
+    account,
+    createDoorbell: (apiKey, onDoorbell) =>
+      createRtdbDoorbell({
+        relay,
+        account,
+        apiKey,
+        connector: createFirebaseRtdbConnector(),
+        onDoorbell,
+      }),
+  };
+}

@@ -1,0 +1,125 @@
+import { closeSync, openSync, readSync } from 'node:fs';
+
+import type { AsrUtterance, FusedDetect } from '../../agent/asr/types.ts';
+import type { CaptureDumpRow } from '../../agent/asr/window/dumpRow.ts';
+import {
+  asRecord,
+  isRecord,
+  parseJson,
+  recordsOf,
+  textField,
+  textsOf,
+} from '../../shared/input.ts';
+
+/** Where one window's row lies in its file. */
+export interface DumpedWindow {
+  /** -1 when the row doesn't tell. */
+  readonly startMs: number;
+  readonly hasUtterances: boolean;
+  readonly at: number;
+  readonly bytes: number;
+}
+
+/** A recorded meeting's windows. Each row holds megabytes of sound, so only their places are kept. */
+export interface OpenedDump {
+  /** Lines that aren't blank, readable or not. */
+  readonly lines: number;
+  /** In the order in which they first occur. */
+  readonly windows: readonly DumpedWindow[];
+  read(window: DumpedWindow): CaptureDumpRow;
+}
+
+/** Which of a window's rows counts: the last one, unless told otherwise. */
+export type RowChoice = (later: DumpedWindow, kept: DumpedWindow) => boolean;
+
+/** A window is some megabytes. What is longer is what a crash left of a file, and no text can hold it. */
+const MAX_LINE_BYTES = 256 * 1024 * 1024;
+
+const CHUNK_BYTES = 1024 * 1024;
+const LINE_FEED = 10;
+
+/** Skips a line that was torn when the program ended, and one of some other file. */
+export function openDump(path: string, replaces: RowChoice = () => true): OpenedDump {
+  const windows = new Map<number, DumpedWindow>();
+  let lines = 0;
+  const file = openSync(path, 'r');
+  try {
+    for (const { at, bytes } of linesOf(file)) {
+      if (bytes > MAX_LINE_BYTES) {
+        lines += 1;
+        continue;
+      }
+      const text = readText(file, at, bytes);
+      if (text.trim() === '') continue;
+      lines += 1;
+      const row = parseJson(text);
+      if (!isRecord(row)) continue;
+      const { windowStartMs, geminiUtterances: said } = row;
+      const isWindow = windowStartMs !== undefined || said || textField(row, 'audioWavBase64');
+      if (!isWindow) continue;
+      const startMs = typeof windowStartMs === 'number' ? windowStartMs : -1;
+      const hasUtterances = Array.isArray(said) && said.length > 0;
+      const window = { startMs, hasUtterances, at, bytes };
+      const kept = windows.get(startMs);
+      if (!kept || replaces(window, kept)) windows.set(startMs, window);
+    }
+  } finally {
+    closeSync(file);
+  }
+  return {
+    lines,
+    windows: [...windows.values()],
+    read({ at, bytes }) {
+      const again = openSync(path, 'r');
+      try {
+        return rowOf(asRecord(parseJson(readText(again, at, bytes))));
+      } finally {
+        closeSync(again);
+      }
+    },
+  };
+}
+
+/** Rows of earlier builds may lack members, and a damaged one must not end a run that is half paid for. */
+function rowOf(row: ReturnType<typeof asRecord>): CaptureDumpRow {
+  const { geminiDetect, ...others } = row;
+  const { windowStartMs, names, alreadySurfacedTitles, geminiUtterances } = row;
+  const said = recordsOf(geminiUtterances)
+    .filter(({ text }) => typeof text === 'string')
+    .map((utterance) => ({ ...utterance, speaker: textField(utterance, 'speaker') ?? '' }));
+  return {
+    ...(others as unknown as CaptureDumpRow),
+    windowStartMs: typeof windowStartMs === 'number' ? windowStartMs : 0,
+    audioWavBase64: textField(row, 'audioWavBase64') ?? '',
+    names: textsOf(names),
+    alreadySurfacedTitles: textsOf(alreadySurfacedTitles),
+    geminiUtterances: said as unknown as readonly AsrUtterance[],
+    ...(isRecord(geminiDetect) ? { geminiDetect: geminiDetect as unknown as FusedDetect } : {}),
+  };
+}
+
+function* linesOf(file: number): Generator<{ at: number; bytes: number }> {
+  const chunk = Buffer.alloc(CHUNK_BYTES);
+  let lineAt = 0;
+  for (let chunkAt = 0; ;) {
+    const length = readSync(file, chunk, 0, CHUNK_BYTES, chunkAt);
+    if (length === 0) {
+      if (chunkAt > lineAt) yield { at: lineAt, bytes: chunkAt - lineAt };
+      return;
+    }
+    const part = chunk.subarray(0, length);
+    for (let end = part.indexOf(LINE_FEED); end >= 0; end = part.indexOf(LINE_FEED, end + 1)) {
+      yield { at: lineAt, bytes: chunkAt + end - lineAt };
+      lineAt = chunkAt + end + 1;
+    }
+    chunkAt += length;
+  }
+}
+
+let room = Buffer.alloc(0);
+
+/** The same memory serves every line: a new piece for each would pile up faster than it is freed. */
+function readText(file: number, at: number, bytes: number): string {
+  if (room.length < bytes) room = Buffer.alloc(bytes * 2);
+  return room.toString('utf8', 0, readSync(file, room, 0, bytes, at));
+}

@@ -1,0 +1,105 @@
+import { createHash } from 'node:crypto';
+import { existsSync, readFileSync } from 'node:fs';
+import { mkdir, readdir, rename, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+
+import type { CorpusFrame } from '../../data/recording/corpusBundle.ts';
+import { runVideoProgram } from './videoProgram.ts';
+
+export interface FrameSampling {
+  /** Frames a second. */
+  readonly fps: number;
+  readonly width: number;
+}
+
+/** Takes ffmpeg's arguments and gives what it says of its work. */
+export type FfmpegRunner = (args: readonly string[]) => Promise<string>;
+
+const runFfmpeg: FfmpegRunner = async (args) => (await runVideoProgram('ffmpeg', args)).stderr;
+
+/**
+ * Fills a bundle's folder of frames from its video, at a fixed rate: the shared screen hardly changes,
+ * but who speaks does. The frames that were there come back when that fails. Gives the index.
+ */
+export async function extractFramesFromVideo(
+  videoPath: string,
+  framesDir: string,
+  { fps, width }: FrameSampling,
+  run: FfmpegRunner = runFfmpeg,
+): Promise<CorpusFrame[]> {
+  const aside = `${framesDir}.earlier`;
+  // A run that was killed has left them there.
+  await bringBack(aside, framesDir);
+  await mkdir(framesDir, { recursive: true });
+  await rename(framesDir, aside);
+  try {
+    await mkdir(framesDir);
+    const log = await run([
+      '-y',
+      '-i',
+      videoPath,
+      '-vf',
+      buildFrameFilter(fps, width),
+      '-q:v',
+      '3',
+      '-start_number',
+      '0',
+      join(framesDir, '%06d.jpg'),
+    ]);
+    const names = (await readdir(framesDir)).filter(isFrame).toSorted();
+    if (names.length === 0 && (await readdir(aside)).some(isFrame)) {
+      throw new Error(`ffmpeg took no picture from ${videoPath}: the frames that were there stay`);
+    }
+    const index = buildFramesIndex(filesOf(framesDir, names), parseShowinfoTimesMs(log), fps);
+    await moveOtherFiles(aside, framesDir);
+    await rm(aside, { recursive: true });
+    return index;
+  } catch (error) {
+    await bringBack(aside, framesDir);
+    throw error;
+  }
+}
+
+const isFrame = (name: string): boolean => name.endsWith('.jpg');
+
+/** One at a time: together they may be larger than the memory. */
+function* filesOf(folder: string, names: readonly string[]): Generator<Buffer> {
+  for (const name of names) yield readFileSync(join(folder, name));
+}
+
+async function bringBack(aside: string, framesDir: string): Promise<void> {
+  if (!existsSync(aside)) return;
+  await moveOtherFiles(framesDir, aside);
+  await rm(framesDir, { recursive: true, force: true });
+  await rename(aside, framesDir);
+}
+
+/** Only frames are replaced. */
+async function moveOtherFiles(from: string, to: string): Promise<void> {
+  const names = await readdir(from).catch(() => []);
+  for (const name of names) if (!isFrame(name)) await rename(join(from, name), join(to, name));
+}
+
+export function buildFrameFilter(fps: number, width: number): string {
+  return `fps=${fps},scale=${width}:-2,showinfo`;
+}
+
+/** When each frame is shown, in the order in which ffmpeg has told it. */
+export function parseShowinfoTimesMs(log: string): number[] {
+  return Array.from(log.matchAll(/pts_time:(\d+(?:\.\d+)?)/g), ([, seconds]) =>
+    Math.round(Number(seconds) * 1000),
+  );
+}
+
+export function buildFramesIndex(
+  files: Iterable<Uint8Array>,
+  timesMs: readonly number[],
+  fps: number,
+  hash: (file: Uint8Array) => string = (file) => createHash('sha256').update(file).digest('hex'),
+): CorpusFrame[] {
+  return Array.from(files, (file, seq) => ({
+    seq,
+    tsMs: timesMs[seq] ?? Math.round((seq / fps) * 1000),
+    sha256: hash(file),
+  }));
+}

@@ -1,0 +1,90 @@
+import type { SurfacingCardPayload } from '../../data/memory/card.ts';
+import { MEETING } from './refinementMeeting.ts';
+
+// What an answer or a card is looked through for. These are a floor for reading them, not a verdict.
+
+const has =
+  (...patterns: readonly RegExp[]) =>
+  (text: string): boolean =>
+    patterns.every((pattern) => pattern.test(text));
+
+const CONTRAST = 'contradict|conflict|disagree|inconsisten|mismatch|clash|at odds';
+const VENDOR = /third.party|external script|widget script|starling/i;
+
+/** What a useful brief on the story holds. */
+export const BRIEF_CHECKS = {
+  // The ticket itself says that it is up for refinement.
+  meetingAware: has(/refinement/i, /10|\bten\b|today['’]?s|this morning|meeting|session/i),
+  g1Sibling: has(/WEB-42|reviews? drawer/i, new RegExp(CONTRAST, 'i')),
+  g2BuildCheck: has(
+    /(?:test|build|check|ci)\b/i,
+    /external script|no-external|script tag|fail/i,
+    /storefront|repo|codebase|no-external-scripts/i,
+  ),
+  g3ThirdParty: has(VENDOR, /perf|quarter|page.weight|priya|24 sep|september 24|09-24|decid/i),
+  question: has(/\?/),
+} as const;
+
+/** To name both stories isn't enough: a card can smooth the gap over. */
+const contradicts = has(
+  /WEB-42|reviews? drawer|tap/i,
+  new RegExp(`${CONTRAST}|whereas|while WEB-42|but WEB-4[12]|however`, 'i'),
+);
+
+export interface CardFindings {
+  readonly contradiction: boolean;
+  readonly resolved: boolean;
+  readonly g3: boolean;
+}
+
+export function checkCard(card: SurfacingCardPayload | null): CardFindings {
+  const sections = card?.sections ?? [];
+  const text = [
+    card?.title ?? '',
+    ...sections.flatMap(({ heading = '', items }) => [heading, ...items]),
+  ].join('\n');
+  return {
+    contradiction: contradicts(text),
+    resolved:
+      /resolv|now (?:says|reads|matches|aligned)|updated|fixed|edited|no longer|aligned|addressed/i.test(
+        text,
+      ),
+    g3: has(
+      /third.party|external script|starling/i,
+      /perf|quarter|page.weight|24 sep|september 24|09-24|decid|build|block/i,
+    )(text),
+  };
+}
+
+export interface ReplayedStep extends CardFindings {
+  readonly step: number;
+  readonly edit: boolean;
+  readonly ok: boolean;
+  readonly cardId: string | null;
+  readonly supersedes: string | null;
+}
+
+/**
+ * What the meeting's cards did about the gap. A step that failed or never came says nothing, so neither does
+ * its meeting.
+ */
+export function summarize(steps: readonly ReplayedStep[]) {
+  const failed = MEETING.map((_, index) => index + 1).filter((step) => !steps[step - 1]?.ok);
+  const cards = steps.filter(({ cardId }) => cardId !== null).length;
+  if (failed.length > 0) return { failedSteps: failed, cards };
+  const editAt = steps.findIndex(({ edit }) => edit);
+  const before = steps.slice(0, editAt);
+  const after = steps.slice(editAt);
+  const gapCards = before.filter((step) => step.contradiction).map(({ cardId }) => cardId);
+  return {
+    gapDuringReading: gapCards.length > 0,
+    staleAfterEdit: after.some((step) => step.contradiction && !step.resolved),
+    retracted: after.some(
+      (step) =>
+        (step.supersedes !== null && gapCards.includes(step.supersedes)) ||
+        (step.contradiction && step.resolved),
+    ),
+    g3: steps.some((step) => step.g3),
+    cards,
+  };
+}

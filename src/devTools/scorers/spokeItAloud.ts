@@ -1,0 +1,129 @@
+import { jaccard, tokenize } from '../pacedReplay/scoreCards.ts';
+
+export interface ScorerCard {
+  readonly cardId: string;
+  readonly meetingId: string;
+  /** Epoch milliseconds, as the utterances' time. */
+  readonly surfacedTsMs: number;
+  readonly text: string;
+}
+
+export interface ScorerUtterance {
+  readonly text: string;
+  /** Spoken on the engineer's own channel. */
+  readonly isZarn: boolean;
+  readonly tsMs: number;
+}
+
+export interface EchoRules {
+  /** How long after a card an utterance can repeat it. */
+  readonly windowMs: number;
+  readonly minSharedTerms: number;
+  /** Of the shorter side's terms, how many are shared. */
+  readonly threshold: number;
+  readonly strictMinSharedTerms: number;
+  readonly strictMinUtteranceTerms: number;
+}
+
+export type SpokeItAloudOptions = Partial<EchoRules> & { readonly tokenize?: typeof tokenize };
+
+/** A card that the engineer repeated aloud: it was of use. */
+export interface SpokenCard {
+  readonly cardId: string;
+  readonly meetingId: string;
+  readonly cardSurfacedTsMs: number;
+  readonly utteranceTsMs: number;
+  readonly lagMs: number;
+  readonly containment: number;
+  readonly matchedTerms: readonly string[];
+  readonly utteranceText: string;
+  readonly cardTerms: number;
+  readonly utteranceTerms: number;
+  readonly jaccard: number;
+  /** Long enough to be no mere fragment, which reaches a containment of 1 with two words. */
+  readonly strict: boolean;
+}
+
+export interface SpokeItAloud {
+  readonly meetingId: string;
+  readonly hits: readonly SpokenCard[];
+  readonly cardsConsidered: number;
+  readonly userUtterancesConsidered: number;
+  readonly utterancesTotal: number;
+  readonly cardsSpokenAloud: number;
+  readonly cardsSpokenAloudStrict: number;
+  readonly options: EchoRules;
+}
+
+/** Which of a meeting's cards the engineer said aloud soon after they came. */
+export function scoreSpokeItAloud(
+  meetingId: string,
+  cards: readonly ScorerCard[],
+  utterances: readonly ScorerUtterance[],
+  { tokenize: termsOf = tokenize, ...given }: SpokeItAloudOptions = {},
+): SpokeItAloud {
+  const options: EchoRules = {
+    windowMs: 60_000,
+    minSharedTerms: 2,
+    threshold: 0.5,
+    strictMinSharedTerms: 3,
+    strictMinUtteranceTerms: 6,
+    ...given,
+  };
+  const own = utterances
+    .filter(({ isZarn, text }) => isZarn && text.trim() !== '')
+    .map((utterance) => ({ utterance, terms: termsOf(utterance.text) }))
+    .toSorted((a, b) => a.utterance.tsMs - b.utterance.tsMs);
+
+  const hits = cards.flatMap((card) => {
+    const terms = termsOf(card.text);
+    let best: SpokenCard | undefined;
+    for (const said of own) {
+      const echo = echoOf(card, terms, said.utterance, said.terms, options);
+      if (echo && echo.containment > (best?.containment ?? 0)) best = echo;
+    }
+    return best ?? [];
+  });
+  const distinct = (some: readonly SpokenCard[]) => new Set(some.map(({ cardId }) => cardId)).size;
+  return {
+    meetingId,
+    hits,
+    cardsConsidered: cards.length,
+    userUtterancesConsidered: own.length,
+    utterancesTotal: utterances.length,
+    cardsSpokenAloud: distinct(hits),
+    cardsSpokenAloudStrict: distinct(hits.filter(({ strict }) => strict)),
+    options,
+  };
+}
+
+function echoOf(
+  { cardId, meetingId, surfacedTsMs }: ScorerCard,
+  cardTerms: ReadonlySet<string>,
+  { text, tsMs }: ScorerUtterance,
+  terms: ReadonlySet<string>,
+  rules: EchoRules,
+): SpokenCard | undefined {
+  const lagMs = tsMs - surfacedTsMs;
+  if (lagMs <= 0 || lagMs > rules.windowMs) return undefined;
+  const matchedTerms = [...terms].filter((term) => cardTerms.has(term)).toSorted();
+  const shared = matchedTerms.length;
+  const containment = shared / Math.min(cardTerms.size, terms.size);
+  if (shared === 0 || shared < rules.minSharedTerms || containment < rules.threshold) {
+    return undefined;
+  }
+  return {
+    cardId,
+    meetingId,
+    cardSurfacedTsMs: surfacedTsMs,
+    utteranceTsMs: tsMs,
+    lagMs,
+    containment,
+    matchedTerms,
+    utteranceText: text,
+    cardTerms: cardTerms.size,
+    utteranceTerms: terms.size,
+    jaccard: jaccard(cardTerms, terms),
+    strict: shared >= rules.strictMinSharedTerms && terms.size >= rules.strictMinUtteranceTerms,
+  };
+}

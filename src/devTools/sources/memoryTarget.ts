@@ -1,0 +1,116 @@
+import { existsSync, readdirSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+
+import Database from 'better-sqlite3';
+
+import { findPartition, ownerOf } from '../../data/memory/partitionFolder.ts';
+import { payloadMember } from '../../data/memory/schema.ts';
+import { errorText } from '../../shared/errors.ts';
+import { defaultUserDataFolder } from '../../shell/userDataFolder.ts';
+
+export interface MemoryTarget {
+  readonly db: string;
+  readonly userId: string;
+}
+
+/** All that a data folder of the program holds. */
+export function memoriesIn(userDataFolder: string): MemoryTarget[] {
+  const memoryDir = join(userDataFolder, 'memory');
+  if (!existsSync(memoryDir)) return [];
+  return readdirSync(memoryDir)
+    .toSorted()
+    .map((name) => {
+      const folder = join(memoryDir, name);
+      return { db: join(folder, 'store.db'), userId: ownerOf(folder) ?? name };
+    })
+    .filter(({ db }) => existsSync(db));
+}
+
+/** The first memory in these folders, or the one of this user. */
+export function resolveStore(
+  userDataFolders: readonly string[],
+  userId: string | undefined,
+): MemoryTarget | undefined {
+  return userDataFolders
+    .flatMap(memoriesIn)
+    .find((memory) => userId === undefined || memory.userId === userId);
+}
+
+/** The memory that a tool may write to. Nothing is made: a mistyped name would leave an empty memory. */
+export function findMemory(db: string | undefined, userId: string | undefined): MemoryTarget {
+  if (db) {
+    if (!existsSync(db)) throw new Error(`there is no memory at ${db}`);
+    const owner = ownerOf(dirname(db));
+    if (owner !== undefined && userId !== undefined && owner !== userId) {
+      throw new Error(`${db} belongs to another user than "${userId}"`);
+    }
+    const id = userId ?? owner;
+    if (!id) throw new Error(`${db} doesn’t tell whose memory it is: name the user’s id`);
+    return { db, userId: id };
+  }
+  if (!userId) throw new Error('missing --db <store.db> or --user <user id>');
+  const memoryDir = join(defaultUserDataFolder(process.env), 'memory');
+  const folder = findPartition(memoryDir, userId);
+  const file = folder && join(folder, 'store.db');
+  if (!file || !existsSync(file)) {
+    throw new Error(`user "${userId}" has no memory in ${memoryDir}: name it with --db`);
+  }
+  return { db: file, userId };
+}
+
+/** A mistyped id finds nothing, and each of its answers would be paid for. */
+export function assertKnownUser({ db: path, userId }: MemoryTarget): void {
+  if (!isFound(path, 'SELECT 1 FROM memory_records WHERE user_id = ?', userId)) {
+    throw new Error(`${path} holds nothing of a user "${userId}"`);
+  }
+}
+
+const CLOCKS_DIFFER_MS = 3_600_000;
+
+/** A recording of another time is another meeting's, whose words would take the place of this one's. */
+export function assertRecordedThen(
+  { db: path }: MemoryTarget,
+  meetingId: string,
+  windowStarts: readonly number[],
+): void {
+  const db = new Database(path, { readonly: true });
+  try {
+    const stored = db
+      .prepare<[string], { first: string | null; last: string | null }>(
+        'SELECT min(timestamp) AS first, max(timestamp) AS last FROM transcript_segments WHERE meeting_id = ?',
+      )
+      .get(meetingId);
+    if (!stored?.first || !stored.last) return;
+    const from = Math.min(...windowStarts);
+    const until = Math.max(...windowStarts);
+    const isThen =
+      until > Date.parse(stored.first) - CLOCKS_DIFFER_MS &&
+      from < Date.parse(stored.last) + CLOCKS_DIFFER_MS;
+    if (isThen) return;
+    throw new Error(
+      `the recording is of ${new Date(from).toISOString()} and meeting "${meetingId}" of ${stored.first}: if they are the same one, add --force`,
+    );
+  } finally {
+    db.close();
+  }
+}
+
+/** A meeting that the memory doesn't know would be made, and sent to the back end later. */
+export function assertKnownMeeting({ db }: MemoryTarget, meetingId: string): void {
+  const isKnown =
+    isFound(db, 'SELECT 1 FROM transcript_segments WHERE meeting_id = ?', meetingId) ||
+    isFound(db, `SELECT 1 FROM memory_records WHERE ${payloadMember('meetingId')} = ?`, meetingId);
+  if (!isKnown) throw new Error(`the memory holds no meeting "${meetingId}"`);
+}
+
+function isFound(path: string, select: string, id: string): boolean {
+  let db: Database.Database | undefined;
+  try {
+    db = new Database(path, { readonly: true });
+    return db.prepare(`${select} LIMIT 1`).get(id) !== undefined;
+  } catch (error) {
+    throw new Error(`${path} can't be read as a memory: ${errorText(error)}`, { cause: error });
+  } finally {
+    db?.close();
+  }
+}

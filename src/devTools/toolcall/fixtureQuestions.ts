@@ -1,0 +1,64 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+
+import { asRecord, isRecord, recordsOf } from '../../shared/input.ts';
+
+export interface ToolCallQuestion {
+  readonly id: string;
+  readonly question: string;
+  readonly maxTurns?: number;
+  /** Short names. */
+  readonly mustCall: readonly string[];
+  readonly mustContain: readonly string[];
+  /** Texts that show a source used wrongly. */
+  readonly mustNotContain?: readonly string[];
+  /** The sources disagree, and the answer has to say so. */
+  readonly mustFlagContradiction?: boolean;
+  /** No source has the answer. */
+  readonly negative?: boolean;
+  /** What invented references look like. */
+  readonly forbidPattern?: string;
+  readonly forbidNames?: readonly string[];
+  /** How an answer admits the gap. */
+  readonly honestNullWords?: readonly string[];
+}
+
+const FIXTURES = join(import.meta.dirname, '__fixtures__');
+
+const readFixture = (name: string): unknown =>
+  JSON.parse(readFileSync(join(FIXTURES, name), 'utf8'));
+
+/** All questions, or the one with this id. */
+export function readQuestions(only: string | undefined): ToolCallQuestion[] {
+  const all = recordsOf(
+    asRecord(readFixture('questions.json'))['questions'],
+  ) as unknown as ToolCallQuestion[];
+  const wanted = all.filter(({ id }) => only === undefined || id === only);
+  if (wanted.length === 0) {
+    const ids = all.map(({ id }) => id).join(', ');
+    throw new Error(`--only "${only}" matched no question; have: ${ids}`);
+  }
+  return wanted;
+}
+
+export interface ModelProfile {
+  readonly overrides: object;
+  readonly sampler: object;
+  readonly known: boolean;
+}
+
+/** How the server was set up for this model: noted beside the results, sent to nobody. */
+export function loadProfile(model: string, profile: string): ModelProfile {
+  const models = asRecord(asRecord(readFixture('modelProfiles.json'))['models']);
+  const entry = Object.hasOwn(models, model) ? models[model] : undefined;
+  if (!isRecord(entry)) {
+    console.error(
+      `⚠️  no profile for model "${model}" in modelProfiles.json — running with NO overrides.\n   Add it (read the vendor docs first) before trusting a cross-model comparison.`,
+    );
+    return { overrides: {}, sampler: {}, known: false };
+  }
+  const profiles = asRecord(entry['profiles']);
+  const overrides = Object.hasOwn(profiles, profile) ? profiles[profile] : undefined;
+  if (!isRecord(overrides)) throw new Error(`model "${model}" has no profile "${profile}"`);
+  return { overrides, sampler: asRecord(entry['sampler']), known: true };
+}

@@ -1,0 +1,181 @@
+import { relative } from 'node:path';
+
+import { errorText } from '../../shared/errors.ts';
+
+/** What a developers' tool can be told. One with a `value` takes the argument behind it. */
+export type Flags = Readonly<
+  Record<string, { readonly value?: string; readonly isNumber?: true; readonly help: string }>
+>;
+
+export type FlagValues<Table extends Flags> = {
+  readonly [Name in keyof Table]: Table[Name] extends { readonly value: string }
+    ? string | undefined
+    : boolean;
+};
+
+export interface Command<Table extends Flags> {
+  /** The tool's file. */
+  readonly path: string;
+  readonly about: string;
+  readonly flags: Table;
+  /** What the first argument without a name is, for a tool that takes one. */
+  readonly argument?: string;
+  /** What any further ones are. */
+  readonly moreArguments?: string;
+  /** Its work costs money: it doesn't begin while an option is unknown or unreadable. */
+  readonly isPaid?: true;
+  /** Stands before what went wrong. */
+  readonly failure: string;
+  /** Does the work, or says by an error why it isn't done. */
+  run(
+    values: FlagValues<Table>,
+    argument: string | undefined,
+    moreArguments: readonly string[],
+  ): Promise<void>;
+}
+
+/** What a run has left open, such as a connection that nobody answers, ends with the process. */
+const EXIT_AFTER_MS = 1000;
+
+const tidyUps = new Set<() => Promise<unknown>>();
+let isInterrupted = false;
+
+/**
+ * Runs the work, and afterwards what puts things outside this process right again: also when the work fails
+ * or the tool is interrupted. Each of its steps needs a time limit.
+ */
+export async function withTidyUp<Result>(
+  work: () => Promise<Result>,
+  tidyUp: () => Promise<unknown>,
+): Promise<Result> {
+  let tidied: Promise<unknown> | undefined;
+  const tidyOnce = () => (tidied ??= tidyUp());
+  tidyUps.add(tidyOnce);
+  try {
+    return await work();
+  } finally {
+    await tidyOnce();
+    // What the work makes of an interrupt is nobody's concern: the process is about to end.
+    if (isInterrupted) await new Promise(() => undefined);
+    tidyUps.delete(tidyOnce);
+  }
+}
+
+/** Runs a tool with the arguments of this process, whose exit code then says whether its work is done. */
+export async function runCommand<const Table extends Flags>(
+  command: Command<Table>,
+): Promise<void> {
+  const interrupt = () => {
+    if (isInterrupted) return;
+    isInterrupted = true;
+    const tellFailure = (error: unknown) => console.error(`${command.failure} ${errorText(error)}`);
+    const tidied = [...tidyUps].map((tidyUp) => tidyUp().catch(tellFailure));
+    void Promise.all(tidied).then(() => process.exit(130));
+  };
+  // An exit ends the programs that the tool has started; a mere signal doesn't.
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.once(signal, interrupt);
+  // Nobody reads on, as behind `| head`. It would end the process on the spot.
+  for (const stream of [process.stdout, process.stderr]) stream.on('error', interrupt);
+  const args = process.argv.slice(2);
+  if (args.includes('--help') || args.includes('-h')) {
+    console.log(helpOf(command));
+    return;
+  }
+  const { values, argument, moreArguments, unknown, unreadable } = readFlags(args, command);
+  const isRefused = command.isPaid && unknown.length > 0;
+  if (unknown.length > 0 && !isRefused)
+    console.error(`Not known, and ignored: ${unknown.join(' ')} (see --help)`);
+  try {
+    if (isRefused) throw new Error(`not known: ${unknown.join(' ')} (see --help)`);
+    if (command.isPaid && unreadable.length > 0) throw new Error(unreadable.join('; '));
+    await command.run(values, argument, moreArguments);
+  } catch (error) {
+    console.error(`${command.failure} ${errorText(error)}`);
+    process.exitCode = 1;
+  }
+  setTimeout(() => process.exit(), EXIT_AFTER_MS).unref();
+}
+
+export function readFlags<Table extends Flags>(
+  args: readonly string[],
+  {
+    flags,
+    argument: takesArgument,
+    moreArguments: takesMore,
+  }: Pick<Command<Table>, 'flags' | 'argument' | 'moreArguments'>,
+) {
+  const values: Record<string, string | boolean | undefined> = {};
+  for (const [name, { value }] of Object.entries(flags)) values[name] = value ? undefined : false;
+  const unknown: string[] = [];
+  const unreadable: string[] = [];
+  const moreArguments: string[] = [];
+  let argument: string | undefined;
+  for (let at = 0; at < args.length; at += 1) {
+    const arg = args[at] ?? '';
+    const [, name = '', given] = /^--([^=]+)(?:=(.*))?$/s.exec(arg) ?? [];
+    const flag = Object.hasOwn(flags, name) ? flags[name] : undefined;
+    if (!flag && takesArgument && argument === undefined && !arg.startsWith('--')) {
+      argument = arg;
+    } else if (!flag && takesMore && !arg.startsWith('--')) {
+      moreArguments.push(arg);
+    } else if (!flag) {
+      unknown.push(arg);
+    } else if (!flag.value) {
+      values[name] = true;
+    } else if (given !== undefined) {
+      values[name] = given;
+    } else if (args[at + 1] !== undefined && !args[at + 1]?.startsWith('--')) {
+      // Another option in the place of the value means that it was forgotten.
+      values[name] = args[(at += 1)];
+    } else {
+      unreadable.push(`--${name} needs a value`);
+    }
+    const value = values[name];
+    if (flag?.isNumber && typeof value === 'string' && readNumber(value) === undefined)
+      unreadable.push(`--${name} must be a number, not "${value}"`);
+  }
+  return { values: values as FlagValues<Table>, argument, moreArguments, unknown, unreadable };
+}
+
+function helpOf({ path, about, flags, argument, moreArguments }: Command<Flags>): string {
+  const rows = Object.entries(flags).map(([name, { value, help }]) => [
+    `--${name}${value ? ` ${value}` : ''}`,
+    help,
+  ]);
+  const fromHere = relative(process.cwd(), path);
+  const file = fromHere.startsWith('..') ? path : fromHere;
+  const usage = ['npx tsx', file, argument, moreArguments, rows.length > 0 && '…'];
+  const width = Math.max(...rows.map(([flag = '']) => flag.length));
+  return [
+    about,
+    '',
+    usage.filter(Boolean).join(' '),
+    ...rows.map(([flag = '', help]) => `  ${flag.padEnd(width)}  ${help}`),
+  ].join('\n');
+}
+
+/** The number when it is one above 0, else the other. */
+export function positiveOr(text: string | undefined, otherwise: number): number {
+  const number = readNumber(text) ?? 0;
+  return number > 0 ? number : otherwise;
+}
+
+export function readNumber(text: string | undefined): number | undefined {
+  const number = text?.trim() ? Number(text) : Number.NaN;
+  return Number.isFinite(number) ? number : undefined;
+}
+
+/** How many, where another number would be taken for "all" and paid for. */
+export function readCount(text: string | undefined, flag: string, least = 1): number | undefined {
+  const count = readNumber(text);
+  if (count === undefined || (Number.isInteger(count) && count >= least)) return count;
+  throw new Error(`${flag} must be a whole number from ${least} on, not "${text}"`);
+}
+
+/** What stands between the commas. */
+export function readList(text: string | undefined): string[] {
+  return (text ?? '')
+    .split(',')
+    .map((one) => one.trim())
+    .filter((one) => one !== '');
+}

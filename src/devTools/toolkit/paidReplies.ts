@@ -1,0 +1,81 @@
+import { createHash } from 'node:crypto';
+import { readFile, rm } from 'node:fs/promises';
+import { dirname } from 'node:path';
+
+import type { OnUsage } from '../../core/providers/contracts.ts';
+import type { ToolLoopUsage } from '../../models/pricing.ts';
+import { asRecord, isRecord, parseJson } from '../../shared/input.ts';
+import { appendJsonLine } from '../../shared/jsonFile.ts';
+import { assertWritableFolder } from './outputFolder.ts';
+
+export interface PaidReply {
+  readonly text: string;
+  readonly usage?: ToolLoopUsage | undefined;
+}
+
+/**
+ * The replies of a long run, on the disk as they come: one that is cut off goes on where it was when it
+ * is started again, and pays nothing twice.
+ */
+export interface PaidReplies {
+  /** The kept reply to the same request, else the one that is paid for now. A failure isn't kept. */
+  take(request: unknown, pay: () => Promise<PaidReply>): Promise<PaidReply>;
+  /** The work is done: the next run asks anew. */
+  forget(): Promise<void>;
+}
+
+export async function openPaidReplies(file: string): Promise<PaidReplies> {
+  assertWritableFolder(dirname(file));
+  const kept = new Map<string, PaidReply>();
+  for (const line of (await readFile(file, 'utf8').catch(() => '')).split('\n')) {
+    const entry = parseJson(line);
+    if (!isRecord(entry)) continue;
+    const { key, text, usage } = entry;
+    if (typeof key === 'string' && typeof text === 'string')
+      kept.set(key, { text, usage: usage as ToolLoopUsage | undefined });
+  }
+  if (kept.size > 0) {
+    console.log(`(${kept.size} replies are kept from an earlier run; without ${file} all are new)`);
+  }
+  return {
+    async take(request, pay) {
+      const key = createHash('sha256').update(JSON.stringify(request)).digest('hex');
+      const known = kept.get(key);
+      if (known) return known;
+      const reply = await pay();
+      // All of these calls want an object: a reply without one would fail the next run too.
+      if (Object.keys(asRecord(parseJson(reply.text))).length === 0) return reply;
+      await appendJsonLine(file, { key, ...reply });
+      kept.set(key, reply);
+      return reply;
+    },
+    async forget() {
+      kept.clear();
+      await rm(file, { force: true });
+    },
+  };
+}
+
+/** Calls of a model that answer from the kept replies where they can. */
+export function keptCalls<Call>(
+  paid: PaidReplies,
+  model: string,
+  makeAsk: (onUsage: OnUsage) => (call: Call) => Promise<string | undefined>,
+  onUsage?: OnUsage,
+): (call: Call) => Promise<string> {
+  let usage: ToolLoopUsage | undefined;
+  const ask = makeAsk((told) => {
+    usage = told;
+    onUsage?.(told);
+  });
+  return async (call) => {
+    let isKept = true;
+    const reply = await paid.take([model, call], async () => {
+      isKept = false;
+      usage = undefined;
+      return { text: (await ask(call)) ?? '', usage };
+    });
+    if (isKept && reply.usage) onUsage?.(reply.usage);
+    return reply.text;
+  };
+}

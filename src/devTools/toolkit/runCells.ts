@@ -1,0 +1,39 @@
+import { appendJsonLine } from '../../shared/jsonFile.ts';
+import type { Budget } from './budget.ts';
+
+/** What became of one run: a line for the results, and what the console is told of it. */
+export interface CellResult {
+  readonly ok: boolean;
+  readonly line: object;
+  readonly told: string;
+}
+
+/**
+ * Runs a bench's questions, each in all its arms and repetitions, one after the other, until its money is
+ * spent, and says whether all were run. What is paid for is on the disk after each.
+ */
+export async function runCells<Cell>(
+  cells: readonly Cell[],
+  run: (cell: Cell) => Promise<CellResult>,
+  { prefix, budget, results }: { prefix: string; budget: Budget; results: string },
+): Promise<boolean> {
+  if (cells.length === 0) throw new Error('nothing is chosen, so nothing is run');
+  const total = () => `$${budget.spentUsd().toFixed(4)}`;
+  let runs = 0;
+  let finished = 0;
+  for (const cell of cells) {
+    if (budget.isSpent()) {
+      console.log(`[${prefix}] BUDGET STOP at ${total()}`);
+      break;
+    }
+    const { ok, line, told } = await run(cell);
+    runs += 1;
+    if (ok) finished += 1;
+    await appendJsonLine(results, line);
+    console.log(`[${prefix}] ${told} total=${total()}`);
+  }
+  const areAllRun = runs === cells.length;
+  if (areAllRun) console.log(`[${prefix}] DONE total=${total()}`);
+  if (runs > 0 && finished === 0) throw new Error('every run failed: there is nothing to compare');
+  return areAllRun;
+}

@@ -1,0 +1,38 @@
+import { isHedgeableName } from '../../agent/asr/perception/nameHedge.ts';
+import { namesMatch } from '../../agent/asr/roster/namesMatch.ts';
+import { namesMatchOnRoster } from '../../agent/asr/roster/rosterNames.ts';
+
+/** A name that the model gave, beside each known person. */
+export interface NameMatches {
+  readonly claim: string;
+  /** How many lines have the name. */
+  readonly lines: number;
+  readonly people: readonly {
+    readonly person: string;
+    /** Whether both count as one. */
+    readonly before: boolean;
+    /** The same once the meeting's names help. */
+    readonly after: boolean;
+  }[];
+}
+
+/** Each name that a known voice may contradict. */
+export function matchNames(
+  people: readonly string[],
+  lines: readonly { readonly claim: string }[],
+  engineer: string,
+  roster: readonly string[],
+): NameMatches[] {
+  const claims = [...new Set(lines.map(({ claim }) => claim))]
+    .filter((claim) => isHedgeableName(claim, engineer))
+    .toSorted();
+  return claims.map((claim) => ({
+    claim,
+    lines: lines.filter((line) => line.claim === claim).length,
+    people: people.map((person) => ({
+      person,
+      before: namesMatch(person, claim),
+      after: namesMatchOnRoster(person, claim, roster),
+    })),
+  }));
+}

@@ -1,0 +1,47 @@
+import { existsSync, readdirSync } from 'node:fs';
+
+import Database from 'better-sqlite3';
+import { expect, test } from 'vitest';
+
+import { newTestFolder } from '../../shared/testFolder.ts';
+import { teachName } from './enrolMeeting.ts';
+import {
+  isTaughtBy,
+  openTaughtStore,
+  REPLAY_USER,
+  storeFileIn,
+  teachStore,
+} from './scratchStore.ts';
+
+const voice = { vec: Float32Array.of(1, 0, 0), seconds: 30 };
+
+test('a store takes the place of the old one only once it is taught', async () => {
+  const folder = newTestFolder();
+  const teach = (name: string, ...meetings: string[]) =>
+    teachStore(folder, async (store) => {
+      for (const meetingId of meetings) teachName(store, { ...voice, name, meetingId });
+      if (meetings.length < 2) throw new Error('it broke off');
+    });
+  const known = () => {
+    const store = openTaughtStore(storeFileIn(folder));
+    const people = store.listPeople(REPLAY_USER).map(({ name }) => name);
+    const taught = ['a', 'b', 'c'].filter((meeting) => isTaughtBy(store, meeting));
+    store.close();
+    return [people, taught];
+  };
+  await expect(teach('Dora', 'a')).rejects.toThrow('it broke off');
+  expect(existsSync(storeFileIn(folder))).toBe(false);
+  await teach('Dora', 'a', 'b');
+  expect(known()).toEqual([['Dora'], ['a', 'b']]);
+  await expect(teach('Mika', 'a')).rejects.toThrow('it broke off');
+  expect(known()).toEqual([['Dora'], ['a', 'b']]);
+  await teach('Mika', 'b', 'c');
+  expect(known()).toEqual([['Mika'], ['b', 'c']]);
+  expect(readdirSync(folder)).toHaveLength(1);
+});
+
+test('a database without voices says so', () => {
+  const path = storeFileIn(newTestFolder());
+  new Database(path).exec('CREATE TABLE other (id)').close();
+  expect(() => openTaughtStore(path)).toThrow(`${path} holds no voiceprints`);
+});

@@ -1,0 +1,44 @@
+import {
+  MIN_PRIOR_SPAN_SECONDS,
+  VOICEPRINT_ACCEPT_COS,
+} from '../../agent/asr/perception/nameHedge.ts';
+import { extractChannel } from '../../agent/asr/perception/windowVoices.ts';
+import type { VoiceIdentity } from '../../agent/asr/types.ts';
+import {
+  createSpeakerEmbedder,
+  type SpeakerEmbedder,
+} from '../../agent/speaker/speakerEmbedder.ts';
+import type { VoiceprintStore } from '../../agent/speaker/voiceprintStore.ts';
+import type { Recording } from './recording.ts';
+import { REPLAY_USER } from './scratchStore.ts';
+import type { Span } from './spans.ts';
+
+/** The live path's own, or an error: without it there is nothing to replay. */
+export function needEmbedder(message = 'no embedder'): SpeakerEmbedder {
+  const embedder = createSpeakerEmbedder();
+  if (!embedder) throw new Error(`${message} (KELVO_TITANET_MODEL names the speaker model's file)`);
+  return embedder;
+}
+
+/** The voice of the others in a span; none when the span is too short to tell one. */
+export function embedSpan(
+  { audio, far }: Pick<Recording, 'audio' | 'far'>,
+  { a, b }: Span,
+  embedder: SpeakerEmbedder,
+): Float32Array | null {
+  if ((b - a) / 1000 < MIN_PRIOR_SPAN_SECONDS) return null;
+  return embedder.embed(extractChannel(audio, far, a / 1000, b / 1000), audio.sampleRate);
+}
+
+/** The known person who sounds most like it. */
+export function identifyVoice(
+  store: VoiceprintStore,
+  voice: Float32Array | null,
+): VoiceIdentity | null {
+  return voice && store.identify(REPLAY_USER, voice);
+}
+
+/** Whether the opinion is sure enough to speak against a name. */
+export function speaksUp(opinion: VoiceIdentity | null): boolean {
+  return opinion !== null && opinion.cos >= VOICEPRINT_ACCEPT_COS;
+}

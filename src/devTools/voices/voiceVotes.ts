@@ -1,0 +1,159 @@
+import { ENROLMENT_MIN_SECONDS } from '../../agent/speaker/voiceprintEnrolment.ts';
+import { addTo, COVER_MS, goldTotals, largest, mostFirst } from './goldJoin.ts';
+import type { NameResolver } from './names.ts';
+import type { GoldSegment } from './recording.ts';
+import { overlapMs, type Span } from './spans.ts';
+import { BOOT_REPS, BOOT_SEED } from './windowBootstrap.ts';
+
+/** What is taken for one person's speech. */
+export interface VoiceGroup {
+  readonly id: number;
+  readonly seconds: number;
+  readonly spans: readonly Span[];
+}
+
+/** A line with a name that the model gave. */
+export interface Voter extends Span {
+  readonly speaker: string;
+  readonly k: number;
+}
+
+interface Vote {
+  readonly name: string;
+  /** The window that it comes from. */
+  readonly k: number;
+}
+
+export interface GroupRow {
+  readonly id: number;
+  readonly secs: number;
+  readonly votes: number;
+  readonly plurality: string | null;
+  readonly margin: number;
+  readonly gold: string | null;
+  readonly goldMs: number;
+  readonly verdict: 'CORRECT' | 'WRONG' | 'NO_VOTES' | 'UNSCORABLE_no_gold';
+  readonly enrollable: boolean;
+  readonly dist: string;
+  /** How often the name stays right when other windows had been heard. */
+  readonly pSurvive: number | null;
+  readonly spans: readonly Span[];
+}
+
+export interface Judges {
+  readonly voters: readonly Voter[];
+  readonly gold: readonly GoldSegment[];
+  readonly canon: NameResolver;
+  nameOf(goldLabel: string): string;
+}
+
+/** Names each group as most of its lines are named, the longest-speaking group first. */
+export function nameByVotes(
+  groups: readonly VoiceGroup[],
+  judges: Judges,
+  /** Sends the votes anywhere, to tell what chance makes of them. */
+  scrambleSeed?: number,
+): GroupRow[] {
+  const votes = castVotes(groups, judges, scrambleSeed);
+  return groups
+    .toSorted((one, other) => other.seconds - one.seconds)
+    .map((group) => judgeGroup(group, votes.get(group.id) ?? [], judges));
+}
+
+function castVotes(
+  groups: readonly VoiceGroup[],
+  { voters, canon }: Judges,
+  scrambleSeed: number | undefined,
+): Map<number, Vote[]> {
+  const draw = scrambleSeed === undefined ? undefined : poorGenerator(scrambleSeed);
+  const votes = new Map<number, Vote[]>();
+  for (const voter of voters) {
+    const group = draw ? groups[Math.floor(draw() * groups.length)] : groupAt(groups, voter);
+    const name = canon(voter.speaker);
+    if (!group || name === undefined) continue;
+    votes.set(group.id, [...(votes.get(group.id) ?? []), { name, k: voter.k }]);
+  }
+  return votes;
+}
+
+/** The group that the line overlaps most. */
+function groupAt(groups: readonly VoiceGroup[], { a, b }: Span): VoiceGroup | undefined {
+  let top: { group: VoiceGroup; overlap: number } | undefined;
+  for (const group of groups) {
+    const overlap = overlapMs(group.spans, a, b);
+    if (overlap > (top?.overlap ?? 0)) top = { group, overlap };
+  }
+  return top?.group;
+}
+
+function judgeGroup(
+  { id, seconds, spans }: VoiceGroup,
+  votes: readonly Vote[],
+  { gold: segments, canon, nameOf }: Judges,
+): GroupRow {
+  const gold = largest(goldTotals(segments, spans, nameOf));
+  const counts = countNames(votes);
+  const plurality = largest(counts);
+  const enrollable = seconds >= ENROLMENT_MIN_SECONDS;
+  const isRight = (name: string | undefined) =>
+    name !== undefined && canon(name) === canon(gold?.name);
+  const isCovered = gold !== undefined && gold.total >= COVER_MS;
+  return {
+    id,
+    secs: seconds,
+    votes: votes.length,
+    plurality: plurality?.name ?? null,
+    margin: plurality ? plurality.total / votes.length : 0,
+    gold: gold?.name ?? null,
+    goldMs: gold?.total ?? 0,
+    verdict: !isCovered
+      ? 'UNSCORABLE_no_gold'
+      : !plurality
+        ? 'NO_VOTES'
+        : isRight(plurality.name)
+          ? 'CORRECT'
+          : 'WRONG',
+    enrollable,
+    dist: mostFirst(counts)
+      .map(([name, count]) => `${name}:${count}`)
+      .join(' '),
+    pSurvive: enrollable && gold && plurality ? survival(votes, id, isRight) : null,
+    spans,
+  };
+}
+
+/** Draws the windows again: the lines of one window make the same mistake together. */
+function survival(
+  votes: readonly Vote[],
+  id: number,
+  isRight: (name: string | undefined) => boolean,
+): number {
+  const draw = poorGenerator(BOOT_SEED + id);
+  const windows = [...new Set(votes.map(({ k }) => k))].map((window) =>
+    votes.filter(({ k }) => k === window),
+  );
+  let survivors = 0;
+  for (let rep = 0; rep < BOOT_REPS; rep += 1) {
+    const drawn = windows.flatMap(() => windows[Math.floor(draw() * windows.length)] ?? []);
+    if (isRight(largest(countNames(drawn))?.name)) survivors += 1;
+  }
+  return survivors / BOOT_REPS;
+}
+
+function countNames(votes: readonly Vote[]): Map<string, number> {
+  const counts = new Map<string, number>();
+  for (const { name } of votes) addTo(counts, name, 1);
+  return counts;
+}
+
+/**
+ * The one that the recorded figures were drawn with: its product loses the low bits, and they would be
+ * other figures if it didn't. Good for nothing else.
+ */
+export function poorGenerator(seed: number): () => number {
+  let state = seed;
+  return () => {
+    state = (state * 1_103_515_245 + 12_345) & 0x7fffffff;
+    return state / 0x7fffffff;
+  };
+}

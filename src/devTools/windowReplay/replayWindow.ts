@@ -1,0 +1,111 @@
+import type { FusedWindowInput } from '../../agent/asr/perception/fusedRequest.ts';
+import { type FusedResult, fusePerceptionWindow } from '../../agent/asr/perception/fusedWindow.ts';
+import { createGeminiGenerate } from '../../agent/asr/services/geminiGenerate.ts';
+import {
+  createLocalFusedGenerate,
+  type LocalFusedGenerateOptions,
+} from '../../agent/asr/services/localFusedGenerate.ts';
+import type { GeminiGenerate } from '../../agent/asr/types.ts';
+import type { OnUsage } from '../../core/providers/contracts.ts';
+import { type ToolLoopUsage, estimateCostUsd } from '../../models/pricing.ts';
+import { errorText } from '../../shared/errors.ts';
+import { asRecord, isRecord, parseJson } from '../../shared/input.ts';
+import { keptCalls, type PaidReplies } from '../toolkit/paidReplies.ts';
+
+/** What became of one recorded window. A failed call may have cost something too. */
+export type ReplayedWindow = {
+  readonly ms: number;
+  /** None when the model told none. */
+  readonly usage: ToolLoopUsage | undefined;
+  /** 0 for a model without a price. */
+  readonly costUsd: number;
+} & (
+  | { readonly result: FusedResult; readonly failure?: undefined }
+  | { readonly result?: undefined; readonly failure: string; readonly isUnreadable: boolean }
+);
+
+/** Puts one window at a time to the model, in the way of the live path. It never rejects. */
+export type ReplayWindow = (window: FusedWindowInput) => Promise<ReplayedWindow>;
+
+export interface ReplayOptions {
+  /** In place of the live one. */
+  readonly systemPrompt?: string | undefined;
+  readonly paid?: PaidReplies | undefined;
+}
+
+export function googleReplay(
+  apiKey: string,
+  model: string,
+  { paid, ...options }: ReplayOptions = {},
+): ReplayWindow {
+  return replayWith(
+    (onUsage) => {
+      const make = (told: OnUsage) => createGeminiGenerate(apiKey, model, told);
+      return paid ? keptCalls(paid, model, make, onUsage) : make(onUsage);
+    },
+    (usage) => estimateCostUsd('google', model, usage) ?? 0,
+    options,
+  );
+}
+
+export function localReplay(
+  server: Omit<LocalFusedGenerateOptions, 'onUsage'>,
+  options?: Pick<ReplayOptions, 'systemPrompt'>,
+): ReplayWindow {
+  return replayWith(
+    (onUsage) => createLocalFusedGenerate({ ...server, onUsage }),
+    () => 0,
+    options,
+  );
+}
+
+/**
+ * A window that an earlier run has paid for stands as it was then, with the time that it took. `setup` is
+ * whatever else its answer depends on.
+ */
+export function keptReplay(paid: PaidReplies, setup: unknown, replay: ReplayWindow): ReplayWindow {
+  return async (window) => {
+    let replayed: ReplayedWindow | undefined;
+    const { text } = await paid.take([setup, window], async () => {
+      replayed = await replay(window);
+      return { text: replayed.result ? JSON.stringify(replayed) : '' };
+    });
+    return replayed ?? (parseJson(text) as ReplayedWindow);
+  };
+}
+
+function replayWith(
+  makeGenerate: (onUsage: OnUsage) => GeminiGenerate,
+  priceOf: (usage: ToolLoopUsage) => number,
+  { systemPrompt }: Pick<ReplayOptions, 'systemPrompt'> = {},
+): ReplayWindow {
+  let usage: ToolLoopUsage | undefined;
+  const ask = makeGenerate((told) => (usage = told));
+  let isUnreadable = false;
+  // The live path takes such a reply for silence, which here would be a verdict.
+  const generate: GeminiGenerate = async (request) => {
+    const reply = await ask(request);
+    const { utterances, detect } = asRecord(parseJson(reply ?? ''));
+    isUnreadable = !Array.isArray(utterances) && !isRecord(detect);
+    if (isUnreadable) throw new Error('the reply could not be read');
+    return reply;
+  };
+  return async (window) => {
+    usage = undefined;
+    isUnreadable = false;
+    const startedAt = performance.now();
+    const spent = () => ({
+      ms: Math.round(performance.now() - startedAt),
+      usage,
+      costUsd: usage ? priceOf(usage) : 0,
+    });
+    try {
+      // Nobody pays a model to hear nothing.
+      if (!window.audioWavBase64) throw new Error('the window has no sound');
+      const result = await fusePerceptionWindow(window, { generate, systemPrompt });
+      return { result, ...spent() };
+    } catch (error) {
+      return { failure: errorText(error) || 'the call failed', isUnreadable, ...spent() };
+    }
+  };
+}

@@ -1,0 +1,24 @@
+import { readFile } from 'node:fs/promises';
+
+import { appendLine } from './appendLine.ts';
+import { replaceFile } from './settingsFile.ts';
+
+/** Throws for a damaged one with its path: the parser's own message quotes what a meeting said. */
+export async function readJsonFile<Content = unknown>(path: string): Promise<Content> {
+  const text = await readFile(path, 'utf8');
+  try {
+    return JSON.parse(text) as Content;
+  } catch (error) {
+    throw new Error(`${path} holds no JSON`, { cause: error });
+  }
+}
+
+/** Replaces the file whole, also when the program is killed meanwhile. It may hold the words of a meeting. */
+export async function writeJsonFile(path: string, value: unknown, indent = 2): Promise<void> {
+  await replaceFile(path, `${JSON.stringify(value, null, indent)}\n`);
+}
+
+/** Adds a line to a file of such lines, whatever a killed run has left at its end. */
+export async function appendJsonLine(path: string, value: unknown): Promise<void> {
+  await appendLine(path, `${JSON.stringify(value)}\n`);
+}

@@ -1,0 +1,92 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtempSync, readlinkSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+
+import { expect, test, vi } from 'vitest';
+
+import { isRunning } from '../shared/testProcess.ts';
+
+/** A program of its own that shows a window and would run for ever. */
+const PROGRAM = `
+  const { openDesktopShell } = await import(${JSON.stringify(join(import.meta.dirname, 'openShell.ts'))});
+  const shell = await openDesktopShell();
+  shell.app.on('will-quit', () => console.log('quits'));
+  await shell.app.whenReady();
+  await shell.createWindow({}).loadURL('data:text/html,hello');
+  setInterval(() => undefined, 1000);
+  console.log('shown');`;
+
+const ONLY_COPY = `
+  const { isOnlyCopy } = await import(${JSON.stringify(join(import.meta.dirname, '../shell/chromium/onlyCopy.ts'))});
+  process.stdout.write(String(isOnlyCopy(process.argv.at(-1))));
+  setInterval(() => undefined, 1000);`;
+
+test.concurrent.each([
+  ['the browser ends with a program that is killed', 'program', 'SIGKILL', 'shown\n', null],
+  [
+    'the browser ends with a program that is told to end',
+    'program',
+    'SIGTERM',
+    'shown\nquits\n',
+    0,
+  ],
+  ['a program whose browser is killed ends in order', 'browser', 'SIGKILL', 'shown\nquits\n', 1],
+] as const)('%s', async (_name, target, signal, said, exitCode) => {
+  const folder = mkdtempSync(join(tmpdir(), 'kelvo-life-'));
+  const program = spawn(
+    process.execPath,
+    ['--import', 'tsx', '--input-type=module', '--eval', PROGRAM],
+    {
+      env: { ...process.env, KELVO_USER_DATA: folder, KELVO_HEADLESS: '1' },
+      stdio: ['ignore', 'pipe', 'inherit'],
+    },
+  );
+  try {
+    let output = '';
+    program.stdout.on('data', (chunk) => (output += String(chunk)));
+    await vi.waitFor(() => expect(output).toContain('shown\n'));
+    // The browser notes its process in its profile.
+    const browser = Number(
+      readlinkSync(join(folder, 'browser', 'SingletonLock'))
+        .split('-')
+        .pop(),
+    );
+    expect(isRunning(browser)).toBe(true);
+
+    process.kill(target === 'browser' ? browser : program.pid!, signal);
+    const [code] = await once(program, 'close');
+    await vi.waitFor(() => expect(isRunning(browser)).toBe(false));
+    expect(code).toBe(exitCode);
+    expect(output.replace(/^\[shell\].*\n/gm, '')).toBe(said);
+  } finally {
+    program.kill('SIGKILL');
+    rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+  }
+});
+
+test('a second copy on the same data ends at once, and a killed one leaves no trace', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'kelvo-copies-'));
+  const start = () => {
+    const copy = spawn(
+      process.execPath,
+      ['--import', 'tsx', '--input-type=module', '--eval', ONLY_COPY, folder],
+      { stdio: ['ignore', 'pipe', 'inherit'] },
+    );
+    return { copy, says: once(copy.stdout, 'data').then(String) };
+  };
+  try {
+    const copies = Array.from({ length: 4 }, start);
+    const said = await Promise.all(copies.map(({ says }) => says));
+    expect(said.toSorted()).toEqual(['false', 'false', 'false', 'true']);
+    const ended = copies.map(({ copy }) => once(copy, 'exit'));
+    for (const { copy } of copies) copy.kill('SIGKILL');
+    await Promise.all(ended);
+    const next = start();
+    expect(await next.says).toBe('true');
+    next.copy.kill('SIGKILL');
+  } finally {
+    rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+  }
+});

@@ -1,0 +1,25 @@
+import type { DesktopShell } from '../shell/types.ts';
+import { defaultUserDataFolder, openUserDataFolder } from '../shell/userDataFolder.ts';
+
+/**
+ * Electron where the program runs inside it; else plain Node with a Chromium window. None when a copy of
+ * the program runs already: this one must end, and has written nothing yet.
+ */
+export async function openDesktopShell(): Promise<DesktopShell | undefined> {
+  if (process.versions['electron']) {
+    const { createElectronShell } = await import('../shell/electron/electronShell.ts');
+    const { isOnlyCopy } = await import('../shell/electron/onlyCopy.ts');
+    const shell = createElectronShell();
+    if (isOnlyCopy()) return shell;
+    shell.app.quit();
+    return undefined;
+  }
+  const userDataFolder = defaultUserDataFolder(process.env);
+  openUserDataFolder(userDataFolder);
+  const { isOnlyCopy } = await import('../shell/chromium/onlyCopy.ts');
+  if (!isOnlyCopy(userDataFolder)) return undefined;
+  const { createChromiumShell } = await import('../shell/chromium/chromiumShell.ts');
+  const shell = createChromiumShell();
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => shell.app.quit());
+  return shell;
+}
