@@ -4,7 +4,6 @@ import { join } from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
 
 import { registerCorpusRecorderIpc } from '../../src/data/recording/channels.ts';
-import { readMeta } from '../../src/data/recording/corpusBundle.ts';
 import { loadCorpus } from '../../src/devTools/recordings/loadCorpus.ts';
 import { newTestFolder } from '../../src/shared/testFolder.ts';
 import { wavBase64 } from './page/capture/wav.ts';
