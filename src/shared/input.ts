@@ -2,6 +2,8 @@
  * Reading what a page, a file or a server handed over: unknown until each field was looked at.
  */
 
+import { asMeetingId, asUserId, type MeetingId, type UserId } from './ids.ts';
+
 export type UnknownRecord = Readonly<Record<string, unknown>>;
 
 export function isRecord(value: unknown): value is UnknownRecord {
@@ -17,6 +19,18 @@ export function asRecord(value: unknown): UnknownRecord {
 export function textField(value: unknown, name: string): string | undefined {
   const field = asRecord(value)[name];
   return typeof field === 'string' ? field : undefined;
+}
+
+/** The input's `userId`; none when it is empty or no text. */
+export function userIdOf(value: unknown): UserId | undefined {
+  const text = textField(value, 'userId');
+  return text ? asUserId(text) : undefined;
+}
+
+/** The input's `meetingId`; none when it is empty or no text. */
+export function meetingIdOf(value: unknown): MeetingId | undefined {
+  const text = textField(value, 'meetingId');
+  return text ? asMeetingId(text) : undefined;
 }
 
 /** The whole part of a number; none when the field isn't one. */
