@@ -38,6 +38,7 @@ import type { CostMode } from '../data/secureStore/costModes.ts';
 import type { InferenceMode } from '../data/secureStore/inferenceModes.ts';
 import type { ServiceKey } from '../data/secureStore/serviceKeys.ts';
 import type { ProviderId } from '../models/providerIds.ts';
+import type { MeetingId } from '../shared/ids.ts';
 import type { Answer, Refusal } from './answers.ts';
 import type { RequestChannel } from './table.ts';
 
@@ -187,7 +188,7 @@ export interface ChannelReplies {
   'corpus:video': Answer;
   'corpus:frame': Answer<{ readonly seq: number }>;
   'corpus:transcript': Answer;
-  'corpus:stop': Answer<{ readonly meetingId: string }>;
+  'corpus:stop': Answer<{ readonly meetingId: MeetingId }>;
 }
 
 /** What is pushed to the page that asked for a run, by the channel on which it subscribes. */

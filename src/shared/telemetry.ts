@@ -1,3 +1,5 @@
+import type { MeetingId, UserId } from './ids.ts';
+
 /**
  * Everything that is ever reported, by kind. Events are content-free: counts, durations, ids, codes
  * and model names, never text that a person said or wrote. So a text field stands here only when it
@@ -239,8 +241,8 @@ type Materiality = 'high' | 'medium' | 'low';
 
 /** What an event belongs to. */
 interface EventScope {
-  userId: string;
-  meetingId: string;
+  userId: UserId;
+  meetingId: MeetingId;
   cardId: string;
   runId: string;
 }

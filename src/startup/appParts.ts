@@ -7,6 +7,7 @@ import type { ConfigStore } from '../data/config/configStore.ts';
 import type { MemoryManager } from '../data/memory/memoryManager.ts';
 import type { ScreenCapture } from '../data/screen/screenCapture.ts';
 import type { ProviderSettings } from '../data/secureStore/providerSettings.ts';
+import type { UserId } from '../shared/ids.ts';
 import type { TelemetrySink } from '../shared/telemetry.ts';
 import type { DesktopShell } from '../shell/types.ts';
 import type { AppRuntime, BuildFlavour } from '../trust/appRuntime.ts';
@@ -48,7 +49,7 @@ export interface LateParts {
   /** The browser of phone answers. */
   browse?: BrowseToolDeps | undefined;
   /** What starts for a user whose capture starts. */
-  onUserCaptures?: (userId: string) => void;
+  onUserCaptures?: (userId: UserId) => void;
   /** Shows what the updater held back during a capture. */
   onCaptureEnded?: () => void;
 }

@@ -11,6 +11,7 @@ import type { InferenceMode } from '../../data/secureStore/inferenceModes.ts';
 import type { SecureKeyStore } from '../../data/secureStore/keyStore.ts';
 import type { ProviderId } from '../../models/providerIds.ts';
 import type { Env } from '../../shared/env.ts';
+import type { UserId } from '../../shared/ids.ts';
 import type { TelemetrySink } from '../../shared/telemetry.ts';
 import type { DiscoveredNames } from './domainTerms.ts';
 import type { AttendeeSeeder } from './roster/attendeeSeeder.ts';
@@ -39,14 +40,14 @@ export interface LiveAsrDeps {
   readonly getMemory?: (() => Pick<MemoryManager, 'forUser'> | undefined) | undefined;
   readonly keeper: TranscriptKeeper;
   /** The account's name, for windows that come without the engineer's; none until it is known. */
-  readonly getSelfName?: ((userId?: string) => string | undefined) | undefined;
+  readonly getSelfName?: ((userId?: UserId) => string | undefined) | undefined;
   /** Who is invited to the meeting, by the calendar. A window waits only a moment for it. */
   readonly attendeeSeeder?: AttendeeSeeder | undefined;
   /** Repositories, projects and spaces that are at hand. It must not load them. */
   readonly peekDiscovery?: (() => DiscoveredNames | undefined) | undefined;
   /** The user's known voices for a meeting, or none. */
   readonly voicePriorFor?:
-    | ((userId: string, captureMeetingId: string) => Promise<VoicePrior | undefined>)
+    | ((userId: UserId, captureMeetingId: string) => Promise<VoicePrior | undefined>)
     | undefined;
 
   /** Keeps the frame that a card about the window is made with. */

@@ -5,6 +5,7 @@ import { openDatabase } from '../../data/memory/database.ts';
 import { createLocalStore } from '../../data/memory/localStore.ts';
 import { saveMeetingSeriesInstance } from '../../data/memory/seriesStore.ts';
 import { toCalendarEvent } from '../../data/outlookBridge/calendarEvent.ts';
+import type { MeetingId } from '../../shared/ids.ts';
 import { localMidnight, toLocalISO } from '../../shared/localTime.ts';
 import { listBriefingEvents } from './briefingEvents.ts';
 import { isOutdated } from './makeBriefing.ts';
@@ -125,7 +126,7 @@ test('a kept briefing is outdated once something of the last meeting is put righ
     const event = { seriesMasterId: 's', scheduledAt: '2026-10-06T09:00:00.000Z' };
     return isOutdated(kept, await localPriorInstanceProvider(store).forEvent(event));
   };
-  const correct = async (sourceMeetingId: string) => {
+  const correct = async (sourceMeetingId: MeetingId) => {
     const note = { kind: 'correction', section: 'user', content: 'It is Priya.', sourceMeetingId };
     keepContextNote(note, { store, userId: 'u' });
   };

@@ -19,6 +19,7 @@ import { newTestArchive } from '../../core/meetings/testArchive.ts';
 import type { MemoryManager } from '../../data/memory/memoryManager.ts';
 import { toCalendarEvent } from '../../data/outlookBridge/calendarEvent.ts';
 import { PROVIDER_IDS, type ProviderId } from '../../models/providerIds.ts';
+import type { UserId } from '../../shared/ids.ts';
 import { localMidnight } from '../../shared/localTime.ts';
 import { newTestFolder } from '../../shared/testFolder.ts';
 import { TestPage } from '../../shell/testPage.ts';
@@ -49,7 +50,7 @@ const MODEL_KEYS = { claude: 'a-claude-key', openai: 'an-openai-key', google: 'a
 function openPage(provider: ProviderId, titles = ['Order service', 'Henrik and Mira']) {
   const archive = newTestArchive();
   const manager = {
-    async forUser(userId: string) {
+    async forUser(userId: UserId) {
       if (userId !== archive.deps.userId) throw new Error(`no user ${userId}`);
       return archive.deps;
     },

@@ -1,5 +1,6 @@
 import type { BriefingDraft } from '../../core/tools/deliveries/briefingSections.ts';
 import type { MemoryDb } from '../../data/memory/database.ts';
+import type { UserId } from '../../shared/ids.ts';
 import { parseJson } from '../../shared/input.ts';
 import { prepared } from '../../shared/sqlite.ts';
 
@@ -57,7 +58,7 @@ export function createSQLiteBriefingCache({
   ttlMs = TWELVE_HOURS_MS,
   now = Date.now,
 }: {
-  readonly userId: string;
+  readonly userId: UserId;
   readonly db: MemoryDb;
   readonly ttlMs?: number;
   readonly now?: () => number;

@@ -3,6 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { BriefingDraft } from '../../core/tools/deliveries/briefingSections.ts';
 import { openDatabase } from '../../data/memory/database.ts';
 import { toCalendarEvent } from '../../data/outlookBridge/calendarEvent.ts';
+import type { UserId } from '../../shared/ids.ts';
 import { createInMemoryBriefingCache, createSQLiteBriefingCache } from './briefingCache.ts';
 import { type BriefingFeedDeps, type BriefingFeedEvent, runTodayBriefing } from './feed.ts';
 
@@ -188,7 +189,7 @@ test.each<[string, Partial<BriefingFeedDeps>, string, unknown]>([
 test('a briefing is kept for its time, and for its user alone', () => {
   const db = openDatabase(':memory:');
   let now = 1000;
-  const cacheOf = (userId: string) =>
+  const cacheOf = (userId: UserId) =>
     createSQLiteBriefingCache({ db, userId, ttlMs: 100, now: () => now });
   const [mira, tomas] = [cacheOf('mira'), cacheOf('tomas')];
   mira.set('k', draft('old'));

@@ -3,6 +3,7 @@ import type { LocalStore } from '../../data/memory/localStore.ts';
 import { lastCorrectedAt } from '../../data/memory/projectMemory.ts';
 import { getPriorSeriesInstance } from '../../data/memory/seriesStore.ts';
 import type { PriorInstanceContext } from '../../data/prompts/briefingPrompt.ts';
+import type { MeetingId } from '../../shared/ids.ts';
 import { recordsOf, textField } from '../../shared/input.ts';
 import type { BriefingEvent } from './briefingEvents.ts';
 
@@ -10,7 +11,7 @@ type InSeries = Pick<BriefingEvent, 'seriesMasterId' | 'scheduledAt'>;
 
 /** The last recorded meeting of an event's series. */
 export interface PriorInstance {
-  readonly meetingId: string;
+  readonly meetingId: MeetingId;
   readonly title: string;
   readonly startedAt: string;
   /** None as long as it isn't written up. */

@@ -16,6 +16,7 @@ import { newTestArchive } from '../../core/meetings/testArchive.ts';
 import { getCard, getThread } from '../../data/memory/cardStore.ts';
 import type { MemoryManager } from '../../data/memory/memoryManager.ts';
 import { PROVIDER_IDS, type ProviderId } from '../../models/providerIds.ts';
+import type { UserId } from '../../shared/ids.ts';
 import type { UnknownRecord } from '../../shared/input.ts';
 import { newTestFolder } from '../../shared/testFolder.ts';
 import { registerCardChatIpc } from './cardChatChannel.ts';
@@ -52,7 +53,7 @@ const QUESTION = 'Which orders would break the constraint?';
 function openPage(provider: ProviderId) {
   const { deps } = newTestArchive();
   const memory = {
-    async forUser(userId: string) {
+    async forUser(userId: UserId) {
       if (userId !== deps.userId) throw new Error(`no user ${userId}`);
       return deps;
     },

@@ -3,6 +3,7 @@ import type { Engine } from '../../core/run/toolRun.ts';
 import type { RegistryDeps } from '../../core/tools/toolTypes.ts';
 import type { CardDiagram, CardSection, StoredCardPayload } from '../../data/memory/card.ts';
 import type { CardChatPromptInput } from '../../data/prompts/cardChatPrompt.ts';
+import type { MeetingId } from '../../shared/ids.ts';
 import type { TelemetrySink } from '../../shared/telemetry.ts';
 
 export type { CardChatCard, CardChatTurn } from '../../data/prompts/cardChatPrompt.ts';
@@ -21,7 +22,7 @@ export interface CardChatDeps {
   >;
   readonly telemetry: TelemetrySink;
   readonly interactions: InteractionsDump;
-  readonly meetingId?: string | undefined;
+  readonly meetingId?: MeetingId | undefined;
   readonly runId: string;
 }
 

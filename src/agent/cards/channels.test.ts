@@ -5,6 +5,7 @@ import { openDatabase } from '../../data/memory/database.ts';
 import { createLocalStore, type LocalStore } from '../../data/memory/localStore.ts';
 import type { MemoryManager } from '../../data/memory/memoryManager.ts';
 import { getProjectMemory } from '../../data/memory/projectMemory.ts';
+import type { UserId } from '../../shared/ids.ts';
 import type { UnknownRecord } from '../../shared/input.ts';
 import { registerCardCorrectionIpc, registerCardStoreIpc } from './channels.ts';
 
@@ -15,7 +16,7 @@ const onMemoryChanged = vi.fn(() => Promise.reject(new Error('nothing warmed')))
 beforeEach(() => {
   store = createLocalStore(openDatabase(':memory:'));
   const manager = {
-    async forUser(userId: string) {
+    async forUser(userId: UserId) {
       if (userId !== 'u') throw new Error(`no user "${userId}"`);
       return { db: store.db, store };
     },

@@ -7,6 +7,7 @@ import {
 import { getThread, listCards, saveCard } from '../../data/memory/cardStore.ts';
 import type { MemoryManager } from '../../data/memory/memoryManager.ts';
 import { errorText } from '../../shared/errors.ts';
+import type { UserId } from '../../shared/ids.ts';
 import { asRecord, textField } from '../../shared/input.ts';
 import { correctCard } from './correction.ts';
 
@@ -19,7 +20,7 @@ interface CardStoreIpcOptions {
 
 interface CardCorrectionIpcOptions extends CardStoreIpcOptions {
   /** Called once a correction is kept; the reply waits for it. */
-  readonly onMemoryChanged?: ((userId: string) => unknown) | undefined;
+  readonly onMemoryChanged?: ((userId: UserId) => unknown) | undefined;
 }
 
 const refusal = (error: string): Refusal => ({ ok: false, error });

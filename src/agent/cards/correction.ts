@@ -1,12 +1,13 @@
 import { type ContextNoteSection, keepContextNote } from '../../core/meetings/contextNotes.ts';
 import { getCard, saveCardNow } from '../../data/memory/cardStore.ts';
 import type { UserMemory } from '../../data/memory/memoryManager.ts';
+import type { MeetingId, UserId } from '../../shared/ids.ts';
 import { textField } from '../../shared/input.ts';
 import { inTransaction } from '../../shared/sqlite.ts';
 
 export interface Correction {
-  readonly userId: string;
-  readonly meetingId: string;
+  readonly userId: UserId;
+  readonly meetingId: MeetingId;
   readonly cardId: string;
   /** The fact as it is right. */
   readonly correction: string;

@@ -9,6 +9,7 @@ import {
 } from '../../data/memory/cardStore.ts';
 import type { MemoryDb } from '../../data/memory/database.ts';
 import { errorText } from '../../shared/errors.ts';
+import type { MeetingId, UserId } from '../../shared/ids.ts';
 import { asRecord, recordsOf, textField, textsOf } from '../../shared/input.ts';
 import type {
   CardChatDeps,
@@ -21,9 +22,9 @@ import { runCardChat } from './runCardChat.ts';
 
 /** Where a card's detail and thread are kept. */
 export interface CardChatPersistence {
-  readonly userId: string;
+  readonly userId: UserId;
   /** Without it a card that isn't stored yet is not stored by its chat either. */
-  readonly meetingId?: string | undefined;
+  readonly meetingId?: MeetingId | undefined;
   readonly db: MemoryDb;
   /** The card with all that the page sent, to be stored when it isn't yet. */
   readonly newCard: { readonly id: string };

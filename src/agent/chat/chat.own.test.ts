@@ -18,6 +18,7 @@ import { newTestContext } from '../../core/context/testContext.ts';
 import { newTestArchive } from '../../core/meetings/testArchive.ts';
 import type { MemoryManager } from '../../data/memory/memoryManager.ts';
 import { PROVIDER_IDS, type ProviderId } from '../../models/providerIds.ts';
+import type { UserId } from '../../shared/ids.ts';
 import { asRecord, type UnknownRecord } from '../../shared/input.ts';
 import { newTestFolder } from '../../shared/testFolder.ts';
 import { TestPage } from '../../shell/testPage.ts';
@@ -83,7 +84,7 @@ beforeAll(() =>
   }),
 );
 const memory = {
-  forUser: async (userId: string) => {
+  forUser: async (userId: UserId) => {
     if (userId !== archive.deps.userId) throw new Error('no such user');
     return archive.deps;
   },

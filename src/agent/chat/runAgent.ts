@@ -11,6 +11,7 @@ import { KELVO_TOOLS, offeredToolNames } from '../../core/tools/registry.ts';
 import { resolveSystemPrompt } from '../../data/config/builtInBundle.ts';
 import type { ProviderId } from '../../models/providerIds.ts';
 import { errorText } from '../../shared/errors.ts';
+import type { UserId } from '../../shared/ids.ts';
 import { classifyLlmError } from '../../shared/llmErrors.ts';
 import { createChatGate, type RequestPermission } from './chatGate.ts';
 import { CHAT_TOOL_GROUPS } from './chatTools.ts';
@@ -28,7 +29,7 @@ const KEY_LABELS: Readonly<Record<Exclude<ProviderId, 'local'>, string>> = {
 export interface ChatTurn {
   readonly prompt: string;
   /** Whose meetings it may speak of. */
-  readonly userId: string | undefined;
+  readonly userId: UserId | undefined;
   readonly requestPermission: RequestPermission;
   readonly onChunk: (chunk: AgentChunk) => void;
 }

@@ -9,6 +9,7 @@ import type { CodingSessionReader } from '../../core/tools/codingSessionReader.t
 import type { SignedInAccount } from '../../data/account/signedInAccount.ts';
 import { kelvoCorpusRoot } from '../../data/recording/corpusRoot.ts';
 import { type Env, envText } from '../../shared/env.ts';
+import type { UserId } from '../../shared/ids.ts';
 import type { TelemetrySink } from '../../shared/telemetry.ts';
 import { type CodingAgentActions, isShownTo, registerCodingAgentIpc } from './channels.ts';
 import { devTicketSource } from './devTickets.ts';
@@ -50,7 +51,7 @@ export interface CodingAgentParts extends Pick<RunStarterParts, 'contextTools'> 
 /** The coding agent, as the rest of the program knows it. */
 export interface CodingAgent {
   /** What the agents that work for this user may see of the sessions. */
-  reader(userId: string): CodingSessionReader;
+  reader(userId: UserId): CodingSessionReader;
   /** The phone may have something to say. */
   drain(): void;
   /** Whether a run is at work. */

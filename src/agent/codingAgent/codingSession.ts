@@ -1,5 +1,7 @@
 /** What is kept of the coding sessions: `store.ts` writes it, everybody else reads it. */
 
+import type { UserId } from '../../shared/ids.ts';
+
 /** A worktree of a connected repository, or a new project of its own. */
 export type CodingTarget = 'repo' | 'scratch';
 
@@ -22,7 +24,7 @@ export interface CodingSessionRecord {
    * The account under which the session was started; null when nobody was signed in. Nobody else's
    * phone and agents get to know of it.
    */
-  readonly userId?: string | null;
+  readonly userId?: UserId | null;
   /** In capitals. */
   readonly ticketKey: string | null;
   readonly title: string;
@@ -54,7 +56,7 @@ export interface CodingDraft {
   readonly ref: string;
   readonly origin: CodingOrigin;
   /** The account under which it was asked for; null when nobody was signed in. */
-  readonly userId?: string | null;
+  readonly userId?: UserId | null;
   readonly ticketKey: string | null;
   /** Empty without a ticket. */
   readonly ticketSummary: string;

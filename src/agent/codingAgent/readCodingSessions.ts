@@ -1,4 +1,5 @@
 import type { CodingSessionReader } from '../../core/tools/codingSessionReader.ts';
+import type { UserId } from '../../shared/ids.ts';
 import { compareTexts, cutText } from '../../shared/text.ts';
 import type { CodingSessionRecord, CodingSessionState } from './codingSession.ts';
 import type { CodingStepEvent } from './codingStep.ts';
@@ -29,7 +30,7 @@ export interface CodingSessionSources {
 /** What the agents that work for this user see of the coding sessions: only the user's own. */
 export function createCodingSessionReader(
   sources: CodingSessionSources,
-  userId: string,
+  userId: UserId,
 ): CodingSessionReader {
   return {
     async read({ ticketKey: wanted = '' }) {

@@ -3,6 +3,7 @@ import { randomUUID } from 'node:crypto';
 import type { SignedInAccount } from '../../data/account/signedInAccount.ts';
 import { backEndUrl } from '../../shared/backEndUrl.ts';
 import { type FetchFn, type HttpReply, httpRequest } from '../../shared/http.ts';
+import type { UserId } from '../../shared/ids.ts';
 import {
   asRecord,
   isRecord,
@@ -22,19 +23,19 @@ export interface CodingRelay {
    * id. None while somebody else, or nobody, is signed in.
    */
   post(
-    userId: string | null | undefined,
+    userId: UserId | null | undefined,
     sessionRef: string,
     event: { readonly type: DesktopEventType; readonly data: UnknownRecord },
   ): Promise<string | null>;
   /** What waits for the signed-in account; none when nobody is signed in or the relay is away. */
   pending(): Promise<PendingRows | undefined>;
   /** The relay won't hand these rows out again. False when that didn't get through. */
-  consume(userId: string, ids: readonly string[]): Promise<boolean>;
+  consume(userId: UserId, ids: readonly string[]): Promise<boolean>;
 }
 
 export interface PendingRows {
   /** Whose phone wrote them. */
-  readonly userId: string;
+  readonly userId: UserId;
   /** Oldest first. */
   readonly events: readonly CodingAgentEvent[];
 }

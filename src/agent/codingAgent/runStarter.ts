@@ -1,6 +1,7 @@
 import type { GoogleModelsClient } from '../../core/providers/google/client.ts';
 import type { KelvoTool } from '../../core/tools/toolTypes.ts';
 import { errorText } from '../../shared/errors.ts';
+import type { UserId } from '../../shared/ids.ts';
 import type { CodingRun, CodingRunOutcome, CodingRunRequest } from './codingRun.ts';
 import type { CodingSessionRecord } from './codingSession.ts';
 import { startCodingRun } from './ownLoop/run.ts';
@@ -13,7 +14,7 @@ export interface RunStarterParts {
   readonly client: () => GoogleModelsClient | undefined;
   readonly model: () => string;
   /** What a run can look things up with, for the account that started its session. */
-  readonly contextTools: (userId: string | null) => Promise<KelvoTool[]>;
+  readonly contextTools: (userId: UserId | null) => Promise<KelvoTool[]>;
   readonly sandboxExec: string;
   /** Folders that no command of a run may read. */
   readonly hidden: readonly string[];

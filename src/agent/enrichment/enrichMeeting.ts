@@ -20,6 +20,7 @@ import { type ToolLoopUsage, estimateCostUsd } from '../../models/pricing.ts';
 import type { ProviderId } from '../../models/providerIds.ts';
 import type { Env } from '../../shared/env.ts';
 import { errorText } from '../../shared/errors.ts';
+import type { MeetingId, UserId } from '../../shared/ids.ts';
 import type { TelemetrySink } from '../../shared/telemetry.ts';
 import { compareTexts } from '../../shared/text.ts';
 import { dumpEnrichment } from './debugDump.ts';
@@ -31,7 +32,7 @@ export interface EnrichmentServices {
   readonly providerSettings: Readable<ProviderId>;
   readonly manager: Pick<MemoryManager, 'forUser'>;
   /** What was said in a meeting and still waits for room on the disk. */
-  readonly unstoredLines?: (userId: string, meetingId: string) => readonly TranscriptSegment[];
+  readonly unstoredLines?: (userId: UserId, meetingId: MeetingId) => readonly TranscriptSegment[];
   /** The configuration in force; without one the built-in prompts serve. */
   readonly getBundle: () => EffectiveBundle | undefined;
   readonly telemetry: TelemetrySink;
@@ -125,7 +126,7 @@ export function createEnrichMeeting(services: EnrichmentServices): EnrichMeeting
 /** Notes which recurring meeting this was, so that the next one knows its predecessor. */
 async function recordSeries(
   { store, userId }: UserMemory,
-  meetingId: string,
+  meetingId: MeetingId,
   { title, seriesMasterId, startedAt }: SeriesFields,
 ): Promise<void> {
   if (!title || !seriesMasterId) return;

@@ -10,6 +10,7 @@ import {
   getProjectMemory,
 } from '../../data/memory/projectMemory.ts';
 import { errorText } from '../../shared/errors.ts';
+import type { MeetingId, UserId } from '../../shared/ids.ts';
 import { classifyLlmError, type LlmErrorCode } from '../../shared/llmErrors.ts';
 import { countRawEntries, parseAnalysis, parseEnrichmentEntries } from './parseReplies.ts';
 import { ENRICHMENT_ENTRIES_JSON_SCHEMA, MEETING_ANALYSIS_JSON_SCHEMA } from './schemas.ts';
@@ -19,8 +20,8 @@ const ENTRIES_MAX_TOKENS = 2000;
 const TEMPERATURE = 0.1;
 
 export interface EnrichmentOptions {
-  readonly userId: string;
-  readonly meetingId: string;
+  readonly userId: UserId;
+  readonly meetingId: MeetingId;
   /** One line for each utterance, with names. */
   readonly transcript: string;
   readonly participants?: readonly string[] | undefined;

@@ -1,7 +1,8 @@
 import type { SignedInAccount } from '../../data/account/signedInAccount.ts';
+import type { UserId } from '../../shared/ids.ts';
 
 export type PhoneUser =
-  | { readonly userId: string }
+  | { readonly userId: UserId }
   /** Nobody is served now. */
   | { readonly userId?: never; readonly errorCode: 'NO_TOKEN' | 'NO_USER' };
 

@@ -1,10 +1,11 @@
 import { join } from 'node:path';
 
+import type { UserId } from '../../shared/ids.ts';
 import { asRecord, textField } from '../../shared/input.ts';
 import { createSettingsFile, type SettingsFile } from '../../shared/settingsFile.ts';
 
 interface PublishState {
-  readonly lastUserId: string | null;
+  readonly lastUserId: UserId | null;
   /** By user: the day whose evening bundle is at the relay, `YYYY-MM-DD`. */
   readonly publishedBriefDates: Readonly<Record<string, string>>;
 }
@@ -13,10 +14,10 @@ interface PublishState {
 export interface PublishStateStore {
   /** The user for whom the page worked last, signed in or not. */
   getLastUserId(): string | undefined;
-  noteUser(userId: string): void;
-  getLastPublishedBriefDate(userId: string): string | undefined;
+  noteUser(userId: UserId): void;
+  getLastPublishedBriefDate(userId: UserId): string | undefined;
   /** Done once it is on the disk, or can't be. */
-  markPublished(userId: string, briefDate: string): Promise<void>;
+  markPublished(userId: UserId, briefDate: string): Promise<void>;
   /** Waits for every write so far. */
   flush(): Promise<void>;
 }

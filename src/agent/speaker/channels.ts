@@ -2,6 +2,7 @@ import type { AnsweredChannel, AnswerFields, ChannelReplies } from '../../bridge
 import type { MessageRouter } from '../../bridge/router.ts';
 import type { MemoryDb } from '../../data/memory/database.ts';
 import { roundTo } from '../../shared/figures.ts';
+import type { MeetingId, UserId } from '../../shared/ids.ts';
 import { asRecord, textField, type UnknownRecord } from '../../shared/input.ts';
 import { isPersonName } from '../asr/roster/personName.ts';
 import type { MeetingVoices, VoiceCluster } from './meetingVoices.ts';
@@ -13,16 +14,16 @@ import { describeVoice, namedVoices, partKeyFor } from './voiceReplies.ts';
 
 export interface VoiceprintIpcDeps {
   /** The connection to the user's memory file; null when it can't be opened. */
-  readonly dbFor: (userId: string) => Promise<MemoryDb | null>;
+  readonly dbFor: (userId: UserId) => Promise<MemoryDb | null>;
   /** The voices that the meeting's live windows heard. */
-  readonly voicesFor: (userId: string, meetingId: string) => MeetingVoices | undefined;
+  readonly voicesFor: (userId: UserId, meetingId: MeetingId) => MeetingVoices | undefined;
   /** Who was invited to the meeting. */
   readonly attendeesFor?: NamesOfMeeting | undefined;
   /** Whom the meeting's transcript names. */
   readonly speakersHeardIn?: NamesOfMeeting | undefined;
 }
 
-type NamesOfMeeting = (userId: string, meetingId: string) => Promise<readonly string[]>;
+type NamesOfMeeting = (userId: UserId, meetingId: MeetingId) => Promise<readonly string[]>;
 
 type VoiceprintChannel = Extract<AnsweredChannel, `voiceprint:${string}`>;
 
@@ -50,7 +51,7 @@ export function registerVoiceprintIpc(router: MessageRouter, deps: VoiceprintIpc
     );
   }
 
-  async function storeOf(userId: string): Promise<VoiceprintStore> {
+  async function storeOf(userId: UserId): Promise<VoiceprintStore> {
     const db = await deps.dbFor(userId);
     if (!db) throw new Error('voiceprint store unavailable');
     return createVoiceprintStore(db);
@@ -175,8 +176,8 @@ export function registerVoiceprintIpc(router: MessageRouter, deps: VoiceprintIpc
 }
 
 interface AskedMeeting {
-  readonly userId: string;
-  readonly meetingId: string;
+  readonly userId: UserId;
+  readonly meetingId: MeetingId;
 }
 
 interface AskedVoice extends AskedMeeting {
@@ -207,7 +208,7 @@ function readName(input: UnknownRecord): string {
 }
 
 /** A voice joins what is known of a person only under the very spelling on file. */
-function namesOnFile(store: VoiceprintStore, userId: string): string[] {
+function namesOnFile(store: VoiceprintStore, userId: UserId): string[] {
   const names = [
     ...store.proposedNames(userId),
     ...store.listPeople(userId).map(({ name }) => name),
@@ -218,8 +219,8 @@ function namesOnFile(store: VoiceprintStore, userId: string): string[] {
 
 async function namesOrNone(
   names: NamesOfMeeting | undefined,
-  userId: string,
-  meetingId: string,
+  userId: UserId,
+  meetingId: MeetingId,
 ): Promise<readonly string[]> {
   try {
     return (await names?.(userId, meetingId)) ?? [];

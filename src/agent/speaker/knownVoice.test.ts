@@ -9,6 +9,7 @@ import { SCRIPT } from '../../../standins/sampleMeeting/script.ts';
 import { createTestRouter, type TestRouter } from '../../bridge/testRouter.ts';
 import { createMemoryManager, type MemoryManager } from '../../data/memory/memoryManager.ts';
 import { encodeWav } from '../../shared/encodeWav.ts';
+import type { MeetingId } from '../../shared/ids.ts';
 import { readWav } from '../asr/audio/wav.ts';
 import { fusePerceptionWindow } from '../asr/perception/fusedWindow.ts';
 import { identifyWindowVoices } from '../asr/perception/windowVoices.ts';
@@ -60,7 +61,7 @@ afterEach(() => {
 });
 
 /** One window in which the far end speaks with this voice, and the model's names for its lines. */
-async function listen(meetingId: string, voice: number, names: readonly string[]) {
+async function listen(meetingId: MeetingId, voice: number, names: readonly string[]) {
   const far = tone(voice, WINDOW_SECONDS, RATE);
   const samples = new Int16Array(far.length * 2);
   far.forEach((value, index) => (samples[index * 2] = value * 32_767));

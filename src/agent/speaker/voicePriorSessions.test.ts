@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 
 import { type MemoryDb, openDatabase } from '../../data/memory/database.ts';
+import type { MeetingId, UserId } from '../../shared/ids.ts';
 import type { SpeakerEmbedder } from './speakerEmbedder.ts';
 import { createVoicePriorSessions } from './voicePriorSessions.ts';
 
@@ -19,7 +20,7 @@ it('all windows of a meeting share its voices until the user records again', asy
     async () => db,
     () => embedder,
   );
-  const secondsIn = (userId: string, meetingId: string) =>
+  const secondsIn = (userId: UserId, meetingId: MeetingId) =>
     sessions.meetingVoicesFor(userId, meetingId)?.list()[0]?.seconds;
   for (const userId of ['user-1', 'user-1', 'user-10']) {
     const prior = await sessions.voicePriorFor(userId, 'm');

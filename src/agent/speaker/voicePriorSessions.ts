@@ -1,4 +1,5 @@
 import type { MemoryDb } from '../../data/memory/database.ts';
+import type { MeetingId, UserId } from '../../shared/ids.ts';
 import type { VoicePrior } from '../asr/types.ts';
 import { createMeetingVoices, type MeetingVoices } from './meetingVoices.ts';
 import {
@@ -24,14 +25,14 @@ export interface VoicePriorSessions {
    * the model, which the first call loads. Rejects when the voiceprints' tables can't be made; the
    * next call tries again.
    */
-  voicePriorFor(userId: string, meetingId: string): Promise<VoicePrior | undefined>;
+  voicePriorFor(userId: UserId, meetingId: MeetingId): Promise<VoicePrior | undefined>;
   /** The voices that a meeting's live windows heard, if it had any. Loads nothing. */
-  meetingVoicesFor(userId: string, meetingId: string): MeetingVoices | undefined;
-  endVoicePriorSessionsForUser(userId: string): void;
+  meetingVoicesFor(userId: UserId, meetingId: MeetingId): MeetingVoices | undefined;
+  endVoicePriorSessionsForUser(userId: UserId): void;
 }
 
 export function createVoicePriorSessions(
-  dbFor: (userId: string) => Promise<MemoryDb | null>,
+  dbFor: (userId: UserId) => Promise<MemoryDb | null>,
   createEmbedder: () => SpeakerEmbedder | null = createSpeakerEmbedder,
 ): VoicePriorSessions {
   const sessions = new Map<string, VoicePriorSession>();
@@ -75,12 +76,12 @@ export function createVoicePriorSessions(
 }
 
 /** No user's id holds a NUL, so that one user's keys never begin like another's. */
-function sessionKey(userId: string, meetingId: string): string {
+function sessionKey(userId: UserId, meetingId: MeetingId): string {
   return `${userId}\0${meetingId}`;
 }
 
 function createVoicePriorSession(
-  userId: string,
+  userId: UserId,
   embedder: SpeakerEmbedder,
   store: Pick<VoiceprintStore, 'identify'>,
 ): VoicePriorSession {

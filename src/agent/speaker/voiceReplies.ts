@@ -1,4 +1,5 @@
 import { roundTo } from '../../shared/figures.ts';
+import type { UserId } from '../../shared/ids.ts';
 import { VOICEPRINT_ACCEPT_COS } from '../asr/perception/nameHedge.ts';
 import type { VoiceCluster } from './meetingVoices.ts';
 import { ENROLMENT_MIN_SECONDS } from './voiceprintEnrolment.ts';
@@ -46,7 +47,7 @@ export interface UnconfirmedPerson {
 export function describeVoice(
   cluster: VoiceCluster,
   store: VoiceprintStore | null,
-  userId: string,
+  userId: UserId,
 ): HeardVoice {
   const { id, seconds, samples, clips } = cluster;
   const [longest] = samples.toSorted((a, b) => b.seconds - a.seconds);

@@ -1,4 +1,5 @@
 import type { MemoryDb } from '../../data/memory/database.ts';
+import type { MeetingId } from '../../shared/ids.ts';
 import { prepared } from '../../shared/sqlite.ts';
 import {
   bestPartner,
@@ -39,7 +40,7 @@ export type EnrolmentVerdict =
 
 /** A name that the engineer gave to a voice of a meeting. */
 export interface EnrolmentRequest extends PersonKey {
-  readonly meetingId: string;
+  readonly meetingId: MeetingId;
   readonly vec: Float32Array;
   readonly seconds: number;
   /** Which of the meeting's voices. Without it the voice replaces all that the meeting holds. */

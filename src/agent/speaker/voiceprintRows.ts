@@ -1,4 +1,5 @@
 import type { MemoryDb } from '../../data/memory/database.ts';
+import type { MeetingId, UserId } from '../../shared/ids.ts';
 import { prepared } from '../../shared/sqlite.ts';
 import { dotProduct, EMBEDDING_DIM, toUnitLength } from './voiceVectors.ts';
 
@@ -21,13 +22,13 @@ export const OF_PERSON = 'WHERE user_id = @userId AND name = @name';
 export const OF_MEETING = `${OF_PERSON} AND meeting_id = @meetingId`;
 
 export interface PersonKey {
-  readonly userId: string;
+  readonly userId: UserId;
   /** Compared letter by letter. */
   readonly name: string;
 }
 
 export interface MeetingKey extends PersonKey {
-  readonly meetingId: string;
+  readonly meetingId: MeetingId;
 }
 
 /** A vector of length 1 and how much speech it was made of. */
@@ -109,7 +110,7 @@ export function deleteEverythingOf(db: MemoryDb, person: PersonKey): void {
 }
 
 export function meetingsOf(db: MemoryDb, table: MeetingTable, person: PersonKey): MeetingSpeech[] {
-  return prepared<[PersonKey], SpeechRow & { meetingId: string }>(
+  return prepared<[PersonKey], SpeechRow & { meetingId: MeetingId }>(
     db,
     `SELECT meeting_id AS meetingId, vec, seconds FROM ${table} ${OF_PERSON}`,
   )

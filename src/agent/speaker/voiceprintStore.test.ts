@@ -1,6 +1,7 @@
 import { beforeEach, describe, expect, it } from 'vitest';
 
 import { type MemoryDb, openDatabase } from '../../data/memory/database.ts';
+import type { MeetingId } from '../../shared/ids.ts';
 import { createVoiceprintStore, type VoiceprintStore } from './voiceprintStore.ts';
 import { dotProduct } from './voiceVectors.ts';
 
@@ -23,7 +24,7 @@ function angleOf(vec: Float32Array | undefined): number {
   return Math.round((Math.atan2(vec?.[1] ?? NaN, vec?.[0] ?? NaN) * 180) / Math.PI);
 }
 
-function name(meetingId: string, degrees: number, more: object = {}) {
+function name(meetingId: MeetingId, degrees: number, more: object = {}) {
   const vec = voiceAt(degrees);
   return store.proposeEnrolment({
     userId: 'u',

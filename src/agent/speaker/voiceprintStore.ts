@@ -1,4 +1,5 @@
 import type { MemoryDb } from '../../data/memory/database.ts';
+import type { MeetingId, UserId } from '../../shared/ids.ts';
 import { inTransaction, prepared } from '../../shared/sqlite.ts';
 import type { VoiceIdentity } from '../asr/types.ts';
 import {
@@ -54,27 +55,27 @@ export interface NamedPart {
  */
 export interface VoiceprintStore {
   proposeEnrolment(request: EnrolmentRequest): EnrolmentVerdict;
-  confirmEnrolment(userId: string, name: string): EnrolmentVerdict;
-  rejectEnrolment(userId: string, name: string): void;
+  confirmEnrolment(userId: UserId, name: string): EnrolmentVerdict;
+  rejectEnrolment(userId: UserId, name: string): void;
   /** The closest confirmed person, however far; none while nobody is confirmed. */
-  identify(userId: string, vector: Float32Array): VoiceIdentity | null;
+  identify(userId: UserId, vector: Float32Array): VoiceIdentity | null;
   /** By name. */
-  listPeople(userId: string): EnrolledPerson[];
+  listPeople(userId: UserId): EnrolledPerson[];
   /** The oldest first. */
-  pendingConfirmations(userId: string): PendingPerson[];
+  pendingConfirmations(userId: UserId): PendingPerson[];
   /** Undoes every naming in the meeting; gives the names, sorted. */
-  forgetMeeting(userId: string, meetingId: string): string[];
+  forgetMeeting(userId: UserId, meetingId: MeetingId): string[];
   /** Undoes one naming; false when there was none. */
-  forgetPart(userId: string, name: string, meetingId: string, partKey: string): boolean;
-  forgetPerson(userId: string, name: string): void;
+  forgetPart(userId: UserId, name: string, meetingId: MeetingId, partKey: string): boolean;
+  forgetPerson(userId: UserId, name: string): void;
   /** The voices that were named in the meeting, one by one, by name. */
-  namedParts(userId: string, meetingId: string): NamedPart[];
+  namedParts(userId: UserId, meetingId: MeetingId): NamedPart[];
   /** The names that wait for another meeting or for confirmation, by name. */
-  proposedNames(userId: string): string[];
+  proposedNames(userId: UserId): string[];
   /** Seconds that the meeting holds for the name. */
-  meetingMass(userId: string, name: string, meetingId: string): number;
-  proposalCount(userId: string): number;
-  contributionCount(userId: string): number;
+  meetingMass(userId: UserId, name: string, meetingId: MeetingId): number;
+  proposalCount(userId: UserId): number;
+  contributionCount(userId: UserId): number;
 }
 
 /** The tables are created where they are missing. */
@@ -112,7 +113,7 @@ export function createVoiceprintStore(db: MemoryDb): VoiceprintStore {
   };
 }
 
-function identify(db: MemoryDb, userId: string, vector: Float32Array): VoiceIdentity | null {
+function identify(db: MemoryDb, userId: UserId, vector: Float32Array): VoiceIdentity | null {
   const voice = toUnitLength(vector);
   let closest: VoiceIdentity | null = null;
   const people = prepared<[string], { name: string; centroid: Buffer }>(
@@ -127,7 +128,7 @@ function identify(db: MemoryDb, userId: string, vector: Float32Array): VoiceIden
   return closest;
 }
 
-function listPeople(db: MemoryDb, userId: string): EnrolledPerson[] {
+function listPeople(db: MemoryDb, userId: UserId): EnrolledPerson[] {
   return prepared<[string], Omit<EnrolledPerson, 'centroid'> & { centroid: Buffer }>(
     db,
     `SELECT name, centroid, seconds, meetings, confirmed_at AS confirmedAt FROM voiceprint_person
@@ -137,7 +138,7 @@ function listPeople(db: MemoryDb, userId: string): EnrolledPerson[] {
     .map((row) => ({ ...row, centroid: fromBlob(row.centroid) }));
 }
 
-function pendingConfirmations(db: MemoryDb, userId: string): PendingPerson[] {
+function pendingConfirmations(db: MemoryDb, userId: UserId): PendingPerson[] {
   return prepared<[string], Omit<PendingPerson, 'agreement'> & { centroid: Buffer }>(
     db,
     `SELECT name, centroid, seconds, meetings, updated_at AS proposedAt FROM voiceprint_person
@@ -153,7 +154,7 @@ function pendingConfirmations(db: MemoryDb, userId: string): PendingPerson[] {
     });
 }
 
-function forgetMeeting(db: MemoryDb, userId: string, meetingId: string): string[] {
+function forgetMeeting(db: MemoryDb, userId: UserId, meetingId: MeetingId): string[] {
   // Each table: a meeting that nothing else speaks for yet has no contribution.
   const names = ['voiceprint_part', ...MEETING_TABLES].flatMap((table) =>
     prepared<[string, string], { name: string }>(
@@ -176,7 +177,7 @@ function meetingMass(db: MemoryDb, meeting: MeetingKey): number {
   return row?.seconds ?? 0;
 }
 
-function countRows(db: MemoryDb, table: MeetingTable, userId: string): number {
+function countRows(db: MemoryDb, table: MeetingTable, userId: UserId): number {
   const row = prepared<[string], { count: number }>(
     db,
     `SELECT count(*) AS count FROM ${table} WHERE user_id = ?`,

@@ -4,6 +4,7 @@ import type { AgentContext } from '../../core/context/agentContext.ts';
 import { createCaptureBreakerSlot } from '../../core/run/breaker.ts';
 import { withContext } from '../../core/telemetry/eventLog.ts';
 import { errorText } from '../../shared/errors.ts';
+import type { MeetingId } from '../../shared/ids.ts';
 import { resolveCaptureStartBriefContext } from './briefEvent.ts';
 import type { LiveSurfaceDeps } from './liveSurfaceTypes.ts';
 import { runLiveSurface } from './runLiveSurface.ts';
@@ -22,7 +23,7 @@ type RunDeps = Pick<LiveSurfaceDeps, 'onEvent' | 'connectorBreaker'>;
 export function registerSurfacingIpc(router: MessageRouter, context: AgentContext): void {
   const breakers = createCaptureBreakerSlot();
   /** A work tool that is down stays cut off for all runs of the meeting. */
-  const breakerOf = (meetingId: string | undefined) =>
+  const breakerOf = (meetingId: MeetingId | undefined) =>
     meetingId ? breakers.forMeeting(meetingId) : undefined;
 
   router.handle('live-surface:run', (event, input) => {

@@ -4,6 +4,7 @@ import type { SurfacingCardPayload } from '../../data/memory/card.ts';
 import type { SurfacingPromptInput } from '../../data/prompts/gatherPrompt.ts';
 import type { DiscoveredContext } from '../../data/prompts/gatherPromptHead.ts';
 import type { GrabFrame } from '../../data/screen/frameGrabber.ts';
+import type { MeetingId } from '../../shared/ids.ts';
 import type { GatherDeps } from './gatherCard.ts';
 import type { SurfaceRunListeners } from './surfaceRun.ts';
 import type { SurfacingTopic } from './surfacingTopic.ts';
@@ -32,7 +33,7 @@ export interface LiveSurfaceDeps extends SurfaceRunListeners, GatherDeps {
   /** While it holds a failure of the provider, no model is called. */
   readonly statusStore?: LlmStatusStore | undefined;
   readonly interactions?: InteractionsDump | undefined;
-  readonly meetingId?: string | undefined;
+  readonly meetingId?: MeetingId | undefined;
   readonly grabFrame?: GrabFrame | undefined;
   /** Stores the card before anybody sees it, and gives its id. */
   readonly persistCard?: ((card: SurfacingCardPayload) => Promise<string>) | undefined;

@@ -1,4 +1,5 @@
 import type { RecentCard } from '../../data/prompts/recentCards.ts';
+import type { MeetingId, UserId } from '../../shared/ids.ts';
 import { asRecord, recordsOf, textField, type UnknownRecord } from '../../shared/input.ts';
 import { cutText } from '../../shared/text.ts';
 import { readSurfacingTopic, type SurfacingTopic } from './surfacingTopic.ts';
@@ -8,8 +9,8 @@ import { readSurfacingTopic, type SurfacingTopic } from './surfacingTopic.ts';
 export interface SurfacingRequest {
   /** Names the run in its events; the card's id is made of it. */
   readonly requestId: string;
-  readonly userId?: string | undefined;
-  readonly meetingId?: string | undefined;
+  readonly userId?: UserId | undefined;
+  readonly meetingId?: MeetingId | undefined;
   /** Not trimmed. */
   readonly transcriptWindow: string;
   /** As it came: the prompts read it. */

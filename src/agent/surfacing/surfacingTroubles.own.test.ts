@@ -15,6 +15,7 @@ import { newTestArchive } from '../../core/meetings/testArchive.ts';
 import { listCards } from '../../data/memory/cardStore.ts';
 import type { MemoryManager } from '../../data/memory/memoryManager.ts';
 import { PROVIDER_IDS } from '../../models/providerIds.ts';
+import type { UserId } from '../../shared/ids.ts';
 import type { SurfacingEnvelope } from './surfacingEvents.ts';
 import { openMeeting, useSampleWorld } from './testMeeting.ts';
 
@@ -102,7 +103,7 @@ test('a refused key stops the live runs until a question shows that it works', a
 
 test('runs at once keep apart, each for the user whose request it was', async () => {
   const memories = new Map(['mira', 'tomas'].map((userId) => [userId, newTestArchive().deps]));
-  const forUser = async (userId: string) => memories.get(userId)!;
+  const forUser = async (userId: UserId) => memories.get(userId)!;
   const getMemory = () => ({ forUser }) as unknown as MemoryManager;
   const meeting = openMeeting(world, 'google', { getMemory });
   const mirasNotes = { head: 'Notes of hers', consultHead: '', repoMap: '', identity: null };
@@ -115,7 +116,7 @@ test('runs at once keep apart, each for the user whose request it was', async ()
     meeting.ask('Is there a ticket?'),
   ]);
 
-  const cardsOf = (userId: string) =>
+  const cardsOf = (userId: UserId) =>
     listCards(memories.get(userId)!.db, userId, 'm1').map(({ card: { id } }) => id);
   expect(new Set(cardsOf('mira'))).toEqual(new Set(['ask_a1', 'srf_r1']));
   expect(cardsOf('tomas')).toEqual(['srf_r2']);

@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
 
 import type { SignedInAccount } from '../../data/account/signedInAccount.ts';
+import type { UserId } from '../../shared/ids.ts';
 import type { Spool } from './spool.ts';
 
 /**
@@ -63,6 +64,6 @@ export function createQuestionOwner(options: {
   };
 }
 
-function hashOf(userId: string): string {
+function hashOf(userId: UserId): string {
   return createHash('sha256').update(userId).digest('hex');
 }

@@ -10,6 +10,7 @@ import {
   createStreamCConsentStore,
 } from '../../core/telemetry/consentStore.ts';
 import { createSignedInAccount, type SignedInAccount } from '../../data/account/signedInAccount.ts';
+import type { UserId } from '../../shared/ids.ts';
 import { newTestFolder } from '../../shared/testFolder.ts';
 import { startTelemetryUplink, type TelemetryUplink } from './startTelemetryUplink.ts';
 
@@ -67,7 +68,7 @@ function restart(): void {
 }
 
 /** As the page does it: the token first, then whom it works for. */
-async function signIn(userId: string): Promise<void> {
+async function signIn(userId: UserId): Promise<void> {
   account.setToken(`sample-token-${userId}`);
   account.userNamed(userId);
   await account.validate();
@@ -105,7 +106,7 @@ function ask(questionText: string): void {
 }
 
 /** What the back end has of questions, each with its text or none. */
-const questionsOf = (userId: string) =>
+const questionsOf = (userId: UserId) =>
   web.backEnd
     .telemetryOf(userId)
     .filter(({ kind }) => kind === 'interaction')

@@ -3,6 +3,7 @@ import type { MemoryManager } from '../../data/memory/memoryManager.ts';
 import type { CalendarService } from '../../data/outlookBridge/calendarService.ts';
 import type { GrabFrame } from '../../data/screen/frameGrabber.ts';
 import type { CostMode } from '../../data/secureStore/costModes.ts';
+import type { UserId } from '../../shared/ids.ts';
 import type { TelemetrySink } from '../../shared/telemetry.ts';
 import type { createConnectorClients } from '../connectors/connectors.ts';
 import type { Readable } from '../providers/inferenceRouting.ts';
@@ -32,7 +33,7 @@ export interface AgentContext extends EngineSources {
   /** None until the memory is up. */
   readonly getMemory: () => Pick<MemoryManager, 'forUser'> | undefined;
   /** The user's own name, of whoever is signed in unless given; none while it isn't known. */
-  readonly getSelfName: (userId?: string) => string | undefined;
+  readonly getSelfName: (userId?: UserId) => string | undefined;
   readonly connectorClients: ReturnType<typeof createConnectorClients>;
   readonly repoServices: RepoServices;
   readonly calendar: Pick<CalendarService, 'listRange' | 'listToday' | 'attendeeNamesForEvent'>;

@@ -9,6 +9,7 @@ import {
 import type { MemoryDb } from '../../data/memory/database.ts';
 import { newestRecords } from '../../data/memory/newestRecords.ts';
 import { PROJECT_MEMORY_RECORD_TYPE } from '../../data/memory/projectMemory.ts';
+import type { UserId } from '../../shared/ids.ts';
 import { isRecord, recordsOf, textField, type UnknownRecord } from '../../shared/input.ts';
 import { compareTexts } from '../../shared/text.ts';
 import { cardSections } from '../meetings/meetingDoc.ts';
@@ -24,7 +25,7 @@ const DEFAULT_MAX_DOCS = 300;
  */
 export async function collectIdentityEvidence(
   db: MemoryDb,
-  userId: string,
+  userId: UserId,
   maxDocs: number = DEFAULT_MAX_DOCS,
 ): Promise<IdentityEvidenceDoc[]> {
   const docs = [
@@ -47,7 +48,7 @@ async function take<Item>(max: number, items: AsyncIterable<Item>): Promise<Item
 /** One for each meeting, so that one with many cards weighs no more than any other. */
 async function* cardEvidenceDocs(
   db: MemoryDb,
-  userId: string,
+  userId: UserId,
 ): AsyncGenerator<IdentityEvidenceDoc, void, void> {
   for (const sourceId of listMeetingIdsByNewestCard(db, userId)) {
     if (sourceId.startsWith(MOBILE_QA_PREFIX)) continue;

@@ -1,5 +1,6 @@
 import type { UserMemory } from '../../data/memory/memoryManager.ts';
 import { envText } from '../../shared/env.ts';
+import type { UserId } from '../../shared/ids.ts';
 import type { ConnectorDeps } from '../connectors/connectorDeps.ts';
 import { connectorsForRun } from '../connectors/connectors.ts';
 import type { MeetingsDeps } from '../meetings/archive.ts';
@@ -15,7 +16,7 @@ export function connectorsOf(context: AgentContext): ConnectorDeps {
 /** The engineer's own name; none until the account is known. */
 export function userNameOf(
   { getSelfName, env = process.env }: AgentContext,
-  userId?: string,
+  userId?: UserId,
 ): string | undefined {
   return envText(env, 'KELVO_LOCAL_USER_NAME')?.trim() || getSelfName(userId);
 }
@@ -23,7 +24,7 @@ export function userNameOf(
 /** None without a user, and when their memory can't be opened. */
 export async function meetingsOf(
   context: AgentContext,
-  userId: string | undefined,
+  userId: UserId | undefined,
   underWay?: MeetingsDeps['underWay'],
 ): Promise<MeetingsDeps | undefined> {
   const userName = userNameOf(context, userId);

@@ -8,6 +8,7 @@ import { HANG, startScriptedServer } from '../../../standins/models/scriptedServ
 import { createDefaultRepositories } from '../../data/localRepoServer/repositories.ts';
 import { createMemoryManager } from '../../data/memory/memoryManager.ts';
 import { addProjectMemoryEntry } from '../../data/memory/projectMemory.ts';
+import type { UserId } from '../../shared/ids.ts';
 import { newTestFolder } from '../../shared/testFolder.ts';
 import { newTestRepository } from '../../shared/testRepository.ts';
 import type { JiraService } from '../connectors/clients/jira.ts';
@@ -60,7 +61,7 @@ async function startMachine(projects: () => Promise<Projects>, userDataDir = new
     jira: { getMyProjects: projects },
     env: {},
   });
-  const note = async (userId: string, content: string) => {
+  const note = async (userId: UserId, content: string) => {
     const { store } = await memory.forUser(userId);
     await addProjectMemoryEntry(store, userId, 'decisions', { content, reason: '' });
   };

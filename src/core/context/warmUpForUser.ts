@@ -1,6 +1,7 @@
 import type { MemoryManager, UserMemory } from '../../data/memory/memoryManager.ts';
 import { emptyProjectMemorySections, readProjectMemory } from '../../data/memory/projectMemory.ts';
 import { errorText } from '../../shared/errors.ts';
+import type { UserId } from '../../shared/ids.ts';
 import type { JiraService } from '../connectors/clients/jira.ts';
 import { resolveJiraCreds } from '../connectors/credentials.ts';
 import { type EngineSources, resolveEngine } from '../run/engine.ts';
@@ -24,7 +25,7 @@ export interface WarmUpServices extends EngineSources {
 }
 
 /** Resolves once the user's head is there anew; what needs the network goes on. Never fails. */
-export type WarmArchitectureForCapture = (userId: string) => Promise<void>;
+export type WarmArchitectureForCapture = (userId: UserId) => Promise<void>;
 
 export function createWarmUpForUser(services: WarmUpServices): WarmArchitectureForCapture {
   const { warmed, repoServices, digestStore, keyStore } = services;
@@ -41,7 +42,7 @@ export function createWarmUpForUser(services: WarmUpServices): WarmArchitectureF
         : undefined;
   }
 
-  async function openMemory(userId: string): Promise<UserMemory | undefined> {
+  async function openMemory(userId: UserId): Promise<UserMemory | undefined> {
     try {
       return await services.getMemory()?.forUser(userId);
     } catch (error) {

@@ -1,4 +1,5 @@
 import type { ProjectIdentity } from '../../data/prompts/projectIdentityBlock.ts';
+import type { UserId } from '../../shared/ids.ts';
 
 /** What prompts start from. An empty text counts as absent. */
 export interface WarmedArchitecture {
@@ -24,9 +25,9 @@ const NOTHING_WARMED: WarmedArchitecture = {
  */
 export interface WarmedArchitectures {
   /** Empty for a user without a warm-up, and for none. */
-  read(userId: string | undefined): WarmedArchitecture;
+  read(userId: UserId | undefined): WarmedArchitecture;
   /** Begins a warm-up. What it gives writes until the user's next warm-up begins, and then does nothing. */
-  begin(userId: string): (warmed: WarmedArchitecture) => void;
+  begin(userId: UserId): (warmed: WarmedArchitecture) => void;
 }
 
 export function createWarmedArchitectures(): WarmedArchitectures {

@@ -1,5 +1,6 @@
 import type { MemoryDb } from '../../data/memory/database.ts';
 import type { LocalStore } from '../../data/memory/localStore.ts';
+import type { UserId } from '../../shared/ids.ts';
 import type { UnknownRecord } from '../../shared/input.ts';
 import type { ToolResult } from '../../shared/toolResult.ts';
 
@@ -7,7 +8,7 @@ import type { ToolResult } from '../../shared/toolResult.ts';
 export interface MeetingsDeps {
   readonly db: MemoryDb;
   readonly store: LocalStore;
-  readonly userId: string;
+  readonly userId: UserId;
   /** The engineer's name, by which their own action items are known. */
   readonly userName?: string | undefined;
   /**

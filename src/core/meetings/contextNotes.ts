@@ -3,12 +3,13 @@ import {
   PROJECT_MEMORY_RECORD_TYPE,
   projectMemoryPayload,
 } from '../../data/memory/projectMemory.ts';
+import type { UserId } from '../../shared/ids.ts';
 import type { UnknownRecord } from '../../shared/input.ts';
 import { textArg } from './archive.ts';
 
 export interface ContextNoteDeps {
   readonly store: LocalStore;
-  readonly userId: string;
+  readonly userId: UserId;
   /** The phone question during whose answer the note is taken. */
   readonly sourceQuestionId?: string | undefined;
 }

@@ -1,4 +1,5 @@
 import { listMeetingIdsByPrefix } from '../../data/memory/cardStore.ts';
+import type { MeetingId } from '../../shared/ids.ts';
 import { localDay } from '../../shared/localTime.ts';
 import { compareTexts } from '../../shared/text.ts';
 import { type MeetingsDeps, UNKNOWN_DATE } from './archive.ts';
@@ -8,7 +9,7 @@ import { MOBILE_QA_PREFIX } from './mobileQa.ts';
 
 /** One meeting of the archive: it has an analysis, or cards, or both. */
 export interface MeetingIndexEntry {
-  readonly meetingId: string;
+  readonly meetingId: MeetingId;
   /** The calendar's, or one made of the date. */
   readonly title: string;
   /** The local day, as YYYY-MM-DD; empty when no time is known. */

@@ -1,11 +1,12 @@
 import type { MemoryDb } from '../../data/memory/database.ts';
+import type { MeetingId } from '../../shared/ids.ts';
 import type { ArchivedAnalysis } from './archivedAnalysis.ts';
 import { meetingSpeakers } from './utterances.ts';
 
 /** The people of a meeting: who spoke, who decided, who took something on. Each once, as first met. */
 export function peopleOf(
   db: MemoryDb,
-  meetingId: string,
+  meetingId: MeetingId,
   analysis: ArchivedAnalysis | undefined,
 ): string[] {
   const names = [

@@ -1,6 +1,7 @@
 import type { MemoryDb } from '../../data/memory/database.ts';
 import { searchSegments } from '../../data/memory/search.ts';
 import type { SegmentScope } from '../../data/memory/segmentScope.ts';
+import type { MeetingId } from '../../shared/ids.ts';
 import { type UnknownRecord, wholeField } from '../../shared/input.ts';
 import { cutText } from '../../shared/text.ts';
 import type { ToolResult } from '../../shared/toolResult.ts';
@@ -51,7 +52,7 @@ export async function searchTranscriptImpl(
 }
 
 /** How a meeting is called, whether it is in the index or has nothing but its transcript yet. */
-type NameOf = (meetingId: string) => { readonly title: string; readonly date: string };
+type NameOf = (meetingId: MeetingId) => { readonly title: string; readonly date: string };
 
 function meetingNames(deps: MeetingsDeps): NameOf {
   const index = new Map(buildIndex(deps).map((entry) => [entry.meetingId, entry]));

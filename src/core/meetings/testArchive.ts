@@ -5,6 +5,7 @@ import { createLocalStore } from '../../data/memory/localStore.ts';
 import type { MeetingAnalysis } from '../../data/memory/meetingAnalysis.ts';
 import { saveMeetingSeriesInstance } from '../../data/memory/seriesStore.ts';
 import { createTranscriptStore } from '../../data/memory/transcriptStore.ts';
+import type { MeetingId } from '../../shared/ids.ts';
 import type { MeetingsDeps } from './archive.ts';
 
 const FIRST_OF_JUNE = '2026-06-01T10:00:00.000Z';
@@ -18,22 +19,26 @@ export function newTestArchive() {
   let cards = 0;
   return {
     deps,
-    async analyse(meetingId: string, analysis: Partial<MeetingAnalysis> = {}, at = FIRST_OF_JUNE) {
+    async analyse(
+      meetingId: MeetingId,
+      analysis: Partial<MeetingAnalysis> = {},
+      at = FIRST_OF_JUNE,
+    ) {
       now = at;
       const nothing = { decisions: [], actions: [], topics: [], openQuestions: [], nextSteps: [] };
       const whole = { summary: '', shortSummary: '', ...nothing, ...analysis };
       await saveMeetingAnalysis(store, deps.userId, meetingId, whole);
     },
-    async inSeries(meetingId: string, title: string, startedAt: string) {
+    async inSeries(meetingId: MeetingId, title: string, startedAt: string) {
       const instance = { meetingId, title, seriesMasterId: 'series', startedAt };
       await saveMeetingSeriesInstance(store, deps.userId, instance);
     },
-    async addCard(meetingId: string, card: object, userId = deps.userId) {
+    async addCard(meetingId: MeetingId, card: object, userId = deps.userId) {
       cards += 1;
       await saveCard(db, { userId, meetingId, card: { id: `card-${cards}`, ...card } });
     },
     /** Lines as "Speaker: text", ten seconds apart; without a speaker, the text alone. */
-    async say(meetingId: string, startedAt: string, lines: readonly string[]) {
+    async say(meetingId: MeetingId, startedAt: string, lines: readonly string[]) {
       const segments = lines.map((line, place) => {
         const [, speaker, text] = /^(?:([^:]+): )?(.*)$/s.exec(line) ?? [];
         const timestamp = new Date(Date.parse(startedAt) + place * 10_000).toISOString();

@@ -2,13 +2,14 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 
 import type { MemoryDb } from '../../data/memory/database.ts';
 import { inScope, type SegmentScope, scopeValues } from '../../data/memory/segmentScope.ts';
+import type { MeetingId } from '../../shared/ids.ts';
 import { prepared } from '../../shared/sqlite.ts';
 
 /** A final utterance. */
 export interface Utterance {
   /** Its place in the order of insertion. */
   readonly ord: number;
-  readonly meetingId: string;
+  readonly meetingId: MeetingId;
   readonly speaker: string | null;
   readonly text: string;
   readonly timestamp: string;
@@ -97,7 +98,7 @@ export function speakerLabels(db: MemoryDb): string[] {
 }
 
 /** The labels of one meeting in the order in which they are first heard. */
-export function meetingSpeakers(db: MemoryDb, meetingId: string): string[] {
+export function meetingSpeakers(db: MemoryDb, meetingId: MeetingId): string[] {
   return prepared<[string], { speaker: string }>(
     db,
     `SELECT speaker FROM transcript_segments
@@ -124,7 +125,7 @@ export function transcribedMeetings(db: MemoryDb): string[] {
 }
 
 /** When a meeting's first final utterance was heard; none without any. */
-export function firstHeardAt(db: MemoryDb, meetingId: string): string | null {
+export function firstHeardAt(db: MemoryDb, meetingId: MeetingId): string | null {
   const row = prepared<[string], { first: string | null }>(
     db,
     `SELECT min(timestamp) AS first FROM transcript_segments

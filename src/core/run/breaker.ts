@@ -1,3 +1,4 @@
+import type { MeetingId } from '../../shared/ids.ts';
 import { HARD_FAILURE_CODES } from '../connectors/errorCodes.ts';
 import { CONNECTOR_TOOLS_BY_SERVICE } from '../connectors/toolsByService.ts';
 import { type KelvoTool, TOOL_NAME_PREFIX, type ToolContentResult } from '../tools/toolTypes.ts';
@@ -88,9 +89,9 @@ export function createConnectorBreaker({
 
 /** The breaker of the current meeting: another meeting id begins with a fresh one. */
 export function createCaptureBreakerSlot(options?: ConnectorBreakerOptions) {
-  let current: { readonly meetingId: string; readonly breaker: ConnectorBreaker } | undefined;
+  let current: { readonly meetingId: MeetingId; readonly breaker: ConnectorBreaker } | undefined;
   return {
-    forMeeting(meetingId: string): ConnectorBreaker {
+    forMeeting(meetingId: MeetingId): ConnectorBreaker {
       if (current?.meetingId !== meetingId) {
         current = { meetingId, breaker: createConnectorBreaker(options) };
       }

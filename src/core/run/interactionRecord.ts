@@ -1,4 +1,5 @@
 import type { ProviderId } from '../../models/providerIds.ts';
+import type { MeetingId } from '../../shared/ids.ts';
 import { REGISTRY_TOOL_NAMES_BY_GROUP } from '../tools/registry.ts';
 import type { FinishedCall } from './belt.ts';
 import type { QuestionCategory } from './questionCategory.ts';
@@ -26,7 +27,7 @@ export interface InteractionRecord {
   /** Every call that ran, in the order in which they ended, with what the tool gave back itself. */
   readonly toolTrace: readonly FinishedCall[];
   readonly ok: boolean;
-  readonly meetingId?: string | undefined;
+  readonly meetingId?: MeetingId | undefined;
   /** What the engineer said to the answer. */
   readonly userFollowUp?: string | undefined;
   /** As they were sent. */

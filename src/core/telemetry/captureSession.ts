@@ -1,3 +1,4 @@
+import type { MeetingId, UserId } from '../../shared/ids.ts';
 import type { TelemetryEvent, TelemetrySink } from '../../shared/telemetry.ts';
 
 /** The configuration that a capture runs with. */
@@ -13,8 +14,8 @@ export interface CaptureStamps {
 
 /** Marks a meeting's capture in the event log, once for each meeting in this process. */
 export type StampCaptureSession = (
-  meetingId: string | undefined,
-  extras?: { readonly userId?: string | undefined },
+  meetingId: MeetingId | undefined,
+  extras?: { readonly userId?: UserId | undefined },
 ) => void;
 
 export function createCaptureSessionStamper(
@@ -34,8 +35,8 @@ export function createCaptureSessionStamper(
 }
 
 function captureSessionEvent(
-  meetingId: string,
-  userId: string | undefined,
+  meetingId: MeetingId,
+  userId: UserId | undefined,
   stamps: CaptureStamps,
 ): TelemetryEvent {
   return {

@@ -1,5 +1,6 @@
 import { errorText } from '../../shared/errors.ts';
 import type { FetchFn } from '../../shared/http.ts';
+import type { UserId } from '../../shared/ids.ts';
 import { textField, type UnknownRecord } from '../../shared/input.ts';
 import { type TokenCheck, validateToken } from './validateToken.ts';
 
@@ -7,7 +8,7 @@ import { type TokenCheck, validateToken } from './validateToken.ts';
 export interface Account {
   /** The back end's bearer: it files what it receives under this user, and answers with their data. */
   readonly token: string;
-  readonly userId: string;
+  readonly userId: UserId;
   /** None when the back end knows none. */
   readonly name: string | undefined;
 }
@@ -25,7 +26,7 @@ export interface SignedInAccount {
   onToken(listener: () => void): void;
 
   /** The page works for this user from now on. Call it as a request arrives, never with its answer. */
-  userNamed(userId: string): void;
+  userNamed(userId: UserId): void;
   /**
    * The account whose memory the page has open. None until all is known of it, and while the page works
    * for somebody else: background work then does nothing.
@@ -34,7 +35,7 @@ export interface SignedInAccount {
   /** Told at each new `current` account, at once when there is one. */
   onCurrent(listener: (account: Account) => void): void;
   /** The token when it is this user's, else none. Asks the back end first when that isn't known yet. */
-  tokenFor(userId: string): Promise<string | undefined>;
+  tokenFor(userId: UserId): Promise<string | undefined>;
 
   /** Asks the back end about the token anew. Requests that overlap share the answer. */
   validate(): Promise<TokenCheck>;

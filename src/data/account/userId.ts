@@ -1,7 +1,9 @@
+import type { UserId } from '../../shared/ids.ts';
+
 /** Text in angle brackets as a whole, or what a folder name made of "<userId>" looks like. */
 const PLACEHOLDER = /^(<[^>]*>|_user_?id_)$/i;
 
-export function isPossibleUserId(userId: string): boolean {
+export function isPossibleUserId(userId: UserId): boolean {
   return userId.trim() !== '' && !PLACEHOLDER.test(userId.trim());
 }
 
@@ -9,7 +11,7 @@ export function isPossibleUserId(userId: string): boolean {
  * Raises for an id that no user can have, before anything is created for it: a wrong call must not
  * leave a misleading folder and database behind.
  */
-export function assertValidUserId(userId: string): void {
+export function assertValidUserId(userId: UserId): void {
   if (isPossibleUserId(userId)) return;
   const shown = JSON.stringify(userId);
   if (userId.trim() === '') {

@@ -1,3 +1,4 @@
+import type { MeetingId, UserId } from '../../shared/ids.ts';
 import {
   asRecord,
   isRecord,
@@ -14,7 +15,7 @@ import { payloadMember } from './schema.ts';
 
 /** The newest analysis of one meeting. */
 export interface StoredMeetingAnalysis {
-  readonly meetingId: string;
+  readonly meetingId: MeetingId;
   readonly analysis: MeetingAnalysis;
   /** When this analysis was stored. */
   readonly createdAt: string;
@@ -22,7 +23,7 @@ export interface StoredMeetingAnalysis {
 
 /** One meeting in a list: counts where the analysis has lists. */
 export interface MeetingListRow {
-  readonly meetingId: string;
+  readonly meetingId: MeetingId;
   readonly shortSummary: string;
   readonly decisions: number;
   readonly actions: number;
@@ -42,8 +43,8 @@ const SHORT_SUMMARY_MAX_CHARS = 140;
 /** Appends: the newest analysis of a meeting holds. A blank meeting id stores nothing. */
 export async function saveMeetingAnalysis(
   store: LocalStore,
-  userId: string,
-  meetingId: string,
+  userId: UserId,
+  meetingId: MeetingId,
   analysis: MeetingAnalysis,
 ): Promise<void> {
   if (!meetingId?.trim()) return;
@@ -52,7 +53,7 @@ export async function saveMeetingAnalysis(
 
 export function getMeetingAnalysis(
   store: LocalStore,
-  meetingId: string,
+  meetingId: MeetingId,
 ): StoredMeetingAnalysis | null {
   const row = prepared<[string], AnalysisRow>(
     store.db,
@@ -95,7 +96,11 @@ export function listMeetings({ db }: LocalStore): MeetingListRow[] {
   return [...list.rows.values()];
 }
 
-function toListRow(meetingId: string, analysis: UnknownRecord, createdAt: string): MeetingListRow {
+function toListRow(
+  meetingId: MeetingId,
+  analysis: UnknownRecord,
+  createdAt: string,
+): MeetingListRow {
   const summary = textField(analysis, 'summary') ?? '';
   return {
     meetingId,

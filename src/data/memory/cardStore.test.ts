@@ -1,5 +1,6 @@
 import { beforeEach, describe, expect, it } from 'vitest';
 
+import type { MeetingId } from '../../shared/ids.ts';
 import {
   appendThreadExchange,
   appendThreadTurn,
@@ -19,7 +20,7 @@ beforeEach(() => {
 
 const save = (id: string, meetingId = 'm', more: object = {}, userId = 'u') =>
   saveCard(db, { userId, meetingId, card: { id, ...more } });
-const listed = (meetingId: string, userId = 'u') =>
+const listed = (meetingId: MeetingId, userId = 'u') =>
   listCards(db, userId, meetingId).map(({ card }) => card['id']);
 
 describe('stored cards', () => {

@@ -1,3 +1,4 @@
+import type { MeetingId, UserId } from '../../shared/ids.ts';
 import { isRecord, parseJson, type UnknownRecord } from '../../shared/input.ts';
 import { inTransaction, prepared } from '../../shared/sqlite.ts';
 import type { MemoryDb } from './database.ts';
@@ -26,8 +27,8 @@ export interface ThreadTurn extends NewThreadTurn {
 }
 
 interface SavedCard {
-  readonly userId: string;
-  readonly meetingId: string;
+  readonly userId: UserId;
+  readonly meetingId: MeetingId;
   readonly card: { readonly id: string };
 }
 
@@ -58,7 +59,7 @@ export function saveCardNow(db: MemoryDb, saved: SavedCard): void {
 
 export function getCard(
   db: MemoryDb,
-  userId: string,
+  userId: UserId,
   cardId: string,
 ): Pick<StoredCard, 'card' | 'detail'> | null {
   const row = prepared<[string, string], CardRow>(
@@ -69,15 +70,15 @@ export function getCard(
 }
 
 /** The cards of one meeting, in the order in which they were first saved. */
-export function listCards(db: MemoryDb, userId: string, meetingId: string): StoredCard[] {
+export function listCards(db: MemoryDb, userId: UserId, meetingId: MeetingId): StoredCard[] {
   return readCards(db, userId, meetingId, -1, 0).flatMap(toStoredCard);
 }
 
 /** The same so many at a time: whoever reads them all lets a live meeting have its turn between. */
 export function* listCardPages(
   db: MemoryDb,
-  userId: string,
-  meetingId: string,
+  userId: UserId,
+  meetingId: MeetingId,
   size: number,
 ): Generator<StoredCard[], void, void> {
   for (let offset = 0; ; offset += size) {
@@ -89,8 +90,8 @@ export function* listCardPages(
 
 function readCards(
   db: MemoryDb,
-  userId: string,
-  meetingId: string,
+  userId: UserId,
+  meetingId: MeetingId,
   limit: number,
   offset: number,
 ): CardRow[] {
@@ -111,8 +112,8 @@ function toStoredCard(row: CardRow): StoredCard[] {
  * The meetings under which the user has cards, each once, in no order. `%` and `_` in the prefix are
  * wildcards; the empty prefix gives all.
  */
-export function listMeetingIdsByPrefix(db: MemoryDb, userId: string, prefix: string): string[] {
-  return prepared<[string, string], { meetingId: string }>(
+export function listMeetingIdsByPrefix(db: MemoryDb, userId: UserId, prefix: string): string[] {
+  return prepared<[string, string], { meetingId: MeetingId }>(
     db,
     `SELECT DISTINCT meeting_id AS meetingId FROM surfacing_cards
      WHERE user_id = ? AND meeting_id LIKE ? || '%'`,
@@ -122,8 +123,8 @@ export function listMeetingIdsByPrefix(db: MemoryDb, userId: string, prefix: str
 }
 
 /** The meetings under which the user has cards, the one with the newest card first. */
-export function listMeetingIdsByNewestCard(db: MemoryDb, userId: string): string[] {
-  return prepared<[string], { meetingId: string }>(
+export function listMeetingIdsByNewestCard(db: MemoryDb, userId: UserId): string[] {
+  return prepared<[string], { meetingId: MeetingId }>(
     db,
     `SELECT meeting_id AS meetingId FROM surfacing_cards
      WHERE user_id = ? GROUP BY meeting_id ORDER BY max(created_at) DESC`,
@@ -135,7 +136,7 @@ export function listMeetingIdsByNewestCard(db: MemoryDb, userId: string): string
 /** Replaces an earlier detail. Without such a card nothing is kept. */
 export async function saveCardDetail(
   db: MemoryDb,
-  userId: string,
+  userId: UserId,
   cardId: string,
   detail: unknown,
 ): Promise<void> {
@@ -149,7 +150,7 @@ export async function saveCardDetail(
 /** The card itself need not be stored. */
 export async function appendThreadTurn(
   db: MemoryDb,
-  userId: string,
+  userId: UserId,
   cardId: string,
   turn: NewThreadTurn,
 ): Promise<void> {
@@ -159,7 +160,7 @@ export async function appendThreadTurn(
 /** A question and its answer, one after the other: both are kept or neither. */
 export async function appendThreadExchange(
   db: MemoryDb,
-  userId: string,
+  userId: UserId,
   cardId: string,
   question: NewThreadTurn,
   answer: NewThreadTurn,
@@ -167,7 +168,7 @@ export async function appendThreadExchange(
   insertTurns(db, userId, cardId, [question, answer]);
 }
 
-export function getThread(db: MemoryDb, userId: string, cardId: string): ThreadTurn[] {
+export function getThread(db: MemoryDb, userId: UserId, cardId: string): ThreadTurn[] {
   return prepared<[string, string], { seq: number; role: string; content: string }>(
     db,
     'SELECT seq, role, content FROM card_threads WHERE user_id = ? AND card_id = ? ORDER BY seq',
@@ -179,7 +180,7 @@ export function getThread(db: MemoryDb, userId: string, cardId: string): ThreadT
 
 function insertTurns(
   db: MemoryDb,
-  userId: string,
+  userId: UserId,
   cardId: string,
   turns: readonly NewThreadTurn[],
 ): void {

@@ -7,6 +7,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { AnswerFields } from '../../bridge/replies.ts';
 import type { RequestChannel } from '../../bridge/table.ts';
 import { createTestRouter, type TestRouter } from '../../bridge/testRouter.ts';
+import type { MeetingId, UserId } from '../../shared/ids.ts';
 import { saveMeetingAnalysis } from './analysisStore.ts';
 import { type MemoryIpcOptions, registerMemoryIpc } from './channels.ts';
 import { createMemoryManager, type MemoryManager } from './memoryManager.ts';
@@ -101,13 +102,13 @@ describe('the memory channels', () => {
       nextSteps: [],
     };
     await saveMeetingAnalysis(store, 'u', 'm', analysis);
-    const listed = (userId: string) => router.request('meetings:list', { userId });
+    const listed = (userId: UserId) => router.request('meetings:list', { userId });
     expect(await listed('u')).toMatchObject({
       ok: true,
       meetings: [{ meetingId: 'm', shortSummary: 'short', decisions: 1, openQuestions: 1 }],
     });
     expect(await listed('other')).toEqual({ ok: true, meetings: [] });
-    const get = (meetingId: string) =>
+    const get = (meetingId: MeetingId) =>
       router.request('meetings:getAnalysis', { userId: 'u', meetingId });
     expect(await get('m')).toMatchObject({ ok: true, analysis: { meetingId: 'm', analysis } });
     expect(await get('other')).toEqual({ ok: true, analysis: null });

@@ -1,6 +1,7 @@
 import type { Answer, Refusal } from '../../bridge/answers.ts';
 import type { AnsweredChannel, ChannelReplies } from '../../bridge/replies.ts';
 import type { MessageRouter } from '../../bridge/router.ts';
+import type { MeetingId, UserId } from '../../shared/ids.ts';
 import { asRecord, textField, type UnknownRecord } from '../../shared/input.ts';
 import { getMeetingAnalysis, listMeetings } from './analysisStore.ts';
 import { tellFailure } from './failureLog.ts';
@@ -17,8 +18,8 @@ export interface SeriesFields {
 
 /** The page gets the reply as it is. */
 export type EnrichMeeting = (
-  userId: string,
-  meetingId: string,
+  userId: UserId,
+  meetingId: MeetingId,
   localUserName: string | undefined,
   series: SeriesFields,
 ) => Promise<ChannelReplies['memory:enrichMeeting']>;
@@ -30,10 +31,10 @@ export interface MemoryIpcOptions {
   readonly enrichMeeting?: EnrichMeeting | undefined;
   /** The import of project memory from the back end. The page gets the reply as it is. */
   readonly migrateProjectMemory?:
-    | ((userId: string) => Promise<ChannelReplies['memory:migrateProjectMemory']>)
+    | ((userId: UserId) => Promise<ChannelReplies['memory:migrateProjectMemory']>)
     | undefined;
   /** Called after an enrichment added to a user's project memory. */
-  readonly onMemoryChanged?: ((userId: string) => unknown) | undefined;
+  readonly onMemoryChanged?: ((userId: UserId) => unknown) | undefined;
 }
 
 type MemoryChannel = Extract<
@@ -53,7 +54,7 @@ export function registerMemoryIpc(router: MessageRouter, options: MemoryIpcOptio
   function handle<Channel extends MemoryChannel>(
     channel: Channel,
     answer: (
-      userId: string,
+      userId: UserId,
       input: UnknownRecord,
     ) => ChannelReplies[Channel] | Promise<ChannelReplies[Channel]>,
   ): void {
@@ -64,7 +65,7 @@ export function registerMemoryIpc(router: MessageRouter, options: MemoryIpcOptio
   }
 
   async function read<Fields extends object>(
-    userId: string,
+    userId: UserId,
     answer: (memory: UserMemory) => Fields,
   ): Promise<Answer<Fields>> {
     try {
@@ -117,7 +118,7 @@ export function registerMemoryIpc(router: MessageRouter, options: MemoryIpcOptio
     });
   }
 
-  async function tellOfChange(userId: string): Promise<void> {
+  async function tellOfChange(userId: UserId): Promise<void> {
     try {
       await onMemoryChanged?.(userId);
     } catch {

@@ -1,5 +1,6 @@
 import { SqliteError } from 'better-sqlite3';
 
+import type { UserId } from '../../shared/ids.ts';
 import { parseJson } from '../../shared/input.ts';
 import { inTransaction, prepared } from '../../shared/sqlite.ts';
 import type { MemoryDb } from './database.ts';
@@ -8,7 +9,7 @@ import type { MemoryDb } from './database.ts';
 export interface MemoryRecord {
   readonly id: string;
   readonly recordType: string;
-  readonly userId: string;
+  readonly userId: UserId;
   /** Position in the log, over all types; the first record has 1. */
   readonly seq: number;
   /** ISO 8601 in UTC with milliseconds. */
@@ -23,7 +24,7 @@ export interface MemoryRecord {
 
 export interface NewRecord {
   readonly recordType: string;
-  readonly userId: string;
+  readonly userId: UserId;
   /** Stored as null when missing. */
   readonly payload?: unknown;
   readonly id?: string | undefined;

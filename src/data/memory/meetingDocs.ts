@@ -1,11 +1,12 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 
+import type { MeetingId } from '../../shared/ids.ts';
 import { inTransaction, prepared } from '../../shared/sqlite.ts';
 import type { MemoryDb } from './database.ts';
 
 /** What can be searched of one meeting beside its transcript. */
 export interface MeetingDoc {
-  readonly meetingId: string;
+  readonly meetingId: MeetingId;
   /** Names the state of everything that the document is made from: it is made anew with the next one. */
   readonly madeFrom: string;
   readonly makeDoc: () => string;
@@ -59,7 +60,7 @@ function writeDocs(db: MemoryDb, docs: readonly MeetingDoc[]): boolean {
 
 interface StoredDoc {
   docRow: number;
-  meetingId: string;
+  meetingId: MeetingId;
   madeFrom: string;
 }
 

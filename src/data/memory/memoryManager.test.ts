@@ -6,6 +6,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 
 import type { Account } from '../../../standins/web/accounts.ts';
 import { startWebStandin, type WebStandin } from '../../../standins/web/server.ts';
+import type { UserId } from '../../shared/ids.ts';
 import type { TelemetryEvent } from '../../shared/telemetry.ts';
 import { createSignedInAccount, type SignedInAccount } from '../account/signedInAccount.ts';
 import { createMemoryManager, type MemoryManager } from './memoryManager.ts';
@@ -108,8 +109,8 @@ describe('the sync of partitions', () => {
   });
   afterEach(() => web.close());
 
-  const note = (userId: string) => ({ recordType: 'note', userId, payload: userId });
-  const received = (userId: string) =>
+  const note = (userId: UserId) => ({ recordType: 'note', userId, payload: userId });
+  const received = (userId: UserId) =>
     web.backEnd.recordsOf(userId).map((record) => record['payload']);
 
   it('never sends one user\u2019s records with the token of another', async () => {

@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 
 import { backEndUrl } from '../../shared/backEndUrl.ts';
+import type { UserId } from '../../shared/ids.ts';
 import type { TelemetrySink } from '../../shared/telemetry.ts';
 import type { SignedInAccount } from '../account/signedInAccount.ts';
 import { assertValidUserId } from '../account/userId.ts';
@@ -15,7 +16,7 @@ import { createTranscriptStore, type TranscriptStore } from './transcriptStore.t
 
 /** One user's open partition: a folder with a database, and what works on it. */
 export interface UserMemory {
-  readonly userId: string;
+  readonly userId: UserId;
   readonly dir: string;
   readonly db: MemoryDb;
   readonly store: LocalStore;
@@ -32,7 +33,7 @@ export interface MemoryManager {
    * The user's partition, opened at the first call and kept. Throws at once, before there is a promise,
    * for an id that no user can have.
    */
-  forUser(userId: string): Promise<UserMemory>;
+  forUser(userId: UserId): Promise<UserMemory>;
   /** Stops every repeated sync and forgets the partitions; their databases stay open. */
   stopAll(): void;
 }
@@ -51,7 +52,7 @@ export function createMemoryManager(options: MemoryManagerOptions): MemoryManage
   const syncUrl = backEndUrl(webAppUrl, '/api/desktop/memory/sync');
   const partitions = new Map<string, UserMemory>();
 
-  function open(userId: string): UserMemory {
+  function open(userId: UserId): UserMemory {
     const dir = partitionFolder(join(userDataDir, 'memory'), userId);
     const db = openSoundDatabase(join(dir, 'store.db'));
     const store = createLocalStore(db, { now });
@@ -65,7 +66,7 @@ export function createMemoryManager(options: MemoryManagerOptions): MemoryManage
     return { userId, dir, db, store, transcripts, sync, getToken, stopSync: sync.start() };
   }
 
-  async function partitionOf(userId: string): Promise<UserMemory> {
+  async function partitionOf(userId: UserId): Promise<UserMemory> {
     let partition = partitions.get(userId);
     if (!partition) {
       try {

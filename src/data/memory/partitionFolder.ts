@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto';
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 
+import type { UserId } from '../../shared/ids.ts';
 import { parseJson, textField } from '../../shared/input.ts';
 
 /**
@@ -9,7 +10,7 @@ import { parseJson, textField } from '../../shared/input.ts';
  * names that differ only in case for one, so each folder remembers whose it is: the next user of a
  * name gets a folder with a hash of the id appended.
  */
-export function partitionFolder(memoryDir: string, userId: string): string {
+export function partitionFolder(memoryDir: string, userId: UserId): string {
   for (const folder of possibleFolders(memoryDir, userId)) {
     if ((ownerOf(folder) ?? takeFolder(folder, userId)) === userId) return folder;
   }
@@ -17,7 +18,7 @@ export function partitionFolder(memoryDir: string, userId: string): string {
 }
 
 /** The user's own folder if there is one; nothing is made. */
-export function findPartition(memoryDir: string, userId: string): string | undefined {
+export function findPartition(memoryDir: string, userId: UserId): string | undefined {
   for (const folder of possibleFolders(memoryDir, userId)) {
     const owner = ownerOf(folder);
     if (owner === undefined || owner === userId) return owner && folder;
@@ -25,7 +26,7 @@ export function findPartition(memoryDir: string, userId: string): string | undef
   return undefined;
 }
 
-function* possibleFolders(memoryDir: string, userId: string): Generator<string> {
+function* possibleFolders(memoryDir: string, userId: UserId): Generator<string> {
   const name = userId.replace(/[^A-Za-z0-9_-]/g, '_').slice(0, 120);
   const hash = createHash('sha256').update(userId).digest('hex');
   for (let digits = 0; digits <= hash.length; digits += 8) {
@@ -39,7 +40,7 @@ export function ownerOf(folder: string): string | undefined {
   return existsSync(note) ? textField(parseJson(readFileSync(note, 'utf8')), 'userId') : undefined;
 }
 
-function takeFolder(folder: string, userId: string): string {
+function takeFolder(folder: string, userId: UserId): string {
   // It holds transcripts: what is made here, missing parents too, is the owner's alone.
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   writeFileSync(join(folder, 'owner.json'), JSON.stringify({ userId }));

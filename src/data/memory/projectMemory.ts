@@ -1,3 +1,4 @@
+import type { MeetingId, UserId } from '../../shared/ids.ts';
 import { asRecord } from '../../shared/input.ts';
 import { prepared } from '../../shared/sqlite.ts';
 import type { MemoryDb } from './database.ts';
@@ -25,7 +26,7 @@ export interface NewProjectMemoryEntry {
   readonly content: string;
   /** Why it is believed; may be empty. */
   readonly reason: string;
-  readonly sourceMeetingId?: string | undefined;
+  readonly sourceMeetingId?: MeetingId | undefined;
   /** "qa-context-note" for what was noted while answering a question. */
   readonly origin?: string | undefined;
   /** "correction", "user_fact" or "project_fact" where a note says so. */
@@ -80,7 +81,7 @@ export function emptyProjectMemorySections(): ProjectMemory['sections'] {
 /** The section is the caller's to check with `isProjectMemorySection`. */
 export async function addProjectMemoryEntry(
   store: LocalStore,
-  userId: string,
+  userId: UserId,
   section: ProjectMemorySection,
   entry: NewProjectMemoryEntry,
 ): Promise<void> {
@@ -113,7 +114,7 @@ export async function readProjectMemory(db: MemoryDb): Promise<ProjectMemory> {
 }
 
 /** When the engineer last corrected what had come up in the meeting. */
-export function lastCorrectedAt({ db }: LocalStore, meetingId: string): string | undefined {
+export function lastCorrectedAt({ db }: LocalStore, meetingId: MeetingId): string | undefined {
   return prepared<[string], { createdAt: string }>(
     db,
     `SELECT created_at AS createdAt FROM memory_records

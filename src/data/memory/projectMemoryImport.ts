@@ -4,6 +4,7 @@ import { join } from 'node:path';
 
 import { backEndUrl } from '../../shared/backEndUrl.ts';
 import { type FetchFn, httpRequest } from '../../shared/http.ts';
+import type { UserId } from '../../shared/ids.ts';
 import { asRecord, isRecord } from '../../shared/input.ts';
 import { inTransaction } from '../../shared/sqlite.ts';
 import type { LocalStore } from './localStore.ts';
@@ -14,7 +15,7 @@ import {
 } from './projectMemory.ts';
 
 export interface ProjectMemoryImportPorts {
-  readonly userId: string;
+  readonly userId: UserId;
   readonly store: LocalStore;
   /** The project memory that the back end holds for the account. A failure leaves all as it was. */
   readonly fetchCloud: () => Promise<unknown>;
@@ -83,7 +84,7 @@ function appendMissing(
 
 export interface ProjectMemoryImporterOptions {
   /** Opens the user's partition. */
-  readonly forUser: (userId: string) => Promise<{
+  readonly forUser: (userId: UserId) => Promise<{
     readonly dir: string;
     readonly store: LocalStore;
     readonly sync: { drainAll(): Promise<unknown> };
@@ -103,10 +104,10 @@ const FETCH_TIMEOUT_MS = 60_000;
 /** The import of one user's project memory from the back end. Requests that overlap share a run. */
 export function createProjectMemoryImporter(
   options: ProjectMemoryImporterOptions,
-): (userId: string) => Promise<ProjectMemoryImportReply> {
+): (userId: UserId) => Promise<ProjectMemoryImportReply> {
   const running = new Map<string, Promise<ProjectMemoryImportReply>>();
 
-  async function run(userId: string): Promise<ProjectMemoryImportReply> {
+  async function run(userId: UserId): Promise<ProjectMemoryImportReply> {
     const { dir, store, sync, getToken } = await options.forUser(userId);
     const marker = join(dir, MARKER_FILE);
     const { imported, skipped, reason } = await importProjectMemory({

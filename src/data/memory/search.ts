@@ -1,3 +1,4 @@
+import type { MeetingId } from '../../shared/ids.ts';
 import { prepared } from '../../shared/sqlite.ts';
 import type { MemoryDb } from './database.ts';
 import { inScope, type SegmentScope, scopeValues } from './segmentScope.ts';
@@ -6,7 +7,7 @@ import { inScope, type SegmentScope, scopeValues } from './segmentScope.ts';
 export interface SegmentSearchHit {
   /** The segment's place in the order of insertion; unique. */
   readonly ord: number;
-  readonly meetingId: string;
+  readonly meetingId: MeetingId;
   readonly speaker: string | null;
   readonly text: string;
   readonly timestamp: string;
@@ -15,7 +16,7 @@ export interface SegmentSearchHit {
 }
 
 export interface MeetingDocHit {
-  readonly meetingId: string;
+  readonly meetingId: MeetingId;
   readonly snippet: string;
 }
 
@@ -53,7 +54,7 @@ export function searchSegments(
 export function searchMeetingDocs(
   db: MemoryDb,
   query: string,
-  { limit = DEFAULT_LIMIT, meetingIds }: SearchOptions & { meetingIds?: readonly string[] } = {},
+  { limit = DEFAULT_LIMIT, meetingIds }: SearchOptions & { meetingIds?: readonly MeetingId[] } = {},
 ): MeetingDocHit[] {
   return search(db, 'doc_fts', query, limit, rankDocs(meetingIds));
 }
@@ -95,7 +96,7 @@ function search<Hit>(
   query: string,
   limit: number,
   rank: Rank<Hit>,
-  meetingIds?: readonly string[],
+  meetingIds?: readonly MeetingId[],
 ): Hit[] {
   const typed = (query.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? []).slice(0, MAX_QUERY_TOKENS);
   const words = [...new Set(typed)];
@@ -196,7 +197,7 @@ function rowsToRank(
   db: MemoryDb,
   index: Index,
   rarest: Term,
-  meetingIds: readonly string[] | undefined,
+  meetingIds: readonly MeetingId[] | undefined,
 ): Rows {
   const isEverywhere = rarest.rows > MAX_TERM_ROWS;
   const rows =
@@ -212,7 +213,7 @@ function rowsToRank(
   return row ? { ...rows, after: row.start } : rows;
 }
 
-function rowsOfMeetings(db: MemoryDb, meetingIds: readonly string[]): Rows {
+function rowsOfMeetings(db: MemoryDb, meetingIds: readonly MeetingId[]): Rows {
   const ends = prepared<[string], { first: number | null; last: number | null }>(
     db,
     `SELECT min(ord) AS first, max(ord) AS last FROM transcript_segments
@@ -256,7 +257,7 @@ function rankSegments(scope: SegmentScope | undefined): Rank<SegmentSearchHit> {
   };
 }
 
-function rankDocs(meetingIds: readonly string[] | undefined): Rank<MeetingDocHit> {
+function rankDocs(meetingIds: readonly MeetingId[] | undefined): Rank<MeetingDocHit> {
   const within = meetingIds
     ? 'AND meeting_docs.meeting_id IN (SELECT value FROM json_each(@meetingIds))'
     : '';
@@ -272,7 +273,7 @@ function rankDocs(meetingIds: readonly string[] | undefined): Rank<MeetingDocHit
        WHERE doc_fts MATCH ? AND rowid = CAST(? AS INTEGER)`,
     ).get(match, docRow)?.snippet ?? '';
   return (db, match, rows, limit) =>
-    prepared<[object], { docRow: number; meetingId: string; score: number }>(db, sql)
+    prepared<[object], { docRow: number; meetingId: MeetingId; score: number }>(db, sql)
       .all({ match, ...rows, meetingIds: JSON.stringify(meetingIds ?? []), limit })
       .map(({ docRow, meetingId, score }) => ({
         key: meetingId,

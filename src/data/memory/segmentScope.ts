@@ -1,6 +1,8 @@
+import type { MeetingId } from '../../shared/ids.ts';
+
 /** Narrows reads of final utterances. What is missing doesn't narrow them. */
 export interface SegmentScope {
-  readonly meetingIds?: readonly string[] | undefined;
+  readonly meetingIds?: readonly MeetingId[] | undefined;
   /** Labels exactly as they are stored. */
   readonly speakers?: readonly string[] | undefined;
 }

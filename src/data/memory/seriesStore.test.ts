@@ -1,12 +1,13 @@
 import { expect, it } from 'vitest';
 
+import type { MeetingId } from '../../shared/ids.ts';
 import { openDatabase } from './database.ts';
 import { createLocalStore } from './localStore.ts';
 import { getPriorSeriesInstance, saveMeetingSeriesInstance } from './seriesStore.ts';
 
 it('finds the last time that a series met before a given start', async () => {
   const store = createLocalStore(openDatabase(':memory:'));
-  const save = (meetingId: string, day: string, seriesMasterId = 'weekly') =>
+  const save = (meetingId: MeetingId, day: string, seriesMasterId = 'weekly') =>
     saveMeetingSeriesInstance(store, 'u', {
       meetingId,
       title: `Weekly ${day}`,

@@ -1,10 +1,11 @@
+import type { MeetingId, UserId } from '../../shared/ids.ts';
 import { prepared } from '../../shared/sqlite.ts';
 import type { LocalStore } from './localStore.ts';
 import { payloadMember } from './schema.ts';
 
 /** One time that a recurring meeting met. */
 export interface MeetingSeriesInstance {
-  readonly meetingId: string;
+  readonly meetingId: MeetingId;
   readonly title: string;
   /** The calendar's id of the series. */
   readonly seriesMasterId: string;
@@ -17,7 +18,7 @@ export const SERIES_RECORD_TYPE = 'meeting_series_instance';
 /** A blank series or meeting id stores nothing. */
 export async function saveMeetingSeriesInstance(
   store: LocalStore,
-  userId: string,
+  userId: UserId,
   instance: MeetingSeriesInstance,
 ): Promise<void> {
   if (!instance.seriesMasterId?.trim() || !instance.meetingId?.trim()) return;

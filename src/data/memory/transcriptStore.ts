@@ -1,3 +1,4 @@
+import type { MeetingId } from '../../shared/ids.ts';
 import { isRecord, type UnknownRecord } from '../../shared/input.ts';
 import { inTransaction, prepared } from '../../shared/sqlite.ts';
 import type { MemoryDb } from './database.ts';
@@ -24,13 +25,13 @@ export interface TranscriptStore {
    * Stores the batch whole or not at all. Entries without a text and a timestamp are left out, and
    * so are fields that a segment doesn't have.
    */
-  append(meetingId: string, segments: readonly unknown[]): Promise<void>;
+  append(meetingId: MeetingId, segments: readonly unknown[]): Promise<void>;
   /** In the order of time. Interim segments are stored, but never read back. */
-  getFinalSegments(meetingId: string): Promise<TranscriptSegment[]>;
+  getFinalSegments(meetingId: MeetingId): Promise<TranscriptSegment[]>;
   /** The final segments of one window of the capture, in the order in which they were stored. */
-  getWindowSegments(meetingId: string, windowStartMs: number): Promise<TranscriptSegment[]>;
+  getWindowSegments(meetingId: MeetingId, windowStartMs: number): Promise<TranscriptSegment[]>;
   /** The final segments as `formatSegmentsForInsights` writes them. */
-  getFinalText(meetingId: string): Promise<string>;
+  getFinalText(meetingId: MeetingId): Promise<string>;
 }
 
 interface SegmentRow {
@@ -42,7 +43,7 @@ interface SegmentRow {
 }
 
 export function createTranscriptStore(db: MemoryDb): TranscriptStore {
-  async function getFinalSegments(meetingId: string): Promise<TranscriptSegment[]> {
+  async function getFinalSegments(meetingId: MeetingId): Promise<TranscriptSegment[]> {
     return prepared<[string], SegmentRow>(
       db,
       `SELECT text, speaker, channel, timestamp, confidence FROM transcript_segments
@@ -79,7 +80,7 @@ function finalSegment({ confidence, ...segment }: SegmentRow): TranscriptSegment
 /** Puts others in the place of all that a meeting has, or changes nothing. */
 export function replaceSegments(
   db: MemoryDb,
-  meetingId: string,
+  meetingId: MeetingId,
   segments: readonly unknown[],
 ): void {
   inTransaction(db, () => {
@@ -88,7 +89,7 @@ export function replaceSegments(
   });
 }
 
-function insertSegments(db: MemoryDb, meetingId: string, segments: readonly unknown[]): void {
+function insertSegments(db: MemoryDb, meetingId: MeetingId, segments: readonly unknown[]): void {
   const insert = prepared(
     db,
     `INSERT INTO transcript_segments

@@ -1,3 +1,4 @@
+import type { MeetingId } from '../../shared/ids.ts';
 import { toJson } from '../../shared/longTexts.ts';
 import { createLineFiles } from './lineFiles.ts';
 
@@ -5,7 +6,7 @@ import { createLineFiles } from './lineFiles.ts';
 export interface CaptureDump {
   readonly dir: string;
   /** Rows are written one at a time, in the order of the calls; a failed one holds up no other. */
-  append(meetingId: string, row: object): Promise<void>;
+  append(meetingId: MeetingId, row: object): Promise<void>;
 }
 
 export function createCaptureDump(

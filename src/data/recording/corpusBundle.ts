@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { mkdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
+import type { MeetingId, UserId } from '../../shared/ids.ts';
 import { isRecord } from '../../shared/input.ts';
 import { readJsonFile, writeJsonFile } from '../../shared/jsonFile.ts';
 import { kelvoCorpusRoot } from './corpusRoot.ts';
@@ -25,8 +26,8 @@ export interface CorpusPaths {
 
 /** Written when a recording ends: without it the recording was cut off. */
 export interface CorpusMeta {
-  readonly meetingId: string;
-  readonly userId: string;
+  readonly meetingId: MeetingId;
+  readonly userId: UserId;
   /** When the sound begins, in UTC with milliseconds. */
   readonly capturedAtIso: string;
   /** Null when it could not be told. */
@@ -82,11 +83,11 @@ export function corpusRoot(): string {
   return join(kelvoCorpusRoot(), 'bakeoff-corpus');
 }
 
-export function corpusDir(meetingId: string, root: string = corpusRoot()): string {
+export function corpusDir(meetingId: MeetingId, root: string = corpusRoot()): string {
   return join(root, meetingId);
 }
 
-export function corpusPaths(meetingId: string, root?: string): CorpusPaths {
+export function corpusPaths(meetingId: MeetingId, root?: string): CorpusPaths {
   const dir = corpusDir(meetingId, root);
   return {
     dir,
@@ -106,19 +107,19 @@ export function frameFile(paths: CorpusPaths, seq: number): string {
 }
 
 /** Why a bundle can't have this name, if it can't. */
-export function bundleNameFault(meetingId: string): string | undefined {
+export function bundleNameFault(meetingId: MeetingId): string | undefined {
   const isFolderName = !/[/\\]/.test(meetingId) && meetingId !== '.' && meetingId !== '..';
   return isFolderName ? undefined : 'must be a single path segment';
 }
 
 /** The paths of a bundle that is there; a mistyped name is told as such. */
-export function findBundle(meetingId: string, root: string = corpusRoot()): CorpusPaths {
+export function findBundle(meetingId: MeetingId, root: string = corpusRoot()): CorpusPaths {
   const paths = corpusPaths(meetingId, root);
   if (!existsSync(paths.dir)) throw new Error(`there is no bundle "${meetingId}" in ${root}`);
   return paths;
 }
 
-export async function ensureCorpusDir(meetingId: string, root?: string): Promise<CorpusPaths> {
+export async function ensureCorpusDir(meetingId: MeetingId, root?: string): Promise<CorpusPaths> {
   const paths = corpusPaths(meetingId, root);
   // Other people of this machine must not hear the meeting.
   await mkdir(paths.framesDir, { recursive: true, mode: 0o700 });
@@ -130,12 +131,12 @@ export async function writeMeta(meta: CorpusMeta, root?: string): Promise<void> 
   await writeJsonFile(corpusPaths(meta.meetingId, root).metaJson, meta);
 }
 
-export function readMeta(meetingId: string, root?: string): Promise<CorpusMeta> {
+export function readMeta(meetingId: MeetingId, root?: string): Promise<CorpusMeta> {
   return readJsonFile(corpusPaths(meetingId, root).metaJson);
 }
 
 export async function readTranscript(
-  meetingId: string,
+  meetingId: MeetingId,
   root?: string,
 ): Promise<CorpusTranscriptEntry[]> {
   const { transcriptJson } = corpusPaths(meetingId, root);
@@ -145,11 +146,11 @@ export async function readTranscript(
 }
 
 /** Empty without a readable index, as after a recording that was cut off. */
-export async function readFramesIndex(meetingId: string, root?: string): Promise<CorpusFrame[]> {
+export async function readFramesIndex(meetingId: MeetingId, root?: string): Promise<CorpusFrame[]> {
   const { framesJson } = corpusPaths(meetingId, root);
   return await readJsonFile<CorpusFrame[]>(framesJson).catch(() => []);
 }
 
-export function readFrameBase64(meetingId: string, seq: number, root?: string): Promise<string> {
+export function readFrameBase64(meetingId: MeetingId, seq: number, root?: string): Promise<string> {
   return readFile(frameFile(corpusPaths(meetingId, root), seq), 'base64');
 }

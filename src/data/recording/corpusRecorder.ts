@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import type { Answer, Refusal } from '../../bridge/answers.ts';
 import { errorText } from '../../shared/errors.ts';
 import { roundTo } from '../../shared/figures.ts';
+import type { MeetingId, UserId } from '../../shared/ids.ts';
 import { writeJsonFile } from '../../shared/jsonFile.ts';
 import {
   type ChannelEvidence,
@@ -26,7 +27,7 @@ import { RECORD_FRAME_BYTES } from './recordingFormat.ts';
 
 /** What the page says of a recording. */
 export interface RecordingMeta {
-  readonly userId?: string | undefined;
+  readonly userId?: UserId | undefined;
   readonly paceBucket?: string | undefined;
   readonly meetingType?: string | undefined;
   readonly notes?: string | undefined;
@@ -55,7 +56,7 @@ export interface CorpusRecorderPort {
  */
 export interface CorpusRecorder extends CorpusRecorderPort {
   /** A recording that still runs is finished first. One under the same id is gone on with. */
-  start(meetingId: string, meta?: RecordingMeta): Promise<Answer>;
+  start(meetingId: MeetingId, meta?: RecordingMeta): Promise<Answer>;
   /** Interleaved 16-bit samples of both channels. */
   pushAudio(pcm: Uint8Array): Promise<Answer>;
   /** A JPEG in base64, and when it was seen in epoch milliseconds. */
@@ -63,12 +64,12 @@ export interface CorpusRecorder extends CorpusRecorderPort {
   /** The next piece of one stream. */
   pushVideo(chunk: Uint8Array): Promise<Answer>;
   pushTranscript(line: RecordedLine): Answer;
-  stop(): Promise<Answer<{ readonly meetingId: string }>>;
+  stop(): Promise<Answer<{ readonly meetingId: MeetingId }>>;
   isActive(): boolean;
 }
 
 interface Session {
-  readonly meetingId: string;
+  readonly meetingId: MeetingId;
   readonly meta: RecordingMeta;
   readonly paths: CorpusPaths;
   /** Epoch milliseconds of the first sample. */
@@ -100,7 +101,7 @@ export function createCorpusRecorder(options: RecorderOptions = {}): CorpusRecor
   /** Starts run one after the other, and an end that comes meanwhile waits for them. */
   let starting: Promise<unknown> = Promise.resolve();
 
-  const openSession = async (meetingId: string, meta: RecordingMeta): Promise<Session> => {
+  const openSession = async (meetingId: MeetingId, meta: RecordingMeta): Promise<Session> => {
     const paths = await ensureCorpusDir(meetingId, root);
     const [earlierLines, frames, frameFiles] = await Promise.all([
       readTranscript(meetingId, root).catch(() => []),

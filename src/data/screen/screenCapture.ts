@@ -1,4 +1,5 @@
 import { type Env, envSwitch } from '../../shared/env.ts';
+import type { UserId } from '../../shared/ids.ts';
 import type { FrameStore } from '../recording/savedFrames.ts';
 import { createFrameGrabber, type FrameGrabber } from './frameGrabber.ts';
 import { createScreenChangeTrigger, type ScreenChangeReason } from './screenChangeTrigger.ts';
@@ -11,7 +12,7 @@ export interface CaptureListeners {
   pinConfig(): void;
   unpinConfig(): void;
   /** The user whose capture starts, when the page named one. Must not throw. */
-  onUserCaptures(userId: string): void;
+  onUserCaptures(userId: UserId): void;
   /** What was held back for the capture may show now. */
   onCaptureEnded(): void;
 }
@@ -25,7 +26,7 @@ export interface ScreenCaptureOptions {
 
 export interface CaptureRequest {
   readonly active: boolean;
-  readonly userId?: string | undefined;
+  readonly userId?: UserId | undefined;
   /** The meeting's window, chosen by the page. */
   readonly sourceId?: string | undefined;
 }

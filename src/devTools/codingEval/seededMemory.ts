@@ -1,3 +1,4 @@
+import type { UserId } from '../../shared/ids.ts';
 import { defaultUserDataFolder } from '../../shell/userDataFolder.ts';
 import {
   assertKnownMeeting,
@@ -10,7 +11,7 @@ import {
 const SEEDED_MEETING_ID = 'tw-design-review-0929';
 
 /** The memory of this user, else the one that holds the test world's meetings. */
-export function findSeededMemory(userId: string | undefined): MemoryTarget | undefined {
+export function findSeededMemory(userId: UserId | undefined): MemoryTarget | undefined {
   if (userId) return findMemory(undefined, userId);
   return memoriesIn(defaultUserDataFolder(process.env)).find(isSeeded);
 }

@@ -2,6 +2,7 @@ import Database from 'better-sqlite3';
 
 import { findBundle, readMeta } from '../../data/recording/corpusBundle.ts';
 import { errorText } from '../../shared/errors.ts';
+import type { MeetingId } from '../../shared/ids.ts';
 import { writeJsonFile } from '../../shared/jsonFile.ts';
 import { mapSegmentsToEntries, type SegmentRow } from '../recordings/segmentsToEntries.ts';
 import { runCommand } from '../toolkit/commandLine.ts';
@@ -48,7 +49,7 @@ It reads the memory and changes nothing there.`,
   },
 });
 
-function readSegments(path: string, meetingId: string): SegmentRow[] {
+function readSegments(path: string, meetingId: MeetingId): SegmentRow[] {
   let db: Database.Database | undefined;
   try {
     db = new Database(path, { readonly: true });

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 
 import { findPartition } from '../../data/memory/partitionFolder.ts';
 import type { ProjectIdentity } from '../../data/prompts/projectIdentityBlock.ts';
+import type { UserId } from '../../shared/ids.ts';
 import { asRecord, textField } from '../../shared/input.ts';
 import { readJsonFile } from '../../shared/jsonFile.ts';
 import { defaultUserDataFolder } from '../../shell/userDataFolder.ts';
@@ -166,7 +167,7 @@ async function readIdentity(path: string): Promise<ProjectIdentity> {
   return content as unknown as ProjectIdentity;
 }
 
-async function openArchive(userId: string | undefined, givenRoot: string | undefined) {
+async function openArchive(userId: UserId | undefined, givenRoot: string | undefined) {
   if (!userId) {
     if (givenRoot) throw new Error('--meetings-root needs --meetings-user');
     return undefined;

@@ -3,13 +3,14 @@ import { join } from 'node:path';
 
 import { estimateCostUsd } from '../../models/pricing.ts';
 import { roundTo } from '../../shared/figures.ts';
+import type { MeetingId } from '../../shared/ids.ts';
 import { writeJsonFile } from '../../shared/jsonFile.ts';
 import type { CardLatency, RunCard, RunScore } from './scoreCards.ts';
 import type { BakeoffTelemetryEmit } from './sink/bakeoffSink.ts';
 
 export interface RunSummary {
   readonly approach: string;
-  readonly meetingId: string;
+  readonly meetingId: MeetingId;
   readonly runId: string;
   readonly wallMs: number;
   readonly costUsd: number;
@@ -22,7 +23,7 @@ export interface RunSummary {
 
 export interface CollectorOptions {
   readonly approach: string;
-  readonly meetingId: string;
+  readonly meetingId: MeetingId;
   readonly runId: string;
   /** Where the run gets its folder. */
   readonly runsDir: string;

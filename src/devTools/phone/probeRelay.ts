@@ -2,6 +2,7 @@ import { createRtdbDoorbell, type Doorbell } from '../../agent/mobile/doorbell/d
 import { createFirebaseRtdbConnector } from '../../agent/mobile/doorbell/firebaseConnector.ts';
 import { createRelayClient, type RelayClient } from '../../agent/mobile/relay/relayClient.ts';
 import type { Account, SignedInAccount } from '../../data/account/signedInAccount.ts';
+import type { UserId } from '../../shared/ids.ts';
 
 /** A relay as a probe reaches it, for one account that is given beforehand. */
 export interface ProbeRelay {
@@ -11,7 +12,7 @@ export interface ProbeRelay {
   createDoorbell(apiKey: string, onDoorbell: () => void): Doorbell;
 }
 
-export function openProbeRelay(relayUrl: string, token: string, userId: string): ProbeRelay {
+export function openProbeRelay(relayUrl: string, token: string, userId: UserId): ProbeRelay {
   const known: Account = { token, userId, name: undefined };
   const account = {
     current: () => known,

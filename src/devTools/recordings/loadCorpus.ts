@@ -11,6 +11,7 @@ import {
   type CorpusTranscriptEntry,
 } from '../../data/recording/corpusBundle.ts';
 import type { PcmAudio } from '../../shared/encodeWav.ts';
+import type { MeetingId } from '../../shared/ids.ts';
 import { readJsonFile, writeJsonFile } from '../../shared/jsonFile.ts';
 import { decodeWav } from './corpusWav.ts';
 import type { OracleAnnotation } from './oracleAnnotation.ts';
@@ -19,11 +20,11 @@ export async function writeOracle(annotation: OracleAnnotation, root?: string): 
   await writeJsonFile(corpusPaths(annotation.meetingId, root).oracleJson, annotation);
 }
 
-export function readOracle(meetingId: string, root?: string): Promise<OracleAnnotation> {
+export function readOracle(meetingId: MeetingId, root?: string): Promise<OracleAnnotation> {
   return readJsonFile(corpusPaths(meetingId, root).oracleJson);
 }
 
-export async function readWav(meetingId: string, root?: string): Promise<PcmAudio> {
+export async function readWav(meetingId: MeetingId, root?: string): Promise<PcmAudio> {
   return decodeWav(await readFile(corpusPaths(meetingId, root).audioWav));
 }
 
@@ -35,7 +36,7 @@ export interface LoadedCorpus {
   readonly paths: CorpusPaths;
 }
 
-export async function loadCorpus(meetingId: string, root?: string): Promise<LoadedCorpus> {
+export async function loadCorpus(meetingId: MeetingId, root?: string): Promise<LoadedCorpus> {
   const [meta, wav, transcript, frames] = await Promise.all([
     readMeta(meetingId, root),
     readWav(meetingId, root),

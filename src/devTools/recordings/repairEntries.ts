@@ -7,6 +7,7 @@ import {
   type CorpusTranscriptEntry,
   readTranscript,
 } from '../../data/recording/corpusBundle.ts';
+import type { MeetingId } from '../../shared/ids.ts';
 import { writeJsonFile } from '../../shared/jsonFile.ts';
 
 export interface RepairStats {
@@ -71,7 +72,7 @@ export async function listBundles(root: string): Promise<string[]> {
 }
 
 export async function repairBundle(
-  meetingId: string,
+  meetingId: MeetingId,
   selfName: string,
   root: string,
   isApplied: boolean,

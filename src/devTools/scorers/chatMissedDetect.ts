@@ -1,9 +1,10 @@
+import type { MeetingId } from '../../shared/ids.ts';
 import { tokenize } from '../pacedReplay/scoreCards.ts';
 
 /** What the engineer asked, on whichever surface. */
 export interface AskedQuestion {
   readonly runId: string;
-  readonly meetingId?: string | undefined;
+  readonly meetingId?: MeetingId | undefined;
   readonly questionText: string;
   readonly surface: string;
 }
@@ -27,7 +28,7 @@ export interface ChatMissedDetectOptions {
 
 export interface MissedMoment {
   readonly runId: string;
-  readonly meetingId: string;
+  readonly meetingId: MeetingId;
   readonly questionText: string;
   readonly surface: string;
   readonly coverage: number;

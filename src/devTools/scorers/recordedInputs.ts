@@ -4,6 +4,7 @@ import { createInterface } from 'node:readline';
 
 import { listCards, listMeetingIdsByNewestCard } from '../../data/memory/cardStore.ts';
 import { typedQuestionLine } from '../../data/prompts/gatherPrompt.ts';
+import type { MeetingId } from '../../shared/ids.ts';
 import { isRecord, parseJson, recordsOf, textField, textsOf } from '../../shared/input.ts';
 import { openDump } from '../recordings/captureDumpReader.ts';
 import { snapshotMemory } from '../sources/memoryCopy.ts';
@@ -62,7 +63,10 @@ export function readDumpUtterances(file: string): ScorerUtterance[] {
 }
 
 /** What was asked about meetings. Records hold what the tools gave back, megabytes of it. */
-export async function readQuestions(folder: string, meetingId?: string): Promise<AskedQuestion[]> {
+export async function readQuestions(
+  folder: string,
+  meetingId?: MeetingId,
+): Promise<AskedQuestion[]> {
   const questions: AskedQuestion[] = [];
   for (const name of recordsIn(folder)) {
     const lines = createInterface({ input: createReadStream(join(folder, name)) });

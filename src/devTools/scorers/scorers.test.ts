@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 
+import type { MeetingId } from '../../shared/ids.ts';
 import { diffCalendarVsCapture } from './calendarCaptureDiff.ts';
 import { type AskedQuestion, scoreChatMissedDetect } from './chatMissedDetect.ts';
 import { scoreSpokeItAloud } from './spokeItAloud.ts';
@@ -45,7 +46,7 @@ test('a card counts as spoken when the engineer repeats it soon, and fragments a
 });
 
 test('a question about what the meeting had talked of was missed by detection', () => {
-  const ask = (questionText: string, meetingId?: string): AskedQuestion => ({
+  const ask = (questionText: string, meetingId?: MeetingId): AskedQuestion => ({
     runId: questionText,
     meetingId,
     questionText,

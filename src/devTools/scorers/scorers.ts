@@ -1,6 +1,7 @@
 import { basename, join } from 'node:path';
 
 import { shareOf } from '../../shared/figures.ts';
+import type { MeetingId } from '../../shared/ids.ts';
 import { type ChatMissedDetect, scoreChatMissedDetect } from './chatMissedDetect.ts';
 import { readDumpUtterances, readQuestions, recordsIn } from './recordedInputs.ts';
 import { type ScorerCard, scoreSpokeItAloud, type SpokeItAloud } from './spokeItAloud.ts';
@@ -29,7 +30,7 @@ export interface ScorersInput {
   readonly capturesDir: string;
   readonly interactionsDir: string;
   readonly cards: ReadonlyMap<string, readonly ScorerCard[]>;
-  readonly meetingId?: string | undefined;
+  readonly meetingId?: MeetingId | undefined;
   readonly windowMs: number;
 }
 

@@ -1,8 +1,9 @@
+import type { MeetingId } from '../../shared/ids.ts';
 import { jaccard, tokenize } from '../pacedReplay/scoreCards.ts';
 
 export interface ScorerCard {
   readonly cardId: string;
-  readonly meetingId: string;
+  readonly meetingId: MeetingId;
   /** Epoch milliseconds, as the utterances' time. */
   readonly surfacedTsMs: number;
   readonly text: string;
@@ -30,7 +31,7 @@ export type SpokeItAloudOptions = Partial<EchoRules> & { readonly tokenize?: typ
 /** A card that the engineer repeated aloud: it was of use. */
 export interface SpokenCard {
   readonly cardId: string;
-  readonly meetingId: string;
+  readonly meetingId: MeetingId;
   readonly cardSurfacedTsMs: number;
   readonly utteranceTsMs: number;
   readonly lagMs: number;
@@ -45,7 +46,7 @@ export interface SpokenCard {
 }
 
 export interface SpokeItAloud {
-  readonly meetingId: string;
+  readonly meetingId: MeetingId;
   readonly hits: readonly SpokenCard[];
   readonly cardsConsidered: number;
   readonly userUtterancesConsidered: number;
@@ -57,7 +58,7 @@ export interface SpokeItAloud {
 
 /** Which of a meeting's cards the engineer said aloud soon after they came. */
 export function scoreSpokeItAloud(
-  meetingId: string,
+  meetingId: MeetingId,
   cards: readonly ScorerCard[],
   utterances: readonly ScorerUtterance[],
   { tokenize: termsOf = tokenize, ...given }: SpokeItAloudOptions = {},

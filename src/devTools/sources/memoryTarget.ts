@@ -6,11 +6,12 @@ import Database from 'better-sqlite3';
 import { findPartition, ownerOf } from '../../data/memory/partitionFolder.ts';
 import { payloadMember } from '../../data/memory/schema.ts';
 import { errorText } from '../../shared/errors.ts';
+import type { MeetingId, UserId } from '../../shared/ids.ts';
 import { defaultUserDataFolder } from '../../shell/userDataFolder.ts';
 
 export interface MemoryTarget {
   readonly db: string;
-  readonly userId: string;
+  readonly userId: UserId;
 }
 
 /** All that a data folder of the program holds. */
@@ -29,7 +30,7 @@ export function memoriesIn(userDataFolder: string): MemoryTarget[] {
 /** The first memory in these folders, or the one of this user. */
 export function resolveStore(
   userDataFolders: readonly string[],
-  userId: string | undefined,
+  userId: UserId | undefined,
 ): MemoryTarget | undefined {
   return userDataFolders
     .flatMap(memoriesIn)
@@ -37,7 +38,7 @@ export function resolveStore(
 }
 
 /** The memory that a tool may write to. Nothing is made: a mistyped name would leave an empty memory. */
-export function findMemory(db: string | undefined, userId: string | undefined): MemoryTarget {
+export function findMemory(db: string | undefined, userId: UserId | undefined): MemoryTarget {
   if (db) {
     if (!existsSync(db)) throw new Error(`there is no memory at ${db}`);
     const owner = ownerOf(dirname(db));
@@ -70,7 +71,7 @@ const CLOCKS_DIFFER_MS = 3_600_000;
 /** A recording of another time is another meeting's, whose words would take the place of this one's. */
 export function assertRecordedThen(
   { db: path }: MemoryTarget,
-  meetingId: string,
+  meetingId: MeetingId,
   windowStarts: readonly number[],
 ): void {
   const db = new Database(path, { readonly: true });
@@ -96,7 +97,7 @@ export function assertRecordedThen(
 }
 
 /** A meeting that the memory doesn't know would be made, and sent to the back end later. */
-export function assertKnownMeeting({ db }: MemoryTarget, meetingId: string): void {
+export function assertKnownMeeting({ db }: MemoryTarget, meetingId: MeetingId): void {
   const isKnown =
     isFound(db, 'SELECT 1 FROM transcript_segments WHERE meeting_id = ?', meetingId) ||
     isFound(db, `SELECT 1 FROM memory_records WHERE ${payloadMember('meetingId')} = ?`, meetingId);

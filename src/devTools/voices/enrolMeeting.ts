@@ -8,6 +8,7 @@ import {
 } from '../../agent/speaker/voiceprintEnrolment.ts';
 import type { VoiceprintStore } from '../../agent/speaker/voiceprintStore.ts';
 import { roundTo } from '../../shared/figures.ts';
+import type { MeetingId } from '../../shared/ids.ts';
 import { readWav } from '../recordings/loadCorpus.ts';
 import { addTo, COVER_FRAC, goldTotals, largest } from './goldJoin.ts';
 import { inPieces } from './inPieces.ts';
@@ -127,7 +128,7 @@ export async function enrolMeeting(
 /** What the engineer does who names a voice and then confirms the person. */
 export function teachName(
   store: VoiceprintStore,
-  voice: { name: string; meetingId: string; vec: Float32Array; seconds: number },
+  voice: { name: string; meetingId: MeetingId; vec: Float32Array; seconds: number },
 ): EnrolmentVerdict {
   const { name, meetingId, vec, seconds } = voice;
   const verdict = store.proposeEnrolment({ userId: REPLAY_USER, name, meetingId, vec, seconds });

@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 
 import type { AsrUtterance, FusedDetect } from '../../agent/asr/types.ts';
+import type { MeetingId } from '../../shared/ids.ts';
 import { asRecord, recordsOf, textField } from '../../shared/input.ts';
 import { readJsonFile } from '../../shared/jsonFile.ts';
 
@@ -65,7 +66,7 @@ export interface FusedReplayReport {
 
 /** What was said, beside the report; times count from the recording's start. */
 export interface FusedReplayTranscript {
-  readonly meetingId: string;
+  readonly meetingId: MeetingId;
   readonly model: string;
   readonly windowMs: number;
   readonly utterances: readonly AsrUtterance[];
@@ -74,7 +75,7 @@ export interface FusedReplayTranscript {
 export type HeardUtterance = Pick<AsrUtterance, 'speaker' | 'text' | 'isZarn' | 'tsMs'>;
 
 /** `suffix` tells apart the runs of other models; the reference has none. */
-export function fusedRunFiles(runsDir: string, meetingId: string, suffix = '') {
+export function fusedRunFiles(runsDir: string, meetingId: MeetingId, suffix = '') {
   const name = join(runsDir, `fused-replay-${meetingId}${suffix}`);
   return {
     report: `${name}.json`,
@@ -85,7 +86,7 @@ export function fusedRunFiles(runsDir: string, meetingId: string, suffix = '') {
 }
 
 /** The run that others are measured by; nothing while one of its files is missing. */
-export async function readReferenceRun(runsDir: string, meetingId: string) {
+export async function readReferenceRun(runsDir: string, meetingId: MeetingId) {
   const files = fusedRunFiles(runsDir, meetingId);
   if (!existsSync(files.report) || !existsSync(files.transcript)) return undefined;
   return {

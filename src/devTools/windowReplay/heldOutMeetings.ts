@@ -1,7 +1,8 @@
+import type { MeetingId } from '../../shared/ids.ts';
 import type { DetectPair } from './trainingPairs.ts';
 
 export interface MinedMeeting {
-  readonly meetingId: string;
+  readonly meetingId: MeetingId;
   readonly genre: string;
   readonly windowMs: number;
   readonly pairs: readonly DetectPair[];

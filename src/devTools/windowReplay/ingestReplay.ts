@@ -14,12 +14,13 @@ import {
 } from '../../data/memory/transcriptStore.ts';
 import { type ToolLoopUsage, estimateCostUsd } from '../../models/pricing.ts';
 import { resolveRoleModel } from '../../models/roleModels.ts';
+import type { MeetingId, UserId } from '../../shared/ids.ts';
 import type { ReplayedDump } from './replayDump.ts';
 
 export interface IngestOptions {
   readonly db: MemoryDb;
-  readonly userId: string;
-  readonly meetingId: string;
+  readonly userId: UserId;
+  readonly meetingId: MeetingId;
   readonly apiKey: string;
 }
 
@@ -88,7 +89,7 @@ export function toSegment({ text, speaker, isZarn, tsMs }: AsrUtterance): Transc
   };
 }
 
-function verify(db: MemoryDb, meetingId: string, segments: number): void {
+function verify(db: MemoryDb, meetingId: MeetingId, segments: number): void {
   const speakers = db
     .prepare<[string], { speaker: string | null; lines: number }>(
       `SELECT speaker, count(*) AS lines FROM transcript_segments WHERE meeting_id = ?

@@ -1,5 +1,6 @@
 import { createFusedCaptureSession } from '../../agent/asr/context/fusedCaptureSession.ts';
 import type { AsrUtterance } from '../../agent/asr/types.ts';
+import type { MeetingId } from '../../shared/ids.ts';
 import type { OpenedDump } from '../recordings/captureDumpReader.ts';
 import type { ReplayWindow } from './replayWindow.ts';
 import { isNamed } from './speakerLabels.ts';
@@ -22,7 +23,7 @@ export interface ReplayDumpOptions {
 /** Hears a recorded meeting again with the live path's memory of what was said before. */
 export async function replayDump(
   dump: OpenedDump,
-  meetingId: string,
+  meetingId: MeetingId,
   replay: ReplayWindow,
   { limit, skipsFailures }: ReplayDumpOptions,
 ): Promise<ReplayedDump> {

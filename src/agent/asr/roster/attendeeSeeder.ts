@@ -1,17 +1,18 @@
+import type { MeetingId } from '../../../shared/ids.ts';
 import { type CalendarReads, resolveCurrentAttendeeNames } from './currentAttendees.ts';
 
 /**
  * The names of a meeting's attendees, as the calendar knows them. Never rejects. Without a meeting it
  * reads ahead as a capture begins: the calendar may take longer than the first window can wait.
  */
-export type AttendeeSeeder = (meetingId: string | undefined, nowMs: number) => Promise<string[]>;
+export type AttendeeSeeder = (meetingId: MeetingId | undefined, nowMs: number) => Promise<string[]>;
 
 const EMPTY_RETRY_INTERVAL_MS = 60_000;
 const MAX_RESOLVE_ATTEMPTS = 15;
 
 interface Attempt {
   /** None as long as no meeting has taken over what was read ahead. */
-  meetingId: string | undefined;
+  meetingId: MeetingId | undefined;
   readonly number: number;
   readonly startedMs: number;
   readonly names: Promise<string[]>;
@@ -24,7 +25,7 @@ interface Attempt {
  * again now and then: a capture may begin before the meeting's hour.
  */
 export function createAttendeeSeeder(calendar: CalendarReads): AttendeeSeeder {
-  const start = (meetingId: string | undefined, startedMs: number, number: number): Attempt => {
+  const start = (meetingId: MeetingId | undefined, startedMs: number, number: number): Attempt => {
     const names = resolveCurrentAttendeeNames(calendar, startedMs);
     const attempt: Attempt = { meetingId, number, startedMs, names, isEmpty: false };
     void names.then((found) => {

@@ -1,23 +1,24 @@
 import type { MemoryManager } from '../../../data/memory/memoryManager.ts';
 import type { TranscriptSegment } from '../../../data/memory/transcriptStore.ts';
 import { errorText } from '../../../shared/errors.ts';
+import type { MeetingId, UserId } from '../../../shared/ids.ts';
 import { textField } from '../../../shared/input.ts';
 import { createOutageLog } from './outageLog.ts';
 
 /** Puts what was said into its user's memory. On a full disk it waits for room, and none of it is lost. */
 export interface TranscriptKeeper {
   /** Never throws. */
-  keep(memory: Memory, userId: string, meetingId: string, segment: TranscriptSegment): void;
+  keep(memory: Memory, userId: UserId, meetingId: MeetingId, segment: TranscriptSegment): void;
   /** Whether lines of the user wait because they couldn't be stored. */
-  isBehind(userId: string): boolean;
+  isBehind(userId: UserId): boolean;
   /** Those of one meeting, in the order in which they were heard. */
-  waitingOf(userId: string, meetingId: string): TranscriptSegment[];
+  waitingOf(userId: UserId, meetingId: MeetingId): TranscriptSegment[];
 }
 
 type Memory = Pick<MemoryManager, 'forUser'>;
 
 interface Line {
-  readonly meetingId: string;
+  readonly meetingId: MeetingId;
   readonly segment: TranscriptSegment;
 }
 
@@ -32,7 +33,7 @@ export function createTranscriptKeeper(): TranscriptKeeper {
   const storing = new Set<string>();
   const retries = new Map<string, NodeJS.Timeout>();
 
-  async function store(memory: Memory, userId: string, lines: Line[]): Promise<void> {
+  async function store(memory: Memory, userId: UserId, lines: Line[]): Promise<void> {
     if (storing.has(userId)) return;
     storing.add(userId);
     clearTimeout(retries.get(userId));

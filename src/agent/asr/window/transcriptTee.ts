@@ -1,13 +1,14 @@
 import type { MemoryManager } from '../../../data/memory/memoryManager.ts';
 import type { ChannelEvidence } from '../../../data/recording/corpusBundle.ts';
 import type { CorpusRecorderPort } from '../../../data/recording/corpusRecorder.ts';
+import type { MeetingId, UserId } from '../../../shared/ids.ts';
 import { namesMatch } from '../roster/namesMatch.ts';
 import type { HeardSegment } from './runAsrWindow.ts';
 import type { TranscriptKeeper } from './transcriptKeeper.ts';
 
 export interface TranscriptTeeOptions {
-  readonly userId?: string | undefined;
-  readonly meetingId?: string | undefined;
+  readonly userId?: UserId | undefined;
+  readonly meetingId?: MeetingId | undefined;
   readonly windowStartMs: number;
   /** The engineer's name, or empty. */
   readonly selfName: string;

@@ -1,3 +1,4 @@
+import type { MeetingId } from '../../../shared/ids.ts';
 import type { LiveAsrDeps } from '../liveAsrDeps.ts';
 import { isPersonName } from '../roster/personName.ts';
 import { resolveAsrNames } from '../roster/resolveAsrNames.ts';
@@ -11,7 +12,7 @@ const CALENDAR_WAIT_MS = 2000;
 
 /** The attendees by the calendar, then whom the page knows besides. */
 export async function namesForWindow(
-  meetingId: string | undefined,
+  meetingId: MeetingId | undefined,
   pageNames: readonly string[],
   attendeeSeeder: LiveAsrDeps['attendeeSeeder'],
   waitMs = CALENDAR_WAIT_MS,

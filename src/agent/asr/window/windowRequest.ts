@@ -1,3 +1,4 @@
+import type { MeetingId, UserId } from '../../../shared/ids.ts';
 import { asRecord, textField, textsOf } from '../../../shared/input.ts';
 import type { AsrUtterance, FusedDetect } from '../types.ts';
 import type { ModelFailure } from './outageLog.ts';
@@ -6,8 +7,8 @@ import type { ModelFailure } from './outageLog.ts';
 export interface LiveAsrWindowRequest {
   /** Names the window in telemetry. */
   readonly requestId?: string | undefined;
-  readonly userId?: string | undefined;
-  readonly meetingId?: string | undefined;
+  readonly userId?: UserId | undefined;
+  readonly meetingId?: MeetingId | undefined;
   readonly audioWavBase64: string;
   readonly frameJpegBase64?: string | undefined;
   readonly frameAgeMs?: number | undefined;

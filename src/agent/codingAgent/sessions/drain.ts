@@ -1,4 +1,5 @@
 import { errorText } from '../../../shared/errors.ts';
+import type { UserId } from '../../../shared/ids.ts';
 import { textField } from '../../../shared/input.ts';
 import type { CodingRelay } from '../relay.ts';
 import type { CodingAgentEvent } from '../relayContract.ts';
@@ -19,7 +20,7 @@ export interface CodingDrain {
   /** Takes what waits at the relay. Calls that overlap share one pass; it never rejects. */
   drain(): Promise<void>;
   /** Tells this account's phone which of its sessions ended with the program. */
-  tellRestarts(userId: string): Promise<void>;
+  tellRestarts(userId: UserId): Promise<void>;
   /** The program ends: the rows that are left wait for its next start. */
   stop(): void;
 }
@@ -29,7 +30,7 @@ export function createCodingDrain({ store, relay, phone, sessions }: DrainParts)
   let pass: Promise<void> | undefined;
   let isStopped = false;
 
-  async function tellRestarts(userId: string): Promise<void> {
+  async function tellRestarts(userId: UserId): Promise<void> {
     const due = untold.flatMap((ref) => store.session(ref) ?? []);
     const own = due.filter((session) => session.userId === userId);
     untold = untold.filter((ref) => !own.some((session) => session.ref === ref));
@@ -63,7 +64,7 @@ export function createCodingDrain({ store, relay, phone, sessions }: DrainParts)
     if (await relay.consume(userId, ids)) await store.deleteHandledRows(ids);
   }
 
-  async function handle(event: CodingAgentEvent, userId: string): Promise<void> {
+  async function handle(event: CodingAgentEvent, userId: UserId): Promise<void> {
     const { from, type, sessionRef: ref, data } = event;
     const owner = store.session(ref) ?? store.draft(ref);
     // Whoever signs in later reaches only what they started themselves.
@@ -90,7 +91,7 @@ export function createCodingDrain({ store, relay, phone, sessions }: DrainParts)
     }
   }
 
-  async function handleResponse(event: CodingAgentEvent, userId: string): Promise<void> {
+  async function handleResponse(event: CodingAgentEvent, userId: UserId): Promise<void> {
     const { id, type, sessionRef: ref, response } = event;
     if (type === 'permission' && response) {
       await sessions.answerPermission(ref, response['allow'] === true, { row: id });
@@ -121,7 +122,7 @@ export function createCodingDrain({ store, relay, phone, sessions }: DrainParts)
     }
   }
 
-  async function startOrTell(ref: string, userId: string): Promise<void> {
+  async function startOrTell(ref: string, userId: UserId): Promise<void> {
     const draft = store.draft(ref);
     try {
       await sessions.start(ref, userId);

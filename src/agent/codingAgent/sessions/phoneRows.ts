@@ -1,3 +1,4 @@
+import type { UserId } from '../../../shared/ids.ts';
 import type { UnknownRecord } from '../../../shared/input.ts';
 import type { CodingSessionRecord } from '../codingSession.ts';
 import type { CodingRelay } from '../relay.ts';
@@ -14,14 +15,14 @@ export interface PhoneRows {
     type: Exclude<DesktopEventType, 'confirm'>,
     data?: object,
   ): Promise<string | null>;
-  confirm(userId: string | null, card: CodingConfirmView): Promise<string | null>;
+  confirm(userId: UserId | null, card: CodingConfirmView): Promise<string | null>;
 }
 
 export function createPhoneRows(relay: Pick<CodingRelay, 'post'>): PhoneRows {
   const last = new Map<string, Promise<unknown>>();
 
   function post(
-    userId: string | null | undefined,
+    userId: UserId | null | undefined,
     ref: string,
     type: DesktopEventType,
     data: UnknownRecord,

@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { basename } from 'node:path';
 
 import { errorText } from '../../../shared/errors.ts';
+import type { UserId } from '../../../shared/ids.ts';
 import { templateBrief } from '../brief.ts';
 import type { CodingOrigin, ConversationRef } from '../codingSession.ts';
 import type { CodingTicket, FetchTicket } from '../devTickets.ts';
@@ -22,7 +23,7 @@ export interface CodingRequest {
   readonly target?: string | undefined;
   readonly origin: CodingOrigin;
   /** The account that asks. */
-  readonly userId: string | null;
+  readonly userId: UserId | null;
   readonly conversation?: ConversationRef | undefined;
 }
 

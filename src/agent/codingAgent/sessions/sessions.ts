@@ -1,3 +1,4 @@
+import type { UserId } from '../../../shared/ids.ts';
 import { logText } from '../../../shared/text.ts';
 import type {
   CodingDraft,
@@ -31,7 +32,7 @@ export interface CodingSessions {
   /** Rejects for a ref that can't be a session's, or that is one's already. */
   prepare(request: CodingRequest): Promise<CodingConfirmView>;
   /** Under the account that taps. Done when the agent is at work; a second tap changes nothing. */
-  start(ref: string, userId: string | null): Promise<void>;
+  start(ref: string, userId: UserId | null): Promise<void>;
   cancelDraft(ref: string): Promise<void>;
   /** The engineer's words: an answer, a remark for the next turn, or the beginning of another run. */
   input(ref: string, text: string, from: CodingOrigin, conversation?: ConversationRef): void;
@@ -63,7 +64,7 @@ export function createCodingSessions(parts: PrepareParts & RunsParts): CodingSes
     return session;
   }
 
-  async function begin(draft: CodingDraft, userId: string | null): Promise<void> {
+  async function begin(draft: CodingDraft, userId: UserId | null): Promise<void> {
     const { ref, origin, ticketKey, request, target, repoPath, conversation } = draft;
     const title = titleOf(draft.ticketSummary, request);
     const workplace = await makeWorkplace(workspace, draft, title);

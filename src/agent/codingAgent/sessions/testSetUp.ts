@@ -2,6 +2,7 @@ import { join } from 'node:path';
 
 import { onTestFinished } from 'vitest';
 
+import type { UserId } from '../../../shared/ids.ts';
 import type { TelemetryEvent } from '../../../shared/telemetry.ts';
 import { newTestFolder } from '../../../shared/testFolder.ts';
 import { newTestRepository } from '../../../shared/testRepository.ts';
@@ -20,7 +21,7 @@ export interface TestRun extends CodingRunRequest {
 }
 
 export interface Posted {
-  readonly userId: string | null | undefined;
+  readonly userId: UserId | null | undefined;
   readonly ref: string;
   readonly type: string;
   readonly data: Readonly<Record<string, unknown>>;
@@ -47,7 +48,7 @@ export async function setUpSessions({
     isConsuming: true,
     asked: 0,
     async post(
-      userId: string | null | undefined,
+      userId: UserId | null | undefined,
       ref: string,
       event: Omit<Posted, 'userId' | 'ref'>,
     ) {
@@ -59,7 +60,7 @@ export async function setUpSessions({
       this.asked += 1;
       return this.userId ? { userId: this.userId, events: [...this.rows] } : undefined;
     },
-    async consume(_userId: string, ids: readonly string[]) {
+    async consume(_userId: UserId, ids: readonly string[]) {
       if (this.isConsuming) this.rows = this.rows.filter(({ id }) => !ids.includes(id));
       return this.isConsuming;
     },

@@ -4,6 +4,7 @@ import { resolveEngine } from '../../../core/run/engine.ts';
 import type { CodingSessionReader } from '../../../core/tools/codingSessionReader.ts';
 import { builtInRoleModel } from '../../../models/roleModels.ts';
 import { envText } from '../../../shared/env.ts';
+import type { UserId } from '../../../shared/ids.ts';
 import type { BrowseToolDeps } from '../../browse/browseTool.ts';
 import type { AnswerMobileQuestion } from '../answerPort.ts';
 import type { CalendarWarmer } from '../context/calendarSnapshot.ts';
@@ -14,10 +15,10 @@ interface AnswerParts {
   readonly calendarWarmer: Pick<CalendarWarmer, 'read'>;
   readonly repoWarmer: Pick<RepoWarmer, 'read'>;
   /** Asked at each question: both come late, or never. */
-  readonly getCodingSessions: (userId: string) => CodingSessionReader | undefined;
+  readonly getCodingSessions: (userId: UserId) => CodingSessionReader | undefined;
   readonly getBrowse: () => BrowseToolDeps | undefined;
   /** Called once an answer has noted something; the answer waits for it. */
-  readonly onMemoryChanged: (userId: string) => Promise<void>;
+  readonly onMemoryChanged: (userId: UserId) => Promise<void>;
 }
 
 /** Answers by the settings, keys and context of the moment at which the question comes. */

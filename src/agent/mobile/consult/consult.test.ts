@@ -2,6 +2,7 @@ import { beforeEach, expect, test } from 'vitest';
 
 import { newTestArchive } from '../../../core/meetings/testArchive.ts';
 import { addProjectMemoryEntry } from '../../../data/memory/projectMemory.ts';
+import type { UserId } from '../../../shared/ids.ts';
 import type { MobileQuestionV1 } from '../relay/protocol.ts';
 import { loadConsultMemory } from './consultMemory.ts';
 import { keyWords } from './keyWords.ts';
@@ -12,7 +13,7 @@ beforeEach(() => void (archive = newTestArchive()));
 const at = (day: number, minute = 0) => new Date(2026, 8, day, 15, minute).toISOString();
 
 /** A stored phone card, as the exchange's drain and the question consumer keep it. */
-async function asked(askedAt: string, question: string, answer = '', userId?: string) {
+async function asked(askedAt: string, question: string, answer = '', userId?: UserId) {
   const sections = answer ? [{ heading: 'h', items: [answer, 5] }] : undefined;
   const card = { requestedQuery: question, askedAt, sections };
   await archive.addCard(`mobile-qa:${askedAt.slice(0, 10)}`, card, userId);

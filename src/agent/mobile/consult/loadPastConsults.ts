@@ -3,6 +3,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { MOBILE_QA_PREFIX } from '../../../core/meetings/mobileQa.ts';
 import { listCardPages, type StoredCard } from '../../../data/memory/cardStore.ts';
 import type { MemoryDb } from '../../../data/memory/database.ts';
+import type { MeetingId, UserId } from '../../../shared/ids.ts';
 import { recordsOf, textField, textsOf } from '../../../shared/input.ts';
 import { prepared } from '../../../shared/sqlite.ts';
 import { cutText } from '../../../shared/text.ts';
@@ -36,8 +37,8 @@ const ANSWER_MAX_CHARS = 200;
  * All earlier consults, in no order. The first call reads thousands of cards: a few at a time, since a
  * meeting may be going on.
  */
-export async function loadPastConsults(db: MemoryDb, userId: string): Promise<PastConsult[]> {
-  const changed = prepared<[string, string], { meetingId: string; change: number }>(
+export async function loadPastConsults(db: MemoryDb, userId: UserId): Promise<PastConsult[]> {
+  const changed = prepared<[string, string], { meetingId: MeetingId; change: number }>(
     db,
     `SELECT meeting_id AS meetingId, change FROM card_changes
      WHERE user_id = ? AND meeting_id LIKE ? || '%'`,

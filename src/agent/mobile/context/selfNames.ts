@@ -1,11 +1,12 @@
 import type { SignedInAccount } from '../../../data/account/signedInAccount.ts';
+import type { UserId } from '../../../shared/ids.ts';
 import { textField } from '../../../shared/input.ts';
 import type { SettingsFile } from '../../../shared/settingsFile.ts';
 
 /** How the engineer is called where transcripts and action items speak of them. */
 export interface SelfNames {
   /** The user's own name: their account's, and until that is known the one that it had last. */
-  of(userId: string | undefined): string | undefined;
+  of(userId: UserId | undefined): string | undefined;
 }
 
 export function createSelfNames(
@@ -13,7 +14,7 @@ export function createSelfNames(
   file: SettingsFile,
   now: () => Date = () => new Date(),
 ): SelfNames {
-  let last: { readonly userId: string; readonly name: string } | undefined;
+  let last: { readonly userId: UserId; readonly name: string } | undefined;
   const stored = file.load().then((value) => {
     const [userId, name] = [textField(value, 'userId'), textField(value, 'name')?.trim()];
     if (userId && name) last ??= { userId, name };

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 
+import type { UserId } from '../../../shared/ids.ts';
 import type { TelemetryEvent } from '../../../shared/telemetry.ts';
 import type { RelayReply } from '../relay/relayClient.ts';
 import { createRtdbDoorbell, type Doorbell } from './doorbell.ts';
@@ -16,7 +17,7 @@ let sessions: {
   isClosed: boolean;
 }[];
 let opensAtOnce: boolean;
-let user: { userId: string } | undefined;
+let user: { userId: UserId } | undefined;
 let grant: RelayReply;
 let events: TelemetryEvent[];
 let doorbell: Doorbell;

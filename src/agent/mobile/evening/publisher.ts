@@ -1,5 +1,6 @@
 import type { SignedInAccount } from '../../../data/account/signedInAccount.ts';
 import type { MemoryManager, UserMemory } from '../../../data/memory/memoryManager.ts';
+import type { UserId } from '../../../shared/ids.ts';
 import type { TelemetrySink } from '../../../shared/telemetry.ts';
 import type { RelayClient, RelayReply } from '../relay/relayClient.ts';
 import {
@@ -30,13 +31,13 @@ export interface EveningResult extends MobilePublishResult {
 
 export interface MobileBundlePublisher {
   /** Prepares the bundle of a day and posts it. Nothing is prepared without the user's own sign-in. */
-  publishFor(userId: string, briefDate: string): Promise<MobilePublishResult>;
+  publishFor(userId: UserId, briefDate: string): Promise<MobilePublishResult>;
   /**
    * The same for a caller who tries again until it is done. What was prepared and didn't reach the relay is
    * posted again, since preparing costs. That the calendar can't be read the phone is told once; after that
    * only a bundle with a calendar goes out. Briefings that failed are tried once more.
    */
-  publishEvening(userId: string, briefDate: string): Promise<EveningResult>;
+  publishEvening(userId: UserId, briefDate: string): Promise<EveningResult>;
 }
 
 export interface PublisherDeps {
@@ -62,7 +63,7 @@ export function createMobileBundlePublisher(deps: PublisherDeps): MobileBundlePu
   let toldWithoutCalendar: string | undefined;
   let toldWithoutBriefing: string | undefined;
 
-  async function prepare(userId: string, briefDate: string): Promise<AssembledBundle> {
+  async function prepare(userId: UserId, briefDate: string): Promise<AssembledBundle> {
     const memory = await manager.forUser(userId);
     const startedAt = now();
     const providers = providersFor(memory, { briefDate, now: startedAt });
@@ -70,7 +71,7 @@ export function createMobileBundlePublisher(deps: PublisherDeps): MobileBundlePu
   }
 
   async function post(
-    userId: string,
+    userId: UserId,
     { bundle, missing }: AssembledBundle,
   ): Promise<MobilePublishResult> {
     const { kind, briefDate } = bundle;
@@ -85,7 +86,7 @@ export function createMobileBundlePublisher(deps: PublisherDeps): MobileBundlePu
   }
 
   async function publish(
-    userId: string,
+    userId: UserId,
     briefDate: string,
     assemble: () => Promise<AssembledBundle>,
     isWorthPosting: (assembled: AssembledBundle) => boolean = () => true,

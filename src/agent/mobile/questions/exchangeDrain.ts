@@ -1,6 +1,7 @@
 import type { SignedInAccount } from '../../../data/account/signedInAccount.ts';
 import type { MemoryManager } from '../../../data/memory/memoryManager.ts';
 import { errorText } from '../../../shared/errors.ts';
+import type { UserId } from '../../../shared/ids.ts';
 import type { TelemetrySink } from '../../../shared/telemetry.ts';
 import { phoneUser } from '../phoneUser.ts';
 import { ACK_ROUTE, PENDING_ROUTE, readDispatchItems, readExchange } from '../relay/protocol.ts';
@@ -45,7 +46,7 @@ export function createDispatchDrain(deps: DispatchDrainDeps): DispatchDrain {
   const { account, relay, manager, telemetry, now = Date.now } = deps;
   let isDraining = false;
 
-  async function keepPending(userId: string): Promise<DispatchDrainOutcome> {
+  async function keepPending(userId: UserId): Promise<DispatchDrainOutcome> {
     const reply = await relay.get(userId, PENDING_ROUTE);
     if (!reply.ok) return failedDrain(reply.errorCode);
     if (reply.json === undefined) return failedDrain('NETWORK');

@@ -1,4 +1,5 @@
 import type { SignedInAccount } from '../../../data/account/signedInAccount.ts';
+import type { UserId } from '../../../shared/ids.ts';
 import type { TelemetrySink } from '../../../shared/telemetry.ts';
 import type { MobileUser } from '../answerPort.ts';
 import { phoneUser } from '../phoneUser.ts';
@@ -13,7 +14,7 @@ import { createQuestionRuns, type PendingQuestion, type QuestionRunsDeps } from 
 
 export interface QuestionConsumerDeps extends QuestionRunsDeps {
   readonly account: Pick<SignedInAccount, 'current' | 'getToken'>;
-  readonly manager: { forUser(userId: string): Promise<MobileUser> };
+  readonly manager: { forUser(userId: UserId): Promise<MobileUser> };
   readonly telemetry?: TelemetrySink | undefined;
   /** Off leaves what failed to the next ring or poll: for those who measure one of them alone. */
   readonly retries?: 'off' | undefined;
@@ -51,12 +52,12 @@ export function createQuestionConsumer(deps: QuestionConsumerDeps): QuestionCons
   const runs = createQuestionRuns(deps);
   let isDraining = false;
   let nextTrigger: QuestionDrainTrigger | undefined;
-  let answering: { readonly userId: string; readonly rowId: string } | undefined;
+  let answering: { readonly userId: UserId; readonly rowId: string } | undefined;
   const toldQueued = new Set<string>();
   let retryMs = RETRY_MS;
   let retry: NodeJS.Timeout | undefined;
 
-  async function readPending(userId: string) {
+  async function readPending(userId: UserId) {
     const reply = await relay.get(userId, PENDING_ROUTE);
     if (!reply.ok) return { errorCode: reply.errorCode };
     if (reply.json === undefined) return { errorCode: 'NETWORK' };
@@ -69,7 +70,7 @@ export function createQuestionConsumer(deps: QuestionConsumerDeps): QuestionCons
   }
 
   async function answerPending(
-    userId: string,
+    userId: UserId,
     trigger: QuestionDrainTrigger,
   ): Promise<QuestionDrainOutcome> {
     const pending = await readPending(userId);
@@ -104,7 +105,7 @@ export function createQuestionConsumer(deps: QuestionConsumerDeps): QuestionCons
 
   /** The next account doesn't wait for the answers of the last one: they go on, and none comes of it here. */
   async function whileSignedIn<Result>(
-    userId: string,
+    userId: UserId,
     work: Promise<Result>,
   ): Promise<Result | undefined> {
     let look: NodeJS.Timeout | undefined;

@@ -1,4 +1,5 @@
 import { errorText } from '../../../shared/errors.ts';
+import type { UserId } from '../../../shared/ids.ts';
 import { asRecord } from '../../../shared/input.ts';
 import { repeatLater } from '../../../shared/startRepeating.ts';
 import type { AnswerMobileQuestion, MobileAnswerResult, MobileUser } from '../answerPort.ts';
@@ -47,7 +48,7 @@ interface Remembered {
   /** A run is paid for: what it gave is posted again, however often the relay asks. */
   answer?: Extract<MobileAnswerResult, { ok: true }>;
   /** The relay didn't say that it has the answer. */
-  unheard?: { readonly userId: string; readonly question: MobileQuestionV1 } | undefined;
+  unheard?: { readonly userId: UserId; readonly question: MobileQuestionV1 } | undefined;
   /** Whoever comes back to the question meanwhile waits for the same run. */
   underway?: Promise<QuestionEnd> | undefined;
 }
@@ -57,7 +58,7 @@ export function createQuestionRuns(deps: QuestionRunsDeps) {
   const { relay, runAnswer, now = Date.now, heartbeatMs = CANCEL_HEARTBEAT_MS } = deps;
   const remembered = new Map<string, Remembered>();
 
-  function recall(userId: string, questionId: string): Remembered {
+  function recall(userId: UserId, questionId: string): Remembered {
     const key = JSON.stringify([userId, questionId]);
     const known = remembered.get(key) ?? { failedRuns: 0 };
     remembered.delete(key);
@@ -68,7 +69,7 @@ export function createQuestionRuns(deps: QuestionRunsDeps) {
   }
 
   const postStatus = (
-    userId: string,
+    userId: UserId,
     rowId: string,
     trigger: QuestionDrainTrigger,
     statusNote?: StatusNote,

@@ -1,3 +1,5 @@
+import type { MeetingId } from '../../../shared/ids.ts';
+
 /** What the phone gets each evening about the next working day. It changes only by addition. */
 export interface MobileBundleV1 {
   readonly schemaVersion: 1;
@@ -62,7 +64,7 @@ export interface RelatedCardV1 {
 }
 
 export interface RecentSummaryV1 {
-  readonly meetingId: string;
+  readonly meetingId: MeetingId;
   readonly title: string;
   readonly date: string;
   readonly summaryMarkdown: string;

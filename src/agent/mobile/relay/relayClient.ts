@@ -1,6 +1,7 @@
 import type { SignedInAccount } from '../../../data/account/signedInAccount.ts';
 import { backEndUrl } from '../../../shared/backEndUrl.ts';
 import { type FetchFn, httpRequest } from '../../../shared/http.ts';
+import type { UserId } from '../../../shared/ids.ts';
 
 /** The JSON is none when the body is empty or something else. */
 export type RelayReply = { readonly ok: true; readonly json: unknown } | RelayFailure;
@@ -19,8 +20,8 @@ export interface RelayFailure {
  * token. Never rejects.
  */
 export interface RelayClient {
-  get(userId: string, route: `/api/${string}`): Promise<RelayReply>;
-  post(userId: string, route: `/api/${string}`, json?: unknown): Promise<RelayReply>;
+  get(userId: UserId, route: `/api/${string}`): Promise<RelayReply>;
+  post(userId: UserId, route: `/api/${string}`, json?: unknown): Promise<RelayReply>;
 }
 
 export interface RelayClientOptions {
@@ -38,7 +39,7 @@ export function createRelayClient(options: RelayClientOptions): RelayClient {
 
   async function send(
     method: 'GET' | 'POST',
-    userId: string,
+    userId: UserId,
     route: `/api/${string}`,
     json?: unknown,
   ): Promise<RelayReply> {

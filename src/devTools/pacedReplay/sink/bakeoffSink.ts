@@ -1,5 +1,6 @@
 import type { SurfacingCardPayload } from '../../../data/memory/card.ts';
 import type { CorpusMeta } from '../../../data/recording/corpusBundle.ts';
+import type { MeetingId, UserId } from '../../../shared/ids.ts';
 
 /**
  * One way of turning a meeting's sound and pictures into cards. Each instance hears one meeting. Times
@@ -17,8 +18,8 @@ export interface BakeoffSink {
 }
 
 export interface BakeoffSinkContext {
-  readonly meetingId: string;
-  readonly userId: string;
+  readonly meetingId: MeetingId;
+  readonly userId: UserId;
   readonly meta: CorpusMeta;
   readonly googleApiKey: string;
   readonly emit: BakeoffTelemetryEmit;
