@@ -6,7 +6,6 @@ import {
   hasCompiledPricing,
   setPricingOverlay,
 } from './pricing.ts';
-import { MODEL_REGISTRY } from './roleModels.ts';
 
 afterEach(() => setPricingOverlay(undefined));
 
@@ -41,14 +40,6 @@ test.each<[string, string, ToolLoopUsage, number | undefined]>([
   ['toString', 'length', usage(1), undefined],
 ])('%s %s %j costs %d', (provider, model, used, expected) => {
   expect(estimateCostUsd(provider, model, used)).toBe(expected);
-});
-
-test('every built-in cloud model has a price', () => {
-  for (const models of Object.values(MODEL_REGISTRY)) {
-    for (const provider of ['anthropic', 'openai', 'google'] as const) {
-      if (models[provider]) expect(hasCompiledPricing(provider, models[provider])).toBe(true);
-    }
-  }
 });
 
 test('a pushed price replaces the built-in row whole', () => {

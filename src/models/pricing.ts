@@ -1,66 +1,16 @@
-/** What one model costs, in US dollars for a million tokens. */
-export interface PriceRow {
-  /** Input that came from no cache. */
-  readonly inputPerMTok: number;
-  /** Output, reasoning included. */
-  readonly outputPerMTok: number;
-  /** Input read from a cache; the input rate when absent. */
-  readonly cachedInputPerMTok?: number;
-  /** The audio part of the input; the input rate when absent. Large prompts don't change it. */
-  readonly audioInputPerMTok?: number;
-  /** The prompt size above which `largePrompt` holds. */
-  readonly largePromptThresholdTok?: number;
-  /** Replaces the three rates above for the whole of a large prompt. */
-  readonly largePrompt?: Pick<PriceRow, 'inputPerMTok' | 'outputPerMTok' | 'cachedInputPerMTok'>;
-}
+import { MODELS, type PriceRow } from './modelTable.ts';
 
 /** Provider to model id to price. */
 export type PriceTable = Readonly<Record<string, Readonly<Record<string, PriceRow>>>>;
 
-const row = (
-  inputPerMTok: number,
-  outputPerMTok: number,
-  cachedInputPerMTok?: number,
-  more: Pick<PriceRow, 'audioInputPerMTok' | 'largePromptThresholdTok' | 'largePrompt'> = {},
-): PriceRow => ({
-  inputPerMTok,
-  outputPerMTok,
-  ...(cachedInputPerMTok === undefined ? {} : { cachedInputPerMTok }),
-  ...more,
-});
+const pricesOf = (models: Readonly<Record<string, { readonly price: PriceRow }>>) =>
+  Object.fromEntries(Object.entries(models).map(([id, { price }]) => [id, price]));
 
-/** Input, output and cached input of every model that a run may name. Local models cost nothing. */
+/** The built-in prices. Local models cost nothing. */
 export const PRICING: PriceTable = {
-  anthropic: {
-    'claude-haiku-4-5': row(1, 5, 0.1),
-    'claude-sonnet-4-6': row(3, 15, 0.3),
-    'claude-opus-4-8': row(5, 25, 0.5),
-  },
-  openai: {
-    'gpt-5.4-nano': row(0.2, 1.25, 0.02),
-    'gpt-5.4-mini': row(0.75, 4.5, 0.075),
-    'gpt-5.4': row(2.5, 15, 0.25),
-    'gpt-5.5': row(5, 30, 0.5),
-    'gpt-5.6-luna': row(1, 6, 0.1),
-    'gpt-5.6-terra': row(2.5, 15, 0.25),
-    'gpt-5.6-sol': row(5, 30, 0.5),
-  },
-  google: {
-    'gemini-3.1-flash-lite': row(0.25, 1.5, 0.025, { audioInputPerMTok: 0.5 }),
-    'gemini-3.5-flash': row(1.5, 9, 0.15),
-    'gemini-3.6-flash': row(0.75, 3.75, 0.075),
-    'gemini-3.5-flash-lite': row(0.3, 2.5, 0.03),
-    'gemini-3.7-flash': row(0.75, 3.75, 0.075),
-    'gemini-3.8-flash': row(0.75, 3.75, 0.075),
-    'gemini-4-argon': row(2, 10, 0.1),
-    'gemini-2.5-flash-native-audio-preview-12-2025': row(1, 9),
-    'gemini-3.1-flash-live-preview': row(1, 9),
-    'gemini-3-flash-preview': row(0.5, 3, 0.05, { audioInputPerMTok: 1 }),
-    'gemini-3.1-pro-preview': row(2, 12, 0.2, {
-      largePromptThresholdTok: 200_000,
-      largePrompt: { inputPerMTok: 4, outputPerMTok: 18, cachedInputPerMTok: 0.4 },
-    }),
-  },
+  anthropic: pricesOf(MODELS.anthropic),
+  openai: pricesOf(MODELS.openai),
+  google: pricesOf(MODELS.google),
 };
 
 let overlay: PriceTable | undefined;

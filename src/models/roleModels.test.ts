@@ -2,8 +2,6 @@ import { expect, test } from 'vitest';
 
 import {
   builtInRoleModel,
-  isVisionCapableModel,
-  MODEL_REGISTRY,
   type ModelRole,
   resolveBrowseModel,
   resolveRoleModel,
@@ -49,17 +47,4 @@ test.each<[string, ModelRole, Record<string, string>, string | undefined, object
 test('browsing is always on Gemini', () => {
   expect(resolveBrowseModel({}, { browse: { openai: 'x' } })).toBe('gemini-3.8-flash');
   expect(builtInRoleModel('browse', 'openai')).toBe('');
-});
-
-test.each([
-  [' CLAUDE-Sonnet-4-6 ', true],
-  ['gpt-4o-transcribe', true],
-  ['o4-mini', true],
-  ['gemini-3.1-flash-lite', true],
-  ['gpt-99-turbo', false],
-  [MODEL_REGISTRY.surfacingGather.local, false],
-  ['olmo', false],
-  ['', false],
-])('%j sees pictures: %s', (model, expected) => {
-  expect(isVisionCapableModel(model)).toBe(expected);
 });

@@ -1,5 +1,6 @@
 import { type Env, envText } from '../shared/env.ts';
 import { asRecord, type UnknownRecord } from '../shared/input.ts';
+import type { ModelId } from './modelTable.ts';
 import type { ProviderId } from './providerIds.ts';
 
 /** What a model is picked for. Signed overrides may name exactly these. */
@@ -17,7 +18,9 @@ export type ModelRole =
 const LOCAL_MODEL_TAG = 'gemma-4-12b';
 
 /** The built-in model of each role. An empty text: the provider has none for the role. */
-export const MODEL_REGISTRY: Readonly<Record<ModelRole, Readonly<Record<ProviderId, string>>>> = {
+export const MODEL_REGISTRY: Readonly<
+  Record<ModelRole, { readonly [Provider in ProviderId]: ModelId<Provider> | '' }>
+> = {
   chat: {
     anthropic: 'claude-sonnet-4-6',
     openai: 'gpt-5.6-luna',
@@ -106,13 +109,6 @@ export function builtInRoleModel(role: ModelRole, provider: string | undefined):
 /** Computer use is Gemini's, whichever provider the main run has. */
 export function resolveBrowseModel(env: Env = process.env, bundleModels?: BundleModels): string {
   return resolveRoleModel('browse', env, 'google', bundleModels);
-}
-
-const VISION_MODELS = /^(?:claude-|gpt-5|gpt-4o|gpt-4\.1|o\d|gemini-)/;
-
-/** Whether a picture may go to the model; one that isn't known gets text only. */
-export function isVisionCapableModel(model: string): boolean {
-  return VISION_MODELS.test(model.trim().toLowerCase());
 }
 
 function normalizeProvider(provider: string | undefined): ProviderId {

@@ -1,3 +1,4 @@
+import type { ModelId } from '../../models/modelTable.ts';
 import { type ToolLoopUsage, estimateCostUsd } from '../../models/pricing.ts';
 import { type Env, envText } from '../../shared/env.ts';
 import { asRecord, parseJson, textField } from '../../shared/input.ts';
@@ -13,7 +14,7 @@ import { decodeWavMeta } from './window/mediaHeaders.ts';
  * a probe is the audio and one short text.
  */
 
-const DEFAULT_CALLOUT_PROBE_MODEL = 'gemini-3.1-flash-lite';
+const DEFAULT_CALLOUT_PROBE_MODEL = 'gemini-3.1-flash-lite' satisfies ModelId<'google'>;
 
 export const CALLOUT_PROBE_JSON_SCHEMA: GeminiGenerateRequest['jsonSchema'] = {
   name: 'callout_probe_result',

@@ -1,6 +1,6 @@
 import type { FrameSkipReason, GrabFrame } from '../../data/screen/frameGrabber.ts';
 import type { ScreenFrame } from '../../data/screen/screenFrame.ts';
-import { isVisionCapableModel } from '../../models/roleModels.ts';
+import { isVisionCapableModel } from '../../models/modelTable.ts';
 import { debugLine } from './debugLine.ts';
 
 /** What a gather sees of the shared screen. */

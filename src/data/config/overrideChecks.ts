@@ -1,4 +1,5 @@
-import type { PriceRow, PriceTable } from '../../models/pricing.ts';
+import type { PriceRow } from '../../models/modelTable.ts';
+import type { PriceTable } from '../../models/pricing.ts';
 import { isProviderId, type ProviderId } from '../../models/providerIds.ts';
 import { MODEL_REGISTRY, type ModelRole } from '../../models/roleModels.ts';
 import { isRecord, type UnknownRecord } from '../../shared/input.ts';

@@ -2,7 +2,8 @@ import { verify } from 'node:crypto';
 
 import semver from 'semver';
 
-import type { PriceRow, PriceTable } from '../../models/pricing.ts';
+import type { PriceRow } from '../../models/modelTable.ts';
+import type { PriceTable } from '../../models/pricing.ts';
 import { isRecord, parseJson, type UnknownRecord } from '../../shared/input.ts';
 import {
   checkModels,

@@ -1,5 +1,6 @@
 import { createOpenAIClient } from '../../../core/providers/openai/client.ts';
 import type { ResponsesClient } from '../../../core/providers/openai/complete.ts';
+import type { ModelId } from '../../../models/modelTable.ts';
 import { RESOLVE_NAMES_JSON_SCHEMA } from './resolveNamesPrompt.ts';
 import type { NameResolveCompletion } from './resolveSpeakerNames.ts';
 
@@ -8,7 +9,7 @@ export interface OpenAINameResolveOptions {
   readonly maxOutputTokens?: number | undefined;
 }
 
-export const DEFAULT_RESOLVE_MODEL = 'gpt-5.6-luna';
+export const DEFAULT_RESOLVE_MODEL = 'gpt-5.6-luna' satisfies ModelId<'openai'>;
 const DEFAULT_MAX_OUTPUT_TOKENS = 2000;
 
 /** The engineer's own key pays; `client` is used in its place when given. */

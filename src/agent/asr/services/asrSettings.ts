@@ -1,7 +1,8 @@
 import { roleTunable } from '../../../data/config/tunables.ts';
+import type { ModelId } from '../../../models/modelTable.ts';
 import { type Env, envNumber, envText, envLeadingInteger } from '../../../shared/env.ts';
 
-const DEFAULT_ASR_MODEL = 'gemini-3-flash-preview';
+const DEFAULT_ASR_MODEL = 'gemini-3-flash-preview' satisfies ModelId<'google'>;
 
 /** The page records the far end on channel 0 and the engineer's microphone on channel 1. */
 const DEFAULT_SELF_CHANNEL = 1;

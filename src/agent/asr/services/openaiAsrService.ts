@@ -1,3 +1,4 @@
+import { OPENAI_ASR_PER_MIN_USD } from '../../../models/modelTable.ts';
 import type { ToolLoopUsage } from '../../../models/pricing.ts';
 import type { Env } from '../../../shared/env.ts';
 import { asRecord } from '../../../shared/input.ts';
@@ -11,11 +12,6 @@ import {
 
 const OPENAI_ASR_DEFAULT_MODEL = 'gpt-4o-transcribe-diarize';
 
-const OPENAI_ASR_PER_MIN_USD: Readonly<Record<string, number>> = {
-  'gpt-4o-transcribe-diarize': 0.006,
-  'gpt-4o-transcribe': 0.006,
-  'gpt-4o-mini-transcribe': 0.003,
-};
 const OTHER_MODEL_PER_MIN_USD = 0.006;
 
 const DEFAULT_SELF_MARGIN = 1;

@@ -13,6 +13,8 @@ test.each([
   ['gemini-3.6-flash', -1, { thinkingLevel: 'low' }],
   ['gemini-3.7-flash', 0, { thinkingLevel: 'low' }],
   ['gemini-3.7-flash', 1, { thinkingLevel: 'medium' }],
+  ['gemini-3.6-next', 0, { thinkingLevel: 'minimal' }],
+  ['gemini-3.7-next', 0, { thinkingLevel: 'low' }],
 ])('%s with a budget of %i', (model, budget, setting) => {
   expect(buildThinkingConfig(model, budget)).toEqual(setting);
 });

@@ -1,28 +1,10 @@
+import { LEVELS, levelOnlyFloor, type ThinkingLevelName } from '../../../models/modelTable.ts';
 import type { Env } from '../../../shared/env.ts';
-
-/** The levels of thinking, cheapest first. */
-const LEVELS = ['minimal', 'low', 'medium', 'high'] as const;
-
-export type ThinkingLevelName = (typeof LEVELS)[number];
 
 /** How much a model may think: exactly one of the two forms, whichever it takes. */
 export type ThinkingSetting =
   /** 0: none; -1: as much as the model likes; above: at most so many tokens. */
   { readonly thinkingBudget: number } | { readonly thinkingLevel: ThinkingLevelName };
-
-/**
- * The model families that must be given a level, with the lowest one that each accepts. The 3.7
- * family takes a budget too, but ignores it and bills the thinking.
- */
-const LEVEL_ONLY: readonly (readonly [family: string, floor: ThinkingLevelName])[] = [
-  ['gemini-3.6-', 'minimal'],
-  ['gemini-3.5-flash-lite', 'minimal'],
-  ['gemini-3.7-', 'low'],
-];
-
-function levelOnlyFloor(model: string): ThinkingLevelName | undefined {
-  return LEVEL_ONLY.find(([family]) => model.startsWith(family))?.[1];
-}
 
 export function requiresThinkingLevel(model: string): boolean {
   return levelOnlyFloor(model) !== undefined;

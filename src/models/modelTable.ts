@@ -1,0 +1,165 @@
+/** What one model costs, in US dollars for a million tokens. */
+export interface PriceRow {
+  /** Input that came from no cache. */
+  readonly inputPerMTok: number;
+  /** Output, reasoning included. */
+  readonly outputPerMTok: number;
+  /** Input read from a cache; the input rate when absent. */
+  readonly cachedInputPerMTok?: number;
+  /** The audio part of the input; the input rate when absent. Large prompts don't change it. */
+  readonly audioInputPerMTok?: number;
+  /** The prompt size above which `largePrompt` holds. */
+  readonly largePromptThresholdTok?: number;
+  /** Replaces the three rates above for the whole of a large prompt. */
+  readonly largePrompt?: Pick<PriceRow, 'inputPerMTok' | 'outputPerMTok' | 'cachedInputPerMTok'>;
+}
+
+/** The levels of thinking, cheapest first. */
+export const LEVELS = ['minimal', 'low', 'medium', 'high'] as const;
+
+export type ThinkingLevelName = (typeof LEVELS)[number];
+
+interface Model {
+  /** Whether a picture may go to it. */
+  readonly seesPictures: boolean;
+}
+
+/** Every model but the local ones, which cost nothing. */
+interface PricedModel extends Model {
+  readonly price: PriceRow;
+}
+
+interface GoogleModel extends PricedModel {
+  /** It takes a budget of tokens for its thinking; or else a level, and this is the lowest. */
+  readonly thinking: 'budget' | ThinkingLevelName;
+}
+
+type Rows<Row> = Readonly<Record<string, Row>>;
+
+const perMTok = (
+  inputPerMTok: number,
+  outputPerMTok: number,
+  cachedInputPerMTok?: number,
+  more: Pick<PriceRow, 'audioInputPerMTok' | 'largePromptThresholdTok' | 'largePrompt'> = {},
+): PriceRow => ({
+  inputPerMTok,
+  outputPerMTok,
+  ...(cachedInputPerMTok === undefined ? {} : { cachedInputPerMTok }),
+  ...more,
+});
+
+/** All that the program knows of each model that a run may name. Prices: input, output, cached input. */
+export const MODELS = {
+  anthropic: {
+    'claude-haiku-4-5': { price: perMTok(1, 5, 0.1), seesPictures: true },
+    'claude-sonnet-4-6': { price: perMTok(3, 15, 0.3), seesPictures: true },
+    'claude-opus-4-8': { price: perMTok(5, 25, 0.5), seesPictures: true },
+  },
+  openai: {
+    'gpt-5.4-nano': { price: perMTok(0.2, 1.25, 0.02), seesPictures: true },
+    'gpt-5.4-mini': { price: perMTok(0.75, 4.5, 0.075), seesPictures: true },
+    'gpt-5.4': { price: perMTok(2.5, 15, 0.25), seesPictures: true },
+    'gpt-5.5': { price: perMTok(5, 30, 0.5), seesPictures: true },
+    'gpt-5.6-luna': { price: perMTok(1, 6, 0.1), seesPictures: true },
+    'gpt-5.6-terra': { price: perMTok(2.5, 15, 0.25), seesPictures: true },
+    'gpt-5.6-sol': { price: perMTok(5, 30, 0.5), seesPictures: true },
+  },
+  google: {
+    'gemini-3.1-flash-lite': {
+      price: perMTok(0.25, 1.5, 0.025, { audioInputPerMTok: 0.5 }),
+      seesPictures: true,
+      thinking: 'budget',
+    },
+    'gemini-3.5-flash': { price: perMTok(1.5, 9, 0.15), seesPictures: true, thinking: 'budget' },
+    'gemini-3.6-flash': {
+      price: perMTok(0.75, 3.75, 0.075),
+      seesPictures: true,
+      thinking: 'minimal',
+    },
+    'gemini-3.5-flash-lite': {
+      price: perMTok(0.3, 2.5, 0.03),
+      seesPictures: true,
+      thinking: 'minimal',
+    },
+    // It takes a budget too, but ignores it and bills the thinking.
+    'gemini-3.7-flash': { price: perMTok(0.75, 3.75, 0.075), seesPictures: true, thinking: 'low' },
+    'gemini-3.8-flash': {
+      price: perMTok(0.75, 3.75, 0.075),
+      seesPictures: true,
+      thinking: 'budget',
+    },
+    'gemini-4-argon': { price: perMTok(2, 10, 0.1), seesPictures: true, thinking: 'budget' },
+    'gemini-2.5-flash-native-audio-preview-12-2025': {
+      price: perMTok(1, 9),
+      seesPictures: true,
+      thinking: 'budget',
+    },
+    'gemini-3.1-flash-live-preview': {
+      price: perMTok(1, 9),
+      seesPictures: true,
+      thinking: 'budget',
+    },
+    'gemini-3-flash-preview': {
+      price: perMTok(0.5, 3, 0.05, { audioInputPerMTok: 1 }),
+      seesPictures: true,
+      thinking: 'budget',
+    },
+    'gemini-3.1-pro-preview': {
+      price: perMTok(2, 12, 0.2, {
+        largePromptThresholdTok: 200_000,
+        largePrompt: { inputPerMTok: 4, outputPerMTok: 18, cachedInputPerMTok: 0.4 },
+      }),
+      seesPictures: true,
+      thinking: 'budget',
+    },
+  },
+  local: { 'gemma-4-12b': { seesPictures: false } },
+} as const satisfies {
+  anthropic: Rows<PricedModel>;
+  openai: Rows<PricedModel>;
+  google: Rows<GoogleModel>;
+  local: Rows<Model>;
+};
+
+/** The models of a provider that have a row. */
+export type ModelId<Provider extends keyof typeof MODELS> = keyof (typeof MODELS)[Provider];
+
+/** Models that do nothing but write down speech, in US dollars for a minute of it. */
+export const OPENAI_ASR_PER_MIN_USD: Readonly<Record<string, number>> = {
+  'gpt-4o-transcribe-diarize': 0.006,
+  'gpt-4o-transcribe': 0.006,
+  'gpt-4o-mini-transcribe': 0.003,
+};
+
+// Variables and the signed configuration may name a model that has no row. Its family, which is how
+// its id begins, then tells what can be expected of it.
+
+const VISION_FAMILIES = /^(?:claude-|gpt-5|gpt-4o|gpt-4\.1|o\d|gemini-)/;
+
+/** The families that must be given a level of thinking, with the lowest one that each accepts. */
+const LEVEL_ONLY: readonly (readonly [family: string, floor: ThinkingLevelName])[] = [
+  ['gemini-3.6-', 'minimal'],
+  ['gemini-3.5-flash-lite', 'minimal'],
+  ['gemini-3.7-', 'low'],
+];
+
+/** Whether a picture may go to the model; one that isn't known gets text only. */
+export function isVisionCapableModel(model: string): boolean {
+  const id = model.trim().toLowerCase();
+  for (const rows of Object.values<Rows<Model>>(MODELS)) {
+    const row = rowIn(rows, id);
+    if (row) return row.seesPictures;
+  }
+  return VISION_FAMILIES.test(id);
+}
+
+/** The lowest level of thinking of a Gemini model that takes no budget; none for one that does. */
+export function levelOnlyFloor(model: string): ThinkingLevelName | undefined {
+  const row = rowIn<GoogleModel>(MODELS.google, model);
+  if (row) return row.thinking === 'budget' ? undefined : row.thinking;
+  return LEVEL_ONLY.find(([family]) => model.startsWith(family))?.[1];
+}
+
+function rowIn<Row>(rows: Rows<Row>, id: string): Row | undefined {
+  return Object.hasOwn(rows, id) ? rows[id] : undefined;
+}
