@@ -5,7 +5,7 @@ import type { MeetingId, UserId } from './ids.ts';
  * and model names, never text that a person said or wrote. So a text field stands here only when it
  * can hold nothing else, and a kind or a field that is missing here doesn't compile.
  */
-interface EventFields {
+export interface EventFields {
   memory_sync: { pushed: number; failed: boolean; batchSize: number };
   capture_session: {
     /** No experiment arm; a missing field would say nothing. */
@@ -240,7 +240,7 @@ interface Tokens {
 type Materiality = 'high' | 'medium' | 'low';
 
 /** What an event belongs to. */
-interface EventScope {
+export interface EventScope {
   userId: UserId;
   meetingId: MeetingId;
   cardId: string;

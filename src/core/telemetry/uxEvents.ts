@@ -1,5 +1,6 @@
+import type { MeetingId } from '../../shared/ids.ts';
 import { isRecord } from '../../shared/input.ts';
-import type { TelemetryEvent } from '../../shared/telemetry.ts';
+import type { EventFields, EventScope, TelemetryKind } from '../../shared/telemetry.ts';
 
 export const UX_CARD_ACTIONS = [
   'surfaced',
@@ -23,85 +24,92 @@ export const OUTCOME_VERDICTS = ['yes', 'no', 'not_needed'] as const;
 export const MOMENT_VALENCES = ['positive', 'negative', 'neutral'] as const;
 export const CORRECTION_TYPES = ['speaker_name', 'project_memory', 'fact'] as const;
 
-type FieldTest = (value: unknown) => boolean;
-
-const oneOf =
-  (list: readonly string[]): FieldTest =>
-  (value) =>
-    list.some((item) => item === value);
-const uxStr: FieldTest = (value) => typeof value === 'string' && value !== '';
-const uxNum: FieldTest = Number.isFinite;
-
-interface UxKind {
-  /** Without one of these the event says nothing. */
-  readonly required: Readonly<Record<string, FieldTest>>;
-  readonly optional: Readonly<Record<string, FieldTest>>;
+/** A field that may pass, with what is let through of it. */
+interface UxField<Value = unknown, IsRequired = boolean> {
+  readonly passes: (value: unknown) => value is Value;
+  /** Without it the event says nothing. */
+  readonly isRequired: IsRequired;
 }
 
+const maybe = <Value>(passes: UxField<Value>['passes']): UxField<Value, false> => ({
+  passes,
+  isRequired: false,
+});
+const oneOf =
+  <const Item extends string>(list: readonly Item[]) =>
+  (value: unknown): value is Item =>
+    list.some((item) => item === value);
+const required = <const Item extends string>(list: readonly Item[]): UxField<Item, true> => ({
+  passes: oneOf(list),
+  isRequired: true,
+});
+const isText = (value: unknown): value is string => typeof value === 'string' && value !== '';
+const uxStr = maybe(isText);
+const uxMeeting = maybe((value): value is MeetingId => isText(value));
+const uxNum = maybe((value): value is number => Number.isFinite(value));
+
+/** Every field that the event has in the log, and what it may belong to. */
+type UxFields<Kind extends TelemetryKind> = {
+  readonly [Name in keyof EventFields[Kind]]: UxField<EventFields[Kind][Name]>;
+} & { readonly [Name in keyof EventScope]?: UxField<EventScope[Name]> };
+
 /** What can pass, in the order in which it is written. A field that is missing here never does. */
-const UX_KINDS: ReadonlyMap<unknown, UxKind> = new Map<string, UxKind>([
-  [
-    'card_event',
-    {
-      required: { action: oneOf(UX_CARD_ACTIONS) },
-      optional: {
-        meetingId: uxStr,
-        cardId: uxStr,
-        msSinceSurfaced: uxNum,
-        msSinceTriggerWindow: uxNum,
-        reason: oneOf(CARD_REASONS),
-        surface: oneOf(CARD_SURFACES),
-      },
-    },
-  ],
-  [
-    'chat_event',
-    {
-      required: { action: oneOf(CHAT_ACTIONS) },
-      optional: { meetingId: uxStr, cardId: uxStr, mode: oneOf(CHAT_MODES), turnIndex: uxNum },
-    },
-  ],
-  [
-    'consult_event',
-    { required: { action: oneOf(CONSULT_ACTIONS) }, optional: { meetingId: uxStr } },
-  ],
-  [
-    'briefing_event',
-    {
-      required: { action: oneOf(BRIEFING_ACTIONS), touchpoint: oneOf(BRIEFING_TOUCHPOINTS) },
-      optional: {},
-    },
-  ],
-  [
-    'meeting_outcome',
-    { required: { helped: oneOf(OUTCOME_VERDICTS) }, optional: { meetingId: uxStr } },
-  ],
-  [
-    'moment_flag',
-    { required: {}, optional: { meetingId: uxStr, valence: oneOf(MOMENT_VALENCES) } },
-  ],
-  [
-    'correction_event',
-    { required: { correctionType: oneOf(CORRECTION_TYPES) }, optional: { meetingId: uxStr } },
-  ],
-]);
+const UX_KINDS = {
+  card_event: {
+    action: required(UX_CARD_ACTIONS),
+    meetingId: uxMeeting,
+    cardId: uxStr,
+    msSinceSurfaced: uxNum,
+    msSinceTriggerWindow: uxNum,
+    reason: maybe(oneOf(CARD_REASONS)),
+    surface: maybe(oneOf(CARD_SURFACES)),
+  },
+  chat_event: {
+    action: required(CHAT_ACTIONS),
+    meetingId: uxMeeting,
+    cardId: uxStr,
+    mode: maybe(oneOf(CHAT_MODES)),
+    turnIndex: uxNum,
+  },
+  consult_event: { action: required(CONSULT_ACTIONS), meetingId: uxMeeting },
+  briefing_event: {
+    action: required(BRIEFING_ACTIONS),
+    touchpoint: required(BRIEFING_TOUCHPOINTS),
+  },
+  meeting_outcome: { helped: required(OUTCOME_VERDICTS), meetingId: uxMeeting },
+  moment_flag: { meetingId: uxMeeting, valence: maybe(oneOf(MOMENT_VALENCES)) },
+  correction_event: { correctionType: required(CORRECTION_TYPES), meetingId: uxMeeting },
+} as const satisfies { readonly [Kind in TelemetryKind]?: UxFields<Kind> };
+
+type UxKinds = typeof UX_KINDS;
+type RequiredNames<Fields> = {
+  [Name in keyof Fields]: Fields[Name] extends UxField<unknown, true> ? Name : never;
+}[keyof Fields];
+type Values<Fields> = {
+  readonly [Name in keyof Fields]: Fields[Name] extends UxField<infer Value> ? Value : never;
+};
+
+/** What the page can report. */
+export type UxEvent = {
+  [Kind in keyof UxKinds]: { readonly kind: Kind } & Values<
+    Pick<UxKinds[Kind], RequiredNames<UxKinds[Kind]>>
+  > &
+    Partial<Values<Omit<UxKinds[Kind], RequiredNames<UxKinds[Kind]>>>>;
+}[keyof UxKinds];
 
 /**
  * The page's event built anew from what may be in it, or null when it is none. The page is not
  * trusted: nothing that a person said or wrote gets through here.
  */
-export function sanitizeUxEvent(raw: unknown): TelemetryEvent | null {
+export function sanitizeUxEvent(raw: unknown): UxEvent | null {
   if (!isRecord(raw)) return null;
   const { kind } = raw;
-  const fields = UX_KINDS.get(kind);
-  if (!fields) return null;
+  if (typeof kind !== 'string' || !Object.hasOwn(UX_KINDS, kind)) return null;
   const event: Record<string, unknown> = { kind };
-  for (const [name, passes] of Object.entries(fields.required)) {
-    if (!passes(raw[name])) return null;
-    event[name] = raw[name];
-  }
-  for (const [name, passes] of Object.entries(fields.optional)) {
+  const fields: Readonly<Record<string, UxField>> = UX_KINDS[kind as keyof UxKinds];
+  for (const [name, { passes, isRequired }] of Object.entries(fields)) {
     if (passes(raw[name])) event[name] = raw[name];
+    else if (isRequired) return null;
   }
-  return event as unknown as TelemetryEvent;
+  return event as unknown as UxEvent;
 }
