@@ -11,8 +11,8 @@ const guide = readFileSync(join(root, 'CONTRIBUTING.md'), 'utf8');
 const [, LAYER_TABLE = ''] = /from top to bottom \|\n(.+?)\n\n/s.exec(guide) ?? [];
 const LAYERS = [...LAYER_TABLE.matchAll(/`([\w/]+)\/`/g)].map(([, folder = '']) => folder);
 
-/** It names the types of everything that the page gets, wherever they are defined. */
-const MAY_LOOK_UP = 'bridge/replies.ts';
+/** It names the types of everything that the page sends and gets, wherever they are defined. */
+const MAY_LOOK_UP = 'bridge/contract.ts';
 
 const IMPORT =
   /^(?:import|export) [^'";]*?from '(\..+?)'|^import '(\..+?)'|\bimport\('(\..+?)'\)/gm;

@@ -1,5 +1,5 @@
 import type { ShellPage } from '../shell/types.ts';
-import type { PushedPayloads } from './replies.ts';
+import type { PushedPayloads } from './contract.ts';
 
 /**
  * The document that asked for a run. The next one on the same page, after a reload say, knows nothing

@@ -1,21 +1,24 @@
 import { expect, test, vi } from 'vitest';
 
+import { asMeetingId, asUserId } from '../shared/ids.ts';
 import type { BridgeHost } from '../shell/bridgeHost.ts';
 import { lendToPage } from './lendToPage.ts';
+import type { Lent } from './lent.ts';
+import type { CODING_PAGE_BRIDGE, DESKTOP_BRIDGE } from './table.ts';
 
 type Operation = (...args: unknown[]) => unknown;
-type Lent = Record<string, Operation & Record<string, Operation>>;
+type LentObject = Record<string, Operation & Record<string, Operation>>;
 
 const APP_ARG = '--kelvo-app-origin=https://app.kelvo.example';
 
 /** What a document is lent, and what its calls send. */
 function load(host: Partial<BridgeHost>) {
   vi.spyOn(console, 'info').mockImplementation(() => undefined);
-  const lent: Record<string, Lent> = {};
+  const lent: Record<string, LentObject> = {};
   const sent: unknown[][] = [];
   const listeners = new Set<(...args: unknown[]) => void>();
   lendToPage({
-    lend: (name, object) => void (lent[name] = object as Lent),
+    lend: (name, object) => void (lent[name] = object as LentObject),
     invoke: (...call) => Promise.resolve(void sent.push(call)),
     send: (...call) => void sent.push(call),
     on: (_channel, listener) => {
@@ -81,6 +84,41 @@ test('arguments travel as each member says', async () => {
     ['mobile-qa:drain-now', {}],
     ['coding-agent:set-enabled', true],
     ['telemetry:ux-event', { kind: 'card_event' }],
+  ]);
+});
+
+test('a wrong call does not compile, and a page that makes it all the same sends what it has', () => {
+  const { lent, sent } = load({});
+  const bridge = lent['kelvoDesktop'] as unknown as Lent<typeof DESKTOP_BRIDGE>;
+  const [user, meeting] = [asUserId('u1'), asMeetingId('m1')];
+  void bridge.meetings.getAnalysis(user, meeting);
+  // @ts-expect-error the meeting is missing
+  void bridge.meetings.getAnalysis(user);
+  // @ts-expect-error one too many
+  void bridge.meetings.getAnalysis(user, meeting, 'c1');
+  // @ts-expect-error the wrong way round
+  void bridge.meetings.getAnalysis(meeting, user);
+  // @ts-expect-error no such field
+  bridge.telemetry.emitUxEvent({ kind: 'consult_event', action: 'open', question: 'Why?' });
+  expect(sent).toEqual([
+    ['meetings:getAnalysis', { userId: 'u1', meetingId: 'm1' }],
+    ['meetings:getAnalysis', { userId: 'u1' }],
+    ['meetings:getAnalysis', { userId: 'u1', meetingId: 'm1' }],
+    ['meetings:getAnalysis', { userId: 'm1', meetingId: 'u1' }],
+    ['telemetry:ux-event', { kind: 'consult_event', action: 'open', question: 'Why?' }],
+  ]);
+});
+
+test('the coding page’s arguments travel as they are', () => {
+  const pageUrl = 'file:///kelvo/agent/codingAgent/page/index.html';
+  const { lent, sent } = load({ pageUrl, argv: [] });
+  const program = lent['codingAgentPage'] as unknown as Lent<typeof CODING_PAGE_BRIDGE>;
+  void program.answerPermission('s1', true);
+  // @ts-expect-error the wrong way round
+  void program.answerPermission(true, 's1');
+  expect(sent).toEqual([
+    ['coding-agent-page:answer-permission', 's1', true],
+    ['coding-agent-page:answer-permission', true, 's1'],
   ]);
 });
 

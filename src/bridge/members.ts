@@ -1,15 +1,17 @@
+import type { MessageChannel, Messages, RequestChannel, Requests } from './contract.ts';
+
 /**
  * The kinds of operation that the bridge lends a page. A member names its channel and says how the
  * page's arguments travel on it.
  */
 
-/** The arguments of one call on the channel, made from those that the page passed. */
-type Pack = (...args: never[]) => unknown[];
+/** Makes what travels on the channel from the arguments that the page passes. */
+type Pack<Args extends unknown[], Sent = unknown[]> = (...args: Args) => Sent;
 
-export interface RequestMember<Channel extends string = string> {
+export interface RequestMember<Channel extends string = string, Args extends unknown[] = never[]> {
   readonly kind: 'request';
   readonly channel: Channel;
-  readonly pack: Pack;
+  readonly pack: Pack<Args>;
 }
 
 /** A request that goes out on one of two channels, as its first argument is given or not. */
@@ -21,10 +23,10 @@ export interface ChoiceMember<With extends string = string, Without extends stri
 }
 
 /** A message without a reply. */
-export interface MessageMember<Channel extends string = string> {
+export interface MessageMember<Channel extends string = string, Args extends unknown[] = never[]> {
   readonly kind: 'message';
   readonly channel: Channel;
-  readonly pack: Pack;
+  readonly pack: Pack<Args>;
 }
 
 /** Takes a callback for what is pushed on the channel; gives the function that ends it. */
@@ -40,53 +42,85 @@ export type BridgeTable = Readonly<
   Record<string, BridgeMember | Readonly<Record<string, BridgeMember>>>
 >;
 
-/** No argument travels. */
-export const nothing: Pack = () => [];
-
 /** The first argument travels as it is. */
-export const theArgument: Pack = (argument: unknown) => [argument];
+export function theArgument<Argument>(): Pack<[argument: Argument], [Argument]> {
+  return (argument) => [argument];
+}
 
 /** Every argument travels as it is, in order. */
-export const allArguments: Pack = (...args: unknown[]) => args;
+export function allArguments<Args extends unknown[]>(): Pack<Args, Args> {
+  return (...args) => args;
+}
 
 /** One record: each argument under its name. */
-export function fields(...names: readonly string[]): Pack {
-  return (...args: unknown[]) => [recordOf(names, args)];
+export function fields<Sent extends object, const Names extends readonly (keyof Sent)[]>(
+  ...names: Names & Complete<Sent, Names>
+): Pack<Named<Sent, Names>, [Sent]> {
+  return (...args) => [recordOf(names, args) as Sent];
 }
 
 /** One record: the named arguments, then the fields of the argument after them, which win. */
-export function fieldsAndRest(...names: readonly string[]): Pack {
-  return (...args: unknown[]) => [
-    { ...recordOf(names, args), ...(args[names.length] as Record<string, unknown> | undefined) },
-  ];
+export function fieldsAndRest<Sent extends object, const Names extends readonly (keyof Sent)[]>(
+  ...names: Names
+): Pack<[...Named<Sent, Names>, rest: Omit<Sent, Names[number]>], [Sent]> {
+  return (...args) => [{ ...recordOf(names, args), ...(args[names.length] as object) } as Sent];
 }
 
-function recordOf(names: readonly string[], args: readonly unknown[]): Record<string, unknown> {
-  const record: Record<string, unknown> = {};
+/** The types of the named fields in order. Those at the end that may be missing can be left out. */
+type Named<Sent, Names extends readonly unknown[]> = Names extends readonly [
+  infer Name extends keyof Sent,
+  ...infer Others,
+]
+  ? [[], undefined] extends [Named<Sent, Others>, Sent[Name]]
+    ? [Sent[Name]?, ...Named<Sent, Others>]
+    : [Sent[Name], ...Named<Sent, Others>]
+  : [];
+
+/** Keeps a table from compiling that forgets a field. */
+type Complete<Sent, Names extends readonly unknown[]> = [
+  Exclude<keyof Sent, Names[number]>,
+] extends [never]
+  ? unknown
+  : { readonly forgotten: Exclude<keyof Sent, Names[number]> };
+
+function recordOf(
+  names: readonly PropertyKey[],
+  args: readonly unknown[],
+): Record<PropertyKey, unknown> {
+  const record: Record<PropertyKey, unknown> = {};
   names.forEach((name, index) => {
     if (args[index] !== undefined) record[name] = args[index];
   });
   return record;
 }
 
-export function request<const Channel extends string>(
+/** Channels on which nothing travels. */
+type BareChannel = {
+  [Channel in RequestChannel]: Parameters<Requests[Channel]> extends [] ? Channel : never;
+}[RequestChannel];
+
+export function request<const Channel extends BareChannel>(
   channel: Channel,
-  pack: Pack = nothing,
-): RequestMember<Channel> {
+): RequestMember<Channel, []>;
+export function request<const Channel extends RequestChannel, Args extends unknown[]>(
+  channel: Channel,
+  pack: Pack<Args, Parameters<Requests[Channel]>>,
+): RequestMember<Channel, Args>;
+export function request(channel: string, pack: Pack<never[]> = () => []): RequestMember {
   return { kind: 'request', channel, pack };
 }
 
-export function choice<const With extends string, const Without extends string>(
+export function choice<const With extends RequestChannel, const Without extends BareChannel>(
   withArgument: With,
   withoutArgument: Without,
 ): ChoiceMember<With, Without> {
   return { kind: 'choice', withArgument, withoutArgument };
 }
 
-export function message<const Channel extends string>(
+export function message<const Channel extends MessageChannel, Args extends unknown[]>(
   channel: Channel,
-  pack: Pack = theArgument,
-): MessageMember<Channel> {
+  pack: Pack<Args, Parameters<Messages[Channel]>>,
+): MessageMember<Channel, Args> {
   return { kind: 'message', channel, pack };
 }
 

@@ -1,22 +1,19 @@
+import type { UserId } from '../shared/ids.ts';
+import type { Conversation } from './contract.ts';
 import {
   allArguments,
-  type BridgeMember,
-  type BridgeTable,
   choice,
   fields,
   fieldsAndRest,
   message,
-  type MessageMember,
   request,
-  type RequestMember,
-  type ChoiceMember,
   subscription,
   theArgument,
 } from './members.ts';
 
 /**
- * Everything that the trusted page can ask of the program. The page's script is made from this
- * table, and a handler can only be registered under a channel that stands in it.
+ * Everything that the trusted page can ask of the program: on which channel, and how its arguments
+ * travel there. The page's script is made from this table.
  */
 export const DESKTOP_BRIDGE = {
   // the window, the screen and the token
@@ -26,7 +23,7 @@ export const DESKTOP_BRIDGE = {
   captureScreenshot: choice('capture-screenshot', 'capture-current-screen'),
   enableLoopbackAudio: request('enable-loopback-audio'),
   disableLoopbackAudio: request('disable-loopback-audio'),
-  setAuthToken: request('set-auth-token', theArgument),
+  setAuthToken: request('set-auth-token', theArgument()),
   minimizeWindow: request('window-minimize'),
   maximizeWindow: request('window-maximize'),
   closeWindow: request('window-close'),
@@ -53,7 +50,7 @@ export const DESKTOP_BRIDGE = {
   glossary: { get: request('glossary:get'), set: request('glossary:set', fields('terms')) },
   mobilePairing: {
     getInfo: request('mobile-pairing:info'),
-    showQr: request('mobile-pairing:show-qr', theArgument),
+    showQr: request('mobile-pairing:show-qr', theArgument()),
     closeQr: request('mobile-pairing:close-qr'),
   },
   costMode: { get: request('cost-mode:get'), set: request('cost-mode:set', fields('mode')) },
@@ -139,7 +136,7 @@ export const DESKTOP_BRIDGE = {
   // model runs that the page starts
   runAgent: request(
     'agent:run',
-    (input: string | { messages?: unknown }, requestId: unknown, userId: unknown) => [
+    (input: string | Conversation, requestId: string, userId: UserId) => [
       typeof input === 'string'
         ? { prompt: input, requestId, userId }
         : { messages: input?.messages, requestId, userId },
@@ -147,8 +144,8 @@ export const DESKTOP_BRIDGE = {
   ),
   onAgentChunk: subscription('agent:chunk'),
   onPermissionRequest: subscription('agent:permission-request'),
-  respondToPermission: message('agent:permission-response'),
-  cardChat: { run: request('card-chat:run', theArgument) },
+  respondToPermission: message('agent:permission-response', theArgument()),
+  cardChat: { run: request('card-chat:run', theArgument()) },
   cardStore: {
     save: request('cards:save', fields('userId', 'meetingId', 'card')),
     list: request('cards:list', fields('userId', 'meetingId')),
@@ -156,7 +153,7 @@ export const DESKTOP_BRIDGE = {
     correct: request('cards:correct', fields('userId', 'meetingId', 'cardId', 'correction')),
   },
   briefing: {
-    run: request('briefing:run', (userId: unknown, requestId: unknown) => [{ requestId, userId }]),
+    run: request('briefing:run', (userId: UserId, requestId: string) => [{ requestId, userId }]),
     onEvent: subscription('briefing:event'),
   },
 
@@ -176,9 +173,9 @@ export const DESKTOP_BRIDGE = {
   },
   codingAgent: {
     getSettings: request('coding-agent:get-settings'),
-    setEnabled: request('coding-agent:set-enabled', theArgument),
-    pickRepoFolder: request('coding-agent:pick-repo-folder', theArgument),
-    removeRepo: request('coding-agent:remove-repo', theArgument),
+    setEnabled: request('coding-agent:set-enabled', theArgument()),
+    pickRepoFolder: request('coding-agent:pick-repo-folder', theArgument()),
+    removeRepo: request('coding-agent:remove-repo', theArgument()),
     open: request('coding-agent:open'),
   },
   browseSettings: {
@@ -187,7 +184,7 @@ export const DESKTOP_BRIDGE = {
     removeHost: request('browse-settings:remove-host', fields('host')),
     openExtensionInstall: request('browse-settings:open-extension-install'),
   },
-  telemetry: { emitUxEvent: message('telemetry:ux-event') },
+  telemetry: { emitUxEvent: message('telemetry:ux-event', theArgument()) },
 
   /** Lent only where the program records a corpus of meetings. */
   corpus: {
@@ -195,51 +192,26 @@ export const DESKTOP_BRIDGE = {
     audio: request('corpus:audio', fields('pcm')),
     video: request('corpus:video', fields('chunk')),
     frame: request('corpus:frame', fields('base64', 'tsMs')),
-    transcript: request('corpus:transcript', theArgument),
+    transcript: request('corpus:transcript', theArgument()),
     stop: request('corpus:stop'),
   },
-} as const satisfies BridgeTable;
+} as const;
 
 /** What the program's own local coding page can ask. */
 export const CODING_PAGE_BRIDGE = {
-  state: request('coding-agent-page:state', allArguments),
-  attach: request('coding-agent-page:attach', allArguments),
-  prepare: request('coding-agent-page:prepare', allArguments),
-  start: request('coding-agent-page:start', allArguments),
-  cancelDraft: request('coding-agent-page:cancel-draft', allArguments),
-  resume: request('coding-agent-page:resume', allArguments),
-  sendText: request('coding-agent-page:send-text', allArguments),
-  stop: request('coding-agent-page:stop', allArguments),
-  answerPermission: request('coding-agent-page:answer-permission', allArguments),
-  handOff: request('coding-agent-page:hand-off', allArguments),
-  remove: request('coding-agent-page:delete', allArguments),
-  openIn: request('coding-agent-page:open-in', allArguments),
-  popOut: request('coding-agent-page:pop-out', allArguments),
-  back: request('coding-agent-page:back', allArguments),
+  state: request('coding-agent-page:state', allArguments()),
+  attach: request('coding-agent-page:attach', allArguments()),
+  prepare: request('coding-agent-page:prepare', allArguments()),
+  start: request('coding-agent-page:start', allArguments()),
+  cancelDraft: request('coding-agent-page:cancel-draft', allArguments()),
+  resume: request('coding-agent-page:resume', allArguments()),
+  sendText: request('coding-agent-page:send-text', allArguments()),
+  stop: request('coding-agent-page:stop', allArguments()),
+  answerPermission: request('coding-agent-page:answer-permission', allArguments()),
+  handOff: request('coding-agent-page:hand-off', allArguments()),
+  remove: request('coding-agent-page:delete', allArguments()),
+  openIn: request('coding-agent-page:open-in', allArguments()),
+  popOut: request('coding-agent-page:pop-out', allArguments()),
+  back: request('coding-agent-page:back', allArguments()),
   onEvent: subscription('coding-agent-page:event'),
-} as const satisfies BridgeTable;
-
-type MemberOf<Table> = {
-  [Name in keyof Table]: Table[Name] extends BridgeMember ? Table[Name] : MemberOf<Table[Name]>;
-}[keyof Table];
-type LentMember = MemberOf<typeof DESKTOP_BRIDGE> | MemberOf<typeof CODING_PAGE_BRIDGE>;
-
-type ChannelOf<Member> =
-  Member extends RequestMember<infer Channel>
-    ? Channel
-    : Member extends ChoiceMember<infer With, infer Without>
-      ? With | Without
-      : never;
-
-/** Operations for runs by hand. They have a handler, but no page is lent them. */
-export type UnlentChannel = 'mobile-question:drain-now' | 'mobile:publish-now';
-
-/** Channels that answer a request. */
-export type RequestChannel = ChannelOf<LentMember> | UnlentChannel;
-
-/** Channels that take messages without a reply. */
-export type MessageChannel = LentMember extends infer Member
-  ? Member extends MessageMember<infer Channel>
-    ? Channel
-    : never
-  : never;
+} as const;

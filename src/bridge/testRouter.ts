@@ -1,8 +1,8 @@
 import type { IpcMainEvent, IpcMainInvokeEvent } from 'electron';
 
 import type { ShellPage } from '../shell/types.ts';
+import type { MessageChannel, RequestChannel } from './contract.ts';
 import type { MessageRouter } from './router.ts';
-import type { MessageChannel, RequestChannel } from './table.ts';
 
 /** A router without a shell, for tests of channels: what `sender` would send is called directly. */
 export interface TestRouter extends MessageRouter {

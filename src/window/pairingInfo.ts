@@ -1,4 +1,4 @@
-import type { ChannelReplies } from '../bridge/replies.ts';
+import type { ChannelReplies } from '../bridge/contract.ts';
 import { resolveProviderId } from '../core/providers/providerSelection.ts';
 import type { SecureKeyStore } from '../data/secureStore/keyStore.ts';
 import type { ProviderSettings } from '../data/secureStore/providerSettings.ts';

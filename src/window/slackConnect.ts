@@ -1,4 +1,4 @@
-import type { ChannelReplies } from '../bridge/replies.ts';
+import type { ChannelReplies } from '../bridge/contract.ts';
 import type { MessageRouter } from '../bridge/router.ts';
 import type { SlackValidation } from '../core/connectors/clients/slackAuthTest.ts';
 import type { SecureKeyStore } from '../data/secureStore/keyStore.ts';

@@ -1,12 +1,6 @@
 import type { AskingPage } from '../../bridge/askingPage.ts';
-import { asRecord, textField, type UnknownRecord } from '../../shared/input.ts';
-import type { PermissionRequest } from './permissionRequest.ts';
-
-export type PermissionDecision =
-  /** Without an input the tool runs on the model's own. */
-  | { readonly verdict: 'approve'; readonly updatedInput?: UnknownRecord | undefined }
-  | { readonly verdict: 'edit'; readonly updatedInput: UnknownRecord }
-  | { readonly verdict: 'decline'; readonly message?: string | undefined };
+import { asRecord, textField } from '../../shared/input.ts';
+import type { PermissionDecision, PermissionRequest } from './permissionRequest.ts';
 
 /** Questions to the engineer that runs wait for. */
 export interface Approvals {

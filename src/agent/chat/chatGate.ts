@@ -3,8 +3,8 @@ import { REGISTRY_TOOL_NAMES_BY_GROUP } from '../../core/tools/registry.ts';
 import { shortToolName, TOOL_NAME_PREFIX } from '../../core/tools/toolTypes.ts';
 import type { UnknownRecord } from '../../shared/input.ts';
 import type { TelemetryEvent, TelemetrySink } from '../../shared/telemetry.ts';
-import type { PermissionDecision } from './approvals.ts';
 import { ALLOWED_TOOLS } from './chatTools.ts';
+import type { PermissionDecision } from './permissionRequest.ts';
 
 const AUTO_APPROVE: ReadonlySet<string> = new Set(ALLOWED_TOOLS);
 const REQUIRES_APPROVAL: ReadonlySet<string> = new Set(REGISTRY_TOOL_NAMES_BY_GROUP.handoff);

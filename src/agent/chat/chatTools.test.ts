@@ -4,9 +4,9 @@ import { SAMPLE_KEYS } from '../../../standins/services/sampleKeys.ts';
 import { offeredToolNames } from '../../core/tools/registry.ts';
 import type { ServiceKey } from '../../data/secureStore/serviceKeys.ts';
 import type { TelemetryEvent } from '../../shared/telemetry.ts';
-import type { PermissionDecision } from './approvals.ts';
 import { createChatGate } from './chatGate.ts';
 import { ALLOWED_TOOLS, CHAT_TOOL_GROUPS } from './chatTools.ts';
+import type { PermissionDecision } from './permissionRequest.ts';
 
 const storeOf = (keys: Partial<Record<ServiceKey, string>>) => ({
   get: (service: ServiceKey) => keys[service] ?? null,

@@ -8,3 +8,9 @@ export interface PermissionRequest {
   readonly tool: string;
   readonly input: UnknownRecord;
 }
+
+export type PermissionDecision =
+  /** Without an input the tool runs on the model's own. */
+  | { readonly verdict: 'approve'; readonly updatedInput?: UnknownRecord | undefined }
+  | { readonly verdict: 'edit'; readonly updatedInput: UnknownRecord }
+  | { readonly verdict: 'decline'; readonly message?: string | undefined };

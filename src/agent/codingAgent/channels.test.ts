@@ -1,8 +1,8 @@
 import type { IpcMainInvokeEvent } from 'electron';
 import { beforeEach, expect, test, vi } from 'vitest';
 
+import type { RequestChannel } from '../../bridge/contract.ts';
 import type { MessageRouter } from '../../bridge/router.ts';
-import type { RequestChannel } from '../../bridge/table.ts';
 import { registerCodingAgentIpc } from './channels.ts';
 import { setUpSessions } from './sessions/testSetUp.ts';
 

@@ -1,17 +1,14 @@
 import { randomUUID } from 'node:crypto';
 
 import type { Refusal } from '../../bridge/answers.ts';
-import type { AnsweredChannel, AnswerFields, ChannelReplies } from '../../bridge/replies.ts';
+import type { RequestChannel, AnswerFields, ChannelReplies } from '../../bridge/contract.ts';
 import type { MessageRouter } from '../../bridge/router.ts';
 import { errorText } from '../../shared/errors.ts';
 import { documentUrl } from '../../trust/appOrigin.ts';
 import type { CodingSessionRecord } from './codingSession.ts';
+import { OPEN_IN_APPS, type OpenInApp } from './openInApps.ts';
 import type { CodingSessions } from './sessions/sessions.ts';
 import type { CodingAgentStore } from './store.ts';
-
-/** The engineer's own tools, in which a session's folder can be opened. */
-export const OPEN_IN_APPS = ['vscode', 'claude', 'finder'] as const;
-export type OpenInApp = (typeof OPEN_IN_APPS)[number];
 
 /** What happens outside the page. */
 export interface CodingAgentActions {
@@ -89,7 +86,7 @@ function registerSettings(
   router.handle('coding-agent:open', () => actions.openPage());
 }
 
-type PageChannel = Extract<AnsweredChannel, `coding-agent-page:${string}`>;
+type PageChannel = Extract<RequestChannel, `coding-agent-page:${string}`>;
 
 /** The local page drives the sessions. Whatever fails is answered in words for the engineer. */
 function registerPage(

@@ -11,9 +11,9 @@ import {
 import { DEFAULT_BUNDLE } from '../../data/config/builtInBundle.ts';
 import type { EffectiveBundle } from '../../data/config/configStore.ts';
 import { composeEnrichmentPrompts } from '../../data/config/enrichmentPrompts.ts';
-import type { EnrichMeeting, SeriesFields } from '../../data/memory/channels.ts';
+import type { EnrichMeeting } from '../../data/memory/channels.ts';
 import type { MemoryManager, UserMemory } from '../../data/memory/memoryManager.ts';
-import { saveMeetingSeriesInstance } from '../../data/memory/seriesStore.ts';
+import { saveMeetingSeriesInstance, type SeriesFields } from '../../data/memory/seriesStore.ts';
 import type { TranscriptSegment } from '../../data/memory/transcriptStore.ts';
 import type { SecureKeyStore } from '../../data/secureStore/keyStore.ts';
 import { type ToolLoopUsage, estimateCostUsd } from '../../models/pricing.ts';

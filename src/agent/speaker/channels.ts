@@ -1,4 +1,4 @@
-import type { AnsweredChannel, AnswerFields, ChannelReplies } from '../../bridge/replies.ts';
+import type { RequestChannel, AnswerFields, ChannelReplies } from '../../bridge/contract.ts';
 import type { MessageRouter } from '../../bridge/router.ts';
 import type { MemoryDb } from '../../data/memory/database.ts';
 import { roundTo } from '../../shared/figures.ts';
@@ -25,7 +25,7 @@ export interface VoiceprintIpcDeps {
 
 type NamesOfMeeting = (userId: UserId, meetingId: MeetingId) => Promise<readonly string[]>;
 
-type VoiceprintChannel = Extract<AnsweredChannel, `voiceprint:${string}`>;
+type VoiceprintChannel = Extract<RequestChannel, `voiceprint:${string}`>;
 
 /**
  * The page's way to name voices after a meeting. Replies hold names, figures and sound, never a

@@ -4,8 +4,7 @@ import { join } from 'node:path';
 
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 
-import type { AnswerFields } from '../../bridge/replies.ts';
-import type { RequestChannel } from '../../bridge/table.ts';
+import type { AnswerFields, RequestChannel } from '../../bridge/contract.ts';
 import { createTestRouter, type TestRouter } from '../../bridge/testRouter.ts';
 import type { MeetingId, UserId } from '../../shared/ids.ts';
 import { saveMeetingAnalysis } from './analysisStore.ts';

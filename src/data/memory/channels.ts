@@ -1,5 +1,5 @@
 import type { Answer, Refusal } from '../../bridge/answers.ts';
-import type { AnsweredChannel, ChannelReplies } from '../../bridge/replies.ts';
+import type { RequestChannel, ChannelReplies } from '../../bridge/contract.ts';
 import type { MessageRouter } from '../../bridge/router.ts';
 import type { MeetingId, UserId } from '../../shared/ids.ts';
 import { asRecord, textField, type UnknownRecord } from '../../shared/input.ts';
@@ -7,14 +7,7 @@ import { getMeetingAnalysis, listMeetings } from './analysisStore.ts';
 import { tellFailure } from './failureLog.ts';
 import type { MemoryManager, UserMemory } from './memoryManager.ts';
 import { getProjectMemory } from './projectMemory.ts';
-
-/** What the page knows of the calendar event behind a meeting. */
-export interface SeriesFields {
-  readonly title?: string | undefined;
-  /** Null when the event does not recur. */
-  readonly seriesMasterId?: string | null | undefined;
-  readonly startedAt?: string | undefined;
-}
+import type { SeriesFields } from './seriesStore.ts';
 
 /** The page gets the reply as it is. */
 export type EnrichMeeting = (
@@ -38,7 +31,7 @@ export interface MemoryIpcOptions {
 }
 
 type MemoryChannel = Extract<
-  AnsweredChannel,
+  RequestChannel,
   `${'memory' | 'transcript' | 'projectMemory' | 'meetings'}:${string}`
 >;
 

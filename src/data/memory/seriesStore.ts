@@ -3,6 +3,14 @@ import { prepared } from '../../shared/sqlite.ts';
 import type { LocalStore } from './localStore.ts';
 import { payloadMember } from './schema.ts';
 
+/** What the page knows of the calendar event behind a meeting. */
+export interface SeriesFields {
+  readonly title?: string | undefined;
+  /** Null when the event does not recur. */
+  readonly seriesMasterId?: string | null | undefined;
+  readonly startedAt?: string | undefined;
+}
+
 /** One time that a recurring meeting met. */
 export interface MeetingSeriesInstance {
   readonly meetingId: MeetingId;

@@ -1,4 +1,4 @@
-import type { AnsweredChannel } from '../../bridge/replies.ts';
+import type { RequestChannel } from '../../bridge/contract.ts';
 import type { MessageRouter } from '../../bridge/router.ts';
 import { asRecord } from '../../shared/input.ts';
 import { createSettingsFile } from '../../shared/settingsFile.ts';
@@ -57,7 +57,7 @@ export function persistInFile<Value>(
 /** Lets the page change the setting; `error` answers a request without a valid value. */
 export function registerSet<Value>(
   router: MessageRouter,
-  channel: Exclude<Extract<AnsweredChannel, `${string}:set`>, 'keys:set' | 'glossary:set'>,
+  channel: Exclude<Extract<RequestChannel, `${string}:set`>, 'keys:set' | 'glossary:set'>,
   form: SettingForm<Value>,
   error: string,
   setting: Pick<Setting<Value>, 'set'>,

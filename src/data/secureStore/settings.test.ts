@@ -5,8 +5,8 @@ import { join } from 'node:path';
 
 import { describe, expect, test } from 'vitest';
 
+import type { RequestChannel } from '../../bridge/contract.ts';
 import type { MessageRouter } from '../../bridge/router.ts';
-import type { RequestChannel } from '../../bridge/table.ts';
 import { createTestRouter } from '../../bridge/testRouter.ts';
 import { newTestFolder } from '../../shared/testFolder.ts';
 import { createDefaultCostModeSettings, registerCostModeIpc } from './costModeSettings.ts';

@@ -1,3 +1,4 @@
+import { SERVICE_KEYS } from '../../../src/data/secureStore/serviceKeys.ts';
 import { ORDER_SERVICE } from '../../calendar/sampleCalendar.ts';
 import { EARLIER_MEETINGS, type EarlierMeeting } from '../../sampleMeeting/earlierMeetings.ts';
 import { MIRA } from '../../services/people.ts';
@@ -61,14 +62,15 @@ async function once(step: string, take: () => Promise<string[]>): Promise<string
 /** A slot that is filled stays as it is. */
 async function connectWorkTools({ bridge }: Session): Promise<string[]> {
   const { services } = await call(bridge.keys.status());
-  const filled: readonly string[] = services;
-  const missing = Object.entries(SAMPLE_KEYS).filter(
-    ([service]) =>
+  const missing = SERVICE_KEYS.filter(
+    (service) =>
+      SAMPLE_KEYS[service] !== undefined &&
+      !services.includes(service) &&
       // The sample's design file is nothing to the engineer's own account.
-      !filled.includes(service) && !(service === 'figma_file_key' && filled.includes('figma')),
+      !(service === 'figma_file_key' && services.includes('figma')),
   );
-  for (const [service, value] of missing) await call(bridge.keys.set(service, value));
-  return missing.flatMap(([service]) => NAMES[service] ?? []);
+  for (const service of missing) await call(bridge.keys.set(service, SAMPLE_KEYS[service]!));
+  return missing.flatMap((service) => NAMES[service] ?? []);
 }
 
 async function addMeeting(

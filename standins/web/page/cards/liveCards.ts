@@ -136,7 +136,7 @@ export function createLiveCards(session: Session): LiveCards {
   const keep = async (of: Meeting, id: string, stored: StoredFields): Promise<void> => {
     const latest = cards.find((card) => card.id === id)?.content?.stored ?? stored;
     try {
-      await call(bridge.cardStore.save(account.id, of.id, latest));
+      await call(bridge.cardStore.save(account.id, of.id, { ...latest, id }));
     } catch (error) {
       if (!(error instanceof NotAvailable)) {
         setTimeout(() => void keep(of, id, latest).catch(note), KEEP_AGAIN_MS);

@@ -161,7 +161,7 @@ export function createOpenedCard(
 }
 
 /** Also of a card that isn't there yet: one can ask about its topic meanwhile. */
-function payloadOf({ id, title, quote, content }: MeetingCard): object {
-  const begun = { id, type: 'context', title, sections: [], triggerTranscript: quote };
-  return content?.stored ?? begun;
+function payloadOf({ id, title, quote, content }: MeetingCard): { readonly id: string } {
+  const begun = { type: 'context', title, sections: [], triggerTranscript: quote };
+  return { ...(content?.stored ?? begun), id };
 }

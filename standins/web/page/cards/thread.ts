@@ -1,4 +1,4 @@
-import type { CardMessage } from '../../../../src/agent/cards/cardChat.ts';
+import type { CardChatTurn, CardMessage } from '../../../../src/agent/cards/cardChat.ts';
 import type { ThreadTurn } from '../../../../src/data/memory/cardStore.ts';
 import { asRecord, textField } from '../../../../src/shared/input.ts';
 import { createAskLine } from '../askLine.ts';
@@ -25,7 +25,7 @@ export interface Subject {
   readonly id: string;
   readonly meetingId: string;
   /** The card as it is now. */
-  card(): object;
+  card(): { readonly id: string };
   /** What was said last, while the meeting goes on. */
   talk(): string | undefined;
 }
@@ -112,7 +112,7 @@ export function tellIfLost({ notKept }: { readonly notKept?: string }): void {
   if (notKept !== undefined) toast(`Kelvo can’t keep this answer: ${notKept}`, 'error');
 }
 
-function turnsOf({ question, answer }: Exchange) {
+function turnsOf({ question, answer }: Exchange): CardChatTurn[] {
   return answer
     ? [
         { role: 'user', content: question },

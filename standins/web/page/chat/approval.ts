@@ -1,5 +1,7 @@
-import type { PermissionDecision } from '../../../../src/agent/chat/approvals.ts';
-import type { PermissionRequest } from '../../../../src/agent/chat/permissionRequest.ts';
+import type {
+  PermissionDecision,
+  PermissionRequest,
+} from '../../../../src/agent/chat/permissionRequest.ts';
 import { textField } from '../../../../src/shared/input.ts';
 import { el, quiet } from '../ui.ts';
 

@@ -61,7 +61,7 @@ export function modelKeys({ bridge }: Session): Group {
       hint: `Paste a key of your ${name} account.`,
       fields: [{ label: `${name} key`, isSecret: true }],
       action: 'Save the key',
-      async save([key]) {
+      async save([key = '']) {
         await call(bridge.keys.set(service, key));
         await changed();
       },

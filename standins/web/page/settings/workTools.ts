@@ -12,7 +12,7 @@ interface WorkTool {
   readonly action: string;
   readonly fields: readonly ConnectionField[];
   /** What is empty isn't kept. */
-  slots(values: readonly string[]): Readonly<Partial<Record<ServiceKey, string>>>;
+  slots(values: readonly string[]): readonly (readonly [ServiceKey, string])[];
 }
 
 const atlassian = (name: string, service: ServiceKey): WorkTool => ({
@@ -31,7 +31,7 @@ const atlassian = (name: string, service: ServiceKey): WorkTool => ({
   slots: ([site = '', serviceEmail, apiKey]) => {
     // People paste the address of the page that they are on.
     const serviceUrl = site.replace(/^https?:\/\//i, '').replace(/\/.*$/, '');
-    return { [service]: JSON.stringify({ apiKey, serviceUrl, serviceEmail }) };
+    return [[service, JSON.stringify({ apiKey, serviceUrl, serviceEmail })]];
   },
 });
 
@@ -41,7 +41,7 @@ const token = (name: string, service: ServiceKey, label: string, hint: string): 
   hint,
   action: 'Save the token',
   fields: [{ label, isSecret: true }],
-  slots: ([value = '']) => ({ [service]: value }),
+  slots: ([value = '']) => [[service, value]],
 });
 
 const JIRA = atlassian('Jira', 'jira');
@@ -62,10 +62,10 @@ const FIGMA: WorkTool = {
     },
     ...FIGMA_TOKEN.fields,
   ],
-  slots: ([file = '', value = '']) => ({
-    figma: value,
-    figma_file_key: /(?:file|design|proto|board)\/(\w+)/.exec(file)?.[1] ?? file,
-  }),
+  slots: ([file = '', value = '']) => [
+    ['figma', value],
+    ['figma_file_key', /(?:file|design|proto|board)\/(\w+)/.exec(file)?.[1] ?? file],
+  ],
 };
 const WEB_SEARCH = token(
   'Web search',
@@ -83,13 +83,13 @@ export function workTools({ bridge }: Session): Group {
     isConnected,
     state: isConnected ? state(true, 'Key saved') : notConnected(),
     async save(values) {
-      for (const [service, value] of Object.entries(tool.slots(values))) {
+      for (const [service, value] of tool.slots(values)) {
         await call(value === '' ? bridge.keys.delete(service) : bridge.keys.set(service, value));
       }
       await tools.refresh();
     },
     async remove() {
-      for (const service of Object.keys(tool.slots([]))) await call(bridge.keys.delete(service));
+      for (const [service] of tool.slots([])) await call(bridge.keys.delete(service));
       await tools.refresh();
     },
   });

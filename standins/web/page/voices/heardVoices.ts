@@ -1,6 +1,6 @@
 import type { NameCandidate } from '../../../../src/agent/speaker/nameCandidates.ts';
 import type { HeardVoice, NamedVoice } from '../../../../src/agent/speaker/voiceReplies.ts';
-import type { ChannelReplies } from '../../../../src/bridge/replies.ts';
+import type { ChannelReplies } from '../../../../src/bridge/contract.ts';
 import { call, type Fulfilled } from '../bridge.ts';
 import type { Session } from '../session.ts';
 import type { Meeting } from '../transcripts.ts';

@@ -1,0 +1,332 @@
+import type { CalloutProbeReply } from '../agent/asr/calloutProbe.ts';
+import type { FusedDetect } from '../agent/asr/types.ts';
+import type {
+  LiveAsrWindowReply,
+  LiveAsrWindowRequest,
+} from '../agent/asr/window/windowRequest.ts';
+import type { BriefingFeedEvent } from '../agent/briefing/feed.ts';
+import type { BrowseMode, BrowseSettings } from '../agent/browse/browseSettings.ts';
+import type { CardChatResult, CardChatTurn } from '../agent/cards/cardChat.ts';
+import type { HistoryMessage } from '../agent/chat/history.ts';
+import type { PermissionDecision, PermissionRequest } from '../agent/chat/permissionRequest.ts';
+import type { CodingSessionRecord, CodingSettings } from '../agent/codingAgent/codingSession.ts';
+import type { OpenInApp } from '../agent/codingAgent/openInApps.ts';
+import type {
+  CodingConfirmView,
+  CodingPageEvent,
+  CodingSessionView,
+} from '../agent/codingAgent/sessions/views.ts';
+import type { EnrichmentDiag } from '../agent/enrichment/runEnrichment.ts';
+import type { MobilePublishResult } from '../agent/mobile/evening/publisher.ts';
+import type { DispatchDrainOutcome } from '../agent/mobile/questions/exchangeDrain.ts';
+import type { MobileQaGroup } from '../agent/mobile/questions/mobileQaGroup.ts';
+import type { QuestionDrainOutcome } from '../agent/mobile/questions/questionConsumer.ts';
+import type { NameCandidates } from '../agent/speaker/nameCandidates.ts';
+import type { EnrolmentVerdict } from '../agent/speaker/voiceprintEnrolment.ts';
+import type {
+  HeardVoice,
+  KnownPerson,
+  NamedVoice,
+  UnconfirmedPerson,
+} from '../agent/speaker/voiceReplies.ts';
+import type { SurfacingEnvelope } from '../agent/surfacing/surfacingEvents.ts';
+import type { AgentChunk } from '../core/providers/contracts.ts';
+import type { ProviderStatuses } from '../core/providers/llmStatus.ts';
+import type { UxEvent } from '../core/telemetry/uxEvents.ts';
+import type { RepoAnswer } from '../data/localRepoServer/repoAnswer.ts';
+import type { RepoListEntry } from '../data/localRepoServer/repoList.ts';
+import type { RepoConfig } from '../data/localRepoServer/services/repoConfig.ts';
+import type { MeetingListRow, StoredMeetingAnalysis } from '../data/memory/analysisStore.ts';
+import type { StoredCard, ThreadTurn } from '../data/memory/cardStore.ts';
+import type { ProjectMemory } from '../data/memory/projectMemory.ts';
+import type { SeriesFields } from '../data/memory/seriesStore.ts';
+import type { TranscriptSegment } from '../data/memory/transcriptStore.ts';
+import type { RecentCard } from '../data/prompts/recentCards.ts';
+import type { SurfacedRef } from '../data/prompts/surfacedRefs.ts';
+import type { RecordingMeta } from '../data/recording/corpusRecorder.ts';
+import type { ScreenChangeCheck } from '../data/screen/screenCapture.ts';
+import type { CaptureSource } from '../data/screen/screenReader.ts';
+import type { CostMode } from '../data/secureStore/costModes.ts';
+import type { InferenceMode } from '../data/secureStore/inferenceModes.ts';
+import type { ServiceKey } from '../data/secureStore/serviceKeys.ts';
+import type { ProviderId } from '../models/providerIds.ts';
+import type { MeetingId, UserId } from '../shared/ids.ts';
+import type { Answer, Refusal } from './answers.ts';
+
+/**
+ * What the page can ask for: what travels on each channel, and what its handler must reply. The page
+ * is held to these types, and its functions are made from them; a handler reads what arrives as
+ * unknown input all the same. Only types are imported.
+ */
+export interface Requests {
+  'get-sources'(): CaptureSource[];
+  'get-screen-recording-access'(): string;
+  'open-screen-recording-settings'(): void;
+  /** A JPEG data URL. */
+  'capture-screenshot'(sourceId: string): string | null;
+  'capture-current-screen'(): string | null;
+  'enable-loopback-audio'(): void;
+  'disable-loopback-audio'(): void;
+  'set-auth-token'(token: string): boolean;
+  'window-minimize'(): void;
+  'window-maximize'(): void;
+  'window-close'(): void;
+  'asr-config:get'(): { windowMs: number };
+  'screen-capture:active'(request: { active: boolean; userId?: UserId; sourceId?: string }): Answer;
+  'screen-capture:get'(): { enabled: boolean };
+  'screen-capture:set'(request: { enabled: boolean }): Answer;
+  'screen-change:enabled'(): { enabled: boolean };
+  'screen-change:should-fire'(): ScreenChangeCheck;
+
+  'keys:status'(): KeySlots;
+  'keys:set'(request: { service: ServiceKey; value: string }): Answer<KeySlots>;
+  'keys:delete'(request: { service: ServiceKey }): Answer<Pick<KeySlots, 'services'>>;
+  'keys:validate'(request: {
+    provider: ProviderId;
+  }): { ok: true } | (Refusal & { errorClass?: string });
+  'slack-connect'(): Answer<{
+    /** The workspace, never the session. */
+    teamId: string | null;
+    teamName: string | null;
+    teamUrl: string | null;
+  }>;
+  'provider:get'(): { provider: ProviderId | null };
+  'provider:set'(request: { provider: ProviderId }): Answer;
+  'glossary:get'(): { terms: readonly string[]; max: number };
+  'glossary:set'(request: { terms: readonly string[] }): Answer<{ terms: readonly string[] }>;
+  /** For runs by hand: no page is lent it. */
+  'mobile:publish-now'(): MobilePublishResult;
+  'mobile-pairing:info'(): Answer<{ provider: ProviderId; displayName: string | null }>;
+  'mobile-pairing:show-qr'(request: {
+    pairingCode: string;
+    displayName?: string;
+  }): Answer<{ provider: ProviderId }>;
+  'mobile-pairing:close-qr'(): Answer;
+  'cost-mode:get'(): { mode: CostMode };
+  'cost-mode:set'(request: { mode: CostMode }): Answer;
+  'inference-mode:get'(): { mode: InferenceMode | null; localEnabled: boolean };
+  'inference-mode:set'(request: { mode: InferenceMode }): Answer;
+  'inference-mode:health'(): { ok: boolean };
+  'project-identity:get'(): { identity: string };
+  'project-identity:set'(request: { identity: string }): Answer;
+  'llmStatus:get'(): ProviderStatuses;
+
+  'memory:status'(request: OfUser): Answer<{ total: number; unsynced: number }>;
+  'memory:debugAppend'(request: OfUser & { note: string }): Answer<{ id: string; seq: number }>;
+  /** It succeeds whenever the meeting was looked at: `diag` tells how far the models came. */
+  'memory:enrichMeeting'(
+    request: OfMeeting & { localUserName: string } & SeriesFields,
+  ): Answer<{ entriesAdded: number; diag: EnrichmentDiag }>;
+  'memory:migrateProjectMemory'(request: OfUser): Answer<{ imported: number; skipped: boolean }>;
+  'transcript:append'(
+    request: OfMeeting & { segments: readonly TranscriptSegment[] },
+  ): Answer<{ count: number }>;
+  'projectMemory:get'(request: OfUser): Answer<{ data: ProjectMemory }>;
+  'meetings:list'(request: OfUser): Answer<{ meetings: MeetingListRow[] }>;
+  'meetings:getAnalysis'(request: OfMeeting): Answer<{ analysis: StoredMeetingAnalysis | null }>;
+
+  'live-asr:window'(request: CaptureWindow): LiveAsrWindowReply;
+  'live-asr:callout-probe'(request: {
+    requestId: string;
+    audioWavBase64: string;
+    selfName: string;
+    meetingId: MeetingId;
+  }): CalloutProbeReply;
+  'voiceprint:voices'(request: OfMeeting): Answer<{
+    voices: HeardVoice[];
+    knownNames: string[];
+    candidates: NameCandidates;
+    /** The least speech that a voice can be learnt from; missing without voices. */
+    minSeconds?: number;
+    /** The names that the engineer gave in this meeting; missing when there are none. */
+    named?: NamedVoice[];
+  }>;
+  'voiceprint:sample'(request: OfVoice): Answer<{
+    wavBase64: string;
+    seconds: number;
+    startMs: number | undefined;
+    excerpts: number;
+  }>;
+  'voiceprint:name'(request: OfVoice & { name: string }): Answer<{ verdict: EnrolmentVerdict }>;
+  'voiceprint:list'(
+    request: OfUser,
+  ): Answer<{ people: KnownPerson[]; pending: UnconfirmedPerson[] }>;
+  'voiceprint:resolve'(
+    request: OfUser & { name: string; decision: 'confirm' | 'decline' | 'forget' },
+  ): Answer<{ verdict?: EnrolmentVerdict }>;
+  'voiceprint:unname'(request: OfVoice & { name: string }): Answer<{ removed: boolean }>;
+  'voiceprint:forgetMeeting'(request: OfMeeting): Answer<{ forgotten: string[] }>;
+
+  /** Once the run has ended. What became of it, a failure included, is told by its events. */
+  'live-surface:run'(request: LiveLook): Answer<{ topicDetected: boolean }>;
+  'ask-kelvo:run'(request: CardWish & { userQuery: string }): Answer<{ topicDetected: boolean }>;
+
+  /** The answer, which may be empty. */
+  'agent:run'(
+    request: OfUser & { requestId: string } & ({ prompt: string } | Conversation),
+  ): Answer<{ text: string }>;
+
+  'card-chat:run'(request: CardQuestion): CardChatResult;
+  'cards:save'(request: OfMeeting & { card: WholeCard }): Answer;
+  /** In the order in which they were first saved. */
+  'cards:list'(request: OfMeeting): Answer<{ cards: StoredCard[] }>;
+  'cards:thread'(request: OfUser & { cardId: string }): Answer<{ turns: ThreadTurn[] }>;
+  'cards:correct'(request: OfMeeting & { cardId: string; correction: string }): Answer;
+
+  /** Once the feed is complete. What became of it is told by its events. */
+  'briefing:run'(request: OfUser & { requestId: string }): Answer;
+
+  /** By day, the newest first. */
+  'mobile-qa:list'(request: OfUser): Answer<{ groups: MobileQaGroup[] }>;
+  'mobile-qa:drain-now'(request: object): DispatchDrainOutcome;
+  /** For runs by hand: no page is lent it. */
+  'mobile-question:drain-now'(): QuestionDrainOutcome;
+
+  'repos:status'(): { ok: true; health: { status: 'ok'; version: string; uptime: number } };
+  'repos:list'(): RepoAnswer<{ repos: RepoListEntry[] }>;
+  'repos:add'(request: { path: string; name?: string }): RepoAnswer<{ repo: RepoConfig }>;
+  'repos:remove'(request: { id: string }): RepoAnswer;
+  'repos:refresh'(request: { id: string }): RepoAnswer<{ repo: RepoConfig }>;
+  'repos:pick'(): RepoAnswer<{ repo: RepoConfig } | { canceled: true }>;
+
+  'browse-settings:get'(): BrowseSettings & {
+    extensionConnected: boolean;
+    writeAvailable: boolean;
+  };
+  'browse-settings:set-mode'(request: { mode: BrowseMode }): Answer<{ mode: BrowseMode }>;
+  'browse-settings:remove-host'(request: {
+    host: string;
+  }): Answer<{ allowedHosts: readonly string[] }>;
+  'browse-settings:open-extension-install'(): Answer;
+
+  'coding-agent:get-settings'(): CodingSettings;
+  'coding-agent:set-enabled'(enabled: boolean): Answer;
+  /** Not done and without an error when the engineer chooses no folder. */
+  'coding-agent:pick-repo-folder'(
+    projectKey: string,
+  ): Answer<{ path: string }> | { readonly ok: false };
+  'coding-agent:remove-repo'(projectKey: string): Answer;
+  'coding-agent:open'(): void;
+
+  'coding-agent-page:state'(): Answer<{ enabled: boolean; sessions: CodingSessionRecord[] }>;
+  'coding-agent-page:attach'(ref: string): Answer<{ view: CodingSessionView | null }>;
+  /** What stands in the way of a request is told by its card. */
+  'coding-agent-page:prepare'(
+    request: string,
+    ticketKey?: string,
+    target?: string,
+  ): Answer<{ confirm: CodingConfirmView }>;
+  'coding-agent-page:start'(ref: string): Answer;
+  'coding-agent-page:cancel-draft'(ref: string): Answer;
+  'coding-agent-page:resume'(ref: string): Answer;
+  'coding-agent-page:send-text'(ref: string, text: string): Answer;
+  'coding-agent-page:stop'(ref: string): Answer;
+  'coding-agent-page:answer-permission'(ref: string, allow: boolean, command?: string): Answer;
+  'coding-agent-page:hand-off'(ref: string): Answer;
+  'coding-agent-page:delete'(ref: string): Answer;
+  'coding-agent-page:open-in'(ref: string, app: OpenInApp): Answer;
+  'coding-agent-page:pop-out'(ref: string): Answer;
+  'coding-agent-page:back'(): Answer;
+
+  'corpus:start'(request: { meetingId: MeetingId; meta?: RecordingMeta }): Answer;
+  'corpus:audio'(request: { pcm: Bytes }): Answer;
+  'corpus:video'(request: { chunk: Bytes }): Answer;
+  'corpus:frame'(request: { base64: string; tsMs: number }): Answer<{ readonly seq: number }>;
+  'corpus:transcript'(line: {
+    text: string;
+    channel?: 0 | 1;
+    speaker?: number;
+    speakerName?: string;
+    isFinal?: boolean;
+    confidence?: number;
+    tsMs?: number;
+  }): Answer;
+  'corpus:stop'(): Answer<{ readonly meetingId: MeetingId }>;
+}
+
+/** What the page tells without waiting for a reply. */
+export interface Messages {
+  'agent:permission-response'(decision: PermissionDecision & { permissionId: string }): void;
+  'telemetry:ux-event'(event: UxEvent): void;
+}
+
+export type RequestChannel = keyof Requests;
+export type MessageChannel = keyof Messages;
+export type ChannelReplies = { [Channel in RequestChannel]: ReturnType<Requests[Channel]> };
+
+/** What is pushed to the page that asked for a run, by the channel on which it subscribes. */
+export interface PushedPayloads {
+  'live-surface:event': SurfacingEnvelope;
+  'ask-kelvo:event': SurfacingEnvelope;
+  'agent:chunk': { readonly requestId: string; readonly chunk: AgentChunk };
+  'agent:permission-request': PermissionRequest;
+  'briefing:event': { readonly requestId: string; readonly event: BriefingFeedEvent };
+  'coding-agent-page:event': CodingPageEvent;
+}
+
+interface OfUser {
+  userId: UserId;
+}
+
+interface OfMeeting extends OfUser {
+  meetingId: MeetingId;
+}
+
+interface OfVoice extends OfMeeting {
+  clusterId: number;
+}
+
+/** So far, with the question at its end. */
+export interface Conversation {
+  messages: readonly HistoryMessage[];
+}
+
+type CaptureWindow = OfMeeting &
+  Omit<Partial<LiveAsrWindowRequest>, keyof OfMeeting> & {
+    requestId: string;
+    audioWavBase64: string;
+    windowStartMs: number;
+  };
+
+interface CardWish extends OfMeeting {
+  requestId: string;
+  transcriptWindow: string;
+  alreadySurfacedTitles: readonly (string | SurfacedRef)[];
+}
+
+interface LiveLook extends CardWish {
+  screenChangeTriggered: boolean;
+  /** What came with the text of the window that is looked at. */
+  detect?: FusedDetect & { windowStartMs: number };
+  recentCards: readonly RecentCard[];
+  captureStartBrief: boolean;
+}
+
+/** With whatever else the page keeps of it; the program reads what it needs. */
+interface WholeCard {
+  readonly id: string;
+}
+
+type CardQuestion = OfMeeting & {
+  requestId: string;
+  card: WholeCard;
+  transcriptWindow?: string | undefined;
+} & (
+    | { mode: 'detail' }
+    | { mode: 'thread'; userMessage: string; priorTurns: readonly CardChatTurn[] }
+  );
+
+type Bytes = ArrayBuffer | ArrayBufferView;
+
+interface KeySlots {
+  /** The slots that are filled. */
+  services: ServiceKey[];
+  /** The system's own secret store encrypts them. */
+  secure: boolean;
+}
+
+/** What a channel's successful reply says beyond "ok". */
+export type AnswerFields<Channel extends RequestChannel> = Omit<
+  Exclude<ChannelReplies[Channel], Refusal>,
+  'ok'
+>;
