@@ -1,11 +1,13 @@
 import { openSync, writeSync } from 'node:fs';
 
 import { COST_MODES } from '../../src/data/secureStore/costModes.ts';
-import { createDefaultCostModeSettings } from '../../src/data/secureStore/costModeSettings.ts';
 import { createDefaultGlossarySettings } from '../../src/data/secureStore/glossarySettings.ts';
 import { createDefaultKeyStore } from '../../src/data/secureStore/keyStore.ts';
-import { createDefaultProjectIdentitySettings } from '../../src/data/secureStore/projectIdentitySettings.ts';
 import { createDefaultProviderSettings } from '../../src/data/secureStore/providerSettings.ts';
+import {
+  createDefaultCostModeSettings,
+  createDefaultProjectIdentitySettings,
+} from '../../src/data/secureStore/settings.ts';
 import { PROVIDER_IDS } from '../../src/models/providerIds.ts';
 
 /** One settings file whose content follows from the number of the write. */

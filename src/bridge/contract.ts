@@ -46,9 +46,9 @@ import type { SurfacedRef } from '../data/prompts/surfacedRefs.ts';
 import type { RecordingMeta } from '../data/recording/corpusRecorder.ts';
 import type { ScreenChangeCheck } from '../data/screen/screenCapture.ts';
 import type { CaptureSource } from '../data/screen/screenReader.ts';
-import type { CostMode } from '../data/secureStore/costModes.ts';
 import type { InferenceMode } from '../data/secureStore/inferenceModes.ts';
 import type { ServiceKey } from '../data/secureStore/serviceKeys.ts';
+import type { SettingRequests } from '../data/secureStore/settings.ts';
 import type { ProviderId } from '../models/providerIds.ts';
 import type { MeetingId, UserId } from '../shared/ids.ts';
 import type { Answer, Refusal } from './answers.ts';
@@ -58,7 +58,7 @@ import type { Answer, Refusal } from './answers.ts';
  * is held to these types, and its functions are made from them; a handler reads what arrives as
  * unknown input all the same. Only types are imported.
  */
-export interface Requests {
+export interface Requests extends SettingRequests {
   'get-sources'(): CaptureSource[];
   'get-screen-recording-access'(): string;
   'open-screen-recording-settings'(): void;
@@ -73,8 +73,6 @@ export interface Requests {
   'window-close'(): void;
   'asr-config:get'(): { windowMs: number };
   'screen-capture:active'(request: { active: boolean; userId?: UserId; sourceId?: string }): Answer;
-  'screen-capture:get'(): { enabled: boolean };
-  'screen-capture:set'(request: { enabled: boolean }): Answer;
   'screen-change:enabled'(): { enabled: boolean };
   'screen-change:should-fire'(): ScreenChangeCheck;
 
@@ -102,13 +100,9 @@ export interface Requests {
     displayName?: string;
   }): Answer<{ provider: ProviderId }>;
   'mobile-pairing:close-qr'(): Answer;
-  'cost-mode:get'(): { mode: CostMode };
-  'cost-mode:set'(request: { mode: CostMode }): Answer;
   'inference-mode:get'(): { mode: InferenceMode | null; localEnabled: boolean };
   'inference-mode:set'(request: { mode: InferenceMode }): Answer;
   'inference-mode:health'(): { ok: boolean };
-  'project-identity:get'(): { identity: string };
-  'project-identity:set'(request: { identity: string }): Answer;
   'llmStatus:get'(): ProviderStatuses;
 
   'memory:status'(request: OfUser): Answer<{ total: number; unsynced: number }>;

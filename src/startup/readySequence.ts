@@ -24,12 +24,10 @@ import { startPairing } from './steps/pairing.ts';
 import { createProjectContext } from './steps/projectContext.ts';
 import { startRepos } from './steps/repos.ts';
 import {
-  startCostMode,
   startGlossary,
   startInferenceMode,
-  startProjectIdentity,
+  startPlainSettings,
   startProvider,
-  startScreenCaptureSetting,
 } from './steps/settings.ts';
 import { startSlackConnect } from './steps/slackConnect.ts';
 import { startUpdater } from './steps/updater.ts';
@@ -65,16 +63,7 @@ export async function runReadySequence(app: AppParts): Promise<void> {
     startGlossary(app),
   );
   if (keyStore && providerSettings) startPairing(app, { keyStore, providerSettings });
-  const screenCaptureSettings = await guarded('Failed to initialize screen-capture settings', () =>
-    startScreenCaptureSetting(app),
-  );
-  const projectIdentitySettings = await guarded(
-    'Failed to initialize project-identity settings',
-    () => startProjectIdentity(app),
-  );
-  const costModeSettings = await guarded('Failed to initialize cost-mode settings', () =>
-    startCostMode(app),
-  );
+  const settings = await startPlainSettings(app);
   const inferenceModeSettings = await guarded('Failed to initialize inference-mode settings', () =>
     startInferenceMode(app),
   );
@@ -102,18 +91,18 @@ export async function runReadySequence(app: AppParts): Promise<void> {
     connectors: connectorClients,
     keyStore,
     providerSettings: effectiveProvider,
-    projectIdentitySettings,
+    projectIdentitySettings: settings.projectIdentity,
   });
   const context = createAgentContext(app, {
     statusStore,
     keyStore,
     providerSettings: effectiveProvider,
-    costModeSettings,
+    costModeSettings: settings.costMode,
     inferenceModeSettings,
     repoServices,
     connectorClients,
     projectContext,
-    screenCaptureSettings,
+    screenCaptureSettings: settings.screenCapture,
   });
   await guarded('Failed to register local agent IPC', () => registerAgentChannels(app, context));
   late.browse = await guarded('Failed to initialize browse settings', () =>

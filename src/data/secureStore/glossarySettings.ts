@@ -15,6 +15,8 @@ export interface GlossarySettings {
   set(terms: readonly unknown[]): Promise<readonly string[]>;
 }
 
+const FORM = { member: 'terms', isValid: isList, error: 'terms must be an array of strings' };
+
 /** The usable terms in their order, trimmed, each once whatever its letter case. */
 export function normalizeGlossary(terms: readonly unknown[]): string[] {
   const kept = new Map<string, string>();
@@ -45,9 +47,8 @@ export async function createGlossarySettings(
 }
 
 export async function createDefaultGlossarySettings(folder: string): Promise<GlossarySettings> {
-  const form = { member: 'terms', isValid: isList };
   return await createGlossarySettings(
-    persistInFile(join(folder, 'kelvo-glossary.json'), form, { indent: 2 }),
+    persistInFile(join(folder, 'kelvo-glossary.json'), FORM, { indent: 2 }),
   );
 }
 
@@ -55,7 +56,7 @@ export function registerGlossaryIpc(router: MessageRouter, settings: GlossarySet
   router.handle('glossary:get', () => ({ terms: settings.get(), max: MAX_GLOSSARY_TERMS }));
   router.handle('glossary:set', async (_event, input) => {
     const { terms } = asRecord(input);
-    if (!isList(terms)) return { ok: false, error: 'terms must be an array of strings' };
+    if (!isList(terms)) return { ok: false, error: FORM.error };
     return { ok: true, terms: await settings.set(terms) };
   });
 }

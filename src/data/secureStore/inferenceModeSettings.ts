@@ -1,18 +1,13 @@
 import { join } from 'node:path';
 
 import type { MessageRouter } from '../../bridge/router.ts';
-import {
-  INFERENCE_MODES,
-  type InferenceMode,
-  isInferenceMode,
-  localInferenceEnabled,
-} from './inferenceModes.ts';
-import { createSetting, persistInFile, registerSet, type Setting } from './setting.ts';
+import { INFERENCE_MODES, type InferenceMode, localInferenceEnabled } from './inferenceModes.ts';
+import { createSetting, oneOf, persistInFile, registerSet, type Setting } from './setting.ts';
 
 /** The mode that the engineer chose, whether or not it is honoured now. */
 export type InferenceModeSettings = Setting<InferenceMode>;
 
-const FORM = { member: 'mode', isValid: isInferenceMode };
+const FORM = oneOf('mode', INFERENCE_MODES);
 
 export const createInferenceModeSettings = createSetting<InferenceMode>;
 
@@ -34,8 +29,7 @@ export function registerInferenceModeIpc(
     mode: settings.get(),
     localEnabled: localInferenceEnabled(),
   }));
-  const error = `Invalid mode: must be one of ${INFERENCE_MODES.join(', ')}`;
-  registerSet(router, 'inference-mode:set', FORM, error, settings);
+  registerSet(router, 'inference-mode:set', FORM, settings);
   router.handle('inference-mode:health', async () => {
     try {
       return { ok: (await options.checkLocalHealth?.()) ?? false };

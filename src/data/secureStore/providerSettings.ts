@@ -1,19 +1,14 @@
 import { join } from 'node:path';
 
 import type { MessageRouter } from '../../bridge/router.ts';
-import {
-  isProviderId,
-  PROVIDER_IDS,
-  type ProviderId,
-  providerForKeyService,
-} from '../../models/providerIds.ts';
+import { PROVIDER_IDS, type ProviderId, providerForKeyService } from '../../models/providerIds.ts';
 import type { ServiceKey } from './serviceKeys.ts';
-import { createSetting, persistInFile, registerSet, type Setting } from './setting.ts';
+import { createSetting, oneOf, persistInFile, registerSet, type Setting } from './setting.ts';
 
 /** The provider that the engineer chose, whatever the environment or the inference mode make of it. */
 export type ProviderSettings = Setting<ProviderId>;
 
-const FORM = { member: 'provider', isValid: isProviderId };
+const FORM = oneOf('provider', PROVIDER_IDS);
 
 export const createProviderSettings = createSetting<ProviderId>;
 
@@ -38,6 +33,5 @@ export async function autoSelectProviderForKey(
 
 export function registerProviderIpc(router: MessageRouter, settings: ProviderSettings): void {
   router.handle('provider:get', () => ({ provider: settings.get() }));
-  const error = `Invalid provider: must be one of ${PROVIDER_IDS.join(', ')}`;
-  registerSet(router, 'provider:set', FORM, error, settings);
+  registerSet(router, 'provider:set', FORM, settings);
 }

@@ -4,9 +4,9 @@ import { asRecord } from '../../shared/input.ts';
 import { createSettingsFile } from '../../shared/settingsFile.ts';
 
 /** One choice of the engineer, kept in memory: readers ask for it afresh at each use. */
-export interface Setting<Value> {
-  /** None when nothing was chosen: a setting applies no default. */
-  get(): Value | null;
+export interface Setting<Value, Unset = null> {
+  /** `Unset` when nothing was chosen: null where the readers know the default. */
+  get(): Value | Unset;
   /** Current at once, also when storing it fails. */
   set(value: Value): Promise<void>;
 }
@@ -17,23 +17,57 @@ export interface SettingPersistence<Value> {
   save(value: Value): Promise<void>;
 }
 
-export async function createSetting<Value>(
+/** `tidy` brings into shape what is chosen, and what a file edited by hand holds. */
+export async function createSetting<Value, Unset = null>(
   persistence: SettingPersistence<Value>,
-): Promise<Setting<Value>> {
-  let current: Value | null = await persistence.load();
+  unset: Unset = null as Unset,
+  tidy: (value: Value) => Value = (value) => value,
+): Promise<Setting<Value, Unset>> {
+  const loaded = await persistence.load();
+  let current = loaded === null ? unset : tidy(loaded);
   return {
     get: () => current,
     async set(value) {
-      current = value;
-      await persistence.save(value);
+      const stored = tidy(value);
+      current = stored;
+      await persistence.save(stored);
     },
   };
 }
 
 /** How a setting stands in its file and in the page's requests: as the one member of a record. */
-export interface SettingForm<Value> {
-  readonly member: string;
+export interface SettingForm<Value, Member extends string = string> {
+  readonly member: Member;
   readonly isValid: (value: unknown) => value is Value;
+  /** Answers a request without a valid value. */
+  readonly error: string;
+}
+
+export function oneOf<const Member extends string, Value extends string>(
+  member: Member,
+  values: readonly Value[],
+): SettingForm<Value, Member> {
+  return {
+    member,
+    isValid: (value): value is Value => values.some((each) => each === value),
+    error: `Invalid ${member}: must be one of ${values.join(', ')}`,
+  };
+}
+
+interface Kinds {
+  boolean: boolean;
+  string: string;
+}
+
+export function anyOf<const Member extends string, Kind extends keyof Kinds>(
+  member: Member,
+  kind: Kind,
+): SettingForm<Kinds[Kind], Member> {
+  return {
+    member,
+    isValid: (value): value is Kinds[Kind] => typeof value === kind,
+    error: `Invalid payload: { ${member}: ${kind} } required`,
+  };
 }
 
 function read<Value>({ member, isValid }: SettingForm<Value>, record: unknown): Value | null {
@@ -54,17 +88,21 @@ export function persistInFile<Value>(
   };
 }
 
-/** Lets the page change the setting; `error` answers a request without a valid value. */
+export type SetChannel = Exclude<
+  Extract<RequestChannel, `${string}:set`>,
+  'keys:set' | 'glossary:set'
+>;
+
+/** Lets the page change the setting. */
 export function registerSet<Value>(
   router: MessageRouter,
-  channel: Exclude<Extract<RequestChannel, `${string}:set`>, 'keys:set' | 'glossary:set'>,
+  channel: SetChannel,
   form: SettingForm<Value>,
-  error: string,
-  setting: Pick<Setting<Value>, 'set'>,
+  setting: Pick<Setting<Value, unknown>, 'set'>,
 ): void {
   router.handle(channel, async (_event, input) => {
     const value = read(form, input);
-    if (value === null) return { ok: false, error };
+    if (value === null) return { ok: false, error: form.error };
     await setting.set(value);
     return { ok: true };
   });

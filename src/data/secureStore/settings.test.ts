@@ -1,3 +1,4 @@
+import { readdirSync, readFileSync } from 'node:fs';
 import { readFile, writeFile } from 'node:fs/promises';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
@@ -9,7 +10,6 @@ import type { RequestChannel } from '../../bridge/contract.ts';
 import type { MessageRouter } from '../../bridge/router.ts';
 import { createTestRouter } from '../../bridge/testRouter.ts';
 import { newTestFolder } from '../../shared/testFolder.ts';
-import { createDefaultCostModeSettings, registerCostModeIpc } from './costModeSettings.ts';
 import {
   createDefaultGlossarySettings,
   normalizeGlossary,
@@ -20,15 +20,16 @@ import {
   createDefaultInferenceModeSettings,
   registerInferenceModeIpc,
 } from './inferenceModeSettings.ts';
-import {
-  createDefaultProjectIdentitySettings,
-  registerProjectIdentityIpc,
-} from './projectIdentitySettings.ts';
 import { createDefaultProviderSettings, registerProviderIpc } from './providerSettings.ts';
 import {
+  createDefaultCostModeSettings,
+  createDefaultProjectIdentitySettings,
   createDefaultScreenCaptureSettings,
+  registerCostModeIpc,
+  registerProjectIdentityIpc,
   registerScreenCaptureIpc,
-} from './screenCaptureSettings.ts';
+  SETTINGS,
+} from './settings.ts';
 
 interface Case {
   readonly name: string;
@@ -162,6 +163,18 @@ describe.each(CASES)('$name', (setting) => {
     expect(await (await started(folder)).request(setting.get)).toEqual(setting.unset);
   });
 });
+
+test.each(Object.keys(SETTINGS))(
+  '%s has a row in the window and a reader in the program',
+  (name) => {
+    const root = join(import.meta.dirname, '../../..');
+    const window = join(root, 'standins/web/page/settings');
+    const rows = readdirSync(window).map((file) => readFileSync(join(window, file), 'utf8'));
+    expect(rows.join('')).toContain(`bridge.${name}.set(`);
+    const start = readFileSync(join(root, 'src/startup/readySequence.ts'), 'utf8');
+    expect(start).toContain(`settings.${name},`);
+  },
+);
 
 test('the glossary keeps usable terms once, in their first form, up to its limit', () => {
   const terms = ['  Kelvo ', 'x', '2024', 'kelvo', 'Zarn v2', 7, null, 'ZARN V2', '😀', '-1'];

@@ -19,10 +19,10 @@ import type { RepoServices } from '../../core/tools/localRepoServices.ts';
 import { calendarService } from '../../data/outlookBridge/calendarService.ts';
 import { detectFrameCache } from '../../data/screen/detectFrameCache.ts';
 import type { SecureKeyStore } from '../../data/secureStore/keyStore.ts';
-import type { ScreenCaptureSettings } from '../../data/secureStore/screenCaptureSettings.ts';
 import type { ProviderId } from '../../models/providerIds.ts';
 import type { AppParts } from '../appParts.ts';
 import type { ProjectContext } from './projectContext.ts';
+import type { PlainSettings } from './settings.ts';
 
 interface ContextParts extends Pick<
   CaptureStampSources,
@@ -35,7 +35,7 @@ interface ContextParts extends Pick<
   readonly repoServices: RepoServices;
   readonly connectorClients: ReturnType<typeof createConnectorClients>;
   readonly projectContext: ProjectContext;
-  readonly screenCaptureSettings: ScreenCaptureSettings | undefined;
+  readonly screenCaptureSettings: PlainSettings['screenCapture'];
 }
 
 /** What all model runs of the page share. */

@@ -18,9 +18,9 @@ import {
 import type { Readable } from '../../core/providers/inferenceRouting.ts';
 import type { RepoServices } from '../../core/tools/localRepoServices.ts';
 import type { SecureKeyStore } from '../../data/secureStore/keyStore.ts';
-import type { ProjectIdentitySettings } from '../../data/secureStore/projectIdentitySettings.ts';
 import type { ProviderId } from '../../models/providerIds.ts';
 import type { AppParts } from '../appParts.ts';
+import type { PlainSettings } from './settings.ts';
 
 /** What prompts start from. Whoever runs a model reads it and never waits for it to be made. */
 export interface ProjectContext {
@@ -39,7 +39,7 @@ export function createProjectContext(
     readonly keyStore: SecureKeyStore | undefined;
     /** As agent runs see them. */
     readonly providerSettings: Readable<ProviderId>;
-    readonly projectIdentitySettings: ProjectIdentitySettings | undefined;
+    readonly projectIdentitySettings: PlainSettings['projectIdentity'];
   },
 ): ProjectContext {
   const warmed = createWarmedArchitectures();

@@ -2,11 +2,6 @@ import { resolveInferenceMode } from '../../core/providers/inferenceRouting.ts';
 import { resolveLocalBaseUrl } from '../../core/providers/local/client.ts';
 import { resolveProviderId } from '../../core/providers/providerSelection.ts';
 import {
-  type CostModeSettings,
-  createDefaultCostModeSettings,
-  registerCostModeIpc,
-} from '../../data/secureStore/costModeSettings.ts';
-import {
   createDefaultGlossarySettings,
   type GlossarySettings,
   registerGlossaryIpc,
@@ -19,25 +14,38 @@ import {
   registerInferenceModeIpc,
 } from '../../data/secureStore/inferenceModeSettings.ts';
 import {
-  createDefaultProjectIdentitySettings,
-  type ProjectIdentitySettings,
-  registerProjectIdentityIpc,
-} from '../../data/secureStore/projectIdentitySettings.ts';
-import {
   createDefaultProviderSettings,
   type ProviderSettings,
   registerProviderIpc,
 } from '../../data/secureStore/providerSettings.ts';
-import {
-  createDefaultScreenCaptureSettings,
-  registerScreenCaptureIpc,
-  type ScreenCaptureSettings,
-} from '../../data/secureStore/screenCaptureSettings.ts';
+import { SETTINGS } from '../../data/secureStore/settings.ts';
 import type { AppParts } from '../appParts.ts';
-
-// One function for each small setting: read its file, serve its channels, say what is in force.
+import { guarded } from '../guardedStep.ts';
 
 type Settings = Pick<AppParts, 'router' | 'userDataFolder'>;
+
+/** The settings that are no more than a value; one whose start failed is absent. */
+export type PlainSettings = {
+  [Name in keyof typeof SETTINGS]:
+    | Awaited<ReturnType<(typeof SETTINGS)[Name]['createDefault']>>
+    | undefined;
+};
+
+/** Reads each setting's file, serves its channels and says what is in force. */
+export async function startPlainSettings({
+  router,
+  userDataFolder,
+}: Settings): Promise<PlainSettings> {
+  const started: Record<string, unknown> = {};
+  for (const [name, setting] of Object.entries(SETTINGS)) {
+    started[name] = await guarded<unknown>(`Failed to initialize ${setting.name} settings`, () =>
+      setting.start(router, userDataFolder),
+    );
+  }
+  return started as PlainSettings;
+}
+
+// Those that are more than a value have a function each.
 
 export async function startProvider({
   router,
@@ -59,39 +67,6 @@ export async function startGlossary({
   const settings = await createDefaultGlossarySettings(userDataFolder);
   registerGlossaryIpc(router, settings);
   console.log(`[KELVO Desktop] Glossary ready (${settings.get().length} term(s))`);
-  return settings;
-}
-
-export async function startScreenCaptureSetting({
-  router,
-  userDataFolder,
-}: Settings): Promise<ScreenCaptureSettings> {
-  const settings = await createDefaultScreenCaptureSettings(userDataFolder);
-  registerScreenCaptureIpc(router, settings);
-  console.log(`[KELVO Desktop] Screen-capture setting ready (enabled: ${settings.get()})`);
-  return settings;
-}
-
-export async function startProjectIdentity({
-  router,
-  userDataFolder,
-}: Settings): Promise<ProjectIdentitySettings> {
-  const settings = await createDefaultProjectIdentitySettings(userDataFolder);
-  registerProjectIdentityIpc(router, settings);
-  const state = settings.get() ? 'set' : 'none — derived';
-  console.log(`[KELVO Desktop] Project-identity setting ready (override: ${state})`);
-  return settings;
-}
-
-export async function startCostMode({
-  router,
-  userDataFolder,
-}: Settings): Promise<CostModeSettings> {
-  const settings = await createDefaultCostModeSettings(userDataFolder);
-  registerCostModeIpc(router, settings);
-  console.log(
-    `[KELVO Desktop] Cost mode ready (active: ${settings.get() ?? 'workhorse (default)'})`,
-  );
   return settings;
 }
 

@@ -1,0 +1,54 @@
+import { join } from 'node:path';
+
+import type { RequestChannel } from '../../bridge/contract.ts';
+import type { MessageRouter } from '../../bridge/router.ts';
+import {
+  createSetting,
+  persistInFile,
+  registerSet,
+  type SetChannel,
+  type Setting,
+  type SettingForm,
+  type SettingPersistence,
+} from './setting.ts';
+
+/** A setting that is no more than a value. */
+interface Entry<Name, Member extends string, Value, Unset> {
+  /** Its channels are `NAME:get` and `NAME:set`. */
+  readonly name: Name;
+  readonly file: string;
+  readonly form: SettingForm<Value, Member>;
+  /** Holds until something is chosen. */
+  readonly default: Value;
+  /** What the program's readers get until then, where that isn't the default. */
+  readonly unset?: Unset;
+  readonly tidy?: (value: Value) => Value;
+  /** The line in the log at the start, without any words of the engineer's. */
+  readonly ready: (value: Value | Unset) => string;
+}
+
+/** The entry with all that follows from it. */
+export function plainSetting<
+  const Name extends string,
+  const Member extends string,
+  Value,
+  Unset = Value,
+>(entry: Entry<Name, Member, Value, Unset>) {
+  const { name, file, form, unset = entry.default as unknown as Unset, tidy } = entry;
+  const create = (persistence: SettingPersistence<Value>): Promise<Setting<Value, Unset>> =>
+    createSetting(persistence, unset, tidy);
+  const createDefault = (folder: string) => create(persistInFile(join(folder, file), form));
+  const register = (router: MessageRouter, settings: Setting<Value, Unset>): void => {
+    // The channels' types are made from the entry.
+    const reply = () => ({ [form.member]: settings.get() ?? entry.default }) as never;
+    router.handle(`${name}:get` as RequestChannel, reply);
+    registerSet(router, `${name}:set` as SetChannel, form, settings);
+  };
+  const start = async (router: MessageRouter, folder: string) => {
+    const settings = await createDefault(folder);
+    register(router, settings);
+    console.log(`[KELVO Desktop] ${entry.ready(settings.get())}`);
+    return settings;
+  };
+  return { ...entry, create, createDefault, register, start };
+}
