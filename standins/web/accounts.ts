@@ -1,6 +1,7 @@
+import type { UserId } from '../../src/shared/ids.ts';
 /** An engineer who can sign in to the stand-in web app. */
 export interface Account {
-  readonly id: string;
+  readonly id: UserId;
   readonly name: string;
   readonly email: string;
   /** What the page hands over to the program, and the program sends as bearer. */

@@ -1,5 +1,6 @@
 import type { ModelFailure } from '../../../src/agent/asr/window/outageLog.ts';
 import type { LiveAsrWindowReply } from '../../../src/agent/asr/window/windowRequest.ts';
+import type { MeetingId } from '../../../src/shared/ids.ts';
 import { call, type Fulfilled } from './bridge.ts';
 import type { UnwrittenWindows } from './capture/unwrittenWindows.ts';
 import { wavBase64 } from './capture/wav.ts';
@@ -99,7 +100,7 @@ export function createScribe(options: {
   const loaded = unwritten.list().then(async (meetings) => {
     for (const [id, starts] of meetings) {
       const [startedAt = 0] = starts;
-      const meeting = (await transcripts.get(id)) ?? { id, startedAt, parts: [] };
+      const meeting: Meeting = (await transcripts.get(id)) ?? { id, startedAt, parts: [] };
       meeting.endedAt ??= starts.at(-1) ?? startedAt;
       for (const startMs of starts) {
         // That page was closed between the two.
@@ -111,7 +112,7 @@ export function createScribe(options: {
   });
 
   const ask = async (
-    meetingId: string,
+    meetingId: MeetingId,
     { samples, startMs }: AudioWindow,
     frame: string | undefined,
     isAskedAgain: boolean,

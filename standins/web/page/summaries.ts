@@ -1,4 +1,5 @@
 import type { EnrichmentDiag } from '../../../src/agent/enrichment/runEnrichment.ts';
+import type { MeetingId } from '../../../src/shared/ids.ts';
 import { call } from './bridge.ts';
 import { isUnreachable, type Problem, problemOf } from './problems.ts';
 import type { Session } from './session.ts';
@@ -31,10 +32,10 @@ export interface Summaries {
   /** Never fails: what came of it is told. */
   write(meeting: Finished): Promise<void>;
   /** None when this page hasn't asked for it, or when the newest one, of `writtenAt`, is the answer. */
-  of(meetingId: string, writtenAt?: number): SummaryState | undefined;
-  listen(listener: (meetingId: string) => void): void;
+  of(meetingId: MeetingId, writtenAt?: number): SummaryState | undefined;
+  listen(listener: (meetingId: MeetingId) => void): void;
   /** Asks anew for those that the program was writing when it ended. */
-  resume(find: (meetingId: string) => Promise<Finished | undefined>): Promise<void>;
+  resume(find: (meetingId: MeetingId) => Promise<Finished | undefined>): Promise<void>;
 }
 
 /** A page that is loaded anew knows for so long that the program may still be writing. */
@@ -42,14 +43,14 @@ const WRITES_FOR_MS = 3 * 60_000;
 const LOOK_AGAIN_MS = 3000;
 
 export function createSummaries(session: Session): Summaries {
-  const listeners: ((meetingId: string) => void)[] = [];
+  const listeners: ((meetingId: MeetingId) => void)[] = [];
   const states = new Map<string, SummaryState>();
   /** About to be looked at again. */
   const awaited = new Set<string>();
   const marks = `kelvo.summary.${session.account.id}.`;
   const markOf = (id: string): string => marks + id;
-  const tell = (id: string): void => listeners.forEach((listener) => listener(id));
-  const set = (id: string, state: SummaryState): void => {
+  const tell = (id: MeetingId): void => listeners.forEach((listener) => listener(id));
+  const set = (id: MeetingId, state: SummaryState): void => {
     states.set(id, state);
     tell(id);
   };
@@ -104,7 +105,7 @@ export function createSummaries(session: Session): Summaries {
 
 async function stateAfter(
   session: Session,
-  meetingId: string,
+  meetingId: MeetingId,
   diag: EnrichmentDiag,
 ): Promise<SummaryState> {
   const { stage, error = '', errorCode } = diag;

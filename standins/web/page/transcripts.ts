@@ -1,3 +1,4 @@
+import type { MeetingId, UserId } from '../../../src/shared/ids.ts';
 import { isRecord, parseJson } from '../../../src/shared/input.ts';
 import { openDatabase, resultOf } from './database.ts';
 import { note } from './ui.ts';
@@ -28,7 +29,7 @@ export interface Part {
 }
 
 export interface Meeting {
-  readonly id: string;
+  readonly id: MeetingId;
   readonly startedAt: number;
   endedAt?: number;
   /** What the calendar knows of it. */
@@ -64,7 +65,7 @@ export interface Transcripts {
   latest(): Meeting[];
   /** All of them, newest first. */
   outlines(): Outline[];
-  get(id: string): Promise<Meeting | undefined>;
+  get(id: MeetingId): Promise<Meeting | undefined>;
   /** The ids of the meetings in which all these words were said; they come in lower case. */
   find(words: readonly string[]): Promise<Set<string>>;
   /** A meeting without a word isn't kept. */
@@ -85,7 +86,7 @@ const EARLIER = 'earlier';
  * Not in the page's local storage: the browser writes that one down late, and the later the more there
  * is of it. After a crash, the last hour of a long meeting would be missing.
  */
-export async function openTranscripts(userId: string): Promise<Transcripts> {
+export async function openTranscripts(userId: UserId): Promise<Transcripts> {
   const database = openDatabase(`kelvo.transcripts.${userId}`, MEETINGS, EARLIER);
   const load = async (): Promise<{ held: Meeting[]; earlier: Outline[] }> => {
     const transaction = (await database()).transaction([MEETINGS, EARLIER]);
@@ -164,7 +165,7 @@ export async function openTranscripts(userId: string): Promise<Transcripts> {
 }
 
 /** Transcripts were in the page's local storage once. Each stays there until the database has it. */
-function formerCopies(userId: string): (readonly [key: string, Meeting])[] {
+function formerCopies(userId: UserId): (readonly [key: string, Meeting])[] {
   const prefix = `kelvo.transcript.${userId}.`;
   return Object.keys(localStorage).flatMap((key) => {
     const stored = key.startsWith(prefix) && parseJson(localStorage.getItem(key) ?? '');

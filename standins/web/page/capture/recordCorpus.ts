@@ -1,3 +1,4 @@
+import type { MeetingId } from '../../../../src/shared/ids.ts';
 import { call } from '../bridge.ts';
 import type { Session } from '../session.ts';
 import type { AudioWindow } from './windowCutter.ts';
@@ -17,7 +18,7 @@ let latest: CorpusRecording | undefined;
 /** Other builds lend no way to record. A meeting never waits for its recording, nor fails with it. */
 export function recordCorpus(
   { bridge, account }: Session,
-  meetingId: string,
+  meetingId: MeetingId,
   frame: () => Promise<string | undefined>,
 ): CorpusRecording {
   // Missing where nothing is recorded.

@@ -1,3 +1,4 @@
+import type { MeetingId, UserId } from '../../../../src/shared/ids.ts';
 import { openDatabase, resultOf } from '../database.ts';
 import type { AudioWindow } from './windowCutter.ts';
 
@@ -7,18 +8,18 @@ import type { AudioWindow } from './windowCutter.ts';
  */
 export interface UnwrittenWindows {
   /** Takes the next piece of the window that begins at its `startMs`. */
-  add(meetingId: string, piece: AudioWindow): void;
-  read(meetingId: string, startMs: number): Promise<AudioWindow>;
+  add(meetingId: MeetingId, piece: AudioWindow): void;
+  read(meetingId: MeetingId, startMs: number): Promise<AudioWindow>;
   /** Removes the window once `write` has succeeded. */
-  finish<Text>(meetingId: string, startMs: number, write: () => Promise<Text>): Promise<Text>;
+  finish<Text>(meetingId: MeetingId, startMs: number, write: () => Promise<Text>): Promise<Text>;
   /** Where the windows begin, in order, by their meeting. */
-  list(): Promise<Map<string, number[]>>;
-  remove(meetingId: string, startMs: number): Promise<void>;
+  list(): Promise<Map<MeetingId, number[]>>;
+  remove(meetingId: MeetingId, startMs: number): Promise<void>;
 }
 
 const PIECES = 'pieces';
 
-export function openUnwrittenWindows(userId: string): UnwrittenWindows {
+export function openUnwrittenWindows(userId: UserId): UnwrittenWindows {
   const database = openDatabase(`kelvo.unwritten.${userId}`, PIECES);
   const pieces = async (mode: IDBTransactionMode): Promise<IDBObjectStore> =>
     (await database()).transaction(PIECES, mode).objectStore(PIECES);
@@ -45,7 +46,7 @@ export function openUnwrittenWindows(userId: string): UnwrittenWindows {
     },
     async list() {
       const keys = (await resultOf((await pieces('readonly')).getAllKeys())) as PieceKey[];
-      const meetings = new Map<string, number[]>();
+      const meetings = new Map<MeetingId, number[]>();
       for (const [meetingId, startMs] of keys) {
         const starts = meetings.get(meetingId) ?? [];
         if (starts.at(-1) !== startMs) starts.push(startMs);
@@ -58,7 +59,7 @@ export function openUnwrittenWindows(userId: string): UnwrittenWindows {
 }
 
 /** The meeting, the window's start, and the pieces' order. */
-type PieceKey = [meetingId: string, startMs: number, order: number];
+type PieceKey = [meetingId: MeetingId, startMs: number, order: number];
 
 /** Every key that begins so: an array comes after each number. */
 function allOf(beginning: IDBValidKey[]): IDBKeyRange {

@@ -1,3 +1,4 @@
+import type { MeetingId } from '../../../../src/shared/ids.ts';
 import { call } from '../bridge.ts';
 import { problemOf } from '../problems.ts';
 import type { Session } from '../session.ts';
@@ -10,7 +11,7 @@ import { createThread, tellIfLost } from './thread.ts';
 
 /** Where an opened card stands. */
 export interface CardPlace {
-  readonly meetingId: string;
+  readonly meetingId: MeetingId;
   /** What was said last, while the meeting goes on. */
   talk(): string | undefined;
   /** Takes over what the engineer did to the card. */

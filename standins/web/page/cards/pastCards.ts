@@ -1,3 +1,4 @@
+import type { MeetingId } from '../../../../src/shared/ids.ts';
 import { call } from '../bridge.ts';
 import type { Session } from '../session.ts';
 import { el, note, toast } from '../ui.ts';
@@ -8,9 +9,9 @@ import { type MeetingCard, readCards } from './meetingCard.ts';
 /** The cards of meetings that are over. Each opens in place of its meeting's page. */
 export interface PastCards {
   /** The cards of the meeting as links: `address` and the card's id. */
-  links(meetingId: string, address: string): Promise<HTMLElement[]>;
+  links(meetingId: MeetingId, address: string): Promise<HTMLElement[]>;
   /** Opens a card of the meeting; `back` leads to the meeting's page. */
-  open(meetingId: string, cardId: string, back: string): void;
+  open(meetingId: MeetingId, cardId: string, back: string): void;
   /** Brings the meeting's page back as it was. */
   close(): void;
 }
@@ -30,10 +31,10 @@ export function createPastCards(
 ): PastCards {
   const { bridge, account } = session;
   const holder = createCardHolder(session, stage, foot);
-  const load = async (meetingId: string): Promise<MeetingCard[]> =>
+  const load = async (meetingId: MeetingId): Promise<MeetingCard[]> =>
     readCards((await call(bridge.cardStore.list(account.id, meetingId))).cards);
 
-  const show = (meetingId: string, card: MeetingCard, back: string): void =>
+  const show = (meetingId: MeetingId, card: MeetingCard, back: string): void =>
     holder.open(
       card,
       FINISHED,

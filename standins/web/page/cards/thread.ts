@@ -1,5 +1,6 @@
 import type { CardChatTurn, CardMessage } from '../../../../src/agent/cards/cardChat.ts';
 import type { ThreadTurn } from '../../../../src/data/memory/cardStore.ts';
+import type { MeetingId } from '../../../../src/shared/ids.ts';
 import { asRecord, textField } from '../../../../src/shared/input.ts';
 import { createAskLine } from '../askLine.ts';
 import { call } from '../bridge.ts';
@@ -23,7 +24,7 @@ interface Exchange {
 /** What a question is asked about. */
 export interface Subject {
   readonly id: string;
-  readonly meetingId: string;
+  readonly meetingId: MeetingId;
   /** The card as it is now. */
   card(): { readonly id: string };
   /** What was said last, while the meeting goes on. */

@@ -1,3 +1,4 @@
+import type { UserId } from '../../../../src/shared/ids.ts';
 import { parseJson, recordsOf, textField, textsOf } from '../../../../src/shared/input.ts';
 
 /** One question, and what came of it. */
@@ -19,7 +20,7 @@ export interface Conversation {
   clear(): void;
 }
 
-export function openConversation(userId: string): Conversation {
+export function openConversation(userId: UserId): Conversation {
   const key = `kelvo.chat.${userId}`;
   const exchanges = recordsOf(parseJson(localStorage.getItem(key) ?? '')).map(
     (stored): Exchange => {

@@ -1,11 +1,12 @@
 import type { MeetingListRow } from '../../../../src/data/memory/analysisStore.ts';
+import type { MeetingId } from '../../../../src/shared/ids.ts';
 import { call } from '../bridge.ts';
 import type { Session } from '../session.ts';
 import type { Outline, Transcripts } from '../transcripts.ts';
 
 /** A meeting of the list: with a transcript on this page, a summary, or both. */
 export interface Entry {
-  readonly id: string;
+  readonly id: MeetingId;
   readonly startedAt: number;
   /** The calendar's. */
   readonly title: string | undefined;

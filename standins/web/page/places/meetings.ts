@@ -1,3 +1,4 @@
+import type { MeetingId } from '../../../../src/shared/ids.ts';
 import { call } from '../bridge.ts';
 import { createPastCards } from '../cards/pastCards.ts';
 import { byDay } from '../days.ts';
@@ -131,7 +132,7 @@ export const meetingsPlace: Place = {
     };
 
     /** The facts that the project memory has from the meeting and still holds true. */
-    const learntFrom = async (meetingId: string): Promise<string[]> => {
+    const learntFrom = async (meetingId: MeetingId): Promise<string[]> => {
       const { data } = await call(bridge.projectMemory.get(account.id));
       return Object.values(data.sections)
         .flat()

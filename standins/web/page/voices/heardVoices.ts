@@ -1,6 +1,7 @@
 import type { NameCandidate } from '../../../../src/agent/speaker/nameCandidates.ts';
 import type { HeardVoice, NamedVoice } from '../../../../src/agent/speaker/voiceReplies.ts';
 import type { ChannelReplies } from '../../../../src/bridge/contract.ts';
+import type { MeetingId } from '../../../../src/shared/ids.ts';
 import { call, type Fulfilled } from '../bridge.ts';
 import type { Session } from '../session.ts';
 import type { Meeting } from '../transcripts.ts';
@@ -15,7 +16,7 @@ export function heardVoices(
   lastMeeting: () => Meeting | undefined,
   onNamed: () => Promise<void>,
 ): Group {
-  const undo = (meetingId: string, { id, name }: NamedVoice): HTMLElement =>
+  const undo = (meetingId: MeetingId, { id, name }: NamedVoice): HTMLElement =>
     taskButton(
       'Undo',
       async () => {
@@ -25,7 +26,7 @@ export function heardVoices(
       { className: 'plain', ariaLabel: `Take back the name ${name}` },
     );
 
-  const row = (meetingId: string, voice: HeardVoice, reply: VoicesReply): HTMLElement => {
+  const row = (meetingId: MeetingId, voice: HeardVoice, reply: VoicesReply): HTMLElement => {
     const named = reply.named?.find(({ id }) => id === voice.id);
     const known = named?.name ?? voice.recognisedAs;
     const spoke = `${Math.round(voice.seconds)} s in ${voice.turns} ${voice.turns === 1 ? 'turn' : 'turns'}`;
@@ -53,7 +54,7 @@ export function heardVoices(
   };
 
   const nameChooser = (
-    meetingId: string,
+    meetingId: MeetingId,
     voice: HeardVoice,
     { candidates }: VoicesReply,
   ): HTMLElement => {
@@ -86,7 +87,7 @@ export function heardVoices(
     return chooser;
   };
 
-  const forget = (meetingId: string): HTMLElement =>
+  const forget = (meetingId: MeetingId): HTMLElement =>
     taskButton(
       'Forget the names of this meeting',
       async () => {
