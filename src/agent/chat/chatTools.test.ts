@@ -2,23 +2,28 @@ import { expect, test } from 'vitest';
 
 import { SAMPLE_KEYS } from '../../../standins/services/sampleKeys.ts';
 import { offeredToolNames } from '../../core/tools/registry.ts';
+import { shortToolName } from '../../core/tools/toolTypes.ts';
 import type { ServiceKey } from '../../data/secureStore/serviceKeys.ts';
 import type { TelemetryEvent } from '../../shared/telemetry.ts';
 import { createChatGate } from './chatGate.ts';
-import { ALLOWED_TOOLS, CHAT_TOOL_GROUPS } from './chatTools.ts';
+import { CHAT_TOOL_GROUPS } from './chatTools.ts';
 import type { PermissionDecision } from './permissionRequest.ts';
 
 const storeOf = (keys: Partial<Record<ServiceKey, string>>) => ({
   get: (service: ServiceKey) => keys[service] ?? null,
 });
 
+const OWN = ['get_upcoming_meetings', 'search_transcript', 'grep', 'write_handoff'];
+const CONNECTED = ['render_figma_frame', 'slack_search', 'search_jira', 'web_search'];
+
 test.each([
-  ['nothing connected', {}, 14],
-  ['the design files', { figma: 'token' }, 17],
-  ['everything', SAMPLE_KEYS, 26],
-])('with %s the chat offers what can work', (_name, keys, count) => {
-  expect(offeredToolNames(CHAT_TOOL_GROUPS, storeOf(keys))).toHaveLength(count);
-  expect(ALLOWED_TOOLS).toHaveLength(24);
+  ['nothing connected', {}, []],
+  ['the design files', { figma: 'token' }, ['render_figma_frame']],
+  ['everything', SAMPLE_KEYS, CONNECTED],
+])('with %s the chat offers what can work', (_name, keys, connected) => {
+  const offered = offeredToolNames(CHAT_TOOL_GROUPS, storeOf(keys)).map(shortToolName);
+  const asked = [...OWN, ...CONNECTED, 'emit_briefing', 'browse_business_tool'];
+  expect(asked.filter((name) => offered.includes(name))).toEqual([...OWN, ...connected]);
 });
 
 const INPUT = { filename: 'a.md' };
@@ -28,6 +33,8 @@ const NOT_PERMITTED = 'Tool Bash is not permitted in this build.';
 test.each<[string, PermissionDecision | Error, string, unknown]>([
   ['get_upcoming_meetings', new Error('not asked'), 'auto_allow', INPUT],
   ['mcp__kelvo__grep', new Error('not asked'), 'auto_allow', INPUT],
+  ['search_past_meetings', new Error('not asked'), 'auto_allow', INPUT],
+  ['slack_search', new Error('not asked'), 'auto_allow', INPUT],
   ['Bash', { verdict: 'approve' }, 'deny', NOT_PERMITTED],
   ['emit_briefing', { verdict: 'approve' }, 'deny', /^Tool emit_briefing is not permitted/],
   ['update', { verdict: 'approve' }, 'allow', INPUT],

@@ -1,7 +1,7 @@
 import { errorText } from '../../shared/errors.ts';
 import type { ToolResult } from '../../shared/toolResult.ts';
+import type { ConnectorService } from './connectorDeps.ts';
 import { classifyError, CONNECTION_FAILURES } from './errorCodes.ts';
-import type { ConnectorService } from './toolsByService.ts';
 
 /**
  * Runs a tool's call with the service's credentials and client, or says which of them is missing.

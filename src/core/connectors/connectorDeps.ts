@@ -6,6 +6,9 @@ import type { JiraService } from './clients/jira.ts';
 import type { SlackService } from './clients/slack.ts';
 import type { EgressPolicy } from './egressScrub.ts';
 
+/** What the engineer connects, each with credentials of its own. */
+export type ConnectorService = 'figma' | 'slack' | 'jira' | 'confluence' | 'brave';
+
 /** Where credentials are read from, at every call: a change in the settings counts at once. */
 export type CredentialSource = Pick<SecureKeyStore, 'get'>;
 

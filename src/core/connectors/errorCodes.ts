@@ -1,4 +1,4 @@
-import type { ConnectorService } from './toolsByService.ts';
+import type { ConnectorService } from './connectorDeps.ts';
 
 /** How a service or the network failed, as opposed to the query. */
 export const HARD_FAILURE_CODES = [

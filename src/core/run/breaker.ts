@@ -1,6 +1,6 @@
 import type { MeetingId } from '../../shared/ids.ts';
 import { HARD_FAILURE_CODES } from '../connectors/errorCodes.ts';
-import { CONNECTOR_TOOLS_BY_SERVICE } from '../connectors/toolsByService.ts';
+import { CONNECTOR_TOOLS_BY_SERVICE } from '../tools/registry.ts';
 import { type KelvoTool, TOOL_NAME_PREFIX, type ToolContentResult } from '../tools/toolTypes.ts';
 import { refusal } from './refusal.ts';
 

@@ -1,3 +1,4 @@
+import { toolsLimitedBy } from '../tools/definitions/access.ts';
 import {
   type KelvoTool,
   shortToolName,
@@ -11,21 +12,10 @@ const DEFAULT_HARD_LIMIT = 8;
 const DEFAULT_SOFT_LIMIT = 3;
 
 /** Searches that a model keeps rephrasing when they find nothing. */
-const SPIRAL_PRONE_TOOLS: readonly string[] = [
-  'mcp__kelvo__search_jira',
-  'mcp__kelvo__search_confluence',
-  'mcp__kelvo__slack_search',
-  'mcp__kelvo__web_search',
-  'mcp__kelvo__grep',
-  'mcp__kelvo__glob',
-  'mcp__kelvo__list_figma_frame_candidates',
-];
+const SPIRAL_PRONE_TOOLS = toolsLimitedBy('callsAndMisses');
 
 /** Searches of what was said, where several empty ones are nothing odd. */
-const MEETING_SEARCH_TOOLS: readonly string[] = [
-  'mcp__kelvo__search_past_meetings',
-  'mcp__kelvo__search_transcript',
-];
+const MEETING_SEARCH_TOOLS = toolsLimitedBy('calls');
 
 interface CallBudgetOptions {
   /** Most calls of one tool. */

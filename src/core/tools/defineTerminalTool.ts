@@ -1,12 +1,14 @@
 import * as z from 'zod';
 
 import type { UnknownRecord } from '../../shared/input.ts';
-import { type KelvoTool, type RegistryDeps, shortToolName } from './toolTypes.ts';
+import type { RegisteredTool } from './defineTool.ts';
+import type { RegisteredToolName } from './definitions/access.ts';
+import { type RegistryDeps, shortToolName } from './toolTypes.ts';
 
 type Callback = 'onCard' | 'onReply' | 'onBriefing' | 'onMobileAnswer';
 
 interface TerminalToolDefinition<Name extends Callback> {
-  readonly name: string;
+  readonly name: RegisteredToolName;
   readonly description: string;
   readonly input: z.ZodRawShape;
   /** Where the run takes the product. */
@@ -27,7 +29,7 @@ export function defineTerminalTool<Name extends Callback>({
   deliver,
   accepted,
   rejected,
-}: TerminalToolDefinition<Name>): KelvoTool {
+}: TerminalToolDefinition<Name>): RegisteredTool {
   return {
     name,
     description,

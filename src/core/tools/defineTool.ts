@@ -2,10 +2,14 @@ import * as z from 'zod';
 
 import type { UnknownRecord } from '../../shared/input.ts';
 import type { ToolResult } from '../../shared/toolResult.ts';
+import type { RegisteredToolName } from './definitions/access.ts';
 import type { KelvoTool, RegistryDeps, ToolContentResult } from './toolTypes.ts';
 
-interface ToolDefinition {
-  readonly name: string;
+/** A tool that has said what it looks into, as all of the registry have. */
+export type RegisteredTool = KelvoTool & { readonly name: RegisteredToolName };
+
+interface ToolDefinition<Name extends string> {
+  readonly name: Name;
   readonly description: string;
   /** Defaults stand in the fields' descriptions alone: not every provider's loop checks arguments. */
   readonly input: z.ZodRawShape;
@@ -13,7 +17,12 @@ interface ToolDefinition {
   run(args: UnknownRecord, deps: RegistryDeps): Promise<ToolResult>;
 }
 
-export function defineTool({ input, gated = false, run, ...tool }: ToolDefinition): KelvoTool {
+export function defineTool<Name extends string>({
+  input,
+  gated = false,
+  run,
+  ...tool
+}: ToolDefinition<Name>): KelvoTool & { readonly name: Name } {
   return {
     ...tool,
     gated,

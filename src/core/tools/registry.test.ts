@@ -2,17 +2,22 @@ import { expect, test } from 'vitest';
 import { z } from 'zod';
 
 import type { ServiceKey } from '../../data/secureStore/serviceKeys.ts';
-import { CONNECTOR_TOOLS_BY_SERVICE } from '../connectors/toolsByService.ts';
+import { TOOL_ACCESS, toolsOver } from './definitions/access.ts';
 import {
   configuredConnectorToolNames,
+  CONNECTOR_TOOLS_BY_SERVICE,
   KELVO_TOOLS,
   REGISTRY_TOOL_NAMES_BY_GROUP,
 } from './registry.ts';
 import { shortToolName } from './toolTypes.ts';
 
+test('every tool that says what it looks into belongs to one group', () => {
+  const named = KELVO_TOOLS.map(({ name }) => shortToolName(name));
+  expect(named.toSorted()).toEqual(Object.keys(TOOL_ACCESS).toSorted());
+});
+
 test('descriptions stay short and name only tools and arguments that exist', () => {
   const known = new Set(KELVO_TOOLS.map(({ name }) => shortToolName(name)));
-  expect(known.size).toBe(33);
   for (const { description, inputSchema } of KELVO_TOOLS) {
     // Every description travels with every model request.
     expect(description.length).toBeLessThanOrEqual(700);
@@ -37,9 +42,11 @@ test('only what writes outside the program’s own memory waits for the engineer
   expect(gated).toEqual(['mcp__kelvo__write_handoff', 'mcp__kelvo__update']);
 });
 
-test('every connector tool belongs to a service, under its own name', () => {
-  const owned = Object.values(CONNECTOR_TOOLS_BY_SERVICE).flat();
-  expect(owned.toSorted()).toEqual(REGISTRY_TOOL_NAMES_BY_GROUP.connector.toSorted());
+test('the tools of a group look into what the group is for', () => {
+  const { meetings, repo, connector } = REGISTRY_TOOL_NAMES_BY_GROUP;
+  expect(new Set(toolsOver('archive'))).toEqual(new Set(meetings));
+  expect(new Set(toolsOver('repo'))).toEqual(new Set(repo));
+  expect(new Set(Object.values(CONNECTOR_TOOLS_BY_SERVICE).flat())).toEqual(new Set(connector));
 });
 
 test('a run is offered the connector tools whose credentials are there at that moment', () => {

@@ -1,4 +1,4 @@
-import type { CredentialSource } from '../connectors/connectorDeps.ts';
+import type { ConnectorService, CredentialSource } from '../connectors/connectorDeps.ts';
 import {
   resolveBraveToken,
   resolveConfluenceCreds,
@@ -6,7 +6,8 @@ import {
   resolveJiraCreds,
   resolveSlackAuth,
 } from '../connectors/credentials.ts';
-import { CONNECTOR_TOOLS_BY_SERVICE } from '../connectors/toolsByService.ts';
+import type { RegisteredTool } from './defineTool.ts';
+import { toolsOver } from './definitions/access.ts';
 import { CONNECTOR_TOOLS } from './definitions/connectors.ts';
 import { MEETING_TOOLS, recordContextNote } from './definitions/meetings.ts';
 import { REPOSITORY_TOOLS } from './definitions/repositories.ts';
@@ -38,7 +39,7 @@ const TOOLS_BY_GROUP = {
   mobileAnswer: [emitMobileAnswer],
   browse: [browseBusinessTool],
   codingAgent: [getCodingSession],
-} as const satisfies Record<string, readonly KelvoTool[]>;
+} as const satisfies Record<string, readonly RegisteredTool[]>;
 
 export type ToolGroup = keyof typeof TOOLS_BY_GROUP;
 
@@ -50,6 +51,15 @@ export const REGISTRY_TOOL_NAMES_BY_GROUP: Readonly<Record<ToolGroup, readonly s
   Object.fromEntries(
     Object.entries(TOOLS_BY_GROUP).map(([group, tools]) => [group, tools.map(({ name }) => name)]),
   ) as Record<ToolGroup, string[]>;
+
+/** Full names of the tools that each service's credentials are for. */
+export const CONNECTOR_TOOLS_BY_SERVICE: Readonly<Record<ConnectorService, readonly string[]>> = {
+  figma: toolsOver('figma'),
+  slack: toolsOver('slack'),
+  jira: toolsOver('jira'),
+  confluence: toolsOver('confluence'),
+  brave: toolsOver('web'),
+};
 
 /** What a run of these groups offers now: of the work tools, those that are connected. Full names. */
 export function offeredToolNames(

@@ -1,8 +1,8 @@
+import type { ConnectorService } from '../../../core/connectors/connectorDeps.ts';
 import {
   CONNECTOR_TOOLS_BY_SERVICE,
-  type ConnectorService,
-} from '../../../core/connectors/toolsByService.ts';
-import { REGISTRY_TOOL_NAMES_BY_GROUP } from '../../../core/tools/registry.ts';
+  REGISTRY_TOOL_NAMES_BY_GROUP,
+} from '../../../core/tools/registry.ts';
 import { TOOL_NAME_PREFIX } from '../../../core/tools/toolTypes.ts';
 import type { MOBILE_ANSWER_TOOL_GROUPS } from '../toolGroups.ts';
 

@@ -20,8 +20,8 @@ import {
 } from '../../connectors/jiraTools.ts';
 import { slackReadThreadImpl, slackSearchImpl } from '../../connectors/slackTools.ts';
 import { webSearchImpl } from '../../connectors/webSearchTool.ts';
-import { defineTool } from '../defineTool.ts';
-import type { KelvoTool, RegistryDeps } from '../toolTypes.ts';
+import { defineTool, type RegisteredTool } from '../defineTool.ts';
+import type { RegistryDeps } from '../toolTypes.ts';
 
 const withConnectors =
   (call: (args: UnknownRecord, deps: ConnectorDeps) => Promise<ToolResult>) =>
@@ -34,7 +34,7 @@ const fileKey = z
   .describe('Figma file key. Omit it for the configured default file.');
 
 /** Read-only, all of them. */
-export const CONNECTOR_TOOLS: readonly KelvoTool[] = [
+export const CONNECTOR_TOOLS: readonly RegisteredTool[] = [
   defineTool({
     name: 'mcp__kelvo__list_figma_frame_candidates',
     description:

@@ -10,15 +10,14 @@ import { getMeetingDetailImpl } from '../../meetings/meetingDetail.ts';
 import { listRecentMeetingsImpl } from '../../meetings/recentMeetings.ts';
 import { searchPastMeetingsImpl } from '../../meetings/searchPastMeetings.ts';
 import { searchTranscriptImpl } from '../../meetings/searchTranscript.ts';
-import { defineTool } from '../defineTool.ts';
-import type { KelvoTool } from '../toolTypes.ts';
+import { defineTool, type RegisteredTool } from '../defineTool.ts';
 
 const dates = {
   dateFrom: z.string().optional().describe('Only meetings on or after this date, as YYYY-MM-DD.'),
   dateTo: z.string().optional().describe('Only meetings on or before this date, as YYYY-MM-DD.'),
 };
 
-export const MEETING_TOOLS: readonly KelvoTool[] = [
+export const MEETING_TOOLS: readonly RegisteredTool[] = [
   defineTool({
     name: 'mcp__kelvo__search_past_meetings',
     description:

@@ -1,6 +1,6 @@
 import * as z from 'zod';
 
-import { defineTool } from '../defineTool.ts';
+import { defineTool, type RegisteredTool } from '../defineTool.ts';
 import {
   gitLogImpl,
   globImpl,
@@ -8,7 +8,6 @@ import {
   listRepositoriesImpl,
   readFileImpl,
 } from '../repoTools.ts';
-import type { KelvoTool } from '../toolTypes.ts';
 
 const repoId = z
   .string()
@@ -17,7 +16,7 @@ const repoId = z
     'Repository id from list_repositories. Optional when exactly one repository is connected.',
   );
 
-export const REPOSITORY_TOOLS: readonly KelvoTool[] = [
+export const REPOSITORY_TOOLS: readonly RegisteredTool[] = [
   defineTool({
     name: 'mcp__kelvo__list_repositories',
     description:

@@ -4,8 +4,7 @@ import { textField } from '../../../shared/input.ts';
 import { updateHandoffImpl, writeHandoffImpl } from '../../meetings/handoffs.ts';
 import { BROWSE_TOOL_NAME } from '../browseToolName.ts';
 import { getUpcomingMeetingsImpl } from '../calendarTool.ts';
-import { defineTool } from '../defineTool.ts';
-import type { KelvoTool } from '../toolTypes.ts';
+import { defineTool, type RegisteredTool } from '../defineTool.ts';
 
 export const getUpcomingMeetings = defineTool({
   name: 'mcp__kelvo__get_upcoming_meetings',
@@ -24,7 +23,7 @@ export const getUpcomingMeetings = defineTool({
 });
 
 /** They write, so the engineer sees and approves each call before it runs. */
-export const HANDOFF_TOOLS: readonly KelvoTool[] = [
+export const HANDOFF_TOOLS: readonly RegisteredTool[] = [
   defineTool({
     name: 'mcp__kelvo__write_handoff',
     description:

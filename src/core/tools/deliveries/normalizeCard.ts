@@ -7,36 +7,22 @@ import {
   type SurfacingCardPayload,
 } from '../../../data/memory/card.ts';
 import { asRecord, recordsOf, textField } from '../../../shared/input.ts';
-import { CONNECTOR_TOOLS_BY_SERVICE } from '../../connectors/toolsByService.ts';
+import { toolsOver } from '../definitions/access.ts';
 import { shortToolName } from '../toolTypes.ts';
 import { readDiagram, readDiagrams, readSection } from './readCardParts.ts';
 
 /** What was said, and what the model concluded, need no lookup. */
 const ALWAYS_ADMISSIBLE = ['transcript', 'inferred'] as const;
 
-/** A section may name a source once one of these was called. */
-const TOOLS_BY_SOURCE: Partial<Record<SectionSource, readonly string[]>> = {
-  jira: CONNECTOR_TOOLS_BY_SERVICE.jira,
-  confluence: CONNECTOR_TOOLS_BY_SERVICE.confluence,
-  slack: CONNECTOR_TOOLS_BY_SERVICE.slack,
-  figma: CONNECTOR_TOOLS_BY_SERVICE.figma,
-  repo: ['grep', 'glob', 'read_file', 'git_log', 'list_repositories', 'get_compact_repo_map'],
-  archive: [
-    'search_past_meetings',
-    'get_meeting_detail',
-    'list_recent_meetings',
-    'search_transcript',
-    'list_action_items',
-  ],
-  memory: ['record_context_note'],
-};
+/** A section may name a source once one of its tools was called. */
+const TOOLS_BY_SOURCE = SECTION_SOURCES.map((source) => ({ source, tools: toolsOver(source) }));
 
 /** The labels that the run has earned by now. */
 function admissibleSources({ calledTools, frameAttached }: CardSourceEvidence): Set<SectionSource> {
   const called = new Set([...calledTools].map(shortToolName));
-  const earned = SECTION_SOURCES.filter((source) =>
-    TOOLS_BY_SOURCE[source]?.some((tool) => called.has(shortToolName(tool))),
-  );
+  const earned = TOOLS_BY_SOURCE.filter(({ tools }) =>
+    tools.some((tool) => called.has(shortToolName(tool))),
+  ).map(({ source }) => source);
   return new Set([...ALWAYS_ADMISSIBLE, ...(frameAttached ? ['screen' as const] : []), ...earned]);
 }
 

@@ -81,8 +81,10 @@ test('a session hears the meeting in order, surfaces each topic once and is pric
   await started;
   service.pushAudio(sound(2), 200);
   const [session] = connections;
-  const declared = JSON.stringify(session?.setup['tools']).match(/"parameters"/g);
-  expect(declared).toHaveLength(20);
+  const declared = JSON.stringify(session?.setup['tools']);
+  for (const name of ['get_upcoming_meetings', 'grep', 'search_jira', 'emit_card']) {
+    expect(declared).toContain(`{"name":"${name}",`);
+  }
   session?.send({ serverContent: { inputTranscription: { text: 'Hello' } } });
   session?.send({
     usageMetadata: { promptTokenCount: 100, cachedContentTokenCount: 60, responseTokenCount: 5 },

@@ -1,26 +1,21 @@
+import { sourceOfTool, type ToolSource } from '../../../../src/core/tools/definitions/access.ts';
 import { icon } from '../icons.ts';
 import { el, fill } from '../ui.ts';
 
-/** Where each tool looks, in the engineer's words. Writing a file is no look-up. */
-const SOURCES: Readonly<Record<string, readonly string[]>> = {
-  'past meetings': [
-    'search_past_meetings',
-    'get_meeting_detail',
-    'list_recent_meetings',
-    'search_transcript',
-    'list_action_items',
-  ],
-  code: ['list_repositories', 'grep', 'glob', 'read_file', 'git_log', 'get_compact_repo_map'],
-  Jira: ['search_jira', 'get_jira_ticket', 'get_my_jira_projects'],
-  Confluence: ['search_confluence', 'get_confluence_page', 'get_my_confluence_spaces'],
-  Slack: ['slack_search', 'slack_read_thread'],
-  Figma: ['list_figma_frame_candidates', 'get_figma_comments', 'render_figma_frame'],
-  'the calendar': ['get_upcoming_meetings'],
-  'the web': ['web_search'],
+/** In the engineer's words; none for what the chat has no tool for. */
+const SOURCE_NAMES: Readonly<Record<ToolSource, string | undefined>> = {
+  archive: 'past meetings',
+  repo: 'code',
+  jira: 'Jira',
+  confluence: 'Confluence',
+  slack: 'Slack',
+  figma: 'Figma',
+  calendar: 'the calendar',
+  web: 'the web',
+  memory: undefined,
+  browser: undefined,
+  codingSessions: undefined,
 };
-
-const sourceOf = (tool: string): string | undefined =>
-  Object.keys(SOURCES).find((source) => SOURCES[source]?.includes(tool));
 
 const LIST = new Intl.ListFormat('en-GB');
 
@@ -38,7 +33,8 @@ export function createLookups(isOpen: boolean) {
     element,
     show(tools: readonly string[], isOver: boolean): void {
       const known = tools.flatMap((tool) => {
-        const source = sourceOf(tool);
+        const looksInto = sourceOfTool(tool);
+        const source = looksInto && SOURCE_NAMES[looksInto];
         return source === undefined ? [] : [{ tool, source }];
       });
       element.hidden = known.length === 0;
