@@ -91,8 +91,9 @@ function enrolPeople(db: MemoryDb): void {
   const store = createVoiceprintStore(db);
   db.transaction(() => {
     for (let person = 0; person < PEOPLE; person += 1) {
-      const named = { userId: 'u', name: `Person ${person}`, vec: voice(), seconds: 30 };
-      for (const meetingId of ['a', 'b']) store.proposeEnrolment({ ...named, meetingId });
+      const named = { name: `Person ${person}`, vec: voice(), seconds: 30 };
+      for (const meetingId of ['a', 'b'] as const)
+        store.proposeEnrolment({ userId: 'u', ...named, meetingId });
       store.confirmEnrolment('u', named.name);
     }
   })();

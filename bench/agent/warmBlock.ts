@@ -14,6 +14,7 @@ import { saveCard, saveCardDetail } from '../../src/data/memory/cardStore.ts';
 import { createMemoryManager, type UserMemory } from '../../src/data/memory/memoryManager.ts';
 import { addProjectMemoryEntry } from '../../src/data/memory/projectMemory.ts';
 import { percentile } from '../../src/shared/figures.ts';
+import { asMeetingId } from '../../src/shared/ids.ts';
 import type { Report } from '../report.ts';
 import { longestBlock } from '../shared/longestBlock.ts';
 
@@ -64,7 +65,7 @@ async function fill({ db, store }: UserMemory): Promise<void> {
   db.exec('BEGIN');
   for (let n = 0; n < MEETINGS; n += 1) {
     const list = Array.from({ length: 6 }, (_, item) => text(n + item));
-    await saveMeetingAnalysis(store, USER, `meeting-${n}`, {
+    await saveMeetingAnalysis(store, USER, asMeetingId(`meeting-${n}`), {
       summary: text(n),
       shortSummary: SENTENCE,
       decisions: list.map((decision) => ({ decision, context: SENTENCE })),
@@ -76,7 +77,7 @@ async function fill({ db, store }: UserMemory): Promise<void> {
   }
   for (let n = 0; n < CARDS; n += 1) {
     const card = { id: `card-${n}`, title: text(n), sections: sections(n) };
-    await saveCard(db, { userId: USER, meetingId: `meeting-${n % MEETINGS}`, card });
+    await saveCard(db, { userId: USER, meetingId: asMeetingId(`meeting-${n % MEETINGS}`), card });
     await saveCardDetail(db, USER, card.id, { sections: sections(n) });
   }
   for (let n = 0; n < NOTES; n += 1) {

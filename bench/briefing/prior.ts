@@ -8,6 +8,7 @@ import { openDatabase } from '../../src/data/memory/database.ts';
 import { createLocalStore } from '../../src/data/memory/localStore.ts';
 import { saveMeetingSeriesInstance } from '../../src/data/memory/seriesStore.ts';
 import { percentile } from '../../src/shared/figures.ts';
+import { asMeetingId } from '../../src/shared/ids.ts';
 import { seededRandom, WORDS } from '../memory/partition.ts';
 import type { Report } from '../report.ts';
 import { longestBlock } from '../shared/longestBlock.ts';
@@ -25,7 +26,7 @@ export async function benchPriorInstances(report: Report): Promise<void> {
   const words = (count: number): string =>
     Array.from({ length: count }, () => WORDS[Math.floor(WORDS.length ** random()) - 1]).join(' ');
   for (let n = 0; n < MEETINGS; n += 1) {
-    const meetingId = `meeting-${n}`;
+    const meetingId = asMeetingId(`meeting-${n}`);
     await saveMeetingSeriesInstance(store, USER, {
       meetingId,
       title: 'Refinement',

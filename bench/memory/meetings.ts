@@ -1,6 +1,7 @@
 import { listMeetings, saveMeetingAnalysis } from '../../src/data/memory/analysisStore.ts';
 import { openDatabase } from '../../src/data/memory/database.ts';
 import { createLocalStore } from '../../src/data/memory/localStore.ts';
+import { asMeetingId } from '../../src/shared/ids.ts';
 import type { Report } from '../report.ts';
 import { timed } from '../shared/timed.ts';
 
@@ -22,7 +23,8 @@ const ANALYSIS = {
 /** The list of meetings as the page first asks for it, and then again. */
 export async function benchMeetings(report: Report): Promise<void> {
   const store = createLocalStore(openDatabase(':memory:'));
-  for (let n = 0; n < MEETINGS; n += 1) await saveMeetingAnalysis(store, 'u', `m${n}`, ANALYSIS);
+  for (let n = 0; n < MEETINGS; n += 1)
+    await saveMeetingAnalysis(store, 'u', asMeetingId(`m${n}`), ANALYSIS);
   report(
     'list.first',
     timed(() => listMeetings(store)),

@@ -7,6 +7,7 @@ import { openDatabase } from '../../src/data/memory/database.ts';
 import { createLocalStore } from '../../src/data/memory/localStore.ts';
 import { addProjectMemoryEntry } from '../../src/data/memory/projectMemory.ts';
 import { createTranscriptStore } from '../../src/data/memory/transcriptStore.ts';
+import { asMeetingId } from '../../src/shared/ids.ts';
 
 const MEETINGS = 1_000;
 const SEGMENTS = 300_000;
@@ -49,13 +50,13 @@ async function fill(): Promise<string> {
       timestamp: new Date(start + n * 10_000).toISOString(),
       isFinal: true,
     }));
-    await transcripts.append(`meeting-${meeting}`, segments);
+    await transcripts.append(asMeetingId(`meeting-${meeting}`), segments);
   }
 
   db.exec('BEGIN');
   for (let n = 0; n < CARDS; n += 1) {
     const card = { id: `card-${n}`, title: words(5), body: words(60) };
-    await saveCard(db, { userId: 'u', meetingId: `meeting-${n % MEETINGS}`, card });
+    await saveCard(db, { userId: 'u', meetingId: asMeetingId(`meeting-${n % MEETINGS}`), card });
   }
   const store = createLocalStore(db);
   for (let n = 0; n < UNSENT_RECORDS; n += 1) {

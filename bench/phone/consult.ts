@@ -6,6 +6,7 @@ import { loadConsultMemory } from '../../src/agent/mobile/consult/consultMemory.
 import { saveCardNow } from '../../src/data/memory/cardStore.ts';
 import { type MemoryDb, openDatabase } from '../../src/data/memory/database.ts';
 import { createLocalStore } from '../../src/data/memory/localStore.ts';
+import { asMeetingId } from '../../src/shared/ids.ts';
 import { inTransaction } from '../../src/shared/sqlite.ts';
 import { seededRandom, WORDS } from '../memory/partition.ts';
 import type { Report } from '../report.ts';
@@ -28,7 +29,7 @@ export async function benchConsult(report: Report): Promise<void> {
     filled.close();
 
     const db = openDatabase(path);
-    const meetings = { db, store: createLocalStore(db), userId };
+    const meetings = { db, store: createLocalStore(db), userId } as const;
     const blocks: number[] = [];
     for (let place = 0; place < 10; place += 1) {
       // The first question reads them all, the later ones what came since.
@@ -61,5 +62,5 @@ function saveConsult(db: MemoryDb, place: number): void {
   const askedAt = new Date(Date.now() - (CARDS - place) * (DAY_MS / CARDS_A_DAY)).toISOString();
   const sections = [1, 2].map(() => ({ heading: words(3), items: [1, 2, 3].map(() => words(20)) }));
   const card = { id: `card-${place}`, requestedQuery: sentence(place), askedAt, sections };
-  saveCardNow(db, { userId, meetingId: `mobile-qa:${day}`, card });
+  saveCardNow(db, { userId, meetingId: asMeetingId(`mobile-qa:${day}`), card });
 }

@@ -8,6 +8,7 @@ import { keepExchange } from '../../src/agent/mobile/questions/qaCards.ts';
 import { newTestContext } from '../../src/core/context/testContext.ts';
 import { newTestArchive } from '../../src/core/meetings/testArchive.ts';
 import { toCalendarEvent } from '../../src/data/outlookBridge/calendarEvent.ts';
+import { asMeetingId, type UserId } from '../../src/shared/ids.ts';
 import { geminiAnswer } from '../../standins/models/gemini.ts';
 import { type SeenRequest, startScriptedServer } from '../../standins/models/scriptedServer.ts';
 import { SAMPLE_KEYS } from '../../standins/services/sampleKeys.ts';
@@ -29,7 +30,9 @@ export async function benchPrompt(report: Report): Promise<void> {
     const { deps: user, analyse } = newTestArchive();
     const ask = await openDesk(folder, user.userId);
     for (let place = 0; place < 5; place += 1) {
-      await analyse(`m${place}`, { shortSummary: 'What was said of the retries. '.repeat(4) });
+      await analyse(asMeetingId(`m${place}`), {
+        shortSummary: 'What was said of the retries. '.repeat(4),
+      });
     }
     const earlier = Array.from({ length: 40 }, (_, place) => `What became of topic ${place}?`);
     const now = Date.now();
@@ -56,7 +59,7 @@ export async function benchPrompt(report: Report): Promise<void> {
 }
 
 /** An engineer with a week of meetings, and with as many notes as a prompt takes. */
-async function openDesk(folder: string, userId: string) {
+async function openDesk(folder: string, userId: UserId) {
   const event = (place: number) => {
     const start = new Date(Date.now() + place * 4 * HOUR_MS);
     const times = { start, end: new Date(start.getTime() + HOUR_MS) };

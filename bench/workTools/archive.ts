@@ -33,7 +33,7 @@ export async function benchArchive(report: Report): Promise<void> {
 /** In a meeting that goes on: a new card came since the last search. */
 async function searchBlock(path: string): Promise<number> {
   const db = openDatabase(path);
-  const deps = { db, store: createLocalStore(db), userId: USER };
+  const deps = { db, store: createLocalStore(db), userId: USER } as const;
   const random = seededRandom();
   const blocks: number[] = [];
   for (let n = 0; n <= SEARCHES; n += 1) {

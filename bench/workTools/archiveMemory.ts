@@ -6,7 +6,7 @@ import { USER } from './filledArchive.ts';
 /** Tells its parent by how many bytes a process grows at most that pages through what everybody said. */
 const [, , path = ''] = process.argv;
 const db = openDatabase(path);
-const deps = { db, store: createLocalStore(db), userId: USER };
+const deps = { db, store: createLocalStore(db), userId: USER } as const;
 await searchTranscriptImpl({ meetingId: 'meeting-0' }, deps);
 const before = process.memoryUsage.rss();
 for (let offset = 0; offset < 500_000; offset += 50_000) {

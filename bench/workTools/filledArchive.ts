@@ -3,6 +3,7 @@ import { saveCard } from '../../src/data/memory/cardStore.ts';
 import { openDatabase } from '../../src/data/memory/database.ts';
 import { createLocalStore } from '../../src/data/memory/localStore.ts';
 import { createTranscriptStore } from '../../src/data/memory/transcriptStore.ts';
+import { asMeetingId } from '../../src/shared/ids.ts';
 import { seededRandom, WORDS } from '../memory/partition.ts';
 
 export const MEETINGS = 1_000;
@@ -27,13 +28,13 @@ export async function fillArchive(path: string): Promise<void> {
       timestamp: new Date(start + n * 6_000).toISOString(),
       isFinal: true,
     }));
-    await transcripts.append(`meeting-${meeting}`, said);
+    await transcripts.append(asMeetingId(`meeting-${meeting}`), said);
   }
 
   const store = createLocalStore(db);
   db.exec('BEGIN');
   for (let meeting = 0; meeting < MEETINGS; meeting += 1) {
-    const meetingId = `meeting-${meeting}`;
+    const meetingId = asMeetingId(`meeting-${meeting}`);
     await saveMeetingAnalysis(store, USER, meetingId, {
       summary: words(80),
       shortSummary: words(12),

@@ -23,14 +23,12 @@ export function textField(value: unknown, name: string): string | undefined {
 
 /** The input's `userId`; none when it is empty or no text. */
 export function userIdOf(value: unknown): UserId | undefined {
-  const text = textField(value, 'userId');
-  return text ? asUserId(text) : undefined;
+  return asUserId(textField(value, 'userId')) || undefined;
 }
 
 /** The input's `meetingId`; none when it is empty or no text. */
 export function meetingIdOf(value: unknown): MeetingId | undefined {
-  const text = textField(value, 'meetingId');
-  return text ? asMeetingId(text) : undefined;
+  return asMeetingId(textField(value, 'meetingId')) || undefined;
 }
 
 /** The whole part of a number; none when the field isn't one. */

@@ -1,4 +1,5 @@
 import type { UserId } from '../../src/shared/ids.ts';
+
 /** An engineer who can sign in to the stand-in web app. */
 export interface Account {
   readonly id: UserId;

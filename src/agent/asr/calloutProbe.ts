@@ -1,7 +1,7 @@
 import type { ModelId } from '../../models/modelTable.ts';
 import { type ToolLoopUsage, estimateCostUsd } from '../../models/pricing.ts';
 import { type Env, envText } from '../../shared/env.ts';
-import { asRecord, parseJson, textField } from '../../shared/input.ts';
+import { asRecord, meetingIdOf, parseJson, textField } from '../../shared/input.ts';
 import type { TelemetrySink } from '../../shared/telemetry.ts';
 import { closedObject } from './closedObject.ts';
 import { createGeminiGenerate } from './services/geminiGenerate.ts';
@@ -112,7 +112,7 @@ export function createCalloutProbe({
     void telemetry.emit({
       kind: 'callout_probe',
       runId: textField(request, 'requestId') || 'callout',
-      meetingId: textField(request, 'meetingId') || undefined,
+      meetingId: meetingIdOf(request),
       ok: reply.ok,
       calledOut: reply.calledOut,
       durationMs: Date.now() - startedAt,

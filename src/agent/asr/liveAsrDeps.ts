@@ -11,7 +11,7 @@ import type { InferenceMode } from '../../data/secureStore/inferenceModes.ts';
 import type { SecureKeyStore } from '../../data/secureStore/keyStore.ts';
 import type { ProviderId } from '../../models/providerIds.ts';
 import type { Env } from '../../shared/env.ts';
-import type { UserId } from '../../shared/ids.ts';
+import type { MeetingId, UserId } from '../../shared/ids.ts';
 import type { TelemetrySink } from '../../shared/telemetry.ts';
 import type { DiscoveredNames } from './domainTerms.ts';
 import type { AttendeeSeeder } from './roster/attendeeSeeder.ts';
@@ -47,7 +47,7 @@ export interface LiveAsrDeps {
   readonly peekDiscovery?: (() => DiscoveredNames | undefined) | undefined;
   /** The user's known voices for a meeting, or none. */
   readonly voicePriorFor?:
-    | ((userId: UserId, captureMeetingId: string) => Promise<VoicePrior | undefined>)
+    | ((userId: UserId, captureMeetingId: MeetingId) => Promise<VoicePrior | undefined>)
     | undefined;
 
   /** Keeps the frame that a card about the window is made with. */

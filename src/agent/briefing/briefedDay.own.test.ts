@@ -5,7 +5,7 @@ import { openDatabase } from '../../data/memory/database.ts';
 import { createLocalStore } from '../../data/memory/localStore.ts';
 import { saveMeetingSeriesInstance } from '../../data/memory/seriesStore.ts';
 import { toCalendarEvent } from '../../data/outlookBridge/calendarEvent.ts';
-import type { MeetingId } from '../../shared/ids.ts';
+import { asMeetingId, type MeetingId } from '../../shared/ids.ts';
 import { localMidnight, toLocalISO } from '../../shared/localTime.ts';
 import { listBriefingEvents } from './briefingEvents.ts';
 import { isOutdated } from './makeBriefing.ts';
@@ -100,7 +100,7 @@ test.each(['Australia/Sydney', 'America/New_York'])(
     const at = (hour: number) => new Date(2026, 9, 5, hour);
     for (const hour of [9, 14]) {
       await saveMeetingSeriesInstance(store, 'u', {
-        meetingId: `${hour}`,
+        meetingId: asMeetingId(`${hour}`),
         title: `At ${hour}`,
         seriesMasterId: 's',
         startedAt: at(hour).toISOString(),
@@ -119,7 +119,12 @@ test.each(['Australia/Sydney', 'America/New_York'])(
 test('a kept briefing is outdated once something of the last meeting is put right', async () => {
   const store = createLocalStore(openDatabase(':memory:'));
   const startedAt = '2026-10-05T09:00:00.000Z';
-  const instance = { meetingId: 'm', title: 'Sync', seriesMasterId: 's', startedAt };
+  const instance = {
+    meetingId: 'm' as const,
+    title: 'Sync',
+    seriesMasterId: 's',
+    startedAt,
+  };
   await saveMeetingSeriesInstance(store, 'u', instance);
   const kept = { bullets: null, generatedAt: new Date(Date.now() - 1).toISOString() };
   const isKeptOutdated = async () => {

@@ -3,7 +3,7 @@ import type { MessageRouter } from '../../bridge/router.ts';
 import type { AgentContext } from '../../core/context/agentContext.ts';
 import type { MemoryManager } from '../../data/memory/memoryManager.ts';
 import { errorText } from '../../shared/errors.ts';
-import { textField } from '../../shared/input.ts';
+import { textField, userIdOf } from '../../shared/input.ts';
 import { bindBriefingGenerate } from './bindBriefing.ts';
 import { createSQLiteBriefingCache } from './briefingCache.ts';
 import { runTodayBriefing } from './feed.ts';
@@ -19,7 +19,7 @@ export function registerBriefingIpc(
   router.handle('briefing:run', async (event, input) => {
     const page = askingPage(event);
     const requestId = textField(input, 'requestId') ?? '';
-    const userId = textField(input, 'userId');
+    const userId = userIdOf(input);
     if (!userId) return { ok: false, error: 'userId required' };
     try {
       const memory = await manager.forUser(userId);

@@ -12,7 +12,14 @@ import {
 import { resolveSystemPrompt } from '../../data/config/builtInBundle.ts';
 import { CARD_TYPES, correctionOf } from '../../data/memory/card.ts';
 import { errorText } from '../../shared/errors.ts';
-import { asRecord, recordsOf, textField, type UnknownRecord } from '../../shared/input.ts';
+import {
+  asRecord,
+  meetingIdOf,
+  recordsOf,
+  textField,
+  type UnknownRecord,
+  userIdOf,
+} from '../../shared/input.ts';
 import type {
   CardChatCard,
   CardChatFailure,
@@ -43,8 +50,8 @@ async function answer(
   input: UnknownRecord,
 ): Promise<CardChatResult> {
   // What belongs to the request is taken before anything is waited for.
-  const userId = textField(input, 'userId') || undefined;
-  const meetingId = textField(input, 'meetingId') || undefined;
+  const userId = userIdOf(input);
+  const meetingId = meetingIdOf(input);
   const { identity, repoMap } = context.warmed.read(userId);
   const engine = resolveEngine('cardChat', context);
   const systemPrompt = resolveSystemPrompt(context.getBundle(), 'cardChat');

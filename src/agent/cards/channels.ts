@@ -7,7 +7,7 @@ import {
 import { getThread, listCards, saveCard } from '../../data/memory/cardStore.ts';
 import type { MemoryManager } from '../../data/memory/memoryManager.ts';
 import { errorText } from '../../shared/errors.ts';
-import type { UserId } from '../../shared/ids.ts';
+import { asMeetingId, asUserId, type UserId } from '../../shared/ids.ts';
 import { asRecord, textField } from '../../shared/input.ts';
 import { correctCard } from './correction.ts';
 
@@ -95,7 +95,11 @@ export function registerCardCorrectionIpc(
 
 function idsOf(input: unknown, read = (text: string): string => text) {
   const field = (name: string): string => read(textField(input, name) ?? '');
-  return { userId: field('userId'), meetingId: field('meetingId'), cardId: field('cardId') };
+  return {
+    userId: asUserId(field('userId')),
+    meetingId: asMeetingId(field('meetingId')),
+    cardId: field('cardId'),
+  };
 }
 
 async function orFailure<Fields extends object>(

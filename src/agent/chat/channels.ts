@@ -2,7 +2,7 @@ import { askingPage } from '../../bridge/askingPage.ts';
 import type { MessageRouter } from '../../bridge/router.ts';
 import type { AgentContext } from '../../core/context/agentContext.ts';
 import { errorText } from '../../shared/errors.ts';
-import { asRecord, recordsOf, textField } from '../../shared/input.ts';
+import { asRecord, recordsOf, textField, userIdOf } from '../../shared/input.ts';
 import { createApprovals } from './approvals.ts';
 import { flattenHistory } from './history.ts';
 import { runAgent } from './runAgent.ts';
@@ -20,7 +20,7 @@ export function registerChatIpc(router: MessageRouter, context: AgentContext): v
     try {
       const text = await runAgent(context, {
         prompt: promptOf(request),
-        userId: textField(request, 'userId'),
+        userId: userIdOf(request),
         requestPermission: (tool, input) => approvals.ask(asker, { requestId, tool, input }),
         onChunk: (chunk) => page.push('agent:chunk', { requestId, chunk }),
       });

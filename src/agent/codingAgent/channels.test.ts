@@ -3,6 +3,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 
 import type { RequestChannel } from '../../bridge/contract.ts';
 import type { MessageRouter } from '../../bridge/router.ts';
+import type { UserId } from '../../shared/ids.ts';
 import { registerCodingAgentIpc } from './channels.ts';
 import { setUpSessions } from './sessions/testSetUp.ts';
 
@@ -25,7 +26,7 @@ async function setUp() {
     on: () => undefined,
   };
   const { sessions, store } = world;
-  const account = { user: 'aase' as string | null };
+  const account = { user: 'aase' as UserId | null };
   const currentUser = () => account.user;
   const parts = { sessions, store, actions, pageUrl: PAGE, currentUser };
   registerCodingAgentIpc(router, parts);

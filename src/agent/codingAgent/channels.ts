@@ -4,6 +4,7 @@ import type { Refusal } from '../../bridge/answers.ts';
 import type { RequestChannel, AnswerFields, ChannelReplies } from '../../bridge/contract.ts';
 import type { MessageRouter } from '../../bridge/router.ts';
 import { errorText } from '../../shared/errors.ts';
+import type { UserId } from '../../shared/ids.ts';
 import { documentUrl } from '../../trust/appOrigin.ts';
 import type { CodingSessionRecord } from './codingSession.ts';
 import { OPEN_IN_APPS, type OpenInApp } from './openInApps.ts';
@@ -30,7 +31,7 @@ export interface CodingAgentChannelParts {
   /** The address of the local page. */
   readonly pageUrl: string;
   /** Whoever is signed in. */
-  readonly currentUser: () => string | null;
+  readonly currentUser: () => UserId | null;
 }
 
 const isText = (value: unknown): value is string => typeof value === 'string' && value !== '';
@@ -42,7 +43,7 @@ const refuse = (error: string): Refusal => ({ ok: false, error });
  * known to be signed in, as without a network, the engineer still has all of them.
  */
 export function isShownTo(
-  user: string | null,
+  user: UserId | null,
   session: Pick<CodingSessionRecord, 'userId'> | null,
 ): boolean {
   return user === null || !session?.userId || session.userId === user;

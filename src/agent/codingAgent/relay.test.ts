@@ -1,9 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 
+import type { Account } from '../../data/account/signedInAccount.ts';
 import { createCodingRelay } from './relay.ts';
 
-const aase = { userId: 'aase', name: 'Åse Berg', token: 'token-of-aase' };
-let signedIn: typeof aase | undefined;
+const aase: Account = { userId: 'aase', name: 'Åse Berg', token: 'token-of-aase' };
+let signedIn: Account | undefined;
 let answer: () => Response;
 let requests: { line: string; token: string | null; body: unknown }[];
 let warnings: unknown[][];

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 
-import type { UserId } from '../../shared/ids.ts';
+import { asUserId, type UserId } from '../../shared/ids.ts';
 import { asRecord, textField } from '../../shared/input.ts';
 import { createSettingsFile, type SettingsFile } from '../../shared/settingsFile.ts';
 
@@ -13,7 +13,7 @@ interface PublishState {
 /** What background work remembers over a restart. Reads are answered from memory. */
 export interface PublishStateStore {
   /** The user for whom the page worked last, signed in or not. */
-  getLastUserId(): string | undefined;
+  getLastUserId(): UserId | undefined;
   noteUser(userId: UserId): void;
   getLastPublishedBriefDate(userId: UserId): string | undefined;
   /** Done once it is on the disk, or can't be. */
@@ -63,7 +63,7 @@ function readState(stored: unknown): PublishState {
     (entry): entry is [string, string] => typeof entry[1] === 'string',
   );
   return {
-    lastUserId: textField(stored, 'lastUserId') || null,
+    lastUserId: asUserId(textField(stored, 'lastUserId')) || null,
     publishedBriefDates: Object.fromEntries(dates),
   };
 }

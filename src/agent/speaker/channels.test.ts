@@ -43,7 +43,7 @@ function hear(vec: Float32Array, seconds: number, startMs: number): void {
 function enrol(name: string): void {
   if (!db) return;
   const store = createVoiceprintStore(db);
-  for (const meetingId of ['x', 'y']) {
+  for (const meetingId of ['x', 'y'] as const) {
     store.proposeEnrolment({ userId: 'u', name, meetingId, vec: voiceAt(1), seconds: 30 });
   }
   store.confirmEnrolment('u', name);
@@ -169,7 +169,7 @@ describe('a naming', () => {
     hear(voiceAt(0.1), 30.4, 1000);
     await router.request('voiceprint:name', asDora);
     if (db) {
-      const other = { userId: 'u', name: 'Dora Quill', meetingId: 'n', vec: voiceAt(0.8) };
+      const other = { userId: 'u', name: 'Dora Quill', meetingId: 'n', vec: voiceAt(0.8) } as const;
       createVoiceprintStore(db).proposeEnrolment({ ...other, seconds: 30.4 });
     }
     const list = () => router.request('voiceprint:list', { userId: 'u' });

@@ -3,7 +3,13 @@ import type { MessageRouter } from '../../bridge/router.ts';
 import type { MemoryDb } from '../../data/memory/database.ts';
 import { roundTo } from '../../shared/figures.ts';
 import type { MeetingId, UserId } from '../../shared/ids.ts';
-import { asRecord, textField, type UnknownRecord } from '../../shared/input.ts';
+import {
+  asRecord,
+  meetingIdOf,
+  textField,
+  type UnknownRecord,
+  userIdOf,
+} from '../../shared/input.ts';
 import { isPersonName } from '../asr/roster/personName.ts';
 import type { MeetingVoices, VoiceCluster } from './meetingVoices.ts';
 import { nameCandidates } from './nameCandidates.ts';
@@ -137,7 +143,7 @@ export function registerVoiceprintIpc(router: MessageRouter, deps: VoiceprintIpc
   });
 
   handle('voiceprint:list', async (input) => {
-    const userId = readId(input, 'userId');
+    const userId = readUser(input);
     const store = await storeOf(userId);
     return {
       people: store.listPeople(userId).map(({ name, seconds, meetings, confirmedAt }) => ({
@@ -155,7 +161,7 @@ export function registerVoiceprintIpc(router: MessageRouter, deps: VoiceprintIpc
   });
 
   handle('voiceprint:resolve', async (input) => {
-    const userId = readId(input, 'userId');
+    const userId = readUser(input);
     const name = readName(input);
     const decision = textField(input, 'decision') ?? '';
     if (!['confirm', 'decline', 'forget'].includes(decision)) {
@@ -184,14 +190,17 @@ interface AskedVoice extends AskedMeeting {
   readonly clusterId: number;
 }
 
-function readId(input: UnknownRecord, field: keyof AskedMeeting): string {
-  const id = textField(input, field);
-  if (!id) throw new Error(`${field} required`);
-  return id;
+function readUser(input: UnknownRecord): UserId {
+  const userId = userIdOf(input);
+  if (!userId) throw new Error('userId required');
+  return userId;
 }
 
 function readMeeting(input: UnknownRecord): AskedMeeting {
-  return { userId: readId(input, 'userId'), meetingId: readId(input, 'meetingId') };
+  const userId = readUser(input);
+  const meetingId = meetingIdOf(input);
+  if (!meetingId) throw new Error('meetingId required');
+  return { userId, meetingId };
 }
 
 function readVoice(input: UnknownRecord): AskedVoice {

@@ -9,7 +9,7 @@ import { SCRIPT } from '../../../standins/sampleMeeting/script.ts';
 import { createTestRouter, type TestRouter } from '../../bridge/testRouter.ts';
 import { createMemoryManager, type MemoryManager } from '../../data/memory/memoryManager.ts';
 import { encodeWav } from '../../shared/encodeWav.ts';
-import type { MeetingId } from '../../shared/ids.ts';
+import type { MeetingId, UserId } from '../../shared/ids.ts';
 import { readWav } from '../asr/audio/wav.ts';
 import { fusePerceptionWindow } from '../asr/perception/fusedWindow.ts';
 import { identifyWindowVoices } from '../asr/perception/windowVoices.ts';
@@ -44,7 +44,7 @@ function start(): void {
     webAppUrl,
     account: { tokenFor: async () => undefined },
   });
-  const dbFor = (id: string) => voiceprintDbFor(manager, id);
+  const dbFor = (id: UserId) => voiceprintDbFor(manager, id);
   sessions = createVoicePriorSessions(dbFor, () =>
     createSpeakerEmbedder(writeSpeakerModel(join(folder, 'model.onnx'))),
   );

@@ -22,7 +22,7 @@ it('all windows of a meeting share its voices until the user records again', asy
   );
   const secondsIn = (userId: UserId, meetingId: MeetingId) =>
     sessions.meetingVoicesFor(userId, meetingId)?.list()[0]?.seconds;
-  for (const userId of ['user-1', 'user-1', 'user-10']) {
+  for (const userId of ['user-1', 'user-1', 'user-10'] as const) {
     const prior = await sessions.voicePriorFor(userId, 'm');
     // Nobody is enrolled, and the voices are heard all the same.
     expect(prior?.identify(speech, 2, { startMs: 5, endMs: 7 })).toBeNull();

@@ -85,7 +85,7 @@ describe('a name', () => {
   });
 
   it('of a confirmed person takes only their voice, whatever else the meeting holds', () => {
-    for (const meeting of ['a', 'b']) name(meeting, 0);
+    for (const meeting of ['a', 'b'] as const) name(meeting, 0);
     store.confirmEnrolment('u', 'Dora');
     expect(name('c', 55, { partKey: '1', seconds: 300 })).toBe('enrolled');
     expect([dora()?.meetings, dora()?.seconds]).toEqual([3, 360]);
@@ -95,7 +95,7 @@ describe('a name', () => {
   });
 
   it('that was declined is refused for good', () => {
-    for (const meeting of ['a', 'b']) name(meeting, 0);
+    for (const meeting of ['a', 'b'] as const) name(meeting, 0);
     store.rejectEnrolment('u', 'Dora');
     store.rejectEnrolment('u', 'Dora');
     store.forgetPerson('u', 'Dora');
@@ -172,7 +172,7 @@ describe('a voice that is named anew', () => {
   });
 
   it('leaves a confirmed person who was only mistaken for it', () => {
-    for (const meetingId of ['a', 'b', 'c']) name(meetingId, 0, { partKey: '1' });
+    for (const meetingId of ['a', 'b', 'c'] as const) name(meetingId, 0, { partKey: '1' });
     store.confirmEnrolment('u', 'Dora');
     name('c', 0, { partKey: '1', name: 'Mika' });
     expect(dora()).toMatchObject({ seconds: 60, meetings: 2 });
@@ -242,7 +242,7 @@ describe('forgetting', () => {
 
 it('a stored voice is the very same after a restart', () => {
   const vec = Float32Array.from({ length: 192 }, (_, index) => Math.sin(index + 1));
-  for (const meetingId of ['a', 'b']) name(meetingId, 0, { vec });
+  for (const meetingId of ['a', 'b'] as const) name(meetingId, 0, { vec });
   store.confirmEnrolment('u', 'Dora');
   const before = rows();
   const reopened = createVoiceprintStore(db);

@@ -1,6 +1,13 @@
 import type { RecentCard } from '../../data/prompts/recentCards.ts';
 import type { MeetingId, UserId } from '../../shared/ids.ts';
-import { asRecord, recordsOf, textField, type UnknownRecord } from '../../shared/input.ts';
+import {
+  asRecord,
+  meetingIdOf,
+  recordsOf,
+  textField,
+  type UnknownRecord,
+  userIdOf,
+} from '../../shared/input.ts';
 import { cutText } from '../../shared/text.ts';
 import { readSurfacingTopic, type SurfacingTopic } from './surfacingTopic.ts';
 
@@ -63,8 +70,8 @@ export function readAskKelvoRequest(
 function readSurfacingRequest(input: unknown): SurfacingRequest {
   return {
     requestId: textField(input, 'requestId') ?? '',
-    userId: textField(input, 'userId') || undefined,
-    meetingId: textField(input, 'meetingId') || undefined,
+    userId: userIdOf(input),
+    meetingId: meetingIdOf(input),
     transcriptWindow: textField(input, 'transcriptWindow') ?? '',
     alreadySurfacedTitles: asRecord(input)['alreadySurfacedTitles'],
   };

@@ -3,7 +3,7 @@ import {
   PROJECT_MEMORY_RECORD_TYPE,
   projectMemoryPayload,
 } from '../../data/memory/projectMemory.ts';
-import type { UserId } from '../../shared/ids.ts';
+import { asMeetingId, type UserId } from '../../shared/ids.ts';
 import type { UnknownRecord } from '../../shared/input.ts';
 import { textArg } from './archive.ts';
 
@@ -85,7 +85,7 @@ export function keepContextNote(
   const payload = projectMemoryPayload(section, {
     content,
     reason: reasonFor(kind, supersedes),
-    sourceMeetingId: textArg(args, 'sourceMeetingId'),
+    sourceMeetingId: asMeetingId(textArg(args, 'sourceMeetingId')),
     origin: 'qa-context-note',
     kind,
     supersedes,

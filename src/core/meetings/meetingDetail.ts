@@ -1,4 +1,5 @@
 import { listCards, type StoredCard } from '../../data/memory/cardStore.ts';
+import { asMeetingId } from '../../shared/ids.ts';
 import { textField, type UnknownRecord } from '../../shared/input.ts';
 import { cutText } from '../../shared/text.ts';
 import type { ToolResult } from '../../shared/toolResult.ts';
@@ -27,7 +28,7 @@ export async function getMeetingDetailImpl(
   deps: MeetingsDeps | undefined,
 ): Promise<ToolResult> {
   if (!hasArchive(deps)) return NO_ARCHIVE;
-  const meetingId = textArg(args, 'meetingId');
+  const meetingId = asMeetingId(textArg(args, 'meetingId'));
   if (meetingId === '') return { ok: false, text: 'get_meeting_detail needs a meetingId.' };
 
   const entry = buildIndex(deps).find((one) => one.meetingId === meetingId);

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 
+import { asMeetingId } from '../../shared/ids.ts';
 import { listActionItemsImpl } from './actionItems.ts';
 import { listRecentMeetingsImpl } from './recentMeetings.ts';
 import { newTestArchive } from './testArchive.ts';
@@ -10,7 +11,7 @@ test('lists the newest meetings with their people and topics', async () => {
     'No meetings found in the local archive yet.',
   );
   for (let n = 10; n < 28; n += 1) {
-    await analyse(`m${n}`, { summary: 'x'.repeat(150) }, `2026-05-${n}T09:00:00.000Z`);
+    await analyse(asMeetingId(`m${n}`), { summary: 'x'.repeat(150) }, `2026-05-${n}T09:00:00.000Z`);
   }
   await analyse('new', { shortSummary: 'In short', topics: [{ name: 'Orders' }, { name: ' ' }] });
   await inSeries('new', 'Sync', '2026-06-03T09:00:00.000Z');

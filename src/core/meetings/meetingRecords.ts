@@ -1,7 +1,8 @@
 import { ANALYSIS_RECORD_TYPE } from '../../data/memory/analysisStore.ts';
 import type { MemoryDb } from '../../data/memory/database.ts';
 import { SERIES_RECORD_TYPE } from '../../data/memory/seriesStore.ts';
-import { asRecord, isRecord, parseJson, textField } from '../../shared/input.ts';
+import type { MeetingId } from '../../shared/ids.ts';
+import { asRecord, isRecord, meetingIdOf, parseJson, textField } from '../../shared/input.ts';
 import { prepared } from '../../shared/sqlite.ts';
 import { type ArchivedAnalysis, readAnalysis } from './archivedAnalysis.ts';
 import { firstHeardAt } from './utterances.ts';
@@ -23,13 +24,13 @@ export interface SeriesMeeting {
 
 /** Each map is in the order of the last record of its meetings. */
 export interface MeetingRecords {
-  readonly analysed: ReadonlyMap<string, AnalysedMeeting>;
-  readonly ofSeries: ReadonlyMap<string, SeriesMeeting>;
+  readonly analysed: ReadonlyMap<MeetingId, AnalysedMeeting>;
+  readonly ofSeries: ReadonlyMap<MeetingId, SeriesMeeting>;
 }
 
 interface Kept {
-  readonly analysed: Map<string, AnalysedMeeting>;
-  readonly ofSeries: Map<string, SeriesMeeting>;
+  readonly analysed: Map<MeetingId, AnalysedMeeting>;
+  readonly ofSeries: Map<MeetingId, SeriesMeeting>;
   /** The last record read of each type. */
   readonly readUpTo: Map<string, number>;
 }
@@ -46,13 +47,14 @@ export function readMeetingRecords(db: MemoryDb): MeetingRecords {
   if (!kept)
     memories.set(db, (kept = { analysed: new Map(), ofSeries: new Map(), readUpTo: new Map() }));
   for (const { seq, payload, createdAt } of newRecords(db, kept, ANALYSIS_RECORD_TYPE)) {
-    const { meetingId, analysis } = asRecord(payload);
-    if (typeof meetingId !== 'string' || !isRecord(analysis)) continue;
+    const meetingId = meetingIdOf(payload);
+    const { analysis } = asRecord(payload);
+    if (meetingId === undefined || !isRecord(analysis)) continue;
     const heldAt = firstHeardAt(db, meetingId) ?? createdAt;
     putLast(kept.analysed, meetingId, { analysis: readAnalysis(analysis), createdAt, heldAt, seq });
   }
   for (const { payload, createdAt } of newRecords(db, kept, SERIES_RECORD_TYPE)) {
-    const meetingId = textField(payload, 'meetingId');
+    const meetingId = meetingIdOf(payload);
     const title = textField(payload, 'title');
     if (meetingId === undefined || title === undefined) continue;
     const startedAt = textField(payload, 'startedAt') ?? createdAt;
@@ -78,7 +80,7 @@ function newRecords(db: MemoryDb, { readUpTo }: Kept, recordType: string): NewRe
   return rows.map((row) => ({ ...row, payload: parseJson(row.payload) }));
 }
 
-function putLast<Value>(map: Map<string, Value>, key: string, value: Value): void {
+function putLast<Key, Value>(map: Map<Key, Value>, key: Key, value: Value): void {
   map.delete(key);
   map.set(key, value);
 }

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 
+import { asMeetingId } from '../../shared/ids.ts';
 import type { UnknownRecord } from '../../shared/input.ts';
 import { searchPastMeetingsImpl } from './searchPastMeetings.ts';
 import { searchTranscriptImpl } from './searchTranscript.ts';
@@ -99,6 +100,6 @@ test('passes over records and cards that can’t be read', async () => {
 
 test('shows the twenty best of many', async () => {
   const { deps, analyse } = newTestArchive();
-  for (let n = 0; n < 25; n += 1) await analyse(`m${n}`, { summary: 'budget' });
+  for (let n = 0; n < 25; n += 1) await analyse(asMeetingId(`m${n}`), { summary: 'budget' });
   expect((await searchPastMeetingsImpl({ query: 'budget' }, deps)).resultCount).toBe(20);
 });

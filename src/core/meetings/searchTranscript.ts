@@ -1,7 +1,7 @@
 import type { MemoryDb } from '../../data/memory/database.ts';
 import { searchSegments } from '../../data/memory/search.ts';
 import type { SegmentScope } from '../../data/memory/segmentScope.ts';
-import type { MeetingId } from '../../shared/ids.ts';
+import { asMeetingId, type MeetingId } from '../../shared/ids.ts';
 import { type UnknownRecord, wholeField } from '../../shared/input.ts';
 import { cutText } from '../../shared/text.ts';
 import type { ToolResult } from '../../shared/toolResult.ts';
@@ -66,7 +66,7 @@ function meetingNames(deps: MeetingsDeps): NameOf {
 
 function scopeOf(args: UnknownRecord, db: MemoryDb, nameOf: NameOf): SegmentScope {
   const speaker = textArg(args, 'speaker').toLowerCase();
-  const meetingId = textArg(args, 'meetingId');
+  const meetingId = asMeetingId(textArg(args, 'meetingId'));
   const hasDates = textArg(args, 'dateFrom') !== '' || textArg(args, 'dateTo') !== '';
   const meetingIds = meetingId ? [meetingId] : hasDates ? transcribedMeetings(db) : undefined;
   return {

@@ -110,8 +110,8 @@ export function meetingSpeakers(db: MemoryDb, meetingId: MeetingId): string[] {
 }
 
 /** Every meeting that was heard, by leaps through the index of meetings. */
-export function transcribedMeetings(db: MemoryDb): string[] {
-  return prepared<[], { id: string }>(
+export function transcribedMeetings(db: MemoryDb): MeetingId[] {
+  return prepared<[], { id: MeetingId }>(
     db,
     `WITH RECURSIVE meeting (id) AS (
        SELECT min(meeting_id) FROM transcript_segments

@@ -1,5 +1,5 @@
 import type { MessageRouter } from '../../bridge/router.ts';
-import { textField } from '../../shared/input.ts';
+import { userIdOf } from '../../shared/input.ts';
 import type { SignedInAccount } from './signedInAccount.ts';
 import { isPossibleUserId } from './userId.ts';
 
@@ -27,7 +27,7 @@ export function noticeNamedUsers(
   return {
     handle: (channel, handler) =>
       router.handle(channel, (event, ...args) => {
-        const userId = textField(args[0], 'userId');
+        const userId = userIdOf(args[0]);
         if (userId && isPossibleUserId(userId)) account.userNamed(userId);
         return handler(event, ...args);
       }),

@@ -21,8 +21,16 @@ beforeEach(async () => {
 });
 afterEach(() => web.close());
 
-const mira = { userId: 'mira-solberg', name: 'Mira Solberg', token: 'sample-token-mira-solberg' };
-const tomas = { userId: 'tomas-okoro', name: 'Tomas Okoro', token: 'sample-token-tomas-okoro' };
+const mira: Account = {
+  userId: 'mira-solberg',
+  name: 'Mira Solberg',
+  token: 'sample-token-mira-solberg',
+};
+const tomas: Account = {
+  userId: 'tomas-okoro',
+  name: 'Tomas Okoro',
+  token: 'sample-token-tomas-okoro',
+};
 const tokensFor = () => Promise.all([mira, tomas].map(({ userId }) => account.tokenFor(userId)));
 const checks = () => web.backEnd.requests.filter((r) => r === 'GET /api/desktop/validate').length;
 

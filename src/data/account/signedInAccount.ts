@@ -1,6 +1,6 @@
 import { errorText } from '../../shared/errors.ts';
 import type { FetchFn } from '../../shared/http.ts';
-import type { UserId } from '../../shared/ids.ts';
+import { asUserId, type UserId } from '../../shared/ids.ts';
 import { textField, type UnknownRecord } from '../../shared/input.ts';
 import { type TokenCheck, validateToken } from './validateToken.ts';
 
@@ -58,10 +58,10 @@ export function createSignedInAccount(options: SignedInAccountOptions): SignedIn
   /** What the back end said of the token in force. */
   let reply: UnknownRecord | undefined;
   let account: Account | undefined;
-  let namedUser: string | undefined;
+  let namedUser: UserId | undefined;
   /** For a back end that doesn't say whose the token is. */
-  let firstNamed: string | undefined;
-  let formerOwner: string | undefined;
+  let firstNamed: UserId | undefined;
+  let formerOwner: UserId | undefined;
   let running: { token: string; check: Promise<TokenCheck> } | undefined;
   let retry: NodeJS.Timeout | undefined;
 
@@ -70,10 +70,10 @@ export function createSignedInAccount(options: SignedInAccountOptions): SignedIn
    * while the token is held; but a token that took another's place may be its renewal, and then it
    * serves nobody else until a sign-out.
    */
-  function owner(): string | undefined {
+  function owner(): UserId | undefined {
     if (!reply) return undefined;
     const isFree = formerOwner === undefined || formerOwner === firstNamed;
-    return textField(reply['user'], 'id') || (isFree ? firstNamed : undefined);
+    return asUserId(textField(reply['user'], 'id')) || (isFree ? firstNamed : undefined);
   }
 
   function update(): void {

@@ -81,7 +81,7 @@ describe('analyses of meetings', () => {
 
   it('shows the other meetings, and an earlier analysis, when a row is damaged', async () => {
     const store = newStore();
-    for (const meeting of ['a', 'b', 'a']) {
+    for (const meeting of ['a', 'b', 'a'] as const) {
       await saveMeetingAnalysis(store, 'u', meeting, analysis());
     }
     store.db.exec(`UPDATE memory_records SET payload = substr(payload, 1, 40) WHERE seq = 3`);

@@ -2,6 +2,7 @@ import type { MeetingId, UserId } from '../../shared/ids.ts';
 import {
   asRecord,
   isRecord,
+  meetingIdOf,
   parseJson,
   textField,
   type UnknownRecord,
@@ -66,7 +67,7 @@ export function getMeetingAnalysis(
 
 interface MeetingList {
   /** The newest first. */
-  rows: ReadonlyMap<string, MeetingListRow>;
+  rows: ReadonlyMap<MeetingId, MeetingListRow>;
   readUpTo: number;
 }
 
@@ -83,10 +84,12 @@ export function listMeetings({ db }: LocalStore): MeetingListRow[] {
      WHERE record_type = ? AND seq > ? ORDER BY seq DESC`,
   ).all(ANALYSIS_RECORD_TYPE, list.readUpTo);
   if (records.length > 0) {
-    const rows = new Map<string, MeetingListRow>();
+    const rows = new Map<MeetingId, MeetingListRow>();
     for (const { payload, createdAt } of records) {
-      const { meetingId, analysis } = asRecord(parseJson(payload));
-      if (typeof meetingId !== 'string' || !isRecord(analysis) || rows.has(meetingId)) continue;
+      const record = asRecord(parseJson(payload));
+      const meetingId = meetingIdOf(record);
+      const { analysis } = record;
+      if (meetingId === undefined || !isRecord(analysis) || rows.has(meetingId)) continue;
       rows.set(meetingId, toListRow(meetingId, analysis, createdAt));
     }
     for (const [meetingId, row] of list.rows) if (!rows.has(meetingId)) rows.set(meetingId, row);

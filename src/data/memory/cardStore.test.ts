@@ -1,6 +1,6 @@
 import { beforeEach, describe, expect, it } from 'vitest';
 
-import type { MeetingId } from '../../shared/ids.ts';
+import type { MeetingId, UserId } from '../../shared/ids.ts';
 import {
   appendThreadExchange,
   appendThreadTurn,
@@ -18,9 +18,9 @@ beforeEach(() => {
   db = openDatabase(':memory:');
 });
 
-const save = (id: string, meetingId = 'm', more: object = {}, userId = 'u') =>
+const save = (id: string, meetingId: MeetingId = 'm', more: object = {}, userId: UserId = 'u') =>
   saveCard(db, { userId, meetingId, card: { id, ...more } });
-const listed = (meetingId: MeetingId, userId = 'u') =>
+const listed = (meetingId: MeetingId, userId: UserId = 'u') =>
   listCards(db, userId, meetingId).map(({ card }) => card['id']);
 
 describe('stored cards', () => {

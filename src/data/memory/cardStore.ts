@@ -112,7 +112,7 @@ function toStoredCard(row: CardRow): StoredCard[] {
  * The meetings under which the user has cards, each once, in no order. `%` and `_` in the prefix are
  * wildcards; the empty prefix gives all.
  */
-export function listMeetingIdsByPrefix(db: MemoryDb, userId: UserId, prefix: string): string[] {
+export function listMeetingIdsByPrefix(db: MemoryDb, userId: UserId, prefix: string): MeetingId[] {
   return prepared<[string, string], { meetingId: MeetingId }>(
     db,
     `SELECT DISTINCT meeting_id AS meetingId FROM surfacing_cards
@@ -123,7 +123,7 @@ export function listMeetingIdsByPrefix(db: MemoryDb, userId: UserId, prefix: str
 }
 
 /** The meetings under which the user has cards, the one with the newest card first. */
-export function listMeetingIdsByNewestCard(db: MemoryDb, userId: UserId): string[] {
+export function listMeetingIdsByNewestCard(db: MemoryDb, userId: UserId): MeetingId[] {
   return prepared<[string], { meetingId: MeetingId }>(
     db,
     `SELECT meeting_id AS meetingId FROM surfacing_cards

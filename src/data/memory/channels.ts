@@ -2,7 +2,13 @@ import type { Answer, Refusal } from '../../bridge/answers.ts';
 import type { RequestChannel, ChannelReplies } from '../../bridge/contract.ts';
 import type { MessageRouter } from '../../bridge/router.ts';
 import type { MeetingId, UserId } from '../../shared/ids.ts';
-import { asRecord, textField, type UnknownRecord } from '../../shared/input.ts';
+import {
+  asRecord,
+  meetingIdOf,
+  textField,
+  type UnknownRecord,
+  userIdOf,
+} from '../../shared/input.ts';
 import { getMeetingAnalysis, listMeetings } from './analysisStore.ts';
 import { tellFailure } from './failureLog.ts';
 import type { MemoryManager, UserMemory } from './memoryManager.ts';
@@ -52,7 +58,7 @@ export function registerMemoryIpc(router: MessageRouter, options: MemoryIpcOptio
     ) => ChannelReplies[Channel] | Promise<ChannelReplies[Channel]>,
   ): void {
     router.handle<MemoryChannel, ChannelReplies[MemoryChannel]>(channel, (_event, input) => {
-      const userId = textField(input, 'userId');
+      const userId = userIdOf(input);
       return userId ? answer(userId, asRecord(input)) : USER_REQUIRED;
     });
   }
@@ -83,7 +89,7 @@ export function registerMemoryIpc(router: MessageRouter, options: MemoryIpcOptio
   );
 
   handle('meetings:getAnalysis', (userId, input) => {
-    const meetingId = textField(input, 'meetingId');
+    const meetingId = meetingIdOf(input);
     if (!meetingId) return MEETING_REQUIRED;
     return read(userId, ({ store }) => ({ analysis: getMeetingAnalysis(store, meetingId) }));
   });
@@ -92,7 +98,7 @@ export function registerMemoryIpc(router: MessageRouter, options: MemoryIpcOptio
     router.handle('memory:enrichMeeting', () => refusal('enrichment not available'));
   } else {
     handle('memory:enrichMeeting', async (userId, input) => {
-      const meetingId = textField(input, 'meetingId');
+      const meetingId = meetingIdOf(input);
       if (!meetingId) return MEETING_REQUIRED;
       const series: SeriesFields = {
         title: textField(input, 'title'),
@@ -120,7 +126,7 @@ export function registerMemoryIpc(router: MessageRouter, options: MemoryIpcOptio
   }
 
   handle('transcript:append', async (userId, input) => {
-    const meetingId = textField(input, 'meetingId');
+    const meetingId = meetingIdOf(input);
     if (!meetingId) return MEETING_REQUIRED;
     const segments: unknown[] = Array.isArray(input['segments']) ? input['segments'] : [];
     try {

@@ -6,7 +6,7 @@ import { createLocalStore } from './localStore.ts';
 
 const newStore = (options?: Parameters<typeof createLocalStore>[1]) =>
   createLocalStore(openDatabase(':memory:'), options);
-const note = (payload?: unknown) => ({ recordType: 'note', userId: 'u', payload });
+const note = (payload?: unknown) => ({ recordType: 'note', userId: 'u', payload }) as const;
 
 describe('the record log', () => {
   it('numbers appends over all types and reads them back whole', () => {

@@ -56,7 +56,7 @@ export interface LocalStoreOptions {
 interface RecordRow {
   id: string;
   record_type: string;
-  user_id: string;
+  user_id: UserId;
   seq: number;
   created_at: string;
   updated_at: string;

@@ -6,7 +6,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 
 import type { Account } from '../../../standins/web/accounts.ts';
 import { startWebStandin, type WebStandin } from '../../../standins/web/server.ts';
-import type { UserId } from '../../shared/ids.ts';
+import { asUserId, type UserId } from '../../shared/ids.ts';
 import type { TelemetryEvent } from '../../shared/telemetry.ts';
 import { createSignedInAccount, type SignedInAccount } from '../account/signedInAccount.ts';
 import { createMemoryManager, type MemoryManager } from './memoryManager.ts';
@@ -46,7 +46,7 @@ describe('the partition of a user', () => {
     ['_USER_ID_', 'Placeholder'],
     ['_userId_', 'Placeholder'],
   ])('is refused for %j at once, and nothing is created', (userId, message) => {
-    expect(() => void manager.forUser(userId)).toThrow(`[partitionGuard] ${message}`);
+    expect(() => void manager.forUser(asUserId(userId))).toThrow(`[partitionGuard] ${message}`);
     expect(readdirSync(userDataDir)).toEqual([]);
   });
 
@@ -55,7 +55,8 @@ describe('the partition of a user', () => {
     ['a<b>', 'a_b_'],
     ['mira@kelvo.example ✨😀', 'mira_kelvo_example____'],
     ['x'.repeat(200), 'x'.repeat(120)],
-  ])('of %j lies in a folder of its name', async (userId, folder) => {
+  ])('of %j lies in a folder of its name', async (id, folder) => {
+    const userId = asUserId(id);
     const partition = await manager.forUser(userId);
     expect(partition.userId).toBe(userId);
     expect(folders()).toEqual([folder]);
@@ -70,7 +71,7 @@ describe('the partition of a user', () => {
   });
 
   it('is shared with nobody whose id maps to the same name, after a restart too', async () => {
-    const ids = ['a.b', 'a_b', 'a@b'];
+    const ids: UserId[] = ['a.b', 'a_b', 'a@b'];
     const open = () => Promise.all(ids.map((id) => manager.forUser(id)));
     const first = await open();
     first.forEach(({ store }, n) => store.append({ recordType: 'note', userId: ids[n]! }));

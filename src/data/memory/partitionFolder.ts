@@ -3,7 +3,7 @@ import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 
 import type { UserId } from '../../shared/ids.ts';
-import { parseJson, textField } from '../../shared/input.ts';
+import { parseJson, userIdOf } from '../../shared/input.ts';
 
 /**
  * The user's own folder, made when there is none. Ids can map to the same name, and some disks take
@@ -35,12 +35,12 @@ function* possibleFolders(memoryDir: string, userId: UserId): Generator<string> 
 }
 
 /** Whose the folder is; none when it is nobody's. */
-export function ownerOf(folder: string): string | undefined {
+export function ownerOf(folder: string): UserId | undefined {
   const note = join(folder, 'owner.json');
-  return existsSync(note) ? textField(parseJson(readFileSync(note, 'utf8')), 'userId') : undefined;
+  return existsSync(note) ? userIdOf(parseJson(readFileSync(note, 'utf8'))) : undefined;
 }
 
-function takeFolder(folder: string, userId: UserId): string {
+function takeFolder(folder: string, userId: UserId): UserId {
   // It holds transcripts: what is made here, missing parents too, is the owner's alone.
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   writeFileSync(join(folder, 'owner.json'), JSON.stringify({ userId }));

@@ -192,7 +192,7 @@ function newestEntries(
 
 function presentFields(
   entry: Readonly<Record<string, unknown>>,
-): Partial<Record<(typeof OPTIONAL_FIELDS)[number], string>> {
+): Partial<Pick<NewProjectMemoryEntry, (typeof OPTIONAL_FIELDS)[number]>> {
   return Object.fromEntries(
     OPTIONAL_FIELDS.map((name) => [name, entry[name]]).filter(
       ([, value]) => typeof value === 'string' && value !== '',

@@ -4,8 +4,8 @@ import { join } from 'node:path';
 
 import { backEndUrl } from '../../shared/backEndUrl.ts';
 import { type FetchFn, httpRequest } from '../../shared/http.ts';
-import type { UserId } from '../../shared/ids.ts';
-import { asRecord, isRecord } from '../../shared/input.ts';
+import { asMeetingId, type UserId } from '../../shared/ids.ts';
+import { asRecord, isRecord, textField } from '../../shared/input.ts';
 import { inTransaction } from '../../shared/sqlite.ts';
 import type { LocalStore } from './localStore.ts';
 import {
@@ -54,12 +54,12 @@ function cloudEntries(sections: Readonly<Record<string, unknown>>) {
   return Object.entries(sections).flatMap(([section, entries]) => {
     if (!isProjectMemorySection(section) || !Array.isArray(entries)) return [];
     return entries.flatMap((entry: unknown) => {
-      const { content, reason, sourceMeetingId } = asRecord(entry);
+      const { content, reason } = asRecord(entry);
       if (typeof content !== 'string' || !content.trim()) return [];
       return projectMemoryPayload(section, {
         content,
         reason: typeof reason === 'string' ? reason : '',
-        sourceMeetingId: typeof sourceMeetingId === 'string' ? sourceMeetingId : undefined,
+        sourceMeetingId: asMeetingId(textField(entry, 'sourceMeetingId')),
       });
     });
   });

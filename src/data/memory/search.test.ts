@@ -1,5 +1,6 @@
 import { describe, expect, it } from 'vitest';
 
+import { asMeetingId } from '../../shared/ids.ts';
 import { type MemoryDb, openDatabase } from './database.ts';
 import { rebuildMeetingDocs } from './meetingDocs.ts';
 import { searchMeetingDocs, searchSegments } from './search.ts';
@@ -95,7 +96,7 @@ describe('searchSegments within a scope', () => {
 
     const inOld = ['old The budget of the year is what we talk about'];
     expect(find('budget', { meetingIds: ['old'] })).toEqual(inOld);
-    const otherMeetings = Array.from({ length: 200 }, (_, n) => `none ${n}`);
+    const otherMeetings = Array.from({ length: 200 }, (_, n) => asMeetingId(`none ${n}`));
     expect(find('the budget', { meetingIds: [...otherMeetings, 'old'] })).toEqual(inOld);
     expect(find('budget', { speakers: ['Bea', 'bea'] })).toEqual(['late Bea’s budget']);
     expect(find('budget', { meetingIds: ['old'], speakers: ['Bea'] })).toEqual([]);
@@ -114,7 +115,7 @@ it('finds what was said word for word, however common the words are', async () =
 describe('searchMeetingDocs', () => {
   const docsOf = (docs: Record<string, string>) =>
     Object.entries(docs).map(([meetingId, doc]) => ({
-      meetingId,
+      meetingId: asMeetingId(meetingId),
       madeFrom: doc,
       makeDoc: () => doc,
     }));
@@ -132,7 +133,7 @@ describe('searchMeetingDocs', () => {
       { meetingId: 'b', snippet: 'releases' },
     ];
     expect(searchMeetingDocs(db, 'release budget')).toEqual(found);
-    const within = { meetingIds: ['b', 'c', 'gone'], limit: 1 };
+    const within = { meetingIds: ['b', 'c', 'gone'], limit: 1 } as const;
     expect(searchMeetingDocs(db, 'release budget', within)).toEqual(found.slice(2));
     await rebuildMeetingDocs(db, []);
     expect(searchMeetingDocs(db, 'release')).toEqual([]);
@@ -143,7 +144,7 @@ describe('searchMeetingDocs', () => {
     const made: string[] = [];
     const docs = (changed = 'm1') =>
       Array.from({ length: 60 }, (_, n) => ({
-        meetingId: `m${n}`,
+        meetingId: asMeetingId(`m${n}`),
         madeFrom: `m${n}` === changed ? 'new' : 'old',
         makeDoc: () => `release ${made.push(`m${n}`)}`,
       }));

@@ -83,12 +83,12 @@ export function corpusRoot(): string {
   return join(kelvoCorpusRoot(), 'bakeoff-corpus');
 }
 
-export function corpusDir(meetingId: MeetingId, root: string = corpusRoot()): string {
-  return join(root, meetingId);
+export function corpusDir(bundle: string, root: string = corpusRoot()): string {
+  return join(root, bundle);
 }
 
-export function corpusPaths(meetingId: MeetingId, root?: string): CorpusPaths {
-  const dir = corpusDir(meetingId, root);
+export function corpusPaths(bundle: string, root?: string): CorpusPaths {
+  const dir = corpusDir(bundle, root);
   return {
     dir,
     audioWav: join(dir, 'audio.wav'),
@@ -107,20 +107,20 @@ export function frameFile(paths: CorpusPaths, seq: number): string {
 }
 
 /** Why a bundle can't have this name, if it can't. */
-export function bundleNameFault(meetingId: MeetingId): string | undefined {
-  const isFolderName = !/[/\\]/.test(meetingId) && meetingId !== '.' && meetingId !== '..';
+export function bundleNameFault(bundle: string): string | undefined {
+  const isFolderName = !/[/\\]/.test(bundle) && bundle !== '.' && bundle !== '..';
   return isFolderName ? undefined : 'must be a single path segment';
 }
 
 /** The paths of a bundle that is there; a mistyped name is told as such. */
-export function findBundle(meetingId: MeetingId, root: string = corpusRoot()): CorpusPaths {
-  const paths = corpusPaths(meetingId, root);
-  if (!existsSync(paths.dir)) throw new Error(`there is no bundle "${meetingId}" in ${root}`);
+export function findBundle(bundle: string, root: string = corpusRoot()): CorpusPaths {
+  const paths = corpusPaths(bundle, root);
+  if (!existsSync(paths.dir)) throw new Error(`there is no bundle "${bundle}" in ${root}`);
   return paths;
 }
 
-export async function ensureCorpusDir(meetingId: MeetingId, root?: string): Promise<CorpusPaths> {
-  const paths = corpusPaths(meetingId, root);
+export async function ensureCorpusDir(bundle: string, root?: string): Promise<CorpusPaths> {
+  const paths = corpusPaths(bundle, root);
   // Other people of this machine must not hear the meeting.
   await mkdir(paths.framesDir, { recursive: true, mode: 0o700 });
   await mkdir(paths.runsDir, { recursive: true, mode: 0o700 });
@@ -131,26 +131,26 @@ export async function writeMeta(meta: CorpusMeta, root?: string): Promise<void> 
   await writeJsonFile(corpusPaths(meta.meetingId, root).metaJson, meta);
 }
 
-export function readMeta(meetingId: MeetingId, root?: string): Promise<CorpusMeta> {
-  return readJsonFile(corpusPaths(meetingId, root).metaJson);
+export function readMeta(bundle: string, root?: string): Promise<CorpusMeta> {
+  return readJsonFile(corpusPaths(bundle, root).metaJson);
 }
 
 export async function readTranscript(
-  meetingId: MeetingId,
+  bundle: string,
   root?: string,
 ): Promise<CorpusTranscriptEntry[]> {
-  const { transcriptJson } = corpusPaths(meetingId, root);
+  const { transcriptJson } = corpusPaths(bundle, root);
   const entries = await readJsonFile<CorpusTranscriptEntry[]>(transcriptJson);
   if (Array.isArray(entries) && entries.every(isRecord)) return entries;
   throw new Error(`${transcriptJson} holds no transcript`);
 }
 
 /** Empty without a readable index, as after a recording that was cut off. */
-export async function readFramesIndex(meetingId: MeetingId, root?: string): Promise<CorpusFrame[]> {
-  const { framesJson } = corpusPaths(meetingId, root);
+export async function readFramesIndex(bundle: string, root?: string): Promise<CorpusFrame[]> {
+  const { framesJson } = corpusPaths(bundle, root);
   return await readJsonFile<CorpusFrame[]>(framesJson).catch(() => []);
 }
 
-export function readFrameBase64(meetingId: MeetingId, seq: number, root?: string): Promise<string> {
-  return readFile(frameFile(corpusPaths(meetingId, root), seq), 'base64');
+export function readFrameBase64(bundle: string, seq: number, root?: string): Promise<string> {
+  return readFile(frameFile(corpusPaths(bundle, root), seq), 'base64');
 }

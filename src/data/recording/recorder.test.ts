@@ -5,6 +5,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 
 import { createTestRouter } from '../../bridge/testRouter.ts';
 import { loadCorpus } from '../../devTools/recordings/loadCorpus.ts';
+import { asMeetingId } from '../../shared/ids.ts';
 import { newTestFolder } from '../../shared/testFolder.ts';
 import { registerCorpusRecorderIpc } from './channels.ts';
 import { corpusPaths, readFrameBase64, readMeta, readTranscript } from './corpusBundle.ts';
@@ -153,8 +154,8 @@ test('what is silent is told as silent, and what was never heard as the page saw
   expect(await readMeta('empty', root)).toMatchObject({ durationMs: 0, mic: { healthy: true } });
 });
 
-test.each(['', '..', '.', 'a/b', 'a\\b'])('%j names no bundle', async (meetingId) => {
-  expect(await recorder.start(meetingId)).toMatchObject({ ok: false });
+test.each(['', '..', '.', 'a/b', 'a\\b'])('%j names no bundle', async (name) => {
+  expect(await recorder.start(asMeetingId(name))).toMatchObject({ ok: false });
   expect([recorder.isActive(), readdirSync(root)]).toEqual([false, []]);
 });
 

@@ -1,5 +1,5 @@
 import type { MessageRouter } from '../../bridge/router.ts';
-import { asRecord, textField } from '../../shared/input.ts';
+import { asRecord, textField, userIdOf } from '../../shared/input.ts';
 import type { ShellMediaAccess } from '../../shell/types.ts';
 import type { ScreenCapture } from './screenCapture.ts';
 import type { ScreenReader } from './screenReader.ts';
@@ -40,7 +40,7 @@ export function registerCaptureChannels(
   router.handle('screen-capture:active', (_event, request) => {
     capture.setActive({
       active: asRecord(request)['active'] === true,
-      userId: textField(request, 'userId'),
+      userId: userIdOf(request),
       sourceId: textField(request, 'sourceId'),
     });
     return { ok: true };

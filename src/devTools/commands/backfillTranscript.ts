@@ -2,7 +2,7 @@ import Database from 'better-sqlite3';
 
 import { findBundle, readMeta } from '../../data/recording/corpusBundle.ts';
 import { errorText } from '../../shared/errors.ts';
-import type { MeetingId } from '../../shared/ids.ts';
+import { asMeetingId, type MeetingId } from '../../shared/ids.ts';
 import { writeJsonFile } from '../../shared/jsonFile.ts';
 import { mapSegmentsToEntries, type SegmentRow } from '../recordings/segmentsToEntries.ts';
 import { runCommand } from '../toolkit/commandLine.ts';
@@ -29,7 +29,7 @@ It reads the memory and changes nothing there.`,
     }
     const { transcriptJson } = findBundle(corpus, root);
     const { capturedAtIso } = await readMeta(corpus, root);
-    const rows = readSegments(db, meeting);
+    const rows = readSegments(db, asMeetingId(meeting));
     const entries = mapSegmentsToEntries(rows, capturedAtIso, self);
     const [first] = entries;
     if (!first) throw new Error(`the memory holds no words of meeting "${meeting}" in ${db}`);

@@ -1,4 +1,5 @@
 import { envText } from '../../shared/env.ts';
+import { asUserId } from '../../shared/ids.ts';
 import { askPhone, outcomeOf, spokenQuestion } from '../phone/askPhone.ts';
 import { consultMemoryOf, openConsultBench, TIME_ZONE } from '../phone/consultBench.ts';
 import { snapshotMemory } from '../sources/memoryCopy.ts';
@@ -75,7 +76,7 @@ a copy of its own. It takes a Google key in GOOGLE_API_KEY, and its options from
     if (!path || !envText(env, 'CM_OUT_DIR')) {
       throw new Error('CM_STORE_COPY and CM_OUT_DIR required');
     }
-    const target = findMemory(path, envText(env, 'CM_USER_ID'));
+    const target = findMemory(path, asUserId(envText(env, 'CM_USER_ID')));
     assertKnownUser(target);
     const { apiKey, model, budget, arms, results } = openConsultBench(10);
     const memory = await snapshotMemory(target);

@@ -24,7 +24,7 @@ import { chosenQuestions, repetitions } from '../toolkit/paidBench.ts';
 import { runCells } from '../toolkit/runCells.ts';
 
 const NOW = '2026-10-01T22:30:00.000Z';
-const USER = { userId: 'bench-user', userName: 'Mira' };
+const USER = { userId: 'bench-user', userName: 'Mira' } as const;
 
 /** How much of the prompt's beginning may tell of the project. */
 const HEAD_CHARS: Readonly<Record<string, number>> = { none: 0, '2k': 2000, all: 100_000 };

@@ -2,6 +2,7 @@ import { mkdir, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 
 import { corpusRoot } from '../../data/recording/corpusBundle.ts';
+import { asMeetingId } from '../../shared/ids.ts';
 import { writeJsonFile } from '../../shared/jsonFile.ts';
 import { readList, runCommand } from '../toolkit/commandLine.ts';
 import { assertWritableFolder } from '../toolkit/outputFolder.ts';
@@ -33,7 +34,7 @@ well it knew them each time. Other replays read the store that it leaves behind.
   async run({ clips, ...more }) {
     const root = more.root || corpusRoot();
     const out = more.out || DEFAULT_OUT;
-    const heldOut = readList(more['hold-out']);
+    const heldOut = readList(more['hold-out']).map(asMeetingId);
     const clipCount = Number(clips || DEFAULT_CLIPS);
     if (!(clipCount >= 0)) throw new Error(`--clips must be a number, not "${clips}"`);
     const recorded = meetingIdsIn(await readdir(root));

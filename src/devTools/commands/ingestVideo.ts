@@ -11,6 +11,7 @@ import {
 } from '../../data/recording/corpusBundle.ts';
 import { RECORD_CHANNELS, RECORD_SAMPLE_RATE } from '../../data/recording/recordingFormat.ts';
 import { MAX_SEND_LONG_EDGE } from '../../data/screen/screenFrame.ts';
+import { asMeetingId, asUserId } from '../../shared/ids.ts';
 import { writeJsonFile } from '../../shared/jsonFile.ts';
 import { wavDurationMs } from '../recordings/corpusWav.ts';
 import { extractFramesFromVideo } from '../recordings/extractFrames.ts';
@@ -57,8 +58,8 @@ await runCommand({
     const durationMs = Math.round(probedMs ?? (await wavDurationMs(paths.audioWav)));
     await writeMeta(
       {
-        meetingId: id,
-        userId: more.userId ?? 'ingested',
+        meetingId: asMeetingId(id),
+        userId: asUserId(more.userId ?? 'ingested'),
         capturedAtIso,
         durationMs,
         paceBucket: more.pace ?? 'steady',
@@ -69,7 +70,12 @@ await runCommand({
     );
     await writeJsonFile(paths.transcriptJson, []);
     await writeOracle(
-      { meetingId: id, oracleModel: 'none', generatedAtIso: capturedAtIso, moments: [] },
+      {
+        meetingId: asMeetingId(id),
+        oracleModel: 'none',
+        generatedAtIso: capturedAtIso,
+        moments: [],
+      },
       root,
     );
 

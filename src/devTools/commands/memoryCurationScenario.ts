@@ -7,6 +7,7 @@ import { DEFAULT_BUNDLE } from '../../data/config/builtInBundle.ts';
 import { composeEnrichmentPrompts } from '../../data/config/enrichmentPrompts.ts';
 import { getProjectMemory } from '../../data/memory/projectMemory.ts';
 import { envText } from '../../shared/env.ts';
+import type { MeetingId } from '../../shared/ids.ts';
 import { answerText, askPhone, spokenQuestion } from '../phone/askPhone.ts';
 import { openConsultBench, TIME_ZONE } from '../phone/consultBench.ts';
 import {
@@ -26,8 +27,8 @@ import { runCommand } from '../toolkit/commandLine.ts';
 import { repetitions } from '../toolkit/paidBench.ts';
 import { runCells } from '../toolkit/runCells.ts';
 
-const USER = { userId: 'bench-user', userName: ENGINEER };
-const MEETING_ID = 'week2';
+const USER = { userId: 'bench-user', userName: ENGINEER } as const;
+const MEETING_ID: MeetingId = 'week2';
 
 await runCommand({
   path: import.meta.filename,

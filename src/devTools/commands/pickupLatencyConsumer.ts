@@ -3,6 +3,7 @@ import { PENDING_ROUTE, readDispatchItems } from '../../agent/mobile/relay/proto
 import { openDatabase } from '../../data/memory/database.ts';
 import { createLocalStore } from '../../data/memory/localStore.ts';
 import { clampTimerMs, envText } from '../../shared/env.ts';
+import { asUserId } from '../../shared/ids.ts';
 import { openProbeRelay } from '../phone/probeRelay.ts';
 import { readNumber, runCommand } from '../toolkit/commandLine.ts';
 
@@ -27,7 +28,7 @@ F0_DESKTOP_TOKEN and F0_USER_ID name the account, FIREBASE_WEB_API_KEY the doorb
     const pollMs = clampTimerMs(readNumber(given) ?? 60_000);
     if (pollMs <= 0) throw new Error('--poll-ms must be above 0');
     const token = envText(process.env, 'F0_DESKTOP_TOKEN');
-    const userId = envText(process.env, 'F0_USER_ID');
+    const userId = asUserId(envText(process.env, 'F0_USER_ID'));
     if (!token || !userId) throw new Error('F0_DESKTOP_TOKEN and F0_USER_ID must be set');
     const apiKey = envText(process.env, 'FIREBASE_WEB_API_KEY') ?? '';
     if (arm === 'doorbell' && !apiKey) {

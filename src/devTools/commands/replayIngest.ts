@@ -1,5 +1,6 @@
 import { resolveAsrModel } from '../../agent/asr/services/asrSettings.ts';
 import { openDatabase } from '../../data/memory/database.ts';
+import { asMeetingId, asUserId } from '../../shared/ids.ts';
 import { openDump } from '../recordings/captureDumpReader.ts';
 import { assertKnownMeeting, assertRecordedThen, findMemory } from '../sources/memoryTarget.ts';
 import { readCount, runCommand } from '../toolkit/commandLine.ts';
@@ -32,14 +33,15 @@ It takes a Google key in GOOGLE_API_KEY.`,
   },
   isPaid: true,
   failure: '[replay-ingest] failed:',
-  async run({ meeting, user, db: dbPath, force, 'dry-run': isDry, ...more }, path) {
+  async run({ user, db: dbPath, force, 'dry-run': isDry, ...more }, path) {
     const key = googleKey();
+    const meeting = asMeetingId(more.meeting);
     if (!path || !key || !meeting) {
       throw new Error(
         'usage: GOOGLE_API_KEY=… replayIngest <dump.jsonl> --meeting <id> (--user <id> | --db <store.db>) [--dry-run] [--limit N] [--model ID] [--force]',
       );
     }
-    const target = isDry ? undefined : findMemory(dbPath, user);
+    const target = isDry ? undefined : findMemory(dbPath, asUserId(user));
     if (target) assertKnownMeeting(target, meeting);
     const model = more.model || resolveAsrModel(process.env);
     const limit = readCount(more.limit, '--limit', 0) || Infinity;

@@ -1,6 +1,7 @@
 import { buildMobileAnswerSystemPrompt } from '../../agent/mobile/prompts/systemPrompt.ts';
 import { resolveRoleModel } from '../../models/roleModels.ts';
 import { envText } from '../../shared/env.ts';
+import { asUserId } from '../../shared/ids.ts';
 import { askPhone, outcomeOf } from '../phone/askPhone.ts';
 import { ENGINEER_PERSONA, ROLE_QUESTIONS } from '../phone/roleQuestions.ts';
 import { snapshotMemory } from '../sources/memoryCopy.ts';
@@ -40,7 +41,7 @@ in GOOGLE_API_KEY, and its options from the environment:
     }
     const model = resolveRoleModel('cardChat', env, 'google');
     const { apiKey, budget, results } = openPaidBench('ROLE', 8, [model]);
-    const target = findMemory(path, envText(env, 'ROLE_USER_ID'));
+    const target = findMemory(path, asUserId(envText(env, 'ROLE_USER_ID')));
     assertKnownUser(target);
     const memory = await snapshotMemory(target);
     const arms = readList(envText(env, 'ROLE_ARMS') ?? 'engineer,role');

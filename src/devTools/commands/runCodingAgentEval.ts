@@ -8,6 +8,7 @@ import type { MeetingsDeps } from '../../core/meetings/archive.ts';
 import { createGoogleClient } from '../../core/providers/google/client.ts';
 import { MODEL_REGISTRY, type ModelRole, resolveRoleModel } from '../../models/roleModels.ts';
 import { envNumber } from '../../shared/env.ts';
+import { asUserId } from '../../shared/ids.ts';
 import { writeJsonFile } from '../../shared/jsonFile.ts';
 import { replaceFile } from '../../shared/settingsFile.ts';
 import {
@@ -88,7 +89,7 @@ meetings are those that standins/testWorld/writeTestWorld.ts writes.`,
 
     const keyStore = createAbKeyStore(undefined);
     const connectors = createAbConnectors(keyStore);
-    const memory = findSeededMemory(user);
+    const memory = findSeededMemory(asUserId(user));
     const snapshot = memory && (await snapshotMemory(memory));
     const out = inHome(more.out ?? `~/Kelvo/coding-agent-eval/${timeStamp()}`);
     const scratchDir = join(out, 'worktrees');

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 
 import { findPartition } from '../../data/memory/partitionFolder.ts';
 import type { ProjectIdentity } from '../../data/prompts/projectIdentityBlock.ts';
-import type { UserId } from '../../shared/ids.ts';
+import { asUserId, type UserId } from '../../shared/ids.ts';
 import { asRecord, textField } from '../../shared/input.ts';
 import { readJsonFile } from '../../shared/jsonFile.ts';
 import { defaultUserDataFolder } from '../../shell/userDataFolder.ts';
@@ -98,7 +98,7 @@ as well. It takes a Google key in GOOGLE_API_KEY.`,
         `  identity A/B: baseline=OFF · candidate=${identity.dominant?.prefix ?? '(free text)'}${differing}`,
       );
     }
-    const archive = await openArchive(more['meetings-user'], more['meetings-root']);
+    const archive = await openArchive(asUserId(more['meetings-user']), more['meetings-root']);
 
     const file = newReportFile(
       out ?? join('bakeoff-runs', 'gather-ab'),

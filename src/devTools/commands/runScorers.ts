@@ -6,6 +6,7 @@ import {
   kelvoCorpusRoot,
   liveCapturesDir,
 } from '../../data/recording/corpusRoot.ts';
+import { asMeetingId, asUserId, type MeetingId } from '../../shared/ids.ts';
 import { defaultUserDataFolder } from '../../shell/userDataFolder.ts';
 import { readCards } from '../scorers/recordedInputs.ts';
 import { renderScorers, scoreRecorded } from '../scorers/scorers.ts';
@@ -25,7 +26,7 @@ engineer repeated aloud, and the questions about what the meeting had talked of 
     'json-only': { help: 'print the report and nothing else' },
   },
   failure: '[S6] failed:',
-  async run({ user, userdata, meeting: meetingId, 'window-ms': given, 'json-only': isJsonOnly }) {
+  async run({ user, userdata, meeting, 'window-ms': given, 'json-only': isJsonOnly }) {
     const windowMs = given === undefined ? 60_000 : readNumber(given);
     if (windowMs === undefined || windowMs <= 0) {
       throw new Error(`--window-ms must be a number above 0, not "${given}"`);
@@ -33,11 +34,11 @@ engineer repeated aloud, and the questions about what the meeting had talked of 
     if (userdata && !existsSync(userdata)) throw new Error(`there is no folder ${userdata}`);
     const usual = defaultUserDataFolder(process.env);
     const folders = userdata ? [userdata] : [usual, join(dirname(usual), 'KELVO Desktop')];
-    const store = resolveStore(folders, user);
+    const store = resolveStore(folders, asUserId(user));
     if (user && !store) throw new Error(`user "${user}" has no memory in ${folders.join(', ')}`);
     const print = (text: string) => isJsonOnly || console.log(text);
 
-    const cards = store ? await readCards(store) : new Map<string, never>();
+    const cards = store ? await readCards(store) : new Map<MeetingId, never>();
     print(
       store
         ? `[S6] store: ${store.userId} (${store.db}) — ${cards.size} meetings with cards`
@@ -49,7 +50,7 @@ engineer repeated aloud, and the questions about what the meeting had talked of 
       capturesDir: liveCapturesDir(),
       interactionsDir: interactionsDir(),
       cards,
-      meetingId,
+      meetingId: asMeetingId(meeting),
       windowMs,
     });
     const file = newReportFile(join(corpusRoot, 'analysis'), `scorers-${Date.now()}`);

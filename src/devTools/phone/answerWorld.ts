@@ -7,6 +7,7 @@ import { createRepoServices } from '../../core/tools/localRepoServices.ts';
 import { createDefaultRepositories } from '../../data/localRepoServer/repositories.ts';
 import { readProjectMemory } from '../../data/memory/projectMemory.ts';
 import { type Env, envText } from '../../shared/env.ts';
+import { asUserId } from '../../shared/ids.ts';
 import { defaultUserDataFolder } from '../../shell/userDataFolder.ts';
 import { type MemorySnapshot, snapshotMemory } from '../sources/memoryCopy.ts';
 import { resolveStore } from '../sources/memoryTarget.ts';
@@ -28,7 +29,7 @@ export async function openAnswerWorld(
   const dataFolder = defaultUserDataFolder(env);
   const repoServices = createRepoServices(createDefaultRepositories(dataFolder));
   const digest = await createRepoDigestStore(join(dataFolder, 'kelvo-repo-digest.json')).load();
-  const user = envText(env, 'BENCH_USER');
+  const user = asUserId(envText(env, 'BENCH_USER'));
   const store = resolveStore([dataFolder], user);
   if (user && !store) throw new Error(`user "${user}" has no memory in ${dataFolder}`);
   const { withCopy: withMemory } = store

@@ -11,7 +11,6 @@ import {
   type CorpusTranscriptEntry,
 } from '../../data/recording/corpusBundle.ts';
 import type { PcmAudio } from '../../shared/encodeWav.ts';
-import type { MeetingId } from '../../shared/ids.ts';
 import { readJsonFile, writeJsonFile } from '../../shared/jsonFile.ts';
 import { decodeWav } from './corpusWav.ts';
 import type { OracleAnnotation } from './oracleAnnotation.ts';
@@ -20,12 +19,12 @@ export async function writeOracle(annotation: OracleAnnotation, root?: string): 
   await writeJsonFile(corpusPaths(annotation.meetingId, root).oracleJson, annotation);
 }
 
-export function readOracle(meetingId: MeetingId, root?: string): Promise<OracleAnnotation> {
-  return readJsonFile(corpusPaths(meetingId, root).oracleJson);
+export function readOracle(bundle: string, root?: string): Promise<OracleAnnotation> {
+  return readJsonFile(corpusPaths(bundle, root).oracleJson);
 }
 
-export async function readWav(meetingId: MeetingId, root?: string): Promise<PcmAudio> {
-  return decodeWav(await readFile(corpusPaths(meetingId, root).audioWav));
+export async function readWav(bundle: string, root?: string): Promise<PcmAudio> {
+  return decodeWav(await readFile(corpusPaths(bundle, root).audioWav));
 }
 
 export interface LoadedCorpus {
@@ -36,12 +35,12 @@ export interface LoadedCorpus {
   readonly paths: CorpusPaths;
 }
 
-export async function loadCorpus(meetingId: MeetingId, root?: string): Promise<LoadedCorpus> {
+export async function loadCorpus(bundle: string, root?: string): Promise<LoadedCorpus> {
   const [meta, wav, transcript, frames] = await Promise.all([
-    readMeta(meetingId, root),
-    readWav(meetingId, root),
-    readTranscript(meetingId, root),
-    readFramesIndex(meetingId, root),
+    readMeta(bundle, root),
+    readWav(bundle, root),
+    readTranscript(bundle, root),
+    readFramesIndex(bundle, root),
   ]);
-  return { meta, wav, transcript, frames, paths: corpusPaths(meetingId, root) };
+  return { meta, wav, transcript, frames, paths: corpusPaths(bundle, root) };
 }

@@ -7,7 +7,6 @@ import {
   type CorpusTranscriptEntry,
   readTranscript,
 } from '../../data/recording/corpusBundle.ts';
-import type { MeetingId } from '../../shared/ids.ts';
 import { writeJsonFile } from '../../shared/jsonFile.ts';
 
 export interface RepairStats {
@@ -72,14 +71,14 @@ export async function listBundles(root: string): Promise<string[]> {
 }
 
 export async function repairBundle(
-  meetingId: MeetingId,
+  bundle: string,
   selfName: string,
   root: string,
   isApplied: boolean,
 ): Promise<RepairStats> {
-  const { entries, stats } = repairEntries(await readTranscript(meetingId, root), selfName);
+  const { entries, stats } = repairEntries(await readTranscript(bundle, root), selfName);
   if (isApplied && stats.changed > 0) {
-    await writeJsonFile(corpusPaths(meetingId, root).transcriptJson, entries);
+    await writeJsonFile(corpusPaths(bundle, root).transcriptJson, entries);
   }
   return stats;
 }

@@ -5,7 +5,14 @@ import { createInterface } from 'node:readline';
 import { listCards, listMeetingIdsByNewestCard } from '../../data/memory/cardStore.ts';
 import { typedQuestionLine } from '../../data/prompts/gatherPrompt.ts';
 import type { MeetingId } from '../../shared/ids.ts';
-import { isRecord, parseJson, recordsOf, textField, textsOf } from '../../shared/input.ts';
+import {
+  isRecord,
+  meetingIdOf,
+  parseJson,
+  recordsOf,
+  textField,
+  textsOf,
+} from '../../shared/input.ts';
 import { openDump } from '../recordings/captureDumpReader.ts';
 import { snapshotMemory } from '../sources/memoryCopy.ts';
 import type { MemoryTarget } from '../sources/memoryTarget.ts';
@@ -72,7 +79,7 @@ export async function readQuestions(
     const lines = createInterface({ input: createReadStream(join(folder, name)) });
     for await (const line of lines) {
       const record = parseJson(line);
-      const ofMeeting = textField(record, 'meetingId');
+      const ofMeeting = meetingIdOf(record);
       const questionText = textField(record, 'questionText');
       if (!ofMeeting || !questionText || (meetingId && ofMeeting !== meetingId)) continue;
       const surface = textField(record, 'surface') ?? 'unknown';

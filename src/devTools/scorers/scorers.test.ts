@@ -3,9 +3,9 @@ import { expect, test } from 'vitest';
 import type { MeetingId } from '../../shared/ids.ts';
 import { diffCalendarVsCapture } from './calendarCaptureDiff.ts';
 import { type AskedQuestion, scoreChatMissedDetect } from './chatMissedDetect.ts';
-import { scoreSpokeItAloud } from './spokeItAloud.ts';
+import { type ScorerCard, scoreSpokeItAloud } from './spokeItAloud.ts';
 
-const card = (cardId: string, text: string, surfacedTsMs = 0) => ({
+const card = (cardId: string, text: string, surfacedTsMs = 0): ScorerCard => ({
   cardId,
   meetingId: 'm',
   surfacedTsMs,

@@ -1,7 +1,7 @@
 import { basename, join } from 'node:path';
 
 import { shareOf } from '../../shared/figures.ts';
-import type { MeetingId } from '../../shared/ids.ts';
+import { asMeetingId, type MeetingId } from '../../shared/ids.ts';
 import { type ChatMissedDetect, scoreChatMissedDetect } from './chatMissedDetect.ts';
 import { readDumpUtterances, readQuestions, recordsIn } from './recordedInputs.ts';
 import { type ScorerCard, scoreSpokeItAloud, type SpokeItAloud } from './spokeItAloud.ts';
@@ -29,7 +29,7 @@ export interface ScorersInput {
   readonly corpusRoot: string;
   readonly capturesDir: string;
   readonly interactionsDir: string;
-  readonly cards: ReadonlyMap<string, readonly ScorerCard[]>;
+  readonly cards: ReadonlyMap<MeetingId, readonly ScorerCard[]>;
   readonly meetingId?: MeetingId | undefined;
   readonly windowMs: number;
 }
@@ -37,10 +37,10 @@ export interface ScorersInput {
 /** Scores all that was recorded, one meeting at a time. */
 export async function scoreRecorded(input: ScorersInput): Promise<ScorersReport> {
   const { corpusRoot, capturesDir, interactionsDir, cards, meetingId: only, windowMs } = input;
-  const transcripts = new Map<string, string>();
+  const transcripts = new Map<MeetingId, string>();
   const perMeeting: SpokeItAloud[] = [];
   for (const name of recordsIn(capturesDir)) {
-    const meetingId = basename(name, '.jsonl');
+    const meetingId = asMeetingId(basename(name, '.jsonl'));
     if (only && meetingId !== only) continue;
     const utterances = readDumpUtterances(join(capturesDir, name));
     transcripts.set(meetingId, utterances.map(({ text }) => text).join(' '));

@@ -6,7 +6,7 @@ import Database from 'better-sqlite3';
 import { findPartition, ownerOf } from '../../data/memory/partitionFolder.ts';
 import { payloadMember } from '../../data/memory/schema.ts';
 import { errorText } from '../../shared/errors.ts';
-import type { MeetingId, UserId } from '../../shared/ids.ts';
+import { asUserId, type MeetingId, type UserId } from '../../shared/ids.ts';
 import { defaultUserDataFolder } from '../../shell/userDataFolder.ts';
 
 export interface MemoryTarget {
@@ -22,7 +22,7 @@ export function memoriesIn(userDataFolder: string): MemoryTarget[] {
     .toSorted()
     .map((name) => {
       const folder = join(memoryDir, name);
-      return { db: join(folder, 'store.db'), userId: ownerOf(folder) ?? name };
+      return { db: join(folder, 'store.db'), userId: ownerOf(folder) ?? asUserId(name) };
     })
     .filter(({ db }) => existsSync(db));
 }

@@ -13,13 +13,14 @@ import {
 import { SERIES_RECORD_TYPE } from '../../data/memory/seriesStore.ts';
 import { createTranscriptStore } from '../../data/memory/transcriptStore.ts';
 import { envText } from '../../shared/env.ts';
+import type { MeetingId } from '../../shared/ids.ts';
 import { asRecord } from '../../shared/input.ts';
 import { readJsonFile } from '../../shared/jsonFile.ts';
 
 /** The invented meetings and notes that benches start from. */
 export interface TestWorld {
   readonly meetings: readonly {
-    readonly id: string;
+    readonly id: MeetingId;
     readonly title: string;
     /** ISO 8601. */
     readonly startedAt: string;

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { z } from 'zod';
 
 import { kelvoCorpusRoot } from '../../data/recording/corpusRoot.ts';
+import { asMeetingId, type MeetingId } from '../../shared/ids.ts';
 import { readJsonFile } from './jsonFile.ts';
 
 const MEETING_ID = /^mtg-\d{8}-\d{6}-[0-9a-f]{4}$/;
@@ -39,8 +40,11 @@ export function readCorpusFacts(): Promise<CorpusFacts> {
 }
 
 /** The recordings among a folder's entries, the oldest first. */
-export function meetingIdsIn(names: readonly string[]): string[] {
-  return names.filter((name) => MEETING_ID.test(name)).toSorted();
+export function meetingIdsIn(names: readonly string[]): MeetingId[] {
+  return names
+    .filter((name) => MEETING_ID.test(name))
+    .toSorted()
+    .map(asMeetingId);
 }
 
 /** How a recording is called in a report. */

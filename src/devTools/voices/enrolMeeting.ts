@@ -64,7 +64,7 @@ export interface Scoreboard {
 
 /** Puts each voice of a meeting to the store, and only then teaches the store their names. */
 export async function enrolMeeting(
-  meeting: string,
+  meeting: MeetingId,
   index: number,
   { root, embedder, store }: { root: string; embedder: SpeakerEmbedder; store: VoiceprintStore },
 ): Promise<{ report: MeetingReport; spans: HeardSpan[] }> {

@@ -3,6 +3,7 @@ import { existsSync, readdirSync } from 'node:fs';
 import Database from 'better-sqlite3';
 import { expect, test } from 'vitest';
 
+import type { MeetingId } from '../../shared/ids.ts';
 import { newTestFolder } from '../../shared/testFolder.ts';
 import { teachName } from './enrolMeeting.ts';
 import {
@@ -17,7 +18,7 @@ const voice = { vec: Float32Array.of(1, 0, 0), seconds: 30 };
 
 test('a store takes the place of the old one only once it is taught', async () => {
   const folder = newTestFolder();
-  const teach = (name: string, ...meetings: string[]) =>
+  const teach = (name: string, ...meetings: MeetingId[]) =>
     teachStore(folder, async (store) => {
       for (const meetingId of meetings) teachName(store, { ...voice, name, meetingId });
       if (meetings.length < 2) throw new Error('it broke off');
@@ -25,7 +26,7 @@ test('a store takes the place of the old one only once it is taught', async () =
   const known = () => {
     const store = openTaughtStore(storeFileIn(folder));
     const people = store.listPeople(REPLAY_USER).map(({ name }) => name);
-    const taught = ['a', 'b', 'c'].filter((meeting) => isTaughtBy(store, meeting));
+    const taught = (['a', 'b', 'c'] as const).filter((meeting) => isTaughtBy(store, meeting));
     store.close();
     return [people, taught];
   };

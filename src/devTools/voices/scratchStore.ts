@@ -7,6 +7,7 @@ import {
   createVoiceprintStore,
   type VoiceprintStore,
 } from '../../agent/speaker/voiceprintStore.ts';
+import { asMeetingId, type MeetingId } from '../../shared/ids.ts';
 
 /** The only user of a scratch store. */
 export const REPLAY_USER = 'replay-user';
@@ -67,7 +68,7 @@ export function describePeople(store: VoiceprintStore): string {
 }
 
 /** Whether the store has learnt a voice from the meeting. */
-export function isTaughtBy(store: VoiceprintStore, meeting: string): boolean {
+export function isTaughtBy(store: VoiceprintStore, meeting: MeetingId): boolean {
   return store
     .listPeople(REPLAY_USER)
     .some(({ name }) => store.meetingMass(REPLAY_USER, name, meeting) > 0);
@@ -75,7 +76,7 @@ export function isTaughtBy(store: VoiceprintStore, meeting: string): boolean {
 
 /** Figures flatter when the store has learnt from the very meeting that they are about. */
 export function warnIfTaughtBy(store: VoiceprintStore, bundle: string): void {
-  if (!isTaughtBy(store, bundle)) return;
+  if (!isTaughtBy(store, asMeetingId(bundle))) return;
   console.warn(
     `⚠ The store has learnt from ${bundle} itself, so the figures flatter: teach it with --hold-out ${bundle}.`,
   );

@@ -1,6 +1,5 @@
 import type { AsrUtterance, DroppedWindow, FusedDetect } from '../../agent/asr/types.ts';
 import { percentile, roundTo } from '../../shared/figures.ts';
-import type { MeetingId } from '../../shared/ids.ts';
 import { isRecord, recordsOf, textField } from '../../shared/input.ts';
 import type { BaselineSummary, FusedReplayReport, FusedReplayTranscript } from './fusedRuns.ts';
 
@@ -87,7 +86,7 @@ export function countSpeakers(utterances: readonly Pick<AsrUtterance, 'speaker'>
 }
 
 export function buildTranscriptArtifact(
-  meetingId: MeetingId,
+  meetingId: string,
   model: string,
   windowMs: number,
   utterances: readonly AsrUtterance[],

@@ -2,7 +2,6 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 
 import type { AsrUtterance, FusedDetect } from '../../agent/asr/types.ts';
-import type { MeetingId } from '../../shared/ids.ts';
 import { asRecord, recordsOf, textField } from '../../shared/input.ts';
 import { readJsonFile } from '../../shared/jsonFile.ts';
 
@@ -66,7 +65,7 @@ export interface FusedReplayReport {
 
 /** What was said, beside the report; times count from the recording's start. */
 export interface FusedReplayTranscript {
-  readonly meetingId: MeetingId;
+  readonly meetingId: string;
   readonly model: string;
   readonly windowMs: number;
   readonly utterances: readonly AsrUtterance[];
@@ -75,8 +74,8 @@ export interface FusedReplayTranscript {
 export type HeardUtterance = Pick<AsrUtterance, 'speaker' | 'text' | 'isZarn' | 'tsMs'>;
 
 /** `suffix` tells apart the runs of other models; the reference has none. */
-export function fusedRunFiles(runsDir: string, meetingId: MeetingId, suffix = '') {
-  const name = join(runsDir, `fused-replay-${meetingId}${suffix}`);
+export function fusedRunFiles(runsDir: string, bundle: string, suffix = '') {
+  const name = join(runsDir, `fused-replay-${bundle}${suffix}`);
   return {
     report: `${name}.json`,
     transcript: `${name}.transcript.json`,
@@ -86,8 +85,8 @@ export function fusedRunFiles(runsDir: string, meetingId: MeetingId, suffix = ''
 }
 
 /** The run that others are measured by; nothing while one of its files is missing. */
-export async function readReferenceRun(runsDir: string, meetingId: MeetingId) {
-  const files = fusedRunFiles(runsDir, meetingId);
+export async function readReferenceRun(runsDir: string, bundle: string) {
+  const files = fusedRunFiles(runsDir, bundle);
   if (!existsSync(files.report) || !existsSync(files.transcript)) return undefined;
   return {
     report: await readRunReport(files.report),

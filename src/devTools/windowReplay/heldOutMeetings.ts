@@ -1,8 +1,7 @@
-import type { MeetingId } from '../../shared/ids.ts';
 import type { DetectPair } from './trainingPairs.ts';
 
 export interface MinedMeeting {
-  readonly meetingId: MeetingId;
+  readonly meetingId: string;
   readonly genre: string;
   readonly windowMs: number;
   readonly pairs: readonly DetectPair[];

@@ -1,6 +1,5 @@
 import { renderPriorTranscriptTail } from '../../agent/asr/context/priorTranscript.ts';
 import { accumulateSpeakerNames } from '../../agent/asr/context/speakerVocab.ts';
-import type { MeetingId } from '../../shared/ids.ts';
 import {
   type FusedReplayReport,
   type HeardUtterance,
@@ -13,7 +12,7 @@ import {
 
 /** One window as a fine-tuning trainer reads it: what the model is told, and what it should answer. */
 export interface DetectPair {
-  readonly meetingId: MeetingId;
+  readonly meetingId: string;
   readonly windowIndex: number;
   readonly startMs: number;
   readonly detected: boolean;

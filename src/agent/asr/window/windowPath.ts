@@ -1,3 +1,4 @@
+import type { MeetingId } from '../../../shared/ids.ts';
 import type { RunAsrWindowDeps } from './runAsrWindow.ts';
 import type { LiveAsrWindowReply, LiveAsrWindowRequest } from './windowRequest.ts';
 
@@ -5,7 +6,7 @@ import type { LiveAsrWindowReply, LiveAsrWindowRequest } from './windowRequest.t
 export interface AcceptedWindow {
   readonly request: LiveAsrWindowRequest;
   /** The meeting's id, or "unknown": what belongs to a capture is kept under it. */
-  readonly captureMeetingId: string;
+  readonly captureMeetingId: MeetingId;
   /** Name spellings known for the meeting. */
   readonly names: readonly string[];
   /** The speech is understood on this machine. */

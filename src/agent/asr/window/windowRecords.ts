@@ -1,5 +1,6 @@
 import type { CaptureDump } from '../../../data/recording/captureDump.ts';
 import { errorText } from '../../../shared/errors.ts';
+import type { MeetingId } from '../../../shared/ids.ts';
 import { captureDumpEnabled } from '../../../trust/recordingSwitches.ts';
 import type { LiveAsrDeps } from '../liveAsrDeps.ts';
 import type { AsrUtterance, AsrWindowInput, FusedDetect } from '../types.ts';
@@ -20,7 +21,7 @@ export interface WindowRecords {
    * Called before the model: a call that never returns is on record all the same, and one that returns
    * late doesn't bring back the meeting before. Gives what takes the outcome.
    */
-  keepInput(captureMeetingId: string, window: AsrWindowInput): (outcome: KeptOutcome) => void;
+  keepInput(captureMeetingId: MeetingId, window: AsrWindowInput): (outcome: KeptOutcome) => void;
 }
 
 export function createWindowRecords({

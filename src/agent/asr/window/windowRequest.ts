@@ -1,5 +1,5 @@
 import type { MeetingId, UserId } from '../../../shared/ids.ts';
-import { asRecord, textField, textsOf } from '../../../shared/input.ts';
+import { asRecord, meetingIdOf, textField, textsOf, userIdOf } from '../../../shared/input.ts';
 import type { AsrUtterance, FusedDetect } from '../types.ts';
 import type { ModelFailure } from './outageLog.ts';
 
@@ -41,8 +41,8 @@ export function readWindowRequest(input: unknown): LiveAsrWindowRequest {
   const { frameAgeMs, windowStartMs, names, alreadySurfacedTitles, isAskedAgain } = asRecord(input);
   return {
     requestId: textField(input, 'requestId'),
-    userId: textField(input, 'userId') || undefined,
-    meetingId: textField(input, 'meetingId') || undefined,
+    userId: userIdOf(input),
+    meetingId: meetingIdOf(input),
     audioWavBase64: textField(input, 'audioWavBase64') ?? '',
     frameJpegBase64: textField(input, 'frameJpegBase64') || undefined,
     frameAgeMs: typeof frameAgeMs === 'number' ? frameAgeMs : undefined,

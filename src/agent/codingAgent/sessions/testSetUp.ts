@@ -43,7 +43,7 @@ export async function setUpSessions({
   const telemetry: TelemetryEvent[] = [];
   const relay = {
     /** Whose phone can be reached. */
-    userId: 'aase' as string | undefined,
+    userId: 'aase' as UserId | undefined,
     rows: [] as CodingAgentEvent[],
     isConsuming: true,
     asked: 0,

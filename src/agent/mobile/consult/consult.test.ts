@@ -2,7 +2,7 @@ import { beforeEach, expect, test } from 'vitest';
 
 import { newTestArchive } from '../../../core/meetings/testArchive.ts';
 import { addProjectMemoryEntry } from '../../../data/memory/projectMemory.ts';
-import type { UserId } from '../../../shared/ids.ts';
+import { asMeetingId, type UserId } from '../../../shared/ids.ts';
 import type { MobileQuestionV1 } from '../relay/protocol.ts';
 import { loadConsultMemory } from './consultMemory.ts';
 import { keyWords } from './keyWords.ts';
@@ -16,7 +16,7 @@ const at = (day: number, minute = 0) => new Date(2026, 8, day, 15, minute).toISO
 async function asked(askedAt: string, question: string, answer = '', userId?: UserId) {
   const sections = answer ? [{ heading: 'h', items: [answer, 5] }] : undefined;
   const card = { requestedQuery: question, askedAt, sections };
-  await archive.addCard(`mobile-qa:${askedAt.slice(0, 10)}`, card, userId);
+  await archive.addCard(asMeetingId(`mobile-qa:${askedAt.slice(0, 10)}`), card, userId);
 }
 
 const consult = (question: string, more: Partial<MobileQuestionV1> = {}) =>

@@ -98,7 +98,7 @@ test('a name is known over a restart, and never given for somebody else', async 
       { current: () => current, onCurrent: (listener) => void (tell = listener) },
       createSettingsFile(file),
     );
-  const mira = { token: 't', userId: 'mira', name: 'Mira Solberg' };
+  const mira: Account = { token: 't', userId: 'mira', name: 'Mira Solberg' };
   const names = start(mira);
   tell(mira);
   expect([names.of(undefined), names.of('mira'), names.of('tomas')]).toEqual([

@@ -1,6 +1,6 @@
 import type { SignedInAccount } from '../../../data/account/signedInAccount.ts';
 import type { UserId } from '../../../shared/ids.ts';
-import { textField } from '../../../shared/input.ts';
+import { textField, userIdOf } from '../../../shared/input.ts';
 import type { SettingsFile } from '../../../shared/settingsFile.ts';
 
 /** How the engineer is called where transcripts and action items speak of them. */
@@ -16,7 +16,7 @@ export function createSelfNames(
 ): SelfNames {
   let last: { readonly userId: UserId; readonly name: string } | undefined;
   const stored = file.load().then((value) => {
-    const [userId, name] = [textField(value, 'userId'), textField(value, 'name')?.trim()];
+    const [userId, name] = [userIdOf(value), textField(value, 'name')?.trim()];
     if (userId && name) last ??= { userId, name };
   });
   account.onCurrent(({ userId, name }) => {

@@ -1,7 +1,8 @@
 import type { MessageRouter } from '../../../bridge/router.ts';
 import type { SignedInAccount } from '../../../data/account/signedInAccount.ts';
 import { type Env, envSwitch } from '../../../shared/env.ts';
-import { textField } from '../../../shared/input.ts';
+import type { UserId } from '../../../shared/ids.ts';
+import { userIdOf } from '../../../shared/input.ts';
 import { startRepeating } from '../../../shared/startRepeating.ts';
 import { phoneUser } from '../phoneUser.ts';
 import type { PublishStateStore } from '../publishState.ts';
@@ -27,14 +28,14 @@ export function registerMobilePublisher(router: MessageRouter, deps: PublisherIp
   const scheduler = createEveningPublishScheduler({ account, state, publisher, now });
 
   /** At any hour, and without counting as the evening's. */
-  async function publishNow(asked?: string): Promise<MobilePublishResult> {
+  async function publishNow(asked?: UserId): Promise<MobilePublishResult> {
     const userId = asked || phoneUser(account).userId;
     const briefDate = computeBriefDate(now());
     return userId
       ? await publisher.publishFor(userId, briefDate)
       : { ok: false, briefDate, missing: [], errorCode: 'NO_USER' };
   }
-  router.handle('mobile:publish-now', (_event, input) => publishNow(textField(input, 'userId')));
+  router.handle('mobile:publish-now', (_event, input) => publishNow(userIdOf(input)));
 
   let isLaunchPublished = !envSwitch(env, 'KELVO_MOBILE_PUBLISH_ON_LAUNCH');
   // Who is signed in already is told at once.

@@ -108,7 +108,7 @@ test.each(['Australia/Sydney', 'America/New_York'])(
       event('tonight', new Date(`${friday}T23:30`)),
     ];
     const { db, store } = await phone.manager.forUser(mira.id);
-    const earlier = { meetingId: 'm0', title: 'Last time', seriesMasterId: 'series' };
+    const earlier = { meetingId: 'm0', title: 'Last time', seriesMasterId: 'series' } as const;
     const startedAt = new Date(`${friday}T09:30`).toISOString();
     await saveMeetingSeriesInstance(store, mira.id, { ...earlier, startedAt });
     const card = { id: 'c1', title: 'Retries', sections: [{ heading: 'Now', items: ['30 s'] }] };

@@ -4,7 +4,7 @@ import type { SignedInAccount } from '../../../data/account/signedInAccount.ts';
 import { listCards, listMeetingIdsByPrefix } from '../../../data/memory/cardStore.ts';
 import type { MemoryManager } from '../../../data/memory/memoryManager.ts';
 import { errorText } from '../../../shared/errors.ts';
-import { textField } from '../../../shared/input.ts';
+import { userIdOf } from '../../../shared/input.ts';
 import { repeatLater } from '../../../shared/startRepeating.ts';
 import { compareTexts } from '../../../shared/text.ts';
 import type { QuestionDrainTrigger } from '../relay/protocol.ts';
@@ -23,7 +23,7 @@ export function registerMobileQaIpc(
   { manager }: { readonly manager: Pick<MemoryManager, 'forUser'> },
 ): void {
   router.handle('mobile-qa:list', async (_event, input) => {
-    const userId = textField(input, 'userId');
+    const userId = userIdOf(input);
     if (!userId) return { ok: false, error: 'userId required' };
     try {
       const { db } = await manager.forUser(userId);

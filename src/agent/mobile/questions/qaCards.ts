@@ -1,6 +1,7 @@
 import { MOBILE_QA_PREFIX } from '../../../core/meetings/mobileQa.ts';
 import type { CardSection, SurfacingCardPayload } from '../../../data/memory/card.ts';
 import { getCard, saveCardNow } from '../../../data/memory/cardStore.ts';
+import { asMeetingId, type MeetingId } from '../../../shared/ids.ts';
 import { cutText } from '../../../shared/text.ts';
 import type { MobileUser } from '../answerPort.ts';
 import type { QaExchangeV1 } from '../relay/protocol.ts';
@@ -20,8 +21,8 @@ export interface QaCard extends SurfacingCardPayload {
 const TITLE_MAX = 80;
 
 /** The synthetic meeting under which the exchanges of one brief date are kept. */
-export function mobileQaMeetingId(briefDate: string): string {
-  return MOBILE_QA_PREFIX + briefDate;
+export function mobileQaMeetingId(briefDate: string): MeetingId {
+  return asMeetingId(MOBILE_QA_PREFIX + briefDate);
 }
 
 /** Keeps the exchange unless it is kept already, whoever wrote it first. Says whether it was new. */
