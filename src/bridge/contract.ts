@@ -222,7 +222,7 @@ export interface Requests extends SettingRequests {
   'coding-agent-page:pop-out'(ref: string): Answer;
   'coding-agent-page:back'(): Answer;
 
-  'corpus:start'(request: { meetingId: MeetingId; meta?: RecordingMeta }): Answer;
+  'corpus:start'(request: { meetingId: string; meta?: RecordingMeta }): Answer;
   'corpus:audio'(request: { pcm: Bytes }): Answer;
   'corpus:video'(request: { chunk: Bytes }): Answer;
   'corpus:frame'(request: { base64: string; tsMs: number }): Answer<{ readonly seq: number }>;
@@ -235,7 +235,7 @@ export interface Requests extends SettingRequests {
     confidence?: number;
     tsMs?: number;
   }): Answer;
-  'corpus:stop'(): Answer<{ readonly meetingId: MeetingId }>;
+  'corpus:stop'(): Answer<{ readonly meetingId: string }>;
 }
 
 /** What the page tells without waiting for a reply. */

@@ -1,8 +1,9 @@
+import type { MeetingId } from '../../src/shared/ids.ts';
 import { daysAgo, MIRA } from '../services/people.ts';
 
 /** A meeting that the series of the sample meeting has had before. */
 export interface EarlierMeeting {
-  readonly id: string;
+  readonly id: MeetingId;
   readonly startedAt: Date;
   /** Who said it, and what. Whoever signs in speaks Mira's part. */
   readonly lines: readonly (readonly [speaker: string, text: string])[];

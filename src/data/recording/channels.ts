@@ -2,7 +2,7 @@ import { types } from 'node:util';
 
 import type { MessageRouter } from '../../bridge/router.ts';
 import type { Env } from '../../shared/env.ts';
-import { asRecord, isRecord, meetingIdOf, textField, userIdOf } from '../../shared/input.ts';
+import { asRecord, isRecord, textField, userIdOf } from '../../shared/input.ts';
 import { bakeoffRecordEnabled } from '../../trust/recordingSwitches.ts';
 import {
   type CorpusRecorder,
@@ -24,7 +24,7 @@ export function registerCorpusRecorderIpc(
   if (!isRecorderEnabled(env)) return null;
   const recorder = createCorpusRecorder(options);
   router.handle('corpus:start', (_event, request) =>
-    recorder.start(meetingIdOf(request) ?? '', readMeta(asRecord(request)['meta'])),
+    recorder.start(textField(request, 'meetingId') ?? '', readMeta(asRecord(request)['meta'])),
   );
   router.handle('corpus:audio', (_event, request) => {
     const pcm = bytesField(request, 'pcm');

@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { mkdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
-import type { MeetingId, UserId } from '../../shared/ids.ts';
+import type { UserId } from '../../shared/ids.ts';
 import { isRecord } from '../../shared/input.ts';
 import { readJsonFile, writeJsonFile } from '../../shared/jsonFile.ts';
 import { kelvoCorpusRoot } from './corpusRoot.ts';
@@ -26,7 +26,8 @@ export interface CorpusPaths {
 
 /** Written when a recording ends: without it the recording was cut off. */
 export interface CorpusMeta {
-  readonly meetingId: MeetingId;
+  /** The bundle's name, which needn't be the id that the memory has for the meeting. */
+  readonly meetingId: string;
   readonly userId: UserId;
   /** When the sound begins, in UTC with milliseconds. */
   readonly capturedAtIso: string;

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import type { Answer, Refusal } from '../../bridge/answers.ts';
 import { errorText } from '../../shared/errors.ts';
 import { roundTo } from '../../shared/figures.ts';
-import type { MeetingId, UserId } from '../../shared/ids.ts';
+import type { UserId } from '../../shared/ids.ts';
 import { writeJsonFile } from '../../shared/jsonFile.ts';
 import {
   type ChannelEvidence,
@@ -56,7 +56,7 @@ export interface CorpusRecorderPort {
  */
 export interface CorpusRecorder extends CorpusRecorderPort {
   /** A recording that still runs is finished first. One under the same id is gone on with. */
-  start(meetingId: MeetingId, meta?: RecordingMeta): Promise<Answer>;
+  start(meetingId: string, meta?: RecordingMeta): Promise<Answer>;
   /** Interleaved 16-bit samples of both channels. */
   pushAudio(pcm: Uint8Array): Promise<Answer>;
   /** A JPEG in base64, and when it was seen in epoch milliseconds. */
@@ -64,12 +64,12 @@ export interface CorpusRecorder extends CorpusRecorderPort {
   /** The next piece of one stream. */
   pushVideo(chunk: Uint8Array): Promise<Answer>;
   pushTranscript(line: RecordedLine): Answer;
-  stop(): Promise<Answer<{ readonly meetingId: MeetingId }>>;
+  stop(): Promise<Answer<{ readonly meetingId: string }>>;
   isActive(): boolean;
 }
 
 interface Session {
-  readonly meetingId: MeetingId;
+  readonly meetingId: string;
   readonly meta: RecordingMeta;
   readonly paths: CorpusPaths;
   /** Epoch milliseconds of the first sample. */
@@ -101,7 +101,7 @@ export function createCorpusRecorder(options: RecorderOptions = {}): CorpusRecor
   /** Starts run one after the other, and an end that comes meanwhile waits for them. */
   let starting: Promise<unknown> = Promise.resolve();
 
-  const openSession = async (meetingId: MeetingId, meta: RecordingMeta): Promise<Session> => {
+  const openSession = async (meetingId: string, meta: RecordingMeta): Promise<Session> => {
     const paths = await ensureCorpusDir(meetingId, root);
     const [earlierLines, frames, frameFiles] = await Promise.all([
       readTranscript(meetingId, root).catch(() => []),

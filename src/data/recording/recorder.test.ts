@@ -5,7 +5,6 @@ import { beforeEach, expect, test, vi } from 'vitest';
 
 import { createTestRouter } from '../../bridge/testRouter.ts';
 import { loadCorpus } from '../../devTools/recordings/loadCorpus.ts';
-import { asMeetingId } from '../../shared/ids.ts';
 import { newTestFolder } from '../../shared/testFolder.ts';
 import { registerCorpusRecorderIpc } from './channels.ts';
 import { corpusPaths, readFrameBase64, readMeta, readTranscript } from './corpusBundle.ts';
@@ -155,7 +154,7 @@ test('what is silent is told as silent, and what was never heard as the page saw
 });
 
 test.each(['', '..', '.', 'a/b', 'a\\b'])('%j names no bundle', async (name) => {
-  expect(await recorder.start(asMeetingId(name))).toMatchObject({ ok: false });
+  expect(await recorder.start(name)).toMatchObject({ ok: false });
   expect([recorder.isActive(), readdirSync(root)]).toEqual([false, []]);
 });
 

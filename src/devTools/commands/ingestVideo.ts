@@ -11,7 +11,7 @@ import {
 } from '../../data/recording/corpusBundle.ts';
 import { RECORD_CHANNELS, RECORD_SAMPLE_RATE } from '../../data/recording/recordingFormat.ts';
 import { MAX_SEND_LONG_EDGE } from '../../data/screen/screenFrame.ts';
-import { asMeetingId, asUserId } from '../../shared/ids.ts';
+import { asUserId } from '../../shared/ids.ts';
 import { writeJsonFile } from '../../shared/jsonFile.ts';
 import { wavDurationMs } from '../recordings/corpusWav.ts';
 import { extractFramesFromVideo } from '../recordings/extractFrames.ts';
@@ -58,7 +58,7 @@ await runCommand({
     const durationMs = Math.round(probedMs ?? (await wavDurationMs(paths.audioWav)));
     await writeMeta(
       {
-        meetingId: asMeetingId(id),
+        meetingId: id,
         userId: asUserId(more.userId ?? 'ingested'),
         capturedAtIso,
         durationMs,
@@ -71,7 +71,7 @@ await runCommand({
     await writeJsonFile(paths.transcriptJson, []);
     await writeOracle(
       {
-        meetingId: asMeetingId(id),
+        meetingId: id,
         oracleModel: 'none',
         generatedAtIso: capturedAtIso,
         moments: [],

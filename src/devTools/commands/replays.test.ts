@@ -239,7 +239,7 @@ test('a live session hears the meeting at its pace and is scored by the moments 
   const { oracleJson, transcriptJson } = corpusPaths(BUNDLE, root);
   const inStep = {
     [LISTENER_VARIABLE]: models.local.url,
-    NODE_OPTIONS: `--import ${import.meta.resolve('tsx')} --import ${import.meta.resolve('../../../../standins/sampleMeeting/playInStep.ts')}`,
+    NODE_OPTIONS: `--import ${import.meta.resolve('tsx')} --import ${import.meta.resolve('../../../standins/sampleMeeting/playInStep.ts')}`,
   };
   const play = () => run('runReplay', `${args} --approach fused --speed 20`, inStep);
   expect(await play()).toMatchObject({ code: 1, stderr: expect.stringContaining('runOracle') });

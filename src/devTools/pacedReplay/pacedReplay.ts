@@ -2,6 +2,7 @@ import { setTimeout as realSleep } from 'node:timers/promises';
 
 import { newRunId } from '../../core/telemetry/runId.ts';
 import type { CorpusFrame } from '../../data/recording/corpusBundle.ts';
+import { asMeetingId } from '../../shared/ids.ts';
 import { chunkMono, downmixToMono, type MonoChunk } from '../recordings/corpusWav.ts';
 import type { LoadedCorpus } from '../recordings/loadCorpus.ts';
 import { BakeoffCollector, type RunSummary } from './runCollector.ts';
@@ -44,7 +45,8 @@ export async function runReplay(options: ReplayOptions): Promise<ReplayResult> {
   const { approach, corpus, googleApiKey, chunkMs = 100, now = Date.now } = options;
   const { meta, wav, frames, paths } = corpus;
   const runId = newRunId(now);
-  const { meetingId, userId } = meta;
+  const { userId } = meta;
+  const meetingId = asMeetingId(meta.meetingId);
   const collector = new BakeoffCollector({
     approach,
     meetingId,

@@ -1,5 +1,3 @@
-import type { MeetingId } from '../../shared/ids.ts';
-
 /** A moment of a recorded meeting at which a card would have helped. */
 export interface SurfaceableMoment {
   readonly id: string;
@@ -15,7 +13,7 @@ export interface SurfaceableMoment {
 
 /** What runs over a recording are scored against. */
 export interface OracleAnnotation {
-  readonly meetingId: MeetingId;
+  readonly meetingId: string;
   /** The model that chose the moments. */
   readonly oracleModel: string;
   readonly generatedAtIso: string;

@@ -1,11 +1,12 @@
 import { expect, test } from 'vitest';
 
 import type { ModelFailure } from '../../../src/agent/asr/window/outageLog.ts';
+import { asMeetingId } from '../../../src/shared/ids.ts';
 import { SAMPLE_ACCOUNTS } from '../accounts.ts';
 import type { DesktopBridge } from './bridge.ts';
 import type { UnwrittenWindows } from './capture/unwrittenWindows.ts';
 import { createScribe } from './scribe.ts';
-import type { Transcripts } from './transcripts.ts';
+import type { Meeting, Transcripts } from './transcripts.ts';
 
 /** Three windows wait since an earlier run of the program. */
 function setUp(failureAt: (startMs: number) => ModelFailure | undefined) {
@@ -77,7 +78,7 @@ test('what waits follows once the model answers again', async () => {
     [8000, ['ERROR', 'ERROR']],
   ]);
   const { scribe, asked, written, waiting } = setUp((startMs) => failures.get(startMs)?.shift());
-  const meeting = { id: 'now', startedAt: 0, parts: [] };
+  const meeting: Meeting = { id: 'now', startedAt: 0, parts: [] };
   for (const startMs of [5000, 6000, 7000, 8000, 9000, 10_000]) {
     const window = { startMs, samples: new Int16Array(2) };
     await scribe.write(meeting, window, Promise.resolve(undefined));
@@ -93,7 +94,7 @@ test('what waits follows once the model answers again', async () => {
 test('what waits of the meeting before is no outage any more once the next one is written down', async () => {
   const { scribe, asked, waiting } = setUp((startMs) => (startMs === 5000 ? 'NETWORK' : undefined));
   for (const startMs of [5000, 6000]) {
-    const meeting = { id: `at ${startMs}`, startedAt: startMs, parts: [] };
+    const meeting: Meeting = { id: asMeetingId(`at ${startMs}`), startedAt: startMs, parts: [] };
     const window = { startMs, samples: new Int16Array(2) };
     await scribe.write(meeting, window, Promise.resolve(undefined));
   }

@@ -1,5 +1,5 @@
 import type { EnrichmentDiag } from '../../../src/agent/enrichment/runEnrichment.ts';
-import type { MeetingId } from '../../../src/shared/ids.ts';
+import { asMeetingId, type MeetingId } from '../../../src/shared/ids.ts';
 import { call } from './bridge.ts';
 import { isUnreachable, type Problem, problemOf } from './problems.ts';
 import type { Session } from './session.ts';
@@ -48,7 +48,7 @@ export function createSummaries(session: Session): Summaries {
   /** About to be looked at again. */
   const awaited = new Set<string>();
   const marks = `kelvo.summary.${session.account.id}.`;
-  const markOf = (id: string): string => marks + id;
+  const markOf = (id: MeetingId): string => marks + id;
   const tell = (id: MeetingId): void => listeners.forEach((listener) => listener(id));
   const set = (id: MeetingId, state: SummaryState): void => {
     states.set(id, state);
@@ -92,7 +92,7 @@ export function createSummaries(session: Session): Summaries {
       if (owed.length === 0) return;
       const { meetings } = await call(session.bridge.meetings.list(session.account.id));
       for (const mark of owed) {
-        const id = mark.slice(marks.length);
+        const id = asMeetingId(mark.slice(marks.length));
         const row = meetings.find(({ meetingId }) => meetingId === id);
         const isThere = row && Date.parse(row.createdAt) > Number(localStorage.getItem(mark));
         const meeting = isThere ? undefined : await find(id);

@@ -7,7 +7,7 @@ import type {
 import { SAMPLE_ACCOUNTS } from '../../accounts.ts';
 import type { DesktopBridge } from '../bridge.ts';
 import type { Verdict } from '../scribe.ts';
-import type { Notice, Part } from '../transcripts.ts';
+import type { Meeting, Notice, Part } from '../transcripts.ts';
 import { createLiveCards } from './liveCards.ts';
 
 /** The cards of a meeting, over a program that answers when the test says so. */
@@ -28,7 +28,7 @@ function setUp() {
     inferenceMode: { get: () => Promise.resolve({ mode: null, localEnabled: false }) },
   } as unknown as DesktopBridge;
   const cards = createLiveCards({ bridge, account: SAMPLE_ACCOUNTS[0]! });
-  const meeting = { id: 'm', startedAt: Date.now(), parts: [] };
+  const meeting: Meeting = { id: 'm', startedAt: Date.now(), parts: [] };
   cards.begin(meeting);
   const tell = (run: number, ...steps: SurfacingStep[]): void =>
     steps.forEach((step) => take({ requestId: ids[run]!, event: { timestamp: 0, ...step } }));

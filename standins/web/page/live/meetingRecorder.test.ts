@@ -116,7 +116,7 @@ test('a meeting that a crash has ended is summarised, once', async () => {
     lines: [{ speaker: 'Priya', text: 'Yes.', mine: false, atMs: startMs }],
   });
   const event = { title: 'Crash', seriesMasterId: null };
-  const broken = { id: 'broken', startedAt: 0, parts: [part(0), part(1000)], event };
+  const broken = { id: 'broken' as const, startedAt: 0, parts: [part(0), part(1000)], event };
   const { recorder, log, saved } = setUp({ kept: [broken, { ...broken, id: 'over', endedAt: 9 }] });
   await recorder.writeRest();
   await recorder.writeRest();

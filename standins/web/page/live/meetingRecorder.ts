@@ -1,3 +1,4 @@
+import { asMeetingId } from '../../../../src/shared/ids.ts';
 import { call } from '../bridge.ts';
 import type { Capture, CaptureOptions } from '../capture/capture.ts';
 import { type CorpusRecording, recordCorpus } from '../capture/recordCorpus.ts';
@@ -172,7 +173,7 @@ export function createMeetingRecorder(options: {
       call(bridge.screenCapture.get()).catch(() => ({ enabled: false })),
     ]);
     const starting: Meeting = {
-      id: crypto.randomUUID(),
+      id: asMeetingId(crypto.randomUUID()),
       startedAt: Date.now(),
       parts: [],
       ...(event && { event }),

@@ -25,7 +25,7 @@ export async function loadEntries(
     if (kept.length === 0) throw error;
     return { meetings: [] };
   });
-  const summaries = new Map<string, MeetingListRow>(meetings.map((row) => [row.meetingId, row]));
+  const summaries = new Map(meetings.map((row) => [row.meetingId, row]));
   const entries = kept.map((heard): Entry => {
     const { id, startedAt, event } = heard;
     const row = summaries.get(id);

@@ -1,4 +1,4 @@
-import type { MeetingId } from '../../../../src/shared/ids.ts';
+import { asMeetingId, type MeetingId } from '../../../../src/shared/ids.ts';
 import { call } from '../bridge.ts';
 import { createPastCards } from '../cards/pastCards.ts';
 import { byDay } from '../days.ts';
@@ -158,7 +158,12 @@ export const meetingsPlace: Place = {
       const hadCard = path[2] !== undefined;
       path = next;
       if (cardId === undefined) cards.close();
-      else cards.open(id, cardId, `#meetings/${id}${isTranscript ? `/${TRANSCRIPT}` : ''}`);
+      else
+        cards.open(
+          asMeetingId(id),
+          cardId,
+          `#meetings/${id}${isTranscript ? `/${TRANSCRIPT}` : ''}`,
+        );
       // What a card covers stays as it was.
       if (isStillThere && (cardId !== undefined || hadCard)) return;
       stage.scrollTop = 0;
