@@ -172,9 +172,15 @@ test.each(Object.keys(SETTINGS))(
     const rows = readdirSync(window).map((file) => readFileSync(join(window, file), 'utf8'));
     expect(rows.join('')).toContain(`bridge.${name}.set(`);
     const start = readFileSync(join(root, 'src/startup/readySequence.ts'), 'utf8');
-    expect(start).toContain(`settings.${name},`);
+    expect(start).toMatch(new RegExp(`\\bsettings\\.${name}\\b`));
   },
 );
+
+test('no two settings share a file or channels', () => {
+  const settings = Object.values(SETTINGS);
+  expect(new Set(settings.map(({ file }) => file)).size).toBe(settings.length);
+  expect(new Set(settings.map(({ name }) => name)).size).toBe(settings.length);
+});
 
 test('the glossary keeps usable terms once, in their first form, up to its limit', () => {
   const terms = ['  Kelvo ', 'x', '2024', 'kelvo', 'Zarn v2', 7, null, 'ZARN V2', '😀', '-1'];
