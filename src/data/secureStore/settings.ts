@@ -44,6 +44,7 @@ export const SETTINGS = {
   }),
 };
 
+// Steps of these by name, for tests and benches. A new setting needs none.
 export const {
   create: createScreenCaptureSettings,
   createDefault: createDefaultScreenCaptureSettings,
