@@ -65,7 +65,7 @@ export function createSQLiteBriefingCache({
 }): BriefingCache {
   return {
     get(key) {
-      const row = prepared<[string, string], { draft: string; expiresAt: number }>(
+      const row = prepared<[UserId, string], { draft: string; expiresAt: number }>(
         db,
         'SELECT draft, expires_at AS expiresAt FROM briefing_cache WHERE user_id = ? AND key = ?',
       ).get(userId, key);
@@ -73,7 +73,7 @@ export function createSQLiteBriefingCache({
       if (row.expiresAt >= now())
         return (parseJson(row.draft) as BriefingDraft | undefined) ?? null;
       try {
-        prepared<[string, string]>(
+        prepared<[UserId, string]>(
           db,
           'DELETE FROM briefing_cache WHERE user_id = ? AND key = ?',
         ).run(userId, key);

@@ -95,13 +95,13 @@ export function createVoiceprintStore(db: MemoryDb): VoiceprintStore {
       whole(() => forgetPart(db, { userId, name, meetingId }, partKey)),
     forgetPerson: (userId, name) => whole(() => deleteEverythingOf(db, { userId, name })),
     namedParts: (userId, meetingId) =>
-      prepared<[string, string], NamedPart>(
+      prepared<[UserId, MeetingId], NamedPart>(
         db,
         `SELECT name, part_key AS partKey, seconds FROM voiceprint_part
          WHERE user_id = ? AND meeting_id = ? ORDER BY name`,
       ).all(userId, meetingId),
     proposedNames: (userId) =>
-      prepared<[string], { name: string }>(
+      prepared<[UserId], { name: string }>(
         db,
         'SELECT DISTINCT name FROM voiceprint_proposal WHERE user_id = ? ORDER BY name',
       )
@@ -116,7 +116,7 @@ export function createVoiceprintStore(db: MemoryDb): VoiceprintStore {
 function identify(db: MemoryDb, userId: UserId, vector: Float32Array): VoiceIdentity | null {
   const voice = toUnitLength(vector);
   let closest: VoiceIdentity | null = null;
-  const people = prepared<[string], { name: string; centroid: Buffer }>(
+  const people = prepared<[UserId], { name: string; centroid: Buffer }>(
     db,
     `SELECT name, centroid FROM voiceprint_person
      WHERE user_id = ? AND confirmed_at IS NOT NULL`,
@@ -129,7 +129,7 @@ function identify(db: MemoryDb, userId: UserId, vector: Float32Array): VoiceIden
 }
 
 function listPeople(db: MemoryDb, userId: UserId): EnrolledPerson[] {
-  return prepared<[string], Omit<EnrolledPerson, 'centroid'> & { centroid: Buffer }>(
+  return prepared<[UserId], Omit<EnrolledPerson, 'centroid'> & { centroid: Buffer }>(
     db,
     `SELECT name, centroid, seconds, meetings, confirmed_at AS confirmedAt FROM voiceprint_person
      WHERE user_id = ? AND confirmed_at IS NOT NULL ORDER BY name`,
@@ -139,7 +139,7 @@ function listPeople(db: MemoryDb, userId: UserId): EnrolledPerson[] {
 }
 
 function pendingConfirmations(db: MemoryDb, userId: UserId): PendingPerson[] {
-  return prepared<[string], Omit<PendingPerson, 'agreement'> & { centroid: Buffer }>(
+  return prepared<[UserId], Omit<PendingPerson, 'agreement'> & { centroid: Buffer }>(
     db,
     `SELECT name, centroid, seconds, meetings, updated_at AS proposedAt FROM voiceprint_person
      WHERE user_id = ? AND confirmed_at IS NULL ORDER BY updated_at`,
@@ -157,7 +157,7 @@ function pendingConfirmations(db: MemoryDb, userId: UserId): PendingPerson[] {
 function forgetMeeting(db: MemoryDb, userId: UserId, meetingId: MeetingId): string[] {
   // Each table: a meeting that nothing else speaks for yet has no contribution.
   const names = ['voiceprint_part', ...MEETING_TABLES].flatMap((table) =>
-    prepared<[string, string], { name: string }>(
+    prepared<[UserId, MeetingId], { name: string }>(
       db,
       `DELETE FROM ${table} WHERE user_id = ? AND meeting_id = ? RETURNING name`,
     )
@@ -178,7 +178,7 @@ function meetingMass(db: MemoryDb, meeting: MeetingKey): number {
 }
 
 function countRows(db: MemoryDb, table: MeetingTable, userId: UserId): number {
-  const row = prepared<[string], { count: number }>(
+  const row = prepared<[UserId], { count: number }>(
     db,
     `SELECT count(*) AS count FROM ${table} WHERE user_id = ?`,
   ).get(userId);

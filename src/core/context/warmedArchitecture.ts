@@ -31,8 +31,8 @@ export interface WarmedArchitectures {
 }
 
 export function createWarmedArchitectures(): WarmedArchitectures {
-  const warmed = new Map<string, WarmedArchitecture>();
-  const newest = new Map<string, symbol>();
+  const warmed = new Map<UserId, WarmedArchitecture>();
+  const newest = new Map<UserId, symbol>();
   return {
     read: (userId = '') => warmed.get(userId) ?? NOTHING_WARMED,
     begin(userId) {

@@ -1,6 +1,6 @@
 import type { MemoryDb } from '../../data/memory/database.ts';
 import type { LocalStore } from '../../data/memory/localStore.ts';
-import type { UserId } from '../../shared/ids.ts';
+import type { MeetingId, UserId } from '../../shared/ids.ts';
 import type { UnknownRecord } from '../../shared/input.ts';
 import type { ToolResult } from '../../shared/toolResult.ts';
 
@@ -15,7 +15,7 @@ export interface MeetingsDeps {
    * The meeting in which the run takes place. Until it is written up it is no past one: its cards are
    * what Kelvo itself said a moment ago, and would come back as a source.
    */
-  readonly underWay?: string | undefined;
+  readonly underWay?: MeetingId | undefined;
 }
 
 /** How many meetings, lines or action items a model gets at once. */

@@ -58,7 +58,7 @@ test('the meeting under way is no past one until it is written up', async () => 
   await addCard('m1', { title: 'Kafka lag' });
   await addCard('m2', { title: 'Kafka lag' });
   await say('m1', '2026-06-01T09:00:00.000Z', ['Callum: Kafka lags again.']);
-  const during = { ...deps, underWay: 'm1' };
+  const during = { ...deps, underWay: 'm1' } as const;
   const find = async () => (await searchPastMeetingsImpl({ query: 'kafka' }, during)).text;
   expect(await find()).toMatch(/^1 matching.*meetingId: m2/s);
   // What was said in it is there to be looked up.

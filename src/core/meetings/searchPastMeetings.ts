@@ -1,7 +1,7 @@
 import { listCards } from '../../data/memory/cardStore.ts';
 import { rebuildMeetingDocs } from '../../data/memory/meetingDocs.ts';
 import { searchMeetingDocs } from '../../data/memory/search.ts';
-import type { MeetingId } from '../../shared/ids.ts';
+import type { MeetingId, UserId } from '../../shared/ids.ts';
 import type { UnknownRecord } from '../../shared/input.ts';
 import { prepared } from '../../shared/sqlite.ts';
 import type { ToolResult } from '../../shared/toolResult.ts';
@@ -50,7 +50,7 @@ export async function searchPastMeetingsImpl(
 
 /** Only meetings whose title, analysis or cards changed since their document was made get a new one. */
 async function updateDocs({ db, userId }: MeetingsDeps, index: readonly MeetingIndexEntry[]) {
-  const changes = prepared<[string], { meetingId: MeetingId; change: number }>(
+  const changes = prepared<[UserId], { meetingId: MeetingId; change: number }>(
     db,
     'SELECT meeting_id AS meetingId, change FROM card_changes WHERE user_id = ?',
   ).all(userId);

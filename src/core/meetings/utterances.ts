@@ -99,7 +99,7 @@ export function speakerLabels(db: MemoryDb): string[] {
 
 /** The labels of one meeting in the order in which they are first heard. */
 export function meetingSpeakers(db: MemoryDb, meetingId: MeetingId): string[] {
-  return prepared<[string], { speaker: string }>(
+  return prepared<[MeetingId], { speaker: string }>(
     db,
     `SELECT speaker FROM transcript_segments
      WHERE meeting_id = ? AND is_final = 1 AND speaker IS NOT NULL
@@ -126,7 +126,7 @@ export function transcribedMeetings(db: MemoryDb): MeetingId[] {
 
 /** When a meeting's first final utterance was heard; none without any. */
 export function firstHeardAt(db: MemoryDb, meetingId: MeetingId): string | null {
-  const row = prepared<[string], { first: string | null }>(
+  const row = prepared<[MeetingId], { first: string | null }>(
     db,
     `SELECT min(timestamp) AS first FROM transcript_segments
      WHERE meeting_id = ? AND is_final = 1`,

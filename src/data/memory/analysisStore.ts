@@ -56,7 +56,7 @@ export function getMeetingAnalysis(
   store: LocalStore,
   meetingId: MeetingId,
 ): StoredMeetingAnalysis | null {
-  const row = prepared<[string], AnalysisRow>(
+  const row = prepared<[MeetingId], AnalysisRow>(
     store.db,
     `SELECT payload, created_at AS createdAt FROM memory_records
      WHERE record_type = '${ANALYSIS_RECORD_TYPE}' AND ${payloadMember('meetingId')} = ?

@@ -62,7 +62,7 @@ export function getCard(
   userId: UserId,
   cardId: string,
 ): Pick<StoredCard, 'card' | 'detail'> | null {
-  const row = prepared<[string, string], CardRow>(
+  const row = prepared<[UserId, string], CardRow>(
     db,
     'SELECT payload, detail FROM surfacing_cards WHERE user_id = ? AND card_id = ?',
   ).get(userId, cardId);
@@ -95,7 +95,7 @@ function readCards(
   limit: number,
   offset: number,
 ): CardRow[] {
-  return prepared<[string, string, number, number], CardRow>(
+  return prepared<[UserId, MeetingId, number, number], CardRow>(
     db,
     `SELECT payload, detail, created_at AS createdAt FROM surfacing_cards
      WHERE user_id = ? AND meeting_id = ? ORDER BY created_at, rowid LIMIT ? OFFSET ?`,
@@ -113,7 +113,7 @@ function toStoredCard(row: CardRow): StoredCard[] {
  * wildcards; the empty prefix gives all.
  */
 export function listMeetingIdsByPrefix(db: MemoryDb, userId: UserId, prefix: string): MeetingId[] {
-  return prepared<[string, string], { meetingId: MeetingId }>(
+  return prepared<[UserId, string], { meetingId: MeetingId }>(
     db,
     `SELECT DISTINCT meeting_id AS meetingId FROM surfacing_cards
      WHERE user_id = ? AND meeting_id LIKE ? || '%'`,
@@ -124,7 +124,7 @@ export function listMeetingIdsByPrefix(db: MemoryDb, userId: UserId, prefix: str
 
 /** The meetings under which the user has cards, the one with the newest card first. */
 export function listMeetingIdsByNewestCard(db: MemoryDb, userId: UserId): MeetingId[] {
-  return prepared<[string], { meetingId: MeetingId }>(
+  return prepared<[UserId], { meetingId: MeetingId }>(
     db,
     `SELECT meeting_id AS meetingId FROM surfacing_cards
      WHERE user_id = ? GROUP BY meeting_id ORDER BY max(created_at) DESC`,
@@ -169,7 +169,7 @@ export async function appendThreadExchange(
 }
 
 export function getThread(db: MemoryDb, userId: UserId, cardId: string): ThreadTurn[] {
-  return prepared<[string, string], { seq: number; role: string; content: string }>(
+  return prepared<[UserId, string], { seq: number; role: string; content: string }>(
     db,
     'SELECT seq, role, content FROM card_threads WHERE user_id = ? AND card_id = ? ORDER BY seq',
   )

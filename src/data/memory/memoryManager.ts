@@ -50,7 +50,7 @@ export interface MemoryManagerOptions {
 export function createMemoryManager(options: MemoryManagerOptions): MemoryManager {
   const { userDataDir, webAppUrl, account, telemetry, now = Date.now } = options;
   const syncUrl = backEndUrl(webAppUrl, '/api/desktop/memory/sync');
-  const partitions = new Map<string, UserMemory>();
+  const partitions = new Map<UserId, UserMemory>();
 
   function open(userId: UserId): UserMemory {
     const dir = partitionFolder(join(userDataDir, 'memory'), userId);

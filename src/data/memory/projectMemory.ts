@@ -115,7 +115,7 @@ export async function readProjectMemory(db: MemoryDb): Promise<ProjectMemory> {
 
 /** When the engineer last corrected what had come up in the meeting. */
 export function lastCorrectedAt({ db }: LocalStore, meetingId: MeetingId): string | undefined {
-  return prepared<[string], { createdAt: string }>(
+  return prepared<[MeetingId], { createdAt: string }>(
     db,
     `SELECT created_at AS createdAt FROM memory_records
      WHERE record_type = '${PROJECT_MEMORY_RECORD_TYPE}'

@@ -105,7 +105,7 @@ const FETCH_TIMEOUT_MS = 60_000;
 export function createProjectMemoryImporter(
   options: ProjectMemoryImporterOptions,
 ): (userId: UserId) => Promise<ProjectMemoryImportReply> {
-  const running = new Map<string, Promise<ProjectMemoryImportReply>>();
+  const running = new Map<UserId, Promise<ProjectMemoryImportReply>>();
 
   async function run(userId: UserId): Promise<ProjectMemoryImportReply> {
     const { dir, store, sync, getToken } = await options.forUser(userId);

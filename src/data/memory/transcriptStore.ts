@@ -44,7 +44,7 @@ interface SegmentRow {
 
 export function createTranscriptStore(db: MemoryDb): TranscriptStore {
   async function getFinalSegments(meetingId: MeetingId): Promise<TranscriptSegment[]> {
-    return prepared<[string], SegmentRow>(
+    return prepared<[MeetingId], SegmentRow>(
       db,
       `SELECT text, speaker, channel, timestamp, confidence FROM transcript_segments
        WHERE meeting_id = ? AND is_final = 1 ORDER BY timestamp, ord`,
@@ -59,7 +59,7 @@ export function createTranscriptStore(db: MemoryDb): TranscriptStore {
     },
     getFinalSegments,
     async getWindowSegments(meetingId, windowStartMs) {
-      return prepared<[string, number], SegmentRow>(
+      return prepared<[MeetingId, number], SegmentRow>(
         db,
         `SELECT text, speaker, channel, timestamp, confidence FROM transcript_segments
          WHERE meeting_id = ? AND is_final = 1 AND window_ms = ? ORDER BY ord`,
@@ -84,7 +84,9 @@ export function replaceSegments(
   segments: readonly unknown[],
 ): void {
   inTransaction(db, () => {
-    prepared<[string]>(db, 'DELETE FROM transcript_segments WHERE meeting_id = ?').run(meetingId);
+    prepared<[MeetingId]>(db, 'DELETE FROM transcript_segments WHERE meeting_id = ?').run(
+      meetingId,
+    );
     insertSegments(db, meetingId, segments);
   });
 }

@@ -2,6 +2,7 @@ import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
 import { appendLine } from '../../shared/appendLine.ts';
+import type { MeetingId } from '../../shared/ids.ts';
 import { persistFramesEnabled } from '../../trust/recordingSwitches.ts';
 import { capturedFramesDir } from './corpusRoot.ts';
 
@@ -13,7 +14,7 @@ export interface FrameStore {
   readonly enabled: boolean;
   readonly root: string;
   /** Frames from now on belong to this meeting; an empty id changes nothing. */
-  setMeeting(id: string | undefined): void;
+  setMeeting(id: MeetingId | undefined): void;
   /** Callers don't wait, and drop a failure: a capture never suffers from it. */
   persist(source: SavedFrameSource, base64: string | undefined, tsMs?: number): Promise<void>;
 }

@@ -29,9 +29,9 @@ const MAX_LINES = 50_000;
 export function createTranscriptKeeper(): TranscriptKeeper {
   const outages = createOutageLog("transcript lines aren't stored");
   /** By user, in the order in which they were heard. */
-  const waiting = new Map<string, Line[]>();
+  const waiting = new Map<UserId, Line[]>();
   const storing = new Set<string>();
-  const retries = new Map<string, NodeJS.Timeout>();
+  const retries = new Map<UserId, NodeJS.Timeout>();
 
   async function store(memory: Memory, userId: UserId, lines: Line[]): Promise<void> {
     if (storing.has(userId)) return;

@@ -28,7 +28,7 @@ interface Day {
 }
 
 /** What was read of each memory, which is one user's: only days whose cards changed are read again. */
-const memories = new WeakMap<MemoryDb, ReadonlyMap<string, Day>>();
+const memories = new WeakMap<MemoryDb, ReadonlyMap<MeetingId, Day>>();
 
 const CARDS_AT_ONCE = 20;
 const ANSWER_MAX_CHARS = 200;
@@ -38,13 +38,13 @@ const ANSWER_MAX_CHARS = 200;
  * meeting may be going on.
  */
 export async function loadPastConsults(db: MemoryDb, userId: UserId): Promise<PastConsult[]> {
-  const changed = prepared<[string, string], { meetingId: MeetingId; change: number }>(
+  const changed = prepared<[UserId, string], { meetingId: MeetingId; change: number }>(
     db,
     `SELECT meeting_id AS meetingId, change FROM card_changes
      WHERE user_id = ? AND meeting_id LIKE ? || '%'`,
   ).all(userId, MOBILE_QA_PREFIX);
   const known = memories.get(db);
-  const days = new Map<string, Day>();
+  const days = new Map<MeetingId, Day>();
   let unyielded = 0;
   for (const { meetingId, change } of changed) {
     let day = known?.get(meetingId);
