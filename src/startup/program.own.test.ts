@@ -8,6 +8,8 @@ import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vi
 import { buildPageScript } from '../../scripts/build.ts';
 import { startWebStandin, type WebStandin } from '../../standins/web/server.ts';
 import type { RequestChannel } from '../bridge/contract.ts';
+import type { BridgeTable } from '../bridge/members.ts';
+import { CODING_PAGE_BRIDGE, DESKTOP_BRIDGE } from '../bridge/table.ts';
 import { readMeta } from '../data/recording/corpusBundle.ts';
 import { createChromiumShell } from '../shell/chromium/chromiumShell.ts';
 import { composeApp } from './composeApp.ts';
@@ -57,12 +59,15 @@ async function start(takenChannels: readonly RequestChannel[] = []) {
   const exit = vi.fn();
   const shell = createChromiumShell({ exit });
   for (const channel of takenChannels) shell.ipcMain.handle(channel, () => undefined);
+  const handle = vi.spyOn(shell.ipcMain, 'handle');
   const mainWindow = composeApp({ shell, flavour: 'dev', programFolder: folder });
   const evaluate = async (code: string) =>
     await mainWindow.current()?.webContents.executeJavaScript(code, true);
   return {
     window: mainWindow.current,
     evaluate,
+    /** The channels that have a handler. */
+    handled: () => handle.mock.calls.map(([channel]) => channel),
     /** Calls the bridge that the page was lent. */
     ask: (expression: string) => evaluate(`kelvoDesktop.${expression}`),
     async untilTrue(condition: string) {
@@ -77,6 +82,15 @@ async function start(takenChannels: readonly RequestChannel[] = []) {
       await this.untilEnded();
     },
   };
+}
+
+/** The channels on which a page's requests go out. */
+function requestChannels(table: BridgeTable): string[] {
+  return Object.values(table).flatMap((entry) => {
+    if (typeof entry.kind !== 'string') return requestChannels(entry as BridgeTable);
+    if (entry.kind === 'choice') return [entry.withArgument, entry.withoutArgument];
+    return entry.kind === 'request' ? [entry.channel] : [];
+  });
 }
 
 /** Starts the program and waits until the web app is up in its window. */
@@ -114,6 +128,10 @@ test('what the page hands over is there after a restart, and has reached the bac
   await first.ask(`telemetry.emitUxEvent({ kind: 'moment_flag', note: 'Friday' })`);
   expect(await first.ask(`corpus.start('mtg-1')`)).toEqual({ ok: true });
   await first.quit();
+  const handled = first.handled();
+  const channels = [DESKTOP_BRIDGE, CODING_PAGE_BRIDGE].flatMap(requestChannels);
+  // Only development mode has this one.
+  expect(channels.filter((channel) => !handled.includes(channel))).toEqual(['memory:debugAppend']);
   expect(await readMeta('mtg-1')).toMatchObject({ userId: 'unknown' });
   const events = await readFile(join(folder, 'data', 'telemetry', 'events.ndjson'), 'utf8');
   expect(events).toMatch(/"userRole":"engineer","kind":"app_session","hasProviderKey":/);

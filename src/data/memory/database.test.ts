@@ -28,7 +28,42 @@ const found = (db: MemoryDb, word: string) =>
 const objects = (db: MemoryDb) =>
   db.prepare(`SELECT type, name, sql FROM sqlite_master ORDER BY type, name`).all();
 
+/** Each table with the columns that it had when it came: a new one is added here, and never changed. */
+const FIRST_TABLES = {
+  memory_records:
+    'id, record_type, user_id, seq, created_at, updated_at, tier, payload, synced DEFAULT 0',
+  transcript_segments: `ord INTEGER PRIMARY KEY, meeting_id, text, speaker, channel, timestamp,
+    is_final, confidence`,
+  briefing_cache: 'key, user_id, draft, expires_at',
+  surfacing_cards: 'user_id, card_id, meeting_id, payload, detail, created_at',
+  card_changes: 'change INTEGER PRIMARY KEY, user_id, meeting_id',
+  card_threads: 'user_id, card_id, seq, role, content, created_at',
+  meeting_docs: 'doc_row INTEGER PRIMARY KEY, meeting_id, made_from',
+};
+const columns = (db: MemoryDb) =>
+  db
+    .prepare<[], { of: string; name: string }>(
+      `SELECT t.name AS of, c.name FROM pragma_table_list t JOIN pragma_table_info(t.name) c
+       WHERE t.type = 'table' AND t.name NOT LIKE 'sqlite_%' ORDER BY 1, 2`,
+    )
+    .all();
+
 describe('openDatabase', () => {
+  it('gives a file of the first build every column that a new file has', () => {
+    const old = new Database(path);
+    for (const [table, had] of Object.entries(FIRST_TABLES)) {
+      old.exec(`CREATE TABLE ${table} (${had})`);
+    }
+    old.close();
+    const [older, fresh] = [openDatabase(path), openDatabase(':memory:')];
+    expect(columns(older)).toEqual(columns(fresh));
+    expect(new Set(Object.keys(FIRST_TABLES))).toEqual(
+      new Set(columns(fresh).map((column) => column.of)),
+    );
+    older.close();
+    fresh.close();
+  });
+
   it('keeps the index of segments in step with each write', () => {
     const db = openDatabase(':memory:');
     insertSegment(db, 'they deployed twice');
