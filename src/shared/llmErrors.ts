@@ -15,7 +15,6 @@ export type LlmErrorCode =
   | 'ERROR';
 
 interface ErrorClass {
-  readonly code: LlmErrorCode;
   /** Any of these decides, on the message in lower case. */
   readonly words: readonly string[];
   readonly pattern?: RegExp;
@@ -24,26 +23,22 @@ interface ErrorClass {
 }
 
 /** The first that fits holds. */
-const CLASSES: readonly ErrorClass[] = [
-  {
-    code: 'CREDITS',
+const CLASSES: Readonly<Record<Exclude<LlmErrorCode, 'ERROR'>, ErrorClass>> = {
+  CREDITS: {
     words: ['credit balance', 'billing', 'payment'],
     inOrder: [['insufficient'], ['quota', 'credit']],
   },
-  {
-    code: 'AUTH',
-    words: ['authentication', 'invalid x-api-key', 'invalid api key', 'unauthorized'],
-  },
-  { code: 'RATE_LIMIT', words: ['too many requests'], pattern: /\b429\b|rate.?limit/ },
-  {
-    code: 'MODEL',
+  AUTH: { words: ['authentication', 'invalid x-api-key', 'invalid api key', 'unauthorized'] },
+  RATE_LIMIT: { words: ['too many requests'], pattern: /\b429\b|rate.?limit/ },
+  MODEL: {
     words: ['not_found', 'unknown model'],
     pattern: /\b404\b/,
     inOrder: [['model'], ['not'], ['found', 'exist']],
   },
-  { code: 'OVERLOADED', words: ['overloaded'], pattern: /\b529\b/ },
-  { code: 'TIMEOUT', words: ['hard deadline', 'timed out after'], pattern: /\baborted\b/ },
-];
+  OVERLOADED: { words: ['overloaded'], pattern: /\b529\b/ },
+  TIMEOUT: { words: ['hard deadline', 'timed out after'], pattern: /\baborted\b/ },
+};
+const CODES = Object.keys(CLASSES) as (keyof typeof CLASSES)[];
 
 /**
  * The class of whatever a model call threw, by the keywords of its message. Every provider's
@@ -55,7 +50,7 @@ export function classifyLlmError(failure: unknown): LlmErrorCode {
     words.some((word) => message.includes(word)) ||
     pattern?.test(message) === true ||
     (inOrder !== undefined && hasLineWith(message, inOrder));
-  return CLASSES.find(fits)?.code ?? 'ERROR';
+  return CODES.find((code) => fits(CLASSES[code])) ?? 'ERROR';
 }
 
 /** Plain searches: a pattern with several gaps takes seconds on a long message. */

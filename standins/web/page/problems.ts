@@ -24,10 +24,37 @@ const MODELS = {
 /** What failed is shown as busy until its reason is known. */
 const TRY_MS = 5000;
 
-/** Failures that are mended by waiting, not by the engineer. */
-export const PASSING: readonly unknown[] = ['RATE_LIMIT', 'OVERLOADED', 'TIMEOUT', 'NETWORK'];
-
 export const NO_SERVER = 'The local model server doesn’t answer. Is it running?';
+
+interface Words {
+  readonly say: (model: string) => string;
+  readonly isInSettings: boolean;
+}
+const mend = (say: Words['say']): Words => ({ say, isInSettings: true });
+const retry = (say: Words['say']): Words => ({ say, isInSettings: false });
+
+/** Each failure in the engineer's words; none where it says no more than that there was one. */
+const WORDS: Readonly<Record<ErrorCode, Words | undefined>> = {
+  NO_KEY: mend((model) => `Kelvo has no key for ${model} yet.`),
+  AUTH: mend((model) => `${model} refused your key.`),
+  CREDITS: mend((model) => `Your ${model} account has no credit left.`),
+  MODEL: mend((model) => `${model} doesn’t know the model that was asked.`),
+  RATE_LIMIT: retry((model) => `${model} gets too many requests just now.`),
+  OVERLOADED: retry((model) => `${model} is overloaded just now.`),
+  TIMEOUT: retry((model) => `${model} didn’t answer in time.`),
+  NETWORK: retry((model) => `${model} can’t be reached. Is the network there?`),
+  ERROR: undefined,
+  DETECT_THREW: undefined,
+  QUERY_THREW: undefined,
+  SDK_LOAD_FAILED: undefined,
+  BAD_REQUEST: undefined,
+  EMIT_MISSING: undefined,
+};
+
+/** Failures that are mended by waiting, not by the engineer. */
+export const PASSING: readonly unknown[] = Object.entries(WORDS).flatMap(([code, words]) =>
+  words?.isInSettings === false ? code : [],
+);
 
 /** Why a run came to no answer, in the engineer's words. */
 export async function problemOf(session: Session, code: ErrorCode | undefined): Promise<Problem> {
@@ -65,29 +92,7 @@ export function isUnreachable(reason: string): boolean {
 }
 
 function inWords(provider: ProviderId, code: ErrorCode | undefined): Problem | undefined {
-  const model = MODELS[provider];
-  const mend = (text: string): Problem => ({ text, isInSettings: true });
-  const retry = (text: string): Problem => ({ text, isInSettings: false });
-  switch (code) {
-    case 'NO_KEY':
-      return mend(`Kelvo has no key for ${model} yet.`);
-    case 'AUTH':
-      return mend(`${model} refused your key.`);
-    case 'CREDITS':
-      return mend(`Your ${model} account has no credit left.`);
-    case 'MODEL':
-      return mend(`${model} doesn’t know the model that was asked.`);
-    case 'RATE_LIMIT':
-      return retry(`${model} gets too many requests just now.`);
-    case 'OVERLOADED':
-      return retry(`${model} is overloaded just now.`);
-    case 'TIMEOUT':
-      return retry(`${model} didn’t answer in time.`);
-    case 'NETWORK':
-      return provider === 'local'
-        ? mend(NO_SERVER)
-        : retry(`${model} can’t be reached. Is the network there?`);
-    default:
-      return undefined;
-  }
+  if (provider === 'local' && code === 'NETWORK') return { text: NO_SERVER, isInSettings: true };
+  const words = code && WORDS[code];
+  return words && { text: words.say(MODELS[provider]), isInSettings: words.isInSettings };
 }
