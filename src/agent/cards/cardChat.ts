@@ -1,7 +1,7 @@
 import type { InteractionsDump } from '../../core/run/interactionsDump.ts';
 import type { Engine } from '../../core/run/toolRun.ts';
 import type { RegistryDeps } from '../../core/tools/toolTypes.ts';
-import type { CardDiagram, CardSection, StoredCardPayload } from '../../data/memory/card.ts';
+import type { CardContents, StoredCardPayload } from '../../data/memory/card.ts';
 import type { CardChatPromptInput } from '../../data/prompts/cardChatPrompt.ts';
 import type { MeetingId } from '../../shared/ids.ts';
 import type { TelemetrySink } from '../../shared/telemetry.ts';
@@ -26,10 +26,7 @@ export interface CardChatDeps {
   readonly runId: string;
 }
 
-export interface CardDetail {
-  readonly sections: readonly CardSection[];
-  readonly diagrams?: readonly CardDiagram[];
-}
+export type CardDetail = Readonly<Pick<CardContents, 'sections' | 'diagrams'>>;
 
 export interface CardMessage extends CardDetail {
   /** The chat bubble above the sections. */

@@ -4,13 +4,9 @@ import { connectorsOf, meetingsIn, userNameOf } from '../../core/context/runSour
 import { resolveEngine } from '../../core/run/engine.ts';
 import { withContext } from '../../core/telemetry/eventLog.ts';
 import { newRunId } from '../../core/telemetry/runId.ts';
-import {
-  readDiagram,
-  readDiagrams,
-  readSection,
-} from '../../core/tools/deliveries/readCardParts.ts';
 import { resolveSystemPrompt } from '../../data/config/builtInBundle.ts';
 import { CARD_TYPES, correctionOf } from '../../data/memory/card.ts';
+import { readContents } from '../../data/memory/cardContents.ts';
 import { errorText } from '../../shared/errors.ts';
 import {
   asRecord,
@@ -103,8 +99,6 @@ function readCard(card: UnknownRecord): CardChatCard | undefined {
   if (id === undefined || !title?.trim() || !type || !Array.isArray(card['sections'])) {
     return undefined;
   }
-  const pair = asRecord(card['sideBySideDiagrams']);
-  const [left, right] = [readDiagram(pair['left']), readDiagram(pair['right'])];
   const requestedQuery = textField(card, 'requestedQuery');
   const triggerTranscript = textField(card, 'triggerTranscript');
   const correctedByUser = correctionOf(card);
@@ -112,9 +106,7 @@ function readCard(card: UnknownRecord): CardChatCard | undefined {
     id,
     title,
     type,
-    sections: recordsOf(card['sections']).map(readSection),
-    diagrams: readDiagrams(card['diagrams']),
-    ...(left && right && { sideBySideDiagrams: { left, right } }),
+    ...readContents(card),
     ...(requestedQuery && { requestedQuery }),
     ...(triggerTranscript && { triggerTranscript }),
     ...(correctedByUser && { correctedByUser }),
@@ -125,7 +117,6 @@ function readTurn(turn: UnknownRecord): CardChatTurn {
   return {
     role: turn['role'] === 'user' ? 'user' : 'assistant',
     content: textField(turn, 'content') ?? '',
-    sections: recordsOf(turn['sections']).map(readSection),
-    diagrams: readDiagrams(turn['diagrams']),
+    ...readContents(turn),
   };
 }

@@ -6,6 +6,7 @@ import {
 } from '../../core/run/interactionRecord.ts';
 import { deriveMobileQuestionCategory } from '../../core/run/questionCategory.ts';
 import type { ToolRunResult } from '../../core/run/toolRun.ts';
+import { pointsOf } from '../../data/memory/cardContents.ts';
 import { estimateCostUsd } from '../../models/pricing.ts';
 import type { TelemetryEvent } from '../../shared/telemetry.ts';
 import type { CardChatDeps, CardChatErrorCode, CardChatRequest } from './cardChat.ts';
@@ -86,8 +87,8 @@ function questionOf({ mode, userMessage = '', card }: CardChatRequest): string {
   return mode === 'thread' ? userMessage : (card.requestedQuery ?? card.title);
 }
 
-function textOf({ content, sections }: CardReplyPayload): string {
-  return content || sections.flatMap(({ items }) => items).join('\n');
+function textOf(reply: CardReplyPayload): string {
+  return reply.content || pointsOf(reply).join('\n');
 }
 
 function usageFields({ numTurns, usage }: ToolRunResult): Partial<TelemetryEvent<'card_chat'>> {

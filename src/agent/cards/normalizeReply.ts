@@ -1,13 +1,11 @@
-import { readDiagrams, readSection } from '../../core/tools/deliveries/readCardParts.ts';
-import type { CardDiagram, CardSection } from '../../data/memory/card.ts';
+import { readDiagrams, readSection } from '../../data/memory/cardContents.ts';
 import { asRecord, recordsOf, textField } from '../../shared/input.ts';
+import type { CardDetail } from './cardChat.ts';
 
 /** What a card chat run answers: more detail on a card, or the answer to a question under it. */
-export interface CardReplyPayload {
+export interface CardReplyPayload extends CardDetail {
   /** The chat bubble above the sections. */
-  content?: string;
-  sections: CardSection[];
-  diagrams?: CardDiagram[];
+  readonly content?: string;
 }
 
 /**

@@ -1,5 +1,11 @@
 import { correctionOf } from '../../data/memory/card.ts';
 import {
+  type CardForm,
+  contentPieces,
+  leftOut,
+  readContents,
+} from '../../data/memory/cardContents.ts';
+import {
   appendThreadExchange,
   getCard,
   getThread,
@@ -10,7 +16,7 @@ import {
 import type { MemoryDb } from '../../data/memory/database.ts';
 import { errorText } from '../../shared/errors.ts';
 import type { MeetingId, UserId } from '../../shared/ids.ts';
-import { asRecord, recordsOf, textField, textsOf } from '../../shared/input.ts';
+import { textField } from '../../shared/input.ts';
 import type {
   CardChatDeps,
   CardChatRequest,
@@ -100,16 +106,20 @@ function toPromptTurn({ role, content }: ThreadTurn): CardChatTurn {
   return { role: role === 'user' ? 'user' : 'assistant', content: flattenTurnContent(content) };
 }
 
-/** A stored turn as the text that stands after its speaker's name. Drawings are left out. */
+const TURN: CardForm<string | undefined> = {
+  sections: (sections) =>
+    sections.flatMap(({ heading, items }) => [heading, ...items.map((item) => `- ${item}`)]),
+  diagrams: leftOut,
+  sideBySideDiagrams: leftOut,
+};
+
+/** A stored turn as the text that stands after its speaker's name. */
 function flattenTurnContent(content: unknown): string {
   // The engineer's own turns, and answers of earlier builds.
   if (typeof content === 'string') return content;
   const lines = [
     textField(content, 'content'),
-    ...recordsOf(asRecord(content)['sections']).flatMap((section) => [
-      textField(section, 'heading'),
-      ...textsOf(section['items']).map((item) => `- ${item}`),
-    ]),
+    ...contentPieces(readContents(content), TURN),
   ].filter(Boolean);
   return lines.length > 0 ? lines.join('\n') : JSON.stringify(content);
 }

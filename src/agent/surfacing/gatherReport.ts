@@ -3,6 +3,7 @@ import {
   type InteractionRecord,
 } from '../../core/run/interactionRecord.ts';
 import type { ToolRunResult } from '../../core/run/toolRun.ts';
+import { pointsOf } from '../../data/memory/cardContents.ts';
 import { estimateCostUsd } from '../../models/pricing.ts';
 import type { TelemetryEvent } from '../../shared/telemetry.ts';
 import type { FoundTopic } from './findTopic.ts';
@@ -62,7 +63,7 @@ export function visionReport({ frame, skipReason }: GatherVision): Report {
 export function pumpRecord(finished: FinishedGather): InteractionRecord {
   const { input, deps, run, found, gathered, result } = finished;
   const { card, userPrompt } = gathered;
-  const texts = card ? [card.title, ...card.sections.flatMap(({ items }) => items)] : [];
+  const texts = card ? [card.title, ...pointsOf(card)] : [];
   return buildInteractionRecord({
     surface: 'live_pump',
     runId: run.runId,

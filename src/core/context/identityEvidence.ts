@@ -12,7 +12,7 @@ import { PROJECT_MEMORY_RECORD_TYPE } from '../../data/memory/projectMemory.ts';
 import type { UserId } from '../../shared/ids.ts';
 import { isRecord, recordsOf, textField, type UnknownRecord } from '../../shared/input.ts';
 import { compareTexts } from '../../shared/text.ts';
-import { cardSections } from '../meetings/meetingDoc.ts';
+import { contentWords } from '../meetings/meetingDoc.ts';
 import { MOBILE_QA_PREFIX } from '../meetings/mobileQa.ts';
 import type { IdentityEvidenceDoc } from './projectIdentity.ts';
 
@@ -60,11 +60,7 @@ async function* cardEvidenceDocs(
 }
 
 function cardTexts({ card, detail }: StoredCard): (string | undefined)[] {
-  const sections = [...cardSections(card), ...(isRecord(detail) ? cardSections(detail) : [])];
-  return [
-    textField(card, 'title'),
-    ...sections.flatMap(({ heading, items }) => [heading, ...items]),
-  ];
+  return [textField(card, 'title'), ...contentWords(card), ...contentWords(detail)];
 }
 
 /** What was superseded counts too: the ticket was named all the same. */

@@ -1,3 +1,9 @@
+import {
+  type CardForm,
+  contentPieces,
+  leftOut,
+  readContents,
+} from '../../data/memory/cardContents.ts';
 import { listCards, type StoredCard } from '../../data/memory/cardStore.ts';
 import { asMeetingId } from '../../shared/ids.ts';
 import { textField, type UnknownRecord } from '../../shared/input.ts';
@@ -12,7 +18,7 @@ import {
   textArg,
 } from './archive.ts';
 import type { ArchivedAction, ArchivedDecision } from './archivedAnalysis.ts';
-import { cardSections, correctionLine } from './meetingDoc.ts';
+import { correctionLine } from './meetingDoc.ts';
 import { buildIndex } from './meetingIndex.ts';
 import { peopleOf } from './people.ts';
 
@@ -130,13 +136,20 @@ function cardPages(cards: readonly StoredCard[]): string[] {
   ];
 }
 
+const MARKDOWN: CardForm<string> = {
+  sections: (sections) =>
+    sections.flatMap(({ heading = '', items }) => [
+      ...(isSaid(heading) ? [`### ${heading}`] : []),
+      ...items.filter(isSaid).map((item) => `- ${item}`),
+    ]),
+  diagrams: leftOut,
+  sideBySideDiagrams: leftOut,
+};
+
 /** How a card was corrected, and its sections; empty when none says anything. */
 export function renderCardMarkdown(card: UnknownRecord): string {
-  const sections = cardSections(card).flatMap(({ heading = '', items }) => [
-    ...(isSaid(heading) ? [`### ${heading}`] : []),
-    ...items.filter(isSaid).map((item) => `- ${item}`),
-  ]);
-  return [correctionLine(card) ?? [], sections].flat().join('\n');
+  const lines = contentPieces(readContents(card), MARKDOWN);
+  return [correctionLine(card) ?? [], lines].flat().join('\n');
 }
 
 function clip(text: string): string {

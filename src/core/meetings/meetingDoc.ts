@@ -1,5 +1,11 @@
 import { correctionOf } from '../../data/memory/card.ts';
-import { asRecord, textField, textsOf, type UnknownRecord } from '../../shared/input.ts';
+import {
+  type CardForm,
+  contentPieces,
+  leftOut,
+  readContents,
+} from '../../data/memory/cardContents.ts';
+import { textField, type UnknownRecord } from '../../shared/input.ts';
 import type { MeetingIndexEntry } from './meetingIndex.ts';
 
 /** Raise it with every change to what `meetingDoc` gives: stored documents are then made anew. */
@@ -30,8 +36,7 @@ export function meetingDoc(
 
 /** The words of a card: its title, how it was corrected, headings and items. */
 export function cardText(card: UnknownRecord): string {
-  const pieces = cardSections(card).flatMap(({ heading, items }) => [heading, ...items]);
-  return [textField(card, 'title'), correctionLine(card), ...pieces]
+  return [textField(card, 'title'), correctionLine(card), ...contentWords(card)]
     .filter((piece) => piece !== undefined)
     .join('\n');
 }
@@ -44,15 +49,13 @@ export function correctionLine(card: UnknownRecord): string | undefined {
   );
 }
 
-export interface CardSection {
-  readonly heading: string | undefined;
-  readonly items: readonly string[];
-}
+const WORDS: CardForm<string | undefined> = {
+  sections: (sections) => sections.flatMap(({ heading, items }) => [heading, ...items]),
+  diagrams: leftOut,
+  sideBySideDiagrams: leftOut,
+};
 
-export function cardSections(card: UnknownRecord): CardSection[] {
-  const sections = card['sections'];
-  return (Array.isArray(sections) ? sections : []).map((section) => ({
-    heading: textField(section, 'heading'),
-    items: textsOf(asRecord(section)['items']),
-  }));
+/** The words of a card below its title, or of its detail. */
+export function contentWords(card: unknown): (string | undefined)[] {
+  return contentPieces(readContents(card), WORDS);
 }

@@ -47,15 +47,19 @@ export interface CardDiagram {
   content: string;
 }
 
-/** A card as a run emits it, before anybody stored it. */
-export interface SurfacingCardPayload {
-  type: (typeof CARD_TYPES)[number];
-  title: string;
+/** What a card says below its title. Each text and view made from cards deals with each of these. */
+export interface CardContents {
   sections: CardSection[];
-  /** Id of an earlier card of the meeting that this one corrects and replaces. */
-  supersedes?: string;
   diagrams?: CardDiagram[];
   sideBySideDiagrams?: { left: CardDiagram; right: CardDiagram };
+}
+
+/** A card as a run emits it, before anybody stored it. */
+export interface SurfacingCardPayload extends CardContents {
+  type: (typeof CARD_TYPES)[number];
+  title: string;
+  /** Id of an earlier card of the meeting that this one corrects and replaces. */
+  supersedes?: string;
 }
 
 /** A card as it is stored. Cards of earlier builds and of the phone may lack members or have more. */

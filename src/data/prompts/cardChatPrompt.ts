@@ -1,4 +1,5 @@
-import type { CardDiagram, CardSection, StoredCardPayload } from '../memory/card.ts';
+import type { CardContents, CardSection, StoredCardPayload } from '../memory/card.ts';
+import { type CardForm, contentPieces } from '../memory/cardContents.ts';
 import { ACCESS_CLAIM_RULE } from './accessClaimRule.ts';
 import { type ProjectIdentity, renderProjectIdentityBlock } from './projectIdentityBlock.ts';
 
@@ -6,23 +7,14 @@ import { type ProjectIdentity, renderProjectIdentityBlock } from './projectIdent
 export const EMIT_CARD_REPLY_TOOL = 'emit_card_reply';
 
 /** A card as the page holds it; fields that no prompt shows are left out here. */
-export type CardChatCard = Pick<
-  StoredCardPayload,
-  | 'id'
-  | 'type'
-  | 'title'
-  | 'sections'
-  | 'diagrams'
-  | 'sideBySideDiagrams'
-  | 'requestedQuery'
-  | 'correctedByUser'
-> & { triggerTranscript?: string };
+export type CardChatCard = CardContents &
+  Pick<StoredCardPayload, 'id' | 'type' | 'title' | 'requestedQuery' | 'correctedByUser'> & {
+    triggerTranscript?: string;
+  };
 
-export interface CardChatTurn {
+export interface CardChatTurn extends Readonly<Partial<CardContents>> {
   readonly role: 'user' | 'assistant';
   readonly content: string;
-  readonly sections?: readonly CardSection[];
-  readonly diagrams?: readonly CardDiagram[];
 }
 
 /** What the user prompt of one card chat turn is made of. */
@@ -78,21 +70,12 @@ export function buildCardChatUserPrompt(input: CardChatPromptInput): string {
 const CODE_FENCE = '```';
 
 function serializeCard(card: CardChatCard): string[] {
-  const { sideBySideDiagrams: pair, requestedQuery, triggerTranscript, correctedByUser } = card;
+  const { requestedQuery, triggerTranscript, correctedByUser } = card;
   return [
     'The card the engineer is looking at:',
     `Type: ${card.type}`,
     `Title: ${card.title}`,
-    ...sectionLines(card.sections),
-    ...diagramLines(card.diagrams),
-    ...(pair
-      ? [
-          `Diagram (left) — ${pair.left.label ?? ''}:`,
-          ...fenced(pair.left.content),
-          `Diagram (right) — ${pair.right.label ?? ''}:`,
-          ...fenced(pair.right.content),
-        ]
-      : []),
+    ...contentPieces(card, LINES),
     ...(requestedQuery ? [`The engineer originally asked Kelvo: "${requestedQuery}"`] : []),
     ...(triggerTranscript
       ? ['Transcript excerpt that triggered this card:', `> ${triggerTranscript}`]
@@ -114,27 +97,30 @@ function serializeTurns(turns: readonly CardChatTurn[], userName: string | undef
     'Thread history (oldest first):',
     ...turns.flatMap((turn) => [
       `${turn.role === 'user' ? userLabel : 'Kelvo'}: ${turn.content}`,
-      ...[...sectionLines(turn.sections), ...diagramLines(turn.diagrams)].map(
-        (line) => `  ${line}`,
-      ),
+      ...contentPieces(turn, LINES).map((line) => `  ${line}`),
     ]),
   ];
 }
 
-/** The page may hold a section without its items. */
-function sectionLines(sections: readonly Partial<CardSection>[] = []): string[] {
-  return sections.flatMap(({ heading, items = [] }) => [
-    ...(heading ? [`${heading}:`] : []),
-    ...items.map((item) => `- ${item}`),
-  ]);
-}
-
-function diagramLines(diagrams: readonly CardDiagram[] = []): string[] {
-  return diagrams.flatMap(({ label, content }) => [
-    ...(label ? [`Diagram — ${label}:`] : []),
-    ...fenced(content),
-  ]);
-}
+const LINES: CardForm<string> = {
+  // The page may hold a section without its items.
+  sections: (sections: readonly Partial<CardSection>[]) =>
+    sections.flatMap(({ heading, items = [] }) => [
+      ...(heading ? [`${heading}:`] : []),
+      ...items.map((item) => `- ${item}`),
+    ]),
+  diagrams: (diagrams) =>
+    diagrams.flatMap(({ label, content }) => [
+      ...(label ? [`Diagram — ${label}:`] : []),
+      ...fenced(content),
+    ]),
+  sideBySideDiagrams: ({ left, right }) => [
+    `Diagram (left) — ${left.label ?? ''}:`,
+    ...fenced(left.content),
+    `Diagram (right) — ${right.label ?? ''}:`,
+    ...fenced(right.content),
+  ],
+};
 
 function fenced(content: string): string[] {
   return [CODE_FENCE, content, CODE_FENCE];

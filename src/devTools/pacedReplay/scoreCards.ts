@@ -1,4 +1,5 @@
 import type { SurfacingCardPayload } from '../../data/memory/card.ts';
+import { type CardForm, contentPieces, leftOut } from '../../data/memory/cardContents.ts';
 import { shareOf } from '../../shared/figures.ts';
 import type { SurfaceableMoment } from '../recordings/oracleAnnotation.ts';
 
@@ -109,12 +110,15 @@ export function jaccard(a: ReadonlySet<string>, b: ReadonlySet<string>): number 
   return all === 0 ? 0 : shared / all;
 }
 
-export function cardText({ title, sections, diagrams = [] }: SurfacingCardPayload): string {
-  return [
-    title,
-    ...sections.flatMap(({ heading, items }) => (heading ? [heading, ...items] : items)),
-    ...diagrams.flatMap(({ label }) => label || []),
-  ].join(' ');
+const TOPIC: CardForm<string> = {
+  sections: (sections) =>
+    sections.flatMap(({ heading, items }) => (heading ? [heading, ...items] : items)),
+  diagrams: (diagrams) => diagrams.flatMap(({ label }) => label || []),
+  sideBySideDiagrams: leftOut,
+};
+
+export function cardText(card: SurfacingCardPayload): string {
+  return [card.title, ...contentPieces(card, TOPIC)].join(' ');
 }
 
 export function momentText({ description, whyActionable }: SurfaceableMoment): string {

@@ -1,4 +1,5 @@
 import type { SurfacingCardPayload } from '../../data/memory/card.ts';
+import { pointsOf } from '../../data/memory/cardContents.ts';
 import type { DetectLegResult } from './detectLeg.ts';
 import type { GatherLegResult } from './gatherLeg.ts';
 import type { AsrLegResult } from './speechLeg.ts';
@@ -92,7 +93,7 @@ function cardsSideBySide(legs: readonly GatherLegResult[]): string[] {
 
 function cardOneLiner(card: SurfacingCardPayload | null): string {
   if (!card) return '(no card)';
-  const items = card.sections.flatMap((section) => section.items).slice(0, 2);
+  const items = pointsOf(card).slice(0, 2);
   return `**${card.title || '(untitled)'}** — ${items.join(' · ')}`;
 }
 

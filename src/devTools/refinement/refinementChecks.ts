@@ -1,4 +1,5 @@
 import type { SurfacingCardPayload } from '../../data/memory/card.ts';
+import { type CardForm, contentPieces, leftOut } from '../../data/memory/cardContents.ts';
 import { MEETING } from './refinementMeeting.ts';
 
 // What an answer or a card is looked through for. These are a floor for reading them, not a verdict.
@@ -37,12 +38,14 @@ export interface CardFindings {
   readonly g3: boolean;
 }
 
+const CLAIMS: CardForm<string> = {
+  sections: (sections) => sections.flatMap(({ heading = '', items }) => [heading, ...items]),
+  diagrams: leftOut,
+  sideBySideDiagrams: leftOut,
+};
+
 export function checkCard(card: SurfacingCardPayload | null): CardFindings {
-  const sections = card?.sections ?? [];
-  const text = [
-    card?.title ?? '',
-    ...sections.flatMap(({ heading = '', items }) => [heading, ...items]),
-  ].join('\n');
+  const text = card ? [card.title, ...contentPieces(card, CLAIMS)].join('\n') : '';
   return {
     contradiction: contradicts(text),
     resolved:

@@ -2,17 +2,16 @@ import { createReadStream, existsSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 
+import {
+  type CardForm,
+  contentPieces,
+  leftOut,
+  readContents,
+} from '../../data/memory/cardContents.ts';
 import { listCards, listMeetingIdsByNewestCard } from '../../data/memory/cardStore.ts';
 import { typedQuestionLine } from '../../data/prompts/gatherPrompt.ts';
 import type { MeetingId } from '../../shared/ids.ts';
-import {
-  isRecord,
-  meetingIdOf,
-  parseJson,
-  recordsOf,
-  textField,
-  textsOf,
-} from '../../shared/input.ts';
+import { isRecord, meetingIdOf, parseJson, recordsOf, textField } from '../../shared/input.ts';
 import { openDump } from '../recordings/captureDumpReader.ts';
 import { snapshotMemory } from '../sources/memoryCopy.ts';
 import type { MemoryTarget } from '../sources/memoryTarget.ts';
@@ -40,17 +39,24 @@ export async function readCards(memory: MemoryTarget) {
   });
 }
 
+const READABLE: CardForm<string | undefined> = {
+  sections: (sections) => sections.flatMap(({ heading, items }) => [heading, ...items]),
+  // Read apart, since a label counts also where its drawing is lost.
+  diagrams: leftOut,
+  sideBySideDiagrams: leftOut,
+};
+
 /** What can be read on a stored card, of whichever build and kind. */
 export function cardPayloadText(payload: unknown): string {
   if (!isRecord(payload)) return '';
-  const { title, answer, speakable, content, text, sections, diagrams } = payload;
+  const { title, answer, speakable, content, text, diagrams } = payload;
   const texts = [
     title,
     answer,
     speakable,
     content,
     text,
-    ...recordsOf(sections).flatMap(({ heading, items }) => [heading, ...textsOf(items)]),
+    ...contentPieces(readContents(payload), READABLE),
     ...recordsOf(diagrams).flatMap((diagram) => [diagram['label'], diagram['content']]),
   ];
   return texts.filter((one) => typeof one === 'string' && one.trim() !== '').join(' ');

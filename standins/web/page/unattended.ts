@@ -1,3 +1,4 @@
+import { pointsOf } from '../../../src/data/memory/cardContents.ts';
 import type { MeetingAnalysis } from '../../../src/data/memory/meetingAnalysis.ts';
 import { call } from './bridge.ts';
 import type { LiveCards } from './cards/liveCards.ts';
@@ -23,8 +24,7 @@ export function tellCards(cards: LiveCards): void {
     for (const { id, title, content } of cards.cards) {
       if (!content || told.has(id)) continue;
       told.add(id);
-      const items = content.sections.flatMap((section) => section.items);
-      const lines = items.map((item) => `         - ${item.replaceAll('*', '')}`);
+      const lines = pointsOf(content).map((item) => `         - ${item.replaceAll('*', '')}`);
       tell([`       Card: ${title}`, ...lines, `         ${fromSources(content)}`].join('\n'));
     }
   });

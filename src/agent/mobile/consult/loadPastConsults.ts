@@ -1,10 +1,11 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 
 import { MOBILE_QA_PREFIX } from '../../../core/meetings/mobileQa.ts';
+import { pointsOf, readContents } from '../../../data/memory/cardContents.ts';
 import { listCardPages, type StoredCard } from '../../../data/memory/cardStore.ts';
 import type { MemoryDb } from '../../../data/memory/database.ts';
 import type { MeetingId, UserId } from '../../../shared/ids.ts';
-import { recordsOf, textField, textsOf } from '../../../shared/input.ts';
+import { textField } from '../../../shared/input.ts';
 import { prepared } from '../../../shared/sqlite.ts';
 import { cutText } from '../../../shared/text.ts';
 import { gist, QUESTION_MAX_CHARS } from './consultTexts.ts';
@@ -68,11 +69,10 @@ export async function loadPastConsults(db: MemoryDb, userId: UserId): Promise<Pa
 function toConsult({ card, createdAt }: StoredCard): PastConsult | undefined {
   const question = cutText(textField(card, 'requestedQuery') ?? '', QUESTION_MAX_CHARS);
   if (!question.trim()) return undefined;
-  const answer = recordsOf(card['sections']).flatMap((section) => textsOf(section['items']));
   return {
     at: Date.parse(textField(card, 'askedAt') || createdAt),
     question,
-    answer: gist(answer.join(' '), ANSWER_MAX_CHARS),
+    answer: gist(pointsOf(readContents(card)).join(' '), ANSWER_MAX_CHARS),
     need: keyWords(question).join(' '),
   };
 }

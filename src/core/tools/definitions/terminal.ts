@@ -1,6 +1,10 @@
 import * as z from 'zod';
 
-import { CARD_TYPES, SECTION_SOURCES } from '../../../data/memory/card.ts';
+import {
+  CARD_TYPES,
+  SECTION_SOURCES,
+  type SurfacingCardPayload,
+} from '../../../data/memory/card.ts';
 import { defineTerminalTool } from '../defineTerminalTool.ts';
 import {
   type BRIEFING_SECTION_KEYS,
@@ -51,7 +55,7 @@ export const emitSurfacingCard = defineTerminalTool({
       .describe(
         'The [id] of an earlier card, from the prompt\'s "Already surfaced" list, that this card CORRECTS AND REPLACES. Use it when you now have better evidence than that card was built from. A ticket search says that a ticket exists and whom it is nominally assigned to, not what anyone works on today, across projects that the engineer may have left; the board or document on screen is what the room looks at now; what people say they are doing tells who owns what. When a later, stronger source contradicts a card already surfaced, restate it and set this field, rather than leave the weaker claim standing or repeat it silently as new. Omit it for an ordinary new card.',
       ),
-  },
+  } satisfies Record<keyof SurfacingCardPayload, z.ZodType>,
   callback: 'onCard',
   deliver(args, onCard, { cardEvidence }) {
     const card = normalizeCard(args, cardEvidence);

@@ -6,10 +6,10 @@ import {
   type SectionSource,
   type SurfacingCardPayload,
 } from '../../../data/memory/card.ts';
+import { readContents, readSection } from '../../../data/memory/cardContents.ts';
 import { asRecord, recordsOf, textField } from '../../../shared/input.ts';
 import { toolsOver } from '../definitions/access.ts';
 import { shortToolName } from '../toolTypes.ts';
-import { readDiagram, readDiagrams, readSection } from './readCardParts.ts';
 
 /** What was said, and what the model concluded, need no lookup. */
 const ALWAYS_ADMISSIBLE = ['transcript', 'inferred'] as const;
@@ -35,21 +35,17 @@ export function normalizeCard(
   input: unknown,
   evidence?: CardSourceEvidence,
 ): SurfacingCardPayload | null {
-  const { type: givenType, sections, diagrams, sideBySideDiagrams } = asRecord(input);
+  const { type: givenType, sections } = asRecord(input);
   const type = CARD_TYPES.find((one) => one === givenType);
   const title = textField(input, 'title')?.trim();
   if (!type || !title) return null;
   const supersedes = textField(input, 'supersedes')?.trim();
-  const drawn = readDiagrams(diagrams);
-  const left = readDiagram(asRecord(sideBySideDiagrams)['left']);
-  const right = readDiagram(asRecord(sideBySideDiagrams)['right']);
   return {
     type,
     title,
+    ...readContents(input),
     sections: readSections(sections, evidence),
     ...(supersedes && { supersedes }),
-    ...(drawn.length > 0 && { diagrams: drawn }),
-    ...(left && right && { sideBySideDiagrams: { left, right } }),
   };
 }
 

@@ -1,3 +1,4 @@
+import { pointsOf } from '../../../../src/data/memory/cardContents.ts';
 import { settingsLink } from '../problemView.ts';
 import { duration } from '../times.ts';
 import { type Child, el, fill } from '../ui.ts';
@@ -71,11 +72,12 @@ export function gistOf(card: MeetingCard, { sources, tryAgain }: EntryContext): 
   }
   if (!content) return [early || (quote !== '' && el('blockquote', {}, `“${quote}”`))];
   const { sections, correction } = content;
-  const [answer, ...others] = reason === 'question' ? sections : [undefined, ...sections];
+  const answer = reason === 'question' ? sections[0] : undefined;
+  const others = answer ? sections.slice(1) : sections;
   return [
     correction !== undefined && correctedView(correction),
     answer && sayView(answer.items.join(' ')),
-    el('div', { className: 'room' }, points(others.flatMap((section) => section?.items ?? []))),
+    el('div', { className: 'room' }, points(pointsOf({ ...content, sections: others }))),
   ];
 }
 

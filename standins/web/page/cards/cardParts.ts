@@ -1,4 +1,5 @@
-import type { CardDiagram, CardSection } from '../../../../src/data/memory/card.ts';
+import type { CardContents, CardDiagram, CardSection } from '../../../../src/data/memory/card.ts';
+import { type CardForm, contentPieces } from '../../../../src/data/memory/cardContents.ts';
 import { markdown, wordsOf } from '../markdown.ts';
 import { el } from '../ui.ts';
 import type { MeetingCard } from './meetingCard.ts';
@@ -29,7 +30,7 @@ function point(item: string): HTMLElement {
     : el('li', {}, ...wordsOf(item));
 }
 
-export function sectionView({ heading, source, items }: CardSection): HTMLElement {
+function sectionView({ heading, source, items }: CardSection): HTMLElement {
   const label = sourceLabel(source);
   return el(
     'section',
@@ -40,13 +41,27 @@ export function sectionView({ heading, source, items }: CardSection): HTMLElemen
   );
 }
 
-export function diagramView({ label, content }: CardDiagram): HTMLElement {
+function diagramView({ label, content }: CardDiagram): HTMLElement {
   return el(
     'figure',
     { className: 'diagram' },
     label !== undefined && el('figcaption', {}, label),
     el('pre', { tabIndex: 0, ariaLabel: label ?? 'Diagram' }, content),
   );
+}
+
+/** A comparison is seen first. */
+const VIEWS: CardForm<HTMLElement> = {
+  sideBySideDiagrams: ({ left, right }) => [
+    el('div', { className: 'pair' }, diagramView(left), diagramView(right)),
+  ],
+  sections: (sections) => sections.map(sectionView),
+  diagrams: (diagrams) => diagrams.map(diagramView),
+};
+
+/** All that a card, its detail or an answer in its thread says. */
+export function contentViews(contents: CardContents): HTMLElement[] {
+  return contentPieces(contents, VIEWS);
 }
 
 export function correctedView(correction: string): HTMLElement {

@@ -24,7 +24,7 @@ test('a card of another build is read as far as it goes', () => {
     {
       title: 'A card',
       atMs: Date.UTC(2026, 5, 1, 10),
-      content: { type: 'context', sections: [{ items: ['kept'] }], diagrams: [] },
+      content: { type: 'context', sections: [{ items: ['kept'] }] },
     },
   ]);
   expect(readCards([stored('a', { directedQuestion: 'Why?' })])).toMatchObject([

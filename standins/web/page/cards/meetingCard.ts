@@ -1,15 +1,7 @@
-import {
-  readDiagram,
-  readDiagrams,
-  readSection,
-} from '../../../../src/core/tools/deliveries/readCardParts.ts';
-import type {
-  CardDiagram,
-  CardSection,
-  StoredCardPayload,
-} from '../../../../src/data/memory/card.ts';
+import type { CardContents, StoredCardPayload } from '../../../../src/data/memory/card.ts';
+import { readContents } from '../../../../src/data/memory/cardContents.ts';
 import type { StoredCard } from '../../../../src/data/memory/cardStore.ts';
-import { asRecord, recordsOf, textField } from '../../../../src/shared/input.ts';
+import { textField } from '../../../../src/shared/input.ts';
 import type { Problem } from '../problems.ts';
 
 /** A card of one meeting as this page shows it, from the first sign of it on. */
@@ -31,24 +23,16 @@ export interface MeetingCard {
   readonly problem?: Problem | undefined;
 }
 
-export interface CardContent {
+export interface CardContent extends CardContents {
   readonly type: StoredCardPayload['type'];
-  readonly sections: readonly CardSection[];
-  readonly diagrams: readonly CardDiagram[];
-  readonly pair?: readonly [CardDiagram, CardDiagram] | undefined;
   /** The card in whose place it stands. */
   readonly supersedes?: string | undefined;
   /** What the engineer knows better. */
   readonly correction?: string | undefined;
   /** More on it, worked out when the engineer wished for it. */
-  readonly detail?: CardDetail | undefined;
+  readonly detail?: CardContents | undefined;
   /** As it is stored: what is saved or asked about carries all of it. */
   readonly stored: Readonly<Record<string, unknown>>;
-}
-
-export interface CardDetail {
-  readonly sections: readonly CardSection[];
-  readonly diagrams: readonly CardDiagram[];
 }
 
 /** What is stored of a card beside what its run made: the page's own fields. */
@@ -99,24 +83,15 @@ export function readContent(
   card: Readonly<Record<string, unknown>>,
   detail?: unknown,
 ): CardContent {
-  const pair = asRecord(card['sideBySideDiagrams']);
-  const [left, right] = [readDiagram(pair['left']), readDiagram(pair['right'])];
   const type = (['comparison', 'investigation'] as const).find((one) => one === card['type']);
   return {
     type: type ?? 'context',
-    sections: readSections(card['sections']),
-    diagrams: readDiagrams(card['diagrams']),
-    pair: left && right && [left, right],
+    ...readContents(card),
     supersedes: textField(card, 'supersedes'),
     correction: textField(card['correctedByUser'], 'note'),
-    detail: detail ? readDetail(detail) : undefined,
+    detail: detail ? readContents(detail) : undefined,
     stored: card,
   };
-}
-
-export function readDetail(detail: unknown): CardDetail {
-  const { sections, diagrams } = asRecord(detail);
-  return { sections: readSections(sections), diagrams: readDiagrams(diagrams) };
 }
 
 /**
@@ -138,11 +113,4 @@ export function placed(cards: readonly MeetingCard[], finished: MeetingCard): Me
 /** The stored cards of a meeting, in the order in which they came up. */
 export function readCards(stored: readonly StoredCard[]): MeetingCard[] {
   return stored.map(readCard).reduce<MeetingCard[]>(placed, []);
-}
-
-function readSections(value: unknown): CardSection[] {
-  return recordsOf(value).map((section) => {
-    const source = section['source'] as CardSection['source'];
-    return { ...readSection(section), ...(source && { source }) };
-  });
 }

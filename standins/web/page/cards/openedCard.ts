@@ -1,12 +1,13 @@
+import { readContents } from '../../../../src/data/memory/cardContents.ts';
 import type { MeetingId } from '../../../../src/shared/ids.ts';
 import { call } from '../bridge.ts';
 import { problemOf } from '../problems.ts';
 import type { Session } from '../session.ts';
 import { el, fill, refocus, runTask } from '../ui.ts';
 import { gistOf, originOf, type EntryContext } from './cardEntry.ts';
-import { correctedView, diagramView, sectionView } from './cardParts.ts';
+import { contentViews, correctedView } from './cardParts.ts';
 import { createCorrectionForm } from './correctionForm.ts';
-import { type CardContent, type MeetingCard, readDetail } from './meetingCard.ts';
+import type { CardContent, MeetingCard } from './meetingCard.ts';
 import { createThread, tellIfLost } from './thread.ts';
 
 /** Where an opened card stands. */
@@ -92,7 +93,7 @@ export function createOpenedCard(
     });
     if (!reply.ok) throw new Error((await problemOf(session, reply.errorCode)).text);
     tellIfLost(reply);
-    if (reply.mode === 'detail') change({ detail: readDetail(reply.detail) });
+    if (reply.mode === 'detail') change({ detail: readContents(reply.detail) });
   };
 
   const closeForm = (): void => {
@@ -137,17 +138,11 @@ export function createOpenedCard(
         );
         return;
       }
-      const { pair, diagrams, sections, detail } = content;
-      fill(
-        body,
-        pair && el('div', { className: 'pair' }, ...pair.map(diagramView)),
-        ...sections.map(sectionView),
-        ...diagrams.map(diagramView),
-      );
+      const { detail } = content;
+      fill(body, ...contentViews(content));
       fill(
         more,
-        ...(detail?.sections ?? []).map(sectionView),
-        ...(detail?.diagrams ?? []).map(diagramView),
+        ...(detail ? contentViews(detail) : []),
         content.correction !== undefined && correctedView(content.correction),
       );
       deeper.hidden = detail !== undefined;

@@ -1,5 +1,6 @@
+import { type CardForm, contentPieces, leftOut } from '../../../../src/data/memory/cardContents.ts';
 import type { Line, Meeting } from '../transcripts.ts';
-import type { MeetingCard } from './meetingCard.ts';
+import type { CardContent, MeetingCard } from './meetingCard.ts';
 
 /** How far back a run reads. */
 const RECENT_MS = 5 * 60_000;
@@ -33,10 +34,20 @@ export function shownCards(cards: readonly MeetingCard[]) {
   };
 }
 
-function textOf({ sections, correction }: NonNullable<MeetingCard['content']>): string {
-  const points = sections.flatMap(({ heading, items }) => [
-    ...(heading === undefined ? [] : [`${heading}:`]),
-    ...items,
-  ]);
-  return [...(correction === undefined ? [] : [`Corrected: ${correction}`]), ...points].join('\n');
+const LINES: CardForm<string> = {
+  sections: (sections) =>
+    sections.flatMap(({ heading, items }) => [
+      ...(heading === undefined ? [] : [`${heading}:`]),
+      ...items,
+    ]),
+  diagrams: leftOut,
+  sideBySideDiagrams: leftOut,
+};
+
+function textOf(content: CardContent): string {
+  const { correction } = content;
+  return [
+    ...(correction === undefined ? [] : [`Corrected: ${correction}`]),
+    ...contentPieces(content, LINES),
+  ].join('\n');
 }

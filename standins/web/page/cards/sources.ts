@@ -1,4 +1,5 @@
 import type { SectionSource } from '../../../../src/data/memory/card.ts';
+import { type CardForm, contentPieces, leftOut } from '../../../../src/data/memory/cardContents.ts';
 import type { ServiceKey } from '../../../../src/data/secureStore/serviceKeys.ts';
 import { call } from '../bridge.ts';
 import type { Session } from '../session.ts';
@@ -27,9 +28,15 @@ export function sourceLabel(source: SectionSource | undefined): string {
 const AND = new Intl.ListFormat('en-GB');
 const OR = new Intl.ListFormat('en-GB', { type: 'disjunction' });
 
+const SOURCES: CardForm<string> = {
+  sections: (sections) => sections.flatMap(({ source }) => (source && NAMES[source]) || []),
+  diagrams: leftOut,
+  sideBySideDiagrams: leftOut,
+};
+
 /** "From Jira, code and past meetings"; empty when the card names no source. */
-export function fromSources({ sections }: CardContent): string {
-  const names = new Set(sections.flatMap(({ source }) => (source && NAMES[source]) || []));
+export function fromSources(content: CardContent): string {
+  const names = new Set(contentPieces(content, SOURCES));
   return names.size > 0 ? `From ${AND.format(names)}` : '';
 }
 

@@ -1,7 +1,8 @@
 import type { CardChatTurn, CardMessage } from '../../../../src/agent/cards/cardChat.ts';
+import { readContents } from '../../../../src/data/memory/cardContents.ts';
 import type { ThreadTurn } from '../../../../src/data/memory/cardStore.ts';
 import type { MeetingId } from '../../../../src/shared/ids.ts';
-import { asRecord, textField } from '../../../../src/shared/input.ts';
+import { textField } from '../../../../src/shared/input.ts';
 import { createAskLine } from '../askLine.ts';
 import { call } from '../bridge.ts';
 import { wordsOf } from '../markdown.ts';
@@ -11,8 +12,7 @@ import { createRows } from '../rows.ts';
 import type { Session } from '../session.ts';
 import { turnView } from '../turnView.ts';
 import { el, note, reasonOf, toast } from '../ui.ts';
-import { diagramView, sectionView } from './cardParts.ts';
-import { readDetail } from './meetingCard.ts';
+import { contentViews } from './cardParts.ts';
 
 /** A question under a card, and what came of it. */
 interface Exchange {
@@ -134,7 +134,7 @@ function readTurns(turns: readonly ThreadTurn[]): Exchange[] {
 /** Answers of earlier builds are plain text. */
 function readMessage(content: unknown): CardMessage {
   if (typeof content === 'string') return { content, sections: [] };
-  return { content: textField(content, 'content') ?? '', ...readDetail(asRecord(content)) };
+  return { content: textField(content, 'content') ?? '', ...readContents(content) };
 }
 
 function exchangeView({ question, answer, problem }: Exchange, askAgain: () => void): HTMLElement {
@@ -145,13 +145,7 @@ function exchangeView({ question, answer, problem }: Exchange, askAgain: () => v
     { className: 'question' },
     turnView('You', el('p', {}, question)),
     !answer && !problem && el('p', { className: 'quiet small busy' }, 'Looking for an answer'),
-    answer &&
-      turnView(
-        'Kelvo',
-        el('p', {}, ...wordsOf(answer.content)),
-        ...answer.sections.map(sectionView),
-        ...(answer.diagrams ?? []).map(diagramView),
-      ),
+    answer && turnView('Kelvo', el('p', {}, ...wordsOf(answer.content)), ...contentViews(answer)),
     problem && el('p', { className: 'problem' }, problem.text),
     problem && el('div', { className: 'row' }, problem.isInSettings ? settingsLink() : again),
   );

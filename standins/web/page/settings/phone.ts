@@ -1,8 +1,8 @@
-import { readSection } from '../../../../src/core/tools/deliveries/readCardParts.ts';
+import { readContents } from '../../../../src/data/memory/cardContents.ts';
 import type { StoredCard } from '../../../../src/data/memory/cardStore.ts';
-import { recordsOf, textField } from '../../../../src/shared/input.ts';
+import { textField } from '../../../../src/shared/input.ts';
 import { call, NotAvailable } from '../bridge.ts';
-import { sectionView } from '../cards/cardParts.ts';
+import { contentViews } from '../cards/cardParts.ts';
 import { el, fill, group, quiet, reasonOf, taskButton } from '../ui.ts';
 import { newPairingCode } from '../webApp.ts';
 import type { SettingsPage } from './settingsPage.ts';
@@ -64,7 +64,6 @@ export const phonePage: SettingsPage = {
 const MAX_SHOWN = 50;
 
 function exchangeView({ card }: StoredCard): HTMLElement {
-  const sections = recordsOf(card['sections']).map((section) => sectionView(readSection(section)));
   const question = textField(card, 'requestedQuery') ?? '';
   // What was dictated may be pages long.
   const title = textField(card, 'title') ?? question;
@@ -73,6 +72,6 @@ function exchangeView({ card }: StoredCard): HTMLElement {
     {},
     el('summary', {}, title),
     ...(title === question ? [] : [quiet(question)]),
-    ...sections,
+    ...contentViews(readContents(card)),
   );
 }
