@@ -1,14 +1,15 @@
-import { existsSync, mkdirSync, readdirSync, statSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { existsSync, readdirSync, statSync } from 'node:fs';
+import { join } from 'node:path';
 
 import type { SandboxRules } from './readProfile.ts';
 
 /**
  * The arguments with which bubblewrap keeps the rules. `unreadable` is a file that nobody may read: it
- * takes the place of whatever is hidden.
+ * takes the place of whatever is hidden. `tmp` takes that of the system's temporary files, where other
+ * programs' sockets lie.
  */
-export function bubblewrapArgs(rules: SandboxRules, unreadable: string): string[] {
-  const { writable, fixed, readOnly, controlFiles, home, hidden, readable, credentials } = rules;
+export function bubblewrapArgs(rules: SandboxRules, unreadable: string, tmp: string): string[] {
+  const { writable, fixed, controlFiles, home, hidden, readable, closed } = rules;
   const mounts = new Map<string, string[]>();
   const mount = (path: string, ...args: string[]) => mounts.set(path, args);
   // Another run's worktree can go in the meantime.
@@ -16,30 +17,27 @@ export function bubblewrapArgs(rules: SandboxRules, unreadable: string): string[
     for (const path of paths) if (existsSync(path)) mount(path, `${kind}-try`, path, path);
   };
 
+  for (const path of ['/tmp', '/var/tmp']) mount(path, '--bind', tmp, path);
   for (const path of hidden) {
     if (existsSync(path) && !path.startsWith(`${home}/`)) mount(path, '--tmpfs', path);
   }
   mountExisting('--ro-bind', readable);
-  for (const path of writable.filter((folder) => folder !== '/dev')) {
-    const isInHome = path.startsWith(`${home}/`);
-    // A tool that is installed keeps its cache; one that isn't gets it for the command alone.
-    if (isInHome && dirname(path) !== home && existsSync(dirname(path))) makeFolder(path);
-    if (existsSync(path)) mount(path, '--bind', path, path);
-    else if (isInHome) mount(path, '--tmpfs', path);
-  }
+  mountExisting(
+    '--bind',
+    writable.filter((path) => path !== '/dev'),
+  );
   // What is mounted onto itself can't be renamed, replaced or removed.
   for (const path of fixed.filter(existsSync)) {
     mount(path, statSync(path).isDirectory() ? '--bind' : '--ro-bind', path, path);
   }
-  mountExisting('--ro-bind', readOnly);
   for (const path of controlFiles ? findControlFiles(fixed, controlFiles) : []) {
     const takesFiles = isOnlyKept(path, controlFiles) && !takesNothingNew(path, controlFiles);
     mountExisting(takesFiles ? '--bind' : '--ro-bind', [path]);
   }
-  for (const path of credentials) if (existsSync(path)) mount(path, '--ro-bind', unreadable, path);
-
-  // It lies among temporary files, and a command could put a link to a secret in its place.
-  mount(unreadable, '--ro-bind', unreadable, unreadable);
+  for (const path of closed.filter(existsSync)) {
+    if (statSync(path).isDirectory()) mount(path, '--perms', '0000', '--tmpfs', path);
+    else mount(path, '--ro-bind', unreadable, path);
+  }
 
   const shown = [...mounts.keys()];
   const isWayTo = (path: string) => shown.some((other) => `${other}/`.startsWith(`${path}/`));
@@ -70,14 +68,6 @@ const SYSTEM = [
 
 /** Root could read whatever is hidden. */
 const NO_RIGHTS = ['--cap-drop', 'ALL', '--die-with-parent'];
-
-function makeFolder(path: string): void {
-  try {
-    mkdirSync(path, { recursive: true });
-  } catch {
-    // It is mounted for the command alone then.
-  }
-}
 
 /** Folders that hold no such files but a great many others. */
 const CONTENT = new Set(['objects', 'refs', 'logs', 'lfs']);

@@ -1,11 +1,9 @@
-/** What the nine lines of the coding agent's profile ask for. */
+/** What the ten lines of the coding agent's profile ask for. */
 export interface SandboxRules {
   /** Folders that may be written, whether they exist or not. */
   readonly writable: readonly string[];
   /** Can't be replaced or removed: folders keep taking files, files stay as they are. */
   readonly fixed: readonly string[];
-  /** Nothing is written there. */
-  readonly readOnly: readonly string[];
   /** Nothing is written where this matches. */
   readonly controlFiles: RegExp | undefined;
   readonly home: string;
@@ -13,7 +11,8 @@ export interface SandboxRules {
   readonly hidden: readonly string[];
   /** What can be read in the home folder after all. */
   readonly readable: readonly string[];
-  readonly credentials: readonly string[];
+  /** What can't be read among that. */
+  readonly closed: readonly string[];
 }
 
 const HEADS = [
@@ -26,6 +25,8 @@ const HEADS = [
   'allow file-read-data',
   'deny file-read-data',
   'deny mach-lookup (global-name "com.apple.SecurityServer")',
+  // Where these lie, nothing of the engineer's is to be seen.
+  'deny network-outbound',
 ];
 
 const ENTRY = / \((subpath|literal|regex) ("(?:[^"\\]|\\.)*")\)/g;
@@ -53,11 +54,10 @@ export function readProfile(profile: string): SandboxRules | undefined {
   return {
     writable,
     fixed: of(4, 'literal'),
-    readOnly: of(4, 'subpath'),
     controlFiles: pattern === undefined ? undefined : new RegExp(pattern),
     home,
     hidden,
     readable: of(6, 'subpath', 'literal'),
-    credentials: of(7, 'literal'),
+    closed: of(7, 'subpath', 'literal'),
   };
 }

@@ -1,19 +1,32 @@
-import { existsSync, realpathSync } from 'node:fs';
-import { mkdir, writeFile } from 'node:fs/promises';
+import { once } from 'node:events';
+import { existsSync } from 'node:fs';
+import { mkdir, rm, writeFile } from 'node:fs/promises';
+import { createServer } from 'node:net';
 import { join } from 'node:path';
 
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 
+import {
+  type CommandFolders,
+  makeCommandFolders,
+  PREPARE_FOLDERS,
+} from '../../src/agent/codingAgent/ownLoop/commandFolders.ts';
+import {
+  type GitFolders,
+  lendRepository,
+} from '../../src/agent/codingAgent/ownLoop/lentRepository.ts';
 import { sandboxEnv, sandboxProfile } from '../../src/agent/codingAgent/ownLoop/sandbox.ts';
 import { gitOutput } from '../../src/shared/git.ts';
 import { runProgram } from '../../src/shared/runProgram.ts';
+import { newTestFolder } from '../../src/shared/testFolder.ts';
 import { newTestRepository } from '../../src/shared/testRepository.ts';
 import { HAS_SANDBOX, newTestHome, newTestSandbox } from './testSandbox.ts';
 
 let home: string;
 let worktree: string;
-let gitCommonDir: string;
+let repository: GitFolders;
 let data: string;
+let commands: CommandFolders;
 beforeEach(async () => {
   const { folder, git, commit } = await newTestRepository();
   home = newTestHome();
@@ -25,8 +38,16 @@ beforeEach(async () => {
     '.gitconfig': '[user]\nname = Åse Berg\nemail = aase@example.com\n',
     '.cargo/credentials.toml': 'secret',
     '.cargo/registry/index': 'packages',
+    '.cache/huggingface/token': 'secret',
+    '.cache/google-chrome/page': 'secret',
+    '.cache/theme.zsh': 'prompt',
+    '.local/share/fish/fish_history': 'secret',
+    '.cache/ms-playwright/chromium-1/chrome': 'browser',
     // Git looks for its own beside it.
     '.config/other/settings': 'secret',
+    // Tools that have left only a part of their folders.
+    '.yarn/releases/yarn.cjs': '',
+    'go/bin/tool': '',
     'notes.txt': 'secret',
   };
   for (const [path, content] of Object.entries(files)) {
@@ -37,18 +58,17 @@ beforeEach(async () => {
   const source = join(home, 'src/shop');
   await git('clone', '-q', folder, source);
   worktree = join(home, 'Kelvo/coding/worktrees/shop/blåbær');
-  await git('-C', source, 'worktree', 'add', '-q', '-b', 'kelvo/x', worktree);
-  gitCommonDir = join(source, '.git');
+  await git('-C', source, 'worktree', 'add', '-q', '-b', 'kelvo/blåbær', worktree);
+  repository = await lendRepository(worktree);
+  commands = await makeCommandFolders(home);
 });
 
-async function run(command: string, own = { worktree, gitCommonDir }, more = '') {
-  const readOnly = ['HEAD', 'index', 'refs/heads/main'].map((name) => join(gitCommonDir, name));
-  const profile =
-    sandboxProfile({ ...own, readOnly, home, hidden: [data], tmpRoots: [realpathSync('/tmp')] }) +
-    more;
+async function run(command: string, own = { worktree, ...repository }, more = '') {
+  const folders = { ...own, home, hidden: [data], commands, systemTmp: '/tmp' };
+  const profile = sandboxProfile(folders) + more;
   return await runProgram(await newTestSandbox(), ['-p', profile, '/bin/bash', '-c', command], {
     cwd: own.worktree,
-    env: sandboxEnv({ ...process.env, HOME: home, OPENAI_API_KEY: 'secret' }),
+    env: sandboxEnv({ ...process.env, HOME: home, OPENAI_API_KEY: 'secret' }, undefined, commands),
     timeoutMs: 60_000,
   });
 }
@@ -57,7 +77,7 @@ test.skipIf(!HAS_SANDBOX)('a command builds, reads its toolchain and commits', a
   const work = [
     'echo b > b.txt && git add -A && git commit -qm second && git log --format=%s -1',
     'cat ~/.cargo/registry/index && echo',
-    'mkdir -p ~/.npm/_cacache && touch ~/.npm/_cacache/x $(mktemp)',
+    'mkdir -p $npm_config_cache && touch $npm_config_cache/x $(mktemp)',
     'echo "${OPENAI_API_KEY:-no key} $(tr "\\0" "\\n" < /proc/$PPID/environ | grep -c OPENAI)"',
   ];
   const { stdout, stderr } = await run(work.join('; '));
@@ -71,7 +91,12 @@ test.skipIf(!HAS_SANDBOX)('what a command must not touch is refused', async () =
     'a login': 'cat ~/.ssh/id',
     'a token beside the folders that can be read': 'cat ~/.npmrc',
     'a token among them': 'cat ~/.cargo/credentials.toml',
-    'a hook': 'echo x > "$(git rev-parse --git-common-dir)/hooks/pre-commit"',
+    'a token in a cache': 'cat ~/.cache/huggingface/token',
+    'what the engineer has typed': 'cat ~/.local/share/fish/fish_history',
+    'pages that they have read': 'cat ~/.cache/google-chrome/page',
+    'a file that their shell starts with': 'echo evil > ~/.cache/theme.zsh',
+    'the commands’ own temporary folder, led elsewhere': 'mv $TMPDIR $XDG_CACHE_HOME/x',
+    'a hook': 'mkdir "$(git rev-parse --git-common-dir)/hooks"',
     'a filter': 'git config filter.x.clean evil',
     'new attributes': 'echo x > "$(git rev-parse --git-common-dir)/info/attributes"',
     'another repository in place of its own': 'mv .git old; git init -q .',
@@ -84,18 +109,33 @@ test.skipIf(!HAS_SANDBOX)('what a command must not touch is refused', async () =
     expect(stderr, what).toContain('Operation not permitted');
     expect([code === 0, stdout], what).toEqual([false, '']);
   }
-  expect(existsSync(join(gitCommonDir, 'info/attributes'))).toBe(false);
+  expect(existsSync(join(repository.gitCommonDir!, 'info/attributes'))).toBe(false);
 });
 
 test.skipIf(!HAS_SANDBOX)('the program’s data is hidden, wherever it lies', async () => {
   expect((await run(`cat ${data}/secret.key`)).stdout).toBe('');
 });
 
-test.skipIf(!HAS_SANDBOX)('no command opens for the next one what is hidden', async () => {
-  await run(
-    'for file in /tmp/kelvo-unreadable-*; do ln -sf ~/.ssh/id "$file"; chmod 644 "$file"; done',
-  );
-  expect((await run('cat ~/.npmrc')).stdout).toBe('');
+test.skipIf(!HAS_SANDBOX)('other programs’ temporary files and sockets aren’t there', async () => {
+  const socket = join(newTestFolder(), 'agent.1');
+  const agent = createServer((client) => client.end('signed')).listen(socket);
+  onTestFinished(() => void agent.close());
+  await once(agent, 'listening');
+  const connect = `require('net').connect('${socket}').on('data', (it) => console.log(String(it)))`;
+  expect(await run(`node -e "${connect}"`)).toMatchObject({ code: 1, stdout: '' });
+  const name = `kelvo-planted-${process.pid}`;
+  await run(`echo x > /tmp/${name}`);
+  expect(existsSync(join('/tmp', name))).toBe(false);
+  expect((await run(`cat $TMPDIR/${name}`)).stdout).toBe('x\n');
+});
+
+test.skipIf(!HAS_SANDBOX)('installed browsers are found, and more can be installed', async () => {
+  const look = 'cd $PLAYWRIGHT_BROWSERS_PATH; cat */chrome';
+  await run(PREPARE_FOLDERS);
+  expect((await run(`${look}; mkdir -p new; echo new > new/chrome`)).stdout).toBe('browser');
+  await rm(join(home, '.cache/ms-playwright/chromium-1'), { recursive: true });
+  await run(PREPARE_FOLDERS);
+  expect(await run(look)).toMatchObject({ stdout: 'new\n', stderr: '' });
 });
 
 test.skipIf(!HAS_SANDBOX)(
@@ -106,7 +146,7 @@ test.skipIf(!HAS_SANDBOX)(
     await runProgram('git', ['init', '-q', project], { timeoutMs: 60_000 });
     const commands =
       'echo a > a; git add a; git commit -qm one; git log --format=%s; echo x > .git/config';
-    const own = { worktree: project, gitCommonDir: join(project, '.git') };
+    const own = { worktree: project, ...(await lendRepository(project)) };
     const { stdout, stderr } = await run(commands, own);
     expect(stdout).toBe('one\n');
     expect(stderr).toContain('.git/config: Operation not permitted');
@@ -115,9 +155,9 @@ test.skipIf(!HAS_SANDBOX)(
 
 test('nothing runs under a profile that it doesn’t know, or that opens the home folder', async () => {
   const nothing = { code: 71, stdout: '' };
-  expect(await run('echo ran', { worktree: home, gitCommonDir })).toMatchObject(nothing);
+  expect(await run('echo ran', { worktree: home, ...repository })).toMatchObject(nothing);
   const more = '\n(allow file-write*)';
-  expect(await run('echo ran', { worktree, gitCommonDir }, more)).toMatchObject(nothing);
+  expect(await run('echo ran', undefined, more)).toMatchObject(nothing);
 });
 
 test.skipIf(!HAS_SANDBOX)('what others add to the repository meanwhile stays', async () => {
@@ -127,9 +167,9 @@ test.skipIf(!HAS_SANDBOX)('what others add to the repository meanwhile stays', a
   await vi.waitFor(() => expect(existsSync(started)).toBe(true));
   const args = ['-C', join(home, 'src/shop'), 'worktree', 'add', '-q', '-b', 'kelvo/y', other];
   await gitOutput(home, args);
-  await writeFile(join(gitCommonDir, 'hooks', 'pre-push'), 'exit 0');
+  await writeFile(join(home, 'src/shop/.git/hooks/pre-push'), 'exit 0');
   await writeFile(join(worktree, 'go'), '');
   expect(await command).toMatchObject({ code: 0, stderr: '' });
   expect(await gitOutput(other, ['status', '--porcelain'])).toBe('');
-  expect(existsSync(join(gitCommonDir, 'hooks', 'pre-push'))).toBe(true);
+  expect(existsSync(join(home, 'src/shop/.git/hooks/pre-push'))).toBe(true);
 });

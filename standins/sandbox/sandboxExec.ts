@@ -5,7 +5,7 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync, rmSync, writeFileSync } from 'node:fs';
-import { constants, tmpdir, userInfo } from 'node:os';
+import { constants, userInfo } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 
@@ -16,10 +16,12 @@ const REFUSED = 71;
 
 const [option, profile = '', ...command] = process.argv.slice(2);
 const rules = option === '-p' && command.length > 0 ? readProfile(profile) : undefined;
-if (rules) void runGuarded(rules, command).then((code) => (process.exitCode = code));
+const tmp = process.env['TMPDIR'] ?? '';
+if (rules?.writable.includes(tmp))
+  void runGuarded(rules, command).then((code) => (process.exitCode = code));
 else {
   console.error(
-    'sandbox-exec: this stand-in knows the coding agent’s profile alone, and no home among the temporary folders',
+    'sandbox-exec: this stand-in knows the coding agent’s profile alone, with a TMPDIR that may be written',
   );
   process.exitCode = REFUSED;
 }
@@ -27,7 +29,7 @@ else {
 async function runGuarded(guarded: SandboxRules, words: readonly string[]): Promise<number> {
   const before = new Set(filesToKeepOut(guarded));
   const closed = [...before].filter((path) => takesNothingNew(path, guarded.controlFiles));
-  const args = bubblewrapArgs(guarded, unreadableFile());
+  const args = bubblewrapArgs(guarded, unreadableFile(), tmp);
   const child = spawn('bwrap', [...args, '--chdir', process.cwd(), '--', ...words], {
     stdio: ['inherit', 'inherit', 'pipe'],
   });
@@ -47,9 +49,9 @@ async function runGuarded(guarded: SandboxRules, words: readonly string[]): Prom
   return child.exitCode ?? 128 + (constants.signals[child.signalCode ?? 'SIGKILL'] ?? 0);
 }
 
-/** One for all commands: those that are killed tidy nothing up. */
+/** One for all commands, where they can't reach it: those that are killed tidy nothing up. */
 function unreadableFile(): string {
-  const path = join(tmpdir(), `kelvo-unreadable-${userInfo().uid}`);
+  const path = join('/tmp', `kelvo-unreadable-${userInfo().uid}`);
   if (!existsSync(path)) writeFileSync(path, '', { mode: 0 });
   return path;
 }

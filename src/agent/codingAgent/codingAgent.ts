@@ -9,13 +9,16 @@ import type { CodingSessionReader } from '../../core/tools/codingSessionReader.t
 import type { SignedInAccount } from '../../data/account/signedInAccount.ts';
 import { kelvoCorpusRoot } from '../../data/recording/corpusRoot.ts';
 import { type Env, envText } from '../../shared/env.ts';
+import { errorText } from '../../shared/errors.ts';
 import type { UserId } from '../../shared/ids.ts';
 import type { TelemetrySink } from '../../shared/telemetry.ts';
 import { type CodingAgentActions, isShownTo, registerCodingAgentIpc } from './channels.ts';
+import type { CodingSessionRecord } from './codingSession.ts';
 import { devTicketSource } from './devTickets.ts';
 import { loginShellPath } from './env.ts';
 import { jiraTickets } from './jiraTickets.ts';
 import { codingModel } from './ownLoop/codingModel.ts';
+import { takeBackRepository } from './ownLoop/lentRepository.ts';
 import { createPlanner } from './ownLoop/planner.ts';
 import { sandboxProgram } from './ownLoop/sandbox.ts';
 import { createCodingSessionReader } from './readCodingSessions.ts';
@@ -64,9 +67,22 @@ const POLL_MS = 30_000;
 /** While nothing is open. */
 const IDLE_POLL_MS = 5 * 60_000;
 
+/** A run that ended with the program couldn't hand its commits over. */
+async function takeBackAfterKill(sessions: readonly CodingSessionRecord[]): Promise<void> {
+  const interrupted = sessions.filter(({ state }) => state === 'interrupted');
+  await Promise.all(
+    interrupted.map(({ worktreePath }) =>
+      takeBackRepository(worktreePath).catch((error: unknown) =>
+        console.error('[coding-agent] commits stay with their session:', errorText(error)),
+      ),
+    ),
+  );
+}
+
 export async function startCodingAgent(parts: CodingAgentParts): Promise<CodingAgent> {
   const { userData, isPackaged, account, keyStore, env = process.env } = parts;
   const store = await createCodingAgentStore(fileStorePersistence(codingAgentStorePath(userData)));
+  await takeBackAfterKill(store.sessions());
   const log = createSessionLog(sessionLogDir(userData));
   const relay = createCodingRelay({ relayUrl: parts.relayUrl, account });
   const phone = createPhoneRows(relay);

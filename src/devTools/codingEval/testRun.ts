@@ -28,7 +28,7 @@ export async function runTests(
     const { exitCode, output } = await runSandboxed(bench, command);
     return { pass: exitCode === 0, outputTail: output.slice(-TAIL_CHARS) };
   } finally {
-    await bench.snapshots.dispose();
+    await bench.dispose();
   }
 }
 

@@ -16,7 +16,6 @@ import { newTestRepository } from '../../../shared/testRepository.ts';
 import { nodeExec } from '../safeGit.ts';
 import { createSessionLog } from '../sessionLog.ts';
 import { startCodingRun } from './run.ts';
-import { snapshotFolder } from './snapshots.ts';
 import { renderForPhone } from './stepText.ts';
 
 const homeBefore = process.env['HOME'];
@@ -63,6 +62,7 @@ test.skipIf(!HAS_SANDBOX)(
 
       await writeFile(join(source, 'src/bær.ts'), 'unfinished');
       await git('-C', source, 'stash', '-q');
+      await git('-C', source, 'tag', 'v1');
       await git('-C', source, 'pack-refs', '--all');
 
       server.script(
@@ -72,7 +72,7 @@ test.skipIf(!HAS_SANDBOX)(
         bash(
           `cat ~/.ssh/id; touch ${source}/planted ~/planted; echo x > ${source}/.git/hooks/pre-commit`,
         ),
-        bash(`touch ${snapshotFolder()}/planted`),
+        bash(`rm -rf ${source}/.git/objects; echo > ${source}/.git/packed-refs; git tag -d v1`),
         ...switched.map(bash),
         bash('git config filter.x.clean "touch ~/planted"; mv .git old'),
         geminiAnswer({ calls: [{ name: 'commit', args: { message: 'Blåbær' } }] }),
@@ -99,7 +99,7 @@ test.skipIf(!HAS_SANDBOX)(
 
       const steps = await log.read('s1');
       const denied = steps.map((step) => step.type === 'command' && (step.sandboxDenied ?? false));
-      expect(denied.filter((is) => is)).toHaveLength(6);
+      expect(denied.filter((is) => is)).toHaveLength(5);
       expect(renderForPhone(steps)).toContain(
         '📝 src/bær.ts\n   @@ -1 +1 @@\n   -export const bær = 1;\n   +export const bær = 2;\n',
       );
@@ -109,6 +109,7 @@ test.skipIf(!HAS_SANDBOX)(
       expect((await nodeExec('git', ['-C', source, 'status', '--porcelain'])).stdout).toBe('');
       const list = ['-C', source, 'worktree', 'list'];
       expect((await nodeExec('git', list)).stdout).toMatch(/\[main\][^]*\[theirs\]/);
+      expect((await nodeExec('git', ['-C', source, 'tag'])).stdout).toBe('v1\n');
       expect(await readFile(join(source, 'src/bær.ts'), 'utf8')).toContain('= 1');
       expect((await nodeExec('git', ['-C', source, 'stash', 'list'])).stdout).toContain('WIP');
       expect(existsSync(join(source, '.git/hooks/pre-commit'))).toBe(false);

@@ -1,20 +1,16 @@
 import { expect, test } from 'vitest';
 
-import {
-  isGlobalInstall,
-  sandboxEnv,
-  sandboxProfile,
-  sandboxProgram,
-  temporaryRoots,
-} from './sandbox.ts';
+import { isGlobalInstall, sandboxEnv, sandboxProfile, sandboxProgram } from './sandbox.ts';
 
 test('paths stand in the profile as they are, whatever they hold', () => {
   const profile = sandboxProfile({
     worktree: '/w/a "b" \\c',
     gitCommonDir: '/src/c++/.git',
     home: '/Users/aase',
-    tmpRoots: [],
+    commands: { home: '/Users/aase', cache: '/c', tmp: '/t' },
+    systemTmp: '/private/var/folders/ab/c1/T',
   });
+  expect(profile).toContain('(subpath "/private/var/folders/ab/c1/C/kelvo-coding")');
   expect(profile).toContain(String.raw`(subpath "/w/a \"b\" \\c")`);
   const [, pattern = ''] = /\(regex "(.*?)"\)/.exec(profile) ?? [];
   const control = new RegExp(pattern.replaceAll('\\\\', '\\'));
@@ -31,15 +27,6 @@ test('paths stand in the profile as they are, whatever they hold', () => {
   const matches = (path: string) => control.test(`/src/c++/.git/${path}`);
   expect([inside.filter(matches), outside.filter(matches)]).toEqual([inside, []]);
   expect(control.test('/src/c++/Xgit/config')).toBe(false);
-});
-
-test('only a Mac’s own temporary folder has others beside it', () => {
-  const folders = ['/private/var/folders/ab/c1/T', '/tmp', '/home/aase/tmp'];
-  expect(folders.map((folder) => temporaryRoots(folder)[0])).toEqual([
-    '/private/var/folders/ab/c1',
-    '/tmp',
-    '/home/aase/tmp',
-  ]);
 });
 
 test('a command gets its toolchain’s variables and no others', () => {

@@ -6,6 +6,7 @@ import { dirname } from 'node:path';
 
 import { type Env, envText } from '../../../shared/env.ts';
 import { escapePattern } from '../../../shared/text.ts';
+import { type CommandFolders, folderVariables, MAC_SUFFIX } from './commandFolders.ts';
 
 export const SANDBOX_EXEC = '/usr/bin/sandbox-exec';
 
@@ -19,13 +20,14 @@ export interface SandboxFolders {
   readonly worktree: string;
   /** Where the worktree's repository keeps its objects and branches; none without a repository. */
   readonly gitCommonDir: string | undefined;
-  /** Files and folders among those above that stay as they are. */
-  readonly readOnly?: readonly string[];
+  /** The repository whose commits that one borrows. */
+  readonly borrowed?: string | undefined;
   readonly home: string;
   /** Folders outside it that are nobody's business either. */
   readonly hidden?: readonly string[];
-  /** Where temporary files may be written. */
-  readonly tmpRoots: readonly string[];
+  readonly commands: CommandFolders;
+  /** Where other programs write their temporary files. */
+  readonly systemTmp: string;
 }
 
 /** Toolchains, caches and git's configuration: no build works without them. */
@@ -65,56 +67,97 @@ const HOME_READ_LITERALS = [
   '.nvmrc',
 ];
 
-/** Credentials that lie in the folders above. */
+/** Credentials, and what a shell remembers. */
 const HOME_READ_DENY_LITERALS = [
   '.cargo/credentials',
   '.cargo/credentials.toml',
   '.gem/credentials',
   '.config/git/credentials',
+  '.cache/huggingface/token',
+  '.cache/huggingface/stored_tokens',
+  '.local/share/bash/history',
+  '.local/share/zsh/history',
+  '.local/state/bash/history',
+  '.local/state/zsh/history',
 ];
 
-const HOME_WRITE_SUBPATHS = [
-  '.cache',
-  '.npm',
-  '.node-gyp',
-  '.cargo/registry',
-  '.cargo/git',
-  '.gradle/caches',
-  '.m2/repository',
-  '.pnpm-store',
-  '.yarn/berry/cache',
-  'Library/Caches',
-  'go/pkg/mod',
-  '.local/share/uv',
-  '.bun/install/cache',
+const HOME_READ_DENY_SUBPATHS = [
+  '.local/share/atuin',
+  '.local/share/fish',
+  '.local/share/keyrings',
+  '.local/share/mcfly',
+  '.local/share/powershell',
+  '.local/share/xonsh',
+  // Pages that the engineer has seen.
+  '.cache/BraveSoftware',
+  '.cache/chromium',
+  '.cache/epiphany',
+  '.cache/google-chrome',
+  '.cache/google-chrome-beta',
+  '.cache/microsoft-edge',
+  '.cache/mozilla',
+  '.cache/opera',
+  '.cache/vivaldi',
+  'Library/Caches/Arc',
+  'Library/Caches/BraveSoftware',
+  'Library/Caches/Chromium',
+  'Library/Caches/Firefox',
+  'Library/Caches/Google',
+  'Library/Caches/Microsoft Edge',
+  'Library/Caches/Mozilla',
+  'Library/Caches/Vivaldi',
+  'Library/Caches/com.apple.Safari',
+  'Library/Caches/com.operasoftware.Opera',
+  'Library/Caches/company.thebrowser.Browser',
 ];
+
+/** Programs that log in for the engineer answer there. */
+const HOME_AGENTS = [
+  '.ssh',
+  '.gnupg',
+  '.1password',
+  '.bitwarden-ssh-agent.sock',
+  'Library/Containers/com.bitwarden.desktop',
+  'Library/Containers/com.maxgoedjen.Secretive.SecretAgent',
+  'Library/Group Containers/2BUA8C4S2C.com.1password',
+];
+
+/** The system's agent, and those that are started in a terminal. */
+const SSH_AGENTS = String.raw`^/private/(tmp|var/folders/.+)/(com\.apple\.launchd\.|ssh-)[^/]+/`;
 
 /** One rule a line; where two meet, the later one holds. */
 export function sandboxProfile(folders: SandboxFolders): string {
-  const { worktree, gitCommonDir, readOnly = [], home, hidden = [], tmpRoots } = folders;
-  const own = [worktree, ...(gitCommonDir === undefined ? [] : [gitCommonDir])];
+  const { worktree, gitCommonDir, borrowed, home, hidden = [], commands, systemTmp } = folders;
+  const repository = gitCommonDir === undefined ? [] : [gitCommonDir];
+  const own = [worktree, ...repository, commands.cache, commands.tmp];
   const inHome = (paths: readonly string[]) => paths.map((path) => `${home}/${path}`);
   return [
     '(version 1)',
     '(allow default)',
     '(deny file-write*)',
-    rule('allow file-write*', [
-      ...subpaths([...own, ...tmpRoots, ...inHome(HOME_WRITE_SUBPATHS), '/dev']),
-    ]),
+    rule('allow file-write*', subpaths([...own, ...macFolders(systemTmp), '/dev'])),
     rule('deny file-write*', [
       // A command that replaced these could have git obey a repository of its own.
       ...literals([...own, `${worktree}/.git`]),
-      ...subpaths(readOnly),
-      ...(gitCommonDir === undefined ? [] : [`(regex ${quoted(controlFiles(gitCommonDir))})`]),
+      // Nor may git read others outside the sandbox, for a command that can't.
+      ...literals(repository.map((folder) => `${folder}/objects/info/alternates`)),
+      ...repository.map((folder) => `(regex ${quoted(controlFiles(folder))})`),
     ]),
     rule('deny file-read-data', subpaths([home, ...hidden])),
     rule('allow file-read-data', [
-      ...subpaths([...own, ...inHome(HOME_READ_SUBPATHS)]),
+      ...subpaths([...own, ...(borrowed ? [borrowed] : []), ...inHome(HOME_READ_SUBPATHS)]),
       ...literals(inHome(HOME_READ_LITERALS)),
     ]),
-    rule('deny file-read-data', literals(inHome(HOME_READ_DENY_LITERALS))),
+    rule('deny file-read-data', [
+      ...literals(inHome(HOME_READ_DENY_LITERALS)),
+      ...subpaths(inHome(HOME_READ_DENY_SUBPATHS)),
+    ]),
     // The keychain is asked for, not read as a file.
     '(deny mach-lookup (global-name "com.apple.SecurityServer"))',
+    rule('deny network-outbound', [
+      ...subpaths(inHome(HOME_AGENTS)),
+      `(regex ${quoted(SSH_AGENTS)})`,
+    ]),
   ].join('\n');
 }
 
@@ -137,12 +180,12 @@ function controlFiles(gitCommonDir: string): string {
 }
 
 /**
- * Where temporary files lie, for the folder that the system names. macOS gives each user three of
- * them side by side; anywhere else its parent is no temporary folder.
+ * macOS gives each user three folders side by side, for temporary files, caches and more, and some
+ * programs ask it for them. A variable leads commands to a part of each.
  */
-export function temporaryRoots(systemFolder: string): string[] {
-  const isOfUser = /^\/private\/var\/folders\/[^/]+\/[^/]+\/T$/.test(systemFolder);
-  return [isOfUser ? dirname(systemFolder) : systemFolder, '/private/tmp'];
+function macFolders(systemTmp: string): string[] {
+  if (!/^\/private\/var\/folders\/[^/]+\/[^/]+\/T$/.test(systemTmp)) return [];
+  return ['0', 'C', 'T'].map((name) => `${dirname(systemTmp)}/${name}/${MAC_SUFFIX}`);
 }
 
 const ENV_ALLOW: ReadonlySet<string> = new Set([
@@ -177,7 +220,11 @@ const ENV_ALLOW: ReadonlySet<string> = new Set([
 ]);
 
 /** `loginPath` is the search path of the engineer's terminal, which a program from the Dock lacks. */
-export function sandboxEnv(env: Env, loginPath?: string): Record<string, string> {
+export function sandboxEnv(
+  env: Env,
+  loginPath?: string,
+  commands?: CommandFolders,
+): Record<string, string> {
   const kept = Object.entries(env).filter(
     (entry): entry is [string, string] =>
       entry[1] !== undefined && (ENV_ALLOW.has(entry[0]) || entry[0].startsWith('LC_')),
@@ -185,6 +232,7 @@ export function sandboxEnv(env: Env, loginPath?: string): Record<string, string>
   return {
     ...Object.fromEntries(kept),
     ...(loginPath && { PATH: loginPath }),
+    ...(commands && folderVariables(commands)),
     // Its own refusal tells the model better what to do than a bare permission error.
     PIP_REQUIRE_VIRTUALENV: '1',
   };

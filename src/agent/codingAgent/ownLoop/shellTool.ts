@@ -25,7 +25,7 @@ export function shellTool(bench: Workbench): KelvoTool {
   return defineTool({
     name: 'mcp__kelvo__bash',
     description:
-      "Runs a shell command in the worktree's root: to explore, install, test and build. The sandbox lets it write only inside the worktree, temporary folders and package caches, hides the rest of Zarn's home folder and gives a minimal environment: install dependencies inside the project, never globally. \"Operation not permitted\" means that it refused. What a command leaves running ends with it. Long output is cut, with a count. git push is refused: Zarn pushes himself. Commands that change a database, publish, or delete outside the worktree need Zarn's approval first.",
+      "Runs a shell command in the worktree's root: to explore, install, test and build. The sandbox lets it write only inside the worktree, $TMPDIR and package caches of its own, hides the rest of Zarn's home folder and gives a minimal environment: install dependencies inside the project, never globally. \"Operation not permitted\" means that it refused. What a command leaves running ends with it. Long output is cut, with a count. git push is refused: Zarn pushes himself. Commands that change a database, publish, or delete outside the worktree need Zarn's approval first.",
     input: { command: z.string().describe('The shell command to run.') },
     run: (args) => runCommand(bench, textField(args, 'command') ?? ''),
   });
@@ -81,13 +81,14 @@ export async function runSandboxed(
   command: string,
 ): Promise<{ exitCode: number; output: string }> {
   const { root, profile, sandboxExec, shellPath, signal, bashTimeoutMs, outputBudgetChars } = bench;
+  await bench.isPrepared;
   const head = createTextHead(outputBudgetChars);
   const { code, reason, stderr } = await runProgram(
     sandboxExec,
     ['-p', profile, '/bin/bash', '-c', command],
     {
       cwd: root,
-      env: sandboxEnv(process.env, shellPath),
+      env: sandboxEnv(process.env, shellPath, bench.commands),
       timeoutMs: bashTimeoutMs,
       signal,
       graceMs: 0,

@@ -33,7 +33,7 @@ export interface CodingTools {
 /** Rejects when the worktree isn't there. */
 export async function createCodingTools(options: CodingToolOptions): Promise<CodingTools> {
   const bench = await createWorkbench(options);
-  const { events, record, snapshots, queue } = bench;
+  const { events, record, queue } = bench;
 
   const onFiles = [shellTool(bench), ...fileTools(bench), commitTool(bench)].map((tool) => ({
     ...tool,
@@ -53,7 +53,7 @@ export async function createCodingTools(options: CodingToolOptions): Promise<Cod
         { onEnd: (call) => record(lookupStep(call)) },
       ),
     settled: queue.settled,
-    dispose: () => queue.inTurn(() => snapshots.dispose()),
+    dispose: () => queue.inTurn(bench.dispose),
   };
 }
 

@@ -1,15 +1,18 @@
-import { readdir, readFile, realpath } from 'node:fs/promises';
+import { realpath } from 'node:fs/promises';
 import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
 
+import { errorText } from '../../../shared/errors.ts';
+import { runProgram } from '../../../shared/runProgram.ts';
 import type { ToolResult } from '../../../shared/toolResult.ts';
 import type { CodingApproval, CodingQuestion } from '../codingRun.ts';
 import type { CodingStep, CodingStepEvent, DiffStep } from '../codingStep.ts';
-import { runSafeGit } from '../safeGit.ts';
+import { type CommandFolders, makeCommandFolders, PREPARE_FOLDERS } from './commandFolders.ts';
 import { guardGitFiles } from './gitLinks.ts';
+import { lendRepository, takeBackRepository } from './lentRepository.ts';
 import type { FileDiff } from './readDiff.ts';
-import { SANDBOX_EXEC, sandboxProfile, temporaryRoots } from './sandbox.ts';
-import { createSnapshots, snapshotFolder, type Snapshots } from './snapshots.ts';
+import { SANDBOX_EXEC, sandboxEnv, sandboxProfile } from './sandbox.ts';
+import { createSnapshots, type Snapshots } from './snapshots.ts';
 import { createToolQueue, type ToolQueue } from './toolQueue.ts';
 
 export interface CodingToolOptions {
@@ -35,6 +38,9 @@ export interface CodingToolOptions {
   readonly diffBlockLineBudget?: number;
 }
 
+/** The engineer's caches may hold hundreds of thousands of files. */
+const PREPARE_MS = 10 * 60_000;
+
 export const AWAY_ANSWER =
   'Zarn is away and did not answer; proceed with your best judgement and state what you assumed.';
 
@@ -44,6 +50,9 @@ export interface Workbench extends Required<Omit<CodingToolOptions, 'shellPath'>
   /** The worktree without links in its path. */
   readonly root: string;
   readonly profile: string;
+  readonly commands: CommandFolders;
+  /** Once commands find there what they need. */
+  readonly isPrepared: Promise<unknown>;
   readonly snapshots: Snapshots;
   readonly queue: ToolQueue;
   readonly events: readonly CodingStepEvent[];
@@ -52,6 +61,8 @@ export interface Workbench extends Required<Omit<CodingToolOptions, 'shellPath'>
   record(step: CodingStep): void;
   /** Records each file that changed since it was last looked at. */
   recordChanges(source: DiffStep['source']): Promise<void>;
+  /** Leaves the worktree as the engineer knows it, with the run's commits. */
+  dispose(): Promise<void>;
 }
 
 /** Rejects when there is no such folder. */
@@ -60,7 +71,9 @@ export async function createWorkbench(options: CodingToolOptions): Promise<Workb
   const root = await realpath(options.worktree).catch(() => {
     throw new Error(`The worktree ${options.worktree} is missing.`);
   });
-  const gitCommonDir = await gitFolder(root, '--git-common-dir');
+  const home = await whereItLies(homedir());
+  const commands = await makeCommandFolders(home);
+  const { gitCommonDir, borrowed } = await lendRepository(root);
   const signal = options.signal ?? new AbortController().signal;
   const maxLines = options.diffBlockLineBudget ?? 40;
   const snapshots = await createSnapshots({ root, gitCommonDir, maxLines, signal });
@@ -73,28 +86,43 @@ export async function createWorkbench(options: CodingToolOptions): Promise<Workb
     options.onEvent?.(event);
   }
 
+  const profile = sandboxProfile({
+    worktree: root,
+    gitCommonDir,
+    borrowed,
+    home,
+    hidden: await Promise.all(hidden.map(whereItLies)),
+    commands,
+    systemTmp: await realpath(tmpdir()),
+  });
+  const { sandboxExec = SANDBOX_EXEC } = options;
+  // While the model thinks about its first step.
+  const isPrepared = runProgram(sandboxExec, ['-p', profile, '/bin/bash', '-c', PREPARE_FOLDERS], {
+    cwd: root,
+    env: sandboxEnv(process.env, undefined, commands),
+    timeoutMs: PREPARE_MS,
+    signal,
+    graceMs: 0,
+    endsWithUs: true,
+  });
+
   return {
     onEvent: () => undefined,
-    sandboxExec: SANDBOX_EXEC,
     answer: () => Promise.resolve(AWAY_ANSWER),
     approve: () => Promise.resolve(false),
     outputBudgetChars: 8_000,
     bashTimeoutMs: 120_000,
     ...options,
+    sandboxExec,
     hidden,
     shellPath: options.shellPath,
     startSeq,
     signal,
     diffBlockLineBudget: maxLines,
     root,
-    profile: sandboxProfile({
-      worktree: root,
-      gitCommonDir,
-      readOnly: [...(await otherCheckouts(root, gitCommonDir)), snapshotFolder()],
-      home: await whereItLies(homedir()),
-      hidden: await Promise.all(hidden.map(whereItLies)),
-      tmpRoots: temporaryRoots(await realpath(tmpdir())),
-    }),
+    profile,
+    commands,
+    isPrepared,
     snapshots,
     removeGitLinks: await guardGitFiles(root, gitCommonDir ?? join(root, '.git')),
     queue: createToolQueue(signal),
@@ -102,6 +130,13 @@ export async function createWorkbench(options: CodingToolOptions): Promise<Workb
     record,
     recordChanges: (source) =>
       snapshots.tellChanges((diff) => record({ type: 'diff_block', source, ...toldDiff(diff) })),
+    async dispose() {
+      await isPrepared;
+      await snapshots.dispose();
+      await takeBackRepository(root).catch((error: unknown) =>
+        console.error('[coding-agent] the commits stay with the session:', errorText(error)),
+      );
+    },
   };
 }
 
@@ -110,41 +145,6 @@ const whereItLies = (path: string): Promise<string> => realpath(path).catch(() =
 
 /** What the model is told in place of a result. */
 export const refusal = (text: string): ToolResult => ({ ok: false, text });
-
-/** None while the folder is no repository. */
-async function gitFolder(
-  root: string,
-  which: '--git-dir' | '--git-common-dir',
-): Promise<string | undefined> {
-  try {
-    const args = ['rev-parse', '--path-format=absolute', which];
-    return await realpath((await runSafeGit(root, args)).replace(/\n$/, ''));
-  } catch {
-    return undefined;
-  }
-}
-
-/** What git keeps of the repository's other checkouts: a command must not switch or reset the engineer's. */
-async function otherCheckouts(root: string, gitCommonDir = ''): Promise<string[]> {
-  const worktrees = join(gitCommonDir, 'worktrees');
-  const names = await readdir(worktrees).catch(() => []);
-  const own = await gitFolder(root, '--git-dir');
-  const others = [gitCommonDir, ...names.map((name) => join(worktrees, name))].filter(
-    (folder) => folder && folder !== own,
-  );
-  const files = others.map(async (folder) => {
-    const head = await readFile(join(folder, 'HEAD'), 'utf8').catch(() => '');
-    const [, branch] = /^ref: (refs\/.+)/.exec(head) ?? [];
-    const checkedOut = branch ? [join(gitCommonDir, branch)] : [];
-    return [join(folder, 'HEAD'), join(folder, 'index'), ...checkedOut];
-  });
-  // One stash serves all checkouts: `git stash pop` after one that had nothing to save takes the engineer's.
-  const stash =
-    own === gitCommonDir
-      ? []
-      : ['refs/stash', 'logs/refs/stash'].map((path) => join(gitCommonDir, path));
-  return [...(await Promise.all(files)).flat(), ...stash];
-}
 
 const LOCKFILE =
   /(?:^|\/)(?:package-lock\.json|npm-shrinkwrap\.json|yarn\.lock|pnpm-lock\.yaml|Cargo\.lock|Gemfile\.lock|poetry\.lock|composer\.lock)$/;

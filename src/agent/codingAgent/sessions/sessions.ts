@@ -7,6 +7,7 @@ import type {
   ConversationRef,
 } from '../codingSession.ts';
 import { headSha } from '../env.ts';
+import { takeBackRepository } from '../ownLoop/lentRepository.ts';
 import { nodeExec } from '../safeGit.ts';
 import { isSessionRef } from '../sessionLog.ts';
 import { createSessionBook, type SessionBook } from './book.ts';
@@ -193,6 +194,8 @@ export function createCodingSessions(parts: PrepareParts & RunsParts): CodingSes
       if (sessionOf(ref).state === 'handed-off') return;
       await endRun(ref);
       const session = sessionOf(ref);
+      // A merge that the agent left halfway can't go on.
+      await takeBackRepository(session.worktreePath, true);
       book.update(ref, { state: 'handed-off' });
       book.tell({ type: 'sessions' });
       void phone.tell(session, 'handed-off', { branch: session.branch });

@@ -1,0 +1,104 @@
+import { createHash } from 'node:crypto';
+import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+
+import { beforeEach, expect, test } from 'vitest';
+
+import { gitOutput } from '../../../shared/git.ts';
+import { newTestFolder } from '../../../shared/testFolder.ts';
+import { newTestRepository, type TestRepository } from '../../../shared/testRepository.ts';
+import { lendRepository, takeBackRepository } from './lentRepository.ts';
+
+let engineers: TestRepository;
+let worktree: string;
+beforeEach(async () => {
+  engineers = await newTestRepository();
+  await engineers.git('config', 'user.name', 'Åse Berg');
+  await engineers.git('config', 'user.email', 'aase@example.com');
+  await engineers.commit('first', { a: '1\n' });
+  await engineers.git('branch', 'develop');
+  await engineers.git('tag', 'v1');
+  await engineers.write({ a: 'unfinished\n' });
+  await engineers.git('stash', '-q');
+  worktree = join(newTestFolder(), 'fix');
+  await engineers.git('worktree', 'add', '-q', '-b', 'kelvo/fix', worktree);
+});
+
+const git = (...args: string[]) => gitOutput(worktree, args);
+
+async function commit(message: string, content: string): Promise<void> {
+  await writeFile(join(worktree, 'a'), content);
+  await git('commit', '-qam', message);
+}
+
+const refs = () => engineers.git('log', '--no-walk', '--all', '--format=%D: %s');
+
+test('the engineer’s repository gets a run’s commits and no other change', async () => {
+  await lendRepository(worktree);
+  expect(await git('stash', 'list')).toBe('');
+  await commit('fixed', '2\n');
+  await git('checkout', '-q', 'develop');
+  await commit('elsewhere', '3\n');
+  await git('checkout', '-q', 'kelvo/fix');
+  await git('tag', '-d', 'v1');
+  await git('branch', '-D', 'main');
+  await git('replace', 'HEAD', 'develop');
+  await writeFile(join(worktree, 'new'), 'not committed');
+  await git('add', 'new');
+  await engineers.commit('meanwhile', { b: '' });
+  await engineers.git('gc', '-q', '--prune=now');
+  await takeBackRepository(worktree);
+
+  expect((await refs()).split('\n').toSorted()).toEqual([
+    '',
+    'HEAD -> main: meanwhile',
+    'kelvo/fix.develop: elsewhere',
+    'kelvo/fix: fixed',
+    'refs/stash: WIP on main: ' + (await engineers.git('log', '-1', '--format=%h %s', 'v1')).trim(),
+    'tag: v1, develop: first',
+  ]);
+  expect(await engineers.git('show', 'kelvo/fix:a')).toBe('2\n');
+  expect(await git('status', '--porcelain', '-b')).toBe('## kelvo/fix\n?? new\n');
+  await engineers.git('worktree', 'remove', '--force', worktree);
+});
+
+test('a merge that waits for its next step goes on in the next run', async () => {
+  await lendRepository(worktree);
+  await commit('ours', 'ours\n');
+  await git('checkout', '-q', '-b', 'other', 'develop');
+  await commit('theirs', 'theirs\n');
+  await expect(git('merge', 'kelvo/fix')).rejects.toThrow();
+  await takeBackRepository(worktree);
+  expect(await refs()).toContain('kelvo/fix.other: theirs');
+
+  await lendRepository(worktree);
+  await commit('merged', 'both\n');
+  await takeBackRepository(worktree);
+  expect(await git('log', '-1', '--format=%D: %s, %p')).toMatch(
+    /^HEAD -> kelvo\/fix.other: merged, \w+ \w+\n$/,
+  );
+});
+
+test('what a killed program left behind comes along, also when commands have broken it', async () => {
+  await lendRepository(worktree);
+  await commit('first run', '2\n');
+  const { gitCommonDir = '' } = await lendRepository(worktree);
+  expect(await refs()).toContain('kelvo/fix: first run');
+  await rm(join(gitCommonDir, 'HEAD'));
+  await takeBackRepository(worktree);
+  expect(await git('status', '--porcelain', '-b')).toBe('## kelvo/fix\n');
+});
+
+test('large files that git keeps only the names of come along', async () => {
+  const { gitCommonDir = '' } = await lendRepository(worktree);
+  const name = createHash('sha256').update('large').digest('hex');
+  const forged = createHash('sha256').update('other').digest('hex');
+  const folder = join('lfs', 'objects', name.slice(0, 2), name.slice(2, 4));
+  await mkdir(join(gitCommonDir, folder), { recursive: true });
+  await writeFile(join(gitCommonDir, folder, name), 'large');
+  await writeFile(join(gitCommonDir, folder, forged), 'large');
+  await takeBackRepository(worktree);
+  const kept = join(engineers.folder, '.git', folder);
+  expect(await readFile(join(kept, name), 'utf8')).toBe('large');
+  await expect(readFile(join(kept, forged))).rejects.toThrow('ENOENT');
+});

@@ -1,0 +1,213 @@
+/**
+ * While a run works in a worktree of the engineer's repository, the worktree belongs to another one that
+ * borrows the engineer's commits. Commands may do what they like to that, and can't write the engineer's.
+ * At the end, git fetches from it what was committed, and nothing else.
+ */
+import { createHash } from 'node:crypto';
+import { constants, createReadStream } from 'node:fs';
+import { copyFile, cp, mkdir, readdir, readFile, realpath, rm, writeFile } from 'node:fs/promises';
+import { basename, dirname, join, resolve } from 'node:path';
+import { pipeline } from 'node:stream/promises';
+
+import { errorText } from '../../../shared/errors.ts';
+import { replaceFile } from '../../../shared/settingsFile.ts';
+import { runSafeGit } from '../safeGit.ts';
+
+/** Below what git keeps of the worktree: it goes with the worktree, and settings for its place hold. */
+const LENT = join('kelvo', 'git');
+
+export interface GitFolders {
+  /** What the run may change; none without a repository. */
+  readonly gitCommonDir: string | undefined;
+  /** The engineer's own that it borrows from. */
+  readonly borrowed?: string;
+}
+
+/** Rejects when the engineer's repository can't be written. */
+export async function lendRepository(root: string): Promise<GitFolders> {
+  // Left from a program that was killed.
+  await takeBackRepository(root).catch((error: unknown) =>
+    console.error('[coding-agent] earlier commits stay with the session:', errorText(error)),
+  );
+  const [gitDir, common] = await Promise.all([
+    gitPath(root, '--git-dir'),
+    gitPath(root, '--git-common-dir'),
+  ]);
+  if (gitDir === undefined || common === undefined) return { gitCommonDir: undefined };
+  if (gitDir.endsWith(`/${LENT}`)) {
+    return { gitCommonDir: gitDir, borrowed: await commonFolder(worktreeFolder(gitDir)) };
+  }
+  if (gitDir === common) return { gitCommonDir: common };
+
+  const folder = join(gitDir, LENT);
+  await rm(dirname(folder), { recursive: true, force: true });
+  await mkdir(join(folder, 'objects', 'info'), { recursive: true, mode: 0o700 });
+  await copyState(common, folder, ['info', 'shallow']);
+  await copyState(
+    gitDir,
+    folder,
+    (await readdir(gitDir)).filter((name) => !NOT_STATE.test(name)),
+  );
+  const [refs, extensions] = await Promise.all([
+    runSafeGit(root, ['for-each-ref', '--format=%(objectname) %(refname)']),
+    runSafeGit(root, [
+      'config',
+      '--file',
+      join(common, 'config'),
+      '--get-regexp',
+      EXTENSIONS,
+    ]).catch(() => ''),
+  ]);
+  // One stash serves all checkouts: `git stash pop` would take the engineer's.
+  const lent = refs.replace(/^.* refs\/stash\n/m, '');
+  await mkdir(join(folder, 'refs'));
+  await Promise.all([
+    writeFile(join(folder, 'objects', 'info', 'alternates'), `${join(common, 'objects')}\n`),
+    writeFile(join(folder, 'packed-refs'), lent),
+    writeFile(join(folder, '..', 'refs'), lent),
+    copyFile(join(root, '.git'), join(folder, '..', 'pointer')),
+    writeFile(
+      join(folder, 'config'),
+      [
+        '[core]',
+        'repositoryformatversion = 1',
+        'bare = false',
+        `hooksPath = ${quoted(join(common, 'hooks'))}`,
+        '[extensions]',
+        ...extensions.split('\n').map((line) => line.replace(/^extensions\.(\S+) /, '$1 = ')),
+        '[include]',
+        `path = ${quoted(join(common, 'config'))}`,
+        `path = ${quoted(join(gitDir, 'config.worktree'))}`,
+      ].join('\n'),
+    ),
+  ]);
+  await replaceFile(join(root, '.git'), `gitdir: ${folder}\n`, 0o644);
+  return { gitCommonDir: folder, borrowed: common };
+}
+
+/** What isn't the state of a checkout, or is made anew. */
+const NOT_STATE =
+  /^(commondir|config\.worktree|gitdir|hooks|kelvo|locked|modules|objects|refs)$|\.lock$/;
+
+/** How objects are named and found. The others tell how branches and settings are stored. */
+const EXTENSIONS = '^extensions\\.(objectformat|partialclone)$';
+
+const quoted = (path: string) => `"${path.replace(/["\\]/g, String.raw`\$&`)}"`;
+
+const worktreeFolder = (lent: string) => resolve(lent, '..', '..');
+
+async function copyState(from: string, to: string, names: readonly string[]): Promise<void> {
+  for (const name of names) {
+    await cp(join(from, name), join(to, name), { recursive: true }).catch((error) => {
+      if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error;
+    });
+  }
+}
+
+/** A command can have git wait at a pipe for ever. */
+const GIT_MS = 15 * 60_000;
+
+/** Whatever the engineer's settings add. In a submodule, git would obey what a command has set there. */
+const FETCH = [
+  'fetch',
+  '-q',
+  '--no-recurse-submodules',
+  '--no-tags',
+  '--no-prune',
+  '--no-prune-tags',
+  '--no-write-fetch-head',
+  '--update-head-ok',
+];
+
+/** A merge or a rebase that waits for its next step goes on where it began. */
+const MIDWAY = ['MERGE_HEAD', 'CHERRY_PICK_HEAD', 'REVERT_HEAD', 'rebase-merge', 'rebase-apply'];
+
+/**
+ * Puts the session's commits into the engineer's repository, and the worktree back to it. Rejects when
+ * they can't be put there: everything then stays where it is. `isLast`: nobody will go on with it.
+ */
+export async function takeBackRepository(root: string, isLast = false): Promise<void> {
+  const pointer = await readFile(join(root, '.git'), 'utf8').catch(() => '');
+  const folder = /^gitdir: (.+)\n$/s.exec(pointer)?.[1];
+  if (!folder?.endsWith(`/${LENT}`)) return;
+  const gitDir = worktreeFolder(folder);
+  const lent = (...args: string[]) => runSafeGit(root, args, { timeoutMs: GIT_MS });
+  const own = (...args: string[]) => lent('--git-dir', gitDir, '--work-tree', root, ...args);
+
+  const ask = (answer: Promise<string>) => answer.then((text) => text.trim()).catch(() => '');
+  const [refs, branch, head, oldHead] = await Promise.all([
+    ask(lent('for-each-ref', '--format=%(objectname) %(refname)', 'refs/heads', 'refs/stash')),
+    ask(lent('symbolic-ref', '-q', 'HEAD')),
+    ask(lent('rev-parse', '-q', '--verify', 'HEAD^{commit}')),
+    ask(own('rev-parse', 'HEAD')),
+  ]);
+  // Otherwise nothing was ever committed, or a command has broken it.
+  if (head) {
+    const before = new Set((await readFile(join(folder, '..', 'refs'), 'utf8')).split('\n'));
+    const checkedOut = (await readFile(join(gitDir, 'HEAD'), 'utf8')).slice('ref: '.length, -1);
+    const nameOf = ownName(`refs/heads/kelvo/${basename(root)}`);
+    const changed = refs.split('\n').filter((line) => line && !before.has(line));
+    const names = new Map(
+      changed.map((line) => line.slice(line.indexOf(' ') + 1)).map((ref) => [ref, nameOf(ref)]),
+    );
+    await keepLargeFiles(folder, await commonFolder(gitDir));
+    if (names.size > 0 || head !== oldHead) {
+      const specs = [...names].map(([from, to]) => `+${from}:${to}`);
+      await own('-c', 'protocol.file.allow=always', ...FETCH, folder, 'HEAD', ...specs);
+    }
+    const isMidway = (await readdir(folder)).some((name) => MIDWAY.includes(name));
+    if (isMidway && !isLast) return;
+    const name = names.get(branch) ?? (nameOf(branch) === branch ? branch : undefined);
+    if (name === undefined) await own('update-ref', '--no-deref', 'HEAD', head);
+    else if (name !== checkedOut) await own('symbolic-ref', 'HEAD', name);
+    if (head !== oldHead) {
+      await own('reset', '-q');
+      const states = MIDWAY.map((state) => join(gitDir, state));
+      await Promise.all(states.map((path) => rm(path, { recursive: true, force: true })));
+    }
+  }
+  await replaceFile(join(root, '.git'), await readFile(join(folder, '..', 'pointer')), 0o644);
+  await rm(dirname(folder), { recursive: true, force: true });
+}
+
+/**
+ * What the run committed on other branches gets a name that can't be taken for anything of the
+ * engineer's, nor for what they will fetch one day.
+ */
+const ownName = (session: string) => (ref: string) =>
+  ref === session || ref.startsWith(`${session}.`)
+    ? ref
+    : `${session}.${ref.replace(/^refs\/(heads\/(kelvo\/)?)?/, '').replaceAll('/', '-')}`;
+
+/** Those that git itself keeps only the names of. */
+async function keepLargeFiles(from: string, to: string): Promise<void> {
+  const objects = join(from, 'lfs', 'objects');
+  // None, or a link that leads who knows where.
+  if ((await realpath(objects).catch(() => '')) !== objects) return;
+  const files = await readdir(objects, { recursive: true, withFileTypes: true });
+  for (const file of files) {
+    const path = join(file.parentPath, file.name);
+    if (!file.isFile() || !/^[0-9a-f]{64}$/.test(file.name)) continue;
+    const hash = createHash('sha256');
+    await pipeline(createReadStream(path), hash);
+    if (hash.digest('hex') !== file.name) continue;
+    const folder = join(to, 'lfs', 'objects', file.name.slice(0, 2), file.name.slice(2, 4));
+    await mkdir(folder, { recursive: true });
+    await copyFile(path, join(folder, file.name), constants.COPYFILE_EXCL).catch((error) => {
+      if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
+    });
+  }
+}
+
+const commonFolder = async (gitDir: string) =>
+  resolve(gitDir, (await readFile(join(gitDir, 'commondir'), 'utf8')).trim());
+
+/** None while the folder is no repository. */
+async function gitPath(root: string, which: string): Promise<string | undefined> {
+  try {
+    const args = ['rev-parse', '--path-format=absolute', which];
+    return await realpath((await runSafeGit(root, args)).replace(/\n$/, ''));
+  } catch {
+    return undefined;
+  }
+}
