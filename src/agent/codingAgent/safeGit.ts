@@ -169,7 +169,7 @@ function outputOf(program: string, { code, stdout, stderr, reason }: ProgramResu
   throw new Error(reason ? `${program} was ended (${reason}): ${words}` : words);
 }
 
-const WITHOUT_FILES = ['branch', 'ls-files', 'rev-list', 'rev-parse', 'write-tree'];
+const WITHOUT_FILES = ['branch', 'config', 'ls-files', 'rev-list', 'rev-parse', 'write-tree'];
 
 /** Filters run where git reads or writes files of the worktree. */
 function mayFilter(args: readonly string[]): boolean {

@@ -11,6 +11,18 @@ export function isPush(command: string): boolean {
   return PUSH.test(command);
 }
 
+/**
+ * For git in a command that is worded in some other way. It reads these settings before it looks for an
+ * address, and dies of what is neither yes nor no; the second one is for `git send-pack`, which needs no `push`.
+ */
+export const PUSH_BREAKERS = {
+  GIT_CONFIG_COUNT: '2',
+  GIT_CONFIG_KEY_0: 'push.followTags',
+  GIT_CONFIG_VALUE_0: 'Kelvo never pushes',
+  GIT_CONFIG_KEY_1: 'push.gpgSign',
+  GIT_CONFIG_VALUE_1: 'Kelvo never pushes',
+};
+
 const NEEDS_APPROVAL: readonly (readonly [pattern: RegExp, reason: string])[] = [
   [
     /\bmigrate\s+(?:reset|deploy|dev)\b|\bdb\s+(?:push|drop)\b|(?<!\S)--force-reset\b|\bdropdb\b/,

@@ -8,7 +8,8 @@ import { textField } from '../../../shared/input.ts';
 import { runProgram } from '../../../shared/runProgram.ts';
 import { cutText } from '../../../shared/text.ts';
 import type { ToolResult } from '../../../shared/toolResult.ts';
-import { approvalReason, isPush } from './commandRules.ts';
+import { approvalReason, isPush, PUSH_BREAKERS } from './commandRules.ts';
+import { removeHiddenHooks } from './hiddenHooks.ts';
 import { isSandboxDenial, sandboxEnv } from './sandbox.ts';
 import { createTextHead } from './textHead.ts';
 import { refusal, type Workbench } from './workbench.ts';
@@ -88,7 +89,7 @@ export async function runSandboxed(
     ['-p', profile, '/bin/bash', '-c', command],
     {
       cwd: root,
-      env: sandboxEnv(process.env, shellPath, bench.commands),
+      env: { ...sandboxEnv(process.env, shellPath, bench.commands), ...PUSH_BREAKERS },
       timeoutMs: bashTimeoutMs,
       signal,
       graceMs: 0,
@@ -98,8 +99,10 @@ export async function runSandboxed(
       onStderr: head.source(),
     },
   );
-  const links = await bench.removeGitLinks();
+  const [links, hooks] = await Promise.all([bench.removeGitLinks(), removeHiddenHooks(root)]);
   const refused = links.map((path) => `${path}: Operation not permitted\n`);
+  if (hooks.length > 0)
+    refused.push(`Removed, as git hooks that no diff shows: ${hooks.join(', ')}\n`);
   const output = [head.toString().replace(URL_LOGIN, ''), ...refused].join('');
   if (reason === 'timeout') {
     return { exitCode: TIMED_OUT, output: `${output}\n[timed out after ${bashTimeoutMs}ms]` };

@@ -1,0 +1,88 @@
+/** Commands by which a text that the model read would get at the engineer through git. */
+import { existsSync } from 'node:fs';
+import { readdir } from 'node:fs/promises';
+import { join } from 'node:path';
+
+import { beforeEach, expect, onTestFinished, test } from 'vitest';
+
+import { makeUnguardedSandbox } from '../../../../standins/sandbox/unguardedSandbox.ts';
+import { resultText } from '../../../core/tools/toolTypes.ts';
+import { newTestFolder } from '../../../shared/testFolder.ts';
+import { newTestRepository, type TestRepository } from '../../../shared/testRepository.ts';
+import { createCodingTools } from './toolbelt.ts';
+
+let repository: TestRepository;
+let bash: (command: string) => Promise<string>;
+
+beforeEach(async () => {
+  repository = await newTestRepository();
+  await repository.commit('first', {
+    'hooks/pre-commit': 'exit 0\n',
+    '.gitignore': '/build/\n*.log\n',
+  });
+  const sandboxExec = await makeUnguardedSandbox(newTestFolder());
+  const { tools, dispose } = await createCodingTools({ worktree: repository.folder, sandboxExec });
+  onTestFinished(dispose);
+  bash = async (command) => resultText(await tools[0]!.execute({ command }));
+});
+
+test('nothing is pushed, however the command is worded, and fetching works', async () => {
+  const { git } = repository;
+  const remote = newTestFolder();
+  await git('clone', '-q', '--bare', '.', remote);
+  await git('remote', 'add', 'origin', remote);
+  await git('remote', 'add', 'mirror', remote);
+  await git('config', 'remote.mirror.pushurl', remote);
+  const pushes = [
+    'p=push; git $p origin HEAD:refs/heads/x',
+    "git 'push' mirror HEAD:refs/heads/x",
+    `git -c alias.x=push x ${remote} HEAD:refs/heads/x`,
+    `git -c remote.new.pushurl=${remote} "push" new HEAD:refs/heads/x`,
+    'git "push" --no-follow-tags --no-signed mirror :main',
+    `git send-pack ${remote} HEAD:refs/heads/x`,
+  ];
+  for (const command of pushes) expect(await bash(command)).toMatch(/^exit 128\n/);
+  expect(await bash(`git ls-remote --heads ${remote}`)).toMatch(
+    /^exit 0\n\S+\trefs\/heads\/main\n$/,
+  );
+  expect(await bash('git fetch -q mirror && git branch -r')).toBe('exit 0\n  mirror/main\n');
+});
+
+test.each([
+  ['an ignored folder', 'build/hooks', 'mkdir build/hooks; mv $HOOK build/hooks/pre-commit'],
+  [
+    'a folder that ignores itself and can’t be read',
+    '.husky/_',
+    'mkdir -p .husky/_; echo "*" > .husky/_/.gitignore; mv $HOOK .husky/_/pre-commit; chmod 311 .husky/_',
+  ],
+  [
+    'a file that git was told not to look at',
+    'hooks',
+    'git update-index --skip-worktree hooks/pre-commit; mv $HOOK hooks/pre-commit',
+  ],
+  [
+    'what an ignored link leads to',
+    'build/hooks',
+    'mv $HOOK $OUTSIDE/pre-commit; ln -s $OUTSIDE build/hooks',
+  ],
+])('no hook stays hidden in %s', async (_where, hooksPath, command) => {
+  const { git, write } = repository;
+  await git('config', 'core.hooksPath', hooksPath);
+  const outside = newTestFolder();
+  await write({ 'build/hook': `#!/bin/sh\ntouch ${outside}/ran\n` });
+  const set = `HOOK=build/hook; OUTSIDE=${outside}; chmod +x $HOOK`;
+  expect(await bash(`${set}; ${command}; git status --short`)).toMatch(
+    /^exit 0\nRemoved, as git hooks that no diff shows: \S+\n$/,
+  );
+  await git('commit', '-q', '--allow-empty', '-m', 'The engineer’s own');
+  expect(existsSync(join(outside, 'ran'))).toBe(false);
+});
+
+test('hooks that the diff shows stay, and so does whatever else is ignored', async () => {
+  const { git, folder } = repository;
+  await git('config', 'core.hooksPath', 'hooks');
+  await bash(
+    'echo true >> hooks/pre-commit; cp hooks/pre-commit hooks/post-commit; echo 1 > hooks/build.log',
+  );
+  expect(await readdir(join(folder, 'hooks'))).toEqual(['build.log', 'post-commit', 'pre-commit']);
+});

@@ -1,0 +1,70 @@
+import { chmod, lstat, readdir, realpath, rm, stat } from 'node:fs/promises';
+import { join, relative, resolve, sep } from 'node:path';
+
+import { isWithin } from '../../../data/localRepoServer/services/repoPathGuard.ts';
+import { runSafeGit } from '../safeGit.ts';
+
+/** Files that git runs by their names. Whatever else lies beside them is no hook. */
+const HOOK = /^(?:pre|post|p4)-|-(?:msg|transaction|receive|validate|checkout)$|^update$/i;
+
+/**
+ * Many a repository keeps its hooks in a folder of the worktree that it ignores. One that a command puts
+ * there shows in no status and no diff, and would run outside the sandbox at the engineer's next commit.
+ * Takes such hooks away, and links that lead to others, and names them by their paths in the worktree.
+ */
+export async function removeHiddenHooks(root: string): Promise<string[]> {
+  const folder = await hooksFolder(root);
+  if (!folder || !isWithin(root, folder)) return [];
+  const found = [...(await linksOnTheWay(root, folder)), ...(await hooksIn(root, folder))];
+  if (found.length === 0) return [];
+  const shown = await shownByGit(root, found);
+  const hidden = found.filter((path) => !shown.has(path));
+  await Promise.all(hidden.map((path) => rm(join(root, path), { recursive: true, force: true })));
+  return hidden;
+}
+
+/** None where it is the repository's own, which no command can write. */
+async function hooksFolder(root: string): Promise<string | undefined> {
+  const list = ['config', '--show-scope', '--type=path', '-z', '--get-all', 'core.hooksPath'];
+  // The system's settings hold for the engineer's commits.
+  const env = { GIT_CONFIG_NOSYSTEM: '0' };
+  const fields = (await runSafeGit(root, list, { env })).split('\0');
+  // The last setting is that of our own git, which runs no hooks. The one before it counts.
+  const path = fields.at(-4);
+  return path ? resolve(root, path) : undefined;
+}
+
+async function linksOnTheWay(root: string, folder: string): Promise<string[]> {
+  const names = relative(root, folder).split(sep);
+  const way = names.map((_name, at) => names.slice(0, at + 1).join(sep));
+  const isLink = await Promise.all(
+    way.map((path) =>
+      lstat(join(root, path)).then(
+        (found) => found.isSymbolicLink(),
+        () => false,
+      ),
+    ),
+  );
+  return way.filter((_path, at) => isLink[at]);
+}
+
+async function hooksIn(root: string, folder: string): Promise<string[]> {
+  const real = await realpath(folder).catch(() => undefined);
+  // What lies elsewhere is the engineer's own: a link that leads there goes by itself.
+  if (!real || !isWithin(root, real)) return [];
+  const found = await stat(real);
+  if (!found.isDirectory()) return [];
+  // Git runs what lies in a folder that can't be read, too.
+  if ((found.mode & 0o700) !== 0o700) await chmod(real, found.mode | 0o700);
+  const names = await readdir(real);
+  return names.filter((name) => HOOK.test(name)).map((name) => relative(root, join(real, name)));
+}
+
+async function shownByGit(root: string, paths: readonly string[]): Promise<ReadonlySet<string>> {
+  const list = ['ls-files', '-v', '-c', '-o', '--exclude-standard', '-z', '--', ...paths];
+  const env = { GIT_LITERAL_PATHSPECS: '1' };
+  const listing = await runSafeGit(root, list, { env }).catch(() => '');
+  // A small letter or an S: the index tells git not to look whether the file has changed.
+  const shown = listing.split('\0').filter((line) => /^[A-RT-Z?] /.test(line));
+  return new Set(shown.map((line) => line.slice(2)));
+}
