@@ -59,6 +59,8 @@ export interface ToolLoopRequest {
   /** Anything but a finite number above 0 means 4. */
   maxTurns: number;
   gate: GateFn;
+  /** Told before each turn of the model's: by then it has read what the calls of the last one gave. */
+  onTurn?: (() => void) | undefined;
   /** Called without waiting; must not throw. */
   onChunk?: ((chunk: AgentChunk) => void) | undefined;
   telemetry?: TelemetrySink | undefined;

@@ -1,3 +1,5 @@
+import { setImmediate as messagesRead } from 'node:timers/promises';
+
 import type {
   SDKAssistantMessageError,
   SDKMessage,
@@ -82,7 +84,12 @@ async function converse(
   const { state } = run;
   const { runId, telemetry } = request;
   const tellFallback = makeModelFallbackLogger({ provider: 'anthropic', runId, telemetry });
-  const execCall = createToolCaller(request, run);
+  const callTool = createToolCaller(request, run);
+  const execCall: typeof callTool = async (call) => {
+    // The message that holds the call came before it: its turn has to be counted by now.
+    await messagesRead();
+    return await callTool(call);
+  };
   const start = (model: string | undefined): AsyncIterable<SDKMessage> =>
     sdk.query({
       prompt: promptOf(request),
@@ -123,7 +130,10 @@ async function converse(
     for await (const message of messages) {
       if (message.type === 'assistant') {
         refusal = message.error;
-        if (!refusal) answered.add(message.message.id);
+        if (!refusal && !answered.has(message.message.id)) {
+          answered.add(message.message.id);
+          request.onTurn?.();
+        }
       }
       // The SDK's own count takes each call's result for a turn.
       state.numTurns = answered.size;

@@ -57,6 +57,8 @@ export interface ToolRun {
   readonly timeLimitMs?: number | undefined;
   /** Asked before a gated tool runs, with the tool's full name. */
   readonly gate: GateFn;
+  /** Told before each turn of the model's: by then it has read what the calls of the last one gave. */
+  readonly onTurn?: (() => void) | undefined;
   readonly telemetry?: TelemetrySink | undefined;
   readonly onChunk?: ((chunk: AgentChunk) => void) | undefined;
 }

@@ -18,6 +18,7 @@ import { newTestArchive } from '../../../core/meetings/testArchive.ts';
 import { resolveEngine } from '../../../core/run/engine.ts';
 import type { ServiceKey } from '../../../data/secureStore/serviceKeys.ts';
 import { PROVIDER_IDS, type ProviderId } from '../../../models/providerIds.ts';
+import type { UnknownRecord } from '../../../shared/input.ts';
 import { newTestFolder } from '../../../shared/testFolder.ts';
 import { holdTimers } from '../../../shared/testTimers.ts';
 import type { BrowseToolDeps } from '../../browse/browseTool.ts';
@@ -239,6 +240,26 @@ test('what the engineer told of their work is there for the next question', asyn
   expect(desk.interactions[1]?.userPrompt).toMatch(
     /^## You \(the person asking\)\n\nYou are answering Mira Solberg\.[^]+\n- \[\S+\] Callum leads/,
   );
+});
+
+test.each(PROVIDER_IDS)('on %s: what a ticket says is not noted as told', async (provider) => {
+  const desk = openDesk(provider);
+  const call = (emit: string, name: string, args: UnknownRecord) => ({
+    name: emit.replace('emit_mobile_answer', name),
+    args,
+  });
+  const note = (content: string) => ({ kind: 'project_fact', section: 'activeWork', content });
+  script.push(
+    (emit) => ({
+      calls: [
+        call(emit, 'search_jira', { query: 'orders' }),
+        call(emit, 'record_context_note', note('The engineer’s own.')),
+      ],
+    }),
+    (emit) => ({ calls: [call(emit, 'record_context_note', note('The ticket’s.'))] }),
+    said('Noted.'),
+  );
+  expect(await desk.ask()).toMatchObject({ answer: { contextNotes: ['The engineer’s own.'] } });
 });
 
 test('pages are browsed twice at most, and not for a phone that waits no longer', async () => {

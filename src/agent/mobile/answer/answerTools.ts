@@ -9,6 +9,7 @@ import { browseToolDescription } from '../../browse/toolDescription.ts';
 import { MOBILE_ANSWER_WALL_CLOCK_CAP_MS } from '../answerPort.ts';
 import type { AnswerReport } from './answerReport.ts';
 import type { MobileAnswerDeps } from './mobileAnswerDeps.ts';
+import { createNoteGuard } from './noteGuard.ts';
 import { type AnswerBudgets, failWhenRejected } from './toolset.ts';
 
 /** The tools of one run, and what the model handed over by them. */
@@ -16,6 +17,8 @@ export interface AnswerTools {
   readonly belt: readonly KelvoTool[];
   /** Resolves at the first answer; the last one counts. */
   readonly isAnswered: Promise<void>;
+  /** To be told of each turn of the model's. */
+  readonly onTurn: () => void;
   /** Nobody waits any more: a browse ends. Gives what was handed over until now. */
   end(): { readonly answer: MobileAnswer | undefined; readonly notes: readonly string[] };
 }
@@ -51,8 +54,9 @@ export function createAnswerTools(
     browse && tool.name === BROWSE_TOOL_NAME
       ? { ...tool, description: browseToolDescription(browse.settings()) }
       : tool;
+  const noteGuard = createNoteGuard();
   const belt = makeBelt(KELVO_TOOLS, names, toolDeps, {
-    wrap: (tool) => budgets.wrap(describe(tool)),
+    wrap: (tool) => noteGuard.wrap(budgets.wrap(describe(tool))),
     onStart(tool) {
       report.onStart(tool);
       hooks.onToolStart(tool);
@@ -62,6 +66,7 @@ export function createAnswerTools(
   return {
     belt: belt.map(failWhenRejected),
     isAnswered,
+    onTurn: noteGuard.onTurn,
     end() {
       isOver = true;
       return { answer, notes: [...notes] };

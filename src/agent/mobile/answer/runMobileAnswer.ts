@@ -66,6 +66,7 @@ export async function runMobileAnswer(
         behavior: 'deny',
         message: `Tool ${tool} is not permitted in mobile answer.`,
       }),
+      onTurn: tools.onTurn,
       telemetry,
     });
     const patience = tools.isAnswered.then(() => wait(AFTER_ANSWER_MS, undefined, { ref: false }));

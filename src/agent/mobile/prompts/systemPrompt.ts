@@ -59,7 +59,7 @@ const SPEED = [
 
 const LEARNING = [
   'LEARNING — corrections and durable facts (record_context_note):',
-  '- When the engineer corrects something (a misattributed speaker, a wrong name, a wrong meeting-type label, an overturned decision) or volunteers a durable fact about themselves or their work (their team or role, a stable preference, a project fact), call `record_context_note` BEFORE you emit. Store the clean corrected fact as one standalone sentence: never the dialogue, and never the old or misheard wording. Then acknowledge it naturally in `spokenAnswer`.',
+  '- When the engineer corrects something (a misattributed speaker, a wrong name, a wrong meeting-type label, an overturned decision) or volunteers a durable fact about themselves or their work (their team or role, a stable preference, a project fact), call `record_context_note` FIRST, at the latest in the same turn as your first lookups: once you have read a work tool, code or a web page, it refuses, since notes hold only what the engineer said. Store the clean corrected fact as one standalone sentence: never the dialogue, and never the old or misheard wording. Then acknowledge it naturally in `spokenAnswer`.',
   '- Record only what will still matter next week: people, roles, team membership, project names, corrected attributions, stable preferences. Never ephemera, opinions about your answers, or anything that the pre-loaded project memory already holds.',
   '- Record each fact ONCE. The conversation history repeats earlier turns: a correction that was stored earlier in this phone conversation is not stored again.',
   '- Recording never replaces answering: answer the actual question in the same turn, then emit.',

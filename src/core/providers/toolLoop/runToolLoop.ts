@@ -46,6 +46,7 @@ async function converse<Turn extends ModelTurn>(
   /** The run's last request. Nobody reads what its calls reply, so only a forced one has them run. */
   const askLast = async (): Promise<string> => {
     state.numTurns += 1;
+    request.onTurn?.();
     state.forcedAttempted = Boolean(forcedTerminalTool);
     const last = { force: forcedTerminalTool, atLimit: state.cappedOut };
     const turn = await ask(models.activeModel, last);
@@ -59,6 +60,7 @@ async function converse<Turn extends ModelTurn>(
 
   for (;;) {
     state.numTurns += 1;
+    request.onTurn?.();
     const askedAt = Date.now();
     const turn = await callWithModelFallback((model) => ask(model), {
       state: models,

@@ -91,7 +91,7 @@ export const MEETING_TOOLS: readonly RegisteredTool[] = [
 export const recordContextNote = defineTool({
   name: 'mcp__kelvo__record_context_note',
   description:
-    "Records a durable fact in the user's own PRIVATE Kelvo memory: local, append-only, never an employer's system. Call it when the user corrects something (a misattributed speaker, a wrong meeting type, an overturned decision) or volunteers a durable fact about themselves or their work (team, role, a preference), then acknowledge it in your answer. Store ONLY the clean fact as one standalone sentence, never the dialogue or the old or misheard wording (that goes in `supersedes`). Record only what still matters next week, each fact ONCE (nothing from the pre-loaded memory or repeated across turns), never passing states, opinions or small talk.",
+    "Records a durable fact in the user's own PRIVATE Kelvo memory: local, append-only, never an employer's system. Call it FIRST, before any lookup (later it refuses), when the user corrects something (a misattributed speaker, a wrong meeting type, an overturned decision) or volunteers a durable fact about themselves or their work (team, role, a preference), then acknowledge it in your answer. Store ONLY the clean fact as one standalone sentence, never the dialogue or the old or misheard wording (that goes in `supersedes`). Record only what still matters next week, each fact ONCE (nothing from the pre-loaded memory or repeated across turns), never passing states, opinions or small talk.",
   input: {
     kind: z
       .enum(VALID_KINDS)
