@@ -76,7 +76,7 @@ export async function httpRequest(fetchFn: FetchFn, request: HttpRequest): Promi
       signal: exchange.signal,
       ...(body === undefined ? {} : { body }),
     });
-    const bytes = await readAll(reply, request.maxBytes ?? DEFAULT_MAX_BYTES, () => end('size'));
+    const bytes = await readBody(reply, request.maxBytes, () => end('size'));
     return new WholeReply(reply, bytes);
   } catch (error) {
     const known = [request.token, ...Object.values(request.headers ?? {})];
@@ -87,17 +87,18 @@ export async function httpRequest(fetchFn: FetchFn, request: HttpRequest): Promi
   }
 }
 
-async function readAll(
+/** The whole body. Rejects when it is too long, and reads no further. */
+export async function readBody(
   reply: Response,
-  maxBytes: number,
-  onTooLong: () => void,
+  maxBytes = DEFAULT_MAX_BYTES,
+  onTooLong?: () => void,
 ): Promise<Buffer<ArrayBuffer>> {
   const chunks: Uint8Array[] = [];
   let length = 0;
   for await (const chunk of reply.body ?? []) {
     length += chunk.length;
     if (length > maxBytes) {
-      onTooLong();
+      onTooLong?.();
       throw new Error(`the reply is longer than ${maxBytes} bytes`);
     }
     chunks.push(chunk);

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 
 import { discreetFetch } from './discreetFetch.ts';
 
@@ -26,4 +26,15 @@ test.each<[string, () => [string | Request, RequestInit?]]>([
   }
   const reason = 'The model gpt-5.6-luna does not exist, or you have no access to it.';
   expect((await refusedWith(reason, request())).message).toBe(reason);
+});
+
+test.each([200, 500])('an endless answer with status %d ends', async (status) => {
+  const onCancel = vi.fn();
+  const endless = new ReadableStream({
+    pull: (answer) => answer.enqueue(new Uint8Array(1024 * 1024)),
+    cancel: onCancel,
+  });
+  const answer = () => Promise.resolve(new Response(endless, { status }));
+  await expect(discreetFetch(answer)(url)).rejects.toThrow('the reply is longer than');
+  expect(onCancel).toHaveBeenCalledOnce();
 });

@@ -1,5 +1,6 @@
+import { type FetchFn, readBody } from '../../shared/http.ts';
 import { cutText } from '../../shared/text.ts';
-import { type FetchFn, withinHost } from '../../shared/withinHost.ts';
+import { withinHost } from '../../shared/withinHost.ts';
 
 /** How many words in a row are a quotation: a model's name has up to seven. */
 const PASSAGE = 8;
@@ -13,13 +14,16 @@ const MEDIA = /[A-Za-z0-9+/]{1000,}/g;
 /**
  * For what a model is asked, with the vendor's key: no other host gets any of it. A vendor's refusal, or
  * that of a gateway before it, may quote the request, and its words are logged: what it quotes is masked.
+ * The answer is there as a whole: vendors' clients would read one without an end until the memory is full.
  */
 export function discreetFetch(fetchFn: FetchFn): FetchFn {
   return withinHost(async (address, init) => {
     const reply = await fetchFn(address, init);
     const { ok, status, headers } = reply;
-    if (ok || !reply.body) return reply;
-    const refusal = cutText(await reply.text(), MAX_REFUSAL);
+    if (!reply.body) return reply;
+    const body = await readBody(reply);
+    if (ok) return new Response(body, { status, headers });
+    const refusal = cutText(body.toString(), MAX_REFUSAL);
     const told = maskPassages(refusal, textOf(init?.body));
     return new Response(told, { status, headers });
   });
