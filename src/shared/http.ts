@@ -8,7 +8,7 @@ import { type FetchFn, withinHost } from './withinHost.ts';
 export type { FetchFn };
 
 /** Far above any reply that the program expects: what an answer may take of its memory. */
-const DEFAULT_MAX_BYTES = 64 * 1024 * 1024;
+export const MAX_REPLY_BYTES = 64 * 1024 * 1024;
 
 export interface HttpRequest {
   url: string;
@@ -90,7 +90,7 @@ export async function httpRequest(fetchFn: FetchFn, request: HttpRequest): Promi
 /** The whole body. Rejects when it is too long, and reads no further. */
 export async function readBody(
   reply: Response,
-  maxBytes = DEFAULT_MAX_BYTES,
+  maxBytes = MAX_REPLY_BYTES,
   onTooLong?: () => void,
 ): Promise<Buffer<ArrayBuffer>> {
   const chunks: Uint8Array[] = [];

@@ -7,6 +7,7 @@ import type {
 } from '@anthropic-ai/claude-agent-sdk';
 
 import { failureText } from '../../shared/failureText.ts';
+import { MAX_REPLY_BYTES } from '../../shared/http.ts';
 import { classifyLlmError } from '../../shared/llmErrors.ts';
 import { queryWithModelFallback } from '../providers/anthropic/queryWithModelFallback.ts';
 import type { ToolLoopRequest, ToolLoopResult } from '../providers/contracts.ts';
@@ -104,6 +105,8 @@ async function converse(
         settingSources: [],
         strictMcpConfig: true,
         persistSession: false,
+        // The child would gather an endless answer until the memory is full. So it tells what it has.
+        includePartialMessages: true,
         permissionMode: 'default',
         permissionPrompts: 'none',
         // Else "@/path" in a transcript sends that file, and "/word" runs a command.
@@ -124,10 +127,16 @@ async function converse(
   });
 
   const answered = new Set<string>();
+  let answerBytes = 0;
   let failure: Error | undefined;
   let refusal: SDKAssistantMessageError | undefined;
   try {
     for await (const message of messages) {
+      if (message.type === 'stream_event') {
+        answerBytes += JSON.stringify(message.event).length;
+        if (answerBytes > MAX_REPLY_BYTES) throw new Error('the answer is too long');
+        continue;
+      }
       if (message.type === 'assistant') {
         refusal = message.error;
         if (!refusal && !answered.has(message.message.id)) {

@@ -7,12 +7,17 @@ import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { z } from 'zod';
 
 import type { ModelAsk, PreparedAnswer } from '../../../standins/models/answers.ts';
-import { anthropicFailures } from '../../../standins/models/anthropic.ts';
+import {
+  anthropicAnswer,
+  anthropicFailures,
+  anthropicStream,
+} from '../../../standins/models/anthropic.ts';
 import { geminiFailures } from '../../../standins/models/gemini.ts';
 import { type ModelStandins, startModelStandins } from '../../../standins/models/modelStandins.ts';
 import { openaiFailures } from '../../../standins/models/openai.ts';
 import { DROP, HANG, type Reply, STALL } from '../../../standins/models/scriptedServer.ts';
 import { PROVIDER_IDS, type ProviderId } from '../../models/providerIds.ts';
+import { MAX_REPLY_BYTES } from '../../shared/http.ts';
 import type { TelemetryEvent } from '../../shared/telemetry.ts';
 import type { AgentChunk } from '../providers/contracts.ts';
 import type { KelvoTool } from '../tools/toolTypes.ts';
@@ -268,4 +273,12 @@ test('without its program the agent SDK is told apart from a failed run', async 
   const { run } = start('anthropic', { engine: { ...engine, cliPath: '/no/such/program' } });
   const failure = await run.catch((error: unknown) => error);
   expect(failureCode(failure, CODES)).toBe('SDK_LOAD_FAILED');
+});
+
+test('the agent SDK’s child gathers no endless answer', async () => {
+  const piece = anthropicStream(anthropicAnswer({ text: 'x'.repeat(16 * 1024) }));
+  const repeated = (event: string) => event.repeat(MAX_REPLY_BYTES / 1024 / 16);
+  const body = String(piece.body).replace(/event: content_block_delta\n.*\n\n/, repeated);
+  standins.anthropic.script({ ...piece, body });
+  await expect(start('anthropic').run).rejects.toThrow('the answer is too long');
 });
