@@ -16,7 +16,7 @@ function agent({ bridge }: Session): Group {
   const open = taskButton('Open its page', () => call(bridge.codingAgent.open()));
   return group(
     'Coding agent',
-    'It works on copies of your repositories, on branches of its own, and only after you have read its plan. It never pushes. Google’s model sees the code, with your Google key.',
+    'It works on copies of your repositories, on branches of its own, and only after you have read its plan. It never pushes, but its commands can reach the internet, so they can send what it reads anywhere. Google’s model sees the code, with your Google key.',
     async () => {
       const { enabled } = await call(bridge.codingAgent.getSettings());
       return [
