@@ -2,6 +2,8 @@ import type { Dirent } from 'node:fs';
 import { readdir, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 
+import { openingFolder } from './closedFolder.ts';
+
 /** Git writes nothing there, or only files that are new. Engineers do put links of their own there. */
 const LEFT_ALONE = new Set(['hooks', 'info', 'lfs', 'modules', 'objects']);
 
@@ -18,7 +20,8 @@ export async function guardGitFiles(
 
   async function linksIn(folder: string): Promise<string[]> {
     const isTop = folder === gitCommonDir || dirname(folder) === worktrees;
-    const entries: Dirent[] = await readdir(folder, { withFileTypes: true }).catch(() => []);
+    const list = () => readdir(folder, { withFileTypes: true });
+    const entries: Dirent[] = await openingFolder(folder, list).catch(() => []);
     const found = entries.map(async (entry) => {
       if (isTop && LEFT_ALONE.has(entry.name)) return [];
       const path = join(folder, entry.name);
@@ -37,7 +40,9 @@ export async function guardGitFiles(
   const known = new Set((await linksIn(gitCommonDir)).filter((path) => !isOurs(path)));
   const removeNew = async (): Promise<string[]> => {
     const links = (await linksIn(gitCommonDir)).filter((path) => !known.has(path));
-    await Promise.all(links.map((path) => rm(path, { force: true })));
+    await Promise.all(
+      links.map((path) => openingFolder(dirname(path), () => rm(path, { force: true }))),
+    );
     return links;
   };
   await removeNew();

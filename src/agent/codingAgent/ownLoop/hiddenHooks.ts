@@ -1,8 +1,9 @@
-import { chmod, lstat, readdir, realpath, rm, stat } from 'node:fs/promises';
-import { join, relative, resolve, sep } from 'node:path';
+import { lstat, readdir, realpath, rm } from 'node:fs/promises';
+import { dirname, join, relative, resolve, sep } from 'node:path';
 
 import { isWithin } from '../../../data/localRepoServer/services/repoPathGuard.ts';
 import { runSafeGit } from '../safeGit.ts';
+import { openingFolder } from './closedFolder.ts';
 
 /** Files that git runs by their names. Whatever else lies beside them is no hook. */
 const HOOK = /^(?:pre|post|p4)-|-(?:msg|transaction|receive|validate|checkout)$|^update$/i;
@@ -19,7 +20,12 @@ export async function removeHiddenHooks(root: string): Promise<string[]> {
   if (found.length === 0) return [];
   const shown = await shownByGit(root, found);
   const hidden = found.filter((path) => !shown.has(path));
-  await Promise.all(hidden.map((path) => rm(join(root, path), { recursive: true, force: true })));
+  await Promise.all(
+    hidden.map((name) => {
+      const path = join(root, name);
+      return openingFolder(dirname(path), () => rm(path, { recursive: true, force: true }));
+    }),
+  );
   return hidden;
 }
 
@@ -52,11 +58,7 @@ async function hooksIn(root: string, folder: string): Promise<string[]> {
   const real = await realpath(folder).catch(() => undefined);
   // What lies elsewhere is the engineer's own: a link that leads there goes by itself.
   if (!real || !isWithin(root, real)) return [];
-  const found = await stat(real);
-  if (!found.isDirectory()) return [];
-  // Git runs what lies in a folder that can't be read, too.
-  if ((found.mode & 0o700) !== 0o700) await chmod(real, found.mode | 0o700);
-  const names = await readdir(real);
+  const names = await openingFolder(real, () => readdir(real)).catch(() => []);
   return names.filter((name) => HOOK.test(name)).map((name) => relative(root, join(real, name)));
 }
 

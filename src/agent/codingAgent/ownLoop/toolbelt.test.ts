@@ -137,7 +137,10 @@ test('a commit writes through no link that a command put among git’s files', a
   await symlink(theirs, join(repository.folder, '.git/COMMIT_EDITMSG.old'));
   await start();
   const said = await bash(
-    [...['COMMIT_EDITMSG', 'logs/HEAD', 'index'].map(plant), 'mkfifo .git/gc.log'].join('; '),
+    [
+      ...['COMMIT_EDITMSG', 'logs/HEAD', 'index'].map(plant),
+      'mkfifo .git/gc.log; chmod 111 .git/logs',
+    ].join('; '),
   );
   expect(said.match(/Operation not permitted/g)).toHaveLength(4);
   await bash('echo b > b.txt');
