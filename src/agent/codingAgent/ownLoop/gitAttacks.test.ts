@@ -20,11 +20,16 @@ beforeEach(async () => {
     'hooks/pre-commit': 'exit 0\n',
     '.gitignore': '/build/\n*.log\n',
   });
+  await start(repository.folder);
+});
+
+async function start(worktree: string): Promise<() => Promise<void>> {
   const sandboxExec = await makeUnguardedSandbox(newTestFolder());
-  const { tools, dispose } = await createCodingTools({ worktree: repository.folder, sandboxExec });
+  const { tools, dispose } = await createCodingTools({ worktree, sandboxExec });
   onTestFinished(dispose);
   bash = async (command) => resultText(await tools[0]!.execute({ command }));
-});
+  return dispose;
+}
 
 test('nothing is pushed, however the command is worded, and fetching works', async () => {
   const { git } = repository;
@@ -85,4 +90,19 @@ test('hooks that the diff shows stay, and so does whatever else is ignored', asy
     'echo true >> hooks/pre-commit; cp hooks/pre-commit hooks/post-commit; echo 1 > hooks/build.log',
   );
   expect(await readdir(join(folder, 'hooks'))).toEqual(['build.log', 'post-commit', 'pre-commit']);
+});
+
+test('a hook that only the engineer’s own repository ignores is gone when the run ends', async () => {
+  const { git, write } = repository;
+  await write({ '.git/info/exclude': '/mine/\n' });
+  await git('config', 'core.hooksPath', 'mine');
+  const worktree = join(newTestFolder(), 'x');
+  await git('worktree', 'add', '-q', '-b', 'kelvo/x', worktree);
+  const end = await start(worktree);
+  const exclude = '$(git rev-parse --git-path info/exclude)';
+  await bash(`echo > ${exclude}; mkdir mine; echo 'exit 1' > mine/pre-commit`);
+  const hook = join(worktree, 'mine/pre-commit');
+  expect(existsSync(hook)).toBe(true);
+  await end();
+  expect(existsSync(hook)).toBe(false);
 });

@@ -6,7 +6,8 @@ import { runSafeGit } from '../safeGit.ts';
 import { openingFolder } from './closedFolder.ts';
 
 /** Files that git runs by their names. Whatever else lies beside them is no hook. */
-const HOOK = /^(?:pre|post|p4)-|-(?:msg|transaction|receive|validate|checkout)$|^update$/i;
+const HOOK =
+  /^(?:(?:pre|post|p4)-[a-z-]+|[a-z-]+-(?:msg|transaction|receive|validate|checkout)|update)$/i;
 
 /**
  * Many a repository keeps its hooks in a folder of the worktree that it ignores. One that a command puts
@@ -14,9 +15,9 @@ const HOOK = /^(?:pre|post|p4)-|-(?:msg|transaction|receive|validate|checkout)$|
  * Takes such hooks away, and links that lead to others, and names them by their paths in the worktree.
  */
 export async function removeHiddenHooks(root: string): Promise<string[]> {
-  const folder = await hooksFolder(root);
-  if (!folder || !isWithin(root, folder)) return [];
-  const found = [...(await linksOnTheWay(root, folder)), ...(await hooksIn(root, folder))];
+  const folders = await hooksFolders(root);
+  const places = folders.flatMap((folder) => [linksOnTheWay(root, folder), hooksIn(root, folder)]);
+  const found = [...new Set((await Promise.all(places)).flat())];
   if (found.length === 0) return [];
   const shown = await shownByGit(root, found);
   const hidden = found.filter((path) => !shown.has(path));
@@ -29,15 +30,16 @@ export async function removeHiddenHooks(root: string): Promise<string[]> {
   return hidden;
 }
 
-/** None where it is the repository's own, which no command can write. */
-async function hooksFolder(root: string): Promise<string | undefined> {
-  const list = ['config', '--show-scope', '--type=path', '-z', '--get-all', 'core.hooksPath'];
+/** Those of all settings, since each holds once a later one is gone. */
+async function hooksFolders(root: string): Promise<string[]> {
+  const list = ['config', '--type=path', '-z', '--get-all', 'core.hooksPath'];
   // The system's settings hold for the engineer's commits.
   const env = { GIT_CONFIG_NOSYSTEM: '0' };
-  const fields = (await runSafeGit(root, list, { env })).split('\0');
-  // The last setting is that of our own git, which runs no hooks. The one before it counts.
-  const path = fields.at(-4);
-  return path ? resolve(root, path) : undefined;
+  const paths = (await runSafeGit(root, list, { env })).split('\0').filter(Boolean);
+  const folders = new Set(paths.map((path) => resolve(root, path)));
+  // No command can write the repository's own.
+  const own = join(root, '.git');
+  return [...folders].filter((folder) => isWithin(root, folder) && !isWithin(own, folder));
 }
 
 async function linksOnTheWay(root: string, folder: string): Promise<string[]> {

@@ -9,6 +9,7 @@ import type { CodingApproval, CodingQuestion } from '../codingRun.ts';
 import type { CodingStep, CodingStepEvent, DiffStep } from '../codingStep.ts';
 import { type CommandFolders, makeCommandFolders, PREPARE_FOLDERS } from './commandFolders.ts';
 import { guardGitFiles } from './gitLinks.ts';
+import { removeHiddenHooks } from './hiddenHooks.ts';
 import { lendRepository, takeBackRepository } from './lentRepository.ts';
 import type { FileDiff } from './readDiff.ts';
 import { SANDBOX_EXEC, sandboxEnv, sandboxProfile } from './sandbox.ts';
@@ -135,6 +136,10 @@ export async function createWorkbench(options: CodingToolOptions): Promise<Workb
       await snapshots.dispose();
       await takeBackRepository(root).catch((error: unknown) =>
         console.error('[coding-agent] the commits stay with the session:', errorText(error)),
+      );
+      // The engineer's repository may ignore what the session's did not.
+      await removeHiddenHooks(root).catch((error: unknown) =>
+        console.error('[coding-agent] hidden hooks may be left:', errorText(error)),
       );
     },
   };
