@@ -7,7 +7,7 @@ import { beforeEach, expect, test } from 'vitest';
 import { gitOutput } from '../../../shared/git.ts';
 import { newTestFolder } from '../../../shared/testFolder.ts';
 import { newTestRepository, type TestRepository } from '../../../shared/testRepository.ts';
-import { lendRepository, takeBackRepository } from './lentRepository.ts';
+import { commitSharing, lendRepository, takeBackRepository } from './lentRepository.ts';
 
 let engineers: TestRepository;
 let worktree: string;
@@ -37,6 +37,8 @@ test('the engineer’s repository gets a run’s commits and no other change', a
   await lendRepository(worktree);
   expect(await git('stash', 'list')).toBe('');
   await commit('fixed', '2\n');
+  await commitSharing(worktree)();
+  expect(await refs()).toContain('kelvo/fix: fixed');
   await git('checkout', '-q', 'develop');
   await commit('elsewhere', '3\n');
   await git('checkout', '-q', 'kelvo/fix');

@@ -5,7 +5,17 @@
  */
 import { createHash } from 'node:crypto';
 import { constants, createReadStream } from 'node:fs';
-import { copyFile, cp, mkdir, readdir, readFile, realpath, rm, writeFile } from 'node:fs/promises';
+import {
+  copyFile,
+  cp,
+  mkdir,
+  readdir,
+  readFile,
+  realpath,
+  rm,
+  stat,
+  writeFile,
+} from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 
@@ -48,8 +58,9 @@ export async function lendRepository(root: string): Promise<GitFolders> {
     folder,
     (await readdir(gitDir)).filter((name) => !NOT_STATE.test(name)),
   );
-  const [refs, extensions] = await Promise.all([
+  const [refs, head, extensions] = await Promise.all([
     runSafeGit(root, ['for-each-ref', '--format=%(objectname) %(refname)']),
+    runSafeGit(root, ['rev-parse', 'HEAD']).catch(() => ''),
     runSafeGit(root, [
       'config',
       '--file',
@@ -65,6 +76,7 @@ export async function lendRepository(root: string): Promise<GitFolders> {
     writeFile(join(folder, 'objects', 'info', 'alternates'), `${join(common, 'objects')}\n`),
     writeFile(join(folder, 'packed-refs'), lent),
     writeFile(join(folder, '..', 'refs'), lent),
+    writeFile(join(folder, '..', 'head'), head),
     copyFile(join(root, '.git'), join(folder, '..', 'pointer')),
     writeFile(
       join(folder, 'config'),
@@ -109,6 +121,8 @@ const GIT_MS = 15 * 60_000;
 
 /** Whatever the engineer's settings add. In a submodule, git would obey what a command has set there. */
 const FETCH = [
+  '-c',
+  'protocol.file.allow=always',
   'fetch',
   '-q',
   '--no-recurse-submodules',
@@ -127,47 +141,82 @@ const MIDWAY = ['MERGE_HEAD', 'CHERRY_PICK_HEAD', 'REVERT_HEAD', 'rebase-merge',
  * they can't be put there: everything then stays where it is. `isLast`: nobody will go on with it.
  */
 export async function takeBackRepository(root: string, isLast = false): Promise<void> {
-  const pointer = await readFile(join(root, '.git'), 'utf8').catch(() => '');
-  const folder = /^gitdir: (.+)\n$/s.exec(pointer)?.[1];
-  if (!folder?.endsWith(`/${LENT}`)) return;
+  const folder = await lentFolder(root);
+  if (folder === undefined) return;
+  const { head, name } = await fetchCommits(root, folder);
   const gitDir = worktreeFolder(folder);
-  const lent = (...args: string[]) => runSafeGit(root, args, { timeoutMs: GIT_MS });
-  const own = (...args: string[]) => lent('--git-dir', gitDir, '--work-tree', root, ...args);
-
-  const ask = (answer: Promise<string>) => answer.then((text) => text.trim()).catch(() => '');
-  const [refs, branch, head, oldHead] = await Promise.all([
-    ask(lent('for-each-ref', '--format=%(objectname) %(refname)', 'refs/heads', 'refs/stash')),
-    ask(lent('symbolic-ref', '-q', 'HEAD')),
-    ask(lent('rev-parse', '-q', '--verify', 'HEAD^{commit}')),
-    ask(own('rev-parse', 'HEAD')),
-  ]);
   // Otherwise nothing was ever committed, or a command has broken it.
   if (head) {
-    const before = new Set((await readFile(join(folder, '..', 'refs'), 'utf8')).split('\n'));
-    const checkedOut = (await readFile(join(gitDir, 'HEAD'), 'utf8')).slice('ref: '.length, -1);
-    const nameOf = ownName(`refs/heads/kelvo/${basename(root)}`);
-    const changed = refs.split('\n').filter((line) => line && !before.has(line));
-    const names = new Map(
-      changed.map((line) => line.slice(line.indexOf(' ') + 1)).map((ref) => [ref, nameOf(ref)]),
-    );
-    await keepLargeFiles(folder, await commonFolder(gitDir));
-    if (names.size > 0 || head !== oldHead) {
-      const specs = [...names].map(([from, to]) => `+${from}:${to}`);
-      await own('-c', 'protocol.file.allow=always', ...FETCH, folder, 'HEAD', ...specs);
-    }
-    const isMidway = (await readdir(folder)).some((name) => MIDWAY.includes(name));
+    const isMidway = (await readdir(folder)).some((state) => MIDWAY.includes(state));
     if (isMidway && !isLast) return;
-    const name = names.get(branch) ?? (nameOf(branch) === branch ? branch : undefined);
-    if (name === undefined) await own('update-ref', '--no-deref', 'HEAD', head);
-    else if (name !== checkedOut) await own('symbolic-ref', 'HEAD', name);
-    if (head !== oldHead) {
-      await own('reset', '-q');
+    const git = gitOf(root, gitDir);
+    // Nobody else writes these meanwhile: they are left from a program that was killed.
+    const left = ['HEAD.lock', 'index.lock'].map((lock) => join(gitDir, lock));
+    await Promise.all(left.map((path) => rm(path, { force: true })));
+    if (name === undefined) await git('update-ref', '--no-deref', 'HEAD', head);
+    else await git('symbolic-ref', 'HEAD', name);
+    if (head !== (await readFile(join(folder, '..', 'head'), 'utf8')).trim()) {
+      await git('reset', '-q');
       const states = MIDWAY.map((state) => join(gitDir, state));
       await Promise.all(states.map((path) => rm(path, { recursive: true, force: true })));
     }
   }
   await replaceFile(join(root, '.git'), await readFile(join(folder, '..', 'pointer')), 0o644);
   await rm(dirname(folder), { recursive: true, force: true });
+}
+
+/**
+ * For after each command: the engineer finds the run's commits while it still works, or waits for an
+ * answer. What can't be fetched now comes at the end.
+ */
+export function commitSharing(root: string): () => Promise<void> {
+  let last: number | undefined;
+  return async () => {
+    const folder = await lentFolder(root);
+    if (folder === undefined) return;
+    const log = await stat(join(folder, 'logs', 'HEAD')).catch(() => undefined);
+    if (log?.mtimeMs === last) return;
+    last = log?.mtimeMs;
+    await fetchCommits(root, folder).catch(() => undefined);
+  };
+}
+
+async function lentFolder(root: string): Promise<string | undefined> {
+  const pointer = await readFile(join(root, '.git'), 'utf8').catch(() => '');
+  const folder = /^gitdir: (.+)\n$/s.exec(pointer)?.[1];
+  return folder?.endsWith(`/${LENT}`) ? folder : undefined;
+}
+
+const gitOf =
+  (root: string, gitDir: string) =>
+  (...args: string[]) =>
+    runSafeGit(root, ['--git-dir', gitDir, '--work-tree', root, ...args], { timeoutMs: GIT_MS });
+
+/** Gives the commit that is checked out, and what its branch is called in the engineer's repository. */
+async function fetchCommits(
+  root: string,
+  folder: string,
+): Promise<{ head: string; name: string | undefined }> {
+  const gitDir = worktreeFolder(folder);
+  const ask = async (...args: string[]) =>
+    (await gitOf(root, folder)(...args).catch(() => '')).trim();
+  const [refs, branch, head] = await Promise.all([
+    ask('for-each-ref', '--format=%(objectname) %(refname)', 'refs/heads', 'refs/stash'),
+    ask('symbolic-ref', '-q', 'HEAD'),
+    ask('rev-parse', '-q', '--verify', 'HEAD^{commit}'),
+  ]);
+  const before = new Set((await readFile(join(folder, '..', 'refs'), 'utf8')).split('\n'));
+  const changed = refs.split('\n').filter((line) => line && !before.has(line));
+  const nameOf = ownName(`refs/heads/kelvo/${basename(root)}`);
+  const names = new Map(
+    changed.map((line) => line.slice(line.indexOf(' ') + 1)).map((ref) => [ref, nameOf(ref)]),
+  );
+  if (head) {
+    await keepLargeFiles(folder, await commonFolder(gitDir));
+    const specs = [...names].map(([from, to]) => `+${from}:${to}`);
+    await gitOf(root, gitDir)(...FETCH, folder, 'HEAD', ...specs);
+  }
+  return { head, name: names.get(branch) ?? (nameOf(branch) === branch ? branch : undefined) };
 }
 
 /**

@@ -73,6 +73,7 @@ async function runCommand(bench: Workbench, command: string): Promise<ToolResult
     ...(isSandboxDenial(output) && { sandboxDenied: true }),
   });
   bench.queue.afterwards(() => bench.recordChanges('bash'));
+  bench.queue.afterwards(bench.shareCommits);
   return { ok: true, text: `exit ${exitCode}\n${output}` };
 }
 

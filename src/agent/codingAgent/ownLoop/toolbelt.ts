@@ -57,7 +57,14 @@ export async function createCodingTools(options: CodingToolOptions): Promise<Cod
   };
 }
 
-function commitTool({ root, record, snapshots, signal }: Workbench): KelvoTool {
+function commitTool({
+  root,
+  record,
+  snapshots,
+  queue,
+  shareCommits,
+  signal,
+}: Workbench): KelvoTool {
   const git = async (...args: string[]) => (await runSafeGit(root, args, { signal })).trim();
   return defineTool({
     name: 'mcp__kelvo__commit',
@@ -79,6 +86,7 @@ function commitTool({ root, record, snapshots, signal }: Workbench): KelvoTool {
       const sha = await git('rev-parse', '--short', 'HEAD');
       record({ type: 'commit', message, sha, files: staged.split('\n').length });
       await snapshots.begin();
+      queue.afterwards(shareCommits);
       return { ok: true, text: `Committed ${sha}: ${message}${leftOut}` };
     },
   });

@@ -10,7 +10,7 @@ import type { CodingStep, CodingStepEvent, DiffStep } from '../codingStep.ts';
 import { type CommandFolders, makeCommandFolders, PREPARE_FOLDERS } from './commandFolders.ts';
 import { guardGitFiles } from './gitLinks.ts';
 import { removeHiddenHooks } from './hiddenHooks.ts';
-import { lendRepository, takeBackRepository } from './lentRepository.ts';
+import { commitSharing, lendRepository, takeBackRepository } from './lentRepository.ts';
 import type { FileDiff } from './readDiff.ts';
 import { SANDBOX_EXEC, sandboxEnv, sandboxProfile } from './sandbox.ts';
 import { createSnapshots, type Snapshots } from './snapshots.ts';
@@ -62,6 +62,8 @@ export interface Workbench extends Required<Omit<CodingToolOptions, 'shellPath'>
   record(step: CodingStep): void;
   /** Records each file that changed since it was last looked at. */
   recordChanges(source: DiffStep['source']): Promise<void>;
+  /** Call it after whatever may have committed. */
+  readonly shareCommits: () => Promise<void>;
   /** Leaves the worktree as the engineer knows it, with the run's commits. */
   dispose(): Promise<void>;
 }
@@ -131,6 +133,7 @@ export async function createWorkbench(options: CodingToolOptions): Promise<Workb
     record,
     recordChanges: (source) =>
       snapshots.tellChanges((diff) => record({ type: 'diff_block', source, ...toldDiff(diff) })),
+    shareCommits: commitSharing(root),
     async dispose() {
       await isPrepared;
       await snapshots.dispose();
