@@ -20,6 +20,7 @@ import { basename, dirname, join, resolve } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 
 import { errorText } from '../../../shared/errors.ts';
+import { runProgram } from '../../../shared/runProgram.ts';
 import { replaceFile } from '../../../shared/settingsFile.ts';
 import { runSafeGit } from '../safeGit.ts';
 
@@ -143,6 +144,8 @@ const MIDWAY = ['MERGE_HEAD', 'CHERRY_PICK_HEAD', 'REVERT_HEAD', 'rebase-merge',
 export async function takeBackRepository(root: string, isLast = false): Promise<void> {
   const folder = await lentFolder(root);
   if (folder === undefined) return;
+  // A command may have closed folders.
+  await runProgram('chmod', ['-R', 'u+rwX', folder], { timeoutMs: GIT_MS });
   const { head, name } = await fetchCommits(root, folder);
   const gitDir = worktreeFolder(folder);
   // Otherwise nothing was ever committed, or a command has broken it.
