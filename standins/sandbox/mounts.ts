@@ -18,6 +18,7 @@ export function bubblewrapArgs(rules: SandboxRules, unreadable: string, tmp: str
   };
 
   for (const path of ['/tmp', '/var/tmp']) mount(path, '--bind', tmp, path);
+  if (existsSync('/dev/shm')) mount('/dev/shm', '--perms', '1777', '--tmpfs', '/dev/shm');
   for (const path of hidden) {
     if (existsSync(path) && !path.startsWith(`${home}/`)) mount(path, '--tmpfs', path);
   }

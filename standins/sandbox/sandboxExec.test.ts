@@ -124,8 +124,8 @@ test.skipIf(!HAS_SANDBOX)('other programs’ temporary files and sockets aren’
   const connect = `require('net').connect('${socket}').on('data', (it) => console.log(String(it)))`;
   expect(await run(`node -e "${connect}"`)).toMatchObject({ code: 1, stdout: '' });
   const name = `kelvo-planted-${process.pid}`;
-  await run(`echo x > /tmp/${name}`);
-  expect(existsSync(join('/tmp', name))).toBe(false);
+  await run(`echo x | tee /tmp/${name} > /dev/shm/${name}`);
+  expect(['/tmp', '/dev/shm'].filter((folder) => existsSync(join(folder, name)))).toEqual([]);
   expect((await run(`cat $TMPDIR/${name}`)).stdout).toBe('x\n');
 });
 

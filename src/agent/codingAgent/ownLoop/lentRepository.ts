@@ -76,6 +76,8 @@ export async function lendRepository(root: string): Promise<GitFolders> {
   await Promise.all([
     writeFile(join(folder, 'objects', 'info', 'alternates'), `${join(common, 'objects')}\n`),
     writeFile(join(folder, 'packed-refs'), lent),
+    // Itself. A command could make the file otherwise, and lead git to settings of its own.
+    writeFile(join(folder, 'commondir'), '.\n'),
     writeFile(join(folder, '..', 'refs'), lent),
     writeFile(join(folder, '..', 'head'), head),
     copyFile(join(root, '.git'), join(folder, '..', 'pointer')),
