@@ -19,25 +19,34 @@ const IMPORT =
 
 test('a folder imports only from folders below it in the table of CONTRIBUTING.md', () => {
   expect(LAYERS.length).toBeGreaterThan(30);
-  const files = execFileSync('git', ['ls-files', '-co', '--exclude-standard', 'src/*.ts'], {
-    cwd: root,
-  });
-  const wrong = files
-    .toString()
-    .trim()
-    .split('\n')
+  const wrong = filesIn('src')
     .map((file) => file.slice('src/'.length))
     // Tests and their helpers may use everything.
     .filter((file) => !/\.test\.ts$|\/test[A-Z]\w*\.ts$/.test(file) && file !== MAY_LOOK_UP)
     .flatMap((file) => {
       const layer = layerOf(file);
       if (layer === undefined) return [`${file} lies in no folder of the table`];
-      return importsOf(file)
+      return importsOf(`src/${file}`)
+        .filter((imported) => imported.startsWith('src/'))
+        .map((imported) => imported.slice('src/'.length))
         .filter((imported) => (layerOf(imported) ?? -1) < layer)
         .map((imported) => `${file} imports ${imported}`);
     });
   expect(wrong).toEqual([]);
 });
+
+test('each step of the start-up, place of the window and page of its settings is in use', () => {
+  const files = [...filesIn('src/startup'), ...filesIn('standins/web/page')];
+  const used = new Set(files.flatMap(importsOf));
+  const parts = files.filter((file) => /\/(?:steps|places|settings)\//.test(file));
+  expect(parts.length).toBeGreaterThan(30);
+  expect(parts.filter((file) => !used.has(file))).toEqual([]);
+});
+
+function filesIn(folder: string): string[] {
+  const args = ['ls-files', '-co', '--exclude-standard', `${folder}/*.ts`];
+  return execFileSync('git', args, { cwd: root, encoding: 'utf8' }).trim().split('\n');
+}
 
 /** A higher number is further down. The innermost folder of the table counts. */
 function layerOf(file: string): number | undefined {
@@ -50,8 +59,8 @@ function layerOf(file: string): number | undefined {
 }
 
 function importsOf(file: string): string[] {
-  const code = readFileSync(join(root, 'src', file), 'utf8');
-  return [...code.matchAll(IMPORT)]
-    .map(([, from, bare, lazy]) => join(dirname(file), (from ?? bare ?? lazy)!))
-    .filter((path) => !path.startsWith('..'));
+  const code = readFileSync(join(root, file), 'utf8');
+  return [...code.matchAll(IMPORT)].map(([, from, bare, lazy]) =>
+    join(dirname(file), (from ?? bare ?? lazy)!),
+  );
 }

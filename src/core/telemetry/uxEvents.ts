@@ -44,13 +44,14 @@ const required = <const Item extends string>(list: readonly Item[]): UxField<Ite
   isRequired: true,
 });
 const isText = (value: unknown): value is string => typeof value === 'string' && value !== '';
-const uxStr = maybe(isText);
-const uxMeeting = maybe((value): value is MeetingId => isText(value));
+/** An id may be any text: these only say what an event belongs to, and are none of its own fields. */
+const uxStr = { ...maybe(isText), isId: true } as const;
+const uxMeeting = { ...maybe((value): value is MeetingId => isText(value)), isId: true } as const;
 const uxNum = maybe((value): value is number => Number.isFinite(value));
 
 /** Every field that the event has in the log, and what it may belong to. */
 type UxFields<Kind extends TelemetryKind> = {
-  readonly [Name in keyof EventFields[Kind]]: UxField<EventFields[Kind][Name]>;
+  readonly [Name in keyof EventFields[Kind]]: UxField<EventFields[Kind][Name]> & { isId?: never };
 } & { readonly [Name in keyof EventScope]?: UxField<EventScope[Name]> };
 
 /** What can pass, in the order in which it is written. A field that is missing here never does. */

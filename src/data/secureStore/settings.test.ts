@@ -8,6 +8,7 @@ import { describe, expect, test } from 'vitest';
 
 import type { RequestChannel } from '../../bridge/contract.ts';
 import type { MessageRouter } from '../../bridge/router.ts';
+import { DESKTOP_BRIDGE } from '../../bridge/table.ts';
 import { createTestRouter } from '../../bridge/testRouter.ts';
 import { newTestFolder } from '../../shared/testFolder.ts';
 import {
@@ -164,15 +165,17 @@ describe.each(CASES)('$name', (setting) => {
   });
 });
 
-test.each(Object.keys(SETTINGS))(
-  '%s has a row in the window and a reader in the program',
-  (name) => {
+test.each(Object.entries(SETTINGS))(
+  '%s has its own channels, a row in the window and a reader in the program',
+  (group, { name }) => {
+    expect(DESKTOP_BRIDGE).toHaveProperty([group, 'get', 'channel'], `${name}:get`);
+    expect(DESKTOP_BRIDGE).toHaveProperty([group, 'set', 'channel'], `${name}:set`);
     const root = join(import.meta.dirname, '../../..');
     const window = join(root, 'standins/web/page/settings');
     const rows = readdirSync(window).map((file) => readFileSync(join(window, file), 'utf8'));
-    expect(rows.join('')).toContain(`bridge.${name}.set(`);
+    expect(rows.join('').includes(`bridge.${group}.set(`), 'a row in the window').toBe(true);
     const start = readFileSync(join(root, 'src/startup/readySequence.ts'), 'utf8');
-    expect(start).toMatch(new RegExp(`\\bsettings\\.${name}\\b`));
+    expect(new RegExp(`\\bsettings\\.${group}\\b`).test(start), 'a reader').toBe(true);
   },
 );
 
