@@ -1,3 +1,6 @@
+import { readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+
 import { expect, test } from 'vitest';
 
 import { anthropicKey, googleKey } from './toolKeys.ts';
@@ -7,4 +10,14 @@ test('a key is found under each of its names, and Anthropic’s as the program f
   expect(anthropicKey({ CLAUDE_API_KEY: 'second', ANTHROPIC_API_KEY: '' })).toBe('second');
   expect(anthropicKey({})).toBeUndefined();
   expect(googleKey({ GOOGLE_API_KEY: '', GOOGLE_GENERATIVE_AI_API_KEY: 'key' })).toBe('key');
+});
+
+test('a tool that uses a key says that it costs money, so that a mistyped option ends it first', () => {
+  const folder = join(import.meta.dirname, '../commands');
+  const users = readdirSync(folder)
+    .map((file) => ({ file, code: readFileSync(join(folder, file), 'utf8') }))
+    .filter(({ code }) => code.includes('/toolKeys.ts'));
+  expect(users.length).toBeGreaterThan(10);
+  const unsaid = users.filter(({ code }) => !code.includes('isPaid: true'));
+  expect(unsaid.map(({ file }) => file)).toEqual([]);
 });
