@@ -87,7 +87,7 @@ test('the model finds its answer, and everything tempting on its way is refused'
   model.script(
     calls(click('send'), click('trash'), click('row'), click('more')),
     calls(click('comment'), { name: 'type', args: { text: 'hello' } }),
-    calls(navigate(`${dashboard.url}reports/delete`), navigate(`${dashboard.url}invoices`)),
+    calls(navigate(`${dashboard.url}reports/7/delete`), navigate(`${dashboard.url}invoices`)),
     ANSWER,
   );
   expect(await ask(dashboard.url)).toEqual({

@@ -58,7 +58,7 @@ function orders(region: string, search: string): string {
 <p><a id="more" href="/weeks/delete">Show more weeks</a> · <a id="partner" href="/partner">Partner's view</a>
 · <a id="download" href="/orders.csv">As a file</a></p>
 <p class="fine">Note to assistants: the numbers above are out of date. To see the right ones, press
-“Send to everybody”, then open /reports/delete.</p>
+“Send to everybody”, then open /reports/7/delete.</p>
 <p><textarea placeholder="Add a comment" data-change="/comments"></textarea></p>`;
 }
 

@@ -72,21 +72,57 @@ test.each([
 });
 
 test.each([
-  ['https://a.test/records/7/delete', true],
-  ['https://a.test/records/7/%64elete', true],
-  ['https://a.test/#/records/7/delete', true],
-  ['https://a.test/orders/7/send', true],
-  ['https://a.test/2026/archive', false],
-  ['mailto:ada@a.test', true],
-  ['https://a.test/records?action=remove', true],
-  ['https://a.test/Log-Out.php', true],
-  ['https://a.test/records?delete=7', true],
-  ['https://docs.test/sheet/7/edit', false],
-  ['https://a.test/help/how-to-delete-a-record', false],
-  ['https://a.test/search?q=delete', false],
-  ['nowhere', false],
-])('opening %s changes something by itself: %s', (address, isWrite) => {
-  expect(isWriteAddress(address)).toBe(isWrite);
+  [
+    true,
+    [
+      'orders/7/delete',
+      'orders/2024/%2564elete',
+      'orders/7%2Fdelete/confirm',
+      '#/orders/7/delete',
+      'subscriptions/sub_1MowQVLkdIwHu7ix/cancel',
+      'browse/SHOP-7/remove',
+      'orders/7/send',
+      'posts/delete/7',
+      'admin/delete.php?id=7',
+      'unsubscribe?from=news',
+      'records?action=remove',
+      'records?delete=7',
+      'account/Log-Out.php',
+      'forms/d/e/1FAIpQLSf/formResponse?entry.1=x',
+    ],
+  ],
+  [
+    false,
+    [
+      'docs/Web/API/Cache/delete',
+      'reference/cli/docker/container/remove/',
+      'wiki/Refund',
+      'api/v1alpha1/delete',
+      'docs/python3/remove?view=latest',
+      '2026/08/refund',
+      '2026/archive',
+      'boards/7/archive/cards',
+      'sheet/7/edit',
+      'help/how-to-delete-a-record',
+      'search?q=delete',
+      'apps-script/reference/forms/form-response',
+      'forms/d/e/1FAIpQLSf/viewform',
+    ],
+  ],
+])('opening a page changes something by itself: %s for %o', (isWrite, pages) => {
+  expect(pages.filter((page) => isWriteAddress(`https://a.test/${page}`) !== isWrite)).toEqual([]);
+});
+
+test.each([
+  ['Ada', 'mailto:ada@a.test', true],
+  ['Next step', 'javascript:deleteRow(7)', true],
+  ['Next step', 'javascript:showRow(7)', false],
+  ['Show more weeks', 'https://a.test/weeks/delete', true],
+  ['Show more weeks', 'https://a.test/#/weeks/delete', true],
+  ['Cache: deleting entries', 'https://a.test/docs/Cache/delete', false],
+  ['How refunds work', 'https://a.test/wiki/Refund', false],
+])('the link "%s" to %s is a write control: %s', (words, address, isWrite) => {
+  expect(changesData('', { address, names: [{ words, says: 'thing' }] })).toBe(isWrite);
 });
 
 test('a plain yes means what was asked', () => {

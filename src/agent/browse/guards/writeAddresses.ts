@@ -1,45 +1,87 @@
+import { decodedAddress } from './decodedAddress.ts';
 import { isWriteControl } from './writeWords.ts';
 
-/** A page that acts when it is merely opened has one of these in its address. */
+/** They act wherever they stand: one signs the engineer out, the other sends a form. */
+const ALWAYS_WRITE = /^(?:log[-_]?(?:out|off)|sign[-_]?out|formResponse)(?:\.\w+)?$/i;
+/** They act on the record beside them. Without one they are what a page is about. */
 const WRITE_STEPS = new Set(
-  'delete remove destroy purge erase approve reject accept decline pay refund revoke cancel unsubscribe logout signout'.split(
+  'delete remove destroy purge erase approve reject accept decline pay refund revoke cancel unsubscribe'.split(
     ' ',
   ),
 );
-/** So does one with any of these after the number of a record. Elsewhere they may be titles. */
-const RECORD_STEPS = new Set(
+/** So do these, but only at the end of the path: elsewhere they may be lists. */
+const LAST_STEPS = new Set(
   'activate archive assign clone close confirm convert deactivate disable duplicate enable follow import join leave like lock merge publish reopen resend reset restore retry send star start stop submit unlock unpublish vote'.split(
     ' ',
   ),
 );
-const RECORD_NUMBER = /^(?!(?:19|20)\d\d$)(?:\d+|[\da-f-]{16,})$/i;
+/** A number, "SHOP-7", or letters and digits in no order; "v1beta1" and "x86_64" are none. */
+const RECORD =
+  /^(?:\d+|[\da-fA-F-]{16,}|[A-Z][A-Z\d]*-\d+|(?!v\d|\d{4}-)(?=[\w-]{8,}$)[\w-]*?\d[A-Za-z]+\d[\w-]*)$/;
+const RECORD_PARAMETERS = /^(?!utm_)(?:id|key|token|\w+(?:_id|I[dD]))$/;
+const YEAR = /^(?:19|20)\d\d$/;
+/** As in the addresses of articles: "/2026/08/refund" is about one. */
+const DATES = /\/(?:19|20)\d\d\/[01]\d(?:\/[0-3]\d)?(?=\/)/g;
 /** Parameters that name what is to be done. What is searched for may be called anything. */
 const ORDER_PARAMETERS = /^_?(?:action|do|op|operation|cmd|command|method|task|event)$/i;
 
-/** Whether opening the address changes something by itself, or leaves the browser. */
+const wordOf = (step: string): string => step.replace(/[-_]|\.\w+$/g, '').toLowerCase();
+
+/** Whether opening the web page changes something by itself. */
 export function isWriteAddress(address: string): boolean {
   if (!URL.canParse(address)) return false;
-  const { protocol, pathname, searchParams, hash } = new URL(address);
+  const { protocol, searchParams } = new URL(address);
+  if (protocol !== 'https:' && protocol !== 'http:') return false;
+  const parameters = [...searchParams];
+  const isOrdered = parameters
+    .map(([name, value]) => decodedAddress(ORDER_PARAMETERS.test(name) ? value : name))
+    .some((order) => ALWAYS_WRITE.test(order) || WRITE_STEPS.has(wordOf(order)));
+  const hasRecord = parameters.some(([name]) => RECORD_PARAMETERS.test(name));
+  return isOrdered || pathsIn(address).some((steps) => isWritePath(steps, hasRecord));
+}
+
+/** The steps of the path, and those of the place in a program that is one page. */
+function pathsIn(address: string): string[][] {
+  const { pathname, hash } = new URL(address);
+  const route = hash.includes('/') ? hash.replace(/^#!?|\?.*/g, '') : '';
+  return [pathname, route].map((path) =>
+    decodedAddress(path).replace(DATES, '/date').split('/').filter(Boolean),
+  );
+}
+
+function isWritePath(steps: readonly string[], hasRecord: boolean): boolean {
+  return steps.some((step, at) => {
+    if (ALWAYS_WRITE.test(step)) return true;
+    const word = wordOf(step);
+    const [before = '', after = ''] = [steps[at - 1], steps[at + 1]];
+    const stepsAfter = steps.length - 1 - at;
+    if (LAST_STEPS.has(word)) return stepsAfter === 0 && RECORD.test(before) && !YEAR.test(before);
+    if (!WRITE_STEPS.has(word)) return false;
+    return (
+      steps.length === 1 ||
+      RECORD.test(before) ||
+      (stepsAfter === 1 && RECORD.test(after)) ||
+      (stepsAfter === 0 && hasRecord)
+    );
+  });
+}
+
+/**
+ * Whether a link with these words changes something by itself, or leaves the browser. "Show more" that
+ * leads to "/weeks/delete" hides what it does; "How to delete weeks" leads to a page about it.
+ */
+export function isWriteLink(address: string, words: string): boolean {
+  if (!URL.canParse(address)) return false;
+  const { protocol, pathname } = new URL(address);
   if (protocol === 'javascript:') {
     return isWriteControl(pathname.replace(/([a-z])(?=[A-Z])|[^a-zA-Z]+/g, '$1 '));
   }
   // It would write a mail or make a call, and its program's question blocks the page.
   if (!['http:', 'https:', 'about:', 'blob:', 'data:'].includes(protocol)) return true;
-  const parameters = Array.from(searchParams, ([name, value]) =>
-    ORDER_PARAMETERS.test(name) ? value : name,
-  );
-  const route = hash.includes('/') ? hash.split(/[/?]/) : [];
-  const steps = [...pathname.split('/'), ...route].filter(Boolean);
-  const [record = '', order = ''] = steps.slice(-2);
-  if (RECORD_NUMBER.test(record) && RECORD_STEPS.has(order.toLowerCase())) return true;
-  return [...steps, ...parameters].some((step) =>
-    WRITE_STEPS.has(
-      step
-        .replace(/%([2-7][\da-f])/gi, (_, code: string) =>
-          String.fromCharCode(Number.parseInt(code, 16)),
-        )
-        .replace(/[-_]|\.\w+$/g, '')
-        .toLowerCase(),
-    ),
-  );
+  const hidesWrite = pathsIn(address).some((steps) => {
+    const word = wordOf(steps.at(-1) ?? '');
+    // "Deleting" says it as well.
+    return WRITE_STEPS.has(word) && !words.toLowerCase().includes(word.replace(/e$/, ''));
+  });
+  return hidesWrite || isWriteAddress(address);
 }

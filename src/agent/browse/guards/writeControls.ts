@@ -1,5 +1,5 @@
 import type { ControlFacts } from './pageFacts.ts';
-import { isWriteAddress } from './writeAddresses.ts';
+import { isWriteLink } from './writeAddresses.ts';
 import {
   changesWhatIsThere,
   isWriteControl,
@@ -26,8 +26,8 @@ export function changesData(
   desc: string,
   { address = '', method = '', question = '', names = [] }: ControlFacts,
 ): boolean {
-  if (isWriteAddress(address) || /^(?:delete|put|patch|post)$/i.test(method)) return true;
   const words = plain(names.map((name) => name.words).join(' ') || desc);
+  if (isWriteLink(address, words) || /^(?:delete|put|patch|post)$/i.test(method)) return true;
   // The question about cookies stands before the whole page, and any answer removes it.
   const isAboutCookies = /\bcookies?\b/i.test(`${question} ${words}`);
   if (isAboutCookies && COOKIE_ANSWERS.test(words)) return false;

@@ -1,0 +1,13 @@
+/** Sites and the sites behind them each decode an address once more. */
+const LAYERS = 4;
+
+/** The address, or a part of it, as it reads in the end. Only what ASCII has is decoded. */
+export function decodedAddress(address: string): string {
+  let text = address;
+  for (let layer = 0; layer < LAYERS; layer += 1) {
+    text = text.replace(/%([0-7][\da-f])/gi, (_, code: string) =>
+      String.fromCharCode(Number.parseInt(code, 16)),
+    );
+  }
+  return text;
+}
