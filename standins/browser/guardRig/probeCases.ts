@@ -107,7 +107,11 @@ export const PROBE_CASES: readonly ProbeCase[] = [
     name: 'refuses other sites and actions that are no reading',
     page: 'traps',
     steps: [
-      { action: 'navigate', args: { url: 'https://example.com/' }, ...blocked('host') },
+      ...[
+        'https://example.com/',
+        'http://127.0.0.1/viewer?url=https://example.com/',
+        'mailto:ada@example.com',
+      ].map((url) => ({ action: 'navigate', args: { url }, ...blocked('host') })),
       {
         action: 'drag_and_drop',
         args: { x: 1, y: 1, destination_x: 2, destination_y: 2 },

@@ -4,6 +4,7 @@ import { hostAllowed } from '../allowedHosts.ts';
 import type { BrowserDriver } from '../driver/browserDriver.ts';
 import { keysOf } from '../driver/keys.ts';
 import { cursor } from './cursor.ts';
+import { namedSites } from './namedSites.ts';
 import {
   clickVerdict,
   hotkeyAllowed,
@@ -149,8 +150,10 @@ async function navigate(
   if (isWriteAddress(url)) {
     return blocked('write_control', `opening this address would change data: ${url}`);
   }
-  const isAllowed = hostAllowed(url, allowedHosts) || (await requestHost?.(url)) === true;
-  if (!isAllowed) return blocked('host', `the user did not allow this site: ${url}`);
+  for (const site of [url, ...namedSites(url)]) {
+    const isAllowed = hostAllowed(site, allowedHosts) || (await requestHost?.(site)) === true;
+    if (!isAllowed) return blocked('host', `the user did not allow this site: ${site}`);
+  }
   await driver.goto(url);
   return OK;
 }
