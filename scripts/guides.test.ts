@@ -22,7 +22,7 @@ test.each([
 
 test("docs/tools.md names every developers' tool", () => {
   const tools = readdirSync(join(root, 'src/devTools/commands'))
-    .filter((file) => !file.endsWith('.test.ts') && file !== 'runTool.ts')
+    .filter((file) => !file.endsWith('.test.ts'))
     .map((file) => file.replace('.ts', ''));
   const described = read('docs/tools.md');
   expect(tools.filter((tool) => !described.includes(`\`${tool}\``))).toEqual([]);

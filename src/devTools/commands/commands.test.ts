@@ -13,7 +13,7 @@ import { createCorpusRecorder } from '../../data/recording/corpusRecorder.ts';
 import { runProgram } from '../../shared/runProgram.ts';
 import { newTestFolder } from '../../shared/testFolder.ts';
 import { loadCorpus } from '../recordings/loadCorpus.ts';
-import { runTool } from './runTool.ts';
+import { runTool } from '../toolkit/testTool.ts';
 
 // The tools as their users start them, over the recorded sample meeting.
 

@@ -8,7 +8,7 @@ import { type ModelStandins, startModelStandins } from '../../../standins/models
 import { openDatabase } from '../../data/memory/database.ts';
 import { createLocalStore } from '../../data/memory/localStore.ts';
 import { newTestFolder } from '../../shared/testFolder.ts';
-import { runTool } from './runTool.ts';
+import { runTool } from '../toolkit/testTool.ts';
 
 /** It knows who owns what only when its prompt says that it was asked before. */
 const answers: PreparedAnswer = ({ userTexts, toolResults }) => {

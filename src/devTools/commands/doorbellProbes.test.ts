@@ -9,7 +9,7 @@ import { SAMPLE_TOKENS, SERVICES_VARIABLE } from '../../../standins/services/sam
 import { startServiceStandins } from '../../../standins/services/serviceStandins.ts';
 import { mira, openTestPhone } from '../../agent/mobile/testPhone.ts';
 import { childEnvironment } from '../../shared/childEnvironment.ts';
-import { LEAD_TO_STANDINS, runTool } from './runTool.ts';
+import { LEAD_TO_STANDINS, runTool } from '../toolkit/testTool.ts';
 
 let services: ScriptedServer;
 beforeAll(async () => {

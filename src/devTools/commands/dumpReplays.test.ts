@@ -15,7 +15,7 @@ import { sampleMeetingAnswers } from '../../../standins/sampleMeeting/sampleMeet
 import { SCRIPT } from '../../../standins/sampleMeeting/script.ts';
 import { createMemoryManager } from '../../data/memory/memoryManager.ts';
 import { newTestFolder } from '../../shared/testFolder.ts';
-import { runTool } from './runTool.ts';
+import { runTool } from '../toolkit/testTool.ts';
 
 // The windows that a development build kept of the sample meeting, replayed.
 

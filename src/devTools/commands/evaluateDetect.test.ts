@@ -7,7 +7,7 @@ import {
   startScriptedServer,
 } from '../../../standins/models/scriptedServer.ts';
 import { DETECT_FIXTURES } from '../detect/detectFixtures.ts';
-import { runTool } from './runTool.ts';
+import { runTool } from '../toolkit/testTool.ts';
 
 /** Right about every window but the first ones. */
 const verdictOn = (prompt: string, wrong: number): string => {

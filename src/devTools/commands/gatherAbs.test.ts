@@ -20,7 +20,7 @@ import { newTestFolder } from '../../shared/testFolder.ts';
 import type { CacheAbReport } from '../gather/cacheAb.ts';
 import type { GatherAbReport } from '../gather/gatherAb.ts';
 import type { RepoMapAbReport } from '../gather/repoMapAb.ts';
-import { LEAD_TO_STANDINS, runTool } from './runTool.ts';
+import { LEAD_TO_STANDINS, runTool } from '../toolkit/testTool.ts';
 
 const STANDINS = join(import.meta.dirname, '../../../standins');
 const CASES = join(STANDINS, 'testWorld', 'gatherCases.json');

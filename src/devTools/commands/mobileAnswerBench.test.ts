@@ -6,7 +6,7 @@ import { expect, test } from 'vitest';
 import { startModelStandins } from '../../../standins/models/modelStandins.ts';
 import { connectSampleRepository } from '../../../standins/repository/sampleRepository.ts';
 import { newTestFolder } from '../../shared/testFolder.ts';
-import { runTool } from './runTool.ts';
+import { runTool } from '../toolkit/testTool.ts';
 
 test('the local model’s answers are measured over the connected repositories', async () => {
   const seen: string[] = [];

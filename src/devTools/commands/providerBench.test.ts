@@ -11,7 +11,7 @@ import { writeSampleDump } from '../../../standins/sampleMeeting/sampleDump.ts';
 import { sampleMeetingAnswers } from '../../../standins/sampleMeeting/sampleMeetingAnswers.ts';
 import { newTestFolder } from '../../shared/testFolder.ts';
 import type { ProviderBenchReport } from '../providerBench/benchSummary.ts';
-import { runTool } from './runTool.ts';
+import { runTool } from '../toolkit/testTool.ts';
 
 let recording: Buffer;
 let models: ModelStandins;

@@ -14,7 +14,7 @@ import { makeTestWorld } from '../../../standins/testWorld/makeTestWorld.ts';
 import { refinementAnswers } from '../../../standins/testWorld/refinementAnswers.ts';
 import { childEnvironment } from '../../shared/childEnvironment.ts';
 import { newTestFolder } from '../../shared/testFolder.ts';
-import { LEAD_TO_STANDINS, runTool } from './runTool.ts';
+import { LEAD_TO_STANDINS, runTool } from '../toolkit/testTool.ts';
 
 const STANDINS = join(import.meta.dirname, '../../../standins');
 

@@ -17,12 +17,12 @@ import { SCRIPT } from '../../../standins/sampleMeeting/script.ts';
 import { corpusPaths } from '../../data/recording/corpusBundle.ts';
 import { createCorpusRecorder } from '../../data/recording/corpusRecorder.ts';
 import { newTestFolder } from '../../shared/testFolder.ts';
+import { runTool } from '../toolkit/testTool.ts';
 import {
   type FusedReplayReport,
   fusedRunFiles,
   readHeardUtterances,
 } from '../windowReplay/fusedRuns.ts';
-import { runTool } from './runTool.ts';
 
 // The sample meeting, recorded and played again against the stand-in models.
 

@@ -7,7 +7,7 @@ import type { PreparedAnswer } from '../../../standins/models/answers.ts';
 import { type ModelStandins, startModelStandins } from '../../../standins/models/modelStandins.ts';
 import { makeTestWorld } from '../../../standins/testWorld/makeTestWorld.ts';
 import { newTestFolder } from '../../shared/testFolder.ts';
-import { runTool } from './runTool.ts';
+import { runTool } from '../toolkit/testTool.ts';
 
 /** It says for whom it speaks, and whether it finds what it noted before. */
 const answers: PreparedAnswer = ({ system, userTexts, toolResults }) => {

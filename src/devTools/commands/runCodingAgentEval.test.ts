@@ -13,7 +13,7 @@ import { storefrontAnswers } from '../../../standins/testWorld/storefrontAnswers
 import { gitOutput } from '../../shared/git.ts';
 import { newTestFolder } from '../../shared/testFolder.ts';
 import type { TicketResult } from '../codingEval/codingAgentEval.ts';
-import { LEAD_TO_STANDINS, runTool } from './runTool.ts';
+import { LEAD_TO_STANDINS, runTool } from '../toolkit/testTool.ts';
 
 const STANDINS = join(import.meta.dirname, '../../../standins');
 

@@ -11,7 +11,7 @@ import { partitionFolder } from '../../data/memory/partitionFolder.ts';
 import { buildSurfacingUserPrompt } from '../../data/prompts/gatherPrompt.ts';
 import { newTestFolder } from '../../shared/testFolder.ts';
 import type { ScorersReport } from '../scorers/scorers.ts';
-import { runTool } from './runTool.ts';
+import { runTool } from '../toolkit/testTool.ts';
 
 test('what was recorded of a meeting tells which card was of use and which question came too late', async () => {
   const root = newTestFolder();

@@ -18,7 +18,7 @@ import {
   VOICE_CORPUS,
   writeVoiceCorpus,
 } from '../../../standins/sampleMeeting/voiceCorpus.ts';
-import { runTool } from './runTool.ts';
+import { runTool } from '../toolkit/testTool.ts';
 
 // The tools as their users start them, over recorded meetings. Each test has a folder for its results.
 

@@ -4,7 +4,7 @@ import { expect, test } from 'vitest';
 
 import { SERVICES_VARIABLE } from '../../../standins/services/sampleKeys.ts';
 import { startServiceStandins } from '../../../standins/services/serviceStandins.ts';
-import { LEAD_TO_STANDINS, runTool } from './runTool.ts';
+import { LEAD_TO_STANDINS, runTool } from '../toolkit/testTool.ts';
 
 const STANDINS = join(import.meta.dirname, '../../../standins');
 const CREDS = join(STANDINS, 'testWorld', 'workTools.json');

@@ -7,7 +7,7 @@ import type { PreparedAnswer, ToolCall } from '../../../standins/models/answers.
 import { llamaAnswer } from '../../../standins/models/llamaServer.ts';
 import { type ModelStandins, startModelStandins } from '../../../standins/models/modelStandins.ts';
 import { newTestFolder } from '../../shared/testFolder.ts';
-import { runTool } from '../commands/runTool.ts';
+import { runTool } from '../toolkit/testTool.ts';
 import type { ToolCallScore } from './scoreToolCalls.ts';
 
 const ticket = (key: string): ToolCall => ({ name: 'get_jira_ticket', args: { key } });

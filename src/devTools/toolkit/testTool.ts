@@ -10,8 +10,8 @@ export const LEAD_TO_STANDINS = `--import ${import.meta.resolve('tsx')} --import
 const TIME_LIMIT_MS = 500_000;
 
 /**
- * For tests: a developers' tool as its users start it, by its path unless it lies here. Arguments may be one
- * text, parted by blanks.
+ * For tests: a developers' tool as its users start it, by its path unless it lies in `commands/`.
+ * Arguments may be one text, parted by blanks.
  */
 export async function runTool(
   tool: string,
@@ -24,7 +24,7 @@ export async function runTool(
     [
       '--import',
       import.meta.resolve('tsx'),
-      resolve(import.meta.dirname, `${tool}.ts`),
+      resolve(import.meta.dirname, '../commands', `${tool}.ts`),
       ...(typeof args === 'string' ? args.split(' ').filter((arg) => arg !== '') : args),
     ],
     { cwd, timeoutMs: TIME_LIMIT_MS, env: childEnvironment(process.env, env) },
