@@ -102,8 +102,9 @@ export async function runSandboxed(
   );
   const [links, hooks] = await Promise.all([bench.removeGitLinks(), removeHiddenHooks(root)]);
   const refused = links.map((path) => `${path}: Operation not permitted\n`);
-  if (hooks.length > 0)
+  if (hooks.length > 0) {
     refused.push(`Removed, as git hooks that no diff shows: ${hooks.join(', ')}\n`);
+  }
   const output = [head.toString().replace(URL_LOGIN, ''), ...refused].join('');
   if (reason === 'timeout') {
     return { exitCode: TIMED_OUT, output: `${output}\n[timed out after ${bashTimeoutMs}ms]` };
