@@ -20,10 +20,9 @@ beforeEach(async () => {
     'hooks/pre-commit': 'exit 0\n',
     '.gitignore': '/build/\n*.log\n',
   });
-  await start(repository.folder);
 });
 
-async function start(worktree: string): Promise<() => Promise<void>> {
+async function start(worktree = repository.folder): Promise<() => Promise<void>> {
   const sandboxExec = await makeUnguardedSandbox(newTestFolder());
   const { tools, dispose } = await createCodingTools({ worktree, sandboxExec });
   onTestFinished(dispose);
@@ -38,6 +37,7 @@ test('nothing is pushed, however the command is worded, and fetching works', asy
   await git('remote', 'add', 'origin', remote);
   await git('remote', 'add', 'mirror', remote);
   await git('config', 'remote.mirror.pushurl', remote);
+  await start();
   const pushes = [
     'p=push; git $p origin HEAD:refs/heads/x',
     "git 'push' mirror HEAD:refs/heads/x",
@@ -73,6 +73,7 @@ test.each([
 ])('no hook stays hidden in %s', async (_where, hooksPath, command) => {
   const { git, write } = repository;
   await git('config', 'core.hooksPath', hooksPath);
+  await start();
   const outside = newTestFolder();
   await write({ 'build/hook': `#!/bin/sh\ntouch ${outside}/ran\n` });
   const set = `HOOK=build/hook; OUTSIDE=${outside}; chmod +x $HOOK`;
@@ -86,6 +87,7 @@ test.each([
 test('hooks that the diff shows stay, and so does whatever else is ignored', async () => {
   const { git, folder } = repository;
   await git('config', 'core.hooksPath', 'hooks');
+  await start();
   await bash(
     'echo true >> hooks/pre-commit; cp hooks/pre-commit hooks/post-commit; echo 1 > hooks/build.log',
   );

@@ -12,10 +12,15 @@ const HOOK =
 /**
  * Many a repository keeps its hooks in a folder of the worktree that it ignores. One that a command puts
  * there shows in no status and no diff, and would run outside the sandbox at the engineer's next commit.
- * Takes such hooks away, and links that lead to others, and names them by their paths in the worktree.
+ * The result takes away such hooks, and links that lead to others, and names them by their paths in the
+ * worktree. It goes by the settings of now, which no command can change.
  */
-export async function removeHiddenHooks(root: string): Promise<string[]> {
+export async function guardHooks(root: string): Promise<() => Promise<string[]>> {
   const folders = await hooksFolders(root);
+  return () => removeHiddenHooks(root, folders);
+}
+
+async function removeHiddenHooks(root: string, folders: readonly string[]): Promise<string[]> {
   const places = folders.flatMap((folder) => [linksOnTheWay(root, folder), hooksIn(root, folder)]);
   const found = [...new Set((await Promise.all(places)).flat())];
   if (found.length === 0) return [];

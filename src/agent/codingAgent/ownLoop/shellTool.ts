@@ -9,7 +9,6 @@ import { runProgram } from '../../../shared/runProgram.ts';
 import { cutText } from '../../../shared/text.ts';
 import type { ToolResult } from '../../../shared/toolResult.ts';
 import { approvalReason, isPush, PUSH_BREAKERS } from './commandRules.ts';
-import { removeHiddenHooks } from './hiddenHooks.ts';
 import { isSandboxDenial, sandboxEnv } from './sandbox.ts';
 import { createTextHead } from './textHead.ts';
 import { refusal, type Workbench } from './workbench.ts';
@@ -100,7 +99,7 @@ export async function runSandboxed(
       onStderr: head.source(),
     },
   );
-  const [links, hooks] = await Promise.all([bench.removeGitLinks(), removeHiddenHooks(root)]);
+  const [links, hooks] = await Promise.all([bench.removeGitLinks(), bench.removeHiddenHooks()]);
   const refused = links.map((path) => `${path}: Operation not permitted\n`);
   if (hooks.length > 0) {
     refused.push(`Removed, as git hooks that no diff shows: ${hooks.join(', ')}\n`);

@@ -9,7 +9,7 @@ import type { CodingApproval, CodingQuestion } from '../codingRun.ts';
 import type { CodingStep, CodingStepEvent, DiffStep } from '../codingStep.ts';
 import { type CommandFolders, makeCommandFolders, PREPARE_FOLDERS } from './commandFolders.ts';
 import { guardGitFiles } from './gitLinks.ts';
-import { removeHiddenHooks } from './hiddenHooks.ts';
+import { guardHooks } from './hiddenHooks.ts';
 import { commitSharing, lendRepository, takeBackRepository } from './lentRepository.ts';
 import type { FileDiff } from './readDiff.ts';
 import { SANDBOX_EXEC, sandboxEnv, sandboxProfile } from './sandbox.ts';
@@ -57,8 +57,9 @@ export interface Workbench extends Required<Omit<CodingToolOptions, 'shellPath'>
   readonly snapshots: Snapshots;
   readonly queue: ToolQueue;
   readonly events: readonly CodingStepEvent[];
-  /** Call it after each command. */
+  /** Call both after each command. */
   readonly removeGitLinks: () => Promise<string[]>;
+  readonly removeHiddenHooks: () => Promise<string[]>;
   record(step: CodingStep): void;
   /** Records each file that changed since it was last looked at. */
   recordChanges(source: DiffStep['source']): Promise<void>;
@@ -128,6 +129,7 @@ export async function createWorkbench(options: CodingToolOptions): Promise<Workb
     isPrepared,
     snapshots,
     removeGitLinks: await guardGitFiles(root, gitCommonDir ?? join(root, '.git')),
+    removeHiddenHooks: await guardHooks(root),
     queue: createToolQueue(signal),
     events,
     record,
@@ -140,10 +142,12 @@ export async function createWorkbench(options: CodingToolOptions): Promise<Workb
       await takeBackRepository(root).catch((error: unknown) =>
         console.error('[coding-agent] the commits stay with the session:', errorText(error)),
       );
-      // The engineer's repository may ignore what the session's did not.
-      await removeHiddenHooks(root).catch((error: unknown) =>
-        console.error('[coding-agent] hidden hooks may be left:', errorText(error)),
-      );
+      // The engineer's repository may ignore what the session's did not, and have other settings by now.
+      await guardHooks(root)
+        .then((removeHidden) => removeHidden())
+        .catch((error: unknown) =>
+          console.error('[coding-agent] hidden hooks may be left:', errorText(error)),
+        );
     },
   };
 }
