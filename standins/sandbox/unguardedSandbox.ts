@@ -1,10 +1,15 @@
 import { chmod, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
-/** Runs commands as they are, for tests and benches of everything but the sandbox itself. */
+import { shellWord } from '../../src/shared/shellWord.ts';
+
+/**
+ * Runs commands as they are, for tests and benches of everything but the sandbox itself. Their home
+ * folder is empty: going through the caches in a developer's takes its time.
+ */
 export async function makeUnguardedSandbox(folder: string): Promise<string> {
   const program = join(folder, 'sandbox-exec');
-  await writeFile(program, '#!/bin/sh\nshift 2\nexec "$@"\n');
+  await writeFile(program, `#!/bin/sh\nshift 2\nHOME=${shellWord(folder)} exec "$@"\n`);
   await chmod(program, 0o700);
   return program;
 }
