@@ -208,17 +208,26 @@ describe('a window of the live capture', () => {
     expect(recorder.noteTileNames.mock.calls).toEqual([[ANSWER.tileNames]]);
   });
 
-  it('takes no broken answer for a silence, unless nobody can be heard', async () => {
-    vi.spyOn(console, 'error').mockImplementation(() => undefined);
-    const broken = geminiAnswer({ text: JSON.stringify(ANSWER).slice(0, 90) });
-    models.google.script(broken, broken);
-    const silence = { ...REQUEST, audioWavBase64: recordingOf([60, 0, 0]) };
-    expect(await router.request('live-asr:window', REQUEST)).toMatchObject({
-      utterances: [],
-      modelFailure: 'ERROR',
-    });
-    expect(await router.request('live-asr:window', silence)).not.toHaveProperty('modelFailure');
-  });
+  const usage = { input: 700 };
+  it.each([
+    ['broken', 'google', geminiAnswer({ text: '{"utterances": [{"spea', usage })],
+    ['empty', 'anthropic', geminiAnswer({ usage })],
+    ['wordy', 'anthropic', geminiAnswer({ text: 'I can hear nobody.', usage })],
+  ] as const)(
+    'takes no %s answer for a silence with %s as the provider, unless nobody can be heard',
+    async (_how, provider, answer) => {
+      vi.spyOn(console, 'error').mockImplementation(() => undefined);
+      router = register({ providerSettings: { get: () => provider } });
+      models.google.script(answer, answer);
+      const silence = { ...REQUEST, audioWavBase64: recordingOf([60, 0, 0]) };
+      const lost = await router.request('live-asr:window', REQUEST);
+      expect(lost).toEqual({ ok: true, utterances: [], modelFailure: 'ERROR' });
+      // Whether there was a topic in it, nobody knows.
+      expect(events).toMatchObject([{ ok: false, errorCode: 'ASR_ERROR', inputTokens: 700 }]);
+      expect(await router.request('live-asr:window', silence)).not.toHaveProperty('modelFailure');
+      expect(events[1]).toMatchObject({ ok: true });
+    },
+  );
 
   it('is written down once, also for a page that was loaded anew and asks again', async () => {
     const again = { ...REQUEST, isAskedAgain: true };

@@ -113,6 +113,8 @@ export interface AsrWindowInput {
 
 export interface AsrWindowResult {
   utterances: AsrUtterance[];
+  /** The model's answer held no transcript, not even an empty one. */
+  isUnreadable?: true;
   usage?: ToolLoopUsage;
   estimatedCostUsd?: number;
   /** Present on every window of a fused service, never otherwise. */

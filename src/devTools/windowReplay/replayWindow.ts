@@ -9,7 +9,7 @@ import type { GeminiGenerate } from '../../agent/asr/types.ts';
 import type { OnUsage } from '../../core/providers/contracts.ts';
 import { type ToolLoopUsage, estimateCostUsd } from '../../models/pricing.ts';
 import { errorText } from '../../shared/errors.ts';
-import { asRecord, isRecord, parseJson } from '../../shared/input.ts';
+import { parseJson } from '../../shared/input.ts';
 import { keptCalls, type PaidReplies } from '../toolkit/paidReplies.ts';
 
 /** What became of one recorded window. A failed call may have cost something too. */
@@ -80,19 +80,9 @@ function replayWith(
   { systemPrompt }: Pick<ReplayOptions, 'systemPrompt'> = {},
 ): ReplayWindow {
   let usage: ToolLoopUsage | undefined;
-  const ask = makeGenerate((told) => (usage = told));
-  let isUnreadable = false;
-  // The live path takes such a reply for silence, which here would be a verdict.
-  const generate: GeminiGenerate = async (request) => {
-    const reply = await ask(request);
-    const { utterances, detect } = asRecord(parseJson(reply ?? ''));
-    isUnreadable = !Array.isArray(utterances) && !isRecord(detect);
-    if (isUnreadable) throw new Error('the reply could not be read');
-    return reply;
-  };
+  const generate = makeGenerate((told) => (usage = told));
   return async (window) => {
     usage = undefined;
-    isUnreadable = false;
     const startedAt = performance.now();
     const spent = () => ({
       ms: Math.round(performance.now() - startedAt),
@@ -103,9 +93,12 @@ function replayWith(
       // Nobody pays a model to hear nothing.
       if (!window.audioWavBase64) throw new Error('the window has no sound');
       const result = await fusePerceptionWindow(window, { generate, systemPrompt });
-      return { result, ...spent() };
+      // Read as silence, it would be a verdict.
+      return result.isUnreadable
+        ? { failure: 'the reply could not be read', isUnreadable: true, ...spent() }
+        : { result, ...spent() };
     } catch (error) {
-      return { failure: errorText(error) || 'the call failed', isUnreadable, ...spent() };
+      return { failure: errorText(error) || 'the call failed', isUnreadable: false, ...spent() };
     }
   };
 }

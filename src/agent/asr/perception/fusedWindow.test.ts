@@ -25,9 +25,10 @@ const fuse = (
 const line = (speaker: string, offsetMs: number, text = 'Hello.') => ({ speaker, text, offsetMs });
 const knows = (name: string, cos = 0.6): VoicePrior => ({ identify: () => ({ name, cos }) });
 
-test.each(['', 'Sorry.', '[]', 'null', '42'])('the answer %j is an empty window', async (text) => {
+test.each(['', 'Sorry.', '[]', 'null', '42'])('the answer %j is no transcript', async (text) => {
   expect(await fuse(text, [[10, 1000, 0]])).toEqual({
     utterances: [],
+    isUnreadable: true,
     tileNames: [],
     detect: { detected: false, affectsUser: false },
   });

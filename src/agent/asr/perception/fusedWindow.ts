@@ -44,7 +44,9 @@ export async function fusePerceptionWindow(
   { generate, systemPrompt, voicePrior }: FusedWindowDeps,
 ): Promise<FusedResult> {
   const answer = parseJson((await generate(buildFusedRequest(window, systemPrompt))) ?? '');
-  if (!isRecord(answer)) return { utterances: [], tileNames: [], detect: EMPTY_DETECT };
+  if (!isRecord(answer)) {
+    return { utterances: [], tileNames: [], detect: EMPTY_DETECT, isUnreadable: true };
+  }
 
   const { windowStartMs, selfName, names = [] } = window;
   const selfChannel = window.selfChannel ?? CALIBRATED_SELF_CHANNEL;
@@ -83,6 +85,7 @@ export async function fusePerceptionWindow(
   const hedged = hedgeAgainstVoicePrior(checked, voices.identities, selfName, names);
   return {
     utterances: hedged,
+    ...(Array.isArray(answer['utterances']) ? {} : { isUnreadable: true }),
     tileNames,
     detect,
     channelHealth: health,

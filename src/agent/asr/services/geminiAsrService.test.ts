@@ -90,10 +90,11 @@ test('the plain service trusts the model and gives no verdict', async () => {
   expect(await service.transcribeWindow(window)).toMatchObject({ utterances: [] });
 });
 
-test('an unreadable answer is an empty window that was paid for', async () => {
+test('an unreadable answer was paid for', async () => {
   server.script(geminiAnswer({ text: 'I am sorry', usage: { input: 1000 } }));
   expect(await fused().transcribeWindow(window)).toEqual({
     utterances: [],
+    isUnreadable: true,
     tileNames: [],
     detect: { detected: false, affectsUser: false },
     usage: expect.objectContaining({ inputTokens: 1000 }),

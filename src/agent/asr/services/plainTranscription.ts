@@ -3,8 +3,8 @@ import { closedObject } from '../closedObject.ts';
 import { renderDomainTermsLine } from '../domainTerms.ts';
 import { readUtterances } from '../modelUtterances.ts';
 import type {
-  AsrUtterance,
   AsrWindowInput,
+  AsrWindowResult,
   GeminiGenerate,
   GeminiGenerateRequest,
 } from '../types.ts';
@@ -99,8 +99,9 @@ export function buildAsrRequest(
 export async function transcribeWindow(
   window: PlainWindowInput,
   { generate, systemPrompt }: { generate: GeminiGenerate; systemPrompt?: string },
-): Promise<{ utterances: AsrUtterance[] }> {
+): Promise<Pick<AsrWindowResult, 'utterances' | 'isUnreadable'>> {
   const answer = await generate(buildAsrRequest(window, systemPrompt));
   const { utterances } = asRecord(parseJson(answer ?? ''));
+  if (!Array.isArray(utterances)) return { utterances: [], isUnreadable: true };
   return { utterances: readUtterances(utterances, window.windowStartMs) };
 }

@@ -63,14 +63,14 @@ export async function runAsrWindow(
   const service = deps.asrService ?? serviceOfEnvironment(deps);
   const startedAt = now();
 
+  let answer: AsrWindowResult | undefined;
   let result: AsrWindowResult | undefined;
-  let isRead = true;
   let modelFailure: ModelFailure = 'ERROR';
   try {
     const { frameCadenceReason: _, ...input } = window;
-    result = await service.transcribeWindow(input);
-    isRead = !isUnreadable(result, window);
-    if (isRead) outages?.worked();
+    answer = await service.transcribeWindow(input);
+    if (!isSpeechLost(answer, window)) result = answer;
+    if (result) outages?.worked();
     else outages?.failed(modelFailure);
   } catch (failure) {
     modelFailure = modelFailureOf(failure);
@@ -83,6 +83,7 @@ export async function runAsrWindow(
       model: service.modelLabel,
       durationMs: now() - startedAt,
       result,
+      spent: answer,
     }),
   );
   if (!result) return { utterances: [], modelFailure };
@@ -103,23 +104,15 @@ export async function runAsrWindow(
     ...(detect ? { detect } : {}),
     ...(tileNames?.length ? { tileNames } : {}),
     ...(voicePrior ? { voicePrior } : {}),
-    ...(isRead ? {} : { modelFailure }),
   };
 }
 
-/**
- * An answer that was no JSON reads as a window in which nobody spoke. Where somebody can be heard, what
- * they said is still to be written down.
- */
-function isUnreadable(
-  { detect, channelHealth }: AsrWindowResult,
+/** Where somebody can be heard, an answer without a transcript leaves their words to be written down. */
+function isSpeechLost(
+  { isUnreadable }: AsrWindowResult,
   { audioWavBase64 }: AsrWindowInput,
 ): boolean {
-  return (
-    detect !== undefined &&
-    channelHealth === undefined &&
-    voicedSecondsOf(decodeWav(audioWavBase64)) > 0
-  );
+  return isUnreadable === true && voicedSecondsOf(decodeWav(audioWavBase64)) > 0;
 }
 
 function serviceOfEnvironment(deps: RunAsrWindowDeps): AsrService {

@@ -8,8 +8,10 @@ export interface WindowRun {
   readonly runId?: string | undefined;
   readonly model: string;
   readonly durationMs: number;
-  /** None when the model call failed. */
+  /** None when the window has no transcript. */
   readonly result?: AsrWindowResult | undefined;
+  /** An answer that can't be read is paid for too. */
+  readonly spent?: Pick<AsrWindowResult, 'usage' | 'estimatedCostUsd'> | undefined;
 }
 
 /** One window in figures. Fields without a value are left out of the event file. */
@@ -19,9 +21,11 @@ export function buildWindowEvent({
   model,
   durationMs,
   result,
+  spent,
 }: WindowRun): TelemetryEvent {
   const frame = window.frameJpegBase64 ? Buffer.from(window.frameJpegBase64, 'base64') : undefined;
-  const { detect, usage, tileNames } = result ?? {};
+  const { detect, tileNames } = result ?? {};
+  const { usage, estimatedCostUsd } = spent ?? {};
   const found = detect?.detected ? detect : undefined;
   return {
     kind: 'live_asr_window',
@@ -42,7 +46,7 @@ export function buildWindowEvent({
     cachedTokens: usage?.cacheReadInputTokens || undefined,
     reasoningTokens: usage?.reasoningTokens || undefined,
     audioInputTokens: usage?.audioInputTokens || undefined,
-    estimatedCostUsd: result?.estimatedCostUsd,
+    estimatedCostUsd,
     fused: detect && true,
     topicDetected: detect?.detected,
     detectAffectsUser: found?.affectsUser,
