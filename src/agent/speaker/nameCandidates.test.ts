@@ -25,6 +25,11 @@ it.each([
   ['Rob Vance', 'Mika Vance'],
   ['Peter Vance', 'Peter Petersen'],
   ['Erik Eriksson', 'Erik Dahl'],
+  ['Eva', 'Evan Stone'],
+  ['Leo', 'Leon'],
+  ['Jo', 'John Park'],
+  ['Samira Khan', 'Sam'],
+  ['Erik', 'Mika Eriksson'],
 ])('"%s" on file and "%s" are two people', (known, other) => {
   expect(offered([known], [other])).toEqual({ known: [known], others: [other] });
 });

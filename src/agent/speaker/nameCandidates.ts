@@ -35,7 +35,7 @@ export function nameCandidates(
     for (const name of personNames(names)) {
       const onFile =
         known.find(({ value }) => value.toLowerCase() === name.toLowerCase()) ??
-        known.find(({ label }) => isSamePerson(name, label));
+        known.find(({ value, label }) => namesMatch(name, value) && isSamePerson(name, label));
       if (onFile) {
         if (name.length > onFile.label.length) onFile.label = name;
       } else if (!taken.has(name.toLowerCase())) {
@@ -64,18 +64,27 @@ function isSamePerson(one: string, other: string): boolean {
   return canPair(short, long);
 }
 
-function canPair([word, ...others]: readonly string[], words: readonly string[]): boolean {
+interface Word {
+  readonly text: string;
+  readonly isFirst: boolean;
+}
+
+function canPair([word, ...others]: readonly Word[], words: readonly Word[]): boolean {
   if (word === undefined) return true;
   return words.some(
-    (whole, at) =>
-      (whole.startsWith(word) || word.startsWith(whole) || namesMatch(word, whole)) &&
-      canPair(others, words.toSpliced(at, 1)),
+    (whole, at) => isCounterpart(word, whole) && canPair(others, words.toSpliced(at, 1)),
   );
 }
 
-function wordsOf(name: string): string[] {
-  return name
-    .toLowerCase()
-    .split(/[\s.]+/)
-    .filter((word) => word !== '');
+/** Part of a first name is no part of a surname: Erik is not Mika Eriksson. */
+function isCounterpart(one: Word, other: Word): boolean {
+  if (one.text === other.text) return true;
+  if (one.isFirst !== other.isFirst) return false;
+  const [a, b] = [one.text, other.text];
+  return a.startsWith(b) || b.startsWith(a) || namesMatch(a, b);
+}
+
+function wordsOf(name: string): Word[] {
+  const words = name.toLowerCase().match(/[^\s.]+/g) ?? [];
+  return words.map((text, at) => ({ text, isFirst: at === 0 }));
 }
