@@ -1,13 +1,13 @@
 import { call } from '../bridge.ts';
 import type { Session } from '../session.ts';
-import { el, group, type Group, quiet, taskButton, toast } from '../ui.ts';
+import { confirm, el, group, type Group, quiet, taskButton, toast } from '../ui.ts';
 import { VERDICTS } from './verdicts.ts';
 
 /** The people whom Kelvo knows by their voice, after those who wait for the engineer's word. */
 export function knownVoices({ bridge, account }: Session, onChanged: () => Promise<void>): Group {
   const resolve = (
     name: string,
-    decision: 'confirm' | 'decline' | 'forget',
+    decision: 'confirm' | 'forget',
     label: string,
     done: string,
   ): HTMLElement =>
@@ -19,6 +19,23 @@ export function knownVoices({ bridge, account }: Session, onChanged: () => Promi
         await onChanged();
       },
       { className: decision === 'confirm' ? '' : 'plain', ariaLabel: `${label}: ${name}` },
+    );
+
+  const refuse = (name: string): HTMLElement =>
+    taskButton(
+      'Never learn this voice',
+      async () => {
+        const isSure = await confirm(
+          `Never learn ${name}’s voice?`,
+          'Kelvo won’t learn a voice of this name again. This can’t be taken back.',
+          'Never learn it',
+        );
+        if (!isSure) return;
+        await call(bridge.voiceprints.resolve(account.id, name, 'decline'));
+        toast(`${name} won’t be learnt.`);
+        await onChanged();
+      },
+      { className: 'plain', ariaLabel: `Never learn this voice: ${name}` },
     );
 
   return group('Known voices', 'They stay on this computer.', async () => {
@@ -36,9 +53,14 @@ export function knownVoices({ bridge, account }: Session, onChanged: () => Promi
             el('span', {}, `Heard alike in ${meetings} meetings. Is it the same person?`),
             el(
               'span',
-              { className: 'row' },
-              resolve(name, 'confirm', 'Yes, learn it', ''),
-              resolve(name, 'decline', 'No', `${name} won’t be learnt.`),
+              {},
+              el(
+                'span',
+                { className: 'row' },
+                resolve(name, 'confirm', 'Yes, learn it', ''),
+                resolve(name, 'forget', 'No', `${name} is forgotten.`),
+              ),
+              refuse(name),
             ),
           ),
         ),
