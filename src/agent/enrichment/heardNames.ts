@@ -5,7 +5,10 @@ const NAME_BLOCKLIST = new Set(
     'actually really basically literally probably definitely about for with from into over under ' +
     'after before weekly daily monthly yearly monday tuesday wednesday thursday friday saturday ' +
     'sunday january february march april may june july august september october november december ' +
-    'sprint slack zoom teams jira github figma yeah yes no okay sure right well now here'
+    'sprint slack zoom teams jira github figma yeah yes no okay sure right well now here ' +
+    'everyone everybody anyone anybody someone somebody nobody everything anything something nothing ' +
+    'people folks guys all same still not back new done good fine works there ' +
+    'generally strictly broadly roughly technically practically relatively honestly frankly personally'
   ).split(' '),
 );
 
@@ -15,10 +18,14 @@ const NAME = '([a-z]{3,})';
 const patterns = (...sources: string[]): RegExp[] =>
   sources.map((source) => new RegExp(source.replace('NAME', NAME), 'i'));
 
+/**
+ * "It's Postgres, right?" and "We run Redis here" speak of things. So "it's" with no more than a comma
+ * needs a greeting, and what stands before "here" is a name only where the two are a clause of their own.
+ */
 const SELF_INTRO_PATTERNS = patterns(
   String.raw`\b(?:hi|hey|hello)[,.]?\s+(?:i'm|i am|this is)\s+NAME`,
-  String.raw`\b(?:it's|it is)\s+NAME(?:\s+here|\s+speaking|,)`,
-  String.raw`\bNAME\s+(?:here|speaking)\b`,
+  String.raw`\b(?:hi|hey|hello)[,.]?\s+(?:it's|it is)\s+NAME,`,
+  String.raw`(?:^|[,.!?]\s+|\b(?:it's|it is|hi|hey|hello)\s+)NAME\s+(?:here|speaking)(?=\s*(?:[,.!:;–—-]|$)|\s+from\b)`,
   String.raw`\bmy name(?:'s| is)\s+NAME`,
   String.raw`\bthis is\s+NAME\s+(?:from|at|with)\b`,
   String.raw`\b(?:i'm|i am)\s+NAME[,.]?\s+(?:and i|i'll|i will|i can)`,

@@ -17,6 +17,15 @@ test.each([
   ['I’m Ilse', undefined],
   ["Hi, I'm Bruña", 'Bru'],
   ["Hi, I'm D'Oskar", undefined],
+  ["Hello, it's Ilse, sorry I'm late", 'Ilse'],
+  ["Morning, it's Ilse speaking", 'Ilse'],
+  ['Good morning all, Ilse here from platform', 'Ilse'],
+  ["It's Postgres, right?", undefined],
+  ['We run Postgres here.', undefined],
+  ['Postgres here would be slow', undefined],
+  ['Everyone here?', undefined],
+  ['Same here.', undefined],
+  ['Generally speaking, yes', undefined],
 ])('%s introduces %s', (text, name) => {
   expect(detectSelfIntroduction(text)).toBe(name);
 });
@@ -102,12 +111,26 @@ test.each<[string, readonly Said[], Record<string, string>]>([
     { 1: 'Ilse self_intro', 0: 'Oskar self_intro' },
   ],
   [
-    'a label that is a name already',
-    [
-      ['Ana Costa', "It's Postgres, right?"],
-      ['Ana Costa', "It's Oskar speaking"],
-    ],
-    { 'Ana Costa': 'Ana Costa label' },
+    'labels that are names already, however they are written',
+    ['Ana Costa', 'ANA COSTA', 'Dahl, Henrik', 'Ilse (Guest)', '李小龍', 'ana'].map(
+      (label): Said => [label, "Hi, I'm Oskar"],
+    ),
+    {
+      'Ana Costa': 'Ana Costa label',
+      'ANA COSTA': 'ANA COSTA label',
+      'Dahl, Henrik': 'Dahl, Henrik label',
+      'Ilse (Guest)': 'Ilse (Guest) label',
+      李小龍: '李小龍 label',
+      ana: 'ana label',
+    },
+  ],
+  [
+    'what voices without a name are called',
+    ['Other', 'Other 2', 'Other-3', 'Speaker A', 'speaker_0', 'B', ' '].map((label): Said => [
+      label,
+      "Hi, I'm Oskar",
+    ]),
+    {},
   ],
 ])('%s', (_name, said, expected) => {
   expect(namesOf(said)).toEqual(expected);

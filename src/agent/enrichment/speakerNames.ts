@@ -28,6 +28,12 @@ export interface NamingOptions {
   readonly localChannel?: string;
 }
 
+/** A label without any is a number of the diarisation, which one voice has for the whole meeting. */
+const HAS_LETTERS = /\p{L}/u;
+
+/** What else a voice without a name is called, as "Other 2" or "Speaker A". */
+const UNNAMED = /^(?:speaker|other)(?:[\s_-]*\d*|[\s_-]+[a-z])$/i;
+
 const ANSWERED_WITHIN_MS = 10_000;
 const FORGOTTEN_AFTER_MS = 15_000;
 
@@ -63,7 +69,7 @@ export function inferSpeakerNames(
 ): SpeakerMap {
   const evidence = new Map<string, SpeakerName[]>();
   const add = (label: string, item: SpeakerName): void => {
-    if (label === '' || isPlaceholder(label) || isPersonName(label)) return;
+    if (label.trim() === '' || HAS_LETTERS.test(label)) return;
     const items = evidence.get(label);
     if (items) items.push(item);
     else evidence.set(label, [item]);
@@ -80,7 +86,7 @@ export function inferSpeakerNames(
   for (const { text, speaker, timestamp } of lines) {
     const label = speaker ?? '';
     const at = Date.parse(timestamp);
-    if (isPersonName(label) && !isPlaceholder(label)) {
+    if (HAS_LETTERS.test(label) && !isPlaceholder(label)) {
       // The label is a name already.
       evidence.set(label, [{ name: label.trim(), confidence: 1, source: 'label' }]);
     }
@@ -131,7 +137,9 @@ function oneNameEach(evidence: ReadonlyMap<string, readonly SpeakerName[]>): Spe
     const name = item.name.toLowerCase();
     const holder = holders.get(name);
     const held = holder === undefined ? undefined : candidates.get(holder);
-    if (holder === undefined || !held) {
+    // Labels that differ in their capitals only are one person's.
+    const isSameLabel = item.source === 'label' && held?.item.source === 'label';
+    if (holder === undefined || !held || isSameLabel) {
       claim(label, item);
       continue;
     }
@@ -158,7 +166,7 @@ function bestOf(items: readonly SpeakerName[]): SpeakerName | undefined {
 }
 
 function isPlaceholder(label: string): boolean {
-  return label.trim() !== '' && isAnonymousLabel(label);
+  return label.trim() !== '' && (isAnonymousLabel(label) || UNNAMED.test(label.trim()));
 }
 
 function localFirstName({ localUserName = '' }: NamingOptions): string | undefined {
