@@ -5,17 +5,19 @@ import {
 import { makeBelt } from '../../core/run/belt.ts';
 import type { ConnectorBreaker } from '../../core/run/breaker.ts';
 import { runTools } from '../../core/run/runTools.ts';
-import type { Engine, ToolRunResult } from '../../core/run/toolRun.ts';
+import type { Engine, ToolRun, ToolRunResult } from '../../core/run/toolRun.ts';
 import { KELVO_TOOLS } from '../../core/tools/registry.ts';
 import type { KelvoTool, RegistryDeps } from '../../core/tools/toolTypes.ts';
 import type { SectionSource, SurfacingCardPayload } from '../../data/memory/card.ts';
 import { EMIT_SURFACING_CARD_TOOL } from '../../data/prompts/emitSurfacingCardTool.ts';
 import {
+  isAnswerDue,
   splitSurfacingUserPrompt,
   type SurfacingPromptInput,
 } from '../../data/prompts/gatherPrompt.ts';
 import type { TelemetrySink } from '../../shared/telemetry.ts';
 import { cutText } from '../../shared/text.ts';
+import { askForCard } from './askForCard.ts';
 import { debugLine } from './debugLine.ts';
 import type { GatherVision } from './gatherFrame.ts';
 import { surfacingBeltToolNames } from './gatherTools.ts';
@@ -100,8 +102,9 @@ export async function gatherCard(
     userPrompt,
     end,
   });
+  const isDue = isAnswerDue(input);
   try {
-    const result = await runTools({
+    const run: ToolRun = {
       engine,
       role: 'surfacingGather',
       runId,
@@ -110,14 +113,18 @@ export async function gatherCard(
       frame,
       belt,
       terminalTool: EMIT_SURFACING_CARD_TOOL,
-      nothingToDeliver: NO_TOPIC,
+      nothingToDeliver: isDue ? undefined : NO_TOPIC,
       webSearch: true,
       cachedContent: cachedContent ?? undefined,
       maxTurns,
       // Nothing that would have to ask is on offer.
       gate: () => Promise.resolve({ behavior: 'deny', message: 'Not permitted in surfacing.' }),
       telemetry,
-    });
+    };
+    const ended = await runTools(run);
+    // Nothing can make Anthropic's models deliver; they can be asked for that alone.
+    const isOwed = isDue && !card && provider === 'anthropic';
+    const result = isOwed ? await askForCard(run, ended) : ended;
     const said = JSON.stringify(cutText(result.text, 600));
     debugLine(`turns=${result.numTurns} surfaced=${card !== undefined} text=${said}`);
     return endWith({ result });

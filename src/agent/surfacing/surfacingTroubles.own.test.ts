@@ -36,6 +36,26 @@ const card = (title: string) => ({
   args: { type: 'context', title, sections: [{ items: ['x'], source: 'slack' }] },
 });
 
+test.each(PROVIDER_IDS)(
+  'on %s a question is answered though the model sees no topic',
+  async (id) => {
+    const meeting = openMeeting(world, id);
+    // It delivers only when it can do nothing else.
+    world.sayInstead = ({ tools, forcedTool }) => {
+      const [name = ''] = tools.filter((tool) => tool.endsWith('emit_surfacing_card'));
+      if (forcedTool || tools.length === 1) return { calls: [{ ...card('After all'), name }] };
+      return { text: 'NO_TOPIC' };
+    };
+    await meeting.ask('Who owns the ledger?');
+    await meeting.run({ detect: ASKED });
+    const title = 'After all';
+    expect(meeting.stored()).toMatchObject([
+      { id: 'ask_a1', title },
+      { id: 'srf_r1', title },
+    ]);
+  },
+);
+
 test.each<[string, PreparedAnswer, { cards: string[]; turns: number }]>([
   ['talks in place of delivering', () => ({ text: 'Well…' }), { cards: [], turns: 2 }],
   ['delivers what is no card', () => ({ calls: [card(' ')] }), { cards: [], turns: 1 }],

@@ -121,6 +121,15 @@ function alreadySurfacedBlock(sent: unknown): string[] {
   ];
 }
 
+/** Somebody waits for the answer, so "no topic" is none. */
+export function isAnswerDue(input: SurfacingPromptInput): boolean {
+  const asked = input.explicitQuery?.trim() || input.directedQuestion?.trim();
+  return Boolean(asked) && !input.captureStartBrief;
+}
+
+const ANSWER_IS_DUE =
+  'An answer is always due here, also on what was surfaced before: never reply NO_TOPIC.';
+
 /** By it the record of a gather shows that the engineer asked, and that no topic was detected. */
 export function typedQuestionLine(question: string): string {
   return `The engineer asked you directly: "${question.trim()}".`;
@@ -131,7 +140,7 @@ function taskBlock(input: SurfacingPromptInput): string[] {
   if (explicitQuery) {
     return [
       '',
-      `${typedQuestionLine(explicitQuery)} Answer this question. Gather grounding with the read-only tools for any reference it names, and call \`${EMIT_SURFACING_CARD_TOOL}\` exactly once with a card that answers it. Use the transcript to resolve what "this", "that" or unnamed references mean.`,
+      `${typedQuestionLine(explicitQuery)} Answer this question. Gather grounding with the read-only tools for any reference it names, and call \`${EMIT_SURFACING_CARD_TOOL}\` exactly once with a card that answers it. ${ANSWER_IS_DUE} When nothing is to be found, the card says so, and what to check or whom to ask. Use the transcript to resolve what "this", "that" or unnamed references mean.`,
     ];
   }
   const directedQuestion = input.directedQuestion?.trim();
@@ -163,7 +172,7 @@ function answerTask(question: string, recentCards: readonly RecentCard[] | undef
   const cards = renderRecentCards(recentCards);
   return [
     '',
-    `Another participant just asked the engineer directly: "${question}". The engineer must answer right now. Ground the answer with the read-only tools (code, tickets, documents) and call \`${EMIT_SURFACING_CARD_TOOL}\` exactly once.`,
+    `Another participant just asked the engineer directly: "${question}". The engineer must answer right now. Ground the answer with the read-only tools (code, tickets, documents) and call \`${EMIT_SURFACING_CARD_TOOL}\` exactly once. ${ANSWER_IS_DUE}`,
     '',
     'Build the card as a PAIR: a line to say and the understanding behind it. Either half alone fails.',
     '1. The first section is the answer itself, in one or two short plain sentences the engineer can say aloud unchanged. When the honest answer is unclear, it says exactly what to check or what to ask back.',

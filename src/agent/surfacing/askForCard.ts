@@ -1,0 +1,28 @@
+import { runTools } from '../../core/run/runTools.ts';
+import type { ToolRun, ToolRunResult } from '../../core/run/toolRun.ts';
+import { shortToolName } from '../../core/tools/toolTypes.ts';
+import type { ToolLoopUsage } from '../../models/pricing.ts';
+
+/** Asks once more, and for nothing but the card, when a run has ended without it. */
+export async function askForCard(run: ToolRun, ended: ToolRunResult): Promise<ToolRunResult> {
+  const said = ended.text && ` You have said: "${ended.text}" Nobody has seen that.`;
+  const last = await runTools({
+    ...run,
+    userPrompt: `${run.userPrompt}\n\nThe time to look things up is over.${said} Call \`${run.terminalTool}\` now, with the best answer that you have.`,
+    belt: run.belt.filter(({ name }) => shortToolName(name) === run.terminalTool),
+    // The card, and what the model says after it.
+    maxTurns: 2,
+  });
+  const numTurns = ended.numTurns + last.numTurns;
+  return { ...last, numTurns, usage: sumOf(ended.usage, last.usage) };
+}
+
+function sumOf(one: ToolLoopUsage, other: ToolLoopUsage): ToolLoopUsage {
+  const sum = (field: keyof ToolLoopUsage): number => (one[field] ?? 0) + (other[field] ?? 0);
+  return {
+    inputTokens: sum('inputTokens'),
+    outputTokens: sum('outputTokens'),
+    cacheReadInputTokens: sum('cacheReadInputTokens'),
+    cacheCreationInputTokens: sum('cacheCreationInputTokens'),
+  };
+}
