@@ -3,9 +3,10 @@ import { type ToolLoopUsage, estimateCostUsd } from '../../models/pricing.ts';
 import { errorText } from '../../shared/errors.ts';
 import type { TelemetryEvent } from '../../shared/telemetry.ts';
 import { cutText } from '../../shared/text.ts';
+import { withoutAnswered } from './answeredQuestions.ts';
 import { debugLine } from './debugLine.ts';
 import { createDetectComplete } from './detectComplete.ts';
-import { type DetectResult, detectSurfacingTopic } from './detectTopic.ts';
+import { detectSurfacingTopic } from './detectTopic.ts';
 import type { LiveSurfaceDeps, LiveSurfaceInput } from './liveSurfaceTypes.ts';
 import { readSurfacingTopic, type SurfacingTopic } from './surfacingTopic.ts';
 
@@ -52,42 +53,20 @@ async function detect(
     const materiality = verdict.detected ? verdict.materiality : '-';
     const named = JSON.stringify(verdict.topic ?? '');
     debugLine(`DETECT detected=${verdict.detected} materiality=${materiality} topic=${named}`);
-    const isAnswered = hasItsCard(verdict, alreadySurfacedTitles);
+    const topic = verdict.detected
+      ? withoutAnswered(verdict, transcriptWindow, normalizeSurfacedRefs(alreadySurfacedTitles))
+      : undefined;
     const report = usage && {
       detectInputTokens: usage.inputTokens,
       detectOutputTokens: usage.outputTokens,
       detectCostUsd: estimateCostUsd(provider, detectModel, usage),
     };
     return {
-      ...(verdict.detected && !isAnswered ? { topic: verdict } : { isNothing: true }),
+      ...(topic ? { topic } : { isNothing: true }),
       report: { ...report },
     };
   } catch (failure) {
     debugLine(`detect threw: ${cutText(errorText(failure), 200)}`);
     throw failure;
   }
-}
-
-/**
- * Whether the verdict's question stands among the cards. A window reaches minutes back, and models are
- * told to miss no question: each window would bring the same card once more.
- */
-function hasItsCard(verdict: DetectResult, surfaced: unknown): boolean {
-  const asked = wordsOf((verdict.detected && verdict.directedQuestion) || '');
-  return (
-    asked !== '' &&
-    normalizeSurfacedRefs(surfaced).some(({ title }) => isSameQuestion(wordsOf(title), asked))
-  );
-}
-
-const wordsOf = (text: string): string =>
-  text
-    .toLowerCase()
-    .replaceAll(/[^\p{L}\p{N}]+/gu, ' ')
-    .trim();
-
-/** One of the two may have taken the sentence before it along. */
-function isSameQuestion(one: string, other: string): boolean {
-  const [short, long] = one.length < other.length ? [one, other] : [other, one];
-  return long === short || (short.length > 20 && long.endsWith(short));
 }

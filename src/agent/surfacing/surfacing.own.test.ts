@@ -102,10 +102,11 @@ test('a window without a topic costs one call of a model', async () => {
 test('a question that has its card is none any more, though the window still holds it', async () => {
   const meeting = openMeeting(world, 'openai');
   world.sayInstead = ({ schema }) => schema && { text: JSON.stringify(ASKED) };
-  const title = `Mira, you are moving it. ${ASKED.directedQuestion.replace('?', ' ?')}`;
-  await meeting.run({ alreadySurfacedTitles: ['Retries', { cardId: 'srf_0', title }] });
+  const title = ASKED.directedQuestion;
+  await meeting.run({ alreadySurfacedTitles: ['Retries', { title, isQuestion: true }] });
   expect(meeting.typesTold()).toEqual(['detecting_topic', 'no_topic', 'complete']);
-  await meeting.run({ alreadySurfacedTitles: ['The same change?'], requestId: 'r2' });
+  expect(world.asks[0]?.userTexts[0]).toContain(`\n- Retries\n- Answered: ${title}`);
+  await meeting.run({ alreadySurfacedTitles: [{ cardId: 'srf_0', title }], requestId: 'r2' });
   expect(meeting.stored()).toMatchObject([{ id: 'srf_r2' }]);
 });
 

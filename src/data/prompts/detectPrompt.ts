@@ -19,7 +19,7 @@ export function buildDetectSystemPrompt(): string {
     'SPEAKERS: the engineer\'s own lines are marked "(engineer)" after the speaker label. Every other label is another participant. When no line carries the marker, treat every line as another participant\'s.',
     "TRIGGER: the trigger phrase must come from an utterance by someone OTHER than the engineer. The engineer's own lines are context, never the trigger; in particular, the engineer reading or paraphrasing aloud something already surfaced must not trigger a detection again.",
     "affectsUser: true only when the topic directly involves the engineer — their ticket, system or area, a decision they are part of, a question for them. Another attendee's routine status update that does not touch the engineer's work is affectsUser false and materiality low.",
-    'directedQuestion (OVERRIDES the already-surfaced and quiet-panel rules): when another participant addresses the engineer by name or clearly directs a question at them, directedQuestion is that question verbatim, and you ALWAYS answer detected true, affectsUser true and materiality high, even on a theme already surfaced. Only when the already-surfaced list holds that very question, pass it over: it has its card, and the window still shows it. A question that the engineer asks is never a directedQuestion. Otherwise directedQuestion is the empty string.',
+    'directedQuestion (OVERRIDES the already-surfaced and quiet-panel rules): when another participant addresses the engineer by name or clearly directs a question at them, directedQuestion is that question verbatim, and you ALWAYS answer detected true, affectsUser true and materiality high, even on a theme already surfaced. Pass over only a question that the already-surfaced list calls answered: the window still shows it, and you judge the rest as if nobody had asked it. Once it is asked again, it is a new question. A question that the engineer asks is never a directedQuestion. Otherwise directedQuestion is the empty string.',
   ].join('\n');
 }
 
@@ -35,7 +35,7 @@ export function buildDetectUserPrompt(input: DetectInput): string {
     lines.push(
       '',
       'Already surfaced earlier this meeting — a topic matching any of these is NOT new (return detected:false if it is the only candidate):',
-      ...surfaced.map((ref) => `- ${ref.title}`),
+      ...surfaced.map(({ title, isQuestion }) => `- ${isQuestion ? 'Answered: ' : ''}${title}`),
     );
   }
   return lines.join('\n');

@@ -116,7 +116,10 @@ export function createLiveCards(session: Session): LiveCards {
     }: { verdict?: Verdict | undefined; isScreen?: boolean; isStart?: boolean },
   ): void =>
     run(`srf_${requestId}`, () => {
-      const { titles, recent } = shownCards(cards.filter(({ id }) => id !== `srf_${requestId}`));
+      const { titles, recent } = shownCards(
+        cards.filter(({ id }) => id !== `srf_${requestId}`),
+        of,
+      );
       return call(
         bridge.liveSurfacing.run(
           recentTalk(of),
@@ -263,7 +266,7 @@ export function createLiveCards(session: Session): LiveCards {
       if (!of) return;
       const requestId = crypto.randomUUID();
       const id = `ask_${requestId}`;
-      const { titles } = shownCards(cards);
+      const { titles } = shownCards(cards, of);
       add({ id, reason: 'request', title: question, atMs: Date.now(), quote: '' });
       run(id, () =>
         call(bridge.askKelvo.run(recentTalk(of), question, requestId, titles, account.id, of.id)),

@@ -1,0 +1,61 @@
+import { expect, test } from 'vitest';
+
+import type { SurfacedRef } from '../../data/prompts/surfacedRefs.ts';
+import { withoutAnswered } from './answeredQuestions.ts';
+
+const THINK = 'Mira, what do you think?';
+const SHARD = 'Should we shard the ledger?';
+const answered = (title: string): SurfacedRef => ({ title, isQuestion: true });
+
+/** What is left of a verdict that names the question and a topic. */
+test.each<[string, string, string, SurfacedRef, 'all' | 'nothing']>([
+  [
+    'a card that is called like the question answers another one',
+    SHARD,
+    `Priya: ${SHARD}`,
+    { cardId: 'srf_1', title: SHARD },
+    'all',
+  ],
+  [
+    'the question has its card, whatever its marks',
+    SHARD,
+    `Priya: ${SHARD}`,
+    answered('should we shard the ledger ?'),
+    'nothing',
+  ],
+  [
+    'the card took the sentence before it along',
+    SHARD,
+    `Priya: It grows. ${SHARD}`,
+    answered(`It grows. ${SHARD}`),
+    'nothing',
+  ],
+  [
+    'the same words are a new question',
+    THINK,
+    `Priya: Queue or topic? ${THINK}\nTomas: Monday or Tuesday? ${THINK}`,
+    answered(THINK),
+    'all',
+  ],
+  [
+    'the engineer repeats the question, and answers it',
+    THINK,
+    `Priya: ${THINK}\nMira (engineer): ${THINK} A queue.`,
+    answered(THINK),
+    'nothing',
+  ],
+])('%s', (_name, directedQuestion, talk, surfaced, left) => {
+  const verdict = { topic: 'The ledger', triggerPhrase: directedQuestion, directedQuestion };
+  const found = withoutAnswered(verdict, talk, [surfaced]);
+  expect(found).toEqual(left === 'all' ? verdict : undefined);
+});
+
+test('a new topic stays when the question beside it has its card', () => {
+  const talk = `Priya: It grows. ${THINK}\nTomas: The vacuum takes hours.`;
+  const verdict = { topic: 'Vacuum', triggerPhrase: 'The vacuum takes hours' };
+  const found = withoutAnswered({ ...verdict, directedQuestion: THINK }, talk, [answered(THINK)]);
+  expect(found).toEqual(verdict);
+  // The words before the question are about the same.
+  const same = { topic: 'Growth', triggerPhrase: 'It grows', directedQuestion: THINK };
+  expect(withoutAnswered(same, talk, [answered(THINK)])).toBeUndefined();
+});

@@ -1,0 +1,48 @@
+import type { SurfacedRef } from '../../data/prompts/surfacedRefs.ts';
+import type { SurfacingTopic } from './surfacingTopic.ts';
+
+/**
+ * What a verdict holds beside a question that has its answer. A window reaches minutes back, and models
+ * are told to miss no question: each window would bring the same card once more.
+ */
+export function withoutAnswered(
+  verdict: SurfacingTopic,
+  transcriptWindow: string,
+  surfaced: readonly SurfacedRef[],
+): SurfacingTopic | undefined {
+  const { directedQuestion = '', ...topic } = verdict;
+  const asked = wordsOf(directedQuestion);
+  const answered = surfaced
+    .filter(({ isQuestion }) => isQuestion)
+    .map(({ title }) => wordsOf(title))
+    .filter((question) => isSameQuestion(question, asked));
+  if (asked === '' || answered.length === 0) return verdict;
+
+  // Whoever answers a question may say it once more.
+  const lines = transcriptWindow.split('\n').filter((line) => !ENGINEERS.test(line));
+  const said = lines.map(wordsOf);
+  // The same words can be a new question: "What do you think?"
+  const shortest = [asked, ...answered].reduce((a, b) => (b.length < a.length ? b : a));
+  const timesAsked = ` ${said.join(' ')} `.split(` ${shortest} `).length - 1;
+  if (timesAsked > answered.length) return verdict;
+
+  const trigger = wordsOf(verdict.triggerPhrase ?? '');
+  const isOfQuestion = [asked, trigger, ...said].some(
+    (text) => text.includes(shortest) && text.includes(trigger),
+  );
+  return isOfQuestion ? undefined : topic;
+}
+
+const ENGINEERS = /^[^:]*\(engineer\):/;
+
+const wordsOf = (text: string): string =>
+  text
+    .toLowerCase()
+    .replaceAll(/[^\p{L}\p{N}]+/gu, ' ')
+    .trim();
+
+/** One of the two may have taken the sentence before it along. */
+function isSameQuestion(one: string, other: string): boolean {
+  const [short, long] = one.length < other.length ? [one, other] : [other, one];
+  return long === short || (short.length > 20 && long.endsWith(short));
+}
