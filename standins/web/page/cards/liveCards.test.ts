@@ -14,16 +14,20 @@ import { createLiveCards } from './liveCards.ts';
 function setUp() {
   const runs: ((reply: object) => void)[] = [];
   const ids: string[] = [];
+  const titles: unknown[] = [];
   let take!: (envelope: SurfacingEnvelope) => void;
   const bridge = {
     liveSurfacing: {
-      run: (_talk: string, id: string) => {
+      run: (_talk: string, id: string, surfaced: unknown) => {
         ids.push(id);
+        titles.push(surfaced);
         return new Promise((answer) => runs.push(answer));
       },
       onEvent: (listener: typeof take) => (take = listener),
     },
     askKelvo: { onEvent: () => undefined },
+    cardStore: { save: () => Promise.resolve({ ok: true }) },
+    telemetry: { emitUxEvent: () => undefined },
     provider: { get: () => Promise.resolve({ provider: 'google' }) },
     inferenceMode: { get: () => Promise.resolve({ mode: null, localEnabled: false }) },
   } as unknown as DesktopBridge;
@@ -32,7 +36,7 @@ function setUp() {
   cards.begin(meeting);
   const tell = (run: number, ...steps: SurfacingStep[]): void =>
     steps.forEach((step) => take({ requestId: ids[run]!, event: { timestamp: 0, ...step } }));
-  return { cards, meeting, runs, tell };
+  return { cards, meeting, runs, tell, titles };
 }
 
 test('words that the model repeats get no second card; a question, a new turn and a failed card do', async () => {
@@ -72,4 +76,38 @@ test('where topics are looked for apart, it is told that nobody can, until someb
   hear();
   tell(1, { type: 'no_topic' }, { type: 'complete' });
   expect(cards.problem).toBeUndefined();
+});
+
+test('runs know what came to nothing and what is answered while they still read it', () => {
+  const { cards, meeting, tell, titles } = setUp();
+  const hear = (atMs: number): void => {
+    const line = { speaker: 'Priya', text: 'The ledger grows.', mine: false, atMs };
+    const part = { startMs: Date.now(), lines: [line] };
+    meeting.parts.push(part);
+    cards.hear(meeting, part, undefined, () => undefined);
+  };
+  hear(1);
+  tell(0, { type: 'topic_detected', data: { topic: 'Growth' } }, { type: 'complete' });
+  cards.close(cards.cards[0]!.id);
+
+  hear(2);
+  const directedQuestion = 'What do you think?';
+  const card = { type: 'context' as const, title: 'Sharding', sections: [{ items: ['x'] }] };
+  tell(1, { type: 'topic_detected', data: { topic: 'Ledger', directedQuestion } });
+  tell(1, { type: 'complete', data: { card } });
+
+  hear(3);
+  const finished = { cardId: cards.cards[0]!.id, title: 'Sharding' };
+  const answered = { title: directedQuestion, isQuestion: true };
+  expect(titles.at(-1)).toEqual([{ title: 'Growth' }, finished, answered]);
+  // A better card takes the place of the answer, which the question has had all the same.
+  const better = { ...card, title: 'Ledger', supersedes: finished.cardId };
+  tell(2, { type: 'topic_detected', data: { topic: 'Ledger' } });
+  tell(2, { type: 'complete', data: { card: better } });
+
+  hear(4);
+  const latest = { cardId: cards.cards[0]!.id, title: 'Ledger' };
+  expect(titles.at(-1)).toEqual([{ title: 'Growth' }, answered, latest]);
+  hear(6 * 60_000);
+  expect(titles.at(-1)).toEqual([latest]);
 });

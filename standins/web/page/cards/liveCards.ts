@@ -57,6 +57,8 @@ export function createLiveCards(session: Session): LiveCards {
   const listeners: (() => void)[] = [];
   let meeting: Meeting | undefined;
   let cards: readonly MeetingCard[] = [];
+  /** Not shown any more: they came to nothing, or another card has taken their place. */
+  let closed: readonly MeetingCard[] = [];
   let blindness: Problem | undefined;
   /** How each card's run is started. */
   const starts = new Map<string, () => Promise<unknown>>();
@@ -116,10 +118,8 @@ export function createLiveCards(session: Session): LiveCards {
     }: { verdict?: Verdict | undefined; isScreen?: boolean; isStart?: boolean },
   ): void =>
     run(`srf_${requestId}`, () => {
-      const { titles, recent } = shownCards(
-        cards.filter(({ id }) => id !== `srf_${requestId}`),
-        of,
-      );
+      const others = [...closed, ...cards].filter(({ id }) => id !== `srf_${requestId}`);
+      const { titles, recent } = shownCards(others, of);
       return call(
         bridge.liveSurfacing.run(
           recentTalk(of),
@@ -170,6 +170,8 @@ export function createLiveCards(session: Session): LiveCards {
       title: base.reason === 'topic' ? card.title : base.title,
       content: readContent(stored),
     };
+    const replaced = cards.find((each) => each.id === finished.content?.supersedes);
+    if (replaced) closed = [...closed, { ...replaced, state: 'empty', content: undefined }];
     set(placed(cards, finished));
     bridge.telemetry.emitUxEvent({
       kind: 'card_event',
@@ -236,6 +238,7 @@ export function createLiveCards(session: Session): LiveCards {
       failures.clear();
       topics.clear();
       blindness = undefined;
+      closed = [];
       set([]);
     },
     prepare: (of) => surface(of, crypto.randomUUID(), { isStart: true }),
@@ -266,7 +269,11 @@ export function createLiveCards(session: Session): LiveCards {
       if (!of) return;
       const requestId = crypto.randomUUID();
       const id = `ask_${requestId}`;
-      const { titles } = shownCards(cards, of);
+      // What came to nothing before may be just what is asked about.
+      const { titles } = shownCards(
+        cards.filter(({ state }) => state !== 'empty'),
+        of,
+      );
       add({ id, reason: 'request', title: question, atMs: Date.now(), quote: '' });
       run(id, () =>
         call(bridge.askKelvo.run(recentTalk(of), question, requestId, titles, account.id, of.id)),
@@ -278,7 +285,10 @@ export function createLiveCards(session: Session): LiveCards {
       patch(id, { state: 'gathering', problem: undefined });
       run(id, start);
     },
-    close: (id) => set(cards.filter((card) => card.id !== id)),
+    close(id) {
+      closed = [...closed, ...cards.filter((card) => card.id === id)];
+      set(cards.filter((card) => card.id !== id));
+    },
     change: (id, content) => patch(id, { content }),
   };
 }
