@@ -105,6 +105,8 @@ export interface ToolLoopResult {
   model?: string;
   /** The turns ran out, and the last one brought neither a delivery nor a word. */
   hitTurnLimit?: boolean;
+  /** The time was up after the delivery, before the run had come to its end. */
+  timedOut?: boolean;
 }
 
 /**

@@ -19,6 +19,7 @@ import { DROP, HANG, type Reply, STALL } from '../../../standins/models/scripted
 import { PROVIDER_IDS, type ProviderId } from '../../models/providerIds.ts';
 import { MAX_REPLY_BYTES } from '../../shared/http.ts';
 import type { TelemetryEvent } from '../../shared/telemetry.ts';
+import { holdTimers } from '../../shared/testTimers.ts';
 import type { AgentChunk } from '../providers/contracts.ts';
 import type { KelvoTool } from '../tools/toolTypes.ts';
 import { makeBelt } from './belt.ts';
@@ -156,6 +157,46 @@ test.each(PROVIDER_IDS)('a run on %s: tools, a person’s decision, an answer', 
   expect(events.at(-1)).toMatchObject({ ok: true, provider, role: 'chat', numTurns: 2 });
   expect(readdirSync(temporary)).toEqual([]);
 });
+
+const deliver: KelvoTool = {
+  name: 'mcp__kelvo__deliver',
+  description: 'Delivers.',
+  inputSchema: z.strictObject({ text: z.string() }),
+  gated: false,
+  execute: ({ text }) =>
+    Promise.resolve(
+      text
+        ? { content: [{ type: 'text', text: 'Delivered.' }] }
+        : { content: [{ type: 'text', text: 'Rejected: needs a text.' }], isError: true },
+    ),
+};
+
+test.each(PROVIDER_IDS)(
+  'a delivery on %s stands when the time is up before the turn’s other call has ended',
+  async (provider) => {
+    holdTimers();
+    const timeLimitMs = 60_000;
+    const endless: KelvoTool = { ...registry[0]!, execute: () => new Promise(() => undefined) };
+    answer = (ask) => ({
+      calls: [
+        { name: offered(ask, 'search'), args: { query: 'x' } },
+        { name: offered(ask, 'deliver'), args: { text: 'mine' } },
+      ],
+    });
+    const { run, chunks } = start(provider, {
+      belt: [endless, deliver],
+      terminalTool: 'deliver',
+      timeLimitMs,
+      telemetry: {
+        async emit({ kind }) {
+          if (kind === 'tool_call') vi.advanceTimersByTime(timeLimitMs);
+        },
+      },
+    });
+    expect(await run).toMatchObject({ timedOut: true });
+    expect(chunks.at(-1)).toEqual({ kind: 'status', text: 'Done.' });
+  },
+);
 
 test('what a tool says reaches a model of Anthropic’s in the conversation, however long, and a picture too', async () => {
   answer = (ask) =>

@@ -8,8 +8,8 @@ import type { Engine, RunTools, ToolRun } from './toolRun.ts';
 
 export const runTools: RunTools = async (run) => {
   const result = await start(run.engine, requestOf(run));
-  const { text, usage, numTurns, model = run.engine.model, hitTurnLimit = false } = result;
-  return { text, usage, numTurns, model, hitTurnLimit };
+  const { model = run.engine.model, hitTurnLimit = false, timedOut = false, ...done } = result;
+  return { ...done, model, hitTurnLimit, timedOut };
 };
 
 function start(engine: Engine, request: ToolLoopRequest) {

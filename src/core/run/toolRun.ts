@@ -75,6 +75,8 @@ export interface ToolRunResult {
    * nothing by it; whoever takes the text has no answer.
    */
   readonly hitTurnLimit: boolean;
+  /** The time was up after the delivery, before the run had come to its end. */
+  readonly timedOut: boolean;
 }
 
 /**

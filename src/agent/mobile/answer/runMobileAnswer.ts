@@ -71,6 +71,7 @@ export async function runMobileAnswer(
     });
     const patience = tools.isAnswered.then(() => wait(AFTER_ANSWER_MS, undefined, { ref: false }));
     run = (await Promise.race([finished, patience])) ?? undefined;
+    if (run?.timedOut) errorCode = 'WALL_CLOCK_CAP';
   } catch (error) {
     console.error(`[mobileAnswer] ${provider} query threw: ${logText(errorText(error), 300)}`);
     const code = failureCode(error, ['CREDITS', 'AUTH', 'RATE_LIMIT', 'MODEL', 'TIMEOUT']);

@@ -85,6 +85,7 @@ test('each request carries all that was said, and what the model says beside its
     numTurns: 2,
     model: 'gpt-5.6-luna',
     hitTurnLimit: false,
+    timedOut: false,
   });
 
   const question = {

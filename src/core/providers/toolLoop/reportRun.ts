@@ -55,7 +55,10 @@ export async function reportRun<Turn extends ModelTurn>(
   tell('status', 'Thinking…');
   await report.emitStart();
   try {
-    await deadline.within(drive({ state, report, tell, gate }));
+    await deadline.within(drive({ state, report, tell, gate })).catch((failure: unknown) => {
+      // What the run was for has arrived, whatever else still works or has the last word.
+      if (!deadline.signal.aborted || !state.terminalToolCalled) throw failure;
+    });
   } catch (failure) {
     report.logFailure(failure, state.numTurns);
     const isLate = deadline.signal.aborted;
@@ -78,5 +81,5 @@ export async function reportRun<Turn extends ModelTurn>(
   if (text) tell('result', text);
   tell('status', 'Done.');
   const hitTurnLimit = cappedOut && !terminalToolCalled && !text;
-  return { text, usage, numTurns, model, hitTurnLimit };
+  return { text, usage, numTurns, model, hitTurnLimit, timedOut: deadline.signal.aborted };
 }
