@@ -6,6 +6,7 @@ import {
   anthropicFailures,
   anthropicStream,
 } from '../../../standins/models/anthropic.ts';
+import { geminiAnswer } from '../../../standins/models/gemini.ts';
 import { type ModelStandins, startModelStandins } from '../../../standins/models/modelStandins.ts';
 import type { ScriptedServer } from '../../../standins/models/scriptedServer.ts';
 import { briefingAnswers } from '../../../standins/sampleMeeting/briefingAnswers.ts';
@@ -133,6 +134,13 @@ test('what was delivered before a failure stands, and is told as a failure', asy
   await run();
   expect(briefingsIn(told())['Henrik and Mira']?.[4]).toEqual(['Bring the numbers.']);
   expect(events.at(-1)).toMatchObject({ kind: 'briefing', ok: false, errorCode: 'CREDITS' });
+});
+
+test('a model that delivers an empty briefing is told so, and makes a better one', async () => {
+  const { run, told } = openPage('google', ['Henrik and Mira']);
+  models.google.script(geminiAnswer({ calls: [{ name: 'emit_briefing', args: { context: [] } }] }));
+  await run();
+  expect(briefingsIn(told())['Henrik and Mira']).toHaveLength(5);
 });
 
 test('without a key or a user nothing is asked of a model', async () => {

@@ -161,14 +161,19 @@ test('on a full disk an answer is given all the same, and says that it isn’t k
   warned.mockRestore();
 });
 
-test('a reply that says nothing is no reply, and leaves nothing behind', async () => {
+test('a reply that says nothing can be corrected, and leaves nothing behind', async () => {
   const page = openPage('google');
   const empty = { name: 'emit_card_reply', args: { sections: [{ items: ['no bubble'] }] } };
-  models.google.script(geminiAnswer({ calls: [empty] }));
+  const script = (times: number) =>
+    models.google.script(...Array.from({ length: times }, () => geminiAnswer({ calls: [empty] })));
+  script(9);
   const error = 'The agent finished without producing a reply. Try again.';
   expect(await page.ask(QUESTION)).toEqual({ ok: false, error, errorCode: 'EMIT_MISSING' });
   expect([page.card(), page.thread()]).toEqual([null, []]);
-  expect(page.events.at(-1)).toMatchObject({ ok: false, errorCode: 'EMIT_MISSING', numTurns: 1 });
+  expect(page.events.at(-1)).toMatchObject({ ok: false, errorCode: 'EMIT_MISSING', numTurns: 9 });
+
+  script(1);
+  expect(await page.ask(QUESTION)).toMatchObject({ ok: true });
 });
 
 test.each<[ProviderId, string, Reply]>([

@@ -58,7 +58,12 @@ test.each(PROVIDER_IDS)(
 
 test.each<[string, PreparedAnswer, { cards: string[]; turns: number }]>([
   ['talks in place of delivering', () => ({ text: 'Well…' }), { cards: [], turns: 2 }],
-  ['delivers what is no card', () => ({ calls: [card(' ')] }), { cards: [], turns: 1 }],
+  ['delivers what is no card', () => ({ calls: [card(' ')] }), { cards: [], turns: 7 }],
+  [
+    'corrects what was no card',
+    ({ toolResults }) => ({ calls: [card(toolResults.length > 0 ? 'Better' : ' ')] }),
+    { cards: ['Better'], turns: 2 },
+  ],
   [
     'delivers twice',
     () => ({ calls: [card('First'), card('Second')] }),

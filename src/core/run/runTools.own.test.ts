@@ -171,6 +171,18 @@ const deliver: KelvoTool = {
     ),
 };
 
+test.each(PROVIDER_IDS)('a model of %s hears why its delivery was rejected', async (provider) => {
+  answer = (ask) => {
+    if (ask.toolResults.at(-1)?.includes('Delivered.')) return { text: 'Done.' };
+    const text = ask.toolResults.at(-1)?.includes('needs a text') ? 'mine' : '';
+    return { calls: [{ name: offered(ask, 'deliver'), args: { text } }] };
+  };
+  const { run, events } = start(provider, { belt: [deliver], terminalTool: 'deliver' });
+  expect(await run).toMatchObject({ timedOut: false });
+  const calls = events.flatMap((event) => (event.kind === 'tool_call' ? event.ok : []));
+  expect(calls).toEqual([false, true]);
+});
+
 test.each(PROVIDER_IDS)(
   'a delivery on %s stands when the time is up before the turn’s other call has ended',
   async (provider) => {

@@ -3,6 +3,7 @@ import type { ToolLoopRequest } from '../providers/contracts.ts';
 import { runGoogleToolLoop } from '../providers/google/toolLoop.ts';
 import { runLocalToolLoop } from '../providers/local/toolLoop.ts';
 import { runOpenAIToolLoop } from '../providers/openai/toolLoop.ts';
+import { type KelvoTool, resultText, shortToolName } from '../tools/toolTypes.ts';
 import { runAgentSdk } from './runAgentSdk.ts';
 import type { Engine, RunTools, ToolRun } from './toolRun.ts';
 
@@ -30,7 +31,9 @@ function requestOf({ engine, belt, terminalTool, timeLimitMs, ...run }: ToolRun)
   const searches = run.webSearch && !envSwitch(process.env, 'KELVO_DISABLE_WEB_SEARCH');
   return {
     ...run,
-    tools: belt,
+    tools: belt.map((tool) =>
+      shortToolName(tool.name) === terminalTool ? failWhenRejected(tool) : tool,
+    ),
     model,
     fallbackModel,
     apiKey,
@@ -38,5 +41,20 @@ function requestOf({ engine, belt, terminalTool, timeLimitMs, ...run }: ToolRun)
     forcedTerminalTool: terminalTool,
     webSearch: searches ? { contextSize: 'low' } : undefined,
     hardTimeoutMs: timeLimitMs,
+  };
+}
+
+/**
+ * The terminal tool so that a rejected delivery fails the call. A run ends with the first result that
+ * this tool gives, whatever it says, and the model couldn't try again.
+ */
+function failWhenRejected(tool: KelvoTool): KelvoTool {
+  return {
+    ...tool,
+    async execute(args) {
+      const result = await tool.execute(args);
+      if (result.isError) throw new Error(resultText(result));
+      return result;
+    },
   };
 }

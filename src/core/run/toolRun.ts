@@ -39,8 +39,9 @@ export interface ToolRun {
   /** The tools on offer, made by `makeBelt`. */
   readonly belt: readonly KelvoTool[];
   /**
-   * Short name of the tool through which the run delivers. The run ends with it, and a model that
-   * would end without it is made to call it; on Anthropic's models only the prompt asks for that.
+   * Short name of the tool through which the run delivers. The run ends once it takes what it is given,
+   * and a model that would end before is made to call it; on Anthropic's models only the prompt asks
+   * for that.
    */
   readonly terminalTool?: string | undefined;
   /** What a model answers that has nothing to deliver: it isn't made to then. */

@@ -161,6 +161,21 @@ test.each<[string, keyof RegistryDeps, UnknownRecord, unknown, UnknownRecord, st
   expect(taken).toEqual([product]);
 });
 
+test('a card needs more than its title, and a drawing is enough', async () => {
+  const taken: unknown[] = [];
+  const deps = { onCard: (one: unknown) => taken.push(one) };
+  const titled = { type: 'context', title: 'Retries', sections: [{ items: [] }] };
+  expect(await call('emit_surfacing_card', titled, deps)).toMatchObject({ isError: true });
+  const drawings = [
+    { diagrams: [{ content: 'a -> b' }] },
+    { sideBySideDiagrams: { left: { content: 'a' }, right: { content: 'b' } } },
+  ];
+  for (const drawing of drawings) {
+    await call('emit_surfacing_card', { ...titled, ...drawing }, deps);
+  }
+  expect(taken).toEqual(drawings.map((drawing) => ({ ...titled, ...drawing, sections: [] })));
+});
+
 test('a card reply is judged by its run, which knows what was asked', async () => {
   const args = { sections: 'as written' };
   const taken: unknown[] = [];

@@ -65,6 +65,17 @@ export function contentPieces<Piece>(contents: Partial<EveryKind>, form: CardFor
   return (Object.keys(form) as Kind[]).flatMap(piecesOf);
 }
 
+const EVERYTHING: CardForm<unknown> = {
+  sections: (sections) => sections,
+  diagrams: (diagrams) => diagrams,
+  sideBySideDiagrams: (pair) => [pair],
+};
+
+/** False for a card that has nothing but its title. */
+export function hasContents(contents: CardContents): boolean {
+  return contentPieces(contents, EVERYTHING).length > 0;
+}
+
 const POINTS: CardForm<string> = {
   sections: (sections) => sections.flatMap(({ items }) => items),
   diagrams: leftOut,

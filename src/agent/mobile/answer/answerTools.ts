@@ -10,7 +10,7 @@ import { MOBILE_ANSWER_WALL_CLOCK_CAP_MS } from '../answerPort.ts';
 import type { AnswerReport } from './answerReport.ts';
 import type { MobileAnswerDeps } from './mobileAnswerDeps.ts';
 import { createNoteGuard } from './noteGuard.ts';
-import { type AnswerBudgets, failWhenRejected } from './toolset.ts';
+import type { AnswerBudgets } from './toolset.ts';
 
 /** The tools of one run, and what the model handed over by them. */
 export interface AnswerTools {
@@ -64,7 +64,7 @@ export function createAnswerTools(
     onEnd: report.onEnd,
   });
   return {
-    belt: belt.map(failWhenRejected),
+    belt,
     isAnswered,
     onTurn: noteGuard.onTurn,
     end() {

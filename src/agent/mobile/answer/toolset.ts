@@ -2,7 +2,7 @@ import type { CredentialSource } from '../../../core/connectors/connectorDeps.ts
 import { type CallBudget, createCallBudget } from '../../../core/run/callBudget.ts';
 import { BROWSE_TOOL_NAME } from '../../../core/tools/browseToolName.ts';
 import { offeredToolNames, type ToolGroup } from '../../../core/tools/registry.ts';
-import { type KelvoTool, resultText, shortToolName } from '../../../core/tools/toolTypes.ts';
+import { type KelvoTool, shortToolName } from '../../../core/tools/toolTypes.ts';
 import { type Env, envLeadingInteger } from '../../../shared/env.ts';
 import { BROWSE_CALLS_PER_ANSWER } from '../../browse/browseTool.ts';
 import { EMIT_MOBILE_ANSWER_TOOL } from '../prompts/systemPrompt.ts';
@@ -42,20 +42,4 @@ export function createAnswerBudgets(env: Env): AnswerBudgets {
     softCapTools: new Set(),
   });
   return { search, wrap: (tool) => browse.wrap(search.wrap(tool)) };
-}
-
-/**
- * The answer's tool so that a rejected answer fails the call. A run ends with the first result that its
- * last tool gives, whatever it says, and the model couldn't try again.
- */
-export function failWhenRejected(tool: KelvoTool): KelvoTool {
-  if (!isAnswerTool(tool.name)) return tool;
-  return {
-    ...tool,
-    async execute(args) {
-      const result = await tool.execute(args);
-      if (result.isError) throw new Error(resultText(result));
-      return result;
-    },
-  };
 }

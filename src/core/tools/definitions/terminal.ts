@@ -5,6 +5,7 @@ import {
   SECTION_SOURCES,
   type SurfacingCardPayload,
 } from '../../../data/memory/card.ts';
+import { hasContents } from '../../../data/memory/cardContents.ts';
 import { defineTerminalTool } from '../defineTerminalTool.ts';
 import {
   type BRIEFING_SECTION_KEYS,
@@ -59,8 +60,9 @@ export const emitSurfacingCard = defineTerminalTool({
   callback: 'onCard',
   deliver(args, onCard, { cardEvidence }) {
     const card = normalizeCard(args, cardEvidence);
-    if (card) onCard(card);
-    return card !== null;
+    if (!card || !hasContents(card)) return false;
+    onCard(card);
+    return true;
   },
   accepted: 'Surfaced. Stop now.',
   rejected: 'Card rejected: needs a type, a title, and at least one section.',
