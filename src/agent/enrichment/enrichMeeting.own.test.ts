@@ -17,6 +17,7 @@ import type { TranscriptSegment } from '../../data/memory/transcriptStore.ts';
 import type { TelemetryEvent } from '../../shared/telemetry.ts';
 import { newTestFolder } from '../../shared/testFolder.ts';
 import { createEnrichMeeting } from './enrichMeeting.ts';
+import type { EnrichmentDiag } from './runEnrichment.ts';
 
 const models = await startModelStandins({ prepared: [enrichmentAnswers] });
 /** A back end that takes connections and never answers. */
@@ -141,6 +142,31 @@ test.each([
     diag: { stage: 'analysis', errorCode: 'ERROR' },
   });
   expect(getMeetingAnalysis(memory.store, 'm')?.analysis.decisions).toHaveLength(2);
+});
+
+test.each([
+  ['is blank', '  ', 'enrichment'],
+  ['was cut off', '{"entries":[{"section":"team","content":"Ana le', 'enrichment'],
+  ['is prose', 'There is nothing new.', 'enrichment'],
+  ['has no list', '{}', 'enrichment'],
+  ['lists nothing', '{"entries":[]}', 'ok'],
+])('when the reply for the project memory %s', async (_name, text, stage) => {
+  const { enrichMeeting, memory } = await startOn();
+  models.google.script(geminiAnswer({ text: '{"summary":"Orders"}' }), geminiAnswer({ text }));
+  const { diag } = (await enrichMeeting(USER, 'm', undefined, {})) as { diag: EnrichmentDiag };
+  expect([diag.stage, diag.errorCode]).toEqual([stage, stage === 'ok' ? undefined : 'ERROR']);
+  expect(getMeetingAnalysis(memory.store, 'm')?.analysis.summary).toBe('Orders');
+});
+
+test('what each week’s meeting repeats stands in the project memory once', async () => {
+  const { enrichMeeting, memory } = await startOn();
+  expect(await enrichMeeting(USER, 'm', undefined, {})).toMatchObject({ entriesAdded: 2 });
+  const known = getProjectMemory(memory.store);
+  expect(await enrichMeeting(USER, 'm', undefined, {})).toMatchObject({
+    entriesAdded: 0,
+    diag: { stage: 'ok', rawEntries: 2, keptEntries: 0 },
+  });
+  expect(getProjectMemory(memory.store)).toEqual(known);
 });
 
 test('a meeting of which nothing could be kept does not count as written up', async () => {

@@ -57,7 +57,7 @@ export interface EnrichmentEntry {
   readonly supersedes?: string;
 }
 
-/** The usable entries of the reply. */
+/** The usable entries of the reply. An empty list is an answer; a reply without a list throws. */
 export function parseEnrichmentEntries(reply: string): EnrichmentEntry[] {
   return entriesIn(reply).flatMap((entry) => {
     if (!isRecord(entry) || !isProjectMemorySection(entry['section'])) return [];
@@ -78,18 +78,11 @@ export function countRawEntries(reply: string): number {
   return entriesIn(reply).length;
 }
 
-/** An empty list is an answer; a reply without one says nothing. */
-export function hasEntryList(reply: string): boolean {
-  return Array.isArray(entryListIn(reply));
-}
-
 function entriesIn(reply: string): unknown[] {
-  return listOf(entryListIn(reply));
-}
-
-function entryListIn(reply: string): unknown {
   const value = parseJson(reply.trim());
-  return Array.isArray(value) ? value : asRecord(value)['entries'];
+  const entries = Array.isArray(value) ? value : asRecord(value)['entries'];
+  if (!Array.isArray(entries)) throw new Error('the reply lists no entries');
+  return entries;
 }
 
 function listOf(value: unknown): unknown[] {

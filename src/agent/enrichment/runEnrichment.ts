@@ -5,14 +5,19 @@ import { saveMeetingAnalysis } from '../../data/memory/analysisStore.ts';
 import type { LocalStore } from '../../data/memory/localStore.ts';
 import type { MeetingAnalysis } from '../../data/memory/meetingAnalysis.ts';
 import {
-  addProjectMemoryEntry,
+  addNewFacts,
   formatProjectMemoryForPrompt,
   getProjectMemory,
 } from '../../data/memory/projectMemory.ts';
 import { errorText } from '../../shared/errors.ts';
 import type { MeetingId, UserId } from '../../shared/ids.ts';
 import { classifyLlmError, type LlmErrorCode } from '../../shared/llmErrors.ts';
-import { countRawEntries, parseAnalysis, parseEnrichmentEntries } from './parseReplies.ts';
+import {
+  countRawEntries,
+  type EnrichmentEntry,
+  parseAnalysis,
+  parseEnrichmentEntries,
+} from './parseReplies.ts';
 import { ENRICHMENT_ENTRIES_JSON_SCHEMA, MEETING_ANALYSIS_JSON_SCHEMA } from './schemas.ts';
 
 const ANALYSIS_MAX_TOKENS = 4500;
@@ -42,7 +47,7 @@ export interface EnrichmentDiag {
   readonly analysisChars: number;
   readonly decisions: number;
   readonly rawEntries: number;
-  /** Set once all of them are stored. */
+  /** Those that were new to the memory; set once all of them are stored. */
   readonly keptEntries: number;
   readonly error?: string;
   readonly errorCode?: LlmErrorCode | 'WRITE';
@@ -115,6 +120,7 @@ export async function runMeetingEnrichment(options: EnrichmentOptions): Promise<
   );
 
   diag = { ...diag, stage: 'enrichment' };
+  let entries: EnrichmentEntry[];
   try {
     raw.enrichment = await llm({
       ...prompts.enrichment({ analysis, projectMemory }),
@@ -122,21 +128,21 @@ export async function runMeetingEnrichment(options: EnrichmentOptions): Promise<
       temperature: TEMPERATURE,
       jsonSchema: ENRICHMENT_ENTRIES_JSON_SCHEMA,
     });
+    entries = parseEnrichmentEntries(raw.enrichment);
   } catch (failure) {
     return fail(failure, 'enrichment call failed');
   }
-  const entries = parseEnrichmentEntries(raw.enrichment);
 
   diag = { ...diag, rawEntries: countRawEntries(raw.enrichment), stage: 'write' };
+  let keptEntries: number;
   try {
-    for (const { section, ...entry } of entries) {
-      await addProjectMemoryEntry(store, userId, section, { ...entry, sourceMeetingId: meetingId });
-    }
+    const facts = entries.map((entry) => ({ ...entry, sourceMeetingId: meetingId }));
+    keptEntries = await addNewFacts(store, userId, facts);
     // Else a meeting would count as written up of which nothing is kept.
     if (!isSaved) await saveAnalysis();
   } catch (failure) {
     return fail(failure, 'write failed', 'WRITE');
   }
-  diag = { ...diag, stage: 'ok', keptEntries: entries.length };
+  diag = { ...diag, stage: 'ok', keptEntries };
   return end();
 }

@@ -3,6 +3,7 @@ import { describe, expect, it } from 'vitest';
 import { openDatabase } from './database.ts';
 import { createLocalStore } from './localStore.ts';
 import {
+  addNewFacts,
   addProjectMemoryEntry,
   emptyProjectMemorySections,
   formatProjectMemoryForPrompt,
@@ -85,6 +86,31 @@ describe('project memory', () => {
       'person 0',
       'person 9',
     ]);
+  });
+
+  it.each<[string, [content: string, supersedes?: string][], string[]]>([
+    ['in another spelling', [['use  redis.']], ['Use Redis', 'No cron']],
+    ['twice at once', [['A'], ['A.']], ['Use Redis', 'No cron', 'A']],
+    ['in place of itself', [['Use Redis', 'Use Redis']], ['Use Redis', 'No cron']],
+    ['in place of another', [['Use Redis', 'No cron']], ['Use Redis', 'Use Redis']],
+    ['after its correction', [['B', 'No cron'], ['No cron']], ['Use Redis', 'B', 'No cron']],
+  ])('adds no fact that is there already: %s', async (_, entries, shown) => {
+    const store = newStore();
+    const add = (facts: [content: string, supersedes?: string][]) =>
+      addNewFacts(
+        store,
+        'u',
+        facts.map(([content, supersedes]) => ({
+          section: 'decisions',
+          content,
+          reason: '',
+          supersedes,
+        })),
+      );
+    expect(await add([['Use Redis'], ['No cron']])).toBe(2);
+    await add(entries);
+    const { decisions } = getProjectMemory(store).sections;
+    expect(decisions.map(({ content }) => content)).toEqual(shown);
   });
 
   it.each<[string, [content: string, supersedes?: string][], string[]]>([

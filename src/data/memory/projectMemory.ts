@@ -89,6 +89,34 @@ export async function addProjectMemoryEntry(
   store.append({ recordType: PROJECT_MEMORY_RECORD_TYPE, userId, payload });
 }
 
+/**
+ * Adds the entries whose section and text the memory doesn't hold yet, and gives their number. A known
+ * fact is added all the same if it retires another one.
+ */
+export async function addNewFacts(
+  store: LocalStore,
+  userId: UserId,
+  entries: readonly (NewProjectMemoryEntry & { readonly section: ProjectMemorySection })[],
+): Promise<number> {
+  const { sections } = getProjectMemory(store);
+  const known = new Set(
+    PROJECT_MEMORY_SECTIONS.flatMap((section) =>
+      sections[section].map(({ content }) => factIn(section, content)),
+    ),
+  );
+  let added = 0;
+  for (const { section, ...entry } of entries) {
+    const fact = factIn(section, entry.content);
+    const retired = factIn(section, entry.supersedes ?? '');
+    if (known.has(fact) && (retired === fact || !known.has(retired))) continue;
+    await addProjectMemoryEntry(store, userId, section, entry);
+    known.delete(retired);
+    known.add(fact);
+    added += 1;
+  }
+  return added;
+}
+
 /** An entry as its record holds it. */
 export function projectMemoryPayload(section: ProjectMemorySection, entry: NewProjectMemoryEntry) {
   const { content, reason, sourceMeetingId, ...others } = entry;
@@ -138,8 +166,8 @@ function createView() {
       if (typeof content !== 'string' || typeof reason !== 'string') return;
       if (!isProjectMemorySection(section)) return;
       const entry = { id, content, reason, createdAt, ...presentFields(stored) };
-      if (!replaced.has(`${section} ${comparable(content)}`)) sections[section].push(entry);
-      if (entry.supersedes) replaced.add(`${section} ${comparable(entry.supersedes)}`);
+      if (!replaced.has(factIn(section, content))) sections[section].push(entry);
+      if (entry.supersedes) replaced.add(factIn(section, entry.supersedes));
     },
     end(): ProjectMemory {
       for (const section of PROJECT_MEMORY_SECTIONS) sections[section].reverse();
@@ -200,6 +228,7 @@ function presentFields(
   );
 }
 
-function comparable(text: string): string {
-  return text.trim().replaceAll(/\s+/g, ' ').replace(/\.$/, '').toLowerCase();
+/** The same for all spellings that say the same. */
+function factIn(section: ProjectMemorySection, text: string): string {
+  return `${section} ${text.trim().replaceAll(/\s+/g, ' ').replace(/\.$/, '').toLowerCase()}`;
 }

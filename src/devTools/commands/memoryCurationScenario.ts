@@ -1,4 +1,3 @@
-import { hasEntryList } from '../../agent/enrichment/parseReplies.ts';
 import { runMeetingEnrichment } from '../../agent/enrichment/runEnrichment.ts';
 import { composeArchitectureHead } from '../../core/context/architectureHead.ts';
 import { createGoogleCompleteFromClient } from '../../core/providers/google/complete.ts';
@@ -59,7 +58,7 @@ environment:
         const world = { meetings: [meeting], projectMemory: notes };
         const memory = await seedWorld(world, { ...USER, now: WEEK_2 });
         const { store } = memory;
-        const { diag, raw } = await runMeetingEnrichment({
+        const { diag: enrichDiag } = await runMeetingEnrichment({
           ...USER,
           meetingId: MEETING_ID,
           transcript: transcriptOf(name),
@@ -67,12 +66,7 @@ environment:
           store,
           llm: createGoogleCompleteFromClient(budget.client, enrichmentModel),
           prompts: composeEnrichmentPrompts(DEFAULT_BUNDLE),
-          captureRaw: true,
         });
-        const isRead = diag.stage !== 'ok' || hasEntryList(raw?.enrichment ?? '');
-        const enrichDiag = isRead
-          ? diag
-          : { ...diag, stage: 'enrichment', error: 'the reply lists no entries' };
         const known = { case: name, rep, enrichDiag };
         if (enrichDiag.stage !== 'ok') {
           // The memory is as it was, which would pass for a decision that was rightly kept.
