@@ -38,7 +38,11 @@ export interface CalloutProbeResult {
 }
 
 /** `ok` is false when nobody listened; the page's timed window then finds the question. */
-export type CalloutProbeReply = CalloutProbeResult & { readonly ok: boolean };
+export type CalloutProbeReply = CalloutProbeResult & {
+  readonly ok: boolean;
+  /** Nobody may hear the meeting but whoever writes it down: the page needn't ask again. */
+  readonly mayListen?: false;
+};
 
 export function resolveCalloutProbeModel(env: Env): string {
   return envText(env, 'KELVO_CALLOUT_PROBE_MODEL') ?? DEFAULT_CALLOUT_PROBE_MODEL;
@@ -78,7 +82,9 @@ export async function probeCallout(
 }
 
 export interface CalloutProbeOptions {
-  /** Empty when Google may not hear the meeting. */
+  /** Whether Google may hear the meeting at all. */
+  readonly mayListen: () => boolean;
+  /** Empty without one. */
   readonly resolveGoogleKey: () => string;
   readonly telemetry: TelemetrySink;
   readonly env?: Env | undefined;
@@ -86,11 +92,13 @@ export interface CalloutProbeOptions {
 
 /** Answers the page's probes. They go to the Gemini API, where there is a key to use for it. */
 export function createCalloutProbe({
+  mayListen,
   resolveGoogleKey,
   telemetry,
   env = process.env,
 }: CalloutProbeOptions): (request: unknown) => Promise<CalloutProbeReply> {
   return async (request) => {
+    if (!mayListen()) return { ok: false, calledOut: false, mayListen: false };
     const startedAt = Date.now();
     const audioWavBase64 = textField(request, 'audioWavBase64');
     const model = resolveCalloutProbeModel(env);

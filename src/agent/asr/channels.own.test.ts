@@ -506,7 +506,6 @@ describe('the probe for a question to the engineer', () => {
   });
 
   it.each([
-    ['has no key', { keyStore: { get: () => null } }],
     ['would hear what OpenAI writes down', { providerSettings: { get: () => 'openai' } }],
     [
       'would hear what stays on this machine',
@@ -515,9 +514,16 @@ describe('the probe for a question to the engineer', () => {
         env: { KELVO_ENABLE_LOCAL_INFERENCE: '1' },
       },
     ],
-  ] as const)('does not ask a Google that %s', async (_why, deps) => {
+  ] as const)('does not ask a Google that %s, and says so', async (_why, deps) => {
     router = register(deps);
+    const reply = await router.request('live-asr:callout-probe', PROBE);
+    expect(reply).toEqual({ ...unheard, mayListen: false });
+    expect([models.google.requests, events]).toEqual([[], []]);
+  });
+
+  it('may be asked again once there is a key', async () => {
+    router = register({ keyStore: { get: () => null } });
     expect(await router.request('live-asr:callout-probe', PROBE)).toEqual(unheard);
-    expect(models.google.requests).toEqual([]);
+    expect(events).toMatchObject([{ kind: 'callout_probe', ok: false }]);
   });
 });

@@ -21,7 +21,8 @@ export function registerLiveAsrIpc(router: MessageRouter, deps: LiveAsrDeps): vo
   });
   const answerProbe = createCalloutProbe({
     // Google hears nothing of a meeting that somebody else writes down.
-    resolveGoogleKey: () => (currentPlan(deps).requiresGoogleKey ? keys.google() : ''),
+    mayListen: () => currentPlan(deps).requiresGoogleKey,
+    resolveGoogleKey: keys.google,
     telemetry,
     env,
   });

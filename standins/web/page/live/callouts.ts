@@ -1,4 +1,3 @@
-import { call } from '../bridge.ts';
 import type { Capture } from '../capture/capture.ts';
 import { wavBase64 } from '../capture/wav.ts';
 import type { Session } from '../session.ts';
@@ -23,9 +22,13 @@ export function askForCallouts(
     try {
       const requestId = crypto.randomUUID();
       const sound = wavBase64(recent);
-      const { calledOut } = await call(
-        bridge.liveAsr.calloutProbe(requestId, sound, account.name, meeting.id),
+      const { calledOut, mayListen } = await bridge.liveAsr.calloutProbe(
+        requestId,
+        sound,
+        account.name,
+        meeting.id,
       );
+      if (mayListen === false) clearInterval(timer);
       if (calledOut && !signal.aborted) capture.cut();
     } catch {
       // The window's own end brings the question, only later.
