@@ -321,6 +321,47 @@ test('a microphone that goes gives way to the next one, and an ended share can b
   }
 });
 
+test('the one microphone of a room is no engineer’s channel, also when its sound had to wait', async () => {
+  const standin = await startWebStandin({ port: 0 });
+  const page = await openPage(standin, { isAway: true });
+  try {
+    await page.signIn();
+    await page.until(`document.querySelector('.start input[value=room]')`);
+    await page.evaluate(`(() => {
+      navigator.mediaDevices.getUserMedia = async () => {
+        const context = new AudioContext();
+        const sound = new MediaStreamAudioDestinationNode(context);
+        const tone = new OscillatorNode(context);
+        tone.connect(sound);
+        tone.start();
+        return sound.stream;
+      };
+      document.querySelector('.start input[value=room]').click();
+      document.querySelector('.start').requestSubmit();
+    })()`);
+    await page.until(`document.querySelector('.troubles').innerText.includes('not written down')`);
+    page.model.isAway = false;
+    const heard = (isAgain: boolean) =>
+      page.sent
+        .filter(({ isAskedAgain }) => isAskedAgain === isAgain)
+        .map(({ audioWavBase64 }) => Buffer.from(audioWavBase64, 'base64'));
+    for (const isAgain of [false, true]) {
+      await vi.waitFor(() =>
+        expect(heard(isAgain).some((wav) => wav.subarray(44).some((byte) => byte > 0))).toBe(true),
+      );
+      expect(new Set(heard(isAgain).map((wav) => wav.readUInt16LE(22)))).toEqual(new Set([1]));
+    }
+    // A recording has a channel for the far end all the same.
+    const root = join(folder, 'corpus');
+    const [recording = ''] = await readdir(root);
+    const file = await readFile(join(root, recording, 'audio.wav'));
+    expect(file.readUInt16LE(22)).toBe(2);
+  } finally {
+    await page.close();
+    await standin.close();
+  }
+});
+
 test('without anybody at the window the sample meeting plays, and its transcript is told', async () => {
   const told: string[] = [];
   let hasEnded = (): void => undefined;

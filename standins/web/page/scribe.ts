@@ -113,7 +113,7 @@ export function createScribe(options: {
 
   const ask = async (
     meetingId: MeetingId,
-    { samples, startMs }: AudioWindow,
+    { samples, startMs, isRoom }: AudioWindow,
     frame: string | undefined,
     isAskedAgain: boolean,
   ): Promise<WindowReply> => {
@@ -121,7 +121,7 @@ export function createScribe(options: {
       bridge.liveAsr.window(crypto.randomUUID(), {
         userId: account.id,
         meetingId,
-        audioWavBase64: wavBase64(samples),
+        audioWavBase64: wavBase64(samples, isRoom),
         windowStartMs: Math.round(startMs),
         selfName: account.name,
         alreadySurfacedTitles: surfacedTitles(),

@@ -3,7 +3,7 @@ import type { RecordedBlock } from './recorderWorklet.ts';
 import type { MeetingSource } from './sources.ts';
 import { type AudioWindow, createWindowCutter, type WindowCutter } from './windowCutter.ts';
 
-export interface Capture extends Pick<WindowCutter, 'cut' | 'recent'> {
+export interface Capture extends Pick<WindowCutter, 'cut' | 'recent'>, Pick<AudioWindow, 'isRoom'> {
   /** Hands on the last window, whatever its length, then lets the source go. */
   stop(): Promise<void>;
 }
@@ -38,7 +38,12 @@ export async function startCapture(options: CaptureOptions): Promise<Capture> {
   // Only what leads to the destination is run; the recorder's own output is silence.
   mixer.connect(recorder).connect(context.destination);
 
-  const cutter = createWindowCutter({ windowMs, onPiece, onWindow });
+  const { isRoom } = source;
+  const cutter = createWindowCutter({
+    windowMs,
+    onPiece: (piece) => onPiece({ ...piece, isRoom }),
+    onWindow: (window) => onWindow({ ...window, isRoom }),
+  });
   // The browser keeps such a node as long as the page, and with its listener the whole meeting.
   const hearing = new AbortController();
   const drained = new Promise<void>((resolve) => {
@@ -56,6 +61,7 @@ export async function startCapture(options: CaptureOptions): Promise<Capture> {
   source.connect(context, mixer);
 
   return {
+    isRoom,
     cut: cutter.cut,
     recent: cutter.recent,
     async stop() {

@@ -1,5 +1,7 @@
 /** Samples a second of everything that is recorded. */
 export const SAMPLE_RATE = 16_000;
 
-/** Channel 0 is the far end, channel 1 the engineer's microphone. */
 export const CHANNELS = 2;
+export const FAR_END = 0;
+/** The engineer's. */
+export const MICROPHONE = 1;

@@ -1,9 +1,12 @@
 import { call, type DesktopBridge, NotAvailable } from '../bridge.ts';
+import { FAR_END, MICROPHONE } from './format.ts';
 import { drawSampleGallery } from './sampleGallery.ts';
 import { toBase64 } from './wav.ts';
 
 /** Where a meeting's sound comes from. */
 export interface MeetingSource {
+  /** The engineer's microphone hears everybody, and there is no far end. */
+  readonly isRoom?: boolean;
   /** Leads the far end to the mixer's first input, the engineer's microphone to its second. */
   connect(context: AudioContext, mixer: ChannelMergerNode): void;
   /** The shared picture as JPEG in base64, or none. */
@@ -29,10 +32,6 @@ export function openSharedMeeting(bridge: DesktopBridge): Promise<MeetingSource>
 export function openRoom(): Promise<MeetingSource> {
   return openLive();
 }
-
-/** Inputs of the mixer. */
-const FAR_END = 0;
-const MICROPHONE = 1;
 
 /** Hears the microphone and whatever `share` gives. Both can end before the meeting does. */
 async function openLive(share?: () => Promise<MediaStream>): Promise<MeetingSource> {
@@ -67,6 +66,7 @@ async function openLive(share?: () => Promise<MediaStream>): Promise<MeetingSour
   };
 
   const source: MeetingSource = {
+    isRoom: !share,
     connect(context, mixer) {
       hear = (input) => {
         const [track] = streams[input]?.getAudioTracks() ?? [];

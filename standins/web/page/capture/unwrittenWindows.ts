@@ -19,6 +19,9 @@ export interface UnwrittenWindows {
 
 const PIECES = 'pieces';
 
+/** The samples alone, unless they are a room's. */
+type StoredPiece = Int16Array | Pick<AudioWindow, 'samples' | 'isRoom'>;
+
 export function openUnwrittenWindows(userId: UserId): UnwrittenWindows {
   const database = openDatabase(`kelvo.unwritten.${userId}`, PIECES);
   const pieces = async (mode: IDBTransactionMode): Promise<IDBObjectStore> =>
@@ -29,15 +32,21 @@ export function openUnwrittenWindows(userId: UserId): UnwrittenWindows {
 
   let added = 0;
   return {
-    add(meetingId, { startMs, samples }) {
+    add(meetingId, { startMs, samples, isRoom }) {
       const key = [meetingId, startMs, added++];
+      const piece: StoredPiece = isRoom ? { samples, isRoom } : samples;
       pieces('readwrite')
-        .then((store) => resultOf(store.add(samples, key)))
+        .then((store) => resultOf(store.add(piece, key)))
         .catch(ignore);
     },
     async read(meetingId, startMs) {
-      const parts = await resultOf((await pieces('readonly')).getAll(allOf([meetingId, startMs])));
-      return { startMs, samples: joined(parts as Int16Array[]) };
+      const stored = (await pieces('readonly')).getAll(allOf([meetingId, startMs]));
+      const parts = (await resultOf(stored)) as StoredPiece[];
+      return {
+        startMs,
+        samples: joined(parts.map((part) => ('samples' in part ? part.samples : part))),
+        isRoom: parts.some((part) => 'samples' in part),
+      };
     },
     async finish(meetingId, startMs, write) {
       const text = await write();

@@ -1,9 +1,14 @@
-import { CHANNELS, SAMPLE_RATE } from './format.ts';
+import { CHANNELS, MICROPHONE, SAMPLE_RATE } from './format.ts';
 
 const HEADER_BYTES = 44;
 
-/** The interleaved samples as a 16-bit PCM WAV file, in base64. */
-export function wavBase64(samples: Int16Array): string {
+/**
+ * The interleaved samples as a 16-bit PCM WAV file, in base64. In a room one microphone hears everybody. As
+ * the second of two channels it would make each of them the engineer, so it goes alone.
+ */
+export function wavBase64(heard: Int16Array, isRoom = false): string {
+  const channels = isRoom ? 1 : CHANNELS;
+  const samples = isRoom ? heard.filter((_, at) => at % CHANNELS === MICROPHONE) : heard;
   const file = new Uint8Array(HEADER_BYTES + samples.length * 2);
   const view = new DataView(file.buffer);
   const text = (at: number, value: string): void => {
@@ -14,10 +19,10 @@ export function wavBase64(samples: Int16Array): string {
   text(8, 'WAVEfmt ');
   view.setUint32(16, 16, true);
   view.setUint16(20, 1, true);
-  view.setUint16(22, CHANNELS, true);
+  view.setUint16(22, channels, true);
   view.setUint32(24, SAMPLE_RATE, true);
-  view.setUint32(28, SAMPLE_RATE * CHANNELS * 2, true);
-  view.setUint16(32, CHANNELS * 2, true);
+  view.setUint32(28, SAMPLE_RATE * channels * 2, true);
+  view.setUint16(32, channels * 2, true);
   view.setUint16(34, 16, true);
   text(36, 'data');
   view.setUint32(40, samples.length * 2, true);

@@ -6,6 +6,8 @@ export interface AudioWindow {
   readonly samples: Int16Array<ArrayBuffer>;
   /** Epoch milliseconds of the first sample. */
   readonly startMs: number;
+  /** One microphone has heard everybody. */
+  readonly isRoom?: boolean | undefined;
 }
 
 export interface WindowCutter {

@@ -10,7 +10,7 @@ const SECONDS = 10;
 /** Closes the window of sound early when somebody has just asked the engineer something. */
 export function askForCallouts(
   { bridge, account }: Session,
-  capture: Pick<Capture, 'cut' | 'recent'>,
+  capture: Pick<Capture, 'cut' | 'recent' | 'isRoom'>,
   meeting: Meeting,
   signal: AbortSignal,
 ): void {
@@ -21,7 +21,7 @@ export function askForCallouts(
     asking = true;
     try {
       const requestId = crypto.randomUUID();
-      const sound = wavBase64(recent);
+      const sound = wavBase64(recent, capture.isRoom);
       const { calledOut, mayListen } = await bridge.liveAsr.calloutProbe(
         requestId,
         sound,
