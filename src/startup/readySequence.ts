@@ -120,7 +120,7 @@ export async function runReadySequence(app: AppParts): Promise<void> {
   );
   late.onUserCaptures = (userId) => {
     voices?.endVoicePriorSessionsForUser(userId);
-    void attendeeSeeder?.(undefined, Date.now());
+    void attendeeSeeder?.(undefined, Date.now() + resolveAsrWindowMs());
     void projectContext.warmArchitectureForCapture(userId);
   };
   if (!runtime.isTestMode) {

@@ -102,3 +102,30 @@ test('what is read as a capture begins is its first meeting’s', async () => {
   await seeder('m2', NINE + 80 * MINUTE);
   expect(calendar.listToday).toHaveBeenCalledTimes(4);
 });
+
+test('a capture that begins as a meeting ends gets the people of the next one', async () => {
+  const calendar = calendarOf([event('now', 0, 60), event('next', 60, 90)], {
+    now: ['Anna Berg'],
+    next: ['Bo Li'],
+  });
+  const seeder = createAttendeeSeeder(calendar);
+  const at = async (minute: number) => (await seeder('m1', NINE + minute * MINUTE))[0];
+  expect([await at(58), await at(59.5), await at(60), await at(89)]).toEqual([
+    'Anna Berg',
+    'Anna Berg',
+    'Bo Li',
+    'Bo Li',
+  ]);
+  // With nobody after it the meeting goes on, and so it does for whoever has been there for longer.
+  expect([await at(95), await at(200)]).toEqual(['Bo Li', 'Bo Li']);
+  expect(calendar.listToday).toHaveBeenCalledTimes(2);
+});
+
+test('a meeting without a next one keeps its people when it runs over', async () => {
+  const calendar = calendarOf([event('now', 0, 60)], { now: ['Anna Berg'] });
+  const seeder = createAttendeeSeeder(calendar);
+  for (const minute of [55, 60, 61, 75]) {
+    expect(await seeder('m1', NINE + minute * MINUTE)).toEqual(['Anna Berg', 'Tom Reed']);
+  }
+  expect(calendar.listToday).toHaveBeenCalledTimes(2);
+});

@@ -39,6 +39,8 @@ export function selectActiveEvent<Event extends Omit<CalendarEvent, 'id' | 'titl
 export async function resolveCurrentAttendeeNames(
   calendar: CalendarReads,
   nowMs: number,
+  /** Told of the meeting that is on, before its names are read. */
+  onEvent?: (event: CalendarEvent) => void,
 ): Promise<string[]> {
   let event: CalendarEvent | undefined;
   try {
@@ -50,6 +52,7 @@ export async function resolveCurrentAttendeeNames(
       );
       return [];
     }
+    onEvent?.(event);
     const attendees = await calendar.attendeeNamesForEvent(event.id);
     const organizer = await organizerName(calendar, event.id);
     // The organiser comes last: a name that a person chose beats one made from an address.

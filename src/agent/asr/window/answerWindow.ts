@@ -68,7 +68,7 @@ export function createWindowHandler(
     const reply = await paths[plan.fused ? 'fused' : 'plain']({
       request,
       captureMeetingId: meetingId ?? 'unknown',
-      names: await namesForWindow(meetingId, request.names, deps.attendeeSeeder),
+      names: await namesForWindow(request, deps.attendeeSeeder),
       isLocal: plan.local,
       openaiApiKey,
       run: {

@@ -1,13 +1,30 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 
 import { namesForWindow } from './windowNames.ts';
 
 const PAGE = ['ana ruiz', 'ANA RUIZ', 'Bo Li', 'BO LI', 'v2', 'Done.'];
+const WINDOW = {
+  meetingId: 'm',
+  names: ['Bo Li'],
+  windowStartMs: 5000,
+  isAskedAgain: false,
+} as const;
 
 test("the page adds to the calendar's names", async () => {
   const seeder = async () => ['Ana Ruiz', 'Other-1'];
-  expect(await namesForWindow('m', PAGE, seeder)).toEqual(['Ana Ruiz', 'Bo Li', 'BO LI']);
-  expect(await namesForWindow(undefined, PAGE, seeder)).toEqual(['ANA RUIZ', 'Bo Li', 'BO LI']);
+  expect(await namesForWindow({ ...WINDOW, names: PAGE }, seeder)).toEqual([
+    'Ana Ruiz',
+    'Bo Li',
+    'BO LI',
+  ]);
+  const ofNoMeeting = { ...WINDOW, meetingId: undefined, names: PAGE };
+  expect(await namesForWindow(ofNoMeeting, seeder)).toEqual(['ANA RUIZ', 'Bo Li', 'BO LI']);
+});
+
+test('a window that has waited doesn’t get the people of the meeting that is on now', async () => {
+  const seeder = vi.fn(async () => []);
+  await namesForWindow({ ...WINDOW, isAskedAgain: true }, seeder);
+  expect(seeder).toHaveBeenCalledWith('m', 5000);
 });
 
 test('a window gives up on a slow calendar, and the next one finds its names', async () => {
@@ -15,7 +32,7 @@ test('a window gives up on a slow calendar, and the next one finds its names', a
   const reading = new Promise<string[]>((resolve) => {
     answer = resolve;
   });
-  expect(await namesForWindow('m', ['Bo Li'], () => reading, 5)).toEqual(['Bo Li']);
+  expect(await namesForWindow(WINDOW, () => reading, 5)).toEqual(['Bo Li']);
   answer(['Ana Ruiz']);
-  expect(await namesForWindow('m', ['Bo Li'], () => reading, 5)).toEqual(['Ana Ruiz', 'Bo Li']);
+  expect(await namesForWindow(WINDOW, () => reading, 5)).toEqual(['Ana Ruiz', 'Bo Li']);
 });
