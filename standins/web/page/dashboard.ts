@@ -69,7 +69,10 @@ async function signIn(
     unwritten: openUnwrittenWindows(account.id),
     startCapture,
     surfacedTitles: () => cards.cards.map(({ title }) => title),
-    findEvent: async () => currentMeeting(await day.read(), Date.now()),
+    async readCalendar() {
+      const meetings = await day.read();
+      return (atMs) => currentMeeting(meetings, atMs);
+    },
     summarise: (meeting) => void summaries.write(meeting),
   });
   followMeetings(session, recorder, cards);

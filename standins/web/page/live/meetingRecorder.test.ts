@@ -60,7 +60,12 @@ function setUp({ captureFails = false, kept = [] as Meeting[] } = {}) {
       };
       return Promise.resolve({ cut: vi.fn(), recent: () => new Int16Array(0), stop });
     },
-    findEvent: () => Promise.resolve({ title: 'Sync', seriesMasterId: 's' }),
+    // The meeting before is still on when the recording starts.
+    readCalendar: () =>
+      Promise.resolve((atMs) => ({
+        title: atMs === 2000 ? 'Sync' : 'Before',
+        seriesMasterId: 's',
+      })),
     summarise: ({ event }) => log.push(`summary of ${event?.title}`),
   });
   const source: MeetingSource = {

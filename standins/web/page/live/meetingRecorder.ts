@@ -19,6 +19,9 @@ import { askForCallouts } from './callouts.ts';
 
 const DEFAULT_WINDOW_MS = 30_000;
 
+/** People begin early, when the meeting before is still in the calendar. */
+const EARLY_MS = 5 * 60_000;
+
 /** After a meeting no next window tells that the model can be had again. */
 const TRY_AGAIN_MS = 2 * 60_000;
 
@@ -93,8 +96,8 @@ export function createMeetingRecorder(options: {
   unwritten: UnwrittenWindows;
   startCapture: (options: CaptureOptions) => Promise<Capture>;
   surfacedTitles?: () => readonly string[];
-  /** The meeting that the calendar has now. */
-  findEvent: () => Promise<CalendarMeeting | undefined>;
+  /** Reads the calendar. What it gives finds the meeting of a time. */
+  readCalendar: () => Promise<(atMs: number) => CalendarMeeting | undefined>;
   /** Told of each meeting that is over and written down whole. */
   summarise: (meeting: Meeting) => void;
 }): MeetingRecorder {
@@ -157,14 +160,6 @@ export function createMeetingRecorder(options: {
     tell((listener) => listener.onChange?.());
   };
 
-  /** By the calendar, which takes a while; the meeting's summary waits for it. */
-  const nameMeeting = async (starting: Meeting): Promise<void> => {
-    const event = await options.findEvent();
-    if (!event) return;
-    starting.event = event;
-    tell((listener) => listener.onNamed?.());
-  };
-
   const start = async ({ open, windowId, event }: MeetingChoice): Promise<void> => {
     if (running) return;
     const source = await open();
@@ -179,6 +174,18 @@ export function createMeetingRecorder(options: {
       ...(event && { event }),
     };
     const writing: Promise<void>[] = [];
+    let eventAt = (_atMs: number): CalendarMeeting | undefined => undefined;
+    const nameMeeting = (atMs: number): void => {
+      const found = eventAt(atMs);
+      if (!found) return;
+      starting.event = found;
+      tell((listener) => listener.onNamed?.());
+    };
+    /** It takes a while; the meeting's summary waits for it. */
+    const readCalendar = async (): Promise<void> => {
+      eventAt = await options.readCalendar();
+      nameMeeting(Date.now());
+    };
     const end = new AbortController();
     source.onEnded = () => {
       const { shareAgain } = source;
@@ -200,6 +207,7 @@ export function createMeetingRecorder(options: {
           corpus.add(piece);
         },
         onWindow(window) {
+          if (window.startMs - starting.startedAt < EARLY_MS) nameMeeting(window.startMs);
           tell((listener) => listener.onWindow?.(window.startMs));
           writing.push(scribe.write(starting, window, frame()));
         },
@@ -213,7 +221,7 @@ export function createMeetingRecorder(options: {
       throw error;
     }
     askForCallouts(session, running.capture, starting, end.signal);
-    if (!event) writing.push(nameMeeting(starting).catch(note));
+    if (!event) writing.push(readCalendar().catch(note));
     await call(bridge.screenCapture.setActive(true, account.id, windowId)).catch(note);
   };
 
