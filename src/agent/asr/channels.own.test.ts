@@ -205,7 +205,7 @@ describe('a window of the live capture', () => {
       ['detect'],
       ['detect', 'gather'],
     ]);
-    expect(recorder.noteTileNames.mock.calls).toEqual([[ANSWER.tileNames]]);
+    expect(recorder.noteTileNames.mock.calls).toEqual([[ANSWER.tileNames, START]]);
   });
 
   const usage = { input: 700 };

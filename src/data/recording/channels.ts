@@ -63,6 +63,7 @@ function readMeta(meta: unknown): RecordingMeta {
     meetingType: textField(meta, 'meetingType'),
     notes: textField(meta, 'notes'),
     mic: isRecord(mic) ? mic : undefined,
+    startedAt: numberField(meta, 'startedAt'),
   };
 }
 

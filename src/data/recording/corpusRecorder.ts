@@ -32,9 +32,15 @@ export interface RecordingMeta {
   readonly meetingType?: string | undefined;
   readonly notes?: string | undefined;
   readonly mic?: Readonly<Record<string, unknown>> | undefined;
+  /** When its first sample was heard, in epoch milliseconds. */
+  readonly startedAt?: number | undefined;
 }
 
-/** What the corpus recorder takes of live windows. Without a recording under way it does nothing. */
+/**
+ * What the corpus recorder takes of live windows. Each window's start tells which recording it is of: the
+ * last words of a meeting often come when the next one is being recorded. Without a recording of its sound
+ * nothing is done.
+ */
 export interface CorpusRecorderPort {
   pushTranscript(entry: {
     readonly text: string;
@@ -45,9 +51,10 @@ export interface CorpusRecorderPort {
     readonly speakerRejected?: string;
     readonly isFinal: boolean;
     readonly absTsMs: number;
+    readonly windowStartMs: number;
   }): unknown;
-  noteFrameSupply(hasFrame: boolean): void;
-  noteTileNames(names: readonly string[]): void;
+  noteFrameSupply(hasFrame: boolean, windowStartMs?: number): void;
+  noteTileNames(names: readonly string[], windowStartMs?: number): void;
 }
 
 /**
@@ -74,6 +81,8 @@ interface Session {
   readonly paths: CorpusPaths;
   /** Epoch milliseconds of the first sample. */
   readonly startedAt: number;
+  /** No sound that began later is in it. */
+  endedAt: number;
   readonly sound: RecordedSound;
   readonly microphone: MicrophoneMeter;
   readonly video: RecordedVideo;
@@ -85,7 +94,15 @@ interface Session {
   windows: number;
   withFrame: number;
   tileNames: readonly string[];
+  /** Once it has ended: all that was told of it until now is on the disk. */
+  saved: Promise<void>;
+  isSaveDue: boolean;
 }
+
+/** The page may be wrong about when a recording began, but not by more than it takes to start one. */
+const LONGEST_START_MS = 60_000;
+/** A page that doesn't tell it starts the recording a little after the sound. */
+const LATE_START_MS = 1000;
 
 const NOT_RECORDING = { ok: false, error: 'no active session' } as const;
 
@@ -98,10 +115,16 @@ export interface RecorderOptions {
 export function createCorpusRecorder(options: RecorderOptions = {}): CorpusRecorder {
   const { root, now = Date.now } = options;
   let session: Session | undefined;
+  /** The one before, of which there may be more to tell. */
+  let ended: Session | undefined;
   /** Starts run one after the other, and an end that comes meanwhile waits for them. */
   let starting: Promise<unknown> = Promise.resolve();
 
-  const openSession = async (meetingId: string, meta: RecordingMeta): Promise<Session> => {
+  const openSession = async (
+    meetingId: string,
+    meta: RecordingMeta,
+    startedAt: number,
+  ): Promise<Session> => {
     const paths = await ensureCorpusDir(meetingId, root);
     const [earlierLines, frames, frameFiles] = await Promise.all([
       readTranscript(meetingId, root).catch(() => []),
@@ -114,7 +137,8 @@ export function createCorpusRecorder(options: RecorderOptions = {}): CorpusRecor
       meetingId,
       meta,
       paths,
-      startedAt: now() - heldMs,
+      startedAt: startedAt - heldMs,
+      endedAt: Infinity,
       sound,
       microphone: createMicrophoneMeter(),
       video: createRecordedVideo(paths.videoWebm, join(paths.dir, `video-${heldMs}.webm`)),
@@ -125,19 +149,48 @@ export function createCorpusRecorder(options: RecorderOptions = {}): CorpusRecor
       windows: 0,
       withFrame: 0,
       tileNames: [],
+      saved: Promise.resolve(),
+      isSaveDue: false,
     };
   };
 
   const finish = async (ending: Session): Promise<void> => {
-    const { paths, writing, video, sound, frames, lines } = ending;
+    const { writing, video, sound } = ending;
     await Promise.allSettled(writing);
     await video.close();
     await sound.close();
-    await Promise.all([
-      writeJsonFile(paths.framesJson, frames),
-      writeJsonFile(paths.transcriptJson, lines.entries),
-      writeJsonFile(paths.metaJson, metaOf(ending)),
-    ]);
+    await save(ending);
+  };
+
+  /** Detaches the running session at once. */
+  const end = async (ending: Session, endedAt = now()): Promise<void> => {
+    session = undefined;
+    ending.endedAt = endedAt;
+    ended = ending;
+    const finished = finish(ending);
+    ending.saved = finished.catch(() => undefined);
+    await finished;
+  };
+
+  /** The recording that the window's sound is in; the running one for whoever doesn't tell. */
+  const recordingOf = (windowStartMs: number | undefined): Session | undefined =>
+    windowStartMs === undefined
+      ? session
+      : [session, ended].find(
+          (each) =>
+            each && windowStartMs > each.startedAt - LATE_START_MS && windowStartMs < each.endedAt,
+        );
+
+  /** What is told of a recording that has ended is saved once more. */
+  const noteChange = (changed: Session): void => {
+    if (changed === session || changed.isSaveDue) return;
+    changed.isSaveDue = true;
+    changed.saved = changed.saved
+      .then(() => {
+        changed.isSaveDue = false;
+        return save(changed);
+      })
+      .catch(tellFailure);
   };
 
   const offsetIn = ({ startedAt }: Session, absTsMs = now()): number =>
@@ -159,12 +212,17 @@ export function createCorpusRecorder(options: RecorderOptions = {}): CorpusRecor
       if (!meetingId) return { ok: false, error: 'meetingId required' };
       const nameFault = bundleNameFault(meetingId);
       if (nameFault) return { ok: false, error: `meetingId ${nameFault}` };
-      const running = session;
-      session = undefined;
+      const calledAt = now();
+      const { startedAt: told = calledAt } = meta;
+      const startedAt = Math.abs(calledAt - told) <= LONGEST_START_MS ? told : calledAt;
+      // What is missing of the last recording keeps the next one from nothing.
+      const finished = session && end(session, startedAt).catch(tellFailure);
       const started = starting.then(async () => {
-        // What is missing of the last recording keeps the next one from nothing.
-        if (running) await finish(running).catch(tellFailure);
-        session = await openSession(meetingId, meta);
+        await finished;
+        await ended?.saved;
+        // It is gone on with.
+        if (ended?.meetingId === meetingId) ended = undefined;
+        session = await openSession(meetingId, meta, startedAt);
       });
       starting = started.catch(() => undefined);
       await started;
@@ -197,31 +255,46 @@ export function createCorpusRecorder(options: RecorderOptions = {}): CorpusRecor
         return { ok: true };
       }),
     pushTranscript(line) {
-      if (!session) return NOT_RECORDING;
+      const recording = recordingOf(line.windowStartMs);
+      if (!recording) return NOT_RECORDING;
       if (typeof line.text !== 'string' || line.text.trim() === '') {
         return { ok: false, error: 'empty text' };
       }
-      session.lines.add(line, offsetIn(session, line.absTsMs));
+      recording.lines.add(line, offsetIn(recording, line.absTsMs));
+      noteChange(recording);
       return { ok: true };
     },
-    noteFrameSupply(hasFrame) {
-      if (!session) return;
-      session.windows += 1;
-      if (hasFrame) session.withFrame += 1;
+    noteFrameSupply(hasFrame, windowStartMs) {
+      const recording = recordingOf(windowStartMs);
+      if (!recording) return;
+      recording.windows += 1;
+      if (hasFrame) recording.withFrame += 1;
+      noteChange(recording);
     },
-    noteTileNames(names) {
-      if (session && Array.isArray(names)) session.tileNames = [...(names as readonly string[])];
+    noteTileNames(names, windowStartMs) {
+      const recording = recordingOf(windowStartMs);
+      if (!recording || !Array.isArray(names)) return;
+      recording.tileNames = [...(names as readonly string[])];
+      noteChange(recording);
     },
     async stop() {
       if (!session) await starting;
       if (!session) return NOT_RECORDING;
-      const ending = session;
-      session = undefined;
-      await finish(ending);
-      return { ok: true, meetingId: ending.meetingId };
+      const { meetingId } = session;
+      await end(session);
+      return { ok: true, meetingId };
     },
     isActive: () => session !== undefined,
   };
+}
+
+async function save(recording: Session): Promise<void> {
+  const { paths, frames, lines } = recording;
+  await Promise.all([
+    writeJsonFile(paths.framesJson, frames),
+    writeJsonFile(paths.transcriptJson, lines.entries),
+    writeJsonFile(paths.metaJson, metaOf(recording)),
+  ]);
 }
 
 function tellFailure(error: unknown): void {

@@ -13,6 +13,8 @@ export interface RecordedLine {
   readonly confidence?: number | undefined;
   /** Epoch milliseconds; now unless given. */
   readonly absTsMs?: number | undefined;
+  /** When the sound began in which it was heard. */
+  readonly windowStartMs?: number | undefined;
 }
 
 export interface RecordedLines {

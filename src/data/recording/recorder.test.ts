@@ -137,6 +137,42 @@ test('a recording that is started again goes on behind what it holds', async () 
   ]);
 });
 
+test('the last words of a meeting are in its own recording, also when the next one has begun', async () => {
+  const said = (text: string, windowStartMs: number) =>
+    recorder.pushTranscript({ text, windowStartMs, absTsMs: windowStartMs + 40 });
+  // The request takes its time.
+  clock += 700;
+  await recorder.start('first', { startedAt: T0 });
+  await recorder.pushFrame('QUFB', T0 + 300);
+  said('Hello', T0);
+  clock = T0 + 9000;
+  await recorder.start('second', { startedAt: T0 + 8500 });
+  said('Morning', T0 + 8500);
+  recorder.noteTileNames(['Ana'], T0 + 5000);
+  recorder.noteTileNames(['Ben'], T0 + 8500);
+  said('Goodbye', T0 + 5000);
+  // Of a meeting that was never recorded.
+  expect(said('Long ago', T0 - 90_000)).toMatchObject({ ok: false });
+  await recorder.stop();
+
+  const linesOf = async (id: string) =>
+    (await readTranscript(id, root)).map(({ text, tsMs }) => [text, tsMs]);
+  await vi.waitFor(async () =>
+    expect(await linesOf('first')).toEqual([
+      ['Hello', 40],
+      ['Goodbye', 5040],
+    ]),
+  );
+  expect(await linesOf('second')).toEqual([['Morning', 40]]);
+  await vi.waitFor(async () =>
+    expect(await readMeta('first', root)).toMatchObject({ tileNames: ['Ana'] }),
+  );
+  expect(await readMeta('second', root)).toMatchObject({
+    tileNames: ['Ben'],
+    capturedAtIso: new Date(T0 + 8500).toISOString(),
+  });
+});
+
 test('what is silent is told as silent, and what was never heard as the page saw it', async () => {
   await recorder.start('quiet', { mic: { healthy: true } });
   await recorder.pushAudio(piece(9_000));

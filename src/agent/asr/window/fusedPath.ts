@@ -31,8 +31,8 @@ export function createFusedPath(
     }
   };
 
-  const noteFrameSupply = (hasFrame: boolean): void => {
-    tellRecorder((recorder) => recorder.noteFrameSupply(hasFrame));
+  const noteFrameSupply = (hasFrame: boolean, windowStartMs: number): void => {
+    tellRecorder((recorder) => recorder.noteFrameSupply(hasFrame, windowStartMs));
     windows += 1;
     if (hasFrame) return;
     framelessWindows += 1;
@@ -47,7 +47,7 @@ export function createFusedPath(
     const input = inputOf(window, deps, session);
     const keepOutcome = records.keepInput(captureMeetingId, input);
     const { attach, reason } = session.frameDecision(captureMeetingId, frameJpegBase64);
-    noteFrameSupply(frameJpegBase64 !== undefined);
+    noteFrameSupply(frameJpegBase64 !== undefined, windowStartMs);
     const frame = attach ? { frameJpegBase64, frameAgeMs } : { frameJpegBase64: undefined };
 
     const asrService = await serviceFor(window, deps);
@@ -60,7 +60,9 @@ export function createFusedPath(
     const { echoDropped } = session.commitWindow(captureMeetingId, utterances, detect, tileNames);
     // None when the answer is late and another meeting has begun, whose names stay.
     const names = tileNames ? session.tileNamesSeen(captureMeetingId) : [];
-    if (names.length > 0) tellRecorder((recorder) => recorder.noteTileNames(names));
+    if (names.length > 0) {
+      tellRecorder((recorder) => recorder.noteTileNames(names, windowStartMs));
+    }
     deps.detectFrameCache.record(windowStartMs, frameJpegBase64);
 
     const { alreadySurfacedTitles } = input;

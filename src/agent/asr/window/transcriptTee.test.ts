@@ -35,6 +35,7 @@ test.each<[string, 0 | 1, Partial<HeardSegment>]>([
         ...(speakerRejected ? { speakerRejected } : {}),
         isFinal: true,
         absTsMs: Date.UTC(2026, 5, 2, 10) + 500,
+        windowStartMs: 0,
       },
     ],
   ]);

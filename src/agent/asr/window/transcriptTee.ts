@@ -35,6 +35,7 @@ export function createTranscriptTee(
       ...(speakerRejected ? { speakerRejected } : {}),
       isFinal,
       absTsMs: Date.parse(timestamp),
+      windowStartMs,
     });
   };
 

@@ -30,25 +30,25 @@ export function recordCorpus(
   const send = (request: () => Promise<unknown>): void => {
     sent = sent?.then(request).catch(() => undefined);
   };
-  const sendFrame = async (): Promise<void> => {
-    const seenAt = Date.now();
+  const sendFrame = async (seenAt: number): Promise<void> => {
     const base64 = await frame().catch(() => undefined);
     if (base64 !== undefined) send(() => call(corpus.frame(base64, seenAt)));
   };
   let picture = Promise.resolve();
-  const takePicture = (): void => {
-    picture = sendFrame();
+  const takePicture = (seenAt = Date.now()): void => {
+    picture = sendFrame(seenAt);
   };
   let timer: ReturnType<typeof setInterval> | undefined;
 
   const recording: CorpusRecording = {
-    add({ samples }) {
+    add({ samples, startMs }) {
       if (!sent) {
         latest = recording;
         // The first picture belongs to the first sound.
-        takePicture();
-        timer = setInterval(takePicture, FRAME_INTERVAL_MS);
-        sent = call(corpus.start(`mtg-${meetingId}`, { userId: account.id })).catch(
+        const startedAt = Math.round(startMs);
+        takePicture(startedAt);
+        timer = setInterval(() => takePicture(), FRAME_INTERVAL_MS);
+        sent = call(corpus.start(`mtg-${meetingId}`, { userId: account.id, startedAt })).catch(
           () => undefined,
         );
       }
