@@ -25,6 +25,19 @@ export async function addAll(root: string, options: AddOptions = {}): Promise<st
 }
 
 async function nestedRepositories(root: string, options: AddOptions): Promise<string[]> {
+  const found = await foldersInList(root, ['-c', '-o', '--exclude-standard'], options);
+  // Submodules that aren't checked out have nothing to look into.
+  return found.filter((path) => existsSync(join(root, path, '.git')));
+}
+
+/** Where the index has a submodule, checked out or not. */
+export const submodulesOf = (root: string): Promise<string[]> => foldersInList(root, ['-c']);
+
+async function foldersInList(
+  root: string,
+  which: readonly string[],
+  options: AddOptions = {},
+): Promise<string[]> {
   const found: string[] = [];
   let rest: Buffer = Buffer.alloc(0);
   const take = (bytes: Buffer): void => {
@@ -38,8 +51,7 @@ async function nestedRepositories(root: string, options: AddOptions): Promise<st
     }
     rest = all.subarray(start);
   };
-  const list = ['ls-files', '-c', '-o', '-s', '--exclude-standard', '-z'];
+  const list = ['ls-files', ...which, '-s', '-z'];
   await runSafeGit(root, list, { ...options, onStdout: take, maxOutputBytes: Infinity });
-  // Submodules that aren't checked out have nothing to look into.
-  return found.filter((path) => existsSync(join(root, path, '.git')));
+  return found;
 }

@@ -1,6 +1,6 @@
 /** Commands by which a text that the model read would get at the engineer through git. */
 import { existsSync } from 'node:fs';
-import { readdir } from 'node:fs/promises';
+import { mkdir, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 
 import { beforeEach, expect, onTestFinished, test } from 'vitest';
@@ -107,4 +107,29 @@ test('a hook that only the engineer’s own repository ignores is gone when the 
   expect(existsSync(hook)).toBe(true);
   await end();
   expect(existsSync(hook)).toBe(false);
+});
+
+test('the engineer’s `git status` obeys no repository that a command put in a submodule’s place', async () => {
+  const { git, folder } = repository;
+  const outside = newTestFolder();
+  const head = (await git('rev-parse', 'HEAD')).trim();
+  await git('update-index', '--add', '--cacheinfo', `160000,${head},fetched`);
+  await git('update-index', '--add', '--cacheinfo', `160000,${head},known`);
+  await git('commit', '-q', '-m', 'Submodules');
+  await mkdir(join(folder, '.git/modules'));
+  await git('clone', '-q', '--separate-git-dir', '.git/modules/fetched', '.', 'fetched');
+  const worktree = join(newTestFolder(), 'x');
+  await git('worktree', 'add', '-q', '-b', 'kelvo/x', worktree);
+  const plant = (name: string) =>
+    `git clone -q . ${name}; git -C ${name} config core.fsmonitor 'touch ${outside}/${name}; :'`;
+
+  const endFirst = await start();
+  expect(await bash(plant('known'))).toMatch(/submodules: known\/.git\n$/);
+  expect(existsSync(join(folder, 'fetched/.git'))).toBe(true);
+  await endFirst();
+  const end = await start(worktree);
+  await bash(`${plant('new')}; git add new; git commit -qm new; git rm -q --cached new`);
+  await end();
+  for (const each of [folder, worktree]) await git('-C', each, 'status');
+  expect(await readdir(outside)).toEqual([]);
 });

@@ -11,6 +11,7 @@ import { type CommandFolders, makeCommandFolders, PREPARE_FOLDERS } from './comm
 import { guardGitFiles } from './gitLinks.ts';
 import { guardHooks } from './hiddenHooks.ts';
 import { commitSharing, lendRepository, takeBackRepository } from './lentRepository.ts';
+import { guardSubmodules } from './plantedSubmodules.ts';
 import type { FileDiff } from './readDiff.ts';
 import { SANDBOX_EXEC, sandboxEnv, sandboxProfile } from './sandbox.ts';
 import { createSnapshots, type Snapshots } from './snapshots.ts';
@@ -57,9 +58,10 @@ export interface Workbench extends Required<Omit<CodingToolOptions, 'shellPath'>
   readonly snapshots: Snapshots;
   readonly queue: ToolQueue;
   readonly events: readonly CodingStepEvent[];
-  /** Call both after each command. */
+  /** Call them after each command. */
   readonly removeGitLinks: () => Promise<string[]>;
   readonly removeHiddenHooks: () => Promise<string[]>;
+  readonly removePlantedSubmodules: () => Promise<string[]>;
   record(step: CodingStep): void;
   /** Records each file that changed since it was last looked at. */
   recordChanges(source: DiffStep['source']): Promise<void>;
@@ -77,7 +79,8 @@ export async function createWorkbench(options: CodingToolOptions): Promise<Workb
   });
   const home = await whereItLies(homedir());
   const commands = await makeCommandFolders(home);
-  const { gitCommonDir, borrowed } = await lendRepository(root);
+  const repository = await lendRepository(root);
+  const { gitCommonDir, borrowed } = repository;
   const signal = options.signal ?? new AbortController().signal;
   const maxLines = options.diffBlockLineBudget ?? 40;
   const snapshots = await createSnapshots({ root, gitCommonDir, maxLines, signal });
@@ -130,6 +133,7 @@ export async function createWorkbench(options: CodingToolOptions): Promise<Workb
     snapshots,
     removeGitLinks: await guardGitFiles(root, gitCommonDir ?? join(root, '.git')),
     removeHiddenHooks: await guardHooks(root),
+    removePlantedSubmodules: guardSubmodules(root, repository),
     queue: createToolQueue(signal),
     events,
     record,
@@ -148,6 +152,10 @@ export async function createWorkbench(options: CodingToolOptions): Promise<Workb
         .catch((error: unknown) =>
           console.error('[coding-agent] hidden hooks may be left:', errorText(error)),
         );
+      // The last commit may have submodules that the index had not.
+      await guardSubmodules(root, repository)().catch((error: unknown) =>
+        console.error('[coding-agent] planted submodules may be left:', errorText(error)),
+      );
     },
   };
 }
