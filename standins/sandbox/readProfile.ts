@@ -11,7 +11,7 @@ export interface SandboxRules {
   readonly hidden: readonly string[];
   /** What can be read in the home folder after all. */
   readonly readable: readonly string[];
-  /** What can't be read among that. */
+  /** What can't be read among that, nor reached elsewhere. */
   readonly closed: readonly string[];
 }
 
@@ -25,7 +25,6 @@ const HEADS = [
   'allow file-read-data',
   'deny file-read-data',
   'deny mach-lookup (global-name "com.apple.SecurityServer")',
-  // Where these lie, nothing of the engineer's is to be seen.
   'deny network-outbound',
 ];
 
@@ -58,6 +57,7 @@ export function readProfile(profile: string): SandboxRules | undefined {
     home,
     hidden,
     readable: of(6, 'subpath', 'literal'),
-    closed: of(7, 'subpath', 'literal'),
+    // A socket that isn't there can't be reached.
+    closed: [...of(7, 'subpath', 'literal'), ...of(9, 'subpath')],
   };
 }

@@ -100,6 +100,7 @@ test.skipIf(!HAS_SANDBOX)('what a command must not touch is refused', async () =
     'a filter': 'git config filter.x.clean evil',
     'new attributes': 'echo x > "$(git rev-parse --git-common-dir)/info/attributes"',
     'another repository in place of its own': 'mv .git old; git init -q .',
+    'a look into others through it': 'mv "$(git rev-parse --git-dir)/objects/info" info',
     'another one behind its own': 'mv "$(git rev-parse --git-dir)" "$(git rev-parse --git-dir)2"',
     'the engineer’s checkout': 'git -C ~/src/shop symbolic-ref HEAD refs/heads/x',
     'the engineer’s branch': 'git rev-parse HEAD > ~/src/shop/.git/refs/heads/main',
@@ -117,12 +118,15 @@ test.skipIf(!HAS_SANDBOX)('the program’s data is hidden, wherever it lies', as
 });
 
 test.skipIf(!HAS_SANDBOX)('other programs’ temporary files and sockets aren’t there', async () => {
-  const socket = join(newTestFolder(), 'agent.1');
-  const agent = createServer((client) => client.end('signed')).listen(socket);
-  onTestFinished(() => void agent.close());
-  await once(agent, 'listening');
-  const connect = `require('net').connect('${socket}').on('data', (it) => console.log(String(it)))`;
-  expect(await run(`node -e "${connect}"`)).toMatchObject({ code: 1, stdout: '' });
+  const containers = join(home, '.local/share/containers/podman');
+  await mkdir(containers, { recursive: true });
+  for (const socket of [join(newTestFolder(), 'agent.1'), join(containers, 'api.sock')]) {
+    const program = createServer((client) => client.end('done')).listen(socket);
+    onTestFinished(() => void program.close());
+    await once(program, 'listening');
+    const connect = `require('net').connect('${socket}').on('data', (it) => console.log(String(it)))`;
+    expect(await run(`node -e "${connect}"`)).toMatchObject({ code: 1, stdout: '' });
+  }
   const name = `kelvo-planted-${process.pid}`;
   await run(`echo x | tee /tmp/${name} > /dev/shm/${name}`);
   expect(['/tmp', '/dev/shm'].filter((folder) => existsSync(join(folder, name)))).toEqual([]);

@@ -122,6 +122,26 @@ const HOME_AGENTS = [
   'Library/Group Containers/2BUA8C4S2C.com.1password',
 ];
 
+/** Whoever may start a container can have it change any file of this machine. */
+const CONTAINER_DAEMONS = [
+  '/run/docker.sock',
+  '/run/podman',
+  '/var/lib/incus',
+  '/var/lib/lxd',
+  '/var/snap/lxd/common/lxd',
+  '/private/var/run/docker.sock',
+];
+
+const HOME_CONTAINER_DAEMONS = [
+  '.colima',
+  '.config/colima',
+  '.docker',
+  '.lima',
+  '.local/share/containers/podman',
+  '.orbstack',
+  '.rd',
+];
+
 /** The system's agent, and those that are started in a terminal. */
 const SSH_AGENTS = String.raw`^/private/(tmp|var/folders/.+)/(com\.apple\.launchd\.|ssh-)[^/]+/`;
 
@@ -140,7 +160,11 @@ export function sandboxProfile(folders: SandboxFolders): string {
       // A command that replaced these could have git obey a repository of its own.
       ...literals([...own, `${worktree}/.git`]),
       // Nor may git read others outside the sandbox, for a command that can't.
-      ...literals(repository.map((folder) => `${folder}/objects/info/alternates`)),
+      ...literals(
+        repository.flatMap((folder) =>
+          ['objects', 'objects/info', 'objects/info/alternates'].map((name) => `${folder}/${name}`),
+        ),
+      ),
       ...repository.map((folder) => `(regex ${quoted(controlFiles(folder))})`),
     ]),
     rule('deny file-read-data', subpaths([home, ...hidden])),
@@ -155,7 +179,7 @@ export function sandboxProfile(folders: SandboxFolders): string {
     // The keychain is asked for, not read as a file.
     '(deny mach-lookup (global-name "com.apple.SecurityServer"))',
     rule('deny network-outbound', [
-      ...subpaths(inHome(HOME_AGENTS)),
+      ...subpaths([...CONTAINER_DAEMONS, ...inHome([...HOME_AGENTS, ...HOME_CONTAINER_DAEMONS])]),
       `(regex ${quoted(SSH_AGENTS)})`,
     ]),
   ].join('\n');
