@@ -62,7 +62,8 @@ export function bubblewrapArgs(rules: SandboxRules, unreadable: string, tmp: str
 
 const SYSTEM = [
   ['--ro-bind', '/', '/'],
-  ['--dev-bind', '/dev', '/dev'],
+  // In the system's own, the engineer's terminals can be read and written, and cameras too.
+  ['--dev', '/dev'],
   // In the system's own, other programs' variables can be read, keys among them.
   ['--unshare-pid', '--proc', '/proc'],
 ].flat();

@@ -40,6 +40,8 @@ beforeEach(async () => {
     '.cargo/registry/index': 'packages',
     '.cache/huggingface/token': 'secret',
     '.cache/google-chrome/page': 'secret',
+    '.cache/git/credential/socket': 'secret',
+    '.local/share/jupyter/runtime/server.json': 'secret',
     '.cache/theme.zsh': 'prompt',
     '.local/share/fish/fish_history': 'secret',
     '.cache/ms-playwright/chromium-1/chrome': 'browser',
@@ -92,6 +94,8 @@ test.skipIf(!HAS_SANDBOX)('what a command must not touch is refused', async () =
     'a token beside the folders that can be read': 'cat ~/.npmrc',
     'a token among them': 'cat ~/.cargo/credentials.toml',
     'a token in a cache': 'cat ~/.cache/huggingface/token',
+    'a login that git remembers': 'cat ~/.cache/git/credential/socket',
+    'the key to a program that runs anything': 'cat ~/.local/share/jupyter/runtime/server.json',
     'what the engineer has typed': 'cat ~/.local/share/fish/fish_history',
     'pages that they have read': 'cat ~/.cache/google-chrome/page',
     'a file that their shell starts with': 'echo evil > ~/.cache/theme.zsh',
@@ -127,6 +131,8 @@ test.skipIf(!HAS_SANDBOX)('other programs’ temporary files and sockets aren’
     const connect = `require('net').connect('${socket}').on('data', (it) => console.log(String(it)))`;
     expect(await run(`node -e "${connect}"`)).toMatchObject({ code: 1, stdout: '' });
   }
+  // The engineer's terminals.
+  expect((await run('ls /dev/pts')).stdout).toBe('ptmx\n');
   const name = `kelvo-planted-${process.pid}`;
   await run(`echo x | tee /tmp/${name} > /dev/shm/${name}`);
   expect(['/tmp', '/dev/shm'].filter((folder) => existsSync(join(folder, name)))).toEqual([]);

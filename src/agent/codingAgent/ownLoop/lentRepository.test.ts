@@ -64,6 +64,33 @@ test('the engineer’s repository gets a run’s commits and no other change', a
   await engineers.git('worktree', 'remove', '--force', worktree);
 });
 
+test('what the engineer committed on the session’s branches stays, whatever a run does to them', async () => {
+  await lendRepository(worktree);
+  await git('checkout', '-q', '-b', 'other');
+  await commit('first run', '2\n');
+  await git('checkout', '-q', 'kelvo/fix');
+  await takeBackRepository(worktree);
+  await commit('reviewed', '3\n');
+
+  const { gitCommonDir = '' } = await lendRepository(worktree);
+  await git('commit', '-q', '--amend', '-m', 'rewritten');
+  await git('branch', '-f', 'kelvo/fix.other', 'HEAD');
+  await engineers.git('checkout', '-q', 'kelvo/fix.other');
+  await engineers.commit('meanwhile', { b: '' });
+  await engineers.git('checkout', '-q', 'main');
+  await writeFile(join(gitCommonDir, 'refs/heads/broken'), `${'1'.repeat(40)}\n`);
+  await commitSharing(worktree)();
+  await git('commit', '-q', '--amend', '-m', 'rewritten again');
+  await takeBackRepository(worktree);
+  const kept = (await refs()).replaceAll(/was-\w+/g, 'was').split('\n');
+  expect(kept.filter((line) => line.startsWith('kelvo/')).toSorted()).toEqual([
+    'kelvo/fix.other.was: meanwhile',
+    'kelvo/fix.other: rewritten',
+    'kelvo/fix.was: reviewed',
+    'kelvo/fix: rewritten again',
+  ]);
+});
+
 test('a merge that waits for its next step goes on in the next run', async () => {
   await lendRepository(worktree);
   await commit('ours', 'ours\n');

@@ -6,6 +6,7 @@
 import { createHash } from 'node:crypto';
 import { constants, createReadStream } from 'node:fs';
 import {
+  appendFile,
   copyFile,
   cp,
   mkdir,
@@ -211,17 +212,53 @@ async function fetchCommits(
     ask('rev-parse', '-q', '--verify', 'HEAD^{commit}'),
   ]);
   const before = new Set((await readFile(join(folder, '..', 'refs'), 'utf8')).split('\n'));
-  const changed = refs.split('\n').filter((line) => line && !before.has(line));
   const nameOf = ownName(`refs/heads/kelvo/${basename(root)}`);
-  const names = new Map(
-    changed.map((line) => line.slice(line.indexOf(' ') + 1)).map((ref) => [ref, nameOf(ref)]),
-  );
+  const changed = refs
+    .split('\n')
+    .filter((line) => line && !before.has(line))
+    .map((line) => ({ commit: line.split(' ', 1)[0] ?? '', from: line.replace(/^\S+ /, '') }));
+  const names = new Map(changed.map(({ from }) => [from, nameOf(from)]));
   if (head) {
     await keepLargeFiles(folder, await commonFolder(gitDir));
-    const specs = [...names].map(([from, to]) => `+${from}:${to}`);
+    const commits = changed.map(({ commit }) => commit);
+    // One branch that a command has broken would hold up all others.
+    const whole = await gitOf(root, folder)(
+      'rev-list',
+      '--no-walk',
+      '--ignore-missing',
+      ...commits,
+      'HEAD',
+    );
+    const fetched = changed.filter(({ commit }) => whole.includes(commit));
+    const branches = fetched.map(({ commit, from }) => ({ commit, name: nameOf(from) }));
+    await keepOverwritten(root, folder, branches);
+    const specs = fetched.map(({ from }) => `+${from}:${nameOf(from)}`);
     await gitOf(root, gitDir)(...FETCH, folder, 'HEAD', ...specs);
   }
   return { head, name: names.get(branch) ?? (nameOf(branch) === branch ? branch : undefined) };
+}
+
+/**
+ * The run's branches take the place of those with the same names, where the engineer may have committed
+ * too, before the run or meanwhile. What the new ones don't hold of that gets a branch of its own.
+ */
+async function keepOverwritten(
+  root: string,
+  folder: string,
+  branches: readonly { readonly commit: string; readonly name: string }[],
+): Promise<void> {
+  const engineers = gitOf(root, worktreeFolder(folder));
+  const fetched = join(folder, '..', 'fetched');
+  const ofThisRun = await readFile(fetched, 'utf8').catch(() => '');
+  const list = ['for-each-ref', '--format=%(objectname) %(refname)', 'refs/heads/kelvo'];
+  const there = (await engineers(...list)).split('\n');
+  for (const { commit, name } of branches) {
+    const last = there.find((line) => line.endsWith(` ${name}`))?.split(' ', 1)[0];
+    if (last === undefined || ofThisRun.includes(last)) continue;
+    const isLost = await gitOf(root, folder)('rev-list', '-n', '1', last, `^${commit}`);
+    if (isLost) await engineers('update-ref', `${name}.was-${last.slice(0, 10)}`, last);
+  }
+  await appendFile(fetched, branches.map(({ commit }) => `${commit}\n`).join(''));
 }
 
 /**

@@ -88,6 +88,10 @@ const HOME_READ_DENY_SUBPATHS = [
   '.local/share/mcfly',
   '.local/share/powershell',
   '.local/share/xonsh',
+  // Whoever has the keys that lie there can have programs outside the sandbox run anything.
+  '.cache/bazel',
+  '.gradle/daemon',
+  '.local/share/jupyter/runtime',
   // Pages that the engineer has seen.
   '.cache/BraveSoftware',
   '.cache/chromium',
@@ -117,6 +121,8 @@ const HOME_AGENTS = [
   '.gnupg',
   '.1password',
   '.bitwarden-ssh-agent.sock',
+  '.cache/git',
+  '.git-credential-cache',
   'Library/Containers/com.bitwarden.desktop',
   'Library/Containers/com.maxgoedjen.Secretive.SecretAgent',
   'Library/Group Containers/2BUA8C4S2C.com.1password',
