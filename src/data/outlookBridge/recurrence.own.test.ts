@@ -87,6 +87,21 @@ test.each<[string, Partial<RecurringMaster>, string, string, string[]]>([
     ['06-26', '07-31', '08-28'],
   ],
   [
+    'the second Monday, which lies before the start in the first month, twice',
+    {
+      type: 'relative monthly',
+      recStartMo: 1,
+      recStartD: 20,
+      ordinal: 2,
+      daysOfWeek: on(1),
+      endType: 'count',
+      endCount: 2,
+    },
+    '2026-01-01',
+    '2026-06-01',
+    ['02-09', '03-09'],
+  ],
+  [
     'the "0th" Friday',
     { type: 'relative monthly', daysOfWeek: on(5) },
     '2026-06-01',

@@ -156,6 +156,7 @@ function* weekly(master: RecurringMaster, fromDay: number): Occurrences {
 function* byMonths(master: RecurringMaster, fromDay: number, lastYear: number): Occurrences {
   const isMonthly = master.type === 'absolute monthly' || master.type === 'relative monthly';
   const step = isMonthly ? master.interval : master.interval * 12;
+  const first = firstDay(master);
   let count = 0;
   for (let period = 0; period < MAX_PERIODS; period += 1) {
     const months = master.recStartMo - 1 + period * step;
@@ -164,8 +165,10 @@ function* byMonths(master: RecurringMaster, fromDay: number, lastYear: number): 
     const month = (months % 12) + 1;
     const date = dateInMonth(master, year, month);
     if (date === undefined) continue;
-    count += 1;
     const day = dayOf(year, month, date);
+    // In the first month the rule's weekday can fall before the start.
+    if (day < first) continue;
+    count += 1;
     if (day >= fromDay) yield { day, count };
   }
 }

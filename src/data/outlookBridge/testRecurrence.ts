@@ -103,7 +103,7 @@ export function walkFromStart(master: RecurringMaster, winStart: Date, winEnd: D
         ? undefined
         : relativeDayOfMonth(year, month, weekday, master.ordinal);
     const day = new Date(year, month - 1, date ?? 99);
-    if (day.getMonth() === month - 1 && !visit(day, true)) break;
+    if (day.getMonth() === month - 1 && day >= first && !visit(day, true)) break;
     month += step;
     year += Math.floor((month - 1) / 12);
     month = ((month - 1) % 12) + 1;
