@@ -61,6 +61,43 @@ test('a document becomes lines', () => {
   expect([adfToText('  plain '), adfToText(null)]).toEqual(['plain', '']);
 });
 
+test('what a document keeps among its attributes is read as it is shown', () => {
+  const words = (text: string) => ({ type: 'text', text });
+  const node = (type: string, attrs: object) => ({ type, attrs });
+  const content = [
+    words('ask '),
+    node('mention', { id: '5', text: '@Anna Keller' }),
+    words(' by '),
+    node('date', { timestamp: String(Date.UTC(2026, 0, 1)) }),
+    { type: 'hardBreak' },
+    node('status', { text: 'BLOCKED', color: 'red' }),
+    node('emoji', { shortName: ':eyes:', text: '👀' }),
+    node('emoji', { shortName: ':our-logo:' }),
+    node('date', { timestamp: 'soon' }),
+  ];
+  const task = (text: string) => ({ type: 'taskItem', content: [words(text)] });
+  const document = [
+    { type: 'paragraph', content },
+    { type: 'taskList', content: [task('one'), task('two')] },
+    node('blockCard', { url: 'https://a.example/design' }),
+    {
+      ...node('expand', { title: 'Logs' }),
+      content: [
+        { type: 'paragraph', content: [node('inlineCard', { url: 'https://a.example/log' })] },
+      ],
+    },
+  ];
+  expect(adfToText({ type: 'doc', content: document }).split('\n')).toEqual([
+    'ask @Anna Keller by 2026-01-01',
+    'BLOCKED👀:our-logo:',
+    'one',
+    'two',
+    'https://a.example/design',
+    'Logs',
+    'https://a.example/log',
+  ]);
+});
+
 test('planning fields that hold nothing are absent, and links read from the ticket’s side', () => {
   const empty = parsePmFields({
     fixVersions: [{ releaseDate: '2026-01-01' }],
