@@ -23,7 +23,7 @@ export function listFigmaFrameCandidatesImpl(
     const frames = await figma.searchFrames(token, fileKey, textArgument(input, 'query'));
     const candidates = frames
       .slice(0, MAX_CANDIDATES)
-      .map(({ name, pageName, type }) => ({ frameName: name, pageName, type }));
+      .map(({ name, pageName, type, nodeId }) => ({ frameName: name, pageName, type, nodeId }));
     const note =
       'Frame names are routing hints only — they may be stale. Use render_figma_frame to see actual content.';
     return success({ fileKey, candidates, note }, candidates.length);
@@ -49,7 +49,8 @@ export function renderFigmaFrameImpl(
   deps: ConnectorDeps,
 ): Promise<ToolResult> {
   return callFigma(input, deps, async (figma, token, fileKey) => {
-    const nodeId = textArgument(input, 'nodeId');
+    // Links write it with a hyphen.
+    const nodeId = textArgument(input, 'nodeId').replace(/(\d)-(\d)/g, '$1:$2');
     const render = await figma.renderFrame(token, fileKey, nodeId);
     if (render.kind !== 'success') return failure(RENDER_FAILURES[render.kind], render.message);
     return {

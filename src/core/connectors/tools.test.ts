@@ -192,8 +192,8 @@ test('design frames are named as hints, comments filtered, a frame comes as a pi
   expect(read(frames)).toEqual({
     fileKey: SAMPLE_KEYS.figma_file_key,
     candidates: [
-      { frameName: 'Order details, sent twice', pageName: 'Orders', type: 'FRAME' },
-      { frameName: 'Filter: sent twice', pageName: 'Orders', type: 'INSTANCE' },
+      { frameName: 'Order details, sent twice', pageName: 'Orders', type: 'FRAME', nodeId: '1:14' },
+      { frameName: 'Filter: sent twice', pageName: 'Orders', type: 'INSTANCE', nodeId: '1:31' },
     ],
     note: 'Frame names are routing hints only — they may be stale. Use render_figma_frame to see actual content.',
   });
@@ -202,7 +202,8 @@ test('design frames are named as hints, comments filtered, a frame comes as a pi
   expect(read(comments).comments).toHaveLength(1);
 
   server.reset();
-  const frame = await renderFigmaFrameImpl({ nodeId: '1:14' }, deps);
+  // As a link to the frame writes it.
+  const frame = await renderFigmaFrameImpl({ nodeId: '1-14' }, deps);
   expect(frame).toMatchObject({ ok: true, media: { mimeType: 'image/png' } });
   expect(
     Buffer.from(frame.media?.data ?? '', 'base64')

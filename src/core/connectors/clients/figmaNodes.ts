@@ -5,6 +5,7 @@ export interface FigmaFrameMatch {
   readonly name: string;
   readonly type: string;
   readonly pageName: string;
+  readonly nodeId: string;
 }
 
 type Problem = { readonly kind: 'view_only' | 'not_found'; readonly message: string };
@@ -15,7 +16,8 @@ export function walkMatchingFrames(document: unknown, query: string): FigmaFrame
   const matchesBelow = (parent: unknown, pageName: string): FigmaFrameMatch[] =>
     recordsOf(asRecord(parent)['children']).flatMap((node) => {
       const name = textField(node, 'name') ?? '';
-      const match = { name, type: textField(node, 'type') ?? '', pageName };
+      const nodeId = textField(node, 'id') ?? '';
+      const match = { name, type: textField(node, 'type') ?? '', pageName, nodeId };
       const own = name.toLowerCase().includes(wanted) ? [match] : [];
       return [...own, ...matchesBelow(node, pageName)];
     });

@@ -38,7 +38,7 @@ export const CONNECTOR_TOOLS: readonly RegisteredTool[] = [
   defineTool({
     name: 'mcp__kelvo__list_figma_frame_candidates',
     description:
-      'Lists the frames of a Figma file whose names match a topic: the entry point when a design or a frame is referenced by name. The matches are ROUTING HINTS, NOT facts about the design: frame, page and layer names often survive from copied or deleted designs. Pick the most relevant candidates and call render_figma_frame to see what is really there (its node id stands in links to the frame: in tickets, pages, chat); never quote frame names as design content. Without `fileKey` the configured default Figma file is used.',
+      'Lists the frames of a Figma file whose names match a topic: the entry point when a design or a frame is referenced by name. The matches are ROUTING HINTS, NOT facts about the design: frame, page and layer names often survive from copied or deleted designs. Pick the most relevant candidates and call render_figma_frame with their `nodeId` to see what is really there; never quote frame names as design content. Without `fileKey` the configured default Figma file is used.',
     input: {
       query: z
         .string()
@@ -68,11 +68,11 @@ export const CONNECTOR_TOOLS: readonly RegisteredTool[] = [
   defineTool({
     name: 'mcp__kelvo__render_figma_frame',
     description:
-      'Renders a single Figma frame as a PNG at 2x scale, so that you can see what is on the canvas: this, and not frame names, grounds answers about a design. Takes the node id of one frame, from the `node-id` of a Figma link; render one frame at a time. Without `fileKey` the configured default Figma file is used.',
+      'Renders a single Figma frame as a PNG at 2x scale, so that you can see what is on the canvas: this, and not frame names, grounds answers about a design. Takes the node id of one frame, from list_figma_frame_candidates or the `node-id` of a Figma link; render one frame at a time. Without `fileKey` the configured default Figma file is used.',
     input: {
       nodeId: z
         .string()
-        .describe('Node id of the frame, such as "12:345". A link writes it as "12-345".'),
+        .describe('Node id of the frame, such as "12:345", or "12-345" as in a link.'),
       fileKey,
     },
     run: withConnectors(renderFigmaFrameImpl),
