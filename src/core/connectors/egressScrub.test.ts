@@ -33,3 +33,9 @@ test.each([
 test('without known projects a ticket-shaped word passes', () => {
   expect(scrubWebSearchQuery('ORD-421')).toMatchObject({ allowed: true });
 });
+
+test('while the projects are unknown, only names known to be public pass for no ticket', () => {
+  const scrub = (query: string) => scrubWebSearchQuery(query, { projectsUnknown: true });
+  expect(scrub('utf-8 in CVE-2024-3094')).toMatchObject({ allowed: true });
+  expect(scrub('UTF-8 in ord-421')).toMatchObject({ allowed: false, matched: 'ord-421' });
+});

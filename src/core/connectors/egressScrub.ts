@@ -1,4 +1,5 @@
 import { cutText, escapePattern } from '../../shared/text.ts';
+import { isTicketPrefix } from '../../shared/ticketPrefix.ts';
 
 /** What is known of the engineer's internal names. */
 export interface EgressPolicy {
@@ -20,7 +21,6 @@ type ScrubVerdict =
 
 const PRIVATE_ADDRESS =
   /\b(?:(?:10|127)\.\d{1,3}|192\.168|172\.(?:1[6-9]|2\d|3[01]))\.\d{1,3}\.\d{1,3}\b/;
-const TICKET_LIKE = /\b[a-z][a-z\d_]*-\d+\b/i;
 const INTERNAL_HOST = /\b[a-z\d][a-z\d-]*\.(?:internal|corp|local|lan|intranet)\b/i;
 
 /** The service takes 400; a model that repeats itself without end would keep the rules busy for seconds. */
@@ -38,35 +38,40 @@ export function scrubWebSearchQuery(
   if (text === '') {
     return { allowed: false, reason: 'empty query — nothing to search', matched: '' };
   }
-  const rules: [RegExp, string][] = [
+  const plain = inPlainCharacters(text);
+  const first = (rule: RegExp) => rule.exec(plain)?.[0];
+  const found: [string | undefined, string][] = [
     [
-      PRIVATE_ADDRESS,
+      first(PRIVATE_ADDRESS),
       'query contains a private/internal IP address — web search is public-only, remove it',
     ],
-    [INTERNAL_HOST, 'query contains an internal hostname — web search is public-only, remove it'],
-    ...literals(policy.projectKeys).map((key): [RegExp, string] => [
-      new RegExp(`\\b${key}-\\d+\\b`, 'i'),
+    [
+      first(INTERNAL_HOST),
+      'query contains an internal hostname — web search is public-only, remove it',
+    ],
+    ...literals(policy.projectKeys).map((key): [string | undefined, string] => [
+      first(new RegExp(`\\b${key}-\\d+\\b`, 'i')),
       'query contains an internal ticket reference — web search is public-only; rephrase without the ticket ID',
     ]),
-    ...(policy.projectsUnknown
-      ? [
-          [
-            TICKET_LIKE,
-            'query may contain an internal ticket reference, which cannot be checked right now — leave it out, and write public ids with a blank ("CVE 2024-3094")',
-          ] satisfies [RegExp, string],
-        ]
-      : []),
-    ...literals(policy.internalDomains).map((domain): [RegExp, string] => [
-      new RegExp(`\\b[\\w.+-]*${domain}\\b`, 'i'),
+    [
+      policy.projectsUnknown ? possibleTicket(plain) : undefined,
+      'query may contain an internal ticket reference, which cannot be checked right now — leave it out, and write public names with a blank ("Python 3")',
+    ],
+    ...literals(policy.internalDomains).map((domain): [string | undefined, string] => [
+      first(new RegExp(`\\b[\\w.+-]*${domain}\\b`, 'i')),
       'query contains an internal domain/email — web search is public-only, remove it',
     ]),
   ];
-  const plain = inPlainCharacters(text);
-  for (const [rule, reason] of rules) {
-    const matched = rule.exec(plain)?.[0];
+  for (const [matched, reason] of found) {
     if (matched !== undefined) return { allowed: false, reason, matched };
   }
   return { allowed: true, query: text };
+}
+
+/** The first word that looks like a ticket's id, and isn't known to be public, as "UTF-8" is. */
+function possibleTicket(text: string): string | undefined {
+  const ids = [...text.matchAll(/\b([a-z][a-z\d_]*)-\d+\b/gi)];
+  return ids.find(([, prefix = '']) => isTicketPrefix(prefix))?.[0];
 }
 
 /** Models write other dashes into a ticket's id, and invisible characters: search engines read them alike. */

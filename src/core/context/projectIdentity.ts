@@ -1,5 +1,6 @@
 import type { IdentityPrefix, ProjectIdentity } from '../../data/prompts/projectIdentityBlock.ts';
 import { compareTexts } from '../../shared/text.ts';
+import { isTicketPrefix } from '../../shared/ticketPrefix.ts';
 
 /** A text of the engineer's memory in which tickets may be named. */
 export interface IdentityEvidenceDoc {
@@ -17,24 +18,11 @@ export interface TicketKey {
 
 const TICKET_RE = /\b([A-Z]{2,10})-(\d{1,6})\b/g;
 
-/** They look like tickets and come with several numbers, as SHA-1 and SHA-256 do. */
-const NOT_TICKET_PREFIXES = new Set(
-  (
-    'UTF ISO RFC CVE AES SHA MD GPT HTTP HTTPS IPV TLS SSL RGB CMYK UTC GMT ANSI IEEE NIST SOC ' +
-    'PCI USB HDMI DDR NVME SATA PCIE ARM AMD ES ECMA JPEG PNG WEBP MP AAC AV VP EC WCAG'
-  ).split(' '),
-);
-
 /** One number alone, however often it is named, makes no board. */
 const MIN_DISTINCT_TICKETS = 2;
 const DEFAULT_CURRENT_WINDOW_DAYS = 90;
 const DEFAULT_MAX_HISTORICAL = 3;
 const DAY_MS = 86_400_000;
-
-/** False for UTF in "UTF-8" and its like, in any letter case. */
-export function isTicketPrefix(prefix: string): boolean {
-  return !NOT_TICKET_PREFIXES.has(prefix.toUpperCase());
-}
 
 /** In the order of the text, repeated ones included. */
 export function extractTicketKeys(text: string): TicketKey[] {

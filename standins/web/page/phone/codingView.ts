@@ -2,8 +2,8 @@ import type {
   CodingAgentEvent,
   CodingProgressStep,
 } from '../../../../src/agent/codingAgent/relayContract.ts';
-import { isTicketPrefix } from '../../../../src/core/context/projectIdentity.ts';
 import { recordsOf, textField, textsOf } from '../../../../src/shared/input.ts';
+import { isTicketPrefix } from '../../../../src/shared/ticketPrefix.ts';
 import { markdown } from '../markdown.ts';
 import { type Child, el, fill, quiet, runTask, taskButton } from '../ui.ts';
 import { respondToCoding, tellCoding } from './backEnd.ts';
