@@ -81,6 +81,9 @@ test('a search comes in pages that say where the next one begins', async () => {
   expect((await grepImpl({ ...content, '-i': 'yes' }, services)).text).toBe(
     'No matches for /HIT/ in f07.ts.',
   );
+  expect((await grepImpl({ pattern: String.raw`hit\nmiss` }, services)).text).toBe(
+    String.raw`No matches for /hit\nmiss/. A pattern that spans lines needs multiline.`,
+  );
 });
 
 test('files of several repositories are told apart by name', async () => {

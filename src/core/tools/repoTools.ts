@@ -41,7 +41,12 @@ export function grepImpl(
     });
     if (found.lines.length === 0) {
       const where = path ? ` in ${path}` : '';
-      return { ok: true, resultCount: 0, text: `No matches for /${pattern}/${where}.` };
+      // Without "multiline" a line break in a pattern is looked for as the two characters.
+      const hint =
+        pattern.includes('\\n') && input['multiline'] !== true
+          ? ' A pattern that spans lines needs multiline.'
+          : '';
+      return { ok: true, resultCount: 0, text: `No matches for /${pattern}/${where}.${hint}` };
     }
     const { text, shown } = grepText(found, {
       offset: countField(input, 'offset') ?? 0,

@@ -2,6 +2,16 @@ import { runProgram } from '../../../shared/runProgram.ts';
 
 const TIMEOUT_MS = 30_000;
 
+export class RipgrepError extends Error {
+  /** None when it was ended or couldn't be started. */
+  readonly exitCode: number | null;
+
+  constructor(exitCode: number | null, words: string) {
+    super(`ripgrep exited with code ${exitCode}: ${words}`);
+    this.exitCode = exitCode;
+  }
+}
+
 /**
  * The lines that ripgrep prints when it runs in the folder, at most `maxLines`. Files that it can't
  * read are passed over; it fails for arguments that it doesn't take and at the time limit.
@@ -30,6 +40,5 @@ export async function runRipgrep(
   );
   const hasSearched = code === 0 || code === 1 || (code === 2 && stderr === '');
   if (reason === 'output' || (hasSearched && !reason)) return lines;
-  const words = reason === 'timeout' ? 'timeout' : stderr;
-  throw new Error(`ripgrep exited with code ${code}: ${words}`);
+  throw new RipgrepError(code, reason === 'timeout' ? 'timeout' : stderr);
 }

@@ -49,6 +49,17 @@ it('finds lines, files and counts, with paths below the repository', async () =>
   }
 });
 
+it('finds text that is no regular expression, with line breaks written either way', async () => {
+  await repo.write({ 'a.ts': 'log("a\\n");\ncall(\n  1);\n' });
+  for (const [pattern, lines] of [
+    [String.raw`a\n"`, [String.raw`a.ts:1:log("a\n");`]],
+    ['call(\n  1', ['a.ts:2:call(', 'a.ts:3:  1);']],
+    ['(?<=x)call', []],
+  ] as const) {
+    expect((await search.grep({ pattern })).lines).toEqual(lines);
+  }
+});
+
 it('never shows what secret files hold, in any letter case', async () => {
   const secrets = ['.env', '.ENV.local', 'a.Pem', 'keys/ID_rsa', 'sub/.env', '.git/config'];
   await repo.write(Object.fromEntries(secrets.map((path) => [path, 'SECRET\n'])));
@@ -141,7 +152,13 @@ it('finds files by name in all repositories, the newest first', async () => {
   expect(log.mock.calls).toMatchObject([
     ['Error globbing files in name of gone:', expect.any(String)],
   ]);
-  await expect(search.glob({ pattern: '*.js' })).rejects.toThrow('moved or deleted');
+  await expect(search.glob({ pattern: '*.js' })).rejects.toThrow(
+    /^Can't search name of gone: .*moved or deleted/,
+  );
+  const inOthers = { pattern: '*.js', repoIds: ['a', 'b'] };
+  expect((await search.glob({ ...inOthers, path: 'dist' })).files).toEqual([]);
+  await expect(search.glob({ ...inOthers, path: 'lib' })).rejects.toThrow('Path not found');
+  await expect(search.glob({ ...inOthers, pattern: '[' })).rejects.toThrow('error parsing glob');
   expect(await search.glob({ pattern: '*.ts', maxResults: 1, repoIds: ['b', 'a'] })).toMatchObject({
     files: [{ repoId: 'a', path: 'src/a.ts' }],
     totalFiles: 3,

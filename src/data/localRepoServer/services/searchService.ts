@@ -8,12 +8,11 @@ import type { RepoConfig, RepoConfigService } from './repoConfig.ts';
 import {
   assertNotSecret,
   isSecretRepoPath,
-  RepoGoneError,
   RepoPathError,
   resolveWithinRepo,
   SecretFileError,
 } from './repoPathGuard.ts';
-import { runRipgrep } from './ripgrep.ts';
+import { RipgrepError, runRipgrep } from './ripgrep.ts';
 
 export interface GrepResult {
   /** As ripgrep prints them, with paths below the repository's folder. */
@@ -59,12 +58,13 @@ export function createSearchService(repos: Pick<RepoConfigService, 'listRepos'>)
       const [repo] = await targets(options.repoIds);
       if (!repo) return { lines: [], mode };
       const scoped = { ...options, path: await searchScope(repo, options.path) };
-      const search = (literal = options.literal) =>
-        runRipgrep(repo.path, buildGrepArgs({ ...scoped, literal }), MAX_GREP_LINES);
-      const lines = await search().catch((error: Error) => {
-        // Code such as `call(` is no regular expression, but can be looked for as it stands.
-        if (!error.message.includes('regex parse error')) throw error;
-        return search(true);
+      const search = (more?: Partial<GrepOptions>) =>
+        runRipgrep(repo.path, buildGrepArgs({ ...scoped, ...more }), MAX_GREP_LINES);
+      const lines = await search().catch((error: unknown) => {
+        // Code such as `call(` or `"\n"` is no regular expression, but can be looked for as it stands.
+        if (!(error instanceof RipgrepError) || error.exitCode !== 2) throw error;
+        const hasLines = options.pattern.includes('\n');
+        return search({ literal: true, multiline: hasLines || options.multiline });
       });
       // ripgrep's order changes from run to run, and callers leaf through the files.
       const isFileList = mode === 'files_with_matches' || mode === 'count';
@@ -73,8 +73,10 @@ export function createSearchService(repos: Pick<RepoConfigService, 'listRepos'>)
 
     async glob({ pattern, path, repoIds, maxResults = 100 }) {
       const hits: GlobFileHit[] = [];
-      let gone: RepoGoneError | undefined;
-      for (const repo of await targets(repoIds)) {
+      const repositories = await targets(repoIds);
+      let withoutPath = 0;
+      let failure: string | undefined;
+      for (const repo of repositories) {
         const room = MAX_GLOB_COLLECT - hits.length;
         if (room === 0) break;
         try {
@@ -84,23 +86,29 @@ export function createSearchService(repos: Pick<RepoConfigService, 'listRepos'>)
           hits.push(...(await Promise.all(paths.map((file) => toHit(repo, file)))));
         } catch (error) {
           if (error instanceof RepoPathError || error instanceof SecretFileError) throw error;
-          if (error instanceof RepoGoneError) gone = error;
-          console.error(`Error globbing files in ${repo.name}:`, errorText(error));
+          const reason = errorText(error);
+          console.error(`Error globbing files in ${repo.name}:`, reason);
+          if (reason === PATH_NOT_FOUND) withoutPath += 1;
+          else failure ??= `Can't search ${repo.name}: ${reason}`;
         }
       }
-      // The files may be in the one that couldn't be looked into.
-      if (gone && hits.length === 0) throw gone;
+      // A folder needs to be in one of them only.
+      if (withoutPath > 0 && withoutPath === repositories.length) failure = PATH_NOT_FOUND;
+      // The files may be in the one that couldn't be searched.
+      if (failure && hits.length === 0) throw new Error(failure);
       return { ...sortAndCapByMtime(hits, maxResults), totalFiles: hits.length };
     },
   };
 }
+
+const PATH_NOT_FOUND = 'Path not found';
 
 /** The file or folder to search, below the repository's folder. */
 async function searchScope(repo: RepoConfig, path?: string): Promise<string> {
   const resolved = await resolveWithinRepo(repo.path, path);
   assertNotSecret(resolved, path ?? '.');
   const info = await stat(resolved.realPath).catch(() => undefined);
-  if (!info) throw new Error('Path not found');
+  if (!info) throw new Error(PATH_NOT_FOUND);
   // ripgrep reads what it is told to, and a named pipe never ends.
   if (!info.isFile() && !info.isDirectory()) throw new Error('Path is not a regular file');
   return resolved.relPath;
