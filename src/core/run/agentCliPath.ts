@@ -1,5 +1,7 @@
 import { createRequire } from 'node:module';
-import { dirname, join, sep } from 'node:path';
+import { dirname, join } from 'node:path';
+
+import { outsideArchive } from '../../shared/outsideArchive.ts';
 
 const SDK = '@anthropic-ai/claude-agent-sdk';
 
@@ -29,9 +31,4 @@ export function resolveAgentCliPath(app: { readonly isPackaged: boolean }): stri
   } catch {
     return undefined;
   }
-}
-
-/** Nothing can be started from within a packaged app's archive: programs lie unpacked beside it. */
-export function outsideArchive(path: string): string {
-  return path.replace(`app.asar${sep}`, `app.asar.unpacked${sep}`);
 }

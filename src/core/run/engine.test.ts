@@ -4,7 +4,8 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 
 import type { ProviderId } from '../../models/providerIds.ts';
-import { outsideArchive, resolveAgentCliPath } from './agentCliPath.ts';
+import { outsideArchive } from '../../shared/outsideArchive.ts';
+import { resolveAgentCliPath } from './agentCliPath.ts';
 import { resolveEngine } from './engine.ts';
 
 const stored: Record<string, string> = { google: 'stored-google', claude: '' };

@@ -1,3 +1,4 @@
+import { outsideArchive } from '../../../shared/outsideArchive.ts';
 import { runProgram } from '../../../shared/runProgram.ts';
 
 const TIMEOUT_MS = 30_000;
@@ -25,7 +26,7 @@ export async function runRipgrep(
   const { rgPath } = await import('@vscode/ripgrep');
   const lines: string[] = [];
   const { code, stderr, reason } = await runProgram(
-    rgPath,
+    outsideArchive(rgPath),
     // The engineer's own settings could lead it out of the folder. Without messages about single
     // files, what it says is why it can't search at all.
     ['--no-config', '--no-messages', ...args],

@@ -1,6 +1,7 @@
-import { chmod, mkdir, rm, symlink, utimes, writeFile } from 'node:fs/promises';
+import { chmod, cp, mkdir, rm, symlink, utimes, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
+import { rgPath } from '@vscode/ripgrep';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 
 import { newTestFolder } from '../../../shared/testFolder.ts';
@@ -57,6 +58,18 @@ it('finds text that is no regular expression, with line breaks written either wa
     ['(?<=x)call', []],
   ] as const) {
     expect((await search.grep({ pattern })).lines).toEqual(lines);
+  }
+});
+
+it('starts the program that lies beside a packaged app’s archive', async () => {
+  const app = newTestFolder();
+  await cp(rgPath, join(app, 'app.asar.unpacked/rg'));
+  vi.doMock('@vscode/ripgrep', () => ({ rgPath: join(app, 'app.asar/rg') }));
+  try {
+    await repo.write({ 'a.ts': 'word\n' });
+    expect((await search.grep({ pattern: 'word' })).lines).toEqual(['a.ts:1:word']);
+  } finally {
+    vi.doUnmock('@vscode/ripgrep');
   }
 });
 
