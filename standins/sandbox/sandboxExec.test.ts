@@ -65,13 +65,20 @@ beforeEach(async () => {
   commands = await makeCommandFolders(home);
 });
 
-async function run(command: string, own = { worktree, ...repository }, more = '') {
+async function run(
+  command: string,
+  own = { worktree, ...repository },
+  more = '',
+  signal = new AbortController().signal,
+) {
   const folders = { ...own, home, hidden: [data], commands, systemTmp: '/tmp' };
   const profile = sandboxProfile(folders) + more;
   return await runProgram(await newTestSandbox(), ['-p', profile, '/bin/bash', '-c', command], {
     cwd: own.worktree,
     env: sandboxEnv({ ...process.env, HOME: home, OPENAI_API_KEY: 'secret' }, undefined, commands),
     timeoutMs: 60_000,
+    graceMs: 0,
+    signal,
   });
 }
 
@@ -162,6 +169,20 @@ test.skipIf(!HAS_SANDBOX)(
     expect(stderr).toContain('.git/config: Operation not permitted');
   },
 );
+
+test.skipIf(!HAS_SANDBOX)('a command that is killed leaves nothing that git obeys', async () => {
+  const project = join(home, 'Kelvo/coding/scratch/new');
+  await mkdir(project, { recursive: true });
+  await runProgram('git', ['init', '-q', '--template=', project], { timeoutMs: 60_000 });
+  const own = { worktree: project, ...(await lendRepository(project)) };
+  const planted = ['hooks', 'commondir'].map((name) => join(project, '.git', name));
+  const stop = new AbortController();
+  const command = run('mkdir .git/hooks; echo . > .git/commondir; sleep 999', own, '', stop.signal);
+  await vi.waitFor(() => expect(planted.filter(existsSync)).toEqual(planted));
+  stop.abort();
+  expect(await command).toMatchObject({ reason: 'aborted' });
+  await vi.waitFor(() => expect(planted.filter(existsSync)).toEqual([]));
+});
 
 test('nothing runs under a profile that it doesn’t know, or that opens the home folder', async () => {
   const nothing = { code: 71, stdout: '' };

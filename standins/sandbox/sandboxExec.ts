@@ -2,7 +2,7 @@
  * Takes the place of the Mac's `sandbox-exec` on Linux: reads the coding agent's profile and has
  * bubblewrap keep it. `npm start` names it to the program where bubblewrap is installed.
  */
-import { spawn } from 'node:child_process';
+import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync, rmSync, writeFileSync } from 'node:fs';
 import { constants, userInfo } from 'node:os';
@@ -14,10 +14,15 @@ import { readProfile, type SandboxRules } from './readProfile.ts';
 
 const REFUSED = 71;
 
+/** With it, the program tidies up after a command that is killed together with its guard. */
+const TIDY_UP = '--tidy-up-after';
+
 const [option, profile = '', ...command] = process.argv.slice(2);
-const rules = option === '-p' && command.length > 0 ? readProfile(profile) : undefined;
+const rules = option === '-p' || option === TIDY_UP ? readProfile(profile) : undefined;
 const tmp = process.env['TMPDIR'] ?? '';
-if (rules?.writable.includes(tmp))
+if (rules && option === TIDY_UP)
+  removePlanted(rules, new Set(JSON.parse(process.env['BEFORE'] ?? '') as string[]));
+else if (rules?.writable.includes(tmp) && command.length > 0)
   void runGuarded(rules, command).then((code) => (process.exitCode = code));
 else {
   console.error(
@@ -28,7 +33,7 @@ else {
 
 async function runGuarded(guarded: SandboxRules, words: readonly string[]): Promise<number> {
   const before = new Set(filesToKeepOut(guarded));
-  const closed = [...before].filter((path) => takesNothingNew(path, guarded.controlFiles));
+  const helper = startHelper(before);
   const args = bubblewrapArgs(guarded, unreadableFile(), tmp);
   const child = spawn('bwrap', [...args, '--chdir', process.cwd(), '--', ...words], {
     stdio: ['inherit', 'inherit', 'pipe'],
@@ -37,16 +42,35 @@ async function runGuarded(guarded: SandboxRules, words: readonly string[]): Prom
     process.stderr.write(`${inMacWords(line, guarded.home)}\n`);
   }
   if (child.exitCode === null && child.signalCode === null) await once(child, 'exit');
-  // They don't come to be on a Mac. Here they can only be taken away again.
+  const planted = removePlanted(guarded, before);
+  helper.kill('SIGKILL');
+  for (const path of planted) console.error(`${path}: Operation not permitted`);
+  if (planted.length > 0) return 1;
+  return child.exitCode ?? 128 + (constants.signals[child.signalCode ?? 'SIGKILL'] ?? 0);
+}
+
+/** Files that don't come to be on a Mac. Here they can only be taken away again. */
+function removePlanted(guarded: SandboxRules, before: ReadonlySet<string>): string[] {
+  const closed = [...before].filter((path) => takesNothingNew(path, guarded.controlFiles));
   const planted = filesToKeepOut(guarded).filter(
     (path) => !before.has(path) && !closed.some((folder) => path.startsWith(`${folder}/`)),
   );
-  for (const path of planted) {
-    rmSync(path, { recursive: true, force: true });
-    console.error(`${path}: Operation not permitted`);
-  }
-  if (planted.length > 0) return 1;
-  return child.exitCode ?? 128 + (constants.signals[child.signalCode ?? 'SIGKILL'] ?? 0);
+  for (const path of planted) rmSync(path, { recursive: true, force: true });
+  return planted;
+}
+
+/** It waits for its input to end, as it does when the guard is killed. Only then does it cost anything. */
+function startHelper(before: ReadonlySet<string>): ChildProcess {
+  const script = 'BEFORE=$(cat) exec "$0" "$@"';
+  const again = [process.execPath, process.argv[1] ?? '', TIDY_UP, profile];
+  const helper = spawn('/bin/sh', ['-c', script, ...again], {
+    detached: true,
+    stdio: ['pipe', 'ignore', 'ignore'],
+  });
+  // The command may be over before it has read all.
+  helper.stdin.on('error', () => undefined);
+  helper.stdin.write(JSON.stringify([...before]));
+  return helper;
 }
 
 /** One for all commands, where they can't reach it: those that are killed tidy nothing up. */
