@@ -81,6 +81,9 @@ test('what the engineer committed on the session’s branches stays, whatever a 
   await writeFile(join(gitCommonDir, 'refs/heads/broken'), `${'1'.repeat(40)}\n`);
   await commitSharing(worktree)();
   await git('commit', '-q', '--amend', '-m', 'rewritten again');
+  // As a command does that fetches without the history.
+  await git('fetch', '-q', '--depth=1', `file://${engineers.folder}`, 'kelvo/fix.other');
+  await writeFile(join(gitCommonDir, 'shallow'), await git('rev-parse', 'HEAD'));
   await takeBackRepository(worktree);
   const kept = (await refs()).replaceAll(/was-\w+/g, 'was').split('\n');
   expect(kept.filter((line) => line.startsWith('kelvo/')).toSorted()).toEqual([

@@ -23,6 +23,7 @@ import { pipeline } from 'node:stream/promises';
 import { errorText } from '../../../shared/errors.ts';
 import { runProgram } from '../../../shared/runProgram.ts';
 import { replaceFile } from '../../../shared/settingsFile.ts';
+import { shellWord } from '../../../shared/shellWord.ts';
 import { runSafeGit } from '../safeGit.ts';
 
 /** Below what git keeps of the worktree: it goes with the worktree, and settings for its place hold. */
@@ -219,7 +220,8 @@ async function fetchCommits(
     .map((line) => ({ commit: line.split(' ', 1)[0] ?? '', from: line.replace(/^\S+ /, '') }));
   const names = new Map(changed.map(({ from }) => [from, nameOf(from)]));
   if (head) {
-    await keepLargeFiles(folder, await commonFolder(gitDir));
+    const common = await commonFolder(gitDir);
+    await keepLargeFiles(folder, common);
     const commits = changed.map(({ commit }) => commit);
     // One branch that a command has broken would hold up all others.
     const whole = await gitOf(root, folder)(
@@ -233,7 +235,11 @@ async function fetchCommits(
     const branches = fetched.map(({ commit, from }) => ({ commit, name: nameOf(from) }));
     await keepOverwritten(root, folder, branches);
     const specs = fetched.map(({ from }) => `+${from}:${nameOf(from)}`);
-    await gitOf(root, gitDir)(...FETCH, folder, 'HEAD', ...specs);
+    // Git leaves out, without a word, what a command has cut off from its history.
+    const serve = `GIT_SHALLOW_FILE=${shellWord(join(common, 'shallow'))} git-upload-pack`;
+    const engineers = gitOf(root, gitDir);
+    await engineers(...FETCH, '--upload-pack', serve, folder, 'HEAD', ...specs);
+    await engineers('rev-list', '--no-walk', head, ...fetched.map(({ commit }) => commit));
   }
   return { head, name: names.get(branch) ?? (nameOf(branch) === branch ? branch : undefined) };
 }
