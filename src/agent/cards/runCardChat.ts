@@ -1,4 +1,5 @@
 import { makeBelt } from '../../core/run/belt.ts';
+import { CHAT_TIME_LIMIT_MS } from '../../core/run/chatTimeLimit.ts';
 import { lacksKey } from '../../core/run/engine.ts';
 import { failureCode } from '../../core/run/failureCode.ts';
 import { runTools } from '../../core/run/runTools.ts';
@@ -82,6 +83,7 @@ export async function runCardChat(
       ),
       terminalTool: EMIT_CARD_REPLY_TOOL,
       maxTurns: MAX_TURNS,
+      timeLimitMs: CHAT_TIME_LIMIT_MS[engine.provider],
       gate: async (tool) => ({
         behavior: 'deny',
         message: `Tool ${tool} is not permitted in card chat.`,

@@ -4,6 +4,7 @@ import { handoffWriter } from '../../core/meetings/handoffWriter.ts';
 import type { AgentChunk } from '../../core/providers/contracts.ts';
 import { makeBelt } from '../../core/run/belt.ts';
 import { lacksKey, resolveEngine } from '../../core/run/engine.ts';
+import { CHAT_TIME_LIMIT_MS } from '../../core/run/chatTimeLimit.ts';
 import { AgentSdkMissing } from '../../core/run/failureCode.ts';
 import { runTools } from '../../core/run/runTools.ts';
 import { newRunId } from '../../core/telemetry/runId.ts';
@@ -69,6 +70,7 @@ export async function runAgent(context: AgentContext, turn: ChatTurn): Promise<s
       gate: createChatGate({ runId, requestPermission, telemetry }),
       telemetry,
       onChunk,
+      timeLimitMs: CHAT_TIME_LIMIT_MS[provider],
     });
     statusStore.clear(provider);
     if (hitTurnLimit) {
