@@ -4,7 +4,12 @@ import { randomUUID } from 'node:crypto';
 import { type JsonSchema, type ModelAnswer, type ModelAsk, textsIn } from './answers.ts';
 import type { HttpReply, SeenRequest } from './scriptedServer.ts';
 
-export function anthropicAnswer({ text, calls = [], usage = {} }: ModelAnswer): HttpReply {
+export function anthropicAnswer({
+  text,
+  calls = [],
+  usage = {},
+  ending = calls.length > 0 ? 'tool_use' : 'end_turn',
+}: ModelAnswer): HttpReply {
   const { input = 0, cached = 0, output = 0, thinking = 0 } = usage;
   return {
     status: 200,
@@ -23,7 +28,7 @@ export function anthropicAnswer({ text, calls = [], usage = {} }: ModelAnswer): 
           input: args,
         })),
       ],
-      stop_reason: calls.length > 0 ? 'tool_use' : 'end_turn',
+      stop_reason: ending,
       stop_sequence: null,
       usage: {
         input_tokens: input - cached,

@@ -2,11 +2,14 @@
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 
+import type { ModelAnswer } from '../../../standins/models/answers.ts';
+import { anthropicAnswer, anthropicStream } from '../../../standins/models/anthropic.ts';
 import { geminiAnswer, geminiFailures } from '../../../standins/models/gemini.ts';
 import { type ModelStandins, startModelStandins } from '../../../standins/models/modelStandins.ts';
-import type { ScriptedServer } from '../../../standins/models/scriptedServer.ts';
+import { openaiAnswer, openaiRefusal } from '../../../standins/models/openai.ts';
+import type { HttpReply, ScriptedServer } from '../../../standins/models/scriptedServer.ts';
 import { chatAnswers } from '../../../standins/sampleMeeting/chatAnswers.ts';
 import { fetchFrom } from '../../../standins/services/sampleConnectors.ts';
 import { SAMPLE_KEYS } from '../../../standins/services/sampleKeys.ts';
@@ -187,6 +190,33 @@ test('the engineer’s tickets stay out of web searches', async () => {
   );
   expect(codes.toSorted()).toEqual(['QUERY_BLOCKED', 'fine']);
   expect(services.requests.filter(({ path }) => path.includes('web/search'))).toHaveLength(1);
+});
+
+test.each<[ProviderId, string, HttpReply]>([
+  ['google', 'silence', geminiAnswer({})],
+  ['google', 'a filtered reply', geminiAnswer({ ending: 'SAFETY' })],
+  ['openai', 'a refusal', openaiRefusal('I can’t help with that.')],
+  ['local', 'blank lines', openaiAnswer({ text: ' \n' })],
+  ['anthropic', 'silence', anthropicStream(anthropicAnswer({}))],
+  ['anthropic', 'a refusal', anthropicStream(anthropicAnswer({ ending: 'refusal' }))],
+])('on %s %s is shown as no answer', async (provider, _what, reply) => {
+  // The agent SDK asks again by itself.
+  models[provider].script(reply, reply);
+  const answer = await openPage(provider).ask({ prompt: 'Hi' });
+  models[provider].reset();
+  expect(answer).toMatchObject({ ok: false, error: 'The model gave no answer. Ask again.' });
+});
+
+test('a chat on OpenAI may take several minutes', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const afterAMinute = (answer: ModelAnswer) => () => {
+    vi.advanceTimersByTime(60_000);
+    return openaiAnswer(answer);
+  };
+  const lookUp = afterAMinute({ calls: [{ name: 'list_repositories' }] });
+  models.openai.script(...Array(8).fill(lookUp), afterAMinute({ text: 'Found it.' }));
+  expect(await openPage('openai').ask({ prompt: 'Hi' })).toEqual({ ok: true, text: 'Found it.' });
 });
 
 test('failures are told in words, and a lasting one is remembered until a run succeeds', async () => {

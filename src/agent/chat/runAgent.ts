@@ -2,9 +2,10 @@ import type { AgentContext } from '../../core/context/agentContext.ts';
 import { connectorsOf, meetingsOf } from '../../core/context/runSources.ts';
 import { handoffWriter } from '../../core/meetings/handoffWriter.ts';
 import type { AgentChunk } from '../../core/providers/contracts.ts';
+import { NoAnswer } from '../../core/providers/noAnswer.ts';
 import { makeBelt } from '../../core/run/belt.ts';
-import { lacksKey, resolveEngine } from '../../core/run/engine.ts';
 import { CHAT_TIME_LIMIT_MS } from '../../core/run/chatTimeLimit.ts';
+import { lacksKey, resolveEngine } from '../../core/run/engine.ts';
 import { AgentSdkMissing } from '../../core/run/failureCode.ts';
 import { runTools } from '../../core/run/runTools.ts';
 import { newRunId } from '../../core/telemetry/runId.ts';
@@ -18,6 +19,8 @@ import { createChatGate, type RequestPermission } from './chatGate.ts';
 import { CHAT_TOOL_GROUPS } from './chatTools.ts';
 
 const MAX_TURNS = 12;
+
+const NO_ANSWER = 'The model gave no answer. Ask again.';
 
 /** The local server needs no key. */
 const KEY_LABELS: Readonly<Record<Exclude<ProviderId, 'local'>, string>> = {
@@ -67,17 +70,19 @@ export async function runAgent(context: AgentContext, turn: ChatTurn): Promise<s
       belt,
       webSearch: true,
       maxTurns: MAX_TURNS,
+      timeLimitMs: CHAT_TIME_LIMIT_MS[provider],
       gate: createChatGate({ runId, requestPermission, telemetry }),
       telemetry,
       onChunk,
-      timeLimitMs: CHAT_TIME_LIMIT_MS[provider],
     });
     statusStore.clear(provider);
     if (hitTurnLimit) {
       throw new Error(`No answer after ${MAX_TURNS} steps. Ask for less at once.`);
     }
+    if (!text.trim()) throw new NoAnswer();
     return text;
-  } catch (error) {
+  } catch (failure) {
+    const error = failure instanceof NoAnswer ? new Error(NO_ANSWER) : failure;
     statusStore.record(provider, classifyLlmError(error));
     onChunk({ kind: 'error', text: failedText(error) });
     throw error;

@@ -12,6 +12,7 @@ import { classifyLlmError } from '../../shared/llmErrors.ts';
 import { queryWithModelFallback } from '../providers/anthropic/queryWithModelFallback.ts';
 import type { ToolLoopRequest, ToolLoopResult } from '../providers/contracts.ts';
 import { makeModelFallbackLogger } from '../providers/modelFallback.ts';
+import { NoAnswer } from '../providers/noAnswer.ts';
 import type { ModelTurn } from '../providers/toolLoop/conversation.ts';
 import { type LiveRun, reportRun } from '../providers/toolLoop/reportRun.ts';
 import { runTimeoutMs, startRunDeadline } from '../providers/toolLoop/runDeadline.ts';
@@ -186,6 +187,7 @@ function readMessage(
   if (state.cappedOut) return undefined;
   const text = 'errors' in message ? message.errors.join('\n') : message.result;
   const words = refusal && CLASS_WORDS[refusal];
+  if (message.stop_reason === 'refusal') return new NoAnswer(text);
   return new Error(words && classifyLlmError(text) === 'ERROR' ? words + text : text);
 }
 

@@ -7,6 +7,7 @@ import type {
 } from '@google/genai';
 
 import { discreetFetch } from '../discreetFetch.ts';
+import { NoAnswer } from '../noAnswer.ts';
 import { readGoogleFailure } from './errors.ts';
 import type { GoogleUsage } from './usage.ts';
 
@@ -96,4 +97,4 @@ const BLOCKED: ReadonlySet<string> = new Set([
   'SPII',
 ]);
 
-const noAnswer = (reason: string): Error => new Error(`Gemini gave no answer (${reason})`);
+const noAnswer = (reason: string): Error => new NoAnswer(`Gemini gave no answer (${reason})`);
