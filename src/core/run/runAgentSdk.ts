@@ -86,7 +86,8 @@ async function converse(
   const { state } = run;
   const { runId, telemetry } = request;
   const tellFallback = makeModelFallbackLogger({ provider: 'anthropic', runId, telemetry });
-  const callTool = createToolCaller(request, run);
+  // What the last turn's calls bring, the model doesn't get to see.
+  const callTool = createToolCaller(request, run, request.maxTurns - 1);
   const execCall: typeof callTool = async (call) => {
     // The message that holds the call came before it: its turn has to be counted by now.
     await messagesRead();

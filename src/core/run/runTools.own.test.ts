@@ -321,6 +321,21 @@ test.each(PROVIDER_IDS)(
   },
 );
 
+test.each(PROVIDER_IDS)(
+  '%s: a run’s last answer says what was found until then',
+  async (provider) => {
+    answer = (ask) =>
+      ask.toolResults.at(-1)?.includes('Answer now')
+        ? { text: 'This much.' }
+        : { calls: [{ name: offered(ask, 'search'), args: { query: 'again' } }] };
+    expect(await start(provider).run).toMatchObject({ text: 'This much.', hitTurnLimit: false });
+    const { tool_choice: choice, toolConfig } = standins[provider].requests.at(-1)!.json;
+    // The agent SDK offers the tools to the end.
+    const barred = { google: { functionCallingConfig: { mode: 'NONE' } }, anthropic: undefined };
+    expect(choice ?? toolConfig).toEqual({ openai: 'none', local: 'none', ...barred }[provider]);
+  },
+);
+
 test('without its program the agent SDK is told apart from a failed run', async () => {
   const engine = { provider: 'anthropic', model: 'm', fallbackModel: 'm', apiKey: 'k' } as const;
   const { run } = start('anthropic', { engine: { ...engine, cliPath: '/no/such/program' } });

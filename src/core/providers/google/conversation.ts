@@ -49,9 +49,8 @@ export function createGeminiConversation(
     async ask(model, last) {
       const send = (config: GenerateContentConfig): Promise<GoogleResponse> =>
         client.models.generateContent({ model, contents, config: withCallGuards(config, model) });
-      const force = last?.force;
-      if (!force) return readTurn(await send(head));
-      const response = await send({ ...head, toolConfig: forcingConfig(force) }).catch(
+      if (!last) return readTurn(await send(head));
+      const response = await send({ ...head, toolConfig: lastToolConfig(last) }).catch(
         (failure: unknown) => {
           if (!head.cachedContent || !refusesToolConfig(failure)) throw failure;
           // Then the prompt, which names the tool too, has to do.
@@ -114,9 +113,9 @@ function headConfig({
   };
 }
 
-function forcingConfig(tool: string): ToolConfig {
-  const mode = 'ANY' as FunctionCallingConfigMode;
-  return { functionCallingConfig: { mode, allowedFunctionNames: [tool] } };
+function lastToolConfig({ force }: LastAsk): ToolConfig {
+  const mode = (force ? 'ANY' : 'NONE') as FunctionCallingConfigMode;
+  return { functionCallingConfig: { mode, ...(force && { allowedFunctionNames: [force] }) } };
 }
 
 function refusesToolConfig(failure: unknown): boolean {

@@ -53,7 +53,9 @@ export function createResponsesConversation(
           model,
           input: history,
           ...(tools.length > 0 ? { tools } : {}),
-          ...(last?.force ? { tool_choice: { type: 'function', name: last.force } } : {}),
+          ...(last && {
+            tool_choice: last.force ? { type: 'function', name: last.force } : 'none',
+          }),
         },
         // The vendor's client leaves a listener on the signal that it gets.
         { signal: AbortSignal.any([signal]) },

@@ -21,7 +21,7 @@ export interface ModelTurn {
 
 /** A run's last request. */
 export interface LastAsk {
-  /** The model must call this tool. */
+  /** The model must call this tool; without one it may call none. */
   readonly force?: string | undefined;
   /** The run has used up its turns: there is nobody left to look anything up for. */
   readonly atLimit: boolean;

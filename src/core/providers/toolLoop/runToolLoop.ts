@@ -37,7 +37,7 @@ async function converse<Turn extends ModelTurn>(
       : SAFE_DEFAULT_MAX_TURNS;
   report.logTurnCap(maxTurns);
   const models = newModelFallbackState(request.model);
-  const execCall = createToolCaller(request, run);
+  const execCall = createToolCaller(request, run, maxTurns);
   const announce = ({ name }: RequestedCall): void => tell('tool', `Calling ${name}…`);
 
   const ask = (model: string, last?: LastAsk): Promise<Turn> =>

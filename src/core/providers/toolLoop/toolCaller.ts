@@ -8,15 +8,24 @@ import type { ToolCallOutcome } from './runReport.ts';
 
 /**
  * Runs the calls that a model makes and gives back what it is answered. No such tool, a denial and a
- * failing tool are answers too; only a gate that throws makes a call fail.
+ * failing tool are answers too; only a gate that throws makes a call fail. From `lastTurn` on the
+ * answers say that the model has to come to its end.
  */
 export function createToolCaller<Turn extends ModelTurn>(
   { tools, forcedTerminalTool }: ToolLoopRequest,
   { state, report, gate }: LiveRun<Turn>,
+  lastTurn: number,
 ): (call: RequestedCall) => Promise<ToolContentResult> {
   const toolByShortName = new Map(tools.map((tool) => [shortToolName(tool.name), tool]));
+  const demand = forcedTerminalTool
+    ? `Deliver your final output now by calling the ${forcedTerminalTool} tool.`
+    : 'Answer now with what you have.';
+  const endIsDue = {
+    type: 'text',
+    text: `\n\n[Kelvo: your steps are used up. ${demand}]`,
+  } as const;
 
-  return async (call) => {
+  const run = async (call: RequestedCall): Promise<ToolContentResult> => {
     const startedAt = Date.now();
     report.logCall(call);
     const tool = toolByShortName.get(call.name);
@@ -50,6 +59,12 @@ export function createToolCaller<Turn extends ModelTurn>(
     const { isError = false, errorCode, resultCount } = result;
     await trace({ ok: !isError, errorCode, resultCount });
     return result;
+  };
+
+  return async (call) => {
+    const result = await run(call);
+    if (state.numTurns < lastTurn || state.terminalToolCalled) return result;
+    return { ...result, content: [...result.content, endIsDue] };
   };
 }
 
