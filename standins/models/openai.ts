@@ -8,7 +8,7 @@ import {
 } from './answers.ts';
 import type { HttpReply, SeenRequest } from './scriptedServer.ts';
 
-export function openaiAnswer({ text, calls = [], usage = {} }: ModelAnswer): HttpReply {
+export function openaiAnswer({ text, calls = [], usage = {}, ending }: ModelAnswer): HttpReply {
   const content = text === undefined ? [] : [{ type: 'output_text', text, annotations: [] }];
   return openaiResponse(
     [
@@ -23,6 +23,7 @@ export function openaiAnswer({ text, calls = [], usage = {} }: ModelAnswer): Htt
       })),
     ],
     usage,
+    ending,
   );
 }
 
@@ -51,6 +52,8 @@ function message(content: readonly unknown[]) {
 function openaiResponse(
   output: readonly unknown[],
   { input = 0, cached = 0, output: out = 0, thinking = 0 }: AnswerUsage = {},
+  /** Why it ended too early. */
+  ending?: string,
 ): HttpReply {
   return {
     status: 200,
@@ -58,9 +61,9 @@ function openaiResponse(
       id: 'resp_0',
       object: 'response',
       created_at: 0,
-      status: 'completed',
+      status: ending ? 'incomplete' : 'completed',
       error: null,
-      incomplete_details: null,
+      incomplete_details: ending ? { reason: ending } : null,
       model: 'standin',
       output,
       usage: {

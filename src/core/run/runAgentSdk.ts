@@ -187,8 +187,8 @@ function readMessage(
   state.cappedOut = message.subtype === 'error_max_turns';
   if (state.cappedOut) return undefined;
   const text = 'errors' in message ? message.errors.join('\n') : message.result;
-  const words = refusal && CLASS_WORDS[refusal];
   if (message.stop_reason === 'refusal') return new NoAnswer(text);
+  const words = refusal && CLASS_WORDS[refusal];
   return new Error(words && classifyLlmError(text) === 'ERROR' ? words + text : text);
 }
 

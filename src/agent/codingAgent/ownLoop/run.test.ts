@@ -135,6 +135,17 @@ test('what a command changed is on record though the model fails right after it'
   });
 });
 
+test('work that its model breaks off passes for done only when the model gets to say so', async () => {
+  const broken = { candidates: [{ finishReason: 'MALFORMED_FUNCTION_CALL' }] };
+  const ends = async (turns: Turn[], maxTurns = 9) => {
+    const { status, message, detail } = await run([bash('true'), ...turns], { maxTurns }).done;
+    return [status, detail ?? message];
+  };
+  expect(await ends([broken, says('Done.')])).toEqual(['finished', 'Done.']);
+  expect(await ends([broken, broken])).toEqual(['failed', expect.stringMatching(/broke off/)]);
+  expect(await ends([says('')], 1)).toEqual(['failed', expect.stringMatching(/used up/)]);
+});
+
 /** The run's time is the test's own: what the machine takes for the work is none of it. */
 function stopTheClock(): void {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] });

@@ -93,7 +93,7 @@ async function work(options: CodingRunOptions, stop: AbortSignal): Promise<Codin
     }));
     // Behind the changes of the call that it comes with.
     const recordInput = (text: string) => void settled().then(() => input(text));
-    const { text } = await runGoogleToolLoop(
+    const { text, hitTurnLimit } = await runGoogleToolLoop(
       {
         systemPrompt: codingSystemPrompt(options),
         userPrompt: codingUserPrompt(options),
@@ -107,6 +107,7 @@ async function work(options: CodingRunOptions, stop: AbortSignal): Promise<Codin
       deadline,
     );
     stop.throwIfAborted();
+    if (hitTurnLimit) throw new Error('The steps are used up, without a word on what is done.');
     const last = text.trim();
     if (last) message(last);
     outcome = { status: 'finished', message: last };

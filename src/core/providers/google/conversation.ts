@@ -10,7 +10,7 @@ import { failureText } from '../../../shared/failureText.ts';
 import { toGeminiFunctionDeclarations } from '../../tools/toGeminiFunctionDeclarations.ts';
 import { resultImages, resultText } from '../../tools/toolTypes.ts';
 import type { ToolLoopRequest } from '../contracts.ts';
-import type { Conversation, ModelTurn } from '../toolLoop/conversation.ts';
+import type { Conversation, LastAsk, ModelTurn } from '../toolLoop/conversation.ts';
 import type { GoogleModelsClient, GoogleResponse } from './client.ts';
 import { buildThinkingConfig } from './thinking.ts';
 import { normalizeGoogleUsage } from './usage.ts';
@@ -124,13 +124,15 @@ function refusesToolConfig(failure: unknown): boolean {
 }
 
 function readTurn(response: GoogleResponse): GeminiTurn {
-  const { text = '', functionCalls = [], usageMetadata } = response;
+  const { text = '', functionCalls = [], candidates, usageMetadata } = response;
+  const ending = candidates?.[0]?.finishReason;
   return {
     response,
     text,
     // What it says beside its calls is only the model's own thread.
     said: text && functionCalls.length === 0 ? [text] : [],
     calls: functionCalls.map(({ name = '', args = {} }) => ({ name, args })),
+    brokeOff: functionCalls.length > 0 || ending === 'STOP' ? undefined : ending,
     usage: normalizeGoogleUsage(usageMetadata),
   };
 }

@@ -267,6 +267,33 @@ test.each([
   expect(server.requests).toHaveLength(numTurns);
 });
 
+const broken = { text: 'I wi', ending: 'MALFORMED_FUNCTION_CALL', usage: { input: 10 } };
+
+test.each([
+  ['once', false, [broken, { text: 'fine' }], 'fine'],
+  ['twice', false, [broken, broken], /broke off \(MALFORMED_FUNCTION_CALL\)/],
+  ['twice, in its last turn', false, [lookUp, broken, broken], /broke off/],
+  ['twice, but delivers through a tool', true, [broken, broken, deliver], 'I wi'],
+] as const)('a model that breaks off %s', async (_case, hasTerminal, answers, expected) => {
+  server.script(...answers.map(geminiAnswer));
+  const tools = ['look', 'deliver'].map((name) => tool(name, () => Promise.resolve(reply('ok'))));
+  const { result, events } = start({
+    maxTurns: 1,
+    tools,
+    forcedTerminalTool: hasTerminal ? 'deliver' : undefined,
+  });
+  const end = await result.catch((failure: Error) => failure);
+  expect('text' in end ? end.text : end.message).toEqual(
+    typeof expected === 'string' ? expected : expect.stringMatching(expected),
+  );
+  expect(server.requests).toHaveLength(answers.length);
+  const at = answers.indexOf(broken as never);
+  expect(server.requests[at + 1]?.json).toEqual(server.requests[at]?.json);
+  const { ok, inputTokens, cardEmitted } = ofKind(events, 'agent_run').at(-1)!;
+  expect(ok).toBe(typeof expected === 'string');
+  if (ok) expect([inputTokens, cardEmitted]).toEqual([hasTerminal ? 20 : 10, hasTerminal]);
+});
+
 test('what goes wrong with a call is answered to the model, and telemetry has none of it', async () => {
   const ran: unknown[] = [];
   const write = tool(

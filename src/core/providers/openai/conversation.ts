@@ -157,6 +157,9 @@ function readTurn(response: Responses.Response): ResponsesTurn {
     calls: items.map(({ name, arguments: args }) => ({ name, args: asRecord(parseJson(args)) })),
     text: said.join(''),
     said,
+    // One without a word counts as no answer, not as half of one.
+    brokeOff:
+      said.length > 0 && items.length === 0 ? response.incomplete_details?.reason : undefined,
     usage: usageOf(response.usage),
   };
 }

@@ -170,6 +170,13 @@ test('prose is followed by the demand to deliver, the last turn by a request wit
   expect(capped?.['tools']).toHaveLength(2);
 });
 
+test('half an answer is no answer', async () => {
+  const half = openaiAnswer({ text: 'First, y', ending: 'max_output_tokens' });
+  server.script(half, openaiAnswer({ text: 'First, you' }), half, half);
+  expect(await start().result).toMatchObject({ text: 'First, you' });
+  await expect(start().result).rejects.toThrow('broke off (max_output_tokens)');
+});
+
 test.each([
   [
     'is shown to the model',

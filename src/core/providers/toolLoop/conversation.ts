@@ -16,6 +16,8 @@ export interface ModelTurn {
   readonly text: string;
   /** Its prose as whoever watches the run gets it, piece by piece. */
   readonly said: readonly string[];
+  /** Why it isn't whole, in the vendor's word. */
+  readonly brokeOff?: string | undefined;
   readonly usage: ToolLoopUsage;
 }
 

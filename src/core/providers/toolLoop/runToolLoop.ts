@@ -40,22 +40,38 @@ async function converse<Turn extends ModelTurn>(
   const execCall = createToolCaller(request, run, maxTurns);
   const announce = ({ name }: RequestedCall): void => tell('tool', `Calling ${name}…`);
 
-  const ask = (model: string, last?: LastAsk): Promise<Turn> =>
-    withTransientRetry(() => conversation.ask(model, last), { onRetry: report.gatherRetryLog });
+  const askOnce = async (model: string, last?: LastAsk): Promise<Turn> => {
+    const { gatherRetryLog: onRetry } = report;
+    const turn = await withTransientRetry(() => conversation.ask(model, last), { onRetry });
+    accumulateUsage(state.usage, turn.usage);
+    return turn;
+  };
+  /** What makes a model break off is mostly gone when it is asked the same again. */
+  const ask = async (model: string, last?: LastAsk): Promise<Turn> => {
+    const turn = await askOnce(model, last);
+    return turn.brokeOff ? await askOnce(model, last) : turn;
+  };
+
+  /** The text is the run's answer, unless a tool takes that. */
+  const endWith = ({ text, brokeOff }: Turn): void => {
+    if (brokeOff && !forcedTerminalTool) {
+      throw new Error(`The model broke off (${brokeOff}), and again when asked once more.`);
+    }
+    state.text = text;
+  };
 
   /** The run's last request. Nobody reads what its calls reply, so only a forced one has them run. */
-  const askLast = async (): Promise<string> => {
+  const askLast = async (): Promise<Turn> => {
     state.numTurns += 1;
     request.onTurn?.();
     state.forcedAttempted = Boolean(forcedTerminalTool);
     const last = { force: forcedTerminalTool, atLimit: state.cappedOut };
     const turn = await ask(models.activeModel, last);
-    accumulateUsage(state.usage, turn.usage);
     for (const call of state.forcedAttempted ? turn.calls : []) {
       announce(call);
       await execCall(call);
     }
-    return turn.text;
+    return turn;
   };
 
   for (;;) {
@@ -69,12 +85,11 @@ async function converse<Turn extends ModelTurn>(
       onFallback: report.emitModelFallback,
     });
     state.model = models.activeModel;
-    accumulateUsage(state.usage, turn.usage);
     await report.emitTurnTrace(state.numTurns, turn, Date.now() - askedAt);
     for (const text of turn.said) tell('assistant', text);
 
     if (turn.calls.length === 0) {
-      state.text = turn.text;
+      endWith(turn);
       if (!forcedTerminalTool || saysNothing(turn.text, nothingToDeliver)) return;
       conversation.addDemand(turn, forcedTerminalTool);
       await askLast();
@@ -87,8 +102,9 @@ async function converse<Turn extends ModelTurn>(
     if (state.terminalToolCalled) return;
     if (state.numTurns >= maxTurns) {
       state.cappedOut = true;
-      state.text = await askLast();
-      if (state.text) tell('assistant', state.text);
+      const turn = await askLast();
+      if (turn.text) tell('assistant', turn.text);
+      endWith(turn);
       return;
     }
   }
