@@ -1,4 +1,4 @@
-/** What the ten lines of the coding agent's profile ask for. */
+/** What the lines of the coding agent's profile ask for. */
 export interface SandboxRules {
   /** Folders that may be written, whether they exist or not. */
   readonly writable: readonly string[];
@@ -25,6 +25,9 @@ const HEADS = [
   'allow file-read-data',
   'deny file-read-data',
   'deny mach-lookup (global-name "com.apple.SecurityServer")',
+  "if (defined? 'lsopen) (deny lsopen)",
+  "if (defined? 'appleevent-send) (deny appleevent-send)",
+  "if (defined? 'job-creation) (deny job-creation)",
   'deny network-outbound',
 ];
 
@@ -58,6 +61,6 @@ export function readProfile(profile: string): SandboxRules | undefined {
     hidden,
     readable: of(6, 'subpath', 'literal'),
     // A socket that isn't there can't be reached.
-    closed: [...of(7, 'subpath', 'literal'), ...of(9, 'subpath')],
+    closed: [...of(7, 'subpath', 'literal'), ...of(12, 'subpath')],
   };
 }

@@ -184,6 +184,11 @@ export function sandboxProfile(folders: SandboxFolders): string {
     ]),
     // The keychain is asked for, not read as a file.
     '(deny mach-lookup (global-name "com.apple.SecurityServer"))',
+    // What the system starts for a command runs outside: `open`, `osascript` and `launchctl` ask it to. A
+    // name that a macOS doesn't know would have it refuse the whole profile.
+    ...['lsopen', 'appleevent-send', 'job-creation'].map(
+      (name) => `(if (defined? '${name}) (deny ${name}))`,
+    ),
     rule('deny network-outbound', [
       ...subpaths([...CONTAINER_DAEMONS, ...inHome([...HOME_AGENTS, ...HOME_CONTAINER_DAEMONS])]),
       `(regex ${quoted(SSH_AGENTS)})`,
