@@ -28,6 +28,7 @@ const HEADS = [
   "if (defined? 'lsopen) (deny lsopen)",
   "if (defined? 'appleevent-send) (deny appleevent-send)",
   "if (defined? 'job-creation) (deny job-creation)",
+  "if (defined? 'same-sandbox) (begin (deny signal) (allow signal (target same-sandbox)))",
   'deny network-outbound',
 ];
 
@@ -61,6 +62,6 @@ export function readProfile(profile: string): SandboxRules | undefined {
     hidden,
     readable: of(6, 'subpath', 'literal'),
     // A socket that isn't there can't be reached.
-    closed: [...of(7, 'subpath', 'literal'), ...of(12, 'subpath')],
+    closed: [...of(7, 'subpath', 'literal'), ...of(HEADS.length - 1, 'subpath')],
   };
 }

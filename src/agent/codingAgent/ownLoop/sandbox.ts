@@ -189,6 +189,8 @@ export function sandboxProfile(folders: SandboxFolders): string {
     ...['lsopen', 'appleevent-send', 'job-creation'].map(
       (name) => `(if (defined? '${name}) (deny ${name}))`,
     ),
+    // At one signal, a program in Node takes orders from whoever connects to it: this one too.
+    "(if (defined? 'same-sandbox) (begin (deny signal) (allow signal (target same-sandbox))))",
     rule('deny network-outbound', [
       ...subpaths([...CONTAINER_DAEMONS, ...inHome([...HOME_AGENTS, ...HOME_CONTAINER_DAEMONS])]),
       `(regex ${quoted(SSH_AGENTS)})`,
