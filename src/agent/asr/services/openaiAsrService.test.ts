@@ -93,3 +93,13 @@ test('a rejected key fails the window once, in words that can be told apart', as
   expect(String(failure)).not.toContain('key-of-the-test');
   expect(server.requests).toHaveLength(1);
 });
+
+test.each([{}, { error: { message: 'Busy' } }, { segments: null }])(
+  'an answer without a transcript is no silence: %j',
+  async (body) => {
+    server.script({ status: 200, body });
+    await expect(serviceWith().transcribeWindow(window)).rejects.toThrow('no transcript');
+    server.script({ status: 200, body: { text: '' } });
+    expect(await serviceWith().transcribeWindow(window)).toMatchObject({ utterances: [] });
+  },
+);

@@ -57,6 +57,7 @@ export async function transcribeOpenAIWindow(
   if (bytes.length === 0) return { utterances: [], durationSec: 0 };
   const wav = readWav(bytes);
   const { response, usage } = await options.transcribe(bytes);
+  if (!isTranscript(response)) throw new Error('the answer holds no transcript');
   const segments = parseDiarizedSegments(response);
   const { selfChannel, margin } = options;
   return {
@@ -64,6 +65,11 @@ export async function transcribeOpenAIWindow(
     durationSec: wav ? wavSeconds(wav) : 0,
     ...(usage ? { usage } : {}),
   };
+}
+
+/** Silence has one too, if an empty one: any other answer would cost what was said. */
+function isTranscript(response: unknown): boolean {
+  return Array.isArray(asRecord(response)['segments']) || textField(response, 'text') !== undefined;
 }
 
 export function parseDiarizedSegments(response: unknown): DiarizedSegment[] {
