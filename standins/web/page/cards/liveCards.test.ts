@@ -108,6 +108,34 @@ test('runs know what came to nothing and what is answered while they still read 
   hear(4);
   const latest = { cardId: cards.cards[0]!.id, title: 'Ledger' };
   expect(titles.at(-1)).toEqual([{ title: 'Growth' }, answered, latest]);
+  tell(3, { type: 'no_topic' }, { type: 'complete' });
   hear(6 * 60_000);
   expect(titles.at(-1)).toEqual([latest]);
+});
+
+test('what is written down while a topic is still looked for is looked at once that one is known', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  try {
+    const { cards, meeting, runs, tell, titles } = setUp();
+    const hear = (): void => {
+      const line = { speaker: 'Priya', text: 'Is the ledger sharded?', mine: false, atMs: 1 };
+      const part = { startMs: Date.now(), lines: [line] };
+      meeting.parts.push(part);
+      cards.hear(meeting, part, undefined, () => undefined);
+    };
+    for (let window = 0; window < 4; window++) hear();
+    expect(titles).toEqual([[]]);
+    tell(0, { type: 'detecting_topic' });
+    expect(titles).toHaveLength(1);
+    tell(0, { type: 'topic_detected', data: { topic: 'Sharding' } }, { type: 'surfacing' });
+    expect(titles.slice(1)).toEqual([[{ title: 'Sharding' }]]);
+
+    // Neither a run that fails nor one that hangs ends the looking.
+    runs[1]!({ ok: false, error: 'Gone' });
+    await vi.waitFor(() => expect(titles).toHaveLength(3));
+    vi.runAllTimers();
+    expect(titles).toHaveLength(4);
+  } finally {
+    vi.useRealTimers();
+  }
 });

@@ -49,6 +49,8 @@ export interface LiveCards {
 /** What was said longer ago needs no card any more. */
 const LATE_MS = 3 * 60_000;
 const KEEP_AGAIN_MS = 30_000;
+/** A look for a topic that takes longer keeps the next one waiting no more. */
+const LOOKS_FOR_MS = 20_000;
 
 type StoredFields = ReturnType<typeof storedFields>;
 
@@ -67,6 +69,12 @@ export function createLiveCards(session: Session): LiveCards {
   const failures = new Map<string, SurfacingErrorCode>();
   /** The card of each topic, by the words that led to it. */
   const topics = new Map<string, string>();
+  /**
+   * Runs that are still to find out whether there is a topic, the one under way first. Each reads what
+   * the one before it has read: two at a time would find the same and bring it twice.
+   */
+  let looks: readonly { readonly id: string; readonly start: () => void }[] = [];
+  let lookIsOver: ReturnType<typeof setTimeout> | undefined;
 
   const set = (next: readonly MeetingCard[]): void => {
     cards = next;
@@ -94,10 +102,25 @@ export function createLiveCards(session: Session): LiveCards {
     patch(id, { state: 'failed', problem });
   };
 
+  const startLook = (): void => {
+    clearTimeout(lookIsOver);
+    const [next] = looks;
+    if (!next) return;
+    lookIsOver = setTimeout(() => endLook(next.id), LOOKS_FOR_MS);
+    next.start();
+  };
+  /** The run has told what it found, or never will. */
+  const endLook = (id: string): void => {
+    if (looks[0]?.id !== id) return;
+    looks = looks.slice(1);
+    startLook();
+  };
+
   const run = (id: string, start: () => Promise<unknown>): void => {
     starts.set(id, start);
     failures.delete(id);
     start()
+      .finally(() => endLook(id))
       .then(() => {
         // No card looks busy for ever, whatever was told of its run.
         if (cards.find((card) => card.id === id)?.state === 'gathering' && !failures.has(id)) {
@@ -209,6 +232,7 @@ export function createLiveCards(session: Session): LiveCards {
         });
         onNoticed?.(notice);
       }
+      if (event.type !== 'detecting_topic') endLook(id);
       if (event.type === 'answer_first') patch(id, { say: event.data.answer });
       if (event.type === 'error') failures.set(id, event.data.errorCode);
       if (event.type !== 'complete') return;
@@ -237,6 +261,8 @@ export function createLiveCards(session: Session): LiveCards {
       heard.clear();
       failures.clear();
       topics.clear();
+      looks = [];
+      clearTimeout(lookIsOver);
       blindness = undefined;
       closed = [];
       set([]);
@@ -260,8 +286,13 @@ export function createLiveCards(session: Session): LiveCards {
           atMs: source?.atMs ?? startMs,
           quote: source?.text ?? '',
         });
-      } else heard.set(`srf_${requestId}`, { part, onNoticed });
-      surface(of, requestId, { verdict });
+        surface(of, requestId, { verdict });
+        return;
+      }
+      const id = `srf_${requestId}`;
+      heard.set(id, { part, onNoticed });
+      looks = [...looks, { id, start: () => surface(of, requestId, {}) }];
+      if (looks.length === 1) startLook();
     },
     look: (of) => surface(of, crypto.randomUUID(), { isScreen: true }),
     ask(question) {
