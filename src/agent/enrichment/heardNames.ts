@@ -14,6 +14,9 @@ const NAME_BLOCKLIST = new Set(
 
 const NAME = '([a-z]{3,})';
 
+const TIME = String.raw`(?:\d|(?:last|this|earlier|before|now|tonight|\w+day)\b)`;
+const THING = String.raw`(?:\d|(?:the|an?|its|our|my|your|all|no|some)\b)`;
+
 /** Tried in order; the group is the name. */
 const patterns = (...sources: string[]): RegExp[] =>
   sources.map((source) => new RegExp(source.replace('NAME', NAME), 'i'));
@@ -21,13 +24,15 @@ const patterns = (...sources: string[]): RegExp[] =>
 /**
  * "It's Postgres, right?" and "We run Redis here" speak of things. So "it's" with no more than a comma
  * needs a greeting, and what stands before "here" is a name only where the two are a clause of their own.
+ * "This is Grafana from last night" and "This is Redis with the new index" show something: people are
+ * from a place, and at or with one that has a name.
  */
 const SELF_INTRO_PATTERNS = patterns(
   String.raw`\b(?:hi|hey|hello)[,.]?\s+(?:i'm|i am|this is)\s+NAME`,
   String.raw`\b(?:hi|hey|hello)[,.]?\s+(?:it's|it is)\s+NAME,`,
   String.raw`(?:^|[,.!?]\s+|\b(?:it's|it is|hi|hey|hello)\s+)NAME\s+(?:here|speaking)(?=\s*(?:[,.!:;–—-]|$)|\s+from\b)`,
   String.raw`\bmy name(?:'s| is)\s+NAME`,
-  String.raw`\bthis is\s+NAME\s+(?:from|at|with)\b`,
+  String.raw`\bthis is\s+NAME\s+(?:from\b(?!\s+${TIME})|(?:at|with)\b(?!\s+${THING}))`,
   String.raw`\b(?:i'm|i am)\s+NAME[,.]?\s+(?:and i|i'll|i will|i can)`,
 );
 
