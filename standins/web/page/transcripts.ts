@@ -1,3 +1,4 @@
+import { isAnonymousLabel } from '../../../src/agent/asr/nameResolution/anonymousLabels.ts';
 import type { MeetingId, UserId } from '../../../src/shared/ids.ts';
 import { isRecord, parseJson } from '../../../src/shared/input.ts';
 import { openDatabase, resultOf } from './database.ts';
@@ -177,7 +178,7 @@ function formerCopies(userId: UserId): (readonly [key: string, Meeting])[] {
 
 function outlineOf({ parts, ...meeting }: Meeting): Outline {
   const lines = parts.flatMap((part) => part.lines);
-  const others = lines.filter(({ mine, speaker }) => !mine && speaker !== '');
+  const others = lines.filter(({ mine, speaker }) => !mine && !isAnonymousLabel(speaker));
   return {
     ...meeting,
     firstWords: lines[0]?.text ?? '',
