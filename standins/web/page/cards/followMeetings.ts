@@ -38,7 +38,7 @@ export function followMeetings(
     },
     onTried(meeting, _startMs, part, verdict) {
       if (!part) return;
-      cards.hear(meeting, part, verdict, (notice) => recorder.addNotice(meeting, part, notice));
+      cards.hear(meeting, part, verdict, (of, notice) => recorder.addNotice(meeting, of, notice));
     },
   });
 }

@@ -117,18 +117,22 @@ test('what is written down while a topic is still looked for is looked at once t
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   try {
     const { cards, meeting, runs, tell, titles } = setUp();
-    const hear = (): void => {
-      const line = { speaker: 'Priya', text: 'Is the ledger sharded?', mine: false, atMs: 1 };
-      const part = { startMs: Date.now(), lines: [line] };
+    const noticed = vi.fn();
+    for (const text of ['Hello.', 'Is the ledger sharded?', 'No.', 'Right.']) {
+      const atMs = meeting.parts.length;
+      const part = { startMs: Date.now(), lines: [{ speaker: 'Priya', text, mine: false, atMs }] };
       meeting.parts.push(part);
-      cards.hear(meeting, part, undefined, () => undefined);
-    };
-    for (let window = 0; window < 4; window++) hear();
+      cards.hear(meeting, part, undefined, noticed);
+    }
     expect(titles).toEqual([[]]);
     tell(0, { type: 'detecting_topic' });
     expect(titles).toHaveLength(1);
-    tell(0, { type: 'topic_detected', data: { topic: 'Sharding' } }, { type: 'surfacing' });
+    const data = { topic: 'Sharding', triggerPhrase: 'the ledger sharded?' };
+    tell(0, { type: 'topic_detected', data }, { type: 'surfacing' });
     expect(titles.slice(1)).toEqual([[{ title: 'Sharding' }]]);
+    // It was found in other words than those that the run was started for.
+    expect(cards.cards).toMatchObject([{ atMs: 1 }]);
+    expect(noticed).toHaveBeenCalledWith(meeting.parts[1], expect.anything());
 
     // Neither a run that fails nor one that hangs ends the looking.
     runs[1]!({ ok: false, error: 'Gone' });

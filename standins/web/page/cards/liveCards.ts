@@ -26,13 +26,13 @@ export interface LiveCards {
   prepare(meeting: Meeting): void;
   /**
    * Looks whether what was just written down is worth a card. `onNoticed` is told when only that look
-   * finds a topic in it.
+   * finds a topic, and in which part.
    */
   hear(
     meeting: Meeting,
     part: Part,
     verdict: Verdict | undefined,
-    onNoticed: (notice: Notice) => void,
+    onNoticed: (part: Part, notice: Notice) => void,
   ): void;
   /** The shared screen shows something new, and nobody speaks of it. */
   look(meeting: Meeting): void;
@@ -65,7 +65,7 @@ export function createLiveCards(session: Session): LiveCards {
   /** How each card's run is started. */
   const starts = new Map<string, () => Promise<unknown>>();
   /** What runs look for a topic in. */
-  const heard = new Map<string, { part: Part; onNoticed: (notice: Notice) => void }>();
+  const heard = new Map<string, { part: Part; onNoticed: (part: Part, notice: Notice) => void }>();
   const failures = new Map<string, SurfacingErrorCode>();
   /** The card of each topic, by the words that led to it. */
   const topics = new Map<string, string>();
@@ -219,7 +219,11 @@ export function createLiveCards(session: Session): LiveCards {
       if (event.type === 'topic_detected' && !cards.some((card) => card.id === id)) {
         const { topic, triggerPhrase = '', directedQuestion } = event.data;
         const kind = directedQuestion === undefined ? 'topic' : 'question';
-        const { part, onNoticed } = heard.get(id) ?? {};
+        const look = heard.get(id);
+        // A run reads minutes back, and what was written down while it waited.
+        const isSaid = ({ lines }: Part): boolean =>
+          triggerPhrase !== '' && lines.some((line) => line.text.includes(triggerPhrase));
+        const part = look && (meeting?.parts.findLast(isSaid) ?? look.part);
         const text = directedQuestion ?? topic;
         const notice = { kind, text, ...(triggerPhrase && { said: triggerPhrase }) } as const;
         const source = part && sourceOf(notice, part.lines);
@@ -230,7 +234,7 @@ export function createLiveCards(session: Session): LiveCards {
           atMs: source?.atMs ?? event.timestamp,
           quote: triggerPhrase,
         });
-        onNoticed?.(notice);
+        if (part) look.onNoticed(part, notice);
       }
       if (event.type !== 'detecting_topic') endLook(id);
       if (event.type === 'answer_first') patch(id, { say: event.data.answer });
