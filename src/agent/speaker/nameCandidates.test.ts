@@ -52,7 +52,7 @@ it('each new name is offered once, and nothing that is no name', () => {
   const { attendees, heard } = nameCandidates(
     [],
     [' Mika Vance ', 'Other-1', '', 'the weekly sync', 'mika Vance'],
-    ['Other 2', 'MIKA VANCE', 'Rob Stone'],
+    ['Other 2', 'Speaker', 'Unknown', 'A', 'MIKA VANCE', 'Rob Stone'],
   );
   expect(attendees).toEqual([{ value: 'Mika Vance', label: 'Mika Vance', continues: false }]);
   expect(heard.map(({ value }) => value)).toEqual(['Rob Stone']);

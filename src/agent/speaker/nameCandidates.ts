@@ -1,3 +1,4 @@
+import { isNobodysName } from '../asr/nameResolution/anonymousLabels.ts';
 import { namesMatch } from '../asr/roster/namesMatch.ts';
 import { isPersonName } from '../asr/roster/personName.ts';
 
@@ -51,7 +52,9 @@ export function nameCandidates(
 
 /** What the speech model calls those whom it can't name is no name to offer. */
 function personNames(names: readonly string[]): string[] {
-  return names.map((name) => name.trim()).filter(isPersonName);
+  return names
+    .map((name) => name.trim())
+    .filter((name) => isPersonName(name) && !isNobodysName(name));
 }
 
 /**

@@ -1,4 +1,4 @@
-import { isAnonymousLabel } from '../../../src/agent/asr/nameResolution/anonymousLabels.ts';
+import { isNobodysName } from '../../../src/agent/asr/nameResolution/anonymousLabels.ts';
 import type { MeetingId, UserId } from '../../../src/shared/ids.ts';
 import { isRecord, parseJson } from '../../../src/shared/input.ts';
 import { openDatabase, resultOf } from './database.ts';
@@ -178,7 +178,7 @@ function formerCopies(userId: UserId): (readonly [key: string, Meeting])[] {
 
 function outlineOf({ parts, ...meeting }: Meeting): Outline {
   const lines = parts.flatMap((part) => part.lines);
-  const others = lines.filter(({ mine, speaker }) => !mine && !isAnonymousLabel(speaker));
+  const others = lines.filter(({ mine, speaker }) => !mine && !isNobodysName(speaker));
   return {
     ...meeting,
     firstWords: lines[0]?.text ?? '',

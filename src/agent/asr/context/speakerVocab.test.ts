@@ -10,8 +10,8 @@ const windowOf = (...speakers: string[]) => speakers.map((speaker) => ({ speaker
 
 test('a name is known once two windows have heard it, in the spelling of the second', () => {
   const windows = [
-    windowOf('ana ruiz', 'Ana Ruiz', 'Ana Ruiz', 'Other-3', 'Bo Li.', ''),
-    windowOf(' ANA RUIZ ', 'Other-3', 'Bo Li.', 'Cy Ott'),
+    windowOf('ana ruiz', 'Ana Ruiz', 'Ana Ruiz', 'Other-3', 'Unknown', 'Bo Li.', ''),
+    windowOf(' ANA RUIZ ', 'Other-3', 'Unknown', 'Bo Li.', 'Cy Ott'),
     windowOf('Ana Ruiz', 'Dee Fox'),
   ];
   const vocab = windows.reduce((known, window) => accumulateSpeakerVocab(known, window), {

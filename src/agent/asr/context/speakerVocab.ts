@@ -1,3 +1,4 @@
+import { isNobodysName } from '../nameResolution/anonymousLabels.ts';
 import { isPersonName } from '../roster/personName.ts';
 import type { AsrUtterance } from '../types.ts';
 import { withNewTexts } from '../uniqueTexts.ts';
@@ -46,16 +47,13 @@ export function accumulateSpeakerNames(
   return withNewTexts(existing, [...namesIn(utterances).values()]).slice(0, max);
 }
 
-/**
- * Each usable speaker label by its lower-case form, in its first spelling. "Other-1", the model's label
- * for a voice that it can't name, has no name's shape.
- */
+/** Each speaker label that is somebody's name by its lower-case form, in its first spelling. */
 function namesIn(utterances: readonly Pick<AsrUtterance, 'speaker'>[]): Map<string, string> {
   const names = new Map<string, string>();
   for (const { speaker } of utterances) {
     const name = speaker.trim();
     const key = name.toLowerCase();
-    if (isPersonName(name) && !names.has(key)) names.set(key, name);
+    if (isPersonName(name) && !isNobodysName(name) && !names.has(key)) names.set(key, name);
   }
   return names;
 }

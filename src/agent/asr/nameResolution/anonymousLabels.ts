@@ -9,6 +9,11 @@ export function isAnonymousLabel(label: string): boolean {
   return LETTER.test(trimmed) || PLACEHOLDER.test(trimmed);
 }
 
+/** A label that has a name's shape can still be nobody's: "Speaker", "Unknown". */
+export function isNobodysName(label: string): boolean {
+  return isAnonymousLabel(label) || /^(?:other|unknown|unnamed)$/i.test(label.trim());
+}
+
 /** The labels to find names for; a voice without any label can't be asked about. */
 export function distinctAnonymousLabels(
   utterances: readonly Pick<AsrUtterance, 'speaker'>[],
