@@ -1,7 +1,11 @@
+import type { FailureClass } from '../shared/llmErrors.ts';
+
 /** An operation that was refused or failed, in words for the page. */
 export interface Refusal {
   readonly ok: false;
   readonly error: string;
+  /** Why a model gave no answer, where that is the reason. */
+  readonly errorClass?: FailureClass;
 }
 
 /** A reply that says whether the operation succeeded. */

@@ -1,3 +1,4 @@
+import type { ClassedError } from './llmErrors.ts';
 import { maskSecrets } from './maskSecrets.ts';
 import { cutText } from './text.ts';
 
@@ -34,7 +35,7 @@ export function tellable(text: string, known: readonly string[] = []): string {
 /**
  * The failure as an error that quotes no key, `known` ones included. An error without any comes back
  * as it is. Otherwise a plain one stands for it: its stack and its cause repeat the message. A
- * provider's normaliser goes first, since only message and cause are kept.
+ * provider's normaliser goes first, since only message, cause and class are kept.
  */
 export function maskedError(failure: unknown, known: readonly string[] = []): Error {
   const text = failureText(failure);
@@ -42,5 +43,7 @@ export function maskedError(failure: unknown, known: readonly string[] = []): Er
   if (!(failure instanceof Error)) return new Error(masked);
   const cause = failure.cause instanceof Error ? maskedError(failure.cause, known) : failure.cause;
   const isAsItWas = masked === failure.message && cause === failure.cause;
-  return isAsItWas ? failure : new Error(masked, { cause });
+  if (isAsItWas) return failure;
+  const { errorClass } = failure as ClassedError;
+  return Object.assign(new Error(masked, { cause }), errorClass && { errorClass });
 }

@@ -1,4 +1,5 @@
 import { failureText } from './failureText.ts';
+import { isTransientNetworkError } from './transientRetry.ts';
 
 /** What a failed model call comes down to. Says nothing of the message, the prompt or the key. */
 export type LlmErrorCode =
@@ -14,7 +15,19 @@ export type LlmErrorCode =
   | 'TIMEOUT'
   | 'ERROR';
 
-interface ErrorClass {
+/** Why there is no answer, as the page is told it. */
+export type FailureClass = LlmErrorCode | 'NETWORK' | 'NO_KEY';
+
+/** An error that knows its class from more than its words. */
+export interface ClassedError extends Error {
+  readonly errorClass?: LlmErrorCode | undefined;
+}
+
+export function withClass(error: Error, errorClass: LlmErrorCode | undefined): ClassedError {
+  return errorClass ? Object.assign(error, { errorClass }) : error;
+}
+
+interface ErrorWords {
   /** Any of these decides, on the message in lower case. */
   readonly words: readonly string[];
   readonly pattern?: RegExp;
@@ -23,7 +36,7 @@ interface ErrorClass {
 }
 
 /** The first that fits holds. */
-const CLASSES: Readonly<Record<Exclude<LlmErrorCode, 'ERROR'>, ErrorClass>> = {
+const CLASSES: Readonly<Record<Exclude<LlmErrorCode, 'ERROR'>, ErrorWords>> = {
   CREDITS: {
     words: ['credit balance', 'billing', 'payment'],
     inOrder: [['insufficient'], ['quota', 'credit']],
@@ -41,12 +54,28 @@ const CLASSES: Readonly<Record<Exclude<LlmErrorCode, 'ERROR'>, ErrorClass>> = {
 const CODES = Object.keys(CLASSES) as (keyof typeof CLASSES)[];
 
 /**
- * The class of whatever a model call threw, by the keywords of its message. Every provider's
- * normaliser puts them there.
+ * The class of whatever a model call threw. Every provider's normaliser says it where the HTTP status
+ * or the vendor's code tells it. Otherwise the keywords of the message decide.
  */
 export function classifyLlmError(failure: unknown): LlmErrorCode {
+  return knownClass(failure) ?? classByWords(failure);
+}
+
+/** The same, with a class of its own for a connection that failed. */
+export function failureClassOf(failure: unknown): Exclude<FailureClass, 'NO_KEY'> {
+  const known = knownClass(failure);
+  if (known) return known;
+  const code = classByWords(failure);
+  return code === 'ERROR' && isTransientNetworkError(failure) ? 'NETWORK' : code;
+}
+
+function knownClass(failure: unknown): LlmErrorCode | undefined {
+  return failure instanceof Error ? (failure as ClassedError).errorClass : undefined;
+}
+
+function classByWords(failure: unknown): LlmErrorCode {
   const message = failureText(failure).toLowerCase();
-  const fits = ({ words, pattern, inOrder }: ErrorClass): boolean =>
+  const fits = ({ words, pattern, inOrder }: ErrorWords): boolean =>
     words.some((word) => message.includes(word)) ||
     pattern?.test(message) === true ||
     (inOrder !== undefined && hasLineWith(message, inOrder));

@@ -78,6 +78,12 @@ export const geminiFailures = {
         metadata: { service: 'generativelanguage.googleapis.com' },
       },
     ]),
+  blockedKey: () =>
+    failure(
+      403,
+      'PERMISSION_DENIED',
+      'Your API key was reported as leaked. Please use another API key.',
+    ),
   /** Too many requests for a moment: speaks of billing all the same. */
   rateLimited: (retryDelay = '32s', span = 'PerMinute') =>
     failure(

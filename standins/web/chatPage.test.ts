@@ -83,7 +83,7 @@ test('the chat sends the conversation, shows what is looked into, and hands over
     expect(await shown()).toContain('To keep the delay.');
     await evaluate(`document.querySelector('.exchange .button').click()`);
     await vi.waitFor(() => expect(runs).toHaveLength(3));
-    finish({ ok: false, error: 'No Google API key available.' });
+    finish({ ok: false, error: 'No Google API key available.', errorClass: 'NO_KEY' });
     await until(`document.querySelector('.problem a')?.hash === '#settings/models'`);
   } finally {
     await window.close();

@@ -176,16 +176,16 @@ test('a reply that says nothing can be corrected, and leaves nothing behind', as
   expect(await page.ask(QUESTION)).toMatchObject({ ok: true });
 });
 
-test.each<[ProviderId, string, Reply]>([
-  ['anthropic', 'CREDITS', anthropicFailures.outOfCredits()],
-  ['anthropic', 'AUTH', anthropicFailures.invalidKey()],
-  // The other providers' failures aren't told apart here.
-  ['google', 'QUERY_THREW', geminiFailures.invalidKey()],
-])('%s fails with %s, told without a key', async (provider, errorCode, reply) => {
+test.each<[ProviderId, string, string, Reply]>([
+  ['anthropic', 'CREDITS', 'CREDITS', anthropicFailures.outOfCredits()],
+  ['anthropic', 'AUTH', 'AUTH', anthropicFailures.invalidKey()],
+  // The other providers' failures have one code here.
+  ['google', 'QUERY_THREW', 'AUTH', geminiFailures.invalidKey()],
+])('%s fails with %s, %s, told without a key', async (provider, errorCode, errorClass, reply) => {
   const page = openPage(provider);
   models[provider].script(...Array.from({ length: 4 }, () => reply));
   const error = 'The local agent run failed. Try again.';
-  expect(await page.ask(QUESTION)).toEqual({ ok: false, error, errorCode });
+  expect(await page.ask(QUESTION)).toEqual({ ok: false, error, errorCode, errorClass });
   expect(page.events.at(-1)).toMatchObject({ kind: 'card_chat', ok: false, errorCode });
   expect(page.thread()).toEqual([]);
   expect(logged.mock.calls.flat().join()).not.toMatch(/a-(?:claude|google)-key/);
@@ -208,7 +208,12 @@ test('what can’t be answered is refused before a model is asked', async () => 
   const unknown = { ok: false, error: 'no user eve', errorCode: 'QUERY_THREW' };
   expect(await page.run({ ...asked, userId: 'eve' })).toEqual(unknown);
   delete page.keys.google;
-  expect(await page.run(asked)).toMatchObject({ ok: false, errorCode: 'NO_KEY' });
+  expect(await page.run(asked)).toEqual({
+    ok: false,
+    error: 'No Google API key is configured. Add it in Settings.',
+    errorCode: 'NO_KEY',
+    errorClass: 'NO_KEY',
+  });
   expect(models.google.requests).toEqual([]);
   expect(page.interactions).toEqual([]);
 });

@@ -4,6 +4,7 @@ import type { RegistryDeps } from '../../core/tools/toolTypes.ts';
 import type { CardContents, StoredCardPayload } from '../../data/memory/card.ts';
 import type { CardChatPromptInput } from '../../data/prompts/cardChatPrompt.ts';
 import type { MeetingId } from '../../shared/ids.ts';
+import type { FailureClass } from '../../shared/llmErrors.ts';
 import type { TelemetrySink } from '../../shared/telemetry.ts';
 
 export type { CardChatCard, CardChatTurn } from '../../data/prompts/cardChatPrompt.ts';
@@ -50,6 +51,8 @@ export interface CardChatFailure {
   /** In words for the page. */
   readonly error: string;
   readonly errorCode: CardChatErrorCode;
+  /** Why the model gave no answer, on every provider. */
+  readonly errorClass?: FailureClass;
 }
 
 interface Answered {

@@ -1,3 +1,4 @@
+import type { KeyedProvider } from '../../core/providers/keyValidation.ts';
 import { makeBelt } from '../../core/run/belt.ts';
 import { CHAT_TIME_LIMIT_MS } from '../../core/run/chatTimeLimit.ts';
 import { lacksKey } from '../../core/run/engine.ts';
@@ -10,10 +11,12 @@ import {
   EMIT_CARD_REPLY_TOOL,
 } from '../../data/prompts/cardChatPrompt.ts';
 import { errorText } from '../../shared/errors.ts';
+import { failureClassOf } from '../../shared/llmErrors.ts';
 import { logText } from '../../shared/text.ts';
 import type {
   CardChatDeps,
   CardChatErrorCode,
+  CardChatFailure,
   CardChatRequest,
   CardChatResult,
 } from './cardChat.ts';
@@ -31,14 +34,19 @@ export const CARD_CHAT_TOOL_GROUPS = [
   'cardChat',
 ] as const satisfies readonly ToolGroup[];
 
-/** Told apart on Anthropic's models alone. */
+/** As codes they are told apart on Anthropic's models alone. */
 const TOLD_CLASSES = ['CREDITS', 'AUTH', 'RATE_LIMIT', 'MODEL', 'TIMEOUT'] as const;
 
 const RUN_FAILED = 'The local agent run failed. Try again.';
 const FAILURE_TEXTS: Partial<Record<CardChatErrorCode, string>> = {
-  NO_KEY: 'No Claude API key is configured. Add it in Settings.',
   SDK_LOAD_FAILED: 'The local agent runtime failed to load.',
   EMIT_MISSING: 'The agent finished without producing a reply. Try again.',
+};
+
+const KEY_NAMES: Readonly<Record<KeyedProvider, string>> = {
+  anthropic: 'Claude',
+  openai: 'OpenAI',
+  google: 'Google',
 };
 
 /**
@@ -54,12 +62,19 @@ export async function runCardChat(
   const userPrompt = buildCardChatUserPrompt(request);
   const report = createCardChatReport(request, userPrompt, deps);
 
-  async function fail(errorCode: CardChatErrorCode, run?: ToolRunResult): Promise<CardChatResult> {
+  async function fail(
+    errorCode: CardChatErrorCode,
+    told: Partial<CardChatFailure> = {},
+    run?: ToolRunResult,
+  ): Promise<CardChatResult> {
     await report.end({ errorCode, run });
-    return { ok: false, error: FAILURE_TEXTS[errorCode] ?? RUN_FAILED, errorCode };
+    return { ok: false, error: FAILURE_TEXTS[errorCode] ?? RUN_FAILED, errorCode, ...told };
   }
 
-  if (lacksKey(engine)) return fail('NO_KEY');
+  if (lacksKey(engine)) {
+    const error = `No ${KEY_NAMES[engine.provider]} API key is configured. Add it in Settings.`;
+    return fail('NO_KEY', { error, errorClass: 'NO_KEY' });
+  }
 
   const replies: CardReplyPayload[] = [];
   function onReply(args: unknown): boolean {
@@ -92,11 +107,12 @@ export async function runCardChat(
     });
   } catch (error) {
     console.error(`[cardChat] ${engine.provider} query threw: ${logText(errorText(error), 300)}`);
-    return fail(failureCode(error, engine.provider === 'anthropic' ? TOLD_CLASSES : []));
+    const code = failureCode(error, engine.provider === 'anthropic' ? TOLD_CLASSES : []);
+    return fail(code, { errorClass: failureClassOf(error) });
   }
 
   const reply = replies.at(-1);
-  if (!reply) return fail('EMIT_MISSING', run);
+  if (!reply) return fail('EMIT_MISSING', {}, run);
   await report.end({ reply, run });
   const { content = '', ...detail } = reply;
   return mode === 'thread'

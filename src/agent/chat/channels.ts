@@ -3,9 +3,10 @@ import type { MessageRouter } from '../../bridge/router.ts';
 import type { AgentContext } from '../../core/context/agentContext.ts';
 import { errorText } from '../../shared/errors.ts';
 import { asRecord, recordsOf, textField, userIdOf } from '../../shared/input.ts';
+import { failureClassOf } from '../../shared/llmErrors.ts';
 import { createApprovals } from './approvals.ts';
 import { flattenHistory } from './history.ts';
-import { runAgent } from './runAgent.ts';
+import { NoKey, runAgent } from './runAgent.ts';
 
 /** Any number of turns may run at once; nothing ends one but itself. */
 export function registerChatIpc(router: MessageRouter, context: AgentContext): void {
@@ -26,7 +27,8 @@ export function registerChatIpc(router: MessageRouter, context: AgentContext): v
       });
       return { ok: true, text };
     } catch (error) {
-      return { ok: false, error: errorText(error) };
+      const errorClass = error instanceof NoKey ? 'NO_KEY' : failureClassOf(error);
+      return { ok: false, error: errorText(error), errorClass };
     } finally {
       run.abort();
     }

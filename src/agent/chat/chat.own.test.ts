@@ -223,13 +223,17 @@ test('failures are told in words, and a lasting one is remembered until a run su
   const keys: Partial<typeof MODEL_KEYS> = {};
   const chat = openPage('google', keys as typeof MODEL_KEYS);
   const noKey = 'No Google API key available (BYOK). Connect your key in settings.';
-  expect(await chat.ask({ prompt: 'Hi' })).toEqual({ ok: false, error: noKey });
+  expect(await chat.ask({ prompt: 'Hi' })).toEqual({
+    ok: false,
+    error: noKey,
+    errorClass: 'NO_KEY',
+  });
   expect([chat.said, chat.events]).toEqual([[noKey], []]);
 
   keys.google = 'a-google-key';
   models.google.script(geminiFailures.invalidKey());
-  const { ok, error } = await chat.ask({ prompt: 'Hi' });
-  expect(ok).toBe(false);
+  const { ok, error, errorClass } = await chat.ask({ prompt: 'Hi' });
+  expect([ok, errorClass]).toEqual([false, 'AUTH']);
   expect(chat.said.at(-1)).toBe(`Agent loop failed: ${String(error)}`);
   expect(chat.context.statusStore.getAll()).toMatchObject({ google: { errorCode: 'AUTH' } });
   expect(await chat.ask({ prompt: 'Hi' })).toMatchObject({ ok: true });
@@ -240,5 +244,6 @@ test('failures are told in words, and a lasting one is remembered until a run su
   expect(await chat.ask({ prompt: 'Hi' })).toEqual({
     ok: false,
     error: 'No answer after 12 steps. Ask for less at once.',
+    errorClass: 'ERROR',
   });
 });

@@ -38,6 +38,9 @@ export interface ChatTurn {
   readonly onChunk: (chunk: AgentChunk) => void;
 }
 
+/** The provider in use has no key. */
+export class NoKey extends Error {}
+
 /** Gives the answer. What it fails with is told as a chunk too, and is fit to be shown. */
 export async function runAgent(context: AgentContext, turn: ChatTurn): Promise<string> {
   const { keyStore, statusStore, telemetry } = context;
@@ -47,7 +50,7 @@ export async function runAgent(context: AgentContext, turn: ChatTurn): Promise<s
   if (lacksKey(engine)) {
     const text = `No ${KEY_LABELS[engine.provider]} API key available (BYOK). Connect your key in settings.`;
     onChunk({ kind: 'error', text });
-    throw new Error(text);
+    throw new NoKey(text);
   }
 
   const runId = newRunId();

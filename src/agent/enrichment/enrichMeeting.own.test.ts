@@ -121,6 +121,7 @@ test('without the provider’s own key nothing is read, sent or written', async 
   expect(await enrichMeeting(USER, 'm', undefined, series)).toEqual({
     ok: false,
     error: 'no google key',
+    errorClass: 'NO_KEY',
   });
   expect(memory.store.count().total).toBe(0);
   expect(models.google.requests).toEqual([]);

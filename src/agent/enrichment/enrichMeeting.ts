@@ -62,7 +62,7 @@ export function createEnrichMeeting(services: EnrichmentServices): EnrichMeeting
         durationMs: Date.now() - startedAt,
         errorCode: 'NO_KEY',
       });
-      return { ok: false, error: `no ${provider} key` };
+      return { ok: false, error: `no ${provider} key`, errorClass: 'NO_KEY' };
     }
 
     const memory = await manager.forUser(userId);
@@ -102,7 +102,7 @@ export function createEnrichMeeting(services: EnrichmentServices): EnrichMeeting
 
     await Promise.race([memory.sync.drainAll(), wait(SYNC_WAIT_MS, undefined, { ref: false })]);
     const { entriesAdded, diag } = result;
-    const { error: _error, ...figures } = diag;
+    const { error: _error, errorClass: _errorClass, ...figures } = diag;
     void telemetry.emit({
       kind: 'enrichment',
       ok: true,

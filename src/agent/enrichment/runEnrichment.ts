@@ -11,7 +11,12 @@ import {
 } from '../../data/memory/projectMemory.ts';
 import { errorText } from '../../shared/errors.ts';
 import type { MeetingId, UserId } from '../../shared/ids.ts';
-import { classifyLlmError, type LlmErrorCode } from '../../shared/llmErrors.ts';
+import {
+  classifyLlmError,
+  type FailureClass,
+  failureClassOf,
+  type LlmErrorCode,
+} from '../../shared/llmErrors.ts';
 import {
   countRawEntries,
   type EnrichmentEntry,
@@ -51,6 +56,8 @@ export interface EnrichmentDiag {
   readonly keptEntries: number;
   readonly error?: string;
   readonly errorCode?: LlmErrorCode | 'WRITE';
+  /** Why the model gave no answer. */
+  readonly errorClass?: FailureClass;
 }
 
 export interface EnrichmentResult {
@@ -84,7 +91,14 @@ export async function runMeetingEnrichment(options: EnrichmentOptions): Promise<
   });
   const fail = (failure: unknown, fallback: string, errorCode?: 'WRITE'): EnrichmentResult => {
     const error = errorText(failure) || fallback;
-    diag = { ...diag, error, errorCode: errorCode ?? classifyLlmError(failure) };
+    diag = errorCode
+      ? { ...diag, error, errorCode }
+      : {
+          ...diag,
+          error,
+          errorCode: classifyLlmError(failure),
+          errorClass: failureClassOf(failure),
+        };
     return end();
   };
   if (transcript.trim() === '') return end();

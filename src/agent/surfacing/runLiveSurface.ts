@@ -3,7 +3,7 @@ import { failureCode } from '../../core/run/failureCode.ts';
 import type { SurfacingCardPayload } from '../../data/memory/card.ts';
 import { envNumber } from '../../shared/env.ts';
 import { errorText } from '../../shared/errors.ts';
-import { classifyLlmError } from '../../shared/llmErrors.ts';
+import { classifyLlmError, failureClassOf } from '../../shared/llmErrors.ts';
 import { logText } from '../../shared/text.ts';
 import { startAnswerFirst } from './answerFirst.ts';
 import { findTopic, type FoundTopic } from './findTopic.ts';
@@ -32,12 +32,13 @@ export async function runLiveSurface(
   ): Promise<LiveSurfaceResult> => {
     statusStore?.record(provider, classifyLlmError(failure));
     const code = failureCode(failure, TOLD_CLASSES);
-    return run.fail(code === 'QUERY_THREW' ? stageCode : code, lostCard);
+    const errorCode = code === 'QUERY_THREW' ? stageCode : code;
+    return run.fail({ errorCode, errorClass: failureClassOf(failure) }, lostCard);
   };
 
-  if (lacksKey(engine)) return await run.fail('NO_KEY');
+  if (lacksKey(engine)) return await run.fail({ errorCode: 'NO_KEY' });
   const blocked = statusStore?.get(provider);
-  if (blocked) return await run.fail(blocked.errorCode);
+  if (blocked) return await run.fail({ errorCode: blocked.errorCode });
 
   run.emit({ type: 'detecting_topic' });
   let found: FoundTopic;

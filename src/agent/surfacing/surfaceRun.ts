@@ -3,8 +3,8 @@ import type { SurfacingCardPayload } from '../../data/memory/card.ts';
 import type { TelemetryEvent, TelemetrySink } from '../../shared/telemetry.ts';
 import type {
   DeliveredCard,
-  SurfacingErrorCode,
   SurfacingEvent,
+  SurfacingFailure,
   SurfacingStep,
 } from './surfacingEvents.ts';
 
@@ -33,7 +33,7 @@ export interface SurfaceRun {
   deliver(card: DeliveredCard, report: Report): Promise<LiveSurfaceResult>;
   endEmpty(report?: Report): Promise<LiveSurfaceResult>;
   /** `lostCard` was made before the failure. */
-  fail(errorCode: SurfacingErrorCode, lostCard?: SurfacingCardPayload): Promise<LiveSurfaceResult>;
+  fail(failure: SurfacingFailure, lostCard?: SurfacingCardPayload): Promise<LiveSurfaceResult>;
 }
 
 /** `stamps` go along with whatever the run reports at its end. */
@@ -83,11 +83,11 @@ export function startSurfaceRun(
       await report({ ok: true, topicDetected: false }, more);
       return { topicDetected: false, card: null };
     },
-    async fail(errorCode, lostCard) {
-      emit({ type: 'error', data: { errorCode } });
+    async fail(failure, lostCard) {
+      emit({ type: 'error', data: failure });
       emit({ type: 'complete' });
       const topicDetected = lostCard !== undefined;
-      await report({ ok: false, topicDetected, errorCode });
+      await report({ ok: false, topicDetected, errorCode: failure.errorCode });
       return { topicDetected, card: lostCard ?? null };
     },
   };

@@ -1,4 +1,5 @@
 import type { SurfacingCardPayload } from '../../data/memory/card.ts';
+import type { FailureClass } from '../../shared/llmErrors.ts';
 import type { SurfacingTopic } from './surfacingTopic.ts';
 
 /** Why a run failed. Says nothing of the meeting. */
@@ -17,6 +18,12 @@ export type SurfacingErrorCode =
   | 'QUERY_THREW'
   /** Anthropic's agent SDK is not in this build. */
   | 'SDK_LOAD_FAILED';
+
+export interface SurfacingFailure {
+  readonly errorCode: SurfacingErrorCode;
+  /** Why the model gave no answer, where it was asked. */
+  readonly errorClass?: FailureClass;
+}
 
 /** A card as it arrives, without what is only stored with it. */
 export interface DeliveredCard {
@@ -44,7 +51,7 @@ export type SurfacingStep =
   // One of these three, and then the end.
   | { readonly type: 'surfaced' }
   | { readonly type: 'no_topic' }
-  | { readonly type: 'error'; readonly data: { readonly errorCode: SurfacingErrorCode } }
+  | { readonly type: 'error'; readonly data: SurfacingFailure }
   /** Every run's last one. It has data just when there is a card. */
   | { readonly type: 'complete'; readonly data?: DeliveredCard };
 

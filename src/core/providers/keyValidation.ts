@@ -2,7 +2,7 @@ import { isProviderId, keyServiceForProvider, type ProviderId } from '../../mode
 import { resolveRoleModel } from '../../models/roleModels.ts';
 import type { Env } from '../../shared/env.ts';
 import { maskedError } from '../../shared/failureText.ts';
-import { classifyLlmError, type LlmErrorCode } from '../../shared/llmErrors.ts';
+import { type FailureClass, failureClassOf } from '../../shared/llmErrors.ts';
 import { isTransientNetworkError } from '../../shared/transientRetry.ts';
 import { createAnthropicClient } from './anthropic/client.ts';
 import { createCompleteFromClient } from './anthropic/complete.ts';
@@ -16,7 +16,7 @@ import { normaliseProviderError } from './providerErrors.ts';
 /** The providers that have a key. */
 export type KeyedProvider = Exclude<ProviderId, 'local'>;
 
-export type ValidationErrorClass = Exclude<LlmErrorCode, 'TIMEOUT'> | 'NETWORK';
+export type ValidationErrorClass = Exclude<FailureClass, 'TIMEOUT' | 'NO_KEY'>;
 
 /** `message` is shown as it is. */
 export type ValidationResult =
@@ -63,7 +63,7 @@ export async function validateProviderKeyWithPing(
   } catch (failure) {
     const normalised = normaliseProviderError(provider, failure);
     const { message } = maskedError(normalised, [apiKey]);
-    const errorClass = validationClass(classifyLlmError(normalised), failure);
+    const errorClass = validationClass(normalised);
     console.warn(
       `[validateProviderKey] ping failed provider=${provider} model=${model} class=${errorClass}: ${message}`,
     );
@@ -92,9 +92,9 @@ async function completeFor(
   }
 }
 
-/** The network explains only what no other class does: a refused key may speak of time-outs too. */
-function validationClass(code: LlmErrorCode, failure: unknown): ValidationErrorClass {
-  if (code !== 'ERROR' && code !== 'TIMEOUT') return code;
+function validationClass(failure: Error): ValidationErrorClass {
+  const found = failureClassOf(failure);
+  if (found !== 'TIMEOUT') return found;
   return isTransientNetworkError(failure) ? 'NETWORK' : 'ERROR';
 }
 

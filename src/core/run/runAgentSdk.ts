@@ -1,14 +1,11 @@
 import { setImmediate as messagesRead } from 'node:timers/promises';
 
-import type {
-  SDKAssistantMessageError,
-  SDKMessage,
-  SDKUserMessage,
-} from '@anthropic-ai/claude-agent-sdk';
+import type { SDKMessage, SDKUserMessage } from '@anthropic-ai/claude-agent-sdk';
 
 import { failureText } from '../../shared/failureText.ts';
 import { MAX_REPLY_BYTES } from '../../shared/http.ts';
-import { classifyLlmError } from '../../shared/llmErrors.ts';
+import { withClass } from '../../shared/llmErrors.ts';
+import { anthropicClassOf } from '../providers/anthropic/errors.ts';
 import { queryWithModelFallback } from '../providers/anthropic/queryWithModelFallback.ts';
 import type { ToolLoopRequest, ToolLoopResult } from '../providers/contracts.ts';
 import { makeModelFallbackLogger } from '../providers/modelFallback.ts';
@@ -69,13 +66,6 @@ async function loadAgentSdk(): Promise<SdkBits> {
 /** Without its package for this platform, or with a path that leads nowhere. */
 const PROGRAM_MISSING = /native (?:cli )?binary .*not found/i;
 
-/** For a refusal whose words don't tell what the SDK knows of it. */
-const CLASS_WORDS: Partial<Record<SDKAssistantMessageError, string>> = {
-  authentication_failed: 'unauthorized: ',
-  billing_error: 'billing: ',
-  rate_limit: '429 rate limit: ',
-};
-
 async function converse(
   sdk: SdkBits,
   child: AgentProcess,
@@ -131,7 +121,6 @@ async function converse(
   const answered = new Set<string>();
   let answerBytes = 0;
   let failure: Error | undefined;
-  let refusal: SDKAssistantMessageError | undefined;
   try {
     for await (const message of messages) {
       if (message.type === 'stream_event') {
@@ -140,15 +129,14 @@ async function converse(
         continue;
       }
       if (message.type === 'assistant') {
-        refusal = message.error;
-        if (!refusal && !answered.has(message.message.id)) {
+        if (!message.error && !answered.has(message.message.id)) {
           answered.add(message.message.id);
           request.onTurn?.();
         }
       }
       // The SDK's own count takes each call's result for a turn.
       state.numTurns = answered.size;
-      failure = readMessage(message, run, refusal) ?? failure;
+      failure = readMessage(message, run) ?? failure;
     }
   } catch (thrown) {
     // After a result that isn't a success the SDK throws once more.
@@ -160,11 +148,7 @@ async function converse(
 }
 
 /** Tells of what the model says and does, and notes how the run ends. Gives the failure if it does so. */
-function readMessage(
-  message: SDKMessage,
-  { state, tell }: LiveRun<ModelTurn>,
-  refusal: SDKAssistantMessageError | undefined,
-): Error | undefined {
+function readMessage(message: SDKMessage, { state, tell }: LiveRun<ModelTurn>): Error | undefined {
   if (message.type === 'assistant') {
     // The vendor's failures come as an answer of the model's.
     for (const block of message.error ? [] : message.message.content) {
@@ -188,8 +172,8 @@ function readMessage(
   if (state.cappedOut) return undefined;
   const text = 'errors' in message ? message.errors.join('\n') : message.result;
   if (message.stop_reason === 'refusal') return new NoAnswer(text);
-  const words = refusal && CLASS_WORDS[refusal];
-  return new Error(words && classifyLlmError(text) === 'ERROR' ? words + text : text);
+  const status = 'api_error_status' in message ? message.api_error_status : undefined;
+  return withClass(new Error(text), status ? anthropicClassOf(status, text) : undefined);
 }
 
 /** A picture needs a message of its own form; each start of the run gets a new one. */

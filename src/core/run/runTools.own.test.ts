@@ -227,12 +227,21 @@ const PIXEL =
 
 const CODES = ['CREDITS', 'AUTH', 'RATE_LIMIT', 'MODEL', 'TIMEOUT', 'NETWORK'] as const;
 
+const badRequest = (tool: string): Reply => ({
+  status: 400,
+  body: {
+    type: 'error',
+    error: { type: 'invalid_request_error', message: `Invalid schema for '${tool}'` },
+  },
+});
+
 test.each<[ProviderId, string, Reply]>([
   ['anthropic', 'AUTH', anthropicFailures.invalidKey()],
   ['anthropic', 'CREDITS', anthropicFailures.outOfCredits()],
   ['anthropic', 'RATE_LIMIT', anthropicFailures.rateLimited()],
   ['anthropic', 'NETWORK', DROP],
   ['anthropic', 'QUERY_THREW', anthropicFailures.overloaded()],
+  ['anthropic', 'QUERY_THREW', badRequest('find_payment')],
   ['anthropic', 'TIMEOUT', HANG],
   ['anthropic', 'TIMEOUT', STALL],
   ['openai', 'AUTH', openaiFailures.invalidKey()],

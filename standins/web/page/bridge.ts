@@ -2,6 +2,7 @@ import type { Lent } from '../../../src/bridge/lent.ts';
 import { BRIDGE_NAME } from '../../../src/bridge/names.ts';
 import type { DESKTOP_BRIDGE } from '../../../src/bridge/table.ts';
 import { isRecord, textField } from '../../../src/shared/input.ts';
+import type { FailureClass } from '../../../src/shared/llmErrors.ts';
 
 /** The reply without its refusals. */
 export type Fulfilled<Reply> = Exclude<Reply, { readonly ok: false }>;
@@ -26,6 +27,15 @@ export class NotAvailable extends Error {
   override name = 'NotAvailable';
 }
 
+/** The program's refusal, in its words. */
+export class Refused extends Error {
+  readonly errorClass: FailureClass | undefined;
+  constructor(reason: string, errorClass: FailureClass | undefined) {
+    super(reason);
+    this.errorClass = errorClass;
+  }
+}
+
 /** The program's reply. An operation that it lacks, refuses or fails throws. */
 export async function call<Reply>(request: Promise<Reply>): Promise<Fulfilled<Reply>> {
   let reply: Reply;
@@ -42,7 +52,8 @@ export async function call<Reply>(request: Promise<Reply>): Promise<Fulfilled<Re
     // Some reasons name the operation where a person would look for the program.
     const reason = textField(reply, 'error')?.replace(/^[a-z-]+:[a-z-]+(?= )/, 'Kelvo');
     if (reason?.endsWith('not available') === true) throw new NotAvailable('Not available yet');
-    throw new Error(reason ?? 'Kelvo could not do that.');
+    const errorClass = reply['errorClass'] as FailureClass | undefined;
+    throw new Refused(reason ?? 'Kelvo could not do that.', errorClass);
   }
   return reply as Fulfilled<Reply>;
 }

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
 
-import { problemOfChat } from './chat/problemOfChat.ts';
+import { call } from './bridge.ts';
 import { chosenModels } from './chosenModels.ts';
-import { problemOf } from './problems.ts';
+import { modelTrouble, problemOf, problemOfRefusal } from './problems.ts';
 import type { Session } from './session.ts';
 
 const choosing = (provider: string | null, mode: string | null, localEnabled = true) =>
@@ -26,7 +26,7 @@ test.each([
 });
 
 test('a failure on this computer isn’t put down to the vendor that is chosen beside it', async () => {
-  const { text } = await problemOf(choosing('google', 'local'), 'TIMEOUT');
+  const { text } = await problemOf(choosing('google', 'local'), { errorCode: 'TIMEOUT' });
   expect(text).toContain('local model');
 });
 
@@ -38,17 +38,25 @@ test('a run that only says that it failed is explained by what the vendor says o
       validate: () => Promise.resolve({ ok: false, errorClass: 'AUTH', error: 'Invalid key.' }),
     },
   });
-  const problem = await problemOf(session, 'QUERY_THREW');
-  expect(problem).toEqual({ text: 'Invalid key.', isInSettings: true });
+  expect(await modelTrouble(session)).toEqual({ text: 'Invalid key.', isInSettings: true });
 });
 
-test('a chat that failed says so in plain words, not in the vendor’s', async () => {
+test('a failure is told by its class, without another question to the vendor', async () => {
   const session = choosing('openai', null);
-  const say = async (reason: string) => (await problemOfChat(session, reason)).text;
-  expect(await say('401 invalid api key: 401 Incorrect API key provided: ***.')).toBe(
-    'OpenAI refused your key.',
+  const saying = async (reply: object) => {
+    const refused = call(Promise.resolve({ ok: false, ...reply })).catch((error: unknown) => error);
+    return (await problemOfRefusal(session, await refused)).text;
+  };
+  // The vendor's words may speak of anything.
+  const error = '500 server error: our billing is down';
+  expect(await saying({ error, errorClass: 'OVERLOADED' })).toBe('OpenAI is overloaded just now.');
+  expect(await saying({ error, errorClass: 'NO_KEY' })).toContain('no key for OpenAI');
+  expect(await saying({ error, errorClass: 'ERROR' })).toBe(error);
+  expect(await saying({ error: 'No answer after 50 steps.' })).toBe('No answer after 50 steps.');
+
+  const { text } = await problemOf(session, { errorCode: 'QUERY_THREW', errorClass: 'AUTH' });
+  expect(text).toBe('OpenAI refused your key.');
+  expect((await problemOf(session, { errorCode: 'EMIT_MISSING' })).text).toBe(
+    'OpenAI gave no answer.',
   );
-  expect(await say('No OpenAI API key available (BYOK).')).toContain('no key for OpenAI');
-  expect(await say('Connection error.')).toContain('OpenAI can’t be reached');
-  expect(await say('No answer after 50 steps.')).toBe('No answer after 50 steps.');
 });

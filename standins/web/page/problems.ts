@@ -1,10 +1,9 @@
-import type { CardChatErrorCode } from '../../../src/agent/cards/cardChat.ts';
-import type { SurfacingErrorCode } from '../../../src/agent/surfacing/surfacingEvents.ts';
 import { keyServiceForProvider, type ProviderId } from '../../../src/models/providerIds.ts';
-import type { LlmErrorCode } from '../../../src/shared/llmErrors.ts';
-import { call } from './bridge.ts';
+import type { FailureClass } from '../../../src/shared/llmErrors.ts';
+import { call, Refused } from './bridge.ts';
 import { chosenModels } from './chosenModels.ts';
 import type { Session } from './session.ts';
+import { reasonOf } from './ui.ts';
 
 export interface Problem {
   readonly text: string;
@@ -12,7 +11,12 @@ export interface Problem {
   readonly isInSettings: boolean;
 }
 
-type ErrorCode = SurfacingErrorCode | CardChatErrorCode | LlmErrorCode;
+/** What the program tells of a failure. */
+export interface Failure {
+  readonly errorClass?: FailureClass | undefined;
+  /** The surface's own code, which often is the class too. */
+  readonly errorCode?: string | undefined;
+}
 
 const MODELS = {
   google: 'Google',
@@ -21,11 +25,6 @@ const MODELS = {
   local: 'The local model',
 } as const;
 
-/** What failed is shown as busy until its reason is known. */
-const TRY_MS = 5000;
-
-export const NO_SERVER = 'The local model server doesn’t answer. Is it running?';
-
 interface Words {
   readonly say: (model: string) => string;
   readonly isInSettings: boolean;
@@ -33,8 +32,8 @@ interface Words {
 const mend = (say: Words['say']): Words => ({ say, isInSettings: true });
 const retry = (say: Words['say']): Words => ({ say, isInSettings: false });
 
-/** Each failure in the engineer's words; none where it says no more than that there was one. */
-const WORDS: Readonly<Record<ErrorCode, Words | undefined>> = {
+/** Each failure in the engineer's words. "ERROR" says no more than that there was one. */
+const WORDS: Readonly<Record<Exclude<FailureClass, 'ERROR'>, Words>> = {
   NO_KEY: mend((model) => `Kelvo has no key for ${model} yet.`),
   AUTH: mend((model) => `${model} refused your key.`),
   CREDITS: mend((model) => `Your ${model} account has no credit left.`),
@@ -43,33 +42,48 @@ const WORDS: Readonly<Record<ErrorCode, Words | undefined>> = {
   OVERLOADED: retry((model) => `${model} is overloaded just now.`),
   TIMEOUT: retry((model) => `${model} didn’t answer in time.`),
   NETWORK: retry((model) => `${model} can’t be reached. Is the network there?`),
-  ERROR: undefined,
-  DETECT_THREW: undefined,
-  QUERY_THREW: undefined,
-  SDK_LOAD_FAILED: undefined,
-  BAD_REQUEST: undefined,
-  EMIT_MISSING: undefined,
 };
 
 /** Failures that are mended by waiting, not by the engineer. */
 export const PASSING: readonly unknown[] = Object.entries(WORDS).flatMap(([code, words]) =>
-  words?.isInSettings === false ? code : [],
+  words.isInSettings ? [] : code,
 );
 
 /** Why a run came to no answer, in the engineer's words. */
-export async function problemOf(session: Session, code: ErrorCode | undefined): Promise<Problem> {
+export async function problemOf(session: Session, failure: Failure): Promise<Problem> {
   const { provider } = await chosenModels(session);
-  const known = inWords(provider, code);
-  if (known) return known;
-  const unknown = { text: `${MODELS[provider]} gave no answer.`, isInSettings: false };
-  const tooLate = new Promise<undefined>((resolve) => setTimeout(resolve, TRY_MS));
-  const found = modelTrouble(session).catch(() => undefined);
-  return (await Promise.race([found, tooLate])) ?? unknown;
+  return problemWith(provider, failure);
+}
+
+/** Why the program refused an operation: in its own words where a model isn't the reason. */
+export async function problemOfRefusal(session: Session, error: unknown): Promise<Problem> {
+  const { provider } = await chosenModels(session);
+  const errorClass = error instanceof Refused ? error.errorClass : undefined;
+  return problemWith(provider, { errorClass }, reasonOf(error));
+}
+
+/** `said` stands where nothing is known of the reason. */
+export function problemWith(
+  provider: ProviderId,
+  { errorClass, errorCode }: Failure,
+  said = `${MODELS[provider]} gave no answer.`,
+): Problem {
+  const code = errorClass ?? errorCode;
+  if (provider === 'local' && code === 'NETWORK') {
+    return {
+      text: 'The local model server doesn’t answer. Is it running?',
+      isInSettings: true,
+    };
+  }
+  const words = new Map(Object.entries(WORDS)).get(code ?? '');
+  return words
+    ? { text: words.say(MODELS[provider]), isInSettings: words.isInSettings }
+    : { text: said, isInSettings: false };
 }
 
 /**
- * What is wrong with the model that answers; nothing as far as one can tell. Many a run only says that
- * it failed, so the model is asked something small.
+ * What is wrong with the model that answers; nothing as far as one can tell. For a run that only says
+ * that it failed: the model is asked something small.
  */
 export async function modelTrouble(session: Session): Promise<Problem | undefined> {
   const { bridge } = session;
@@ -77,22 +91,13 @@ export async function modelTrouble(session: Session): Promise<Problem | undefine
   const slot = keyServiceForProvider(provider);
   if (slot === undefined) {
     const { ok } = await bridge.inferenceMode.health();
-    return ok ? undefined : inWords(provider, 'NETWORK');
+    return ok ? undefined : problemWith(provider, { errorClass: 'NETWORK' });
   }
   const { services } = await call(bridge.keys.status());
-  if (!services.some((service) => service === slot)) return inWords(provider, 'NO_KEY');
+  if (!services.some((service) => service === slot)) {
+    return problemWith(provider, { errorClass: 'NO_KEY' });
+  }
   const reply = await bridge.keys.validate(provider);
   if (reply.ok) return undefined;
   return { text: reply.error, isInSettings: !PASSING.includes(reply.errorClass) };
-}
-
-/** Whether no answer came over the network, by the words of the failure. */
-export function isUnreachable(reason: string): boolean {
-  return /connection|fetch failed|network/i.test(reason);
-}
-
-function inWords(provider: ProviderId, code: ErrorCode | undefined): Problem | undefined {
-  if (provider === 'local' && code === 'NETWORK') return { text: NO_SERVER, isInSettings: true };
-  const words = code && WORDS[code];
-  return words && { text: words.say(MODELS[provider]), isInSettings: words.isInSettings };
 }

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 
-import type { ModelFailure } from '../../../src/agent/asr/window/outageLog.ts';
 import { asMeetingId } from '../../../src/shared/ids.ts';
+import type { FailureClass } from '../../../src/shared/llmErrors.ts';
 import { SAMPLE_ACCOUNTS } from '../accounts.ts';
 import type { DesktopBridge } from './bridge.ts';
 import type { UnwrittenWindows } from './capture/unwrittenWindows.ts';
@@ -9,7 +9,7 @@ import { createScribe } from './scribe.ts';
 import type { Meeting, Transcripts } from './transcripts.ts';
 
 /** Three windows wait since an earlier run of the program. */
-function setUp(failureAt: (startMs: number) => ModelFailure | undefined) {
+function setUp(failureAt: (startMs: number) => FailureClass | undefined) {
   const asked: number[] = [];
   const written: number[] = [];
   const waiting: [number, string][] = [];
@@ -46,7 +46,7 @@ function setUp(failureAt: (startMs: number) => ModelFailure | undefined) {
 }
 
 /** The model fails at the first one. */
-async function tryRest(failure: ModelFailure | undefined) {
+async function tryRest(failure: FailureClass | undefined) {
   const { scribe, waiting, ...told } = setUp((startMs) => (startMs === 1000 ? failure : undefined));
   await scribe.writeRest();
   return { ...told, waiting: waiting.at(-1) };
@@ -70,7 +70,7 @@ test('a window that the model refuses keeps no other waiting, an outage keeps th
 });
 
 test('what waits follows once the model answers again', async () => {
-  const failures = new Map<number, ModelFailure[]>([
+  const failures = new Map<number, FailureClass[]>([
     [5000, ['OVERLOADED']],
     [6000, ['AUTH']],
     // Also a network that answers with a page of its own.

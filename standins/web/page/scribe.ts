@@ -1,12 +1,13 @@
-import type { ModelFailure } from '../../../src/agent/asr/window/outageLog.ts';
 import type { LiveAsrWindowReply } from '../../../src/agent/asr/window/windowRequest.ts';
+import type { ProviderId } from '../../../src/models/providerIds.ts';
 import type { MeetingId } from '../../../src/shared/ids.ts';
+import type { FailureClass } from '../../../src/shared/llmErrors.ts';
 import { call, type Fulfilled } from './bridge.ts';
 import type { UnwrittenWindows } from './capture/unwrittenWindows.ts';
 import { wavBase64 } from './capture/wav.ts';
 import type { AudioWindow } from './capture/windowCutter.ts';
-import { chosenModels } from './chosenModels.ts';
-import { NO_SERVER, PASSING } from './problems.ts';
+import { findListener } from './live/listeningKey.ts';
+import { PASSING, problemWith } from './problems.ts';
 import type { Session } from './session.ts';
 import type { Line, Meeting, Notice, Part, Transcripts } from './transcripts.ts';
 import { note, reasonOf } from './ui.ts';
@@ -42,7 +43,7 @@ interface WaitingWindow {
   /** How its last try failed; none when there was none. */
   readonly failure?: {
     /** None when the model wasn't even asked. */
-    readonly code: ModelFailure | undefined;
+    readonly code: FailureClass | undefined;
     readonly reason: string;
     /** It wasn't the first one. */
     readonly isAgain: boolean;
@@ -52,22 +53,10 @@ interface WaitingWindow {
 /** Of an earlier meeting, once the model answers again. */
 const LATER = 'The rest follows after this meeting.';
 
-/** Each follows "… not written down yet." */
-const REASONS: Readonly<Record<ModelFailure, string>> = {
-  AUTH: 'The model’s key was refused. Is it the right one?',
-  CREDITS: 'The account behind the model’s key has no credit left.',
-  RATE_LIMIT: 'The model gets too many requests just now.',
-  MODEL: 'The vendor doesn’t know the model.',
-  OVERLOADED: 'The model is overloaded just now.',
-  TIMEOUT: 'The model took too long.',
-  NETWORK: 'The model can’t be reached. Is the network there?',
-  ERROR: 'The model gave no answer to what was said there.',
-};
-
 class NoAnswer extends Error {
-  readonly failure: ModelFailure;
-  constructor(failure: ModelFailure, isHere: boolean) {
-    super(isHere && failure === 'NETWORK' ? NO_SERVER : REASONS[failure]);
+  readonly failure: FailureClass;
+  constructor(failure: FailureClass, listener: ProviderId) {
+    super(problemWith(listener, { errorClass: failure }).text);
     this.failure = failure;
   }
 }
@@ -130,8 +119,8 @@ export function createScribe(options: {
       }),
     );
     if (reply.modelFailure) {
-      const { mode } = await chosenModels(session);
-      throw new NoAnswer(reply.modelFailure, mode !== 'cloud');
+      const listener = await findListener(session);
+      throw new NoAnswer(reply.modelFailure, listener?.id ?? 'local');
     }
     onKept(reply.isMemoryBehind !== true);
     return reply;

@@ -1,10 +1,9 @@
 import type { EnrichmentDiag } from '../../../src/agent/enrichment/runEnrichment.ts';
 import { asMeetingId, type MeetingId } from '../../../src/shared/ids.ts';
 import { call } from './bridge.ts';
-import { isUnreachable, type Problem, problemOf } from './problems.ts';
+import { type Problem, problemOf, problemOfRefusal } from './problems.ts';
 import type { Session } from './session.ts';
 import type { Meeting } from './transcripts.ts';
-import { reasonOf } from './ui.ts';
 
 type Finished = Pick<Meeting, 'id' | 'startedAt' | 'event'>;
 
@@ -64,7 +63,7 @@ export function createSummaries(session: Session): Summaries {
       set(id, 'writing');
       const state = await summarise(session, meeting).then(
         (diag) => stateAfter(session, id, diag),
-        async (error: unknown) => withoutSummary(await refusal(session, reasonOf(error))),
+        async (error: unknown) => withoutSummary(await problemOfRefusal(session, error)),
       );
       localStorage.removeItem(markOf(id));
       set(id, state);
@@ -113,11 +112,10 @@ async function stateAfter(
   if (stage === 'empty_transcript') {
     return withoutSummary({ text: 'Kelvo’s memory has no word of it.', isInSettings: false });
   }
-  const isNetwork = errorCode === 'ERROR' && isUnreachable(error);
   const problem =
     errorCode === 'WRITE'
       ? { text: `It can’t be stored: ${error}`, isInSettings: false }
-      : await problemOf(session, isNetwork ? 'NETWORK' : errorCode);
+      : await problemOf(session, diag);
   if (stage === 'analysis') return withoutSummary(problem);
   // On a full disk the summary itself may have found no room.
   const { bridge, account } = session;
@@ -130,10 +128,4 @@ async function stateAfter(
 
 function withoutSummary({ text, isInSettings }: Problem): SummaryState {
   return { problem: { text: `This meeting has no summary yet. ${text}`, isInSettings } };
-}
-
-/** The program didn't look at the meeting at all. */
-async function refusal(session: Session, reason: string): Promise<Problem> {
-  if (/^no \w+ key$/.test(reason)) return await problemOf(session, 'NO_KEY');
-  return { text: reason, isInSettings: false };
 }

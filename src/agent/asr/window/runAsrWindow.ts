@@ -1,6 +1,7 @@
 import { resolvePerceptionPlan } from '../../../core/providers/inferenceRouting.ts';
 import type { TranscriptSegment } from '../../../data/memory/transcriptStore.ts';
 import type { Env } from '../../../shared/env.ts';
+import { type FailureClass, failureClassOf } from '../../../shared/llmErrors.ts';
 import type { TelemetryEvent, TelemetrySink } from '../../../shared/telemetry.ts';
 import { voicedSecondsOf } from '../audio/voicedFrames.ts';
 import { decodeWav } from '../audio/wav.ts';
@@ -15,7 +16,7 @@ import type {
   AsrWindowResult,
   OnsetVerdict,
 } from '../types.ts';
-import { type ModelFailure, modelFailureOf, type OutageLog } from './outageLog.ts';
+import type { OutageLog } from './outageLog.ts';
 import { buildWindowEvent } from './windowEvent.ts';
 
 /** An utterance on its way into the transcript. */
@@ -52,7 +53,7 @@ export interface RunAsrWindowDeps {
 export type WindowOutcome = Pick<
   AsrWindowResult,
   'utterances' | 'detect' | 'tileNames' | 'voicePrior'
-> & { readonly modelFailure?: ModelFailure };
+> & { readonly modelFailure?: FailureClass };
 
 /** One window through one speech service. Never rejects because the service failed. */
 export async function runAsrWindow(
@@ -65,7 +66,7 @@ export async function runAsrWindow(
 
   let answer: AsrWindowResult | undefined;
   let result: AsrWindowResult | undefined;
-  let modelFailure: ModelFailure = 'ERROR';
+  let modelFailure: FailureClass = 'ERROR';
   try {
     const { frameCadenceReason: _, ...input } = window;
     answer = await service.transcribeWindow(input);
@@ -73,7 +74,7 @@ export async function runAsrWindow(
     if (result) outages?.worked();
     else outages?.failed(modelFailure);
   } catch (failure) {
-    modelFailure = modelFailureOf(failure);
+    modelFailure = failureClassOf(failure);
     outages?.failed(failure instanceof MissingTool ? failure.message : modelFailure);
   }
   emit(telemetry, () =>

@@ -1,7 +1,7 @@
 import type { MeetingId, UserId } from '../../../shared/ids.ts';
 import { asRecord, meetingIdOf, textField, textsOf, userIdOf } from '../../../shared/input.ts';
+import type { FailureClass } from '../../../shared/llmErrors.ts';
 import type { AsrUtterance, FusedDetect } from '../types.ts';
-import type { ModelFailure } from './outageLog.ts';
 
 /** One window of a capture as the page sends it, read field by field. */
 export interface LiveAsrWindowRequest {
@@ -31,7 +31,7 @@ export type LiveAsrWindowReply =
       /** Only from the fused path; the page hands it back with the run that it starts. */
       readonly detect?: FusedDetect & { readonly windowStartMs: number };
       /** The model didn't answer: without it, an empty list says that nobody spoke. */
-      readonly modelFailure?: ModelFailure;
+      readonly modelFailure?: FailureClass;
       /** Lines can't be stored just now, on a full disk say. They wait in the program for that. */
       readonly isMemoryBehind?: boolean;
     }

@@ -63,6 +63,8 @@ test.each([
   ['RATE_LIMIT', 1, anthropicFailures.rateLimited()],
   ['MODEL', 1, anthropicFailures.unknownModel('claude-x')],
   ['ERROR', 1, { status: 200, body: { content: [], stop_reason: 'refusal' } }],
+  // What a request speaks of is no reason.
+  ['ERROR', 1, { status: 400, body: { error: { message: "Bad schema: 'find_payment'" } } }],
   ['OVERLOADED', 3, anthropicFailures.overloaded()],
   ['ERROR', 3, anthropicFailures.internal()],
 ])('a failure of class %s takes %i request(s)', async (code, requests, reply) => {

@@ -4,6 +4,7 @@ import type { ToolLoopUsage } from '../../../models/pricing.ts';
 import { DEFAULT_COMPLETION_MAX_TOKENS, type LlmComplete, type OnUsage } from '../contracts.ts';
 import { lazyComplete } from '../lazyComplete.ts';
 import { createAnthropicClient } from './client.ts';
+import { withAnthropicClass } from './errors.ts';
 
 /** What the completion needs of the Messages API's client. */
 export interface MessagesClient {
@@ -22,14 +23,14 @@ export function createAnthropicComplete(
   );
 }
 
-/** Failures are the client's own: their messages have the classifier's words already. */
+/** Failures are the client's own, each with its class. */
 export function createCompleteFromClient(
   client: MessagesClient,
   model: string,
   onUsage?: OnUsage,
 ): LlmComplete {
   return async ({ system, prompt, maxTokens = DEFAULT_COMPLETION_MAX_TOKENS, jsonSchema }) => {
-    const message = await client.messages.create({
+    const request: Anthropic.MessageCreateParamsNonStreaming = {
       model,
       max_tokens: maxTokens,
       ...(system ? { system } : {}),
@@ -37,7 +38,13 @@ export function createCompleteFromClient(
       ...(jsonSchema
         ? { output_config: { format: { type: 'json_schema', schema: jsonSchema.schema } } }
         : {}),
-    });
+    };
+    let message: Anthropic.Message;
+    try {
+      message = await client.messages.create(request);
+    } catch (failure) {
+      throw withAnthropicClass(failure);
+    }
     if (message.usage) onUsage?.(usageOf(message.usage));
     const text = message.content.map((block) => (block.type === 'text' ? block.text : '')).join('');
     if (!text && message.stop_reason === 'refusal') throw new Error('The model refused to answer.');

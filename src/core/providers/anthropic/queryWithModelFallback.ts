@@ -1,3 +1,4 @@
+import { withClass } from '../../../shared/llmErrors.ts';
 import type { OnModelFallback } from '../modelFallback.ts';
 import { isModelNotFoundError } from '../providerErrors.ts';
 
@@ -49,7 +50,7 @@ async function* withUnknownModelThrown<Message extends { readonly type: string }
         continue;
       }
       if ('error' in message && message.error === 'model_not_found') {
-        throw new Error(`404 not_found unknown model: ${model}`);
+        throw withClass(new Error(`404 not_found unknown model: ${model}`), 'MODEL');
       }
       yield* opening;
       opening = undefined;

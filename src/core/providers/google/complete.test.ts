@@ -81,12 +81,18 @@ test('system text, schema, limits and thinking are sent, and the usage is told',
 
 test.each([
   ['a wrong key', geminiFailures.invalidKey(), 'AUTH', /^401 invalid api key: API key not valid/],
-  ['a rate limit that is over in a moment', geminiFailures.rateLimited('32s'), 'RATE_LIMIT', /32s/],
+  [
+    'a rate limit that is over in a moment',
+    geminiFailures.rateLimited('32s'),
+    'RATE_LIMIT',
+    /retry in 32/,
+  ],
   ['a limit for hours', geminiFailures.rateLimited('40000s'), 'CREDITS', /billing/],
   ['a used-up day', geminiFailures.rateLimited('32s', 'PerDay'), 'CREDITS', /free_tier/],
   ['used-up credit', geminiFailures.outOfCredits(), 'CREDITS', /prepayment/],
   ['an unknown model', geminiFailures.unknownModel('x'), 'MODEL', /^404 not_found .*models\/x is/],
   ['an overloaded model', geminiFailures.overloaded(), 'OVERLOADED', /^529 overloaded: The model/],
+  ['a blocked key', geminiFailures.blockedKey(), 'AUTH', /^Your API key was reported as leaked/],
   ['a server failure', geminiFailures.internal(), 'ERROR', /^500 server error: An internal/],
   ['a refused prompt', geminiBlocked('SAFETY'), 'ERROR', /SAFETY/],
   [
@@ -96,6 +102,7 @@ test.each([
     /SAFETY/,
   ],
   ["a proxy's page", { status: 502, body: '<html>Unauthorized' }, 'ERROR', /^502 .*a web page/],
+  ["a firewall's page", { status: 403, body: '<html>Unauthorized' }, 'ERROR', /a web page/],
 ])('%s fails once, with its class and own words', async (_name, reply, code, message) => {
   server.script(reply);
   const failure: unknown = await createGoogleCompleteFromClient(

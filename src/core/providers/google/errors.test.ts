@@ -16,6 +16,11 @@ test.each([
   [{ status: 500, code: 'INTERNAL' }, 'oops', '500 server error: ', 'ERROR'],
   [{ status: 529 }, 'busy', '529 server error: ', 'OVERLOADED'],
   [{ status: 400, code: 'INVALID_ARGUMENT' }, 'Invalid API key', '', 'AUTH'],
+  // What a request or a server speaks of is no reason.
+  [{ status: 400, code: 'INVALID_ARGUMENT' }, 'Bad schema: find_payment', '', 'ERROR'],
+  [{ status: 500 }, 'billing, 429', '500 server error: ', 'ERROR'],
+  [{ status: 400, code: 'FAILED_PRECONDITION' }, 'Please enable billing', '', 'CREDITS'],
+  [{ status: 429 }, 'See your billing', '429 rate limit exceeded: ', 'CREDITS'],
 ])('an API error %o that says %j', (fields, message, prefix, code) => {
   const normalised = normaliseGoogleError(apiError(fields, message));
   expect(normalised.message).toBe(prefix + message);

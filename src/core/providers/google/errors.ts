@@ -1,6 +1,6 @@
 /**
  * Everything about Gemini's failures: what the vendor's client throws becomes an error with the API's
- * own words, whose class the program's keywords can tell.
+ * own words and its class.
  */
 import { maskedError, WEB_PAGE_CAME } from '../../../shared/failureText.ts';
 import {
@@ -11,7 +11,7 @@ import {
   type UnknownRecord,
 } from '../../../shared/input.ts';
 import { maskSecrets } from '../../../shared/maskSecrets.ts';
-import { isApiError, normaliseApiError } from '../apiErrors.ts';
+import { type ApiVerdict, isApiError, normaliseApiError } from '../apiErrors.ts';
 
 /**
  * The client's own errors carry the raw reply as their message and no code. These have the API's
@@ -25,40 +25,45 @@ export function readGoogleFailure(failure: unknown, apiKey: string): Error {
   if (!isApiError(failure) || message === undefined) return maskedError(failure, [apiKey]);
   const { status } = failure;
   const details = recordsOf(asRecord(error)['details']);
-  const wait = status === 429 ? shortWait(details) : undefined;
   const isWrongKey = details.some(({ reason }) => reason === 'API_KEY_INVALID');
-  return Object.assign(
-    new Error(
-      wait ? `Too many requests for now, again in ${wait}.` : maskSecrets(message, [apiKey]),
-    ),
-    { status, code: isWrongKey ? 'API_KEY_INVALID' : textField(error, 'status') },
-  );
+  return Object.assign(new Error(maskSecrets(message, [apiKey])), {
+    status,
+    code: isWrongKey ? 'API_KEY_INVALID' : textField(error, 'status'),
+    errorClass: status === 429 && isOverSoon(details) ? 'RATE_LIMIT' : undefined,
+  });
 }
 
 const SHORT_WAIT_S = 120;
 
 /**
- * How soon a limit is over, when that is soon. The API speaks of billing whenever it refuses a call
- * for its rate, and that must not read as an account without credit, which stops automatic runs until
- * the engineer acts. A used-up day does: it comes with a short wait too.
+ * Whether a limit is over in a moment. The API speaks of billing whenever it refuses a call for its
+ * rate, and that must not read as an account without credit, which stops automatic runs until the
+ * engineer acts. A used-up day does: it comes with a short wait too.
  */
-function shortWait(details: readonly UnknownRecord[]): string | undefined {
+function isOverSoon(details: readonly UnknownRecord[]): boolean {
   const quotas = details.flatMap(({ violations }) => recordsOf(violations));
-  if (quotas.some((quota) => /PerDay/i.test(textField(quota, 'quotaId') ?? ''))) return undefined;
+  if (quotas.some((quota) => /PerDay/i.test(textField(quota, 'quotaId') ?? ''))) return false;
   const wait = details.map((detail) => textField(detail, 'retryDelay')).find(Boolean);
-  return wait && Number.parseFloat(wait) <= SHORT_WAIT_S ? wait : undefined;
+  return wait !== undefined && Number.parseFloat(wait) <= SHORT_WAIT_S;
 }
 
-/** The failure as an error whose message the shared classifier can read. */
+/** The failure with its class, and with the words of that class in front. */
 export function normaliseGoogleError(failure: unknown): Error {
-  return normaliseApiError(failure, classWords);
+  return normaliseApiError(failure, judge);
 }
 
-function classWords(status: number, code: unknown): string {
-  if (code === 'API_KEY_INVALID') return '401 invalid api key: ';
-  // The API has no class of its own for used-up credit.
-  if (status === 429 || code === 'RESOURCE_EXHAUSTED') return '429 rate limit exceeded: ';
-  if (status === 404 || code === 'NOT_FOUND') return '404 not_found unknown model: ';
-  if (status === 503 || code === 'UNAVAILABLE') return '529 overloaded: ';
-  return status >= 500 ? `${status} server error: ` : '';
+function judge(status: number, code: unknown, text: string): ApiVerdict {
+  if (code === 'API_KEY_INVALID') return ['401 invalid api key: ', 'AUTH'];
+  // The API has no code of its own for used-up credit: its words tell.
+  if (status === 429 || code === 'RESOURCE_EXHAUSTED') return ['429 rate limit exceeded: '];
+  if (status === 404 || code === 'NOT_FOUND') return ['404 not_found unknown model: ', 'MODEL'];
+  if (status === 503 || code === 'UNAVAILABLE') return ['529 overloaded: ', 'OVERLOADED'];
+  if (status >= 500) {
+    return [`${status} server error: `, status === 529 ? 'OVERLOADED' : 'ERROR'];
+  }
+  // A key that was blocked, or whose project may not use the API.
+  if (status === 401 || status === 403) return ['', 'AUTH'];
+  // Also a country in which the API must be paid for.
+  if (status === 0 || code === 'FAILED_PRECONDITION') return [''];
+  return ['', /\bapi key\b/i.test(text) ? 'AUTH' : 'ERROR'];
 }

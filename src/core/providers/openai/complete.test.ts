@@ -95,12 +95,21 @@ test.each([
   ['RATE_LIMIT', paymentAdvice('Rate limit reached. Try again in 20s. ')],
   ['RATE_LIMIT', paymentAdvice('')],
   ['RATE_LIMIT', openaiFailedResponse('rate_limit_exceeded', 'Rate limit reached')],
+  // What a request or a server speaks of is no reason.
+  ['ERROR', refusal(400, 'invalid_function_parameters', "Invalid schema for 'find_payment'")],
+  ['OVERLOADED', refusal(500, null, 'The billing service failed')],
+  ['CREDITS', refusal(429, 'billing_not_active', 'Your account is not active')],
+  ['ERROR', { status: 403, body: '<html>Unauthorized: see our billing page' }],
 ])('one request for a failure of class %s', async (code, reply) => {
   server.script(reply);
   const failure = await (await complete())({ prompt: 'hi' }).catch((error: unknown) => error);
   expect(classifyLlmError(failure)).toBe(code);
   expect(server.requests).toHaveLength(1);
 });
+
+function refusal(status: number, code: string | null, message: string) {
+  return { status, body: { error: { message, code } } };
+}
 
 /** A rate limit's text goes on like this for accounts without a payment method. */
 function paymentAdvice(limit: string) {

@@ -1,33 +1,35 @@
 import type { Responses } from 'openai/resources/responses/responses';
 
-import { isApiError, normaliseApiError } from '../apiErrors.ts';
+import { type ApiVerdict, isApiError, normaliseApiError } from '../apiErrors.ts';
 
 /** For the local server too, which speaks the same API. */
 export function normaliseOpenAIError(failure: unknown): Error {
-  const normalised = normaliseApiError(failure, classWords);
-  const isRateLimit = isApiError(failure) && failure.code === 'rate_limit_exceeded';
-  return isRateLimit ? new Error(withoutPaymentHint(normalised.message)) : normalised;
+  return normaliseApiError(failure, judge);
 }
 
-/**
- * A rate limit ends by itself, but its text goes on to advise a payment method: read as missing
- * credit, it would stop automatic runs until the engineer acts.
- */
-function withoutPaymentHint(message: string): string {
-  const sentences = message.split(/(?<=[.:] )/);
-  return sentences.filter((sentence) => !/billing|payment/i.test(sentence)).join('');
-}
+const OUT_OF_CREDIT: readonly unknown[] = [
+  'insufficient_quota',
+  'billing_not_active',
+  'billing_hard_limit_reached',
+];
 
-function classWords(status: number, code: unknown): string {
-  if (status === 401 || code === 'invalid_api_key') return '401 invalid api key: ';
+function judge(status: number, code: unknown): ApiVerdict {
+  const isOutOfCredit = OUT_OF_CREDIT.includes(code);
+  if (status === 401 || code === 'invalid_api_key') return ['401 invalid api key: ', 'AUTH'];
   if (status === 429) {
     return code === 'insufficient_quota'
-      ? 'insufficient quota credit: '
-      : '429 rate limit exceeded too many requests: ';
+      ? ['insufficient quota credit: ', 'CREDITS']
+      : ['429 rate limit exceeded too many requests: ', isOutOfCredit ? 'CREDITS' : 'RATE_LIMIT'];
   }
-  if (status === 404 || code === 'model_not_found') return '404 not_found unknown model: ';
-  if (status === 529 || code === 'overloaded') return '529 overloaded: ';
-  return status >= 500 ? `${status} server error overloaded: ` : '';
+  if (status === 404 || code === 'model_not_found') {
+    return ['404 not_found unknown model: ', 'MODEL'];
+  }
+  if (status === 529 || code === 'overloaded') return ['529 overloaded: ', 'OVERLOADED'];
+  if (status >= 500) return [`${status} server error overloaded: `, 'OVERLOADED'];
+  if (isOutOfCredit || status === 402) return ['', 'CREDITS'];
+  if (code === 'rate_limit_exceeded') return ['', 'RATE_LIMIT'];
+  // A refused country, a missing right and much else: only words tell.
+  return ['', status === 0 || status === 403 ? undefined : 'ERROR'];
 }
 
 /** Whether a request that the flex tier refused is worth one more try at the standard tier. */

@@ -1,7 +1,7 @@
 import type {
   DeliveredCard,
   SurfacingEnvelope,
-  SurfacingErrorCode,
+  SurfacingFailure,
 } from '../../../../src/agent/surfacing/surfacingEvents.ts';
 import { call, NotAvailable } from '../bridge.ts';
 import { type Problem, problemOf } from '../problems.ts';
@@ -66,7 +66,7 @@ export function createLiveCards(session: Session): LiveCards {
   const starts = new Map<string, () => Promise<unknown>>();
   /** What runs look for a topic in. */
   const heard = new Map<string, { part: Part; onNoticed: (part: Part, notice: Notice) => void }>();
-  const failures = new Map<string, SurfacingErrorCode>();
+  const failures = new Map<string, SurfacingFailure>();
   /** The card of each topic, by the words that led to it. */
   const topics = new Map<string, string>();
   /**
@@ -94,7 +94,7 @@ export function createLiveCards(session: Session): LiveCards {
   const hasCard = (id: string | undefined): boolean =>
     cards.some((card) => card.id === id && ['gathering', 'finished'].includes(card.state));
   const fail = async (id: string, reason?: string): Promise<void> => {
-    const told = await problemOf(session, failures.get(id));
+    const told = await problemOf(session, failures.get(id) ?? {});
     const problem = reason === undefined ? told : { text: reason, isInSettings: false };
     // It was still to find out whether there is a topic at all.
     const isBlind = failures.has(id) && heard.has(id) && !cards.some((card) => card.id === id);
@@ -238,7 +238,7 @@ export function createLiveCards(session: Session): LiveCards {
       }
       if (event.type !== 'detecting_topic') endLook(id);
       if (event.type === 'answer_first') patch(id, { say: event.data.answer });
-      if (event.type === 'error') failures.set(id, event.data.errorCode);
+      if (event.type === 'error') failures.set(id, event.data);
       if (event.type !== 'complete') return;
       if (blindness && heard.has(id) && !failures.has(id)) setBlindness(undefined);
       if (event.data) finish(id, event.data);

@@ -91,7 +91,7 @@ export function createOpenedCard(
       meetingId,
       requestId: crypto.randomUUID(),
     });
-    if (!reply.ok) throw new Error((await problemOf(session, reply.errorCode)).text);
+    if (!reply.ok) throw new Error((await problemOf(session, reply)).text);
     tellIfLost(reply);
     if (reply.mode === 'detail') change({ detail: readContents(reply.detail) });
   };

@@ -68,7 +68,7 @@ export function createThread(session: Session, subject: Subject): Thread {
         meetingId: subject.meetingId,
         requestId: crypto.randomUUID(),
       });
-      if (!reply.ok) return { problem: await problemOf(session, reply.errorCode) };
+      if (!reply.ok) return { problem: await problemOf(session, reply) };
       tellIfLost(reply);
       return reply.mode === 'thread' ? { answer: reply.message } : {};
     } catch (error) {

@@ -4,9 +4,9 @@ import { call } from '../bridge.ts';
 import { approvalForm } from '../chat/approval.ts';
 import { type Exchange, messagesOf, openConversation } from '../chat/conversation.ts';
 import { createExchangeView, type ExchangeView } from '../chat/exchangeView.ts';
-import { problemOfChat } from '../chat/problemOfChat.ts';
 import type { Place } from '../place.ts';
-import { el, quiet, reasonOf, toast } from '../ui.ts';
+import { problemOfRefusal } from '../problems.ts';
+import { el, quiet, toast } from '../ui.ts';
 
 /** The question that is being answered. */
 interface Run {
@@ -74,7 +74,7 @@ export const chatPlace: Place = {
         const { text } = await call(bridge.runAgent(request, requestId, account.id));
         exchange.answer = text;
       } catch (error) {
-        const { text, isInSettings } = await problemOfChat(context, reasonOf(error));
+        const { text, isInSettings } = await problemOfRefusal(context, error);
         Object.assign(exchange, { failure: text, isInSettings });
       }
       // A new chat may have begun meanwhile.
