@@ -56,6 +56,9 @@ export interface EventFields {
       role: string;
       model: string;
       numTurns: number;
+      /** These two are the agent SDK's. */
+      cacheReadTokens: number;
+      cacheCreationTokens: number;
       stopReason: 'forced_emit' | 'natural_emit' | 'capped_no_card' | 'no_card';
       cardEmitted: boolean;
     };

@@ -42,6 +42,8 @@ export interface AnswerUsage {
   /** Cached ones included. */
   readonly input?: number;
   readonly cached?: number;
+  /** Into the cache, on Anthropic. */
+  readonly written?: number;
   /** Thinking ones not included. */
   readonly output?: number;
   readonly thinking?: number;

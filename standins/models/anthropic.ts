@@ -10,7 +10,7 @@ export function anthropicAnswer({
   usage = {},
   ending = calls.length > 0 ? 'tool_use' : 'end_turn',
 }: ModelAnswer): HttpReply {
-  const { input = 0, cached = 0, output = 0, thinking = 0 } = usage;
+  const { input = 0, cached = 0, written = 0, output = 0, thinking = 0 } = usage;
   return {
     status: 200,
     body: {
@@ -31,9 +31,9 @@ export function anthropicAnswer({
       stop_reason: ending,
       stop_sequence: null,
       usage: {
-        input_tokens: input - cached,
+        input_tokens: input - cached - written,
         cache_read_input_tokens: cached,
-        cache_creation_input_tokens: 0,
+        cache_creation_input_tokens: written,
         output_tokens: output + thinking,
       },
     },

@@ -118,7 +118,8 @@ test.each(PROVIDER_IDS)('on %s: an answer from its sources, a file when approved
   });
   expect(await chat.ask({ messages, requestId: 'r2' })).toMatchObject({ ok: true });
   expect(chat.asked).toMatchObject([{ requestId: 'r2', permissionId: 'r2:perm:1' }]);
-  expect(chat.asked[0]?.['tool']).toMatch(/write_handoff$/);
+  const isFullName = id === 'anthropic';
+  expect(chat.asked[0]?.['tool']).toBe(`${isFullName ? 'mcp__kelvo__' : ''}write_handoff`);
   const { handoffsDir } = chat.context;
   expect(readdirSync(handoffsDir)).toEqual(['mine.md']);
   expect(readFileSync(join(handoffsDir, 'mine.md'), 'utf8')).toBe('My own words');

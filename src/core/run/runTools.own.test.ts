@@ -135,7 +135,8 @@ test.each(PROVIDER_IDS)('a run on %s: tools, a person’s decision, an answer', 
     usage: { inputTokens: 300, outputTokens: 30 },
     hitTurnLimit: false,
   });
-  expect(asked).toEqual([['mcp__kelvo__write', { text: 'mine' }]]);
+  const tool = provider === 'anthropic' ? 'mcp__kelvo__write' : 'write';
+  expect(asked).toEqual([[tool, { text: 'mine' }]]);
   expect(chunks.map(({ kind, text }) => `${kind}: ${text}`)).toEqual([
     'status: Thinking…',
     'tool: Calling search…',
@@ -209,6 +210,14 @@ test.each(PROVIDER_IDS)(
     expect(chunks.at(-1)).toEqual({ kind: 'status', text: 'Done.' });
   },
 );
+
+test('the end of a run on Anthropic tells what was read from the cache and written into it', async () => {
+  answer = () => ({ text: 'fine', usage: { input: 100, cached: 20, written: 50 } });
+  const { run, events } = start('anthropic');
+  await run;
+  const tokens = { inputTokens: 30, cacheReadTokens: 20, cacheCreationTokens: 50 };
+  expect(events.at(-1)).toMatchObject({ phase: 'end', ...tokens });
+});
 
 test('what a tool says reaches a model of Anthropic’s in the conversation, however long, and a picture too', async () => {
   answer = (ask) =>

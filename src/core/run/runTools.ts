@@ -26,11 +26,19 @@ function start(engine: Engine, request: ToolLoopRequest) {
   }
 }
 
-function requestOf({ engine, belt, terminalTool, timeLimitMs, ...run }: ToolRun): ToolLoopRequest {
-  const { model, fallbackModel, apiKey, reasoningEffort } = engine;
+function requestOf({
+  engine,
+  belt,
+  terminalTool,
+  timeLimitMs,
+  gate,
+  ...run
+}: ToolRun): ToolLoopRequest {
+  const { provider, model, fallbackModel, apiKey, reasoningEffort } = engine;
   const searches = run.webSearch && !envSwitch(process.env, 'KELVO_DISABLE_WEB_SEARCH');
   return {
     ...run,
+    gate: provider === 'anthropic' ? gate : (name, input) => gate(shortToolName(name), input),
     tools: belt.map((tool) =>
       shortToolName(tool.name) === terminalTool ? failWhenRejected(tool) : tool,
     ),

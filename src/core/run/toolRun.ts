@@ -56,7 +56,7 @@ export interface ToolRun {
    * unless given; a local model has no limit then.
    */
   readonly timeLimitMs?: number | undefined;
-  /** Asked before a gated tool runs, with the tool's full name. */
+  /** Asked before a gated tool runs: by its full name on Anthropic's models, else by the short one. */
   readonly gate: GateFn;
   /** Told before each turn of the model's: by then it has read what the calls of the last one gave. */
   readonly onTurn?: (() => void) | undefined;

@@ -137,7 +137,12 @@ export function createRunReport<Turn extends ModelTurn>(
         numTurns,
         inputTokens: usage.inputTokens,
         outputTokens: usage.outputTokens,
-        cacheReadInputTokens: usage.cacheReadInputTokens,
+        ...(provider === 'anthropic'
+          ? {
+              cacheReadTokens: usage.cacheReadInputTokens,
+              cacheCreationTokens: usage.cacheCreationInputTokens,
+            }
+          : { cacheReadInputTokens: usage.cacheReadInputTokens }),
         estimatedCostUsd: estimateCostUsd(provider, model, usage),
         ...ownEvents?.end(outcome),
       });
