@@ -96,6 +96,7 @@ test.each([
   ['RATE_LIMIT', paymentAdvice('')],
   ['RATE_LIMIT', openaiFailedResponse('rate_limit_exceeded', 'Rate limit reached')],
   // What a request or a server speaks of is no reason.
+  ['ERROR', openaiFailedResponse('server_error', 'The billing service failed')],
   ['ERROR', refusal(400, 'invalid_function_parameters', "Invalid schema for 'find_payment'")],
   ['OVERLOADED', refusal(500, null, 'The billing service failed')],
   ['CREDITS', refusal(429, 'billing_not_active', 'Your account is not active')],

@@ -27,7 +27,9 @@ function judge(status: number, code: unknown): ApiVerdict {
   if (status === 529 || code === 'overloaded') return ['529 overloaded: ', 'OVERLOADED'];
   if (status >= 500) return [`${status} server error overloaded: `, 'OVERLOADED'];
   if (isOutOfCredit || status === 402) return ['', 'CREDITS'];
+  // These two also come with a good status.
   if (code === 'rate_limit_exceeded') return ['', 'RATE_LIMIT'];
+  if (code === 'server_error') return ['', 'ERROR'];
   // A refused country, a missing right and much else: only words tell.
   return ['', status === 0 || status === 403 ? undefined : 'ERROR'];
 }
