@@ -62,11 +62,13 @@ describe('the sync of records', () => {
     },
   );
 
-  it('steps past refused records, and offers them again next time', async () => {
+  it('asks once when nothing is accepted, goes on after that next time, and comes back to it', async () => {
     const refused = new Set(append(55).map(({ id }) => id));
     append(10);
     web.backEnd.refuses = (record) => refused.has(record['id'] as string);
     const client = newClient();
+    expect(await client.drainAll()).toEqual({ pushed: 0, failed: false });
+    expect(requests()).toBe(1);
     expect(await client.drainAll()).toEqual({ pushed: 10, failed: false });
     expect(store.count().unsynced).toBe(55);
     web.backEnd.refuses = () => false;
@@ -138,20 +140,29 @@ describe('a batch that the back end refuses as a whole', () => {
 
   it('is sent in parts, in order, without the record that is at fault', async () => {
     append(120);
-    expect(await strictClient((n) => n !== 30).drainAll()).toEqual({ pushed: 119, failed: true });
+    const client = strictClient((n) => n !== 30);
+    for (let drain = 0; drain < 12; drain += 1) await client.drainAll();
     expect(sent.flat()).toEqual(Array.from({ length: 120 }, (_, n) => n).filter((n) => n !== 30));
+    expect(unsent()).toEqual([30]);
+    append(1);
+    await client.drainAll();
     expect(unsent()).toEqual([30]);
     await strictClient(() => true).drainAll();
     expect(unsent()).toEqual([]);
   });
 
-  it('costs few requests and holds up newer records only for a while', async () => {
-    append(62);
-    const client = strictClient((n) => n >= 60);
-    for (let drain = 0; drain < 6; drain += 1) await client.drainAll();
-    expect(sent.flat()).toEqual([60, 61]);
-    expect(unsent()).toHaveLength(60);
-    expect(traces.length).toBeLessThan(130);
+  it('costs one request at a time, and newer records get their turn', async () => {
+    append(12);
+    const client = strictClient((n) => n >= 10);
+    let drains = 0;
+    for (; sent.length === 0; drains += 1) {
+      expect(traces).toHaveLength(drains);
+      await client.drainAll();
+    }
+    expect(drains).toBeLessThan(20);
+    await client.drainAll();
+    expect(sent.flat()).toEqual([10, 11]);
+    expect(unsent()).toHaveLength(10);
   });
 });
 

@@ -19,7 +19,7 @@ export interface SyncTrace extends SyncResult {
 export interface SyncClient {
   /** Sends the oldest records that the back end has not accepted. */
   drainOnce(): Promise<SyncResult>;
-  /** Offers the back end every record that it has not accepted. Does nothing while one runs. */
+  /** Sends on as long as the back end accepts something. Does nothing while one runs. */
   drainAll(): Promise<SyncResult>;
   /** Drains at each interval, the first time after one, and gives what stops it. */
   start(intervalMs?: number): () => void;
@@ -33,78 +33,80 @@ export interface SyncClientOptions {
   readonly onTrace?: (trace: SyncTrace) => void;
 }
 
-/** What a pass sends. */
+/** Where a pass begins, and how much it sends at most. */
 interface Span {
   readonly afterSeq: number;
   readonly limit: number;
 }
 
 interface Pass extends SyncResult {
-  /** None when the drain ends here. */
-  readonly next?: Span | undefined;
+  /** What the pass after it sends, also in a later drain. */
+  readonly next: Span;
 }
 
 const BATCH_SIZE = 50;
 const INTERVAL_MS = 30_000;
-/** So that a back end that refuses everything isn't asked about each record at each drain. */
-const MAX_FRUITLESS_PASSES = 20;
 
 export function createSyncClient(options: SyncClientOptions): SyncClient {
   const { store, transport, batchSize: maxLimit = BATCH_SIZE, onTrace } = options;
+  const oldest: Span = { afterSeq: 0, limit: maxLimit };
   let draining = false;
-  /** Where fruitless passes ended the last drain. Refused records block nothing that comes after. */
-  let resumeAfterSeq = 0;
+  /** Each drain goes on where the last one ended, so refused records don't hold up those after them. */
+  let next = oldest;
+
+  /** After the newest records come the oldest again. */
+  function read({ afterSeq, limit }: Span): MemoryRecord[] {
+    const batch = store.getUnsynced({ afterSeq, limit });
+    return batch.length === 0 && afterSeq > 0 ? store.getUnsynced({ limit }) : batch;
+  }
 
   async function pass(span: Span): Promise<Pass> {
     let batchSize = 0;
     let result: Pass;
     try {
-      const batch = store.getUnsynced(span);
+      const batch = read(span);
       batchSize = batch.length;
-      if (batchSize === 0) return { pushed: 0, failed: false };
+      if (batchSize === 0) return { pushed: 0, failed: false, next: oldest };
       result = settle(batch, await transport.push(batch), span);
     } catch {
-      result = { pushed: 0, failed: true };
+      result = { pushed: 0, failed: true, next: span };
     }
     onTrace?.({ pushed: result.pushed, failed: result.failed, batchSize });
     return result;
   }
 
   function settle(batch: readonly MemoryRecord[], verdict: SyncVerdict, span: Span): Pass {
-    const { afterSeq, limit } = span;
-    const lastSeq = batch.at(-1)?.seq ?? afterSeq;
+    if (!verdict) return { pushed: 0, failed: false, next: span };
+    const { limit } = span;
+    const [firstSeq = 0, lastSeq = firstSeq] = [batch[0]?.seq, batch.at(-1)?.seq];
     if (verdict === 'refused') {
-      // One record is enough for that: smaller batches find it, and the drain steps past it.
-      const next =
+      // One record is enough for that: smaller batches find it, and the next drain steps past it.
+      const rest =
         batch.length === 1
           ? { afterSeq: lastSeq, limit }
-          : { afterSeq, limit: Math.ceil(batch.length / 2) };
-      return { pushed: 0, failed: true, next };
+          : { afterSeq: firstSeq - 1, limit: Math.ceil(batch.length / 2) };
+      return { pushed: 0, failed: true, next: rest };
     }
     const accepted = new Set(verdict);
     const ids = batch.map(({ id }) => id).filter((id) => accepted.has(id));
     store.markSynced(ids);
-    const next = verdict && { afterSeq: lastSeq, limit: Math.min(limit * 2, maxLimit) };
-    return { pushed: ids.length, failed: false, next };
+    const following = { afterSeq: lastSeq, limit: Math.min(limit * 2, maxLimit) };
+    return { pushed: ids.length, failed: false, next: following };
   }
 
+  /** Ends with the first pass in which nothing is accepted: that may be so of everything. */
   async function drainAll(): Promise<SyncResult> {
     if (draining) return { pushed: 0, failed: false };
     draining = true;
     try {
       let pushed = 0;
-      let failed = false;
-      let fruitless = 0;
-      let span: Span | undefined = { afterSeq: resumeAfterSeq, limit: maxLimit };
-      while (span && fruitless < MAX_FRUITLESS_PASSES) {
-        const result = await pass(span);
+      let result: Pass;
+      do {
+        result = await pass(next);
+        next = result.next;
         pushed += result.pushed;
-        failed ||= result.failed;
-        if (result.pushed === 0) fruitless += 1;
-        span = result.next;
-      }
-      resumeAfterSeq = span?.afterSeq ?? 0;
-      return { pushed, failed };
+      } while (result.pushed > 0);
+      return { pushed, failed: result.failed };
     } finally {
       draining = false;
     }
@@ -112,7 +114,7 @@ export function createSyncClient(options: SyncClientOptions): SyncClient {
 
   return {
     async drainOnce() {
-      const { pushed, failed } = await pass({ afterSeq: 0, limit: maxLimit });
+      const { pushed, failed } = await pass(oldest);
       return { pushed, failed };
     },
     drainAll,
