@@ -1,7 +1,7 @@
 import { mkdir, readdir, readFile, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
-import { expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 
 import { createSettingsFile } from './settingsFile.ts';
 import { newTestFolder } from './testFolder.ts';
@@ -10,10 +10,14 @@ function newPath(): string {
   return join(newTestFolder(), 'deep', 'settings.json');
 }
 
+beforeEach(() => void vi.spyOn(console, 'warn').mockReturnValue());
+afterEach(() => void vi.restoreAllMocks());
+
 test('saves that overlap land in order, whole and owner-only, and leave nothing else behind', async () => {
   const path = newPath();
   const file = createSettingsFile(path);
   expect(await file.load()).toBeUndefined();
+  expect(console.warn).not.toHaveBeenCalled();
   await Promise.all([1, 2, 3].map((n) => file.save({ n, padding: 'x'.repeat(100_000 / n) })));
   expect(JSON.parse(await readFile(path, 'utf8'))).toMatchObject({ n: 3 });
   expect((await stat(path)).mode & 0o777).toBe(0o600);
@@ -26,6 +30,7 @@ test('a damaged file reads as nothing stored, stays in place and outlives the ne
   await writeFile(path, '{"keys": "half a');
   const file = createSettingsFile(path);
   expect(await file.load()).toBeUndefined();
+  expect(console.warn).toHaveBeenCalledOnce();
   expect(await readFile(path, 'utf8')).toBe('{"keys": "half a');
   await file.save({ keys: 2 });
   await file.save({ keys: 3 });

@@ -1,22 +1,27 @@
 import { randomUUID } from 'node:crypto';
 import { mkdir, open, readFile, rename, rm } from 'node:fs/promises';
-import { dirname } from 'node:path';
+import { basename, dirname } from 'node:path';
 
 import { parseJson } from './input.ts';
 
 /** One small JSON file that its owner alone may read, always whole on the disk. */
 export interface SettingsFile {
-  /** What is stored, or none when there is nothing readable. Never fails. */
+  /** What is stored, or none when there is nothing. Never fails. */
   load(): Promise<unknown>;
   /** Replaces the whole file. Saves run one at a time, in the order of the calls. */
   save(value: unknown): Promise<void>;
 }
 
-/** `indent` pretty-prints the JSON for files that people read; `mode` is for files without secrets. */
-export function createSettingsFile(
-  path: string,
-  options: { indent?: number; mode?: number } = {},
-): SettingsFile {
+export interface SettingsFileOptions {
+  /** Pretty-prints the JSON for files that people read. */
+  readonly indent?: number | undefined;
+  /** For files without secrets. */
+  readonly mode?: number;
+  /** What a file that is there and can't be read counts as; none unless it is given. */
+  readonly ifUnreadable?: unknown;
+}
+
+export function createSettingsFile(path: string, options: SettingsFileOptions = {}): SettingsFile {
   let last: Promise<unknown> = Promise.resolve();
   // A file that couldn't be read may still hold what somebody needs back: no save may destroy it.
   let unread = false;
@@ -29,7 +34,9 @@ export function createSettingsFile(
       } catch (error) {
         unread = (error as NodeJS.ErrnoException).code !== 'ENOENT';
       }
-      return value;
+      if (!unread) return value;
+      console.warn(`[settings] ${basename(path)} can't be read: what it held isn't in force`);
+      return options.ifUnreadable;
     },
     save(value) {
       const text = JSON.stringify(value, null, options.indent);

@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 
 import type { MessageRouter } from '../../bridge/router.ts';
+import type { Env } from '../../shared/env.ts';
 import { INFERENCE_MODES, type InferenceMode, localInferenceEnabled } from './inferenceModes.ts';
 import { createSetting, oneOf, persistInFile, registerSet, type Setting } from './setting.ts';
 
@@ -13,9 +14,12 @@ export const createInferenceModeSettings = createSetting<InferenceMode>;
 
 export async function createDefaultInferenceModeSettings(
   folder: string,
+  env: Env = process.env,
 ): Promise<InferenceModeSettings> {
+  // What was chosen may have kept every word on this machine.
+  const ifUnreadable = localInferenceEnabled(env) ? 'local' : undefined;
   return await createInferenceModeSettings(
-    persistInFile(join(folder, 'kelvo-inference-mode.json'), FORM),
+    persistInFile(join(folder, 'kelvo-inference-mode.json'), FORM, { ifUnreadable }),
   );
 }
 

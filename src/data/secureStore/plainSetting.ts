@@ -22,6 +22,8 @@ interface Entry<Name, Member extends string, Value, Unset> {
   readonly default: Value;
   /** What the program's readers get until then, where that isn't the default. */
   readonly unset?: Unset;
+  /** Holds while the file is damaged, where the default might allow what the engineer had forbidden. */
+  readonly ifUnreadable?: Value;
   readonly tidy?: (value: Value) => Value;
   /** The line in the log at the start, without any words of the engineer's. */
   readonly ready: (value: Value | Unset) => string;
@@ -34,10 +36,11 @@ export function plainSetting<
   Value,
   Unset = Value,
 >(entry: Entry<Name, Member, Value, Unset>) {
-  const { name, file, form, unset = entry.default as unknown as Unset, tidy } = entry;
+  const { name, file, form, unset = entry.default as unknown as Unset, ifUnreadable, tidy } = entry;
   const create = (persistence: SettingPersistence<Value>): Promise<Setting<Value, Unset>> =>
     createSetting(persistence, unset, tidy);
-  const createDefault = (folder: string) => create(persistInFile(join(folder, file), form));
+  const createDefault = (folder: string) =>
+    create(persistInFile(join(folder, file), form, { ifUnreadable }));
   const register = (router: MessageRouter, settings: Setting<Value, Unset>): void => {
     // The channels' types are made from the entry.
     const reply = () => ({ [form.member]: settings.get() ?? entry.default }) as never;

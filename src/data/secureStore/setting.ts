@@ -75,13 +75,19 @@ function read<Value>({ member, isValid }: SettingForm<Value>, record: unknown): 
   return isValid(value) ? value : null;
 }
 
-/** `indent` is for files that people edit. */
+/**
+ * `indent` is for files that people edit. A damaged file reads as nothing chosen, unless `ifUnreadable`
+ * says what else it counts as.
+ */
 export function persistInFile<Value>(
   path: string,
   form: SettingForm<Value>,
-  options?: { indent: number },
+  { indent, ifUnreadable }: { indent?: number; ifUnreadable?: Value | undefined } = {},
 ): SettingPersistence<Value> {
-  const file = createSettingsFile(path, options);
+  const file = createSettingsFile(path, {
+    indent,
+    ifUnreadable: { [form.member]: ifUnreadable },
+  });
   return {
     load: async () => read(form, await file.load()),
     save: (value) => file.save({ [form.member]: value }),

@@ -4,7 +4,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 
-import { describe, expect, test } from 'vitest';
+import { describe, expect, test, vi } from 'vitest';
 
 import type { RequestChannel } from '../../bridge/contract.ts';
 import type { MessageRouter } from '../../bridge/router.ts';
@@ -163,6 +163,24 @@ describe.each(CASES)('$name', (setting) => {
     await writeFile(join(folder, setting.file), content);
     expect(await (await started(folder)).request(setting.get)).toEqual(setting.unset);
   });
+});
+
+test('a damaged file allows nothing that may have been forbidden, and is reported', async () => {
+  const warn = vi.spyOn(console, 'warn').mockReturnValue();
+  const folder = newTestFolder();
+  await writeFile(join(folder, 'kelvo-inference-mode.json'), '{"mode":"lo');
+  await writeFile(join(folder, 'kelvo-screencapture.json'), '');
+  for (const [enabled, mode] of [
+    ['1', 'local'],
+    ['', null],
+  ] as const) {
+    const env = { KELVO_ENABLE_LOCAL_INFERENCE: enabled };
+    expect((await createDefaultInferenceModeSettings(folder, env)).get()).toBe(mode);
+  }
+  expect(warn).toHaveBeenLastCalledWith(expect.stringContaining('kelvo-inference-mode.json'));
+  expect((await createDefaultScreenCaptureSettings(folder)).get()).toBe(false);
+  expect(warn).toHaveBeenLastCalledWith(expect.stringContaining('kelvo-screencapture.json'));
+  warn.mockRestore();
 });
 
 test.each(Object.entries(SETTINGS))(

@@ -18,6 +18,7 @@ export const SETTINGS = {
     file: 'kelvo-screencapture.json',
     form: anyOf('enabled', 'boolean'),
     default: true,
+    ifUnreadable: false,
     ready: (enabled) => `Screen-capture setting ready (enabled: ${enabled})`,
   }),
   /**

@@ -70,7 +70,7 @@ it('refuses folders that cannot be connected, also when asked twice at once', as
 });
 
 it('keeps a damaged list aside', async () => {
-  const log = vi.spyOn(console, 'error').mockReturnValue();
+  const log = vi.spyOn(console, 'warn').mockReturnValue();
   const damaged = '{"repos":[{"id":"1","name":';
   await mkdir(join(file, '..'));
   await writeFile(file, damaged);

@@ -75,11 +75,8 @@ export function createRepoConfigService(path: string): RepoConfigService {
 
   async function load(): Promise<void> {
     const stored = await file.load();
-    if (stored === undefined && (await exists(path))) {
-      // It stays where it is until there is something to store, and is then kept aside.
-      console.error('[KELVO Desktop] repos.json cannot be read: no repository is connected');
-      return;
-    }
+    // A damaged one stays where it is until there is something to store, and is then kept aside.
+    if (stored === undefined && (await exists(path))) return;
     const { repos, settings } = asRecord(stored);
     const known = Array.isArray(repos) ? repos.filter(isRepoConfig) : [];
     const redacted = known.map(withoutCredentials);
