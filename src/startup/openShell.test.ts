@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, readlinkSync, rmSync } from 'node:fs';
+import { mkdtempSync, readlinkSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
@@ -66,8 +66,12 @@ test.concurrent.each([
   }
 });
 
-test('a second copy on the same data ends at once, and a killed one leaves no trace', async () => {
+test.each([
+  ['a second copy on the same data ends at once, and a killed one leaves no trace', ''],
+  ['so it is with a lock that was damaged', 'damaged'],
+])('%s', async (_name, content) => {
   const folder = mkdtempSync(join(tmpdir(), 'kelvo-copies-'));
+  writeFileSync(join(folder, 'running.lock'), content);
   const start = () => {
     const copy = spawn(
       process.execPath,

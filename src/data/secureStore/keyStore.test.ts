@@ -65,11 +65,18 @@ test('keys that cannot be opened now read as empty and outlive every write', asy
   await store.set('google', 'AIza-bob');
   await store.set('jira', 'jira-bob');
   await store.delete('brave');
-  expect(await members(folder)).toEqual(['google', 'jira', 'claude']);
+  expect(await members(folder)).toEqual(['google', 'jira', 'claude', 'jira.earlier']);
 
-  const again = await createDefaultKeyStore(folder, secretsOf('ann'));
-  expect(again.list()).toEqual(['claude']);
-  expect(again.get('claude')).toBe('sk-ann');
+  for (const [user, keys] of [
+    ['ann', { claude: 'sk-ann', jira: 'jira-ann', google: null, brave: null }],
+    ['bob', { claude: null, jira: 'jira-bob', google: 'AIza-bob', brave: null }],
+  ] as const) {
+    const again = await createDefaultKeyStore(folder, secretsOf(user));
+    for (const [service, value] of Object.entries(keys)) {
+      expect(again.get(service as 'jira'), `${user}'s ${service}`).toBe(value);
+    }
+    await again.set('figma', user);
+  }
 });
 
 test.each([

@@ -21,6 +21,9 @@ export interface SecureKeyStore {
   delete(service: ServiceKey): Promise<void>;
 }
 
+/** Follows a slot's name where a new value stands beside one that can't be opened now. */
+const EARLIER = '.earlier';
+
 /** The file holds one record: slot to the base64 of its encrypted value. */
 export async function createSecureKeyStore(
   encryption: ShellSecretStorage,
@@ -31,10 +34,13 @@ export async function createSecureKeyStore(
   // These slots read as empty, but a later start may open them: every write carries them over.
   const unopened = new Map<ServiceKey, string>();
 
-  for (const [service, sealed] of Object.entries(asRecord(await file.load()))) {
+  for (const [name, sealed] of Object.entries(asRecord(await file.load()))) {
+    const service = name.replace(EARLIER, '');
     if (!isServiceKey(service) || typeof sealed !== 'string') continue;
     try {
-      values.set(service, encryption.decryptString(Buffer.from(sealed, 'base64')));
+      const value = encryption.decryptString(Buffer.from(sealed, 'base64'));
+      // The earlier one comes last.
+      if (!values.has(service)) values.set(service, value);
     } catch {
       unopened.set(service, sealed);
     }
@@ -45,7 +51,10 @@ export async function createSecureKeyStore(
     for (const [service, value] of values) {
       sealed[service] = encryption.encryptString(value).toString('base64');
     }
-    await file.save({ ...sealed, ...Object.fromEntries(unopened) });
+    for (const [service, earlier] of unopened) {
+      sealed[values.has(service) ? service + EARLIER : service] = earlier;
+    }
+    await file.save(sealed);
   }
 
   return {
@@ -55,7 +64,6 @@ export async function createSecureKeyStore(
     isSecure: () => encryption.isEncryptionAvailable(),
     async set(service, value) {
       values.set(service, value);
-      unopened.delete(service);
       await save();
     },
     async delete(service) {

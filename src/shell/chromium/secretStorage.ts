@@ -1,6 +1,14 @@
 import { createCipheriv, createDecipheriv, randomBytes, randomUUID } from 'node:crypto';
-import { existsSync, linkSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { dirname } from 'node:path';
+import {
+  existsSync,
+  linkSync,
+  mkdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
+import { basename, dirname } from 'node:path';
 
 import type { ShellSecretStorage } from '../types.ts';
 
@@ -43,8 +51,14 @@ export function createSecretStorage(keyFile: () => string): ShellSecretStorage {
 function readOrMakeKey(path: string): Buffer {
   if (!existsSync(path)) makeKey(path);
   const key = readFileSync(path);
-  if (key.length !== KEY_BYTES) throw new Error(`The key file ${path} is damaged`);
-  return key;
+  if (key.length === KEY_BYTES) return key;
+  const kept = `${path}.damaged`;
+  renameSync(path, kept);
+  console.warn(
+    `[shell] ${basename(path)} was damaged, and is kept as ${basename(kept)}. What was encrypted with it can be read again once the right one is back.`,
+  );
+  makeKey(path);
+  return readFileSync(path);
 }
 
 /**

@@ -1,4 +1,4 @@
-import { readdirSync, statSync, writeFileSync } from 'node:fs';
+import { readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 
 import { expect, test, vi } from 'vitest';
@@ -24,9 +24,13 @@ test('secrets are kept by a key file of their owner, and it says that no system 
   encrypted[encrypted.length - 1]! ^= 1;
   expect(() => later.decryptString(encrypted)).toThrow();
 
-  // Writing a new key over a damaged one would lose every secret for good.
   writeFileSync(path, 'half');
-  expect(() => createSecretStorage(() => path).encryptString('x')).toThrow('is damaged');
+  const warn = vi.spyOn(console, 'warn').mockReturnValue();
+  const anew = createSecretStorage(() => path);
+  expect(anew.decryptString(anew.encryptString('x'))).toBe('x');
+  expect(readFileSync(`${path}.damaged`, 'utf8')).toBe('half');
+  expect(warn).toHaveBeenCalledOnce();
+  warn.mockRestore();
 });
 
 test('a machine that slept is noticed once, a busy one never', () => {
