@@ -116,7 +116,7 @@ export async function startCodingAgent(parts: CodingAgentParts): Promise<CodingA
     keepAwake: parts.keepAwake,
     telemetry: parts.telemetry,
   });
-  const currentUser = () => account.current()?.userId ?? null;
+  const currentUser = () => account.pageUser() ?? null;
   sessions.on((event) => {
     const isOwn = event.type !== 'session' || isShownTo(currentUser(), store.session(event.ref));
     if (isOwn) parts.push(event);

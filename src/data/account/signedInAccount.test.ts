@@ -41,12 +41,13 @@ test('listeners are told who is signed in once all is known', async () => {
   expect(account.current()).toBeUndefined();
   await vi.waitFor(() => expect(told).toEqual([mira]));
 
-  // The same token once more is no news; a renewed one is.
+  // The page hands it over again at each launch and sign-in, and something may be waiting by then.
   account.setToken(mira.token);
+  expect(told).toEqual([mira, mira]);
   await account.validate();
   const renewed = { ...mira, token: `${mira.token}.2` };
   account.setToken(renewed.token);
-  await vi.waitFor(() => expect(told).toEqual([mira, renewed]));
+  await vi.waitFor(() => expect(told).toEqual([mira, mira, renewed]));
 
   // The next account counts only once the page works for it.
   account.userNamed(mira.userId);
@@ -54,7 +55,7 @@ test('listeners are told who is signed in once all is known', async () => {
   expect(await tokensFor()).toEqual([undefined, tomas.token]);
   expect(account.current()).toBeUndefined();
   account.userNamed(tomas.userId);
-  expect(told).toEqual([mira, renewed, tomas]);
+  expect(told).toEqual([mira, mira, renewed, tomas]);
   expect(account.current()).toEqual(tomas);
 
   const late = vi.fn();
@@ -115,15 +116,62 @@ test('of a back end that names no user, the token serves who is named under it f
   account.userNamed(tomas.userId);
   expect(await tokensFor()).toEqual([mira.token, undefined]);
 
-  // A renewed one never goes to the next account.
-  account.setToken(`${mira.token}.2`);
-  account.userNamed(tomas.userId);
-  expect(await tokensFor()).toEqual([undefined, undefined]);
-
   account.setToken(undefined);
   account.setToken(tomas.token);
   account.userNamed(tomas.userId);
   expect(await tokensFor()).toEqual([undefined, tomas.token]);
+});
+
+test('a back end that names no user tells a renewed token from another person\u2019s by their name', async () => {
+  web.backEnd.namesUsers = false;
+  account.setToken(mira.token);
+  account.userNamed(mira.userId);
+  const told = vi.fn();
+  account.onCurrent(told);
+  await vi.waitFor(() => expect(told).toHaveBeenCalledWith(mira));
+
+  // Nobody is at the window.
+  const renewed = { ...mira, token: `${mira.token}.2` };
+  account.setToken(renewed.token);
+  expect([account.current(), account.pageUser()]).toEqual([undefined, mira.userId]);
+  await vi.waitFor(() => expect(told).toHaveBeenCalledWith(renewed));
+  account.userNamed(tomas.userId);
+  expect(await tokensFor()).toEqual([renewed.token, undefined]);
+
+  // A request of the former page may still arrive.
+  account.setToken(tomas.token);
+  account.userNamed(mira.userId);
+  expect(await tokensFor()).toEqual([undefined, undefined]);
+  account.userNamed(tomas.userId);
+  expect(await tokensFor()).toEqual([undefined, tomas.token]);
+  account.setToken('');
+  expect(account.pageUser()).toBeUndefined();
+});
+
+test.each<[string, object, object, 'hers' | 'hers once named' | 'the next one\u2019s']>([
+  ['a name alone', { name: 'Mira' }, { name: 'Mira' }, 'hers'],
+  ['a namesake', { name: 'Mira', email: 'a' }, { name: 'Mira', email: 'b' }, 'the next one\u2019s'],
+  ['another name', { name: 'Mira' }, { name: 'Tomas' }, 'the next one\u2019s'],
+  ['a new name', { name: 'Mira', email: 'a' }, { name: 'Mia', email: 'a' }, 'hers once named'],
+  ['nothing', {}, {}, 'hers once named'],
+])('where the back end tells %s of a token\u2019s owner', async (_case, before, after, whose) => {
+  const users: Record<string, object> = { t1: before, t2: after };
+  account = createSignedInAccount({
+    webAppUrl: web.url,
+    fetchFn: async (_url, init) => {
+      const bearer = new Headers(init?.headers).get('authorization') ?? '';
+      return Response.json({ user: users[bearer.replace('Bearer ', '')] });
+    },
+  });
+  account.setToken('t1');
+  account.userNamed(mira.userId);
+  expect(await tokensFor()).toEqual(['t1', undefined]);
+  account.setToken('t2');
+  expect(await tokensFor()).toEqual([whose === 'hers' ? 't2' : undefined, undefined]);
+  account.userNamed(tomas.userId);
+  account.userNamed(mira.userId);
+  const isNext = whose === 'the next one\u2019s';
+  expect(await tokensFor()).toEqual(isNext ? [undefined, 't2'] : ['t2', undefined]);
 });
 
 test('each token is told to every listener in turn, and none to nobody', () => {

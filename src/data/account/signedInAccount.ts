@@ -28,11 +28,19 @@ export interface SignedInAccount {
   /** The page works for this user from now on. Call it as a request arrives, never with its answer. */
   userNamed(userId: UserId): void;
   /**
+   * For whom the page works while somebody is signed in. What is begun now is theirs, also before it is
+   * known whose the token is.
+   */
+  pageUser(): UserId | undefined;
+  /**
    * The account whose memory the page has open. None until all is known of it, and while the page works
    * for somebody else: background work then does nothing.
    */
   current(): Account | undefined;
-  /** Told at each new `current` account, at once when there is one. */
+  /**
+   * Told at each new `current` account, and of the same one whenever the page hands over its token: what
+   * waits at the back end is looked for then. At once when there is one.
+   */
   onCurrent(listener: (account: Account) => void): void;
   /** The token when it is this user's, else none. Asks the back end first when that isn't known yet. */
   tokenFor(userId: UserId): Promise<string | undefined>;
@@ -49,6 +57,12 @@ export interface SignedInAccountOptions {
   readonly retryMs?: number;
 }
 
+/** What the back end says of whoever a token belongs to. */
+interface Person {
+  readonly name: string | undefined;
+  readonly email: string | undefined;
+}
+
 export function createSignedInAccount(options: SignedInAccountOptions): SignedInAccount {
   const { webAppUrl, fetchFn = fetch, retryMs = 30_000 } = options;
   const tokenListeners: (() => void)[] = [];
@@ -59,26 +73,32 @@ export function createSignedInAccount(options: SignedInAccountOptions): SignedIn
   let reply: UnknownRecord | undefined;
   let account: Account | undefined;
   let namedUser: UserId | undefined;
-  /** For a back end that doesn't say whose the token is. */
-  let firstNamed: UserId | undefined;
-  let formerOwner: UserId | undefined;
+  /** For a back end that gives no ids: whom the page named under this token, the first one first. */
+  const named = new Set<UserId>();
+  /** The same: whose the token was that this one replaced without a sign-out. */
+  let former: (Person & { readonly userId: UserId }) | undefined;
   let running: { token: string; check: Promise<TokenCheck> } | undefined;
   let retry: NodeJS.Timeout | undefined;
 
   /**
-   * Whose the token is, by the back end's word. Where it has none, the first user counts who is named
-   * while the token is held; but a token that took another's place may be its renewal, and then it
-   * serves nobody else until a sign-out.
+   * Whose the token is, by the back end's word. Where that has no id, it is the first user's who is named
+   * while the token is held. A token that took another's place may be its renewal, and then it is the same
+   * person's: the next user's memory must not get what the back end knows of them.
    */
   function owner(): UserId | undefined {
     if (!reply) return undefined;
-    const isFree = formerOwner === undefined || formerOwner === firstNamed;
-    return asUserId(textField(reply['user'], 'id')) || (isFree ? firstNamed : undefined);
+    const userId = asUserId(textField(reply['user'], 'id'));
+    if (userId) return userId;
+    if (!former) return [...named][0];
+    const formerId = former.userId;
+    const isRenewed = isSamePerson(former, personIn(reply));
+    if (isRenewed === undefined) return named.has(formerId) ? formerId : undefined;
+    return isRenewed ? formerId : [...named].find((each) => each !== formerId);
   }
 
   function update(): void {
     const userId = owner();
-    const name = textField(reply?.['user'], 'name')?.trim() || undefined;
+    const { name } = personIn(reply);
     if (!token || !userId) account = undefined;
     else if (account?.userId !== userId || account.name !== name) account = { token, userId, name };
     for (const watcher of watchers) {
@@ -123,22 +143,26 @@ export function createSignedInAccount(options: SignedInAccountOptions): SignedIn
       // Whoever signs in next is served at once, not only from their first request on.
       if (!next) namedUser = undefined;
       if ((next || undefined) !== token) {
-        formerOwner = next ? (account?.userId ?? formerOwner) : undefined;
-        firstNamed = undefined;
+        if (!next) former = undefined;
+        else if (account) former = { userId: account.userId, ...personIn(reply) };
+        named.clear();
         token = next || undefined;
         reply = undefined;
         update();
       }
       if (!token) return;
-      if (watchers.length > 0) void validate();
       for (const listener of tokenListeners) tell(listener);
+      for (const watcher of watchers) watcher.told = undefined;
+      update();
+      if (watchers.length > 0) void validate();
     },
     onToken: (listener) => void tokenListeners.push(listener),
     userNamed(userId) {
       namedUser = userId;
-      if (token) firstNamed ??= userId;
+      if (token) named.add(userId);
       update();
     },
+    pageUser: () => (token ? (namedUser ?? account?.userId) : undefined),
     current,
     onCurrent(listener) {
       watchers.push({ listener, told: undefined });
@@ -151,6 +175,21 @@ export function createSignedInAccount(options: SignedInAccountOptions): SignedIn
     },
     validate,
   };
+}
+
+function personIn(reply: UnknownRecord | undefined): Person {
+  const read = (name: string) => textField(reply?.['user'], name)?.trim() || undefined;
+  return { name: read('name'), email: read('email') };
+}
+
+/** None when too little is known of them. */
+function isSamePerson(a: Person, b: Person): boolean | undefined {
+  const haveAddresses = a.email !== undefined && b.email !== undefined;
+  if (haveAddresses && a.email !== b.email) return false;
+  if (!a.name || !b.name) return undefined;
+  if (a.name === b.name) return true;
+  // Somebody with another name, or two who share an address.
+  return haveAddresses ? undefined : false;
 }
 
 /** Listeners start their work and return; one that fails keeps no other from it. */

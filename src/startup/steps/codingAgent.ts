@@ -35,7 +35,7 @@ export async function startCoding(app: AppParts, context: AgentContext): Promise
     push: windows.push,
     async contextTools(userId) {
       // A resumed session must not look into the memory of whoever is signed in by now.
-      const isOwn = userId !== null && account.current()?.userId === userId;
+      const isOwn = userId !== null && account.pageUser() === userId;
       const meetings = isOwn ? await meetingsOf(context, userId) : undefined;
       return codingContextTools({ connectors: connectorsOf(context), meetings });
     },
