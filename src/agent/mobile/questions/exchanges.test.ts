@@ -106,3 +106,16 @@ test('an answer becomes sections at its headings', () => {
     { heading: 'Next', items: [] },
   ]);
 });
+
+test.each([
+  ['code', '```ts\nif (a) {\n  # b\n\n  - c\n}\n```'],
+  ['code with a fence in it', '````md\n```\n  a\n```\n````'],
+  ['code that was cut off', '```\n  a'],
+])('%s stays one item, as it was written', (_name, code) => {
+  const inList = `- ${code.replaceAll('\n', '\r\n  ')}`;
+  for (const written of [code, inList]) {
+    const answerMarkdown = `Run this:\n${written}\n`;
+    const { sections } = qaExchangeToCard(exchange('q', '2027-01-12', { answerMarkdown }));
+    expect(sections).toEqual([{ items: ['Run this:', code] }]);
+  }
+});

@@ -55,18 +55,37 @@ function truncateTitle(question: string): string {
   return title.length <= TITLE_MAX ? title : `${cutText(title, TITLE_MAX - 1).trimEnd()}…`;
 }
 
-/** Each heading begins a section, each other line is a point in it. */
+/** Each heading begins a section; each other line is a point in it, and so is a fenced piece of code. */
 function sectionsFromMarkdown(markdown: string): CardSection[] {
   const sections: CardSection[] = [];
-  for (const line of markdown.split('\n').map((text) => text.trim())) {
-    if (line === '') continue;
-    const heading = /^#{1,6}\s+(.+)$/.exec(line)?.[1];
-    if (heading !== undefined) {
-      sections.push({ heading: heading.trim(), items: [] });
+  let items: string[] | undefined;
+  /** What ends the code; empty outside of it. */
+  let fence = '';
+  let margin = 0;
+  for (const line of markdown.trimEnd().split(/\r?\n/)) {
+    const text = line.trim();
+    if (items && fence) {
+      // In a list the code stands further to the right than it was written.
+      const code = line.slice(Math.min(margin, line.search(/\S|$/)));
+      items.push(`${items.pop()}\n${code}`);
+      if (text.startsWith(fence) && /^`+$/.test(text)) fence = '';
       continue;
     }
-    if (sections.length === 0) sections.push({ items: [] });
-    sections.at(-1)?.items.push(line.replace(/^[-*]\s+/, '').trim());
+    if (text === '') continue;
+    const heading = /^#{1,6}\s+(.+)$/.exec(text)?.[1];
+    if (heading !== undefined) {
+      items = [];
+      sections.push({ heading: heading.trim(), items });
+      continue;
+    }
+    if (!items) {
+      items = [];
+      sections.push({ items });
+    }
+    const item = text.replace(/^[-*]\s+/, '');
+    items.push(item);
+    fence = /^(`{3,})[^`]*$/.exec(item)?.[1] ?? '';
+    margin = line.indexOf(fence);
   }
   return sections;
 }
