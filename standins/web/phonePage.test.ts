@@ -36,11 +36,12 @@ function bundleFor(briefDate: string): MobileBundleV1 {
   };
 }
 
-test('a browser is paired by the code on the screen, asks, and reads the evening\u2019s bundle', async () => {
+test('a browser is paired by a link, asks, and reads the evening\u2019s bundle', async () => {
   const standin = await startWebStandin({ port: 0 });
   const { phone } = standin.backEnd;
   const window = await openTestWindow(standin, (router) => {
     const card = { requestedQuery: 'Who is on call?', sections: [{ items: ['Callum.'] }] };
+    router.handle('set-auth-token', () => true);
     router.handle('mobile-qa:list', () => ({ ok: true, groups: [{ cards: [{ card }] }] }));
   });
   const { evaluate, until } = window;
@@ -66,23 +67,27 @@ test('a browser is paired by the code on the screen, asks, and reads the evening
     await until(button);
     await says('Who is on call?');
     await evaluate(`${button}.click()`);
-    await until(`document.querySelector('p[role=status] strong')`);
-    const code = String(
-      await evaluate(`document.querySelector('p[role=status] strong').innerText`),
-    );
+    await until(`document.querySelector('p[role=status] a')`);
+    const link = String(await evaluate(`document.querySelector('p[role=status] a').href`));
 
-    await evaluate(`location.href = '/phone'`);
+    await evaluate(`location.href = '/phone#WRONG'`);
     // What is asked of the page that is being left gets no answer.
-    const isThere = async () =>
-      expect(await evaluate(`document.querySelector('.pairing') !== null`)).toBe(true);
-    await vi.waitFor(isThere);
-    await enter('WRONG');
+    const shows = async (selector: string) =>
+      expect(await evaluate(`document.querySelector('${selector}') !== null`)).toBe(true);
+    await vi.waitFor(() => shows('.pairing'));
     await says('not known');
-    await enter(code.toLowerCase());
-    await says('It appears here.');
+    await enter(phone.newPairingCode(tomas).toLowerCase());
+    await says('the desktop of Tomas Okoro');
+    // Her link takes the place of his pairing, and may be opened twice.
+    for (let time = 0; time < 2; time++) {
+      await evaluate(`location.href = ${JSON.stringify(link)}`);
+      await says('the desktop of Mira Solberg');
+      await until(`location.hash === ''`);
+    }
     expect(publish(tomas, mira.id)).toMatchObject({ status: 403 });
     expect(publish(mira, mira.id)).toMatchObject({ status: 200 });
     await says('Tuesday, 12 January');
+    await says('for Mira Solberg');
     await says('Open: who watches the queue?');
 
     // Put away, the page asks nothing until somebody looks at it again.
@@ -152,6 +157,17 @@ test('a browser is paired by the code on the screen, asks, and reads the evening
     await vi.waitFor(() => expect(pending()[2]?.data).toEqual({ text: 'The first' }));
     program('POST consume', { ids: pending().map(({ id }) => id) });
     expect(pending()).toEqual([]);
+
+    // Whoever signs in next finds no pairing in the program's own browser.
+    await window.load();
+    await until(`document.querySelector('.window')`);
+    await evaluate(`location.hash = 'settings/account'`);
+    const signOut = `[...document.querySelectorAll('button')].find((each) => each.innerText === 'Sign out')`;
+    await until(signOut);
+    await evaluate(`${signOut}.click()`);
+    await vi.waitFor(() => shows('.person'));
+    await evaluate(`location.href = '/phone'`);
+    await vi.waitFor(() => shows('.pairing'));
   } finally {
     await window.close();
     await standin.close();

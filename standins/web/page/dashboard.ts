@@ -7,6 +7,7 @@ import { followMeetings } from './cards/followMeetings.ts';
 import { createLiveCards } from './cards/liveCards.ts';
 import { showFrame } from './frame.ts';
 import { createMeetingRecorder } from './live/meetingRecorder.ts';
+import { isPaired, unpair } from './phone/backEnd.ts';
 import { PLACES } from './places/index.ts';
 import { connectSampleWorld } from './sampleWorld.ts';
 import { createSummaries } from './summaries.ts';
@@ -100,6 +101,8 @@ async function signIn(
     const [ended] = transcripts.latest();
     if (ended && ended.endedAt === undefined) transcripts.save({ ...ended, endedAt: Date.now() });
     await call(bridge.setAuthToken(''));
+    // Whoever signs in next may open the phone's page in this browser.
+    if (isPaired()) await unpair();
     localStorage.removeItem(ACCOUNT_KEY);
     location.reload();
   };

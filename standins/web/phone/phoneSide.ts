@@ -53,7 +53,8 @@ export function createPhoneSide(records: PhoneRecords, getUrl: () => string): Ph
   const mailbox = createMailbox(records.mailbox, ring);
   const coding = createCodingRows(records.coding, ring);
 
-  const pair = (body: unknown): ApiReply => {
+  /** The browser's earlier pairing ends with it. */
+  const pair = (body: unknown, earlier = ''): ApiReply => {
     const code = textField(body, 'pairingCode')?.toUpperCase().replace(/\s/g, '') ?? '';
     const known = codes.get(code);
     codes.delete(code);
@@ -61,6 +62,7 @@ export function createPhoneSide(records: PhoneRecords, getUrl: () => string): Ph
       return { status: 404, json: { error: 'This code is not known, or no longer good.' } };
     }
     const token = `phone-${randomUUID()}`;
+    phones.delete(earlier);
     phones.set(token, known.account.id);
     return { status: 200, json: { token } };
   };
@@ -114,7 +116,7 @@ export function createPhoneSide(records: PhoneRecords, getUrl: () => string): Ph
     },
     answerPhone({ method, path, token, body }) {
       const route = `${method} ${path}`;
-      if (route === 'POST /api/phone/pair') return pair(body);
+      if (route === 'POST /api/phone/pair') return pair(body, token);
       const userId = phones.get(token ?? '');
       const account = SAMPLE_ACCOUNTS.find(({ id }) => id === userId);
       if (!account) return { status: 401, json: { error: 'Pair the phone first' } };
@@ -123,7 +125,10 @@ export function createPhoneSide(records: PhoneRecords, getUrl: () => string): Ph
           phones.delete(token ?? '');
           return { status: 200, json: {} };
         case 'GET /api/phone/bundle':
-          return { status: 200, json: { bundle: bundles.get(account.id) ?? null } };
+          return {
+            status: 200,
+            json: { name: account.name, bundle: bundles.get(account.id) ?? null },
+          };
         case 'GET /api/phone/questions':
           return { status: 200, json: { questions: mailbox.rowsOf(account.id).flatMap(shown) } };
         case 'POST /api/phone/questions':

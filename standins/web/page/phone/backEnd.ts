@@ -7,26 +7,48 @@ import type { MobileQuestionV1 } from '../../../../src/agent/mobile/relay/protoc
 import type { ShownQuestion } from '../../phone/phoneSide.ts';
 
 const TOKEN_KEY = 'kelvo.phone';
+const CODE_KEY = 'kelvo.phone.code';
 
 /** The back end no longer knows this phone. */
 export class NotPaired extends Error {}
 
-export const isPaired = (): boolean => localStorage.getItem(TOKEN_KEY) !== null;
+const tokenNow = (): string | null => localStorage.getItem(TOKEN_KEY);
 
-/** Rejects with the reason, for whoever holds the phone. */
+export const isPaired = (): boolean => tokenNow() !== null;
+
+/** A link may be opened twice, and its code is good for once. */
+export const isPairedBy = (pairingCode: string): boolean =>
+  isPaired() && localStorage.getItem(CODE_KEY) === pairingCode;
+
+/** Takes the place of an earlier pairing. Rejects with the reason, for whoever holds the phone. */
 export async function pair(pairingCode: string): Promise<void> {
   const { token } = (await send('POST', 'pair', { pairingCode })) as { token: string };
+  localStorage.setItem(CODE_KEY, pairingCode);
   localStorage.setItem(TOKEN_KEY, token);
 }
 
 /** Also without a connection: the back end may know this phone no more. */
 export async function unpair(): Promise<void> {
-  await send('POST', 'unpair').catch(() => undefined);
+  const isTold = send('POST', 'unpair').catch(() => undefined);
   localStorage.removeItem(TOKEN_KEY);
+  await isTold;
 }
 
-export async function readBundle(): Promise<MobileBundleV1 | null> {
-  return ((await send('GET', 'bundle')) as { bundle: MobileBundleV1 | null }).bundle;
+/** Tells when another page of this browser pairs it or ends that. */
+export function onPairingChanged(listener: () => void): void {
+  addEventListener('storage', ({ key }) => {
+    if (key === TOKEN_KEY) listener();
+  });
+}
+
+/** The newest day, and whose it is. */
+export interface PhoneDay {
+  readonly name: string;
+  readonly bundle: MobileBundleV1 | null;
+}
+
+export async function readDay(): Promise<PhoneDay> {
+  return (await send('GET', 'bundle')) as PhoneDay;
 }
 
 export async function readQuestions(): Promise<ShownQuestion[]> {
@@ -56,13 +78,17 @@ export async function respondToCoding(id: string, response: object): Promise<voi
 }
 
 async function send(method: string, route: string, body?: unknown): Promise<unknown> {
+  const token = tokenNow();
   const reply = await fetch(`/api/phone/${route}`, {
     method,
-    headers: { authorization: `Bearer ${localStorage.getItem(TOKEN_KEY) ?? ''}` },
+    headers: { authorization: `Bearer ${token ?? ''}` },
     ...(body !== undefined && { body: JSON.stringify(body) }),
   }).catch(() => undefined);
   if (!reply) throw new Error('No connection. Try again in a moment.');
-  if (reply.status === 401) throw new NotPaired('This phone has to be paired again.');
+  // A late word on an earlier pairing says nothing of the one in force.
+  if (reply.status === 401 && token === tokenNow()) {
+    throw new NotPaired('This phone has to be paired again.');
+  }
   const json = (await reply.json()) as { error?: string };
   if (!reply.ok) throw new Error(json.error ?? 'That didn\u2019t work. Try again in a moment.');
   return json;

@@ -1,20 +1,19 @@
-import type {
-  CalendarEventV1,
-  MeetingPrepV1,
-  MobileBundleV1,
-} from '../../../../src/agent/mobile/relay/bundle.ts';
+import type { CalendarEventV1, MeetingPrepV1 } from '../../../../src/agent/mobile/relay/bundle.ts';
 import { icon } from '../icons.ts';
 import { blocksOf, wordsOf } from '../markdown.ts';
 import { clockTime, dayOf } from '../times.ts';
 import { NOTHING } from '../today/briefingView.ts';
 import { type Child, el, quiet } from '../ui.ts';
+import type { PhoneDay } from './backEnd.ts';
 
 /** The next working day as the desktop prepared it. */
-export function dayView(bundle: MobileBundleV1 | null, now = Date.now()): HTMLElement[] {
+export function dayView({ name, bundle }: PhoneDay, now = Date.now()): HTMLElement[] {
   if (!bundle) {
     return [
       el('h1', {}, dayOf(now)),
-      quiet('Each evening at 21:00 your desktop prepares the next working day. It appears here.'),
+      quiet(
+        `Each evening at 21:00 the desktop of ${name} prepares the next working day. It appears here.`,
+      ),
     ];
   }
   const { briefDate, generatedAt, meetingPreps, calendar, brief } = bundle;
@@ -26,7 +25,7 @@ export function dayView(bundle: MobileBundleV1 | null, now = Date.now()): HTMLEl
     // At noon, whatever the time zone makes of midnight.
     el('h1', {}, dayOf(Date.parse(`${briefDate}T12:00`), now)),
     quiet(
-      `Prepared ${dayBefore(Date.parse(generatedAt), now)} at ${clockTime(Date.parse(generatedAt))}`,
+      `Prepared ${dayBefore(Date.parse(generatedAt), now)} at ${clockTime(Date.parse(generatedAt))} for ${name}`,
     ),
     meetings.length > 0
       ? el('section', { className: 'day', ariaLabel: 'Meetings' }, ...meetings)

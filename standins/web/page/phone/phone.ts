@@ -6,10 +6,12 @@ import { el, fill, quiet, reasonOf, runTask, taskButton, toast } from '../ui.ts'
 import {
   ask,
   isPaired,
+  isPairedBy,
   NotPaired,
+  onPairingChanged,
   pair,
-  readBundle,
   readCoding,
+  readDay,
   readQuestions,
   unpair,
 } from './backEnd.ts';
@@ -23,8 +25,9 @@ const LOOK_MS = 1500;
 const MAX_TURNS = 6;
 const CONVERSATION_MS = 60 * 60_000;
 
-function showPairing(): void {
+function showPairing(givenCode = ''): void {
   const code = el('input', {
+    value: givenCode,
     className: 'field',
     type: 'text',
     autocomplete: 'off',
@@ -57,9 +60,12 @@ function showPairing(): void {
     ),
   );
   code.focus();
+  if (givenCode) form.requestSubmit();
 }
 
 function showDay(): void {
+  // The link's code is used up.
+  history.replaceState(null, '', location.pathname);
   const day = el('div');
   const questions = el('section', { className: 'questions', ariaLabel: 'Questions' });
   questions.role = 'log';
@@ -78,13 +84,14 @@ function showDay(): void {
   let isOpening = true;
 
   const drawDay = async (): Promise<void> => {
-    const bundle = await readBundle();
+    const ofNow = await readDay();
+    const { bundle } = ofNow;
     // A page that stays open over night says "today" of another day.
     const state = JSON.stringify([bundle?.briefDate, bundle?.generatedAt, localDay(new Date())]);
     if (shown.get('day') === state) return;
     shown.set('day', state);
     briefDate = bundle?.briefDate;
-    fill(day, ...dayView(bundle));
+    fill(day, ...dayView(ofNow));
     day.querySelector('details')?.setAttribute('open', '');
   };
 
@@ -149,5 +156,14 @@ function showDay(): void {
   void look();
 }
 
-if (isPaired()) showDay();
-else showPairing();
+/** The link to this page has a code after its "#", which no server sees. */
+function start(): void {
+  const code = location.hash.slice(1);
+  if (code ? isPairedBy(code) : isPaired()) showDay();
+  else showPairing(code);
+}
+
+start();
+addEventListener('hashchange', start);
+// What stands here may be another person's now.
+onPairingChanged(() => location.reload());

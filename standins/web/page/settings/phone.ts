@@ -44,10 +44,11 @@ export const phonePage: SettingsPage = {
           fill(
             told,
             'Open ',
-            el('a', { href: page, target: '_blank' }, page),
-            ' in a browser on this machine and enter ',
+            el('a', { href: `${page}#${code}`, target: '_blank' }, page),
+            ', or enter ',
             // In two halves, as it is read.
             el('strong', {}, `${code.slice(0, 5)} ${code.slice(5)}`),
+            ' there in another browser on this machine.',
           );
         };
         return [taskButton('Pair a browser', show), told];
