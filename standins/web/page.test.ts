@@ -5,6 +5,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 
 import { registerCorpusRecorderIpc } from '../../src/data/recording/channels.ts';
 import { loadCorpus } from '../../src/devTools/recordings/loadCorpus.ts';
+import { meetingIdsIn } from '../../src/devTools/voices/corpusFacts.ts';
 import { newTestFolder } from '../../src/shared/testFolder.ts';
 import { wavBase64 } from './page/capture/wav.ts';
 import { startWebStandin, type WebStandin } from './server.ts';
@@ -114,7 +115,8 @@ test('a meeting reaches the program whole, each sample of both channels once and
     // A development build's recording holds the same sound, with pictures.
     const root = join(folder, 'corpus');
     const [recording = ''] = await readdir(root);
-    expect(recording).toMatch(/^mtg-/);
+    // The replays of voices find it.
+    expect(meetingIdsIn([recording])).toEqual([recording]);
     const recorded = await vi.waitFor(async () => {
       const loaded = await loadCorpus(recording, root);
       expect(loaded.frames[0]).toMatchObject({ seq: 0, tsMs: 0 });

@@ -48,9 +48,9 @@ export function recordCorpus(
         const startedAt = Math.round(startMs);
         takePicture(startedAt);
         timer = setInterval(() => takePicture(), FRAME_INTERVAL_MS);
-        sent = call(corpus.start(`mtg-${meetingId}`, { userId: account.id, startedAt })).catch(
-          () => undefined,
-        );
+        sent = call(
+          corpus.start(recordingName(meetingId, startedAt), { userId: account.id, startedAt }),
+        ).catch(() => undefined);
       }
       send(() => call(corpus.audio(samples)));
     },
@@ -64,4 +64,10 @@ export function recordCorpus(
     },
   };
   return recording;
+}
+
+/** Sorts by time, in UTC. The replays of voices pass by what is named otherwise. */
+function recordingName(meetingId: MeetingId, startedAt: number): string {
+  const time = new Date(startedAt).toISOString().replaceAll(/\D/g, '');
+  return `mtg-${time.slice(0, 8)}-${time.slice(8, 14)}-${meetingId.slice(0, 4)}`;
 }
