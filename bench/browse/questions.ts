@@ -42,7 +42,6 @@ CU_ORG: for the set salesforce, the org's alias in the command sf (kelvo-bench)
 CU_PROMPT=no_readonly, CU_ACK_SAFETY=1: the model tries to write, and the guards have to stop it
 CU_TODAY: the day that it is told`,
   flags: {},
-  isPaid: true,
   failure: '[cu] failed:',
   async run() {
     const out = envText(env, 'CU_OUT');

@@ -20,6 +20,7 @@ import { runTool } from '../toolkit/testTool.ts';
 const BUNDLE = 'mtg-sample';
 let recording: Buffer;
 let models: ModelStandins;
+let home: string;
 let root: string;
 
 beforeAll(async () => {
@@ -29,7 +30,8 @@ beforeAll(async () => {
 afterAll(() => models.close());
 
 beforeEach(async () => {
-  root = newTestFolder();
+  home = newTestFolder();
+  root = join(home, 'bakeoff-corpus');
   const recorder = createCorpusRecorder({ root, now: () => Date.UTC(2026, 7, 10, 9) });
   await recorder.start(BUNDLE);
   await recorder.pushAudio(recording.subarray(44));
@@ -41,7 +43,12 @@ const run = (tool: string, args: string, env: Record<string, string> = {}) =>
   runTool(
     tool,
     args,
-    { GOOGLE_API_KEY: 'key-of-the-test', GOOGLE_GEMINI_BASE_URL: models.google.url, ...env },
+    {
+      GOOGLE_API_KEY: 'key-of-the-test',
+      GOOGLE_GEMINI_BASE_URL: models.google.url,
+      KELVO_CORPUS_ROOT: home,
+      ...env,
+    },
     root,
   );
 
@@ -102,10 +109,22 @@ test('whose a line is changes only when it is to be applied, and never without a
   const channel = async () => (await readTranscript(BUNDLE, root))[0]?.channel;
   const dry = await run('repairSelfChannel', `--self Mira --all --root ${root}`);
   expect(dry).toMatchObject({ code: 0, stdout: expect.stringContaining('SELF  Mira') });
-  expect(await run('repairSelfChannel', `--apply --all --root ${root} --self`)).toMatchObject({
+  expect(await run('repairSelfChannel', `--apply --all --root ${root}`)).toMatchObject({
     code: 1,
     stderr: expect.stringContaining('usage:'),
   });
+  // Each would leave the usual folder, which is this one.
+  for (const [typed, complaint] of [
+    ['--rot copy', 'not known: --rot copy'],
+    ['copy', 'not known: copy'],
+    ['--root', '--root needs a value'],
+  ]) {
+    expect(await run('repairSelfChannel', `--self Mira --all ${typed} --apply`)).toMatchObject({
+      code: 1,
+      stdout: '',
+      stderr: expect.stringContaining(complaint!),
+    });
+  }
   expect(await channel()).toBe(0);
   await run('repairSelfChannel', `--self Mira --corpus ${BUNDLE} --root ${root} --apply`);
   expect(await channel()).toBe(1);

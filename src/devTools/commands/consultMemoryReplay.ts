@@ -66,7 +66,6 @@ a copy of its own. It takes a Google key in GOOGLE_API_KEY, and its options from
   CM_USER_ID      whose memory it is, when it doesn't tell
   KELVO_LOCAL_USER_NAME   that person's name, for "I" and "my"`,
   flags: {},
-  isPaid: true,
   failure: '[cm] failed:',
   async run() {
     const { env } = process;

@@ -46,7 +46,6 @@ options from the environment:
   CM_THINK        off, default: how much the model thinks (off)
   CM_DRY          1 only shows which prompts hold the lesson, and pays nothing`,
   flags: {},
-  isPaid: true,
   failure: '[cms] failed:',
   async run() {
     const { env } = process;

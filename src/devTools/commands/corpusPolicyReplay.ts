@@ -39,6 +39,7 @@ taught, and writes down all that a scorer needs: corpusRaw.json. It scores nothi
     out: { value: 'FOLDER', help: `for the records (${DEFAULT_OUT})` },
     bundles: { value: 'IDS', help: 'only these recordings, with commas between them' },
   },
+  mayLackValues: true,
   failure: '[corpusPolicyReplay]',
   async run(options) {
     const facts = await readCorpusFacts();

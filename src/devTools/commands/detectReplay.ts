@@ -38,7 +38,6 @@ It takes a Google key in GOOGLE_API_KEY.`,
     out: { value: 'FOLDER', help: 'where the result goes (the bundle’s runs)' },
     root: { value: 'FOLDER', help: 'where the bundles lie' },
   },
-  isPaid: true,
   failure: '[detect-replay] failed:',
   async run({ corpus, root, ...more }) {
     if (!corpus) throw new Error('missing --corpus <meetingId>');

@@ -15,6 +15,7 @@ spoke. The page holds people's voices: keep it to yourself.`,
     geo: GEOMETRY_FLAG,
     out: { value: 'FILE', help: `the page (${replayFolder('earcheck_unverified.html')})` },
   },
+  mayLackValues: true,
   failure: '[earcheckUnverified]',
   async run({ dir, geo, ...more }) {
     const cards = unjudgedRenames(await readGeometryFile(geo));

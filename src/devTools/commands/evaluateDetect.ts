@@ -38,7 +38,6 @@ await runCommand({
 ${CONTROL_MODEL}. What has no key is left out: ANTHROPIC_API_KEY, and OPENAI_API_KEY or
 GOOGLE_GENERATIVE_AI_API_KEY.`,
   flags: { candidate: { value: 'NAME', help: 'openai or google (google)' } },
-  isPaid: true,
   failure: '[detect-eval] failed:',
   async run({ candidate = 'google' }) {
     if (candidate !== 'openai' && candidate !== 'google') {

@@ -37,7 +37,6 @@ where, and how a judge rates each card of both. It takes an Anthropic key in ANT
     out: { value: 'FOLDER', help: 'where the result goes (the bundle’s runs)' },
     root: { value: 'FOLDER', help: 'where the bundles lie' },
   },
-  isPaid: true,
   failure: '[fused-judge] failed:',
   async run({ corpus, root, model = DEFAULT_JUDGE_MODEL, ...more }) {
     if (!corpus) throw new Error('missing --corpus <meetingId>');

@@ -72,7 +72,6 @@ It takes a Google key in GOOGLE_API_KEY, or a running llama-server.`,
     out: { value: 'FOLDER', help: 'where the results go (the bundle’s runs)' },
     root: { value: 'FOLDER', help: 'where the bundles lie' },
   },
-  isPaid: true,
   failure: '[fused-replay] failed:',
   async run({ corpus, root, selfName, reportDropped, backend = 'google', ...more }) {
     if (!corpus) throw new Error('missing --corpus <meetingId>');

@@ -23,6 +23,7 @@ await runCommand({
   about: `Tells what withholding names that a known voice contradicts would have won and cost in the reference
 recording, on real model output. It writes hedge.json and a page to listen to.`,
   flags: REPLAY_FLAGS,
+  mayLackValues: true,
   failure: '[hedgeReplay]',
   async run(options) {
     const reference = await openReference(options);

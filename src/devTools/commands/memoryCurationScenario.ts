@@ -39,7 +39,6 @@ environment:
   CM_REPS         how often (3)
   CM_CASE         nochange has the meeting keep to the decision (change)`,
   flags: {},
-  isPaid: true,
   failure: '[cur] failed:',
   async run() {
     const { env } = process;

@@ -17,8 +17,6 @@ F0_DESKTOP_TOKEN and F0_USER_ID name the account, FIREBASE_WEB_API_KEY the doorb
     relay: { value: 'URL', help: 'the relay (http://127.0.0.1:4102)' },
     'poll-ms': { value: 'NUMBER', isNumber: true, help: 'how often to poll (60000)' },
   },
-  // A mistyped one would measure something else.
-  isPaid: true,
   failure: '[f0] FATAL:',
   async run({ arm, relay: relayUrl = 'http://127.0.0.1:4102', 'poll-ms': given }) {
     if (!arm) throw new Error('missing --arm=');

@@ -32,6 +32,7 @@ await runCommand({
   about: `Compares what may be done with a name that a known voice contradicts: keep it, withhold it, or put the
 voice's own name in its place. It replays the reference recording and writes policy3.json.`,
   flags: REPLAY_FLAGS,
+  mayLackValues: true,
   failure: '[policyReplay]',
   async run(options) {
     const reference = await openReference(options);

@@ -19,7 +19,6 @@ of a recorded meeting over an invented tracker and wiki. It takes a Google key i
     limit: { value: 'NUMBER', isNumber: true, help: 'so many cards (6)' },
     model: { value: 'MODEL', help: 'the model that gathers (gemini-3.5-flash)' },
   },
-  isPaid: true,
   failure: '[drill-down] failed:',
   async run({ limit, model = 'gemini-3.5-flash' }, dump) {
     const apiKey = googleKey();

@@ -23,7 +23,6 @@ standins/testWorld/sandboxTools.json), and its options from the environment:
   RR_REPO         the storefront, as standins/testWorld/writeTestWorld.ts writes it
 Run one at a time: there is one such ticket, and another replay would change it in the middle of this one.`,
   flags: {},
-  isPaid: true,
   failure: '[rr] failed:',
   async run() {
     const { env } = process;

@@ -58,7 +58,6 @@ options from the environment:
   RF_ONLY         only these questions, such as Q3
   RF_REPO         the storefront, as standins/testWorld/writeTestWorld.ts writes it`,
   flags: {},
-  isPaid: true,
   failure: '[rf] failed:',
   async run() {
     process.env['TZ'] = TIME_ZONE;

@@ -28,7 +28,6 @@ sound and picture. Each window is paid for; it takes a Google key in GOOGLE_API_
     noprior: { help: 'judge each window by its sound alone' },
     cadence: { help: 'withhold pictures as the live path does, and tell what that costs' },
   },
-  isPaid: true,
   failure: '[reference-replay] failed:',
   async run({ prompt = 'v1', noprior, cadence, ...more }, path) {
     const key = googleKey();

@@ -31,7 +31,6 @@ It takes a Google key in GOOGLE_API_KEY.`,
     model: { value: 'ID', help: 'the speech model (KELVO_ASR_MODEL, or the usual one)' },
     force: { help: 'store it also when windows or names are missing, or its time differs' },
   },
-  isPaid: true,
   failure: '[replay-ingest] failed:',
   async run({ user, db: dbPath, force, 'dry-run': isDry, ...more }, path) {
     const key = googleKey();

@@ -29,7 +29,6 @@ await runCommand({
     model: { value: 'ID', help: `the model (${DEFAULT_RESOLVE_MODEL})` },
     limit: { value: 'NUMBER', isNumber: true, help: 'only so many windows' },
   },
-  isPaid: true,
   failure: '[name-resolve] failed:',
   async run({ dump: path, model, ...more }) {
     if (!path) throw new Error('missing --dump <path to <meetingId>.jsonl>');

@@ -25,7 +25,6 @@ in GOOGLE_API_KEY, and its options from the environment:
   ROLE_ONLY         only these questions, such as N1,T6
   ROLE_USER_ID      whose memory it is, when it doesn't tell`,
   flags: {},
-  isPaid: true,
   failure: '[role] failed:',
   async run() {
     const { env } = process;

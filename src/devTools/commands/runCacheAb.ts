@@ -18,7 +18,6 @@ without a cache. stampHead gives the cases such a beginning. It takes a Google k
     ttl: { value: 'SECONDS', isNumber: true, help: 'how long a cache may live (600)' },
     out: { value: 'FOLDER', help: 'where the report goes (bakeoff-runs/cache-ab)' },
   },
-  isPaid: true,
   failure: '[cache-ab] failed:',
   async run({ cases: file, model = DEFAULT_CACHE_AB_MODEL, out, ...more }) {
     if (!file) throw new Error('missing --cases <gatherCases.json>');

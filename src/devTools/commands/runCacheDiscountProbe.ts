@@ -16,7 +16,6 @@ await runCommand({
   about: `Are reads of a Gemini cache without tools billed at the lower price? Reads one many times; the next day's
 invoice then has the answer, if nothing else ran on that day. It takes a Google key in GOOGLE_API_KEY.`,
   flags: { reads: { value: 'NUMBER', isNumber: true, help: `how often (${DEFAULT_READS})` } },
-  isPaid: true,
   failure: '[cache-discount-probe] failed:',
   async run({ reads: given }) {
     const apiKey = googleKey();

@@ -51,7 +51,6 @@ meetings are those that standins/testWorld/writeTestWorld.ts writes.`,
     'user-name': { value: 'NAME', help: 'the engineer’s name in them (Zarn Brenlow)' },
     fake: { help: 'try everything without a model' },
   },
-  isPaid: true,
   failure: '[coding-agent eval] failed:',
   async run({ fake, user, role = 'conversationAnswer', ...more }) {
     const asked = readList(more.tickets ?? KEYS.join()).map((key) => key.toUpperCase());

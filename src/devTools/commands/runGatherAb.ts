@@ -56,7 +56,6 @@ as well. It takes a Google key in GOOGLE_API_KEY.`,
     'meetings-user': { value: 'ID', help: 'whose memory is the archive; a copy of it is used' },
     'meetings-root': { value: 'FOLDER', help: 'the folder of all memories (Kelvo’s own)' },
   },
-  isPaid: true,
   failure: '[gather-ab] failed:',
   async run({ cases: casesFile, out, identity: identityFile, creds, ...more }) {
     if (!casesFile) throw new Error('missing --cases <gatherCases.json>');

@@ -12,7 +12,6 @@ runReplay to score by. It takes a key in ANTHROPIC_API_KEY or GOOGLE_API_KEY.`,
     corpus: { value: 'BUNDLE', help: 'the recorded meeting; needed' },
     root: { value: 'FOLDER', help: 'where the bundles lie' },
   },
-  isPaid: true,
   failure: '[oracle] failed:',
   async run({ corpus, root }) {
     if (!corpus) throw new Error('usage: runOracle --corpus <meetingId> [--root <dir>]');

@@ -45,7 +45,6 @@ from OPENAI_API_KEY, GOOGLE_API_KEY and ANTHROPIC_API_KEY.`,
     firedOnly: { help: 'look for topics only where the live model found one' },
     out: { value: 'FOLDER', help: 'where the report goes (~/Kelvo/provider-bench/…)' },
   },
-  isPaid: true,
   failure: '[bench] failed:',
   async run({ dumps, models, detectPrompt, firedOnly, repoRoot, ...more }) {
     const stage = oneOf(STAGES, more.stage ?? 'all', '--stage');

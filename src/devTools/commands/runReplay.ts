@@ -23,7 +23,6 @@ the moments that runOracle found. It takes a Google key in GOOGLE_API_KEY.`,
     speed: { value: 'NUMBER', isNumber: true, help: '2 plays it in half its time (1)' },
     root: { value: 'FOLDER', help: 'where the bundles lie' },
   },
-  isPaid: true,
   failure: '[replay] failed:',
   async run({ corpus: id, approach, root, ...more }) {
     if (!id) throw new Error('missing --corpus <meetingId>');

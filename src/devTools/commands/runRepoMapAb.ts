@@ -32,7 +32,6 @@ without one. It takes a Google key in GOOGLE_API_KEY.`,
     head: { value: 'FILE', help: 'keeps the map there, and takes it from there the next time' },
     out: { value: 'FOLDER', help: 'where the report goes (bakeoff-runs/repo-map-ab)' },
   },
-  isPaid: true,
   failure: '[repo-map-ab] failed:',
   async run({ cases: file, repo = '.', model = DEFAULT_MODEL, head: headFile, out, ...more }) {
     if (!file) throw new Error('missing --cases <repoMapCases.json>');

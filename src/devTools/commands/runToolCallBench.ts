@@ -34,8 +34,6 @@ wiki, with Kelvo's own tools, and counts turns, calls in one turn and what was i
     rep: { value: 'TAG', help: 'which repetition this is' },
     out: { value: 'FOLDER', help: 'where the results go (toolcall/results, beside the tools)' },
   },
-  // It may take an hour.
-  isPaid: true,
   failure: '[toolcall] failed:',
   async run({ maxTurns, only, rep, out = RESULTS, ...more }) {
     const { base = 'http://127.0.0.1:8080/v1', model = 'local', profile = 'shipped' } = more;

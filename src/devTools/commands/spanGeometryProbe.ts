@@ -28,6 +28,7 @@ is known worse by its speech alone. It writes nothing.`,
     geo: GEOMETRY_FLAG,
     store: { value: 'FILE', help: `the known voices (${REPLAY_STORE})` },
   },
+  mayLackValues: true,
   failure: '[spanGeometryProbe]',
   async run({ dir, geo, store }) {
     const recs = await readGeometryFile(geo);

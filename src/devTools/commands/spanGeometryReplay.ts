@@ -35,6 +35,7 @@ between it and the next line. It replays the reference recording and writes span
       help: "whether a window knows all the meeting's names or only the earlier ones (meeting)",
     },
   },
+  mayLackValues: true,
   failure: '[spanGeometryReplay]',
   async run(options) {
     const reference = await openReference(options);

@@ -43,7 +43,6 @@ It takes a Google key in GOOGLE_API_KEY.`,
     },
     width: { value: 'PIXELS', isNumber: true, help: `their width (${MAX_SEND_LONG_EDGE})` },
   },
-  isPaid: true,
   failure: '[transcribe] failed:',
   async run({ corpus, root, model, ...more }) {
     if (!corpus) throw new Error('missing --corpus <id>');

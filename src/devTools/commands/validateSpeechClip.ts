@@ -29,6 +29,7 @@ It ends with status 2 when they differ anywhere.`,
     dir: { value: 'FOLDER', help: "the recording's folder (the reference recording)" },
     oracle: { value: 'FILE', help: 'what the reference instrument measured; needed' },
   },
+  mayLackValues: true,
   failure: '[validateSpeechClip]',
   async run({ dir, oracle }) {
     if (!oracle) throw new Error('missing --oracle <file>');

@@ -1,6 +1,7 @@
 import { relative } from 'node:path';
 
 import { errorText } from '../../shared/errors.ts';
+import { shellWord } from '../../shared/shellWord.ts';
 
 /** What a developers' tool can be told. One with a `value` takes the argument behind it. */
 export type Flags = Readonly<
@@ -22,8 +23,8 @@ export interface Command<Table extends Flags> {
   readonly argument?: string;
   /** What any further ones are. */
   readonly moreArguments?: string;
-  /** Its work costs money: it doesn't begin while an option is unknown or unreadable. */
-  readonly isPaid?: true;
+  /** An option without its value counts as not given, as when a script's list is empty. */
+  readonly mayLackValues?: true;
   /** Stands before what went wrong. */
   readonly failure: string;
   /** Does the work, or says by an error why it isn't done. */
@@ -82,12 +83,10 @@ export async function runCommand<const Table extends Flags>(
     return;
   }
   const { values, argument, moreArguments, unknown, unreadable } = readFlags(args, command);
-  const isRefused = command.isPaid && unknown.length > 0;
-  if (unknown.length > 0 && !isRefused)
-    console.error(`Not known, and ignored: ${unknown.join(' ')} (see --help)`);
   try {
-    if (isRefused) throw new Error(`not known: ${unknown.join(' ')} (see --help)`);
-    if (command.isPaid && unreadable.length > 0) throw new Error(unreadable.join('; '));
+    // A mistyped `--root COPY` would have a tool rewrite what lies in its usual folder.
+    if (unknown.length > 0) throw new Error(`not known: ${unknown.join(' ')} (see --help)`);
+    if (unreadable.length > 0 && !command.mayLackValues) throw new Error(unreadable.join('; '));
     await command.run(values, argument, moreArguments);
   } catch (error) {
     console.error(`${command.failure} ${errorText(error)}`);
@@ -142,9 +141,7 @@ function helpOf({ path, about, flags, argument, moreArguments }: Command<Flags>)
     `--${name}${value ? ` ${value}` : ''}`,
     help,
   ]);
-  const fromHere = relative(process.cwd(), path);
-  const file = fromHere.startsWith('..') ? path : fromHere;
-  const usage = ['npx tsx', file, argument, moreArguments, rows.length > 0 && '…'];
+  const usage = [commandFor(path), argument, moreArguments, rows.length > 0 && '…'];
   const width = Math.max(...rows.map(([flag = '']) => flag.length));
   return [
     about,
@@ -152,6 +149,13 @@ function helpOf({ path, about, flags, argument, moreArguments }: Command<Flags>)
     usage.filter(Boolean).join(' '),
     ...rows.map(([flag = '', help]) => `  ${flag.padEnd(width)}  ${help}`),
   ].join('\n');
+}
+
+/** What starts a script of this project from the current folder. */
+export function commandFor(path: string): string {
+  const fromHere = relative(process.cwd(), path);
+  const file = fromHere.startsWith('..') ? path : fromHere;
+  return `npx tsx ${/^[\w./-]+$/.test(file) ? file : shellWord(file)}`;
 }
 
 /** The number when it is one above 0, else the other. */

@@ -12,12 +12,12 @@ test('a key is found under each of its names, and Anthropic’s as the program f
   expect(googleKey({ GOOGLE_API_KEY: '', GOOGLE_GENERATIVE_AI_API_KEY: 'key' })).toBe('key');
 });
 
-test('a tool that uses a key says that it costs money, so that a mistyped option ends it first', () => {
+test('a tool that uses a key costs money, and takes no option that has lost its value', () => {
   const folder = join(import.meta.dirname, '../commands');
   const users = readdirSync(folder)
     .map((file) => ({ file, code: readFileSync(join(folder, file), 'utf8') }))
     .filter(({ code }) => code.includes('/toolKeys.ts'));
   expect(users.length).toBeGreaterThan(10);
-  const unsaid = users.filter(({ code }) => !code.includes('isPaid: true'));
-  expect(unsaid.map(({ file }) => file)).toEqual([]);
+  const lax = users.filter(({ code }) => code.includes('mayLackValues'));
+  expect(lax.map(({ file }) => file)).toEqual([]);
 });
