@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { mkdir, readdir, writeFile } from 'node:fs/promises';
+import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
 import { z } from 'zod';
@@ -8,10 +8,17 @@ import type { VoiceprintStore } from '../../agent/speaker/voiceprintStore.ts';
 import { corpusPaths, corpusRoot } from '../../data/recording/corpusBundle.ts';
 import { roundTo } from '../../shared/figures.ts';
 import { writeJsonFile } from '../../shared/jsonFile.ts';
-import { runCommand } from '../toolkit/commandLine.ts';
+import { shellWord } from '../../shared/shellWord.ts';
+import { commandFor, runCommand } from '../toolkit/commandLine.ts';
 import { assertWritableFolder } from '../toolkit/outputFolder.ts';
 import { hearMeeting, writeVoiceClip } from '../voices/coldStart.ts';
-import { meetingIdsIn, readCorpusFacts, replayFolder, shortId } from '../voices/corpusFacts.ts';
+import {
+  listRecordings,
+  readCorpusFacts,
+  readOwnFile,
+  replayFolder,
+  shortId,
+} from '../voices/corpusFacts.ts';
 import { teachName } from '../voices/enrolMeeting.ts';
 import { readJsonFile } from '../voices/jsonFile.ts';
 import { type QueuedVoice, renderNamingPage, voiceKey } from '../voices/namingPage.ts';
@@ -36,6 +43,7 @@ page on which you name the voices; the second one teaches a new store these name
     before: { value: 'ID', help: 'only earlier recordings (than the reference recording)' },
     labels: { value: 'FILE', help: `recordings to leave out (${replayFolder('labels.json')})` },
   },
+  mayLackValues: true,
   failure: '[coldStartReplay]',
   async run(options) {
     const root = options.root || corpusRoot();
@@ -47,11 +55,18 @@ page on which you name the voices; the second one teaches a new store these name
       throw new Error(`No ${join(out, 'names.json')} — fill in naming.html first.`);
     }
     const before = options.before || (await readCorpusFacts()).referenceBundle;
-    const { labels } = await readJsonFile(options.labels || replayFolder('labels.json'), Labels);
+    const { labels } = await readOwnFile(
+      options.labels || replayFolder('labels.json'),
+      Labels,
+      'lists the recordings whose speakers somebody wrote down: {"labels": []} if there are none',
+    );
     const labelled = new Set(labels.map(({ bundle }) => bundle));
-    const meetings = meetingIdsIn(await readdir(root)).filter(
+    const meetings = (await listRecordings(root)).filter(
       (id) => id < before && !labelled.has(id) && existsSync(corpusPaths(id, root).audioWav),
     );
+    if (meetings.length === 0) {
+      throw new Error(`${root} has no recording from before ${before} without labels`);
+    }
     assertWritableFolder(out);
     const embedder = needEmbedder('no TitaNet embedder');
     await mkdir(join(out, 'clips'), { recursive: true, mode: 0o700 });
@@ -95,9 +110,16 @@ page on which you name the voices; the second one teaches a new store these name
           `  ${meeting}  turns ${heard.turns}  voices>=21.5s ${heard.voices.length}  ${outcome}`,
         );
       }
-      if (stage === 'enrol') printPeople(store, out);
+      if (stage === 'enrol') printPeople(store);
     });
-    if (stage === 'enrol') return;
+    if (stage === 'enrol') {
+      const next = commandFor(join(import.meta.dirname, 'hedgeReplay.ts'));
+      const sameRoot = options.root ? ` --root ${shellWord(root)}` : '';
+      console.log(
+        `\nnow:  ${next} --store ${shellWord(storeFileIn(out))} --out ${shellWord(out)}${sameRoot}`,
+      );
+      return;
+    }
     await writeJsonFile(join(out, 'queue.json'), queue);
     await writeFile(join(out, 'naming.html'), renderNamingPage(queue));
     console.log(`
@@ -114,11 +136,9 @@ async function readNames(out: string): Promise<Map<string, string>> {
   return new Map(Object.entries(await readJsonFile(path, z.record(z.string(), z.string()))));
 }
 
-function printPeople(store: VoiceprintStore, out: string): void {
+function printPeople(store: VoiceprintStore): void {
   const pending = store.pendingConfirmations(REPLAY_USER).map(({ name }) => name);
   console.log(`
 enrolled: ${describePeople(store) || '(none)'}
-pending : ${pending.join(', ') || '(none)'}
-
-now:  hedgeReplay --store ${storeFileIn(out)}`);
+pending : ${pending.join(', ') || '(none)'}`);
 }

@@ -1,4 +1,4 @@
-import { mkdir, readdir } from 'node:fs/promises';
+import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 
 import { corpusRoot } from '../../data/recording/corpusBundle.ts';
@@ -6,7 +6,7 @@ import { asMeetingId } from '../../shared/ids.ts';
 import { writeJsonFile } from '../../shared/jsonFile.ts';
 import { readList, runCommand } from '../toolkit/commandLine.ts';
 import { assertWritableFolder } from '../toolkit/outputFolder.ts';
-import { meetingIdsIn } from '../voices/corpusFacts.ts';
+import { listRecordings } from '../voices/corpusFacts.ts';
 import { enrolMeeting, type HeardSpan, type MeetingReport } from '../voices/enrolMeeting.ts';
 import { writeEnrolmentAudit } from '../voices/enrolmentAudit.ts';
 import { printMeeting, printSummary } from '../voices/enrolmentSummary.ts';
@@ -30,6 +30,7 @@ well it knew them each time. Other replays read the store that it leaves behind.
     'hold-out': { value: 'IDS', help: 'recordings to leave out, with commas between them' },
     clips: { value: 'NUMBER', help: `how many clips the page has (${DEFAULT_CLIPS})` },
   },
+  mayLackValues: true,
   failure: '[enrolmentReplay]',
   async run({ clips, ...more }) {
     const root = more.root || corpusRoot();
@@ -37,7 +38,7 @@ well it knew them each time. Other replays read the store that it leaves behind.
     const heldOut = readList(more['hold-out']).map(asMeetingId);
     const clipCount = Number(clips || DEFAULT_CLIPS);
     if (!(clipCount >= 0)) throw new Error(`--clips must be a number, not "${clips}"`);
-    const recorded = meetingIdsIn(await readdir(root));
+    const recorded = await listRecordings(root);
     // A mistyped one would be learnt from, and then measured.
     const strangers = heldOut.filter((id) => !recorded.includes(id));
     if (strangers.length > 0) throw new Error(`${root} has no recording ${strangers.join(', ')}`);

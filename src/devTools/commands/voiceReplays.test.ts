@@ -18,6 +18,8 @@ import {
   VOICE_CORPUS,
   writeVoiceCorpus,
 } from '../../../standins/sampleMeeting/voiceCorpus.ts';
+import { childEnvironment } from '../../shared/childEnvironment.ts';
+import { runProgram } from '../../shared/runProgram.ts';
 import { runTool } from '../toolkit/testTool.ts';
 
 // The tools as their users start them, over recorded meetings. Each test has a folder for its results.
@@ -34,9 +36,13 @@ beforeAll(async () => {
 });
 afterAll(() => rmSync(folder, { recursive: true }));
 
-async function run(tool: string, args = '', corpusRoot = folder) {
-  const env = { KELVO_CORPUS_ROOT: corpusRoot, KELVO_TITANET_MODEL: modelPath };
-  return await runTool(tool, args, env, folder);
+const environment = (corpusRoot = folder) => ({
+  KELVO_CORPUS_ROOT: corpusRoot,
+  KELVO_TITANET_MODEL: modelPath,
+});
+
+async function run(tool: string, args = '', corpusRoot?: string) {
+  return await runTool(tool, args, environment(corpusRoot), folder);
 }
 
 function readResult(...path: string[]): unknown {
@@ -168,13 +174,16 @@ test.concurrent('voices that a listener named are known in the next meeting, and
     const named = queue.map(({ meeting, cluster }, at) => [`${meeting}#${cluster}`, names[at]]);
     writeFileSync(join(folder, 'cold', 'names.json'), JSON.stringify(Object.fromEntries(named)));
     const { stdout } = await run('coldStartReplay', '--stage enrol --out cold');
-    return /enrolled: (.*)\(/.exec(stdout)?.[1];
+    return /enrolled: (?<name>.*)\([^]*now: +npx tsx (?<next>.*)/.exec(stdout)?.groups;
   };
-  expect(await teach('Calum', '?', '?', 'Calum')).toBe('Calum');
-  expect(await teach('Callum', '?', '?', 'Callum')).toBe('Callum');
-  expect(await run('hedgeReplay', '--store cold/kelvo-new.db --out cold')).toMatchObject({
-    code: 0,
-  });
+  expect(await teach('Calum', '?', '?', 'Calum')).toMatchObject({ name: 'Calum' });
+  const taught = await teach('Callum', '?', '?', 'Callum');
+  expect(taught).toMatchObject({ name: 'Callum' });
+  // Its last line is a command to copy.
+  const shell = `exec '${process.execPath}' --import '${import.meta.resolve('tsx')}' ${taught?.['next']}`;
+  const env = childEnvironment(process.env, environment());
+  const next = await runProgram('sh', ['-c', shell], { cwd: folder, env, timeoutMs: 300_000 });
+  expect(next).toMatchObject({ code: 0, stderr: '' });
 });
 
 test.concurrent('votes of the model name a voice, right or wrong', async () => {
@@ -223,4 +232,10 @@ test.concurrent('whatever is missing is noticed before the work', async () => {
   const mistyped = await run('enrolmentReplay', `--hold-out ${REFERENCE}x --out mistyped`);
   expect(mistyped).toMatchObject({ code: 1, stdout: '' });
   expect(mistyped.stderr).toContain(`has no recording ${REFERENCE}x`);
+  const early = await run('coldStartReplay', `--before ${VOICE_CORPUS[0]}`);
+  expect(early).toMatchObject({ code: 1, stdout: '' });
+  expect(early.stderr).toContain('has no recording from before');
+  const factless = await run('coldStartReplay', '', join(folder, 'none'));
+  expect(factless).toMatchObject({ code: 1, stdout: '' });
+  expect(factless.stderr).toContain('standins/sampleMeeting/writeVoiceCorpus.ts FOLDER');
 });

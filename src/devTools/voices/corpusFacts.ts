@@ -1,9 +1,12 @@
+import { existsSync } from 'node:fs';
+import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 
 import { z } from 'zod';
 
 import { kelvoCorpusRoot } from '../../data/recording/corpusRoot.ts';
 import { asMeetingId, type MeetingId } from '../../shared/ids.ts';
+import { commandFor } from '../toolkit/commandLine.ts';
 import { readJsonFile } from './jsonFile.ts';
 
 const MEETING_ID = /^mtg-\d{8}-\d{6}-[0-9a-f]{4}$/;
@@ -36,7 +39,21 @@ export function replayFolder(...path: readonly string[]): string {
 }
 
 export function readCorpusFacts(): Promise<CorpusFacts> {
-  return readJsonFile(replayFolder('corpus.json'), Facts);
+  const content = 'names the reference recording and whoever speaks in the recordings';
+  return readOwnFile(replayFolder('corpus.json'), Facts, content);
+}
+
+/** A file that somebody wrote for the recordings at hand. Whoever lacks it learns what it holds. */
+export async function readOwnFile<Output>(
+  path: string,
+  form: z.ZodType<Output>,
+  content: string,
+): Promise<Output> {
+  if (existsSync(path)) return await readJsonFile(path, form);
+  const writer = join(import.meta.dirname, '../../../standins/sampleMeeting/writeVoiceCorpus.ts');
+  throw new Error(
+    `there is no ${path}, which ${content}. This writes an example, with recordings to try it on:\n  ${commandFor(writer)} FOLDER`,
+  );
 }
 
 /** The recordings among a folder's entries, the oldest first. */
@@ -45,6 +62,12 @@ export function meetingIdsIn(names: readonly string[]): MeetingId[] {
     .filter((name) => MEETING_ID.test(name))
     .toSorted()
     .map(asMeetingId);
+}
+
+export async function listRecordings(root: string): Promise<MeetingId[]> {
+  const recordings = meetingIdsIn(await readdir(root));
+  if (recordings.length > 0) return recordings;
+  throw new Error(`${root} has no recording, whose name would be mtg-YYYYMMDD-HHMMSS-xxxx`);
 }
 
 /** How a recording is called in a report. */

@@ -1,13 +1,13 @@
 import { existsSync } from 'node:fs';
-import { readdir } from 'node:fs/promises';
-import { dirname, relative } from 'node:path';
+import { dirname, join } from 'node:path';
 
 import type { VoiceIdentity } from '../../agent/asr/types.ts';
 import type { SpeakerEmbedder } from '../../agent/speaker/speakerEmbedder.ts';
 import { corpusRoot } from '../../data/recording/corpusBundle.ts';
 import { shellWord } from '../../shared/shellWord.ts';
+import { commandFor } from '../toolkit/commandLine.ts';
 import { assertWritableFolder } from '../toolkit/outputFolder.ts';
-import { type CorpusFacts, meetingIdsIn, readCorpusFacts, replayFolder } from './corpusFacts.ts';
+import { type CorpusFacts, listRecordings, readCorpusFacts, replayFolder } from './corpusFacts.ts';
 import { goldNameOf, type ScoredSpan } from './goldJoin.ts';
 import { type ModelRow, readReferenceRows } from './modelRows.ts';
 import { createFragmentResolver, createGoldNames, type NameResolver } from './names.ts';
@@ -75,7 +75,7 @@ export async function openReference(
   const embedder = createEmbedder();
   const recording = await readRecording(referenceBundle, root);
   const rows = await readReferenceRows(options.run || replayFolder('run'), recording.startMs);
-  const others = meetingIdsIn(await readdir(root)).filter((id) => id !== referenceBundle);
+  const others = (await listRecordings(root)).filter((id) => id !== referenceBundle);
   const nameOf = createGoldNames(facts);
   return {
     facts,
@@ -92,8 +92,8 @@ export async function openReference(
 }
 
 function enrolmentCommand(root: string, storePath: string, heldOut: string): string {
-  const tool = relative(process.cwd(), `${import.meta.dirname}/../commands/enrolmentReplay.ts`);
-  return `  npx tsx ${shellWord(tool)} --root ${shellWord(root)} --hold-out ${heldOut} --out ${shellWord(dirname(storePath))}`;
+  const tool = join(import.meta.dirname, '../commands/enrolmentReplay.ts');
+  return `  ${commandFor(tool)} --root ${shellWord(root)} --hold-out ${heldOut} --out ${shellWord(dirname(storePath))}`;
 }
 
 export function printAudio({ audio, far }: Recording): void {
