@@ -4,8 +4,8 @@ import { join, resolve } from 'node:path';
 
 import { makeTestWorld } from './makeTestWorld.ts';
 
-const [, , folder] = process.argv;
-if (!folder || existsSync(folder)) {
+const [, , folder = '-'] = process.argv;
+if (folder.startsWith('-') || existsSync(folder)) {
   console.error('Which new folder? npx tsx standins/testWorld/writeTestWorld.ts FOLDER');
   process.exitCode = 1;
 } else {
