@@ -59,6 +59,23 @@ export async function buildPreload(): Promise<string> {
   return outfile;
 }
 
+/**
+ * The same for a developers' tool, together with the variables that it needs. They win over those of the
+ * shell, unlike the ones of an `.env` file: with a key and an address of one's own, the tool would pay.
+ */
+export async function writeToolPreload(
+  preload: string,
+  variables: Readonly<Record<string, string>>,
+): Promise<string> {
+  const file = join(dirname(preload), 'standins.cjs');
+  const settings = JSON.stringify(variables, null, 2);
+  await writeFile(
+    file,
+    `Object.assign(process.env, ${settings});\nrequire(${JSON.stringify(preload)});\n`,
+  );
+  return file;
+}
+
 /** The stand-in for the Mac's `osascript`, in a folder of its own that can go on the PATH. */
 export async function buildCalendar(folder: string = PROGRAM_FOLDER): Promise<string> {
   const path = join(folder, 'calendar');

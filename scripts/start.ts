@@ -1,12 +1,11 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { readFileSync } from 'node:fs';
-import { delimiter, join } from 'node:path';
+import { delimiter, join, relative } from 'node:path';
 
 import { nativeHostCommand } from '../src/agent/browse/host/installNativeHost.ts';
 import { errorText } from '../src/shared/errors.ts';
 import { asRecord, parseJson } from '../src/shared/input.ts';
-import { shellWord } from '../src/shared/shellWord.ts';
 import { CannotStart } from '../src/shell/cannotStart.ts';
 import { findChromium } from '../src/shell/chromium/findChromium.ts';
 import { isHeadless } from '../src/shell/isHeadless.ts';
@@ -22,6 +21,7 @@ import {
   buildProgram,
   buildSandbox,
   PROGRAM_FOLDER,
+  writeToolPreload,
 } from './build.ts';
 import { findElectron } from './findElectron.ts';
 
@@ -91,6 +91,11 @@ const [preload, calendar, sandbox] = await Promise.all([
 // At the end: a Mac has the real program.
 const path = [process.env['PATH'], calendar].join(delimiter);
 
+const toolPreload = await writeToolPreload(preload, {
+  ...standins.toolEnv,
+  ...(sandbox && { KELVO_SANDBOX_EXEC: sandbox }),
+});
+
 const preparedVendors = standins.preparedVendors();
 console.log(`
 Kelvo is starting. Its web app and back end run on this machine: ${standins.web.url}
@@ -105,10 +110,8 @@ ${
     : 'To end it, close the window or press Ctrl+C.'
 }
 
-The prepared answers serve the developers' tools too, with this before the command:
-${Object.entries({ ...standins.toolEnv, ...(sandbox && { KELVO_SANDBOX_EXEC: sandbox }) })
-  .map(([name, value]) => `${name}=${/^[\w./:@-]+$/.test(value) ? value : shellWord(value)}`)
-  .join(' ')} NODE_OPTIONS=${shellWord(`--require "${preload}"`)}
+The developers' tools can be tried without a key too, such as this one:
+npx tsx --require ./${relative(process.cwd(), toolPreload)} src/devTools/commands/catalogJira.ts standins/testWorld/workTools.json
 `);
 
 const program = spawn(

@@ -1,0 +1,25 @@
+import { writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+
+import { expect, test } from 'vitest';
+
+import { runProgram } from '../src/shared/runProgram.ts';
+import { newTestFolder } from '../src/shared/testFolder.ts';
+import { writeToolPreload } from './build.ts';
+
+test("a tool that is led to the stand-ins takes no key of the shell's, whatever options Node has there", async () => {
+  const preload = join(newTestFolder(), 'preload.cjs');
+  await writeFile(preload, `console.log('led to', process.env.OPENAI_BASE_URL);`);
+  const file = await writeToolPreload(preload, {
+    OPENAI_API_KEY: 'sample',
+    OPENAI_BASE_URL: 'http://127.0.0.1:9/v1',
+  });
+  const own = {
+    OPENAI_API_KEY: 'own',
+    OPENAI_BASE_URL: 'https://vendor.example',
+    NODE_OPTIONS: '--no-warnings',
+  };
+  const tool = ['--require', file, '--print', 'process.env.OPENAI_API_KEY'];
+  const { stdout } = await runProgram(process.execPath, tool, { env: own, timeoutMs: 300_000 });
+  expect(stdout).toBe('led to http://127.0.0.1:9/v1\nsample\n');
+});
