@@ -27,6 +27,22 @@ beforeAll(async () => {
 });
 afterAll(() => Promise.all([browser.close(), pages.close()]));
 
+test.each(['input', 'textarea'])('every character arrives in a field: %s', async (tag) => {
+  await driver.goto(pages.url('traps'));
+  await driver.evaluate((name) => {
+    document.body.replaceChildren(document.createElement(name));
+    document.querySelector<HTMLElement>(name)?.focus();
+  }, tag);
+  const ascii = Array.from({ length: 95 }, (_, index) => String.fromCharCode(32 + index)).join('');
+  const text = `${ascii}anna.keller@example.com É ß 漢 “€” 👍`;
+  for (const character of text) await driver.press(character);
+  const typed = await driver.evaluate(
+    (name) => document.querySelector<HTMLInputElement>(name)?.value,
+    tag,
+  );
+  expect(typed).toBe(text);
+});
+
 describe('the guards', () => {
   test.each(PROBE_CASES)('$name', async (probe) => {
     await driver.goto(pages.url(probe.page));

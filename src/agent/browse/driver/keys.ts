@@ -49,8 +49,10 @@ const MAC_COMMANDS: Readonly<Record<string, string>> = { a: 'selectAll', c: 'cop
 
 function keyDef(name: string): KeyDefinition {
   if (Object.hasOwn(KEYS, name)) return KEYS[name]!;
+  // Any other character's number is that of another key: a full stop's is that of Delete.
+  if (!/^[a-z\d]$/i.test(name)) return { key: name, code: '', keyCode: 0, text: name };
   const upper = name.toUpperCase();
-  const code = /^[A-Z]$/.test(upper) ? `Key${upper}` : /^\d$/.test(name) ? `Digit${name}` : '';
+  const code = `${/\d/.test(name) ? 'Digit' : 'Key'}${upper}`;
   return { key: name, code, keyCode: upper.charCodeAt(0), text: name };
 }
 
