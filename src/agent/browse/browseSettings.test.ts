@@ -5,7 +5,7 @@ import { expect, test } from 'vitest';
 
 import { createTestRouter } from '../../bridge/testRouter.ts';
 import { newTestFolder } from '../../shared/testFolder.ts';
-import { createDefaultBrowseSettings } from './browseSettings.ts';
+import { createBrowseSettings, createDefaultBrowseSettings } from './browseSettings.ts';
 import { registerBrowseSettingsIpc } from './channels.ts';
 import { hostOf, isBlockedHost, normalizeHosts, toolKeyForHost } from './sites.ts';
 
@@ -56,6 +56,25 @@ test('browsing is off until the engineer says otherwise, and never wider than it
     allowedHosts: [],
   });
   expect(await request('browse-settings:remove-host', {})).toMatchObject({ ok: false });
+});
+
+test('nothing wider than what could be kept is in force, and turning it down always works', async () => {
+  let isFull = false;
+  const settings = await createBrowseSettings({
+    load: () => Promise.resolve({ mode: 'off', allowedHosts: ['a.example.com'] }),
+    save: () => (isFull ? Promise.reject(new Error('disk full')) : Promise.resolve()),
+  });
+  isFull = true;
+  await expect(settings.setMode('read')).rejects.toThrow('disk full');
+  await expect(settings.allowHostAlways('b.example.com')).rejects.toThrow('disk full');
+  expect(settings.get()).toEqual({ mode: 'off', allowedHosts: ['a.example.com'] });
+  isFull = false;
+  await settings.setMode('read');
+  expect(settings.get()).toEqual({ mode: 'read', allowedHosts: ['a.example.com'] });
+  isFull = true;
+  await expect(settings.setMode('off')).rejects.toThrow('disk full');
+  await expect(settings.removeAllowedHost('a.example.com')).rejects.toThrow('disk full');
+  expect(settings.get()).toEqual({ mode: 'off', allowedHosts: [] });
 });
 
 test.each([

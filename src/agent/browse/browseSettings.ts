@@ -29,26 +29,34 @@ export const isBrowseMode = (value: unknown): value is BrowseMode =>
   BROWSE_MODES.some((mode) => mode === value);
 
 export async function createBrowseSettings(file: SettingsFile): Promise<BrowseSettingsStore> {
-  let settings = readSettings(await file.load());
+  let stored = readSettings(await file.load());
+  let wanted = stored;
+  // The engineer can turn it off even where nothing can be written. What allows more has to be kept first.
+  const inForce = () => narrowerOf(wanted, stored);
   const change = async (changed: Partial<BrowseSettings>): Promise<BrowseSettings> => {
-    const { mode, allowedHosts } = { ...settings, ...changed };
-    // In force at once: the engineer can turn it off even where nothing can be written.
-    const stored = { mode, allowedHosts: normalizeHosts(allowedHosts) };
-    settings = stored;
-    await file.save(stored);
-    return stored;
+    const { mode, allowedHosts } = { ...wanted, ...changed };
+    const next = { mode, allowedHosts: normalizeHosts(allowedHosts) };
+    wanted = next;
+    try {
+      await file.save(next);
+    } catch (error) {
+      wanted = inForce();
+      throw error;
+    }
+    stored = next;
+    return next;
   };
   return {
-    get: () => settings,
+    get: inForce,
     async setMode(mode) {
       if (mode === 'write' && !BROWSE_WRITE_AVAILABLE) {
         throw new Error('writes mode is not available yet');
       }
       return await change({ mode });
     },
-    allowHostAlways: (host) => change({ allowedHosts: [...settings.allowedHosts, host] }),
+    allowHostAlways: (host) => change({ allowedHosts: [...wanted.allowedHosts, host] }),
     removeAllowedHost: (host) =>
-      change({ allowedHosts: settings.allowedHosts.filter((each) => each !== host.toLowerCase()) }),
+      change({ allowedHosts: wanted.allowedHosts.filter((each) => each !== host.toLowerCase()) }),
   };
 }
 
@@ -56,6 +64,13 @@ export function createDefaultBrowseSettings(userDataDir: string): Promise<Browse
   return createBrowseSettings(
     createSettingsFile(join(userDataDir, 'browse-settings.json'), { indent: 2 }),
   );
+}
+
+/** What both allow. */
+function narrowerOf(one: BrowseSettings, other: BrowseSettings): BrowseSettings {
+  const allowedHosts = one.allowedHosts.filter((host) => other.allowedHosts.includes(host));
+  const mode = BROWSE_MODES.find((each) => each === one.mode || each === other.mode) ?? 'off';
+  return { mode, allowedHosts };
 }
 
 function readSettings(stored: unknown): BrowseSettings {
