@@ -130,9 +130,12 @@ export interface ShellPage {
     listener: (navigation: ShellStartedNavigation) => void,
   ): unknown;
   on(event: 'did-create-window', listener: (window: ShellWindow) => void): unknown;
-  /** `did-navigate`: the top frame shows a new document, a reload included. */
+  /**
+   * `did-navigate`: the top frame shows a new document, a reload included. `dom-ready`: it is read to its
+   * end and its scripts have run, though pictures may be missing.
+   */
   on(
-    event: 'did-finish-load' | 'did-navigate' | 'render-process-gone' | 'destroyed',
+    event: 'did-finish-load' | 'dom-ready' | 'did-navigate' | 'render-process-gone' | 'destroyed',
     listener: () => void,
   ): unknown;
   /** `errorCode` is the browser's own, -3 for a load that something else took the place of. */

@@ -31,20 +31,20 @@ const { inPage } = scriptsIn(() => {
 });
 
 /** Opens the main window on an entry page of that content; gives what was opened outside. */
-function openOn(entryPage: string | Promise<string>) {
+function openOn(entryPage: string | Promise<string>, address = desk.site) {
   desk.takeRequests();
   desk.pages.set('/dashboard', entryPage);
   const outside: string[] = [];
   const mainWindow = createMainWindow({
     shell: { ...desk.shell, openExternal: async (url) => void outside.push(url) },
-    runtime: resolveAppRuntime({ KELVO_WEB_URL: desk.site }, 'dev'),
+    runtime: resolveAppRuntime({ KELVO_WEB_URL: address }, 'dev'),
     pageScriptPath: join(desk.folder, 'pageScript.js'),
     codingPageUrl: 'file:///nowhere',
     onPageGone: () => undefined,
     presentDisclosure: () => undefined,
   });
   mainWindow.open();
-  return { window: mainWindow.current() as ShellWindow, outside };
+  return { window: mainWindow.current() as ShellWindow, outside, isUp: mainWindow.isUp };
 }
 
 const text = (window: ShellWindow) => inPage('document.body.innerText', window);
@@ -76,6 +76,26 @@ test('an entry page that the server redirects outside opens there, and can be tr
   desk.pages.set('/dashboard', '<h1>Signed in</h1>');
   await inPage(`document.querySelector('[role=button]').click()`, window);
   await soon(async () => expect(await text(window)).toBe('Signed in'));
+  window.close();
+});
+
+test.each(['localhost:4002', 'http://[localhost'])(
+  'an address that no browser takes is told of: %s',
+  async (address) => {
+    const { window } = openOn('', address);
+    await soon(async () => expect(await text(window)).toContain(`running at ${address}`));
+    expect(failures).toHaveLength(1);
+    window.close();
+  },
+);
+
+test('the window is up without a picture that never arrives', async () => {
+  let answer = (_page: string): void => undefined;
+  desk.pages.set('/picture', new Promise((resolve) => (answer = resolve)));
+  const { window, isUp } = openOn('<h1>Here</h1><img src="/picture">');
+  await isUp;
+  expect(window.webContents.getURL()).toBe(`${desk.site}/dashboard`);
+  answer('');
   window.close();
 });
 

@@ -69,14 +69,30 @@ export function createMainWindow(options: MainWindowOptions): MainWindow {
     });
     const isOnApp = () => isTrustedAppUrl(page.getURL(), runtime.appOrigin);
     const showOfflinePage = () => load(window, offlinePageUrl(runtime.webAppUrl, entryUrl));
+    const loadApp = () => {
+      if (isWebAddress(entryUrl)) {
+        load(window, entryUrl);
+        return;
+      }
+      // The browser would show nothing for it, and tell nobody.
+      console.error(
+        'Failed to load web app:',
+        `'${runtime.webAppUrl}' is no http or https address`,
+      );
+      showOfflinePage();
+    };
     let hasBeenUp = false;
-    page.on('did-finish-load', () => {
+    // Not at the end of the load: a picture that never arrives would put that off for ever.
+    page.on('dom-ready', () => {
       settleUp();
+      if (!hasBeenUp && isOnApp()) {
+        hasBeenUp = true;
+        onFirstUp(page);
+      }
+    });
+    page.on('did-finish-load', () => {
       // The offline page is lent nothing, and that is no disagreement.
-      if (!isOnApp()) return;
-      void probeCorpusBridge(page, { expected: bakeoffRecordEnabled() });
-      if (!hasBeenUp) onFirstUp(page);
-      hasBeenUp = true;
+      if (isOnApp()) void probeCorpusBridge(page, { expected: bakeoffRecordEnabled() });
     });
     // Told for the load that fails, not for one that gives way to another: a page that goes on to its
     // sign-in, or that is reloaded before it has come.
@@ -92,7 +108,7 @@ export function createMainWindow(options: MainWindowOptions): MainWindow {
       crashedAt = performance.now();
       // Nobody could do anything in the window that is left.
       if (isAgain) showOfflinePage();
-      else load(window, entryUrl);
+      else loadApp();
     });
     let showsApp = false;
     page.on('did-navigate', () => (showsApp = isOnApp()));
@@ -112,10 +128,10 @@ export function createMainWindow(options: MainWindowOptions): MainWindow {
       // The offline page's Retry: as a load of the program's own it may fail once more.
       if (!page.getURL().startsWith('data:')) return;
       navigation.preventDefault();
-      load(window, entryUrl);
+      loadApp();
     });
     if (!runtime.isTestMode) options.presentDisclosure(window);
-    load(window, entryUrl);
+    loadApp();
   }
 
   function onFirstUp(page: ShellPage): void {
@@ -127,6 +143,9 @@ export function createMainWindow(options: MainWindowOptions): MainWindow {
 
   return { current: () => current, open, isUp };
 }
+
+const isWebAddress = (url: string): boolean =>
+  URL.canParse(url) && /^https?:$/.test(new URL(url).protocol);
 
 /** What fails is told by the page's events. */
 export function load(window: ShellWindow, url: string): void {

@@ -136,6 +136,9 @@ export class Page extends EventEmitter implements ShellPage {
       case 'Page.frameScheduledNavigation':
         if (event.params.frameId === this.#topFrame) this.#judgeOtherLink(event.params.url);
         break;
+      case 'Page.domContentEventFired':
+        if (this.#url && this.#unreachableUrl === undefined) this.emit('dom-ready');
+        break;
       case 'Page.loadEventFired':
         this.#loads.onLoaded();
         if (this.#unreachableUrl !== undefined) this.#tellFailure(this.#unreachableUrl);
