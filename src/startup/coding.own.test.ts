@@ -63,9 +63,11 @@ test('what is asked at the page stands committed on a branch, beside an untouche
     });
   const isShown = (id: string) => `document.querySelector('#${id}')?.checkVisibility()`;
   const click = async (selector: string) => {
-    await until(`document.querySelector('${selector}')?.checkVisibility()`);
-    // What the page has only just shown takes no tap.
-    await run(`performance.now = () => Infinity; document.querySelector('${selector}').click()`);
+    // What the page has only just shown may take no tap yet.
+    await until(
+      `document.querySelector('${selector}:not([aria-disabled=true])')?.checkVisibility()`,
+    );
+    await run(`document.querySelector('${selector}').click()`);
   };
 
   await until('globalThis.kelvoDesktop');

@@ -58,14 +58,23 @@ const textOf = (selector: string) =>
   page.evaluate(
     `document.querySelector(${JSON.stringify(selector)})?.innerText.trim().replace(/\\n+/g, '\\n')`,
   );
-/** Holds the page's clock at that moment. */
-const clock = (seconds: number) => page.evaluate(`performance.now = () => ${seconds * 1000}`);
+/** From now on the page's longer waits end only with the next call. */
+const endWaits = () =>
+  page.evaluate(`{
+    const waits = globalThis.waits ?? [];
+    const start = setTimeout;
+    if (!globalThis.waits) setTimeout = (task, ms) => ms < 500 ? start(task, ms) : waits.push(task);
+    globalThis.waits = waits;
+    waits.splice(0).forEach((task) => task());
+  }`);
+const looksUnavailable = (id: string) =>
+  page.evaluate(`getComputedStyle(document.querySelector('#${id}')).opacity < 1`);
 
 test('a session is asked for, started, answered and stopped by keyboard', async () => {
   page = await openCodingPage(newTestFolder());
   const { program, press, type, until, evaluate, push } = page;
   await until(`document.querySelector('#no-sessions').checkVisibility()`);
-  await clock(1);
+  await endWaits();
   await press('/');
   await type('Fix <b>it</b>');
   program.answers['prepare'] = () => ({ ok: true, confirm: card });
@@ -76,14 +85,29 @@ test('a session is asked for, started, answered and stopped by keyboard', async 
   // The key that sent the request may still be down.
   await press('Enter');
   expect(program.asked).toEqual([['prepare', 'Fix <b>it</b>', '', '']]);
-  await clock(2);
-  program.answers['start'] = () => {
+  expect(await looksUnavailable('start')).toBe(true);
+  await endWaits();
+  expect(await looksUnavailable('start')).toBe(false);
+  program.answers['start'] = () => ({ ok: false, error: 'No room' });
+  await press('Enter');
+  await until(`document.querySelector('#toasts').innerText === 'No room'`);
+  await until(`document.activeElement.id === 'start'`);
+  await endWaits();
+  let begin = (): void => undefined;
+  const isBegun = new Promise<void>((resolve) => (begin = resolve));
+  program.answers['start'] = async () => {
+    await isBegun;
     program.views.push(
       viewOf({ question: { text: 'Which one?', options: ['The first'], recommendation: 'None' } }),
     );
     return { ok: true };
   };
   await press('Enter');
+  // The plan can still be read, and nothing is left to decide.
+  await until(`!document.querySelector('#choice').checkVisibility()`);
+  await press('Escape');
+  expect(await textOf('#confirm-brief')).toBe("I'll fix it.");
+  begin();
   await until(`document.querySelector('#question').checkVisibility()`);
   expect(await textOf('#question')).toBe('❓ Which one?\nKelvo suggests: None\nThe first');
   expect(await textOf('#sessions')).toBe('No ticket\nFix the footer\n◐ working');
@@ -116,6 +140,7 @@ test('a session is asked for, started, answered and stopped by keyboard', async 
   expect(await textOf('#meta')).toMatch(/^Stopped\. · /);
   expect(program.asked.slice(1)).toEqual([
     ['start', 's1'],
+    ['start', 's1'],
     ['sendText', 's1', 'The first'],
     ['sendText', 's1', 'And the header'],
     ['stop', 's1'],
@@ -132,18 +157,24 @@ test('an approval goes to the command that the engineer has read', async () => {
       `document.querySelector('#permission').innerText.includes(${JSON.stringify(command)})`,
     );
   };
-  await clock(1);
+  await endWaits();
   await wants('git push');
   expect(await textOf('#permission p')).toBe(
     'Kelvo wants to run git push — it leaves the worktree.',
   );
-  await clock(2);
+  await endWaits();
   await wants('rm -rf x');
   await evaluate(`document.querySelector('#approve').click()`);
+  expect(await looksUnavailable('approve')).toBe(true);
   expect(program.asked).toEqual([]);
-  await clock(3);
+  await evaluate(`document.querySelector('#deny').click()`);
+  await endWaits();
+  expect(await looksUnavailable('approve')).toBe(false);
   await evaluate(`document.querySelector('#approve').click()`);
-  expect(program.asked).toEqual([['answerPermission', 's1', true, 'rm -rf x']]);
+  expect(program.asked).toEqual([
+    ['answerPermission', 's1', false, 'rm -rf x'],
+    ['answerPermission', 's1', true, 'rm -rf x'],
+  ]);
   expect(await evaluate(`document.querySelector('#sessions').checkVisibility()`)).toBe(false);
 });
 

@@ -16,7 +16,7 @@ export interface CodingProgram {
   enabled: boolean;
   readonly views: CodingSessionView[];
   /** What else a request is answered; "ok" alone unless it is here. */
-  readonly answers: Record<string, (...args: unknown[]) => object>;
+  readonly answers: Record<string, (...args: unknown[]) => object | Promise<object>>;
   /** Each request that changes something, with its arguments. */
   readonly asked: unknown[][];
 }

@@ -13,6 +13,7 @@ export function showConfirm(card: CodingConfirmView): void {
     part(id).textContent = text;
     part(id).hidden = text === '';
   }
+  part('choice').hidden = false;
   part<HTMLButtonElement>('start').disabled = problem !== null;
 }
 

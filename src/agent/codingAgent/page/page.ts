@@ -6,7 +6,7 @@ import { deletionWarning } from './labels.ts';
 import { createSessionList } from './sessionList.ts';
 import { createSessionView } from './sessionView.ts';
 import { createTimeline } from './timeline.ts';
-import { busy, done, isTooSoon, onClick, part, toast } from './ui.ts';
+import { busy, done, holdForAGlance, onClick, part, toast } from './ui.ts';
 
 /** A window of its own shows one session and nothing else. */
 const popOutRef = new URLSearchParams(location.search).get('ref') ?? undefined;
@@ -15,8 +15,6 @@ let selected = popOutRef;
 /** The session on the screen, as it was drawn last. */
 let shown: { readonly record: CodingSessionRecord; readonly running: boolean } | undefined;
 let draft: string | undefined;
-/** When its card came. */
-let confirmedAt = 0;
 /** Steps that came before the session was on the screen. */
 let early: CodingStepEvent[] = [];
 
@@ -120,7 +118,7 @@ async function prepare(): Promise<void> {
   draft = confirm.problem === null ? confirm.ref : undefined;
   showConfirm(confirm);
   showStage('confirm');
-  confirmedAt = performance.now();
+  holdForAGlance('start');
   // Whoever is typing the next request already mustn't start this one.
   if (draft !== undefined && typed().join() === wanted.join()) part('start').focus();
 }
@@ -166,8 +164,15 @@ onClick('back', () => done(program.back()));
 onClick('cancel', cancel);
 onClick('start', async () => {
   const ref = draft;
-  if (isTooSoon(confirmedAt)) return;
-  if (ref === undefined || !(await done(program.start(ref), 'Could not start'))) return;
+  if (ref === undefined) return;
+  // The plan has the focus until there is a session to talk to.
+  part('confirm').focus();
+  part('choice').hidden = true;
+  if (!(await done(program.start(ref), 'Could not start'))) {
+    part('choice').hidden = false;
+    part('start').focus();
+    return;
+  }
   await loadList();
   if (draft === ref) select(ref);
 });
@@ -204,7 +209,7 @@ part('say').addEventListener('submit', (event) => {
   });
 });
 document.addEventListener('keydown', (event) => {
-  if (event.key === 'Escape' && part('confirm').checkVisibility()) void cancel();
+  if (event.key === 'Escape' && part('cancel').checkVisibility()) void cancel();
   if (event.key !== '/' || event.target instanceof HTMLInputElement) return;
   event.preventDefault();
   focusLine();

@@ -1,11 +1,10 @@
 import type { CodingSessionView } from '../sessions/views.ts';
 import { isClosed, labelOf, metaOf, showState } from './labels.ts';
-import { el, isTooSoon, part } from './ui.ts';
+import { el, holdForAGlance, part } from './ui.ts';
 
 /** All of a session but its steps. */
 export function createSessionView(say: (words: string) => unknown) {
   let command: string | undefined;
-  let shownAt = 0;
 
   return {
     show({ record, running, question, permission, queued }: CodingSessionView): void {
@@ -22,13 +21,13 @@ export function createSessionView(say: (words: string) => unknown) {
       showQuestion(question, say);
 
       part('permission').hidden = !permission;
-      if (permission?.command !== command) shownAt = performance.now();
+      if (permission && permission.command !== command) holdForAGlance('approve');
       command = permission?.command;
       part('permission-command').textContent = permission?.command ?? '';
       part('permission-reason').textContent = permission?.reason ?? '';
     },
     /** The command that the engineer has seen and now decides on. */
-    decided: (): string | undefined => (isTooSoon(shownAt) ? undefined : command),
+    decided: (): string | undefined => command,
   };
 }
 

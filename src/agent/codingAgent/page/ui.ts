@@ -47,21 +47,35 @@ export function onClick(id: string, task: () => Promise<unknown>): void {
   button.addEventListener('click', () => void busy(button, task));
 }
 
+/** How many reasons there are not to use a button. */
+const holds = new WeakMap<HTMLButtonElement, number>();
+
+/** Makes the button unavailable, as it then looks, until the result is called. */
+function hold(button: HTMLButtonElement): () => void {
+  const add = (change: 1 | -1) => {
+    const left = (holds.get(button) ?? 0) + change;
+    holds.set(button, left);
+    // Disabled, it would lose the keyboard's focus.
+    button.ariaDisabled = left > 0 ? 'true' : null;
+  };
+  add(1);
+  return () => add(-1);
+}
+
 /** The button can't be used again until the task is done. */
 export async function busy(button: HTMLButtonElement, task: () => Promise<unknown>): Promise<void> {
-  // Disabled, it would lose the keyboard's focus.
   if (button.ariaDisabled === 'true') return;
-  button.ariaDisabled = 'true';
+  const release = hold(button);
   try {
     await task();
   } finally {
-    button.ariaDisabled = null;
+    release();
   }
 }
 
 const GLANCE_MS = 500;
 
-/** A tap or a held key that was meant for what stood there before. */
-export function isTooSoon(shownAt: number): boolean {
-  return performance.now() - shownAt < GLANCE_MS;
+/** For a button that has only just come: a tap or a held key was meant for what stood there before. */
+export function holdForAGlance(id: string): void {
+  setTimeout(hold(part(id)), GLANCE_MS);
 }
