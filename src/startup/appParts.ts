@@ -50,6 +50,6 @@ export interface LateParts {
   browse?: BrowseToolDeps | undefined;
   /** What starts for a user whose capture starts. */
   onUserCaptures?: (userId: UserId) => void;
-  /** Shows what the updater held back during a capture. */
-  onCaptureEnded?: () => void;
+  /** Shows what the updater held back during a capture or a coding run. */
+  offerUpdate?: () => void;
 }

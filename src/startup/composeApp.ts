@@ -69,7 +69,7 @@ export function composeApp({ shell, flavour, programFolder }: ComposeOptions): M
       pinConfig: () => late.activeConfigStore?.pin(),
       unpinConfig: () => late.activeConfigStore?.unpin(),
       onUserCaptures: (userId) => late.onUserCaptures?.(userId),
-      onCaptureEnded: () => late.onCaptureEnded?.(),
+      onCaptureEnded: () => late.offerUpdate?.(),
     },
   });
   registerCaptureChannels(router, {

@@ -44,6 +44,8 @@ export interface CodingAgentParts extends Pick<RunStarterParts, 'contextTools'> 
   readonly jira: Pick<JiraService, 'getTicket'>;
   readonly telemetry: TelemetrySink;
   readonly keepAwake: () => () => void;
+  /** Told when the last run has ended. */
+  readonly onIdle: () => void;
   readonly actions: CodingAgentActions;
   readonly pageUrl: string;
   /** Tells every open copy of the local page. */
@@ -115,6 +117,7 @@ export async function startCodingAgent(parts: CodingAgentParts): Promise<CodingA
     }),
     keepAwake: parts.keepAwake,
     telemetry: parts.telemetry,
+    onIdle: parts.onIdle,
   });
   const currentUser = () => account.pageUser() ?? null;
   sessions.on((event) => {

@@ -31,6 +31,7 @@ export async function startCoding(app: AppParts, context: AgentContext): Promise
     jira: context.connectorClients.jira,
     telemetry: app.telemetry,
     keepAwake: () => shell.keepAwake(),
+    onIdle: () => late.offerUpdate?.(),
     pageUrl: codingPageUrl,
     push: windows.push,
     async contextTools(userId) {

@@ -14,7 +14,7 @@ export async function startUpdater(app: AppParts): Promise<void> {
     webAppUrl: runtime.webAppUrl,
   });
   stops.set('updateChecks', controller.start());
-  late.onCaptureEnded = controller.onCaptureEnded;
+  late.offerUpdate = controller.onCaptureEnded;
   const state = updatesEnabled(shell.app.isPackaged) ? 'armed' : 'inert (unpackaged)';
   console.log(`[KELVO Desktop] Auto-update ${state}`);
 }

@@ -18,6 +18,8 @@ export interface RunsParts extends Pick<LiveRunParts, 'log' | 'phone' | 'shellPa
   /** Keeps the machine awake until the result is called. */
   readonly keepAwake: () => () => void;
   readonly telemetry: TelemetrySink;
+  /** No run is at work any more. */
+  readonly onIdle: () => void;
 }
 
 interface Live extends LiveRun {
@@ -89,6 +91,7 @@ export function createRuns(parts: RunsParts, { tell, update, note }: SessionBook
     // What came too late for this run begins the next one.
     const words = live.words.join('\n');
     if (words && !live.isQuiet) launch(session.ref, { origin: session.origin, words });
+    if (lives.size === 0 && !isShuttingDown) parts.onIdle();
   }
 
   async function finish(

@@ -68,6 +68,7 @@ test('a ticket becomes a worktree with a branch of its own, and the checkout sta
   });
   expect(world.awake.holds).toBe(0);
   expect(told()).toEqual(['progress', 'done']);
+  expect(world.onIdle).toHaveBeenCalledTimes(1);
   expect(world.posted[1]?.data).toEqual({
     commits: 1,
     filesChanged: 1,
@@ -205,7 +206,8 @@ test('questions that come together are answered one after the other', async () =
 });
 
 test('words that come too late for a run begin the next one, which knows what was done', async () => {
-  const { start, sessions, run, told, until, store, repository, folder } = await setUpSessions();
+  const { start, sessions, run, told, until, store, repository, folder, onIdle } =
+    await setUpSessions();
   const first = await start();
   first.onEvent(step(2, 'I fixed it.'));
   await writeFile(join(first.worktree, 'a.txt'), 'b\n');
@@ -220,6 +222,8 @@ test('words that come too late for a run begin the next one, which knows what wa
   expect(second.resume?.diff).toContain('\n-a\n+b\n');
 
   // Stopped, it takes nothing up; what is said after that begins anew.
+  expect(onIdle).not.toHaveBeenCalled();
+
   sessions.input('s1', 'never read', 'desk');
   await sessions.stop('s1');
   sessions.input('s1', 'Once more', 'desk');

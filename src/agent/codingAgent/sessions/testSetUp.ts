@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 
-import { onTestFinished } from 'vitest';
+import { onTestFinished, vi } from 'vitest';
 
 import type { UserId } from '../../../shared/ids.ts';
 import type { TelemetryEvent } from '../../../shared/telemetry.ts';
@@ -66,6 +66,7 @@ export async function setUpSessions({
     },
   };
   const awake = { holds: 0 };
+  const onIdle = vi.fn();
   const phone = createPhoneRows(relay);
   const workspace = join(folder, 'coding');
   const sessions = createCodingSessions({
@@ -84,6 +85,7 @@ export async function setUpSessions({
       return () => void (awake.holds -= 1);
     },
     telemetry: { emit: async (event) => void telemetry.push(event) },
+    onIdle,
     startRun(_session, request) {
       let settle: (outcome: CodingRunOutcome) => void;
       const done = new Promise<CodingRunOutcome>((resolve) => (settle = resolve));
@@ -144,6 +146,7 @@ export async function setUpSessions({
     posted,
     telemetry,
     awake,
+    onIdle,
     ...createCodingDrain({ store, relay, phone, sessions }),
     /** What the phone was told, by type. */
     told: () => posted.map(({ type }) => type),
