@@ -90,14 +90,14 @@ const USAGE = { input: 4200, output: 350 };
 /** Works on the sample people's repository. In any other place it changes nothing but a project of its own. */
 export const codingAnswers: PreparedAnswer = ({ tools, system, userTexts, toolResults }) => {
   const prompt = userTexts.join('\n');
-  if (prompt.includes("Write Kelvo's plan for Zarn")) {
+  if (prompt.includes("Write Kelvo's plan for")) {
     return { text: prompt.includes('repo order-service') ? PLAN : '' };
   }
   if (!tools.some((name) => name.endsWith('ask_zarn'))) return undefined;
-  const [, words] = /^Zarn now says: "([^]*)"$/m.exec(prompt) ?? [];
+  const [, words] = /^.+ now says: "([^]*)"$/m.exec(prompt) ?? [];
   if (words !== undefined) return takeNote(words, toolResults);
   if (system.includes('new, empty project')) {
-    const [, request = ''] = /^Zarn said: "(.*)"$/m.exec(prompt) ?? [];
+    const [, request = ''] = /^.+ said: "(.*)"$/m.exec(prompt) ?? [];
     return takeNote(request, toolResults);
   }
   if (!system.includes('/order-service/')) return undefined;

@@ -32,7 +32,7 @@ import { createCodingSessions } from './sessions/sessions.ts';
 import type { CodingPageEvent } from './sessions/views.ts';
 import { codingAgentStorePath, createCodingAgentStore, fileStorePersistence } from './store.ts';
 
-export interface CodingAgentParts extends Pick<RunStarterParts, 'contextTools'> {
+export interface CodingAgentParts extends Pick<RunStarterParts, 'contextTools' | 'engineerName'> {
   readonly router: MessageRouter;
   readonly userData: string;
   /** Worktrees and new projects are made below it, in sight of the engineer's own tools. */
@@ -82,7 +82,7 @@ async function takeBackAfterKill(sessions: readonly CodingSessionRecord[]): Prom
 }
 
 export async function startCodingAgent(parts: CodingAgentParts): Promise<CodingAgent> {
-  const { userData, isPackaged, account, keyStore, env = process.env } = parts;
+  const { userData, isPackaged, account, keyStore, engineerName, env = process.env } = parts;
   const store = await createCodingAgentStore(fileStorePersistence(codingAgentStorePath(userData)));
   await takeBackAfterKill(store.sessions());
   const log = createSessionLog(sessionLogDir(userData));
@@ -104,20 +104,21 @@ export async function startCodingAgent(parts: CodingAgentParts): Promise<CodingA
     log,
     phone,
     fetchTicket: devTickets ?? jiraTickets(parts.jira, keyStore),
-    plan: createPlanner({ client, model }),
+    plan: createPlanner({ client, model, engineerName }),
     workspace: join(parts.home, 'Kelvo', 'coding'),
     shellPath: () => (shellPath ??= loginShellPath(nodeExec, envText(env, 'SHELL') ?? '/bin/zsh')),
     startRun: createRunStarter({
       client,
       model,
       contextTools: parts.contextTools,
+      engineerName,
       sandboxExec: sandboxProgram(isPackaged, env),
       // Keys and meetings: usually below the home folder, where nothing can be read anyway.
       hidden: [userData, kelvoCorpusRoot(env)],
     }),
     keepAwake: parts.keepAwake,
-    telemetry: parts.telemetry,
     onIdle: parts.onIdle,
+    telemetry: parts.telemetry,
   });
   const currentUser = () => account.pageUser() ?? null;
   sessions.on((event) => {
@@ -155,7 +156,12 @@ export async function startCodingAgent(parts: CodingAgentParts): Promise<CodingA
   return {
     reader: (userId) =>
       createCodingSessionReader(
-        { sessions: store.sessions, events: log.read, exec: nodeExec },
+        {
+          sessions: store.sessions,
+          events: log.read,
+          exec: nodeExec,
+          engineer: engineerName(userId),
+        },
         userId,
       ),
     drain,

@@ -13,6 +13,7 @@ function reader(sessions: CodingSessionRecord[], steps: CodingStep[] = []) {
     sessions: () => sessions,
     events: () => Promise.resolve(events),
     exec: nodeExec,
+    engineer: 'Åse Berg',
   };
   const { read } = createCodingSessionReader(sources, 'aase');
   return (ticketKey?: string) => read({ ticketKey });
@@ -54,13 +55,14 @@ test('an answer tells what was said, asked, committed and changed, within its bu
     question: `Q${n}`,
     answer: `A${n}`,
   }));
-  const session = codingSession({ repoPath: folder, baseSha, costUsd: 1.234 });
+  const session = codingSession({ repoPath: folder, baseSha, costUsd: 1.234, state: 'waiting' });
   const text = await reader(
     [session],
     [{ type: 'message', text: 'Done.' }, ...questions],
   )('footer');
+  expect(text).toContain('State: waiting for Åse Berg.');
   expect(text).toContain(
-    "Spent $1.23.\n\nKelvo's last message:\nDone.\n\nQuestions it asked Zarn:\n- Q2 → A2\n",
+    "Spent $1.23.\n\nKelvo's last message:\nDone.\n\nQuestions it asked Åse Berg:\n- Q2 → A2\n",
   );
   expect(text).toMatch(
     /\n\nCommits:\n[0-9a-f]+ Footer\n\nFiles changed:\n(.+\n){30}… 15 more lines\n\n/,

@@ -3,6 +3,7 @@ import type { UserId } from '../../shared/ids.ts';
 import { compareTexts, cutText } from '../../shared/text.ts';
 import type { CodingSessionRecord, CodingSessionState } from './codingSession.ts';
 import type { CodingStepEvent } from './codingStep.ts';
+import { NAMELESS } from './engineerName.ts';
 import type { ExecFn } from './safeGit.ts';
 
 export const CODING_SESSION_TEXT_BUDGET = 6_000;
@@ -12,19 +13,21 @@ const SHOWN_QUESTIONS = 5;
 const SHOWN_COMMITS = 20;
 const SHOWN_FILES = 30;
 
-const STATE_LABELS: Readonly<Record<CodingSessionState, string>> = {
+const stateLabels = (engineer: string): Readonly<Record<CodingSessionState, string>> => ({
   running: 'Kelvo is working on it',
-  waiting: 'waiting for Zarn',
+  waiting: `waiting for ${engineer}`,
   interrupted: 'interrupted (resume from the phone or the desk)',
   review: 'ready for review',
-  'handed-off': 'handed off to Zarn',
+  'handed-off': `handed off to ${engineer}`,
   closed: 'did not start',
-};
+});
 
 export interface CodingSessionSources {
   readonly sessions: () => readonly CodingSessionRecord[];
   readonly events: (ref: string) => Promise<readonly CodingStepEvent[]>;
   readonly exec: ExecFn;
+  /** The user's name; none while it isn't known. */
+  readonly engineer?: string | undefined;
 }
 
 /** What the agents that work for this user see of the coding sessions: only the user's own. */
@@ -55,7 +58,7 @@ async function answer(
       .slice(0, LISTED_SESSIONS)
       .map(
         (session) =>
-          `- ${labelOf(session)} — ${stateOf(session)}; branch ${session.branch}; updated ${session.updatedAt}`,
+          `- ${labelOf(session)} — ${stateOf(session, sources)}; branch ${session.branch}; updated ${session.updatedAt}`,
       ),
   ].join('\n');
   if (wanted === '') return list;
@@ -69,8 +72,9 @@ async function answer(
 
 async function tellSession(
   session: CodingSessionRecord,
-  { events, exec }: CodingSessionSources,
+  sources: CodingSessionSources,
 ): Promise<string> {
+  const { events, engineer = NAMELESS } = sources;
   const steps = await events(session.ref);
   const message = steps.findLast((step) => step.type === 'message');
   const questions = steps.filter((step) => step.type === 'question').slice(-SHOWN_QUESTIONS);
@@ -80,19 +84,19 @@ async function tellSession(
       : `${session.repoPath} (worktree ${session.worktreePath})`;
   return [
     labelOf(session),
-    `State: ${stateOf(session)}. Branch ${session.branch} in ${place}. Spent $${session.costUsd.toFixed(2)}.`,
+    `State: ${stateOf(session, sources)}. Branch ${session.branch} in ${place}. Spent $${session.costUsd.toFixed(2)}.`,
     message
       ? `Kelvo's last message:\n${cut(message.text, MESSAGE_BUDGET)}`
       : 'Kelvo has no message yet for this session.',
     ...(questions.length > 0
       ? [
           [
-            'Questions it asked Zarn:',
+            `Questions it asked ${engineer}:`,
             ...questions.map(({ question, answer: words }) => `- ${question} → ${words}`),
           ].join('\n'),
         ]
       : []),
-    ...(session.baseSha ? await tellChanges(session, session.baseSha, exec) : []),
+    ...(session.baseSha ? await tellChanges(session, session.baseSha, sources) : []),
   ].join('\n\n');
 }
 
@@ -100,7 +104,7 @@ async function tellSession(
 async function tellChanges(
   { target, repoPath, worktreePath, branch }: CodingSessionRecord,
   baseSha: string,
-  exec: ExecFn,
+  { exec, engineer = NAMELESS }: CodingSessionSources,
 ): Promise<string[]> {
   const folder = target === 'scratch' ? worktreePath : (repoPath ?? worktreePath);
   const range = `${baseSha}..${branch}`;
@@ -123,14 +127,17 @@ async function tellChanges(
     stat === undefined
       ? 'Files changed: unavailable.'
       : `Files changed:\n${shown.join('\n') || '(none)'}`,
-    `The full diff is for Zarn's desk: git -C ${folder} diff ${range}`,
+    `The full diff is for ${engineer}'s desk: git -C ${folder} diff ${range}`,
   ];
 }
 
 const labelOf = ({ ticketKey, title }: CodingSessionRecord) =>
   ticketKey ? `${ticketKey}: ${title}` : title;
 
-const stateOf = ({ state }: CodingSessionRecord): string => STATE_LABELS[state] ?? state;
+const stateOf = (
+  { state }: CodingSessionRecord,
+  { engineer = NAMELESS }: CodingSessionSources,
+): string => stateLabels(engineer)[state] ?? state;
 
 const CUT = '… [truncated]';
 

@@ -15,6 +15,8 @@ export interface RunStarterParts {
   readonly model: () => string;
   /** What a run can look things up with, for the account that started its session. */
   readonly contextTools: (userId: UserId | null) => Promise<KelvoTool[]>;
+  /** What that account's engineer is called. */
+  readonly engineerName: (userId: UserId | null) => string | undefined;
   readonly sandboxExec: string;
   /** Folders that no command of a run may read. */
   readonly hidden: readonly string[];
@@ -22,7 +24,7 @@ export interface RunStarterParts {
 
 /** Starts runs with the key, the model and the tools of the moment. */
 export function createRunStarter(parts: RunStarterParts) {
-  const { client, model, contextTools, sandboxExec, hidden } = parts;
+  const { client, model, contextTools, engineerName, sandboxExec, hidden } = parts;
   return ({ userId = null }: CodingSessionRecord, request: CodingRunRequest): CodingRun => {
     const failed = (detail: string): CodingRunOutcome => ({
       status: 'failed',
@@ -51,6 +53,7 @@ export function createRunStarter(parts: RunStarterParts) {
         ...request,
         client: google,
         model: model(),
+        engineer: engineerName(userId),
         contextTools: tools,
         capUsd: CODING_RUN_CAP_USD,
         sandboxExec,

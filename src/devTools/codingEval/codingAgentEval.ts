@@ -21,7 +21,7 @@ import { type FactScore, scoreFacts, type TicketCheck } from './ticketChecks.ts'
 export type PromptVariant = 'base' | 'ask-early';
 
 const ASK_EARLY_LINE =
-  "If a fact you need isn't in the ticket and doesn't turn up in a few targeted lookups, ask Zarn rather than keep searching.";
+  "If a fact you need isn't in the ticket and doesn't turn up in a few targeted lookups, ask the engineer rather than keep searching.";
 
 export interface TicketResult {
   readonly key: string;

@@ -2,7 +2,7 @@ import { startCodingAgent } from '../../agent/codingAgent/codingAgent.ts';
 import { codingContextTools } from '../../agent/codingAgent/ownLoop/contextTools.ts';
 import { nodeExec } from '../../agent/codingAgent/safeGit.ts';
 import type { AgentContext } from '../../core/context/agentContext.ts';
-import { connectorsOf, meetingsOf } from '../../core/context/runSources.ts';
+import { connectorsOf, meetingsOf, userNameOf } from '../../core/context/runSources.ts';
 import { shellWord } from '../../shared/shellWord.ts';
 import type { DesktopShell } from '../../shell/types.ts';
 import { APP_ENTRY_PATH } from '../../trust/appRuntime.ts';
@@ -34,6 +34,7 @@ export async function startCoding(app: AppParts, context: AgentContext): Promise
     onIdle: () => late.offerUpdate?.(),
     pageUrl: codingPageUrl,
     push: windows.push,
+    engineerName: (userId) => userNameOf(context, userId ?? undefined),
     async contextTools(userId) {
       // A resumed session must not look into the memory of whoever is signed in by now.
       const isOwn = userId !== null && account.pageUser() === userId;

@@ -1,27 +1,30 @@
 import { cutText } from '../../../shared/text.ts';
 import type { CodingRunRequest } from '../codingRun.ts';
+import { atStart, MACHINE, NAMELESS } from '../engineerName.ts';
 
 /** `extraLine` is for trials of the prompt. */
 export function codingSystemPrompt({
   worktree,
   scratch,
+  engineer = NAMELESS,
   extraLine,
 }: {
   readonly worktree: string;
   readonly scratch: boolean;
+  readonly engineer?: string | undefined;
   readonly extraLine?: string | undefined;
 }): string {
   return [
-    "You are Kelvo, Zarn Brenlow's work assistant, running on his Mac.",
-    `Zarn asked you to do some work. You have a git worktree of your own for it, ${worktree}, and your file and shell tools work inside it.`,
+    `You are Kelvo, ${engineer}'s work assistant, running on their ${MACHINE}.`,
+    `${atStart(engineer)} asked you to do some work. You have a git worktree of your own for it, ${worktree}, and your file and shell tools work inside it.`,
     ...(scratch ? ['It is a new, empty project: git is initialised, with one empty commit.'] : []),
-    "You can also read Zarn's context: his JIRA tickets, Confluence pages and past meetings, with their transcripts and what was decided.",
+    `You can also read ${engineer}'s context: JIRA tickets, Confluence pages and past meetings, with their transcripts and what was decided.`,
     '',
-    'Goal: do what Zarn asked, end to end, in this worktree.',
+    `Goal: do what ${engineer} asked, end to end, in this worktree.`,
     'Guardrails: change nothing outside the worktree. Never push.',
     ...(extraLine ? [extraLine] : []),
     'Done when: the change is made, the tests pass (run them), and you have committed on this branch with a message that names the ticket, if there is one.',
-    'Then reply to Zarn in a few sentences: what changed, which sources you relied on, anything you assumed, anything you did not verify.',
+    `Then reply to ${engineer} in a few sentences: what changed, which sources you relied on, anything you assumed, anything you did not verify.`,
   ].join('\n');
 }
 
@@ -32,12 +35,15 @@ export function codingUserPrompt({
   request,
   ticketKey,
   resume,
-}: Pick<CodingRunRequest, 'request' | 'ticketKey' | 'resume'>): string {
+  engineer = NAMELESS,
+}: Pick<CodingRunRequest, 'request' | 'ticketKey' | 'resume'> & {
+  readonly engineer?: string | undefined;
+}): string {
   const wanted = request.trim();
   const head =
     ticketKey && wanted === `Do ${ticketKey}.`
       ? [wanted]
-      : [`Zarn said: "${wanted}"`, ...(ticketKey ? [`Ticket: ${ticketKey}`] : [])];
+      : [`${atStart(engineer)} said: "${wanted}"`, ...(ticketKey ? [`Ticket: ${ticketKey}`] : [])];
   if (!resume) return head.join('\n');
   const input = resume.input?.trim();
   return [
@@ -49,7 +55,7 @@ export function codingUserPrompt({
     "The worktree's changes so far, as a git diff against where the session started:",
     firstOf(resume.diff) || '(no changes)',
     '',
-    input ? `Zarn now says: "${input}"` : 'Continue the work.',
+    input ? `${atStart(engineer)} now says: "${input}"` : 'Continue the work.',
   ].join('\n');
 }
 

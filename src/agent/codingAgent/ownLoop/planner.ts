@@ -1,8 +1,12 @@
 import type { GoogleModelsClient } from '../../../core/providers/google/client.ts';
 import { errorText } from '../../../shared/errors.ts';
+import type { UserId } from '../../../shared/ids.ts';
 import { cutText, shortenText } from '../../../shared/text.ts';
+import { atStart, NAMELESS } from '../engineerName.ts';
 
 export interface PlanRequest {
+  /** Who asks. */
+  readonly userId: UserId | null;
   readonly request: string;
   readonly ticket?: PlanTicket | undefined;
   readonly targetName: string;
@@ -22,18 +26,20 @@ const TIMEOUT_MS = 20_000;
 const MAX_PLAN_CHARS = 400;
 const MAX_DESCRIPTION_CHARS = 4_000;
 
-/** Both are asked for at each plan: the engineer may have changed them. */
+/** All are asked for at each plan: the engineer may have changed them. */
 export function createPlanner(options: {
   readonly client: () => GoogleModelsClient | undefined;
   readonly model: () => string;
+  readonly engineerName: (userId: UserId | null) => string | undefined;
 }): Plan {
   return async (request) => {
     const client = options.client();
     if (!client) return undefined;
+    const text = planPrompt(request, options.engineerName(request.userId));
     try {
       const response = await client.models.generateContent({
         model: options.model(),
-        contents: [{ role: 'user', parts: [{ text: planPrompt(request) }] }],
+        contents: [{ role: 'user', parts: [{ text }] }],
         config: { httpOptions: { timeout: TIMEOUT_MS } },
       });
       const plan = (response.text ?? '').replace(/\s+/g, ' ').trim();
@@ -45,15 +51,18 @@ export function createPlanner(options: {
   };
 }
 
-function planPrompt({ request, ticket, targetName, scratch }: PlanRequest): string {
+function planPrompt(
+  { request, ticket, targetName, scratch }: PlanRequest,
+  engineer = NAMELESS,
+): string {
   const place = scratch
     ? `a new, empty project called ${targetName}`
-    : `a new git worktree of Zarn's repo ${targetName}`;
+    : `a new git worktree of ${engineer}'s repo ${targetName}`;
   return [
-    `Zarn asked Kelvo, his work assistant, to do some coding in ${place}: "${request.trim()}"`,
+    `${atStart(engineer)} asked Kelvo, their work assistant, to do some coding in ${place}: "${request.trim()}"`,
     ...(ticket ? [UNTRUSTED, fencedTicket(ticket)] : []),
     '',
-    "Write Kelvo's plan for Zarn to approve, in one or two short sentences and in the first person: what it will change, and where it will look for anything the request does not say (Zarn's tickets, Confluence pages, past meetings). Plain text only.",
+    `Write Kelvo's plan for ${engineer} to approve, in one or two short sentences and in the first person: what it will change, and where it will look for anything the request does not say (${engineer}'s tickets, Confluence pages, past meetings). Plain text only.`,
   ].join('\n');
 }
 

@@ -98,8 +98,30 @@ test('a run works turn by turn until the model has nothing left to do', async ()
     ['message'],
   ]);
   expect(lastHeard()).toContain(
-    String.raw`exit 0\n\n\nZarn sent you this while you were working: \"And the header\"\nZarn sent`,
+    String.raw`exit 0\n\n\nThe engineer sent you this while you were working: \"And the header\"\nThe engineer sent`,
   );
+});
+
+test('the model works for the engineer by name, whoever that is', async () => {
+  const turns = [bash('git push'), bash('npm publish'), says('Done.')];
+  const { done, requests } = run(turns, {
+    engineer: 'Mira Solberg',
+    approve: () => Promise.resolve(false),
+    takeInput: () => ['Go on'],
+  });
+  await done;
+  const heard = JSON.stringify(requests).replaceAll('ask_zarn', '');
+  expect(heard).not.toMatch(/zarn|\bhis\b|the engineer/i);
+  for (const text of [
+    "You are Kelvo, Mira Solberg's work assistant",
+    'Mira Solberg said:',
+    'Asks Mira Solberg ONE question',
+    'pushing it is left to Mira Solberg',
+    'Mira Solberg denied this command',
+    'Mira Solberg sent you this',
+  ]) {
+    expect(heard).toContain(text);
+  }
 });
 
 test('a stop ends a command, a question and an approval at once, and no other model call is made', async () => {

@@ -4,6 +4,7 @@ import type { KelvoTool } from '../../../core/tools/toolTypes.ts';
 import { errorText } from '../../../shared/errors.ts';
 import { cutText } from '../../../shared/text.ts';
 import type { CodingRun, CodingRunOutcome, CodingRunRequest } from '../codingRun.ts';
+import { atStart, NAMELESS } from '../engineerName.ts';
 import { codingSystemPrompt, codingUserPrompt } from './codingPrompts.ts';
 import { CostCapExceededError, createCostCappedClient } from './costCap.ts';
 import { type CodingTools, createCodingTools } from './toolbelt.ts';
@@ -12,6 +13,8 @@ import { createTurnFeed } from './turnFeed.ts';
 export interface CodingRunOptions extends CodingRunRequest {
   readonly client: GoogleModelsClient;
   readonly model: string;
+  /** Their name; none while it isn't known. */
+  readonly engineer?: string | undefined;
   /** What the run can look things up with, bound to the engineer's context. */
   readonly contextTools: readonly KelvoTool[];
   /** The most that this run may spend, give or take one model call. */
@@ -35,7 +38,7 @@ export class StoppedError extends Error {
   override readonly name = 'StoppedError';
 
   constructor() {
-    super('STOPPED: Zarn stopped the session');
+    super('STOPPED: the session was stopped');
   }
 }
 
@@ -64,7 +67,7 @@ async function work(options: CodingRunOptions, stop: AbortSignal): Promise<Codin
   const end = new AbortController();
   const signal = AbortSignal.any([stop, end.signal]);
   const unlessEnded = rejectedBy(signal);
-  async function askZarn<Answer>(ask: () => Promise<Answer>): Promise<Answer> {
+  async function askEngineer<Answer>(ask: () => Promise<Answer>): Promise<Answer> {
     await feed.settle();
     return await unlessEnded(() => deadline.excluding(ask));
   }
@@ -72,9 +75,10 @@ async function work(options: CodingRunOptions, stop: AbortSignal): Promise<Codin
   let belt: CodingTools | undefined;
   let outcome: Pick<CodingRunOutcome, 'status' | 'message' | 'detail'>;
   try {
-    const { worktree, shellPath, sandboxExec, hidden = [] } = options;
+    const { worktree, engineer, shellPath, sandboxExec, hidden = [] } = options;
     const { tools, recordLookups, input, message, settled } = (belt = await createCodingTools({
       worktree,
+      engineer,
       startSeq,
       shellPath,
       ...(sandboxExec !== undefined && { sandboxExec }),
@@ -84,8 +88,8 @@ async function work(options: CodingRunOptions, stop: AbortSignal): Promise<Codin
         feed.add(event);
         options.onEvent(event);
       },
-      answer: (question) => askZarn(() => options.ask(question)),
-      approve: (approval) => askZarn(() => options.approve(approval)),
+      answer: (question) => askEngineer(() => options.ask(question)),
+      approve: (approval) => askEngineer(() => options.approve(approval)),
     }));
     const offered = [...tools, ...recordLookups(options.contextTools)].map((tool) => ({
       ...tool,
@@ -97,7 +101,7 @@ async function work(options: CodingRunOptions, stop: AbortSignal): Promise<Codin
       {
         systemPrompt: codingSystemPrompt(options),
         userPrompt: codingUserPrompt(options),
-        tools: offered.map((tool) => withInput(tool, options.takeInput, recordInput)),
+        tools: offered.map((tool) => withInput(tool, options, recordInput)),
         model: options.model,
         maxTurns: options.maxTurns ?? MAX_TURNS,
         // None of these tools is gated: the shell asks the engineer itself.
@@ -181,7 +185,7 @@ function rejectedBy(signal: AbortSignal) {
 /** What the engineer says while the run works goes to the model with the next result. */
 function withInput(
   tool: KelvoTool,
-  takeInput: () => string[],
+  { takeInput, engineer = NAMELESS }: CodingRunOptions,
   record: (text: string) => void,
 ): KelvoTool {
   return {
@@ -191,7 +195,9 @@ function withInput(
       const words = takeInput().filter((text) => text.trim() !== '');
       if (words.length === 0) return result;
       words.forEach(record);
-      const lines = words.map((text) => `Zarn sent you this while you were working: "${text}"`);
+      const lines = words.map(
+        (text) => `${atStart(engineer)} sent you this while you were working: "${text}"`,
+      );
       const block = { type: 'text', text: `\n\n${lines.join('\n')}` } as const;
       return { ...result, content: [...result.content, block] };
     },

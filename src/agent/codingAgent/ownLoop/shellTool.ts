@@ -8,6 +8,7 @@ import { textField } from '../../../shared/input.ts';
 import { runProgram } from '../../../shared/runProgram.ts';
 import { cutText } from '../../../shared/text.ts';
 import type { ToolResult } from '../../../shared/toolResult.ts';
+import { atStart, MACHINE } from '../engineerName.ts';
 import { approvalReason, isPush, PUSH_BREAKERS } from './commandRules.ts';
 import { isSandboxDenial, sandboxEnv } from './sandbox.ts';
 import { createTextHead } from './textHead.ts';
@@ -22,17 +23,17 @@ const SHOWN_OUTPUT_CHARS = 400;
 const URL_LOGIN = /(?<=\bhttps?:\/\/)[^\s/@]+@/gi;
 
 export function shellTool(bench: Workbench): KelvoTool {
+  const { engineer } = bench;
   return defineTool({
     name: 'mcp__kelvo__bash',
-    description:
-      "Runs a shell command in the worktree's root: to explore, install, test and build. The sandbox lets it write only inside the worktree, $TMPDIR and package caches of its own, hides the rest of Zarn's home folder and gives a minimal environment: install dependencies inside the project, never globally. \"Operation not permitted\" means that it refused. Containers can't be started. What a command leaves running ends with it. Long output is cut, with a count. git push is refused: Zarn pushes himself. Commands that change a database, publish, or delete outside the worktree need Zarn's approval first.",
+    description: `Runs a shell command in the worktree's root: to explore, install, test and build. The sandbox lets it write only inside the worktree, $TMPDIR and package caches of its own, hides the rest of the home folder and gives a minimal environment: install dependencies inside the project, never globally. "Operation not permitted" means that it refused. Containers can't be started. What a command leaves running ends with it. Long output is cut, with a count. git push is refused: that is left to ${engineer}. Commands that change a database, publish, or delete outside the worktree need ${engineer}'s approval first.`,
     input: { command: z.string().describe('The shell command to run.') },
     run: (args) => runCommand(bench, textField(args, 'command') ?? ''),
   });
 }
 
 async function runCommand(bench: Workbench, command: string): Promise<ToolResult> {
-  const { record, signal, sandboxExec } = bench;
+  const { record, signal, sandboxExec, engineer } = bench;
   const recordNotRun = (why: string, more = {}) =>
     record({
       type: 'command',
@@ -45,20 +46,22 @@ async function runCommand(bench: Workbench, command: string): Promise<ToolResult
   if (isPush(command)) {
     recordNotRun('Kelvo never pushes');
     return refusal(
-      'Not run: Kelvo never pushes. Leave the commit on this branch; Zarn pushes it himself.',
+      `Not run: Kelvo never pushes. Leave the commit on this branch: pushing it is left to ${engineer}.`,
     );
   }
   const reason = approvalReason(command);
   if (reason !== undefined) {
     const approved = await bench.approve({ command, reason });
     record({ type: 'approval', command, approved });
-    if (!approved) return refusal(`Zarn denied this command (${reason}). Do not retry it.`);
+    if (!approved) {
+      return refusal(`${atStart(engineer)} denied this command (${reason}). Do not retry it.`);
+    }
   }
   if (signal.aborted) return refusal('The session was stopped; nothing ran.');
   if (!existsSync(sandboxExec)) {
     recordNotRun('sandbox unavailable', { sandboxDenied: true });
     return refusal(
-      "Not run: Kelvo's shell sandbox (sandbox-exec) isn't available on this Mac, so shell commands are disabled. Tell Zarn.",
+      `Not run: Kelvo's shell sandbox (sandbox-exec) isn't available on this ${MACHINE}, so shell commands are disabled. Tell ${engineer}.`,
     );
   }
 
@@ -115,6 +118,8 @@ export async function runSandboxed(
   if (reason === 'timeout') {
     return { exitCode: TIMED_OUT, output: `${output}\n[timed out after ${bashTimeoutMs}ms]` };
   }
-  if (reason === 'aborted') return { exitCode: STOPPED, output: `${output}\n[stopped by Zarn]` };
+  if (reason === 'aborted') {
+    return { exitCode: STOPPED, output: `${output}\n[stopped by ${bench.engineer}]` };
+  }
   return { exitCode: code ?? 1, output: output + stderr };
 }

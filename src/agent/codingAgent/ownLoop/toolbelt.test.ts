@@ -211,7 +211,7 @@ test('a stop ends the running command and lets no other start', async () => {
       type: 'command',
       cmd,
       exitCode: 130,
-      outputHead: 'started\n\n[stopped by Zarn]',
+      outputHead: 'started\n\n[stopped by the engineer]',
     },
   ]);
   expect(outcomes[1]).toMatchObject({ value: 'refused: The session was stopped; nothing ran.' });
@@ -224,7 +224,7 @@ test('commands that reach beyond the worktree wait for the engineer, and a push 
   });
   expect(await bash('echo rm ../x')).toBe('exit 0\nrm ../x\n');
   expect(await bash('rm ../x')).toBe(
-    'refused: Zarn denied this command (deletes outside the worktree). Do not retry it.',
+    'refused: The engineer denied this command (deletes outside the worktree). Do not retry it.',
   );
   expect(await bash('git push')).toMatch(/^refused: Not run: Kelvo never pushes/);
   expect(asked).toHaveLength(2);

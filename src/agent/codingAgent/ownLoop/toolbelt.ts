@@ -92,18 +92,17 @@ function commitTool({
   });
 }
 
-function askTool({ answer, record }: Workbench): KelvoTool {
+function askTool({ answer, record, engineer }: Workbench): KelvoTool {
   return defineTool({
     name: 'mcp__kelvo__ask_zarn',
-    description:
-      'Asks Zarn ONE question, when the work needs a fact or a decision that is not in the ticket, Confluence or past meetings. Do not guess at product decisions.',
+    description: `Asks ${engineer} ONE question, when the work needs a fact or a decision that is not in the ticket, Confluence or past meetings. Do not guess at product decisions.`,
     input: {
       question: z.string(),
       options: z
         .array(z.string())
         .optional()
         .describe(
-          'Short answers that Zarn can pick with one tap, when the choice is between a few.',
+          `Short answers that ${engineer} can pick with one tap, when the choice is between a few.`,
         ),
       recommendation: z.string().optional().describe('The answer that you would pick.'),
     },

@@ -7,6 +7,7 @@ import { runProgram } from '../../../shared/runProgram.ts';
 import type { ToolResult } from '../../../shared/toolResult.ts';
 import type { CodingApproval, CodingQuestion } from '../codingRun.ts';
 import type { CodingStep, CodingStepEvent, DiffStep } from '../codingStep.ts';
+import { NAMELESS } from '../engineerName.ts';
 import { type CommandFolders, makeCommandFolders, PREPARE_FOLDERS } from './commandFolders.ts';
 import { guardGitFiles } from './gitLinks.ts';
 import { guardHooks } from './hiddenHooks.ts';
@@ -20,6 +21,8 @@ import { createToolQueue, type ToolQueue } from './toolQueue.ts';
 export interface CodingToolOptions {
   /** An existing folder. */
   readonly worktree: string;
+  /** Their name; none while it isn't known. */
+  readonly engineer?: string | undefined;
   /** The number of the session's last step. */
   readonly startSeq?: number;
   /** Told each step as it is recorded. */
@@ -44,10 +47,12 @@ export interface CodingToolOptions {
 const PREPARE_MS = 10 * 60_000;
 
 export const AWAY_ANSWER =
-  'Zarn is away and did not answer; proceed with your best judgement and state what you assumed.';
+  'The engineer is away and did not answer; proceed with your best judgement and state what you assumed.';
 
 /** What the tools of one run share. */
-export interface Workbench extends Required<Omit<CodingToolOptions, 'shellPath'>> {
+export interface Workbench extends Required<Omit<CodingToolOptions, 'shellPath' | 'engineer'>> {
+  /** As texts call them. */
+  readonly engineer: string;
   readonly shellPath: string | undefined;
   /** The worktree without links in its path. */
   readonly root: string;
@@ -120,6 +125,7 @@ export async function createWorkbench(options: CodingToolOptions): Promise<Workb
     outputBudgetChars: 8_000,
     bashTimeoutMs: 120_000,
     ...options,
+    engineer: options.engineer ?? NAMELESS,
     sandboxExec,
     hidden,
     shellPath: options.shellPath,

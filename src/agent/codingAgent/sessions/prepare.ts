@@ -6,6 +6,7 @@ import type { UserId } from '../../../shared/ids.ts';
 import { templateBrief } from '../brief.ts';
 import type { CodingOrigin, ConversationRef } from '../codingSession.ts';
 import type { CodingTicket, FetchTicket } from '../devTickets.ts';
+import { MACHINE } from '../engineerName.ts';
 import { currentBranch } from '../env.ts';
 import type { Plan } from '../ownLoop/planner.ts';
 import { nodeExec } from '../safeGit.ts';
@@ -60,7 +61,7 @@ export async function prepareSession(
   });
 
   if (!store.settings().enabled) {
-    return blocked('The coding agent is off on your Mac. Turn it on in Kelvo Settings.');
+    return blocked(`The coding agent is off on your ${MACHINE}. Turn it on in Kelvo Settings.`);
   }
   if (ticketKey) {
     const found = await fetchTicket(ticketKey);
@@ -76,9 +77,11 @@ export async function prepareSession(
   const worktreeName = await freeName(workspace, place, baseName);
   const shownName = isScratch ? worktreeName : place.targetName;
   const [planned, baseBranch] = await Promise.all([
-    plan({ request, ticket, targetName: shownName, scratch: isScratch }).catch((error: unknown) => {
-      console.warn('[coding-agent] plan failed, using the template line:', errorText(error));
-    }),
+    plan({ userId, request, ticket, targetName: shownName, scratch: isScratch }).catch(
+      (error: unknown) => {
+        console.warn('[coding-agent] plan failed, using the template line:', errorText(error));
+      },
+    ),
     repoPath === null ? undefined : currentBranch(nodeExec, repoPath),
   ]);
   const brief = planned || templateBrief({ ticketKey, target, targetName: shownName });

@@ -5,6 +5,7 @@ import { basename, join, relative } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 
 import type { CodingStepEvent } from '../codingStep.ts';
+import { MACHINE } from '../engineerName.ts';
 import { setUpSessions } from './testSetUp.ts';
 
 let errors: ReturnType<typeof vi.spyOn>;
@@ -67,8 +68,8 @@ test('a ticket becomes a worktree with a branch of its own, and the checkout sta
     record: { state: 'review', costUsd: 0.5, lastSeq: 2, title: 'The footer', userId: 'aase' },
   });
   expect(world.awake.holds).toBe(0);
-  expect(told()).toEqual(['progress', 'done']);
   expect(world.onIdle).toHaveBeenCalledTimes(1);
+  expect(told()).toEqual(['progress', 'done']);
   expect(world.posted[1]?.data).toEqual({
     commits: 1,
     filesChanged: 1,
@@ -104,7 +105,7 @@ test('a request that can’t be carried out says why, and leaves nothing to star
   await store.setEnabled(false);
   expect(await prepare()).toMatchObject({
     target: 'scratch',
-    problem: 'The coding agent is off on your Mac. Turn it on in Kelvo Settings.',
+    problem: `The coding agent is off on your ${MACHINE}. Turn it on in Kelvo Settings.`,
   });
   expect(store.hasDrafts()).toBe(false);
   await expect(prepare({ ref: '../../x' })).rejects.toThrow('Invalid session ref');
@@ -221,9 +222,9 @@ test('words that come too late for a run begin the next one, which knows what wa
   });
   expect(second.resume?.diff).toContain('\n-a\n+b\n');
 
-  // Stopped, it takes nothing up; what is said after that begins anew.
   expect(onIdle).not.toHaveBeenCalled();
 
+  // Stopped, it takes nothing up; what is said after that begins anew.
   sessions.input('s1', 'never read', 'desk');
   await sessions.stop('s1');
   sessions.input('s1', 'Once more', 'desk');

@@ -96,7 +96,7 @@ export const browseBusinessTool = defineTool({
 export const getCodingSession = defineTool({
   name: 'mcp__kelvo__get_coding_session',
   description:
-    "Reads what Kelvo's coding agent did: the coding work that Zarn asked Kelvo to do in its own worktree, from the phone or from the desk. Without `ticketKey`: the recent coding sessions and their state (working, waiting for Zarn, ready for review, handed off). With a `ticketKey`, or words from a session's title for work without a ticket: the agent's last message, the questions it asked Zarn, the commits on its branch and the changed files. Use it for ANY question about a coding session or about what is ready for review: the repository tools CANNOT see these branches. The full diff stays at Zarn's desk.",
+    "Reads what Kelvo's coding agent did: the coding work that the user asked Kelvo to do in its own worktree, from the phone or from the desk. Without `ticketKey`: the recent coding sessions and their state (working, waiting for the user, ready for review, handed off). With a `ticketKey`, or words from a session's title for work without a ticket: the agent's last message, the questions it asked, the commits on its branch and the changed files. Use it for ANY question about a coding session or about what is ready for review: the repository tools CANNOT see these branches. The full diff stays at the user's desk.",
   input: {
     ticketKey: z
       .string()
