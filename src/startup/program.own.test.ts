@@ -125,7 +125,12 @@ test('what the page hands over is there after a restart, and has reached the bac
   await vi.waitFor(() => expect(warmUps()).toBe(1));
   await first.ask(`screenCapture.setActive(true, '${userId}')`);
   expect(warmUps()).toBe(2);
-  await first.ask(`telemetry.emitUxEvent({ kind: 'moment_flag', note: 'Friday' })`);
+  const readEvents = () => readFile(join(folder, 'data', 'telemetry', 'events.ndjson'), 'utf8');
+  // Its role is known only once the back end has answered.
+  await vi.waitFor(async () => {
+    await first.ask(`telemetry.emitUxEvent({ kind: 'moment_flag', note: 'Friday' })`);
+    expect(await readEvents()).toMatch(/"userRole":"engineer","kind":"moment_flag"}/);
+  });
   expect(await first.ask(`corpus.start('mtg-1')`)).toEqual({ ok: true });
   await first.quit();
   const handled = first.handled();
@@ -133,9 +138,7 @@ test('what the page hands over is there after a restart, and has reached the bac
   // Only development mode has this one.
   expect(channels.filter((channel) => !handled.includes(channel))).toEqual(['memory:debugAppend']);
   expect(await readMeta('mtg-1')).toMatchObject({ userId: 'unknown' });
-  const events = await readFile(join(folder, 'data', 'telemetry', 'events.ndjson'), 'utf8');
-  expect(events).toMatch(/"userRole":"engineer","kind":"app_session","hasProviderKey":/);
-  expect(events).toMatch(/"kind":"moment_flag"}/);
+  expect(await readEvents()).toMatch(/"kind":"app_session","hasProviderKey":/);
 
   const second = await startOnline();
   expect(await second.ask('keys.status()')).toMatchObject({ services: ['google'] });
