@@ -51,6 +51,8 @@ export async function startMemoryBlock(
     createMemoryManager({ userDataDir: userDataFolder, webAppUrl, account, telemetry }),
   );
   late.memory = manager;
+  // Only then has the page handed over its last words.
+  if (manager) app.shell.app.on('will-quit', manager.closeAll);
   warmEachUser(account, projectContext);
   console.log('[KELVO Desktop] Memory head warmer registered (launch + user-change warm)');
   await guarded('Failed to register memory IPC', () => {

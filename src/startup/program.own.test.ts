@@ -151,10 +151,11 @@ test('what the page hands over is there after a restart, and has reached the bac
   expect(await readFile(host, 'utf8')).toContain(join(folder, 'data', 'browse-bridge'));
   await second.quit();
 
-  const [partition] = await readdir(join(folder, 'data', 'memory'));
-  const db = new Database(join(folder, 'data', 'memory', partition!, 'store.db'), {
-    readonly: true,
-  });
+  const memory = join(folder, 'data', 'memory');
+  const [partition = ''] = await readdir(memory);
+  // Whoever copies that file has it all.
+  expect(await readdir(join(memory, partition))).not.toContain('store.db-wal');
+  const db = new Database(join(memory, partition, 'store.db'), { readonly: true });
   expect(db.prepare('SELECT text FROM transcript_segments').all()).toEqual([
     { text: segment.text },
   ]);

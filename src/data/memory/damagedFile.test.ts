@@ -3,8 +3,11 @@ import {
   mkdtempSync,
   openSync,
   readdirSync,
+  readFileSync,
   renameSync,
   rmSync,
+  truncateSync,
+  writeFileSync,
   writeSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -116,6 +119,25 @@ test('a damaged page takes only its own lines with it, from the next start on', 
   db.close();
   expect(readdirSync(folder)).toEqual(['store.db', 'store.db.damaged-1']);
 });
+
+test.each(['emptied', 'gone'])(
+  'with the file %s, what only its log has is there and kept',
+  async (how) => {
+    const killed = openSoundDatabase(path);
+    await append(killed, 'the newest line');
+    const log = readFileSync(`${path}-wal`);
+    killed.close();
+    if (how === 'gone') rmSync(path);
+    else truncateSync(path);
+    writeFileSync(`${path}-wal`, log);
+
+    const db = openSoundDatabase(path);
+    expect(await linesOf(db)).toEqual(['the newest line']);
+    expect(readFileSync(`${path}.damaged-1-wal`).equals(log)).toBe(true);
+    expect(warn).toHaveBeenCalledTimes(1);
+    db.close();
+  },
+);
 
 test('what a killed process had begun to put in place is finished', async () => {
   await fill();

@@ -1,11 +1,13 @@
 import {
   closeSync,
+  copyFileSync,
   existsSync,
   openSync,
   readSync,
   renameSync,
   rmSync,
   statSync,
+  writeFileSync,
   writeSync,
 } from 'node:fs';
 import { basename } from 'node:path';
@@ -27,7 +29,7 @@ export function openSoundDatabase(path: string): MemoryDb {
 
 function openOrCopy(path: string): MemoryDb {
   putInPlace(path);
-  if (!existsSync(damageNote(path))) {
+  if (!keepLogOfEmptied(path) && !existsSync(damageNote(path))) {
     try {
       return openDatabase(path);
     } catch (error) {
@@ -43,21 +45,38 @@ function openOrCopy(path: string): MemoryDb {
   return openDatabase(path);
 }
 
+/**
+ * SQLite deletes the write-ahead log of an empty file, where the newest meetings may stand. Gives whether
+ * there is one: a copy is kept then, and what is in it can be read.
+ */
+function keepLogOfEmptied(path: string): boolean {
+  const sizeOf = (file: string) => statSync(file, { throwIfNoEntry: false })?.size ?? 0;
+  if (sizeOf(path) > 0 || sizeOf(`${path}-wal`) === 0) return false;
+  copyFileSync(`${path}-wal`, `${nameOfDamaged(path)}-wal`);
+  writeFileSync(path, '');
+  return true;
+}
+
 /** Complete, and not yet in the place of the damaged file. */
 const copyOf = (path: string) => `${path}.rebuilt`;
 
 /** Also finishes what a process that was killed had begun. Gives the damaged file's new name. */
 function putInPlace(path: string): string | undefined {
   if (!existsSync(copyOf(path))) return undefined;
-  let number = 1;
-  const nameOf = () => `${path}.damaged-${number}`;
-  while (existsSync(nameOf())) number += 1;
+  const kept = nameOfDamaged(path);
   for (const part of ['-wal', '']) {
-    if (existsSync(path + part)) renameSync(path + part, nameOf() + part);
+    if (existsSync(path + part)) renameSync(path + part, kept + part);
   }
   rmSync(`${path}-shm`, { force: true });
   renameSync(copyOf(path), path);
-  return basename(nameOf());
+  return basename(kept);
+}
+
+/** The first such name that is free. */
+function nameOfDamaged(path: string): string {
+  let number = 1;
+  while (existsSync(`${path}.damaged-${number}`)) number += 1;
+  return `${path}.damaged-${number}`;
 }
 
 /** Copies the rows of all tables. Opening the copy adds the indexes. */

@@ -86,6 +86,14 @@ describe('the partition of a user', () => {
     );
   });
 
+  it('is whole in its one file once the program has ended', async () => {
+    const { dir, store } = await manager.forUser('u');
+    store.append({ recordType: 'note', userId: 'u' });
+    manager.closeAll();
+    expect(readdirSync(dir).toSorted()).toEqual(['owner.json', 'store.db']);
+    expect((await manager.forUser('u')).store.count().total).toBe(1);
+  });
+
   it('opens once what was in the way is gone', async () => {
     const obstacle = join(userDataDir, 'memory');
     writeFileSync(obstacle, '');

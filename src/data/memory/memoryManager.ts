@@ -36,6 +36,8 @@ export interface MemoryManager {
   forUser(userId: UserId): Promise<UserMemory>;
   /** Stops every repeated sync and forgets the partitions; their databases stay open. */
   stopAll(): void;
+  /** The same at the program's end, with the databases: all that they hold is in their one file then. */
+  closeAll(): void;
 }
 
 export interface MemoryManagerOptions {
@@ -81,14 +83,27 @@ export function createMemoryManager(options: MemoryManagerOptions): MemoryManage
     return partition;
   }
 
+  function stopAll(): void {
+    for (const partition of partitions.values()) partition.stopSync();
+    partitions.clear();
+  }
+
   return {
     forUser(userId) {
       assertValidUserId(userId);
       return partitionOf(userId);
     },
-    stopAll() {
-      for (const partition of partitions.values()) partition.stopSync();
-      partitions.clear();
+    stopAll,
+    closeAll() {
+      const open = [...partitions.values()];
+      stopAll();
+      for (const { db } of open) {
+        try {
+          db.close();
+        } catch (error) {
+          tellFailure(error);
+        }
+      }
     },
   };
 }
