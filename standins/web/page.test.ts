@@ -3,6 +3,7 @@ import { join } from 'node:path';
 
 import { beforeEach, expect, test, vi } from 'vitest';
 
+import type { MeetingListRow } from '../../src/data/memory/analysisStore.ts';
 import { registerCorpusRecorderIpc } from '../../src/data/recording/channels.ts';
 import { loadCorpus } from '../../src/devTools/recordings/loadCorpus.ts';
 import { meetingIdsIn } from '../../src/devTools/voices/corpusFacts.ts';
@@ -24,7 +25,10 @@ beforeEach(() => {
 });
 
 /** The page over a program that has windows of a quarter second and keeps what it is sent. */
-async function openPage(standin: WebStandin, { windowMs = 250, isAway = false } = {}) {
+async function openPage(
+  standin: WebStandin,
+  { windowMs = 250, isAway = false, summaries = [] as MeetingListRow[] } = {},
+) {
   const sent: SentWindow[] = [];
   const active: string[] = [];
   const model = { isAway, isDeaf: false, answersLeft: Infinity };
@@ -39,6 +43,7 @@ async function openPage(standin: WebStandin, { windowMs = 250, isAway = false } 
         else active.pop();
       });
       router.handle('set-auth-token', () => true);
+      router.handle('meetings:list', () => ({ ok: true, meetings: summaries }));
       registerCorpusRecorderIpc(router, { root: join(folder, 'corpus') }, {});
       router.handle('keys:status', () => ({ services: ['google'], secure: true }));
       router.handle('keys:validate', () => ({ ok: false, error: 'Invalid API key' }));
@@ -160,6 +165,7 @@ test('what was heard waits for the next start of the program, and for a model th
 
   const page = await openPage(standin, { isAway: true });
   try {
+    await page.until(`document.querySelector('.toasts')?.innerText.includes('interrupted')`);
     const banner = `document.querySelector('.troubles > div')`;
     await page.until(`${banner}?.textContent.includes('One part is not written down yet')`);
     // Silence is an answer, also from a model that says nothing else of a window.
@@ -246,6 +252,29 @@ test('while it records every place shows it, a wrong key is told at once, and si
     await page.until(`document.querySelector('.window')`);
     await page.evaluate(`location.hash = 'meetings'`);
     await page.until(`document.querySelector('.meetings').innerText.includes('with Priya')`);
+  } finally {
+    await page.close();
+    await standin.close();
+  }
+});
+
+test('a meeting whose transcript only the program still has says so', async () => {
+  const standin = await startWebStandin({ port: 0 });
+  const counts = { decisions: 0, actions: 0, topics: 0, openQuestions: 0 };
+  const summary = {
+    meetingId: 'm' as const,
+    shortSummary: 'Keys',
+    createdAt: '2026-12-30',
+    ...counts,
+  };
+  const page = await openPage(standin, { summaries: [summary] });
+  try {
+    await page.signIn();
+    await page.until(`document.querySelector('.window')`);
+    await page.evaluate(`location.hash = 'meetings'`);
+    await page.until(
+      `document.querySelector('.meetings')?.innerText.includes('lost the transcript')`,
+    );
   } finally {
     await page.close();
     await standin.close();

@@ -56,9 +56,9 @@ async function signIn(
   );
   const session = { bridge, account };
   const transcripts = await openTranscripts(account.id);
-  const [latest] = transcripts.latest();
-  const heardAt = latest?.endedAt === undefined ? (latest?.parts.at(-1)?.startMs ?? 0) : 0;
-  if (Date.now() - heardAt < GOES_ON_MS) {
+  const unwritten = openUnwrittenWindows(account.id);
+  const heardAt = await unwritten.takeInterrupted().catch(() => undefined);
+  if (heardAt !== undefined && Date.now() - heardAt < GOES_ON_MS) {
     toast('The recording was interrupted. Start it again if the meeting goes on.', 'error');
   }
   const cards = createLiveCards(session);
@@ -67,7 +67,7 @@ async function signIn(
   const recorder = createMeetingRecorder({
     session,
     transcripts: isUnattended ? toldTranscripts(transcripts) : transcripts,
-    unwritten: openUnwrittenWindows(account.id),
+    unwritten,
     startCapture,
     surfacedTitles: () => cards.cards.map(({ title }) => title),
     async readCalendar() {
@@ -97,9 +97,6 @@ async function signIn(
         new Promise((done) => setTimeout(done, LAST_WORDS_MS)),
       ]);
     }
-    // Its last words may still be on their way; nothing has interrupted it.
-    const [ended] = transcripts.latest();
-    if (ended && ended.endedAt === undefined) transcripts.save({ ...ended, endedAt: Date.now() });
     await call(bridge.setAuthToken(''));
     // Whoever signs in next may open the phone's page in this browser.
     if (isPaired()) await unpair();

@@ -15,17 +15,25 @@ export interface UnwrittenWindows {
   /** Where the windows begin, in order, by their meeting. */
   list(): Promise<Map<MeetingId, number[]>>;
   remove(meetingId: MeetingId, startMs: number): Promise<void>;
+  /** Notes that a meeting is being recorded now, or that nothing is. */
+  noteRecording(isRecording: boolean): void;
+  /** When such a note was last made of a recording that nobody has stopped, if there is one. It is given once. */
+  takeInterrupted(): Promise<number | undefined>;
 }
 
 const PIECES = 'pieces';
+/** One moment in epoch milliseconds, or nothing. */
+const RECORDING = 'recording';
 
 /** The samples alone, unless they are a room's. */
 type StoredPiece = Int16Array | Pick<AudioWindow, 'samples' | 'isRoom'>;
 
 export function openUnwrittenWindows(userId: UserId): UnwrittenWindows {
-  const database = openDatabase(`kelvo.unwritten.${userId}`, PIECES);
+  const database = openDatabase(`kelvo.unwritten.${userId}`, PIECES, RECORDING);
   const pieces = async (mode: IDBTransactionMode): Promise<IDBObjectStore> =>
     (await database()).transaction(PIECES, mode).objectStore(PIECES);
+  const recording = async (): Promise<IDBObjectStore> =>
+    (await database()).transaction(RECORDING, 'readwrite').objectStore(RECORDING);
   const remove = async (window: IDBValidKey[]): Promise<void> => {
     await resultOf((await pieces('readwrite')).delete(allOf(window)));
   };
@@ -64,6 +72,17 @@ export function openUnwrittenWindows(userId: UserId): UnwrittenWindows {
       return meetings;
     },
     remove: (meetingId, startMs) => remove([meetingId, startMs]),
+    noteRecording(isRecording) {
+      recording()
+        .then((store) => resultOf(store.put(isRecording ? Date.now() : undefined, RECORDING)))
+        .catch(ignore);
+    },
+    async takeInterrupted() {
+      const store = await recording();
+      const at = resultOf(store.get(RECORDING)) as Promise<number | undefined>;
+      store.put(undefined, RECORDING);
+      return await at;
+    },
   };
 }
 

@@ -44,6 +44,7 @@ function setUp({ captureFails = false, kept = [] as Meeting[] } = {}) {
     add: () => undefined,
     list: () => Promise.resolve(new Map()),
     finish: (_id: string, _start: number, write: () => Promise<unknown>) => write(),
+    noteRecording: () => undefined,
   } as unknown as UnwrittenWindows;
   let hear!: CaptureOptions['onWindow'];
   const recorder = createMeetingRecorder({

@@ -207,6 +207,7 @@ export function createMeetingRecorder(options: {
           corpus.add(piece);
         },
         onWindow(window) {
+          unwritten.noteRecording(true);
           if (window.startMs - starting.startedAt < EARLY_MS) nameMeeting(window.startMs);
           tell((listener) => listener.onWindow?.(window.startMs));
           writing.push(scribe.write(starting, window, frame()));
@@ -215,6 +216,7 @@ export function createMeetingRecorder(options: {
           tell((listener) => listener.onLevels?.(farEnd, microphone)),
       });
       running = { meeting: starting, capture, writing, corpus, end };
+      unwritten.noteRecording(true);
     } catch (error) {
       source.stop();
       setMeeting(undefined);
@@ -247,7 +249,10 @@ export function createMeetingRecorder(options: {
       await Promise.all([
         call(bridge.screenCapture.setActive(false)).catch(note),
         ending.capture.stop(),
-      ]).finally(() => setMeeting(undefined));
+      ]).finally(() => {
+        unwritten.noteRecording(false);
+        setMeeting(undefined);
+      });
       // Another meeting can begin meanwhile.
       written = finish(ending, endedAt);
       written.then(writeRest).catch(note);

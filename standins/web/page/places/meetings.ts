@@ -214,6 +214,10 @@ function header(entry: Entry): HTMLElement {
         el('a', { className: 'button push', href: `#meetings/${id}/${TRANSCRIPT}` }, 'Transcript'),
     ),
     quiet(whenAndWho(entry)),
+    !heard &&
+      quiet(
+        'This window has lost the transcript. Kelvo’s memory still has it: ask about it in the chat.',
+      ),
   );
 }
 
