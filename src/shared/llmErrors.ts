@@ -15,15 +15,25 @@ export type LlmErrorCode =
   | 'TIMEOUT'
   | 'ERROR';
 
+/** Known only from the response itself, never from words. Everywhere but on the page they are "ERROR". */
+type ResponseClass =
+  /** A proxy, a firewall or a network's sign-in page answered in the provider's place. */
+  | 'WEB_PAGE'
+  /** The provider's servers failed. */
+  | 'SERVER';
+
+/** What a response tells of a failure. */
+export type KnownClass = LlmErrorCode | ResponseClass;
+
 /** Why there is no answer, as the page is told it. */
-export type FailureClass = LlmErrorCode | 'NETWORK' | 'NO_KEY';
+export type FailureClass = KnownClass | 'NETWORK' | 'NO_KEY';
 
 /** An error that knows its class from more than its words. */
 export interface ClassedError extends Error {
-  readonly errorClass?: LlmErrorCode | undefined;
+  readonly errorClass?: KnownClass | undefined;
 }
 
-export function withClass(error: Error, errorClass: LlmErrorCode | undefined): ClassedError {
+export function withClass(error: Error, errorClass: KnownClass | undefined): ClassedError {
   return errorClass ? Object.assign(error, { errorClass }) : error;
 }
 
@@ -58,7 +68,8 @@ const CODES = Object.keys(CLASSES) as (keyof typeof CLASSES)[];
  * or the vendor's code tells it. Otherwise the keywords of the message decide.
  */
 export function classifyLlmError(failure: unknown): LlmErrorCode {
-  return knownClass(failure) ?? classByWords(failure);
+  const known = knownClass(failure) ?? classByWords(failure);
+  return known === 'WEB_PAGE' || known === 'SERVER' ? 'ERROR' : known;
 }
 
 /** The same, with a class of its own for a connection that failed. */
@@ -69,7 +80,7 @@ export function failureClassOf(failure: unknown): Exclude<FailureClass, 'NO_KEY'
   return code === 'ERROR' && isTransientNetworkError(failure) ? 'NETWORK' : code;
 }
 
-function knownClass(failure: unknown): LlmErrorCode | undefined {
+function knownClass(failure: unknown): KnownClass | undefined {
   return failure instanceof Error ? (failure as ClassedError).errorClass : undefined;
 }
 

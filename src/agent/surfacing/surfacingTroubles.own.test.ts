@@ -31,6 +31,16 @@ test.each(PROVIDER_IDS)('on %s a model that has nothing to say isn’t made to',
   expect(meeting.stored()).toEqual([]);
 });
 
+test.each(PROVIDER_IDS)(
+  'on %s a question without an answer isn’t told as one to which nothing was found',
+  async (id) => {
+    const meeting = openMeeting(world, id);
+    world.sayInstead = () => ({ text: '' });
+    await meeting.ask('Who owns the ledger?');
+    expect(meeting.typesTold().slice(-2)).toEqual(['error', 'complete']);
+  },
+);
+
 const card = (title: string) => ({
   name: 'emit_surfacing_card',
   args: { type: 'context', title, sections: [{ items: ['x'], source: 'slack' }] },

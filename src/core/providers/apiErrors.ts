@@ -1,5 +1,5 @@
 import { failureText, WEB_PAGE_CAME } from '../../shared/failureText.ts';
-import { type ClassedError, type LlmErrorCode, withClass } from '../../shared/llmErrors.ts';
+import { type ClassedError, type KnownClass, withClass } from '../../shared/llmErrors.ts';
 
 /** An error that a vendor's client made from a response: it has the HTTP status, a code or both. */
 export type ApiError = ClassedError & { readonly status?: unknown; readonly code?: unknown };
@@ -15,7 +15,7 @@ export function isApiError(failure: unknown): failure is ApiError {
 }
 
 /** What status and code say: words for the front of the message, and the class where they tell it. */
-export type ApiVerdict = readonly [words: string, errorClass?: LlmErrorCode | undefined];
+export type ApiVerdict = readonly [words: string, errorClass?: KnownClass | undefined];
 
 /**
  * The failure with its class: an error of the API also gets the words of that class in front, anything
@@ -29,7 +29,7 @@ export function normaliseApiError(
   if (!isApiError(failure)) return failure instanceof Error ? failure : new Error(text);
   const status = Number(failure.status ?? 0);
   const [words, errorClass] = judge(status, failure.code, text);
-  const known = isOfProxy(status, text) ? 'ERROR' : (failure.errorClass ?? errorClass);
+  const known = isOfProxy(status, text) ? 'WEB_PAGE' : (failure.errorClass ?? errorClass);
   return withClass(new Error(words + text), known);
 }
 

@@ -16,7 +16,10 @@ import { normaliseProviderError } from './providerErrors.ts';
 /** The providers that have a key. */
 export type KeyedProvider = Exclude<ProviderId, 'local'>;
 
-export type ValidationErrorClass = Exclude<FailureClass, 'TIMEOUT' | 'NO_KEY'>;
+export type ValidationErrorClass = Exclude<
+  FailureClass,
+  'TIMEOUT' | 'NO_KEY' | 'WEB_PAGE' | 'SERVER'
+>;
 
 /** `message` is shown as it is. */
 export type ValidationResult =
@@ -94,6 +97,8 @@ async function completeFor(
 
 function validationClass(failure: Error): ValidationErrorClass {
   const found = failureClassOf(failure);
+  if (found === 'WEB_PAGE') return 'NETWORK';
+  if (found === 'SERVER') return 'ERROR';
   if (found !== 'TIMEOUT') return found;
   return isTransientNetworkError(failure) ? 'NETWORK' : 'ERROR';
 }

@@ -2,14 +2,15 @@ import { setImmediate as messagesRead } from 'node:timers/promises';
 
 import type { SDKMessage, SDKUserMessage } from '@anthropic-ai/claude-agent-sdk';
 
-import { failureText } from '../../shared/failureText.ts';
+import { failureText, WEB_PAGE_CAME } from '../../shared/failureText.ts';
 import { MAX_REPLY_BYTES } from '../../shared/http.ts';
+import { textField } from '../../shared/input.ts';
 import { withClass } from '../../shared/llmErrors.ts';
 import { anthropicClassOf } from '../providers/anthropic/errors.ts';
 import { queryWithModelFallback } from '../providers/anthropic/queryWithModelFallback.ts';
 import type { ToolLoopRequest, ToolLoopResult } from '../providers/contracts.ts';
 import { makeModelFallbackLogger } from '../providers/modelFallback.ts';
-import { NoAnswer } from '../providers/noAnswer.ts';
+import { BrokeOff, NoAnswer } from '../providers/noAnswer.ts';
 import type { ModelTurn } from '../providers/toolLoop/conversation.ts';
 import { type LiveRun, reportRun } from '../providers/toolLoop/reportRun.ts';
 import { runTimeoutMs, startRunDeadline } from '../providers/toolLoop/runDeadline.ts';
@@ -172,8 +173,23 @@ function readMessage(message: SDKMessage, { state, tell }: LiveRun<ModelTurn>): 
   if (state.cappedOut) return undefined;
   const text = 'errors' in message ? message.errors.join('\n') : message.result;
   if (message.stop_reason === 'refusal') return new NoAnswer(text);
+  if (TOO_LONG_ANSWER.test(text)) return new BrokeOff('max_tokens');
   const status = 'api_error_status' in message ? message.api_error_status : undefined;
+  if (isOfProxy(message, status, text)) return withClass(new Error(WEB_PAGE_CAME), 'WEB_PAGE');
   return withClass(new Error(text), status ? anthropicClassOf(status, text) : undefined);
+}
+
+/** The SDK's program asks again by itself, and then advises to set a variable of its own. */
+const TOO_LONG_ANSWER = /exceeded the \d+ output token maximum/;
+
+/**
+ * Of a web page, the SDK's program gives no more than the title. That it isn't the API's refusal shows
+ * by the error's type, which is missing then.
+ */
+function isOfProxy(message: SDKMessage, status: number | null | undefined, text: string): boolean {
+  if (!status) return text.includes('body is an HTML page');
+  const isRefusal = status === 401 || status === 403 || status === 407;
+  return isRefusal && textField(message, 'api_error_type') === undefined;
 }
 
 /** A picture needs a message of its own form; each start of the run gets a new one. */

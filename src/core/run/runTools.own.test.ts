@@ -18,6 +18,7 @@ import { openaiFailures } from '../../../standins/models/openai.ts';
 import { DROP, HANG, type Reply, STALL } from '../../../standins/models/scriptedServer.ts';
 import { PROVIDER_IDS, type ProviderId } from '../../models/providerIds.ts';
 import { MAX_REPLY_BYTES } from '../../shared/http.ts';
+import { classifyLlmError, failureClassOf } from '../../shared/llmErrors.ts';
 import type { TelemetryEvent } from '../../shared/telemetry.ts';
 import { holdTimers } from '../../shared/testTimers.ts';
 import type { AgentChunk } from '../providers/contracts.ts';
@@ -272,6 +273,23 @@ test.each<[ProviderId, string, Reply]>([
   ]);
   expect(events.at(-1)).toMatchObject({ phase: 'end', ok: false });
   await vi.waitFor(() => expect(readdirSync(temporary)).toEqual([]));
+});
+
+test.each(PROVIDER_IDS.flatMap((id) => [200, 403].map((status) => [status, id] as const)))(
+  'a web page with status %i in place of %s’s answer says nothing of the key',
+  async (status, provider) => {
+    const page = '<!doctype html><title>Sign in</title><p>Unauthorized. Billing: room 12</p>';
+    const headers = { 'content-type': 'text/html' };
+    standins[provider].script(...Array<Reply>(4).fill({ status, headers, body: page }));
+    const failure: unknown = await start(provider).run.catch((error: unknown) => error);
+    expect(failureClassOf(failure)).toBe('WEB_PAGE');
+    expect(classifyLlmError(failure)).toBe('ERROR');
+  },
+);
+
+test('a model of Anthropic’s that breaks off is told like any other', async () => {
+  answer = () => ({ text: 'Half of', ending: 'max_tokens' });
+  await expect(start('anthropic').run).rejects.toThrow('The model broke off (max_tokens)');
 });
 
 test.each(PROVIDER_IDS)('a key that %s refuses is quoted nowhere', async (provider) => {

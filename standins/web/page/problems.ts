@@ -40,8 +40,13 @@ const WORDS: Readonly<Record<Exclude<FailureClass, 'ERROR'>, Words>> = {
   MODEL: mend((model) => `${model} doesn’t know the model that was asked.`),
   RATE_LIMIT: retry((model) => `${model} gets too many requests just now.`),
   OVERLOADED: retry((model) => `${model} is overloaded just now.`),
+  SERVER: retry((model) => `${model} has a fault of its own just now.`),
   TIMEOUT: retry((model) => `${model} didn’t answer in time.`),
   NETWORK: retry((model) => `${model} can’t be reached. Is the network there?`),
+  WEB_PAGE: retry(
+    (model) =>
+      `${model} didn’t answer: a web page came instead. A VPN, a proxy or the network’s sign-in page may be in the way.`,
+  ),
 };
 
 /** Failures that are mended by waiting, not by the engineer. */

@@ -1,5 +1,5 @@
 import { failureText } from '../../../shared/failureText.ts';
-import { type LlmErrorCode, withClass } from '../../../shared/llmErrors.ts';
+import { type KnownClass, withClass } from '../../../shared/llmErrors.ts';
 import { isApiError, isOfProxy } from '../apiErrors.ts';
 
 /** The client's own error with its class; what never saw a response stays as it is. */
@@ -9,14 +9,14 @@ export function withAnthropicClass(failure: unknown): unknown {
 }
 
 /** The class of a failure by the HTTP status that the Messages API gave it. */
-export function anthropicClassOf(status: number, text: string): LlmErrorCode {
-  if (isOfProxy(status, text)) return 'ERROR';
+export function anthropicClassOf(status: number, text: string): KnownClass {
+  if (isOfProxy(status, text)) return 'WEB_PAGE';
   // Used-up credit comes as a bad request.
   if (status === 400 && /credit balance/i.test(text)) return 'CREDITS';
-  return CLASSES[status] ?? 'ERROR';
+  return CLASSES[status] ?? (status >= 500 ? 'SERVER' : 'ERROR');
 }
 
-const CLASSES: Readonly<Record<number, LlmErrorCode>> = {
+const CLASSES: Readonly<Record<number, KnownClass>> = {
   401: 'AUTH',
   402: 'CREDITS',
   403: 'AUTH',

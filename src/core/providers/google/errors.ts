@@ -10,6 +10,7 @@ import {
   textField,
   type UnknownRecord,
 } from '../../../shared/input.ts';
+import { withClass } from '../../../shared/llmErrors.ts';
 import { maskSecrets } from '../../../shared/maskSecrets.ts';
 import { type ApiVerdict, isApiError, normaliseApiError } from '../apiErrors.ts';
 
@@ -19,7 +20,9 @@ import { type ApiVerdict, isApiError, normaliseApiError } from '../apiErrors.ts'
  */
 export function readGoogleFailure(failure: unknown, apiKey: string): Error {
   // The client takes whatever came with a good status for JSON.
-  if (failure instanceof SyntaxError) return new Error(WEB_PAGE_CAME);
+  if (failure instanceof SyntaxError) {
+    return withClass(new Error(WEB_PAGE_CAME), 'WEB_PAGE');
+  }
   const error = isApiError(failure) ? asRecord(parseJson(failure.message))['error'] : undefined;
   const message = textField(error, 'message');
   if (!isApiError(failure) || message === undefined) return maskedError(failure, [apiKey]);
@@ -59,7 +62,7 @@ function judge(status: number, code: unknown, text: string): ApiVerdict {
   if (status === 404 || code === 'NOT_FOUND') return ['404 not_found unknown model: ', 'MODEL'];
   if (status === 503 || code === 'UNAVAILABLE') return ['529 overloaded: ', 'OVERLOADED'];
   if (status >= 500) {
-    return [`${status} server error: `, status === 529 ? 'OVERLOADED' : 'ERROR'];
+    return [`${status} server error: `, status === 529 ? 'OVERLOADED' : 'SERVER'];
   }
   // A key that was blocked, or whose project may not use the API.
   if (status === 401 || status === 403) return ['', 'AUTH'];

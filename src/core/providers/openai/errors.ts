@@ -29,7 +29,7 @@ function judge(status: number, code: unknown): ApiVerdict {
   if (isOutOfCredit || status === 402) return ['', 'CREDITS'];
   // These two also come with a good status.
   if (code === 'rate_limit_exceeded') return ['', 'RATE_LIMIT'];
-  if (code === 'server_error') return ['', 'ERROR'];
+  if (code === 'server_error') return ['', 'SERVER'];
   // A refused country, a missing right and much else: only words tell.
   return ['', status === 0 || status === 403 ? undefined : 'ERROR'];
 }

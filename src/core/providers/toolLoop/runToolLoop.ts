@@ -2,6 +2,7 @@ import type { ToolLoopUsage } from '../../../models/pricing.ts';
 import { withTransientRetry } from '../../../shared/transientRetry.ts';
 import type { ToolLoopRequest, ToolLoopResult } from '../contracts.ts';
 import { callWithModelFallback, newModelFallbackState } from '../modelFallback.ts';
+import { BrokeOff } from '../noAnswer.ts';
 import type { Conversation, LastAsk, ModelTurn, RequestedCall } from './conversation.ts';
 import { type LiveRun, reportRun, type RunProvider } from './reportRun.ts';
 import { createToolCaller } from './toolCaller.ts';
@@ -54,9 +55,7 @@ async function converse<Turn extends ModelTurn>(
 
   /** The text is the run's answer, unless a tool takes that. */
   const endWith = ({ text, brokeOff }: Turn): void => {
-    if (brokeOff && !forcedTerminalTool) {
-      throw new Error(`The model broke off (${brokeOff}), and again when asked once more.`);
-    }
+    if (brokeOff && !forcedTerminalTool) throw new BrokeOff(brokeOff);
     state.text = text;
   };
 
