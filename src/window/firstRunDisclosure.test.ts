@@ -57,7 +57,10 @@ test('an answer that cannot be stored holds for this process alone', async () =>
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => undefined);
   const disclosure = await createDefaultFirstRunDisclosure(folder);
   expect(await present(disclosure, 0)).toEqual({ shown: 1, opened: [] });
-  expect(warn).toHaveBeenCalledOnce();
+  expect(warn).toHaveBeenLastCalledWith(
+    '[KELVO Desktop] Could not persist first-run disclosure:',
+    expect.any(String),
+  );
   warn.mockRestore();
   expect(disclosure.needsShowing()).toBe(false);
   expect((await createDefaultFirstRunDisclosure(folder)).needsShowing()).toBe(true);
