@@ -16,10 +16,11 @@ export function failureText(failure: unknown): string {
 
 /**
  * A proxy or a firewall answers with a page of its own, and clients take it into their message whole.
- * Its "unauthorized" or "billing" must not read as the provider's.
+ * Its "unauthorized" or "billing" must not read as the provider's. Of a long one, a parser quotes only the
+ * first characters.
  */
 function withoutWebPage(text: string): string {
-  return text.replace(/<(?:!doctype html|html)\b[^]*/i, `(${WEB_PAGE_CAME})`);
+  return text.replace(/<(?:!doctype|html)\b[^]*/i, `(${WEB_PAGE_CAME})`);
 }
 
 export const WEB_PAGE_CAME =

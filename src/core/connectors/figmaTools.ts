@@ -49,8 +49,8 @@ export function renderFigmaFrameImpl(
   deps: ConnectorDeps,
 ): Promise<ToolResult> {
   return callFigma(input, deps, async (figma, token, fileKey) => {
-    // Links write it with a hyphen.
-    const nodeId = textArgument(input, 'nodeId').replace(/(\d)-(\d)/g, '$1:$2');
+    // Links write it with a hyphen, older ones with an encoded colon.
+    const nodeId = textArgument(input, 'nodeId').replace(/(\d)(?:-|%3A)(\d)/gi, '$1:$2');
     const render = await figma.renderFrame(token, fileKey, nodeId);
     if (render.kind !== 'success') return failure(RENDER_FAILURES[render.kind], render.message);
     return {

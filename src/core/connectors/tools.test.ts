@@ -201,8 +201,9 @@ test('design frames are named as hints, comments filtered, a frame comes as a pi
   expect(comments.resultCount).toBe(3);
   expect(read(comments).comments).toHaveLength(1);
 
+  // As links to the frame write it.
+  expect(await renderFigmaFrameImpl({ nodeId: '1%3A14' }, deps)).toMatchObject({ ok: true });
   server.reset();
-  // As a link to the frame writes it.
   const frame = await renderFigmaFrameImpl({ nodeId: '1-14' }, deps);
   expect(frame).toMatchObject({ ok: true, media: { mimeType: 'image/png' } });
   expect(
@@ -287,7 +288,11 @@ test('a web query that names something internal is answered without a request', 
 });
 
 test('each way to fail has its code, and the model reads what to do', async () => {
-  const page = { status: 200, headers: { 'content-type': 'text/html' }, body: '<!DOCTYPE html>' };
+  const page = {
+    status: 200,
+    headers: { 'content-type': 'text/html' },
+    body: '<!DOCTYPE html><title>Sign in</title>',
+  };
   server.script(json({}, 422), json({}, 400), json({}, 404), page, HANG, json('rate', 429));
   expect(await searchJiraImpl({ query: 'a = = b' }, deps)).toEqual({
     ok: false,
