@@ -17,11 +17,14 @@ export interface SettingsFileOptions {
   readonly indent?: number | undefined;
   /** For files without secrets. */
   readonly mode?: number;
+  /** Says no to JSON that can't be what was saved; such a file can't be read either. */
+  readonly isValid?: ((value: unknown) => boolean) | undefined;
   /** What a file that is there and can't be read counts as; none unless it is given. */
   readonly ifUnreadable?: unknown;
 }
 
 export function createSettingsFile(path: string, options: SettingsFileOptions = {}): SettingsFile {
+  const { isValid = (value) => value !== undefined } = options;
   let last: Promise<unknown> = Promise.resolve();
   // A file that couldn't be read may still hold what somebody needs back: no save may destroy it.
   let unread = false;
@@ -30,7 +33,7 @@ export function createSettingsFile(path: string, options: SettingsFileOptions = 
       let value: unknown;
       try {
         value = parseJson(await readFile(path, 'utf8'));
-        unread = value === undefined;
+        unread = !isValid(value);
       } catch (error) {
         unread = (error as NodeJS.ErrnoException).code !== 'ENOENT';
       }

@@ -86,6 +86,7 @@ export function persistInFile<Value>(
 ): SettingPersistence<Value> {
   const file = createSettingsFile(path, {
     indent,
+    isValid: (record) => read(form, record) !== null,
     ifUnreadable: { [form.member]: ifUnreadable },
   });
   return {

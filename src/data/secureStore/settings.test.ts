@@ -44,7 +44,7 @@ interface Case {
   readonly written: string;
   readonly refused: readonly unknown[];
   readonly error: string;
-  /** Contents that read as nothing chosen. */
+  /** Contents that read as nothing chosen; of one that may have forbidden something there are none. */
   readonly invalid: readonly string[];
 }
 
@@ -103,7 +103,7 @@ const CASES: readonly Case[] = [
     written: '{"enabled":false}',
     refused: [undefined, { enabled: 'true' }, { enabled: 1 }],
     error: 'Invalid payload: { enabled: boolean } required',
-    invalid: ['{"enabled":"false"}'],
+    invalid: [],
   },
   {
     name: 'project identity',
@@ -165,23 +165,29 @@ describe.each(CASES)('$name', (setting) => {
   });
 });
 
-test('a damaged file allows nothing that may have been forbidden, and is reported', async () => {
-  const warn = vi.spyOn(console, 'warn').mockReturnValue();
-  const folder = newTestFolder();
-  await writeFile(join(folder, 'kelvo-inference-mode.json'), '{"mode":"lo');
-  await writeFile(join(folder, 'kelvo-screencapture.json'), '');
-  for (const [enabled, mode] of [
-    ['1', 'local'],
-    ['', null],
-  ] as const) {
-    const env = { KELVO_ENABLE_LOCAL_INFERENCE: enabled };
-    expect((await createDefaultInferenceModeSettings(folder, env)).get()).toBe(mode);
-  }
-  expect(warn).toHaveBeenLastCalledWith(expect.stringContaining('kelvo-inference-mode.json'));
-  expect((await createDefaultScreenCaptureSettings(folder)).get()).toBe(false);
-  expect(warn).toHaveBeenLastCalledWith(expect.stringContaining('kelvo-screencapture.json'));
-  warn.mockRestore();
-});
+test.each([
+  ['cut in half', '{"mode":"lo', ''],
+  ['replaced by others', '{"mode":"offline"}', '{"enabled":"false"}'],
+])(
+  'files %s allow nothing that may have been forbidden, and are reported',
+  async (_case, mode, screen) => {
+    const warn = vi.spyOn(console, 'warn').mockReturnValue();
+    const folder = newTestFolder();
+    await writeFile(join(folder, 'kelvo-inference-mode.json'), mode);
+    await writeFile(join(folder, 'kelvo-screencapture.json'), screen);
+    for (const [enabled, read] of [
+      ['1', 'local'],
+      ['', null],
+    ] as const) {
+      const env = { KELVO_ENABLE_LOCAL_INFERENCE: enabled };
+      expect((await createDefaultInferenceModeSettings(folder, env)).get()).toBe(read);
+    }
+    expect(warn).toHaveBeenLastCalledWith(expect.stringContaining('kelvo-inference-mode.json'));
+    expect((await createDefaultScreenCaptureSettings(folder)).get()).toBe(false);
+    expect(warn).toHaveBeenLastCalledWith(expect.stringContaining('kelvo-screencapture.json'));
+    warn.mockRestore();
+  },
+);
 
 test.each(Object.entries(SETTINGS))(
   '%s has its own channels, a row in the window and a reader in the program',
