@@ -12,6 +12,7 @@ import { SAMPLE_SCREEN } from '../data/screen/sampleScreen.ts';
 import { createScreenCapture } from '../data/screen/screenCapture.ts';
 import { createScreenReader } from '../data/screen/screenReader.ts';
 import { applyConnectAttemptTimeout } from '../shared/networkTimeouts.ts';
+import { createSettingsFile } from '../shared/settingsFile.ts';
 import type { DesktopShell } from '../shell/types.ts';
 import {
   type BuildFlavour,
@@ -45,6 +46,7 @@ export function composeApp({ shell, flavour, programFolder }: ComposeOptions): M
   const account = createSignedInAccount({
     webAppUrl,
     initialToken: process.env['KELVO_DESKTOP_TOKEN'],
+    ownerFile: createSettingsFile(join(shell.app.getPath('userData'), 'last-account.json')),
   });
   const guarded: MessageRouter = guardMessageRouter(shell.ipcMain, () => ({
     appOrigin: runtime.appOrigin,

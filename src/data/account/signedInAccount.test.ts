@@ -1,6 +1,11 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 
 import { startWebStandin, type WebStandin } from '../../../standins/web/server.ts';
+import { createSettingsFile } from '../../shared/settingsFile.ts';
+import { newTestFolder } from '../../shared/testFolder.ts';
 import { type Account, createSignedInAccount, type SignedInAccount } from './signedInAccount.ts';
 
 let web: WebStandin;
@@ -146,6 +151,36 @@ test('a back end that names no user tells a renewed token from another person\u2
   expect(await tokensFor()).toEqual([undefined, tomas.token]);
   account.setToken('');
   expect(account.pageUser()).toBeUndefined();
+});
+
+test('after a restart a back end that names no user still serves whoever was signed in, and nobody else', async () => {
+  web.backEnd.namesUsers = false;
+  const path = join(newTestFolder(), 'last-account.json');
+  const restart = () => {
+    const ownerFile = createSettingsFile(path);
+    account = createSignedInAccount({ webAppUrl: web.url, ownerFile });
+    const told = vi.fn();
+    account.onCurrent(told);
+    return told;
+  };
+  const told = restart();
+  account.setToken(mira.token);
+  account.userNamed(mira.userId);
+  await vi.waitFor(() => expect(told).toHaveBeenCalledWith(mira));
+  await vi.waitFor(() => expect(readFileSync(path, 'utf8')).toContain(mira.userId));
+
+  // Nobody is at the window.
+  const again = restart();
+  account.setToken(mira.token);
+  await vi.waitFor(() => expect(again).toHaveBeenCalledWith(mira));
+
+  restart();
+  account.setToken(tomas.token);
+  expect(await tokensFor()).toEqual([undefined, undefined]);
+  account.userNamed(tomas.userId);
+  expect(await tokensFor()).toEqual([undefined, tomas.token]);
+  account.setToken('');
+  await vi.waitFor(() => expect(readFileSync(path, 'utf8')).toBe('{}'));
 });
 
 test.each<[string, object, object, 'hers' | 'hers once named' | 'the next one\u2019s']>([

@@ -1,7 +1,8 @@
 import { errorText } from '../../shared/errors.ts';
 import type { FetchFn } from '../../shared/http.ts';
 import { asUserId, type UserId } from '../../shared/ids.ts';
-import { textField, type UnknownRecord } from '../../shared/input.ts';
+import { textField, type UnknownRecord, userIdOf } from '../../shared/input.ts';
+import type { SettingsFile } from '../../shared/settingsFile.ts';
 import { type TokenCheck, validateToken } from './validateToken.ts';
 
 /** Who is signed in. Another token, user or name makes another value. */
@@ -55,6 +56,11 @@ export interface SignedInAccountOptions {
   readonly fetchFn?: FetchFn;
   /** When to ask again for listeners who wait for an answer. */
   readonly retryMs?: number;
+  /**
+   * Remembers over a restart whose the token was, for a back end that gives no ids: the phone is served
+   * again before anybody uses the window.
+   */
+  readonly ownerFile?: SettingsFile;
 }
 
 /** What the back end says of whoever a token belongs to. */
@@ -63,8 +69,14 @@ interface Person {
   readonly email: string | undefined;
 }
 
+interface Owner extends Person {
+  readonly userId: UserId;
+  /** Signed in when the program ended. Anybody may have come since, also without a sign-out. */
+  readonly isOfLastRun?: boolean;
+}
+
 export function createSignedInAccount(options: SignedInAccountOptions): SignedInAccount {
-  const { webAppUrl, fetchFn = fetch, retryMs = 30_000 } = options;
+  const { webAppUrl, fetchFn = fetch, retryMs = 30_000, ownerFile } = options;
   const tokenListeners: (() => void)[] = [];
   const watchers: { listener: (account: Account) => void; told: Account | undefined }[] = [];
 
@@ -76,9 +88,19 @@ export function createSignedInAccount(options: SignedInAccountOptions): SignedIn
   /** For a back end that gives no ids: whom the page named under this token, the first one first. */
   const named = new Set<UserId>();
   /** The same: whose the token was that this one replaced without a sign-out. */
-  let former: (Person & { readonly userId: UserId }) | undefined;
+  let former: Owner | undefined;
   let running: { token: string; check: Promise<TokenCheck> } | undefined;
   let retry: NodeJS.Timeout | undefined;
+  let isSignedOut = false;
+  const recalled = ownerFile?.load().then((value) => {
+    const userId = userIdOf(value);
+    if (!userId || account || former || isSignedOut) return;
+    former = { userId, ...personIn({ user: value }), isOfLastRun: true };
+    update();
+  });
+  const remember = (owned: object): void => {
+    void recalled?.then(() => ownerFile?.save(owned)).catch(() => undefined);
+  };
 
   /**
    * Whose the token is, by the back end's word. Where that has no id, it is the first user's who is named
@@ -92,6 +114,7 @@ export function createSignedInAccount(options: SignedInAccountOptions): SignedIn
     if (!former) return [...named][0];
     const formerId = former.userId;
     const isRenewed = isSamePerson(former, personIn(reply));
+    if (former.isOfLastRun) return isRenewed ? formerId : [...named][0];
     if (isRenewed === undefined) return named.has(formerId) ? formerId : undefined;
     return isRenewed ? formerId : [...named].find((each) => each !== formerId);
   }
@@ -100,7 +123,10 @@ export function createSignedInAccount(options: SignedInAccountOptions): SignedIn
     const userId = owner();
     const { name } = personIn(reply);
     if (!token || !userId) account = undefined;
-    else if (account?.userId !== userId || account.name !== name) account = { token, userId, name };
+    else if (account?.userId !== userId || account.name !== name) {
+      account = { token, userId, name };
+      if (!textField(reply?.['user'], 'id')) remember({ userId, ...personIn(reply) });
+    }
     for (const watcher of watchers) {
       const now = current();
       if (watcher.told === now) continue;
@@ -143,8 +169,11 @@ export function createSignedInAccount(options: SignedInAccountOptions): SignedIn
       // Whoever signs in next is served at once, not only from their first request on.
       if (!next) namedUser = undefined;
       if ((next || undefined) !== token) {
-        if (!next) former = undefined;
-        else if (account) former = { userId: account.userId, ...personIn(reply) };
+        if (!next) {
+          former = undefined;
+          isSignedOut = true;
+          remember({});
+        } else if (account) former = { userId: account.userId, ...personIn(reply) };
         named.clear();
         token = next || undefined;
         reply = undefined;
