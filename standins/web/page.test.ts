@@ -182,6 +182,39 @@ test('what was heard waits for the next start of the program, and for a model th
   }
 });
 
+test('what has no text yet of the meeting before stands under its name, and waits for the end of the next one', async () => {
+  const standin = await startWebStandin({
+    port: 0,
+    sampleMeeting: Buffer.from(wavBase64(new Int16Array(60 * 32_000).fill(900)), 'base64'),
+    preparedVendors: () => ['Google'],
+  });
+  const page = await openPage(standin, { windowMs: 60_000, isAway: true });
+  const banner = `document.querySelector('.troubles').innerText`;
+  const click = (label: string) =>
+    page.evaluate(
+      `[...document.querySelectorAll('.live button')].find((each) => each.innerText === '${label}').click()`,
+    );
+  const tells = async (isAgainOffered: boolean) => {
+    await page.until(`${banner}.includes('Try again') === ${isAgainOffered}`);
+    expect(await page.evaluate(banner)).toContain('Order service: One part is not written down');
+  };
+  try {
+    await page.startMeeting();
+    await click('Stop');
+    await tells(true);
+    await click('New meeting');
+    await page.until(`document.querySelector('.start').checkVisibility()`);
+    await page.evaluate(`document.querySelector('.start').requestSubmit()`);
+    await page.until(`document.querySelector('.clock').checkVisibility()`);
+    await tells(false);
+    await click('Stop');
+    await tells(true);
+  } finally {
+    await page.close();
+    await standin.close();
+  }
+});
+
 test('a page that is loaded anew asks again for the words that it was waiting for', async () => {
   const standin = await startWebStandin({
     port: 0,

@@ -12,7 +12,7 @@ import type { Meeting, Transcripts } from './transcripts.ts';
 function setUp(failureAt: (startMs: number) => FailureClass | undefined) {
   const asked: number[] = [];
   const written: number[] = [];
-  const waiting: [number, string][] = [];
+  const waiting: (readonly (readonly [id: string, parts: number, reason: string])[])[] = [];
   const window = (_id: string, { windowStartMs }: { windowStartMs: number }) => {
     asked.push(windowStartMs);
     const modelFailure = failureAt(windowStartMs);
@@ -36,11 +36,15 @@ function setUp(failureAt: (startMs: number) => FailureClass | undefined) {
       read: (_id: string, startMs: number) =>
         Promise.resolve({ startMs, samples: new Int16Array(2) }),
       finish: (_id: string, _startMs: number, write: () => Promise<unknown>) => write(),
+      remove: () => Promise.resolve(),
     } as unknown as UnwrittenWindows,
     surfacedTitles: () => [],
     onTried: (_meeting, startMs, part) => part && written.push(startMs),
     onKept: () => undefined,
-    onWaiting: (...told) => void waiting.push(told),
+    onWaiting: (unwritten) =>
+      void waiting.push(
+        unwritten.map(({ meeting, parts, reason }) => [meeting.id, parts, reason] as const),
+      ),
   });
   return { scribe, asked, written, waiting };
 }
@@ -53,19 +57,19 @@ async function tryRest(failure: FailureClass | undefined) {
 }
 
 test('windows in which nobody spoke are written down', async () => {
-  expect(await tryRest(undefined)).toMatchObject({ written: [1000, 2000, 3000], waiting: [0, ''] });
+  expect(await tryRest(undefined)).toMatchObject({ written: [1000, 2000, 3000], waiting: [] });
 });
 
 test('a window that the model refuses keeps no other waiting, an outage keeps them all', async () => {
   expect(await tryRest('ERROR')).toEqual({
     asked: [1000, 2000, 3000],
     written: [2000, 3000],
-    waiting: [1, expect.stringContaining('no answer')],
+    waiting: [['meeting', 1, expect.stringContaining('no answer')]],
   });
   expect(await tryRest('NETWORK')).toEqual({
     asked: [1000],
     written: [],
-    waiting: [3, expect.stringContaining('reached')],
+    waiting: [['meeting', 3, expect.stringContaining('reached')]],
   });
 });
 
@@ -87,20 +91,28 @@ test('what waits follows once the model answers again', async () => {
   const first = [5000, 6000, 7000, 8000];
   expect(asked).toEqual([...first, 9000, ...first, 10_000]);
   expect(written).toEqual([9000, 5000, 6000, 7000, 10_000]);
-  expect(waiting.at(-1)).toEqual([4, expect.stringContaining('no answer')]);
+  expect(waiting.at(-1)).toContainEqual(['now', 1, expect.stringContaining('no answer')]);
   expect(scribe.isWhole(meeting)).toBe(false);
 });
 
-test('what waits of the meeting before is no outage any more once the next one is written down', async () => {
-  const { scribe, asked, waiting } = setUp((startMs) => (startMs === 5000 ? 'NETWORK' : undefined));
-  for (const startMs of [5000, 6000]) {
-    const meeting: Meeting = { id: asMeetingId(`at ${startMs}`), startedAt: startMs, parts: [] };
-    const window = { startMs, samples: new Int16Array(2) };
+test('what waits is told and given up meeting by meeting', async () => {
+  const { scribe, waiting } = setUp((startMs) => (startMs < 7000 ? 'NETWORK' : undefined));
+  const meetings = [5000, 6000].map((startedAt): Meeting => ({
+    id: asMeetingId(`at ${startedAt}`),
+    startedAt,
+    parts: [],
+  }));
+  for (const meeting of meetings) {
+    const window = { startMs: meeting.startedAt, samples: new Int16Array(2) };
     await scribe.write(meeting, window, Promise.resolve(undefined));
   }
-  expect(asked).toEqual([5000, 6000]);
-  expect(waiting.map(([, reason]) => reason)).toEqual([
-    expect.stringContaining('reached'),
-    'The rest follows after this meeting.',
-  ]);
+  const reached = expect.stringContaining('reached');
+  const others = [
+    ['meeting', 3, reached],
+    ['at 6000', 1, reached],
+  ];
+  expect(waiting.at(-1)).toEqual(others.toSpliced(1, 0, ['at 5000', 1, reached]));
+  await scribe.dropRest(meetings[0]!);
+  expect(waiting.at(-1)).toEqual(others);
+  expect(meetings.map(scribe.isWhole)).toEqual([true, false]);
 });

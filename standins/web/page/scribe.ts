@@ -29,8 +29,8 @@ export interface Scribe {
   writeRest(mayGoOn?: (meeting: Meeting) => boolean): Promise<void>;
   /** The same, only for what waits because of something that passes by itself. */
   writeLate(mayGoOn: (meeting: Meeting) => boolean): Promise<void>;
-  /** Gives up what waits. Gives the meetings that it was of. */
-  dropRest(): Promise<ReadonlySet<Meeting>>;
+  /** Gives up what waits of the meeting. */
+  dropRest(of: Meeting): Promise<void>;
   /** Nothing of the meeting waits or is asked about. */
   isWhole(meeting: Meeting): boolean;
 }
@@ -50,8 +50,13 @@ interface WaitingWindow {
   };
 }
 
-/** Of an earlier meeting, once the model answers again. */
-const LATER = 'The rest follows after this meeting.';
+/** What waits of one meeting. */
+export interface Unwritten {
+  readonly meeting: Meeting;
+  readonly parts: number;
+  /** Why the latest try failed; empty before the first one. */
+  readonly reason: string;
+}
 
 class NoAnswer extends Error {
   readonly failure: FailureClass;
@@ -72,8 +77,8 @@ export function createScribe(options: {
     part: Part | undefined,
     verdict: Verdict | undefined,
   ) => void;
-  /** Told how many windows wait, and why the latest one does. */
-  onWaiting: (windows: number, reason: string) => void;
+  /** Told of each meeting of which something waits. */
+  onWaiting: (unwritten: readonly Unwritten[]) => void;
   /** Told with each text whether the program could store those before it. */
   onKept: (isKept: boolean) => void;
   /** The titles of the cards that the engineer has already. */
@@ -84,7 +89,18 @@ export function createScribe(options: {
   let waiting: readonly WaitingWindow[] = [];
   /** Each is asked about just now. */
   const underWay = new Set<Pick<WaitingWindow, 'meeting'>>();
-  const tellWaiting = (): void => onWaiting(waiting.length, waiting.at(-1)?.failure?.reason ?? '');
+  const tellWaiting = (): void => {
+    const whyLast = (windows: readonly WaitingWindow[]): string | undefined =>
+      windows.findLast(({ failure }) => failure)?.failure?.reason;
+    const meetings = new Set(waiting.map(({ meeting }) => meeting));
+    onWaiting(
+      [...meetings].map((meeting) => {
+        const own = waiting.filter((window) => window.meeting === meeting);
+        // An outage keeps others from being tried.
+        return { meeting, parts: own.length, reason: whyLast(own) ?? whyLast(waiting) ?? '' };
+      }),
+    );
+  };
 
   const loaded = unwritten.list().then(async (meetings) => {
     for (const [id, starts] of meetings) {
@@ -181,14 +197,6 @@ export function createScribe(options: {
     const mayFind = ({ failure }: WaitingWindow) => failure?.code !== 'ERROR' || !failure.isAgain;
     await writeAgain((window) => window.meeting === of && mayFind(window));
     isCatchingUp = false;
-    // The program follows one meeting at a time.
-    const isLater = ({ meeting, failure }: WaitingWindow) =>
-      meeting !== of && failure !== undefined && failure.reason !== LATER;
-    if (!waiting.some(isLater)) return;
-    waiting = waiting.map((window) =>
-      isLater(window) ? { ...window, failure: { ...window.failure!, reason: LATER } } : window,
-    );
-    tellWaiting();
   };
 
   return {
@@ -204,12 +212,11 @@ export function createScribe(options: {
     },
     writeLate: (mayGoOn) =>
       writeAgain(({ meeting, failure }) => PASSING.includes(failure?.code) && mayGoOn(meeting)),
-    async dropRest() {
-      const dropped = waiting;
-      waiting = [];
+    async dropRest(of) {
+      const dropped = waiting.filter(({ meeting }) => meeting === of);
+      waiting = waiting.filter((window) => !dropped.includes(window));
       tellWaiting();
-      for (const { meeting, startMs } of dropped) await unwritten.remove(meeting.id, startMs);
-      return new Set(dropped.map(({ meeting }) => meeting));
+      for (const { startMs } of dropped) await unwritten.remove(of.id, startMs);
     },
     isWhole: (meeting) => ![...waiting, ...underWay].some((each) => each.meeting === meeting),
   };

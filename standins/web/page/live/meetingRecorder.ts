@@ -4,7 +4,7 @@ import type { Capture, CaptureOptions } from '../capture/capture.ts';
 import { type CorpusRecording, recordCorpus } from '../capture/recordCorpus.ts';
 import type { MeetingSource } from '../capture/sources.ts';
 import type { UnwrittenWindows } from '../capture/unwrittenWindows.ts';
-import { createScribe, type Verdict } from '../scribe.ts';
+import { createScribe, type Unwritten, type Verdict } from '../scribe.ts';
 import type { Session } from '../session.ts';
 import {
   type CalendarMeeting,
@@ -50,8 +50,8 @@ export interface RecorderListener {
   ): void;
   /** Only now it is known what was noticed in a window. */
   onNotice?(meeting: Meeting, part: Part): void;
-  /** How many windows wait for another try, and why the latest one does. */
-  onWaiting?(windows: number, reason: string): void;
+  /** What waits for another try, meeting by meeting. */
+  onWaiting?(unwritten: readonly Unwritten[]): void;
   /** Whether the program can store what is said. */
   onKept?(isKept: boolean): void;
   /** How loud the others and the engineer are, from 0 to 1. */
@@ -74,7 +74,8 @@ export interface MeetingRecorder {
   written(): Promise<void>;
   /** Tries again what has no text yet, also of earlier runs of the program. */
   writeRest(): Promise<void>;
-  dropRest(): Promise<void>;
+  /** Gives up what has no text yet of that meeting. */
+  dropRest(of: Meeting): Promise<void>;
   /** Keeps what was noticed in a part that is written down already. */
   addNotice(meeting: Meeting, part: Part, notice: Notice): void;
   listen(listener: RecorderListener): void;
@@ -118,10 +119,10 @@ export function createMeetingRecorder(options: {
       tell((listener) => listener.onTried?.(tried, startMs, part, verdict));
       if (part && tried.endedAt !== undefined) summariseWhole(tried);
     },
-    onWaiting(windows, reason) {
-      tell((listener) => listener.onWaiting?.(windows, reason));
+    onWaiting(waiting) {
+      tell((listener) => listener.onWaiting?.(waiting));
       clearTimeout(nextTry);
-      if (windows === 0) return;
+      if (waiting.length === 0) return;
       nextTry = setTimeout(() => void scribe.writeLate(mayGoOn).catch(note), TRY_AGAIN_MS);
     },
     onKept: (isKept) => tell((listener) => listener.onKept?.(isKept)),
@@ -266,10 +267,9 @@ export function createMeetingRecorder(options: {
     stop,
     written: () => written,
     writeRest,
-    async dropRest() {
-      for (const dropped of await scribe.dropRest()) {
-        if (dropped.endedAt !== undefined) summariseWhole(dropped);
-      }
+    async dropRest(of) {
+      await scribe.dropRest(of);
+      if (of.endedAt !== undefined) summariseWhole(of);
     },
     addNotice(of, { startMs }, notice) {
       const at = of.parts.findIndex((part) => part.startMs === startMs);

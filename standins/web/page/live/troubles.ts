@@ -1,10 +1,12 @@
 import type { PlaceContext } from '../place.ts';
 import { settingsLink } from '../problemView.ts';
+import type { Unwritten } from '../scribe.ts';
+import { dayAndTime } from '../times.ts';
 import type { Meeting } from '../transcripts.ts';
 import { type Child, el, note, taskButton, toast } from '../ui.ts';
 import { keyTrouble } from './listeningKey.ts';
 
-type Kind = 'key' | 'farEnd' | 'microphone' | 'waiting' | 'memory' | 'cards';
+type Kind = 'key' | 'farEnd' | 'microphone' | `waiting ${string}` | 'memory' | 'cards';
 
 /** After the last words of a meeting, nobody tells this page that they are stored. */
 const MAKE_ROOM =
@@ -49,8 +51,30 @@ export function createTroubles(context: PlaceContext): Troubles {
     say('key', 'Nothing can be written down yet.', reason, mend);
   };
 
+  let waiting: readonly Unwritten[] = [];
+  const showWaiting = (): void => {
+    for (const { meeting, parts, reason } of waiting) {
+      const { meeting: current } = recorder;
+      const what = `${parts === 1 ? 'One part is' : `${parts} parts are`} not written down yet.`;
+      // The program follows one meeting at a time.
+      const isLater = current !== undefined && meeting !== current;
+      const why = isLater ? 'The rest follows after this meeting.' : reason;
+      const name = meeting.event?.title ?? dayAndTime(meeting.startedAt);
+      const [title, detail] =
+        meeting === current ? [what, why] : [`${name}:`, `${what} ${why}`.trim()];
+      say(
+        `waiting ${meeting.id}`,
+        title,
+        detail,
+        !isLater && taskButton('Try again', recorder.writeRest),
+        taskButton('Leave out', () => recorder.dropRest(meeting), { className: 'plain' }),
+      );
+    }
+  };
+
   recorder.listen({
     onChange() {
+      showWaiting();
       for (const kind of ['key', 'farEnd', 'microphone', 'cards'] as const) end(kind);
       if (!recorder.meeting) return;
       end('memory');
@@ -74,18 +98,13 @@ export function createTroubles(context: PlaceContext): Troubles {
       if (isKept) end('memory');
       else say('memory', 'What is said can’t be stored just now.', MAKE_ROOM);
     },
-    onWaiting(windows, reason) {
-      if (windows === 0) {
-        end('waiting');
-        return;
+    onWaiting(unwritten) {
+      const isWaiting = new Set(unwritten.map(({ meeting }) => meeting));
+      for (const { meeting } of waiting) {
+        if (!isWaiting.has(meeting)) end(`waiting ${meeting.id}`);
       }
-      say(
-        'waiting',
-        `${windows === 1 ? 'One part is' : `${windows} parts are`} not written down yet.`,
-        reason,
-        taskButton('Try again', recorder.writeRest),
-        taskButton('Leave out', recorder.dropRest, { className: 'plain' }),
-      );
+      waiting = unwritten;
+      showWaiting();
     },
   });
   let blindness = cards.problem;
