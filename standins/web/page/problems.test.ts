@@ -38,7 +38,10 @@ test('a run that only says that it failed is explained by what the vendor says o
       validate: () => Promise.resolve({ ok: false, errorClass: 'AUTH', error: 'Invalid key.' }),
     },
   });
-  expect(await modelTrouble(session)).toEqual({ text: 'Invalid key.', isInSettings: true });
+  expect(await modelTrouble(session)).toEqual({
+    text: 'OpenAI refused your key.',
+    isInSettings: true,
+  });
 });
 
 test('a failure is told by its class, without another question to the vendor', async () => {
@@ -51,6 +54,7 @@ test('a failure is told by its class, without another question to the vendor', a
   const error = '500 server error: our billing is down';
   expect(await saying({ error, errorClass: 'OVERLOADED' })).toBe('OpenAI is overloaded just now.');
   expect(await saying({ error, errorClass: 'NO_KEY' })).toContain('no key for OpenAI');
+  expect(await saying({ error, errorClass: 'WEB_PAGE' })).toContain('a web page came instead');
   expect(await saying({ error, errorClass: 'ERROR' })).toBe(error);
   expect(await saying({ error: 'No answer after 50 steps.' })).toBe('No answer after 50 steps.');
 

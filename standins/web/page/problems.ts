@@ -104,5 +104,5 @@ export async function modelTrouble(session: Session): Promise<Problem | undefine
   }
   const reply = await bridge.keys.validate(provider);
   if (reply.ok) return undefined;
-  return { text: reply.error, isInSettings: !PASSING.includes(reply.errorClass) };
+  return problemWith(provider, reply, reply.error);
 }

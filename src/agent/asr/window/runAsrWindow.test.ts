@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 
+import { withClass } from '../../../shared/llmErrors.ts';
 import type { TelemetryEvent } from '../../../shared/telemetry.ts';
 import { recordingOf } from '../audio/testAudio.ts';
 import type { AsrService, AsrWindowInput, AsrWindowResult } from '../types.ts';
@@ -109,6 +110,16 @@ test('a window with a frame is reported in figures and handed on line by line', 
       detectMateriality: 'low',
     },
   ]);
+});
+
+test.each([
+  ['SERVER', 'ERROR'],
+  ['WEB_PAGE', 'WEB_PAGE'],
+] as const)('a window lost to %s is told as %s', async (errorClass, told) => {
+  const { outcome } = await run(WINDOW, () => {
+    throw withClass(new Error('refused'), errorClass);
+  });
+  expect(outcome.modelFailure).toBe(told);
 });
 
 test('a failed call leaves an empty window and an event that says so', async () => {

@@ -74,7 +74,9 @@ export async function runAsrWindow(
     if (result) outages?.worked();
     else outages?.failed(modelFailure);
   } catch (failure) {
-    modelFailure = failureClassOf(failure);
+    const found = failureClassOf(failure);
+    // Servers can fail over one window's sound alone, and the others must not wait for that one.
+    modelFailure = found === 'SERVER' ? 'ERROR' : found;
     outages?.failed(failure instanceof MissingTool ? failure.message : modelFailure);
   }
   emit(telemetry, () =>
