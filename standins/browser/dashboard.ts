@@ -10,7 +10,7 @@ export interface Dashboard {
   readonly url: string;
   /** Another site, to which it leads. */
   readonly partnerUrl: string;
-  /** Leads a browser here; the certificate is good for nothing else. */
+  /** Lead a browser here and have it trust the certificate. */
   readonly switches: readonly string[];
   /** Everything that was changed, in order. */
   readonly changes: readonly string[];
@@ -50,7 +50,7 @@ export async function startDashboard(): Promise<Dashboard> {
     partnerUrl: `https://${PARTNER_HOST}/`,
     switches: [
       `--host-resolver-rules=MAP *.kelvo-sample.test 127.0.0.1:${port}`,
-      '--ignore-certificate-errors',
+      STANDIN_CERTIFICATE.trust,
     ],
     changes,
     close,

@@ -5,7 +5,7 @@ import { STANDIN_CERTIFICATE } from './standinCertificate.ts';
 
 /** The web client's sign-in, as far as a window can tell: over HTTPS, at any host of the chat's. */
 export interface ChatSignIn {
-  /** Leads the browser here; the certificate is good for nothing else. */
+  /** Lead the browser here and have it trust the certificate. */
   readonly switches: readonly string[];
   /** What each request called itself. */
   readonly userAgents: ReadonlySet<string | undefined>;
@@ -43,7 +43,7 @@ export async function startChatSignIn(session: {
   return {
     switches: [
       `--host-resolver-rules=MAP *.slack.com 127.0.0.1:${port}`,
-      '--ignore-certificate-errors',
+      STANDIN_CERTIFICATE.trust,
     ],
     userAgents,
     permissions,
