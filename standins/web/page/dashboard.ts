@@ -7,6 +7,7 @@ import { followMeetings } from './cards/followMeetings.ts';
 import { createLiveCards } from './cards/liveCards.ts';
 import { showFrame } from './frame.ts';
 import { createMeetingRecorder } from './live/meetingRecorder.ts';
+import { hideOwnAddresses } from './ownLinks.ts';
 import { isPaired, unpair } from './phone/backEnd.ts';
 import { PLACES } from './places/index.ts';
 import { connectSampleWorld } from './sampleWorld.ts';
@@ -120,4 +121,5 @@ async function signIn(
   );
 }
 
+hideOwnAddresses();
 main().catch(showFailure);
