@@ -87,6 +87,13 @@ export interface ShellWindow {
   on(event: 'closed' | 'ready-to-show', listener: () => void): unknown;
   once(event: 'closed' | 'ready-to-show', listener: () => void): unknown;
   off(event: 'closed' | 'ready-to-show', listener: () => void): unknown;
+  /** The user closes the window, which stays when the listener prevents it. */
+  on(event: 'close', listener: (event: ShellCloseEvent) => void): unknown;
+  off(event: 'close', listener: (event: ShellCloseEvent) => void): unknown;
+}
+
+export interface ShellCloseEvent {
+  preventDefault(): void;
 }
 
 /** A navigation that the page started or a server redirected, before it happens. */

@@ -21,6 +21,7 @@ import {
 } from '../trust/appRuntime.ts';
 import { guardMessageRouter } from '../trust/senderGuard.ts';
 import { registerWindowControls } from '../window/channels.ts';
+import { createCloseQuestion } from '../window/closeQuestion.ts';
 import { showFirstRunDisclosure } from '../window/firstRunDisclosure.ts';
 import { createMainWindow, type MainWindow } from '../window/mainWindow.ts';
 import type { LateParts } from './appParts.ts';
@@ -71,7 +72,11 @@ export function composeApp({ shell, flavour, programFolder }: ComposeOptions): M
       pinConfig: () => late.activeConfigStore?.pin(),
       unpinConfig: () => late.activeConfigStore?.unpin(),
       onUserCaptures: (userId) => late.onUserCaptures?.(userId),
-      onCaptureEnded: () => late.offerUpdate?.(),
+      onCaptureStarted: () => askBeforeClosing(true),
+      onCaptureEnded() {
+        askBeforeClosing(false);
+        late.offerUpdate?.();
+      },
     },
   });
   registerCaptureChannels(router, {
@@ -99,6 +104,7 @@ export function composeApp({ shell, flavour, programFolder }: ComposeOptions): M
     },
   });
   registerWindowControls(router, mainWindow.current);
+  const askBeforeClosing = createCloseQuestion(shell, mainWindow.current);
 
   const stops = createStops();
   let isComposed = false;

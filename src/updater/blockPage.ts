@@ -38,7 +38,7 @@ export function renderBlockHtml(state: BlockState, currentVersion: string): stri
   a:focus-visible { outline: 3px solid var(--text); outline-offset: 3px; }
   .primary { padding: .6rem 1.6rem; border-radius: .6rem; font-weight: 600;
     text-decoration: none; background: var(--accent); color: var(--on-accent); }
-  .waiting { opacity: .6; }
+  .waiting { background: none; color: var(--soft); }
   .quit { font-size: .85rem; color: var(--soft); }
 </style>
 <main>

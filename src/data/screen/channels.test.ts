@@ -28,6 +28,7 @@ function setUp({ env = {}, platform = 'linux' }: { env?: Env; platform?: string 
       pinConfig: () => void events.push('pin'),
       unpinConfig: () => void events.push('unpin'),
       onUserCaptures: (userId) => void events.push(`user ${userId}`),
+      onCaptureStarted: () => void events.push('started'),
       onCaptureEnded: () => void events.push('ended'),
     },
   });
@@ -55,17 +56,17 @@ test('a capture pins the configuration, and its end lets go what was held back',
   await capture.grabFrame();
   expect(await active({ active: true, userId: 'u1', sourceId: 'window:2' })).toEqual({ ok: true });
   expect(await capture.grabFrame()).toMatchObject({ skipReason: 'unchanged' });
-  expect(events).toEqual(['pin', 'user u1']);
+  expect(events).toEqual(['pin', 'started', 'user u1']);
 
   await active({ active: 'true' });
   await active(undefined);
-  expect(events).toEqual(['pin', 'user u1', 'unpin', 'ended']);
+  expect(events).toEqual(['pin', 'started', 'user u1', 'unpin', 'ended']);
   expect(await capture.grabFrame()).toMatchObject({ skipReason: 'inactive' });
 
   await active({ active: true, userId: '' });
   expect(await capture.grabFrame()).toMatchObject({ frame: { base64: 'A' } });
   expect(frames).toEqual(['window:1', 'window:2', undefined]);
-  expect(events.slice(4)).toEqual(['pin']);
+  expect(events.slice(5)).toEqual(['pin', 'started']);
 });
 
 test('a page that reloads or crashes ends its capture', async () => {
@@ -75,7 +76,7 @@ test('a page that reloads or crashes ends its capture', async () => {
   await active({ active: true });
   capture.onPageGone();
   expect(capture.isActive()).toBe(false);
-  expect(events).toEqual(['pin', 'unpin', 'ended']);
+  expect(events).toEqual(['pin', 'started', 'unpin', 'ended']);
 });
 
 test.each<[string | undefined, number]>([

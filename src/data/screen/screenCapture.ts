@@ -13,6 +13,8 @@ export interface CaptureListeners {
   unpinConfig(): void;
   /** The user whose capture starts, when the page named one. Must not throw. */
   onUserCaptures(userId: UserId): void;
+  /** A capture starts; `onCaptureEnded` follows, whatever ends it. */
+  onCaptureStarted(): void;
   /** What was held back for the capture may show now. */
   onCaptureEnded(): void;
 }
@@ -81,6 +83,7 @@ export function createScreenCapture(options: ScreenCaptureOptions): ScreenCaptur
       listeners.pinConfig();
       frameGrabber.reset();
       screenChangeTrigger.reset();
+      listeners.onCaptureStarted();
       if (userId) listeners.onUserCaptures(userId);
     }
     if (!active && wasActive) {

@@ -41,6 +41,7 @@ export function setUpBridgeWorld(
   >();
   const listeners = new Map<string, Set<(...args: unknown[]) => void>>();
   let lastId = 0;
+  let isHeld = false;
 
   function tell(message: PageMessage): void {
     const text = codec.encode(message);
@@ -69,6 +70,10 @@ export function setUpBridgeWorld(
   };
   world[globals.fromProgram] = (text: string) => {
     const message = codec.decode(text) as ProgramMessage;
+    if (message[0] === 'hold') {
+      isHeld = message[1];
+      return;
+    }
     if (message[0] === 'push') {
       for (const listener of listeners.get(message[1]) ?? []) listener(...message[2]);
       return;
@@ -90,6 +95,11 @@ export function setUpBridgeWorld(
   inPage('install', services);
   // Frames inside the page get no bridge.
   if (window !== top) return;
+
+  addEventListener('focus', () => tell(['focus']));
+  addEventListener('beforeunload', (event) => {
+    if (isHeld) event.preventDefault();
+  });
 
   const host: BridgeHost = {
     ...facts,

@@ -1,9 +1,9 @@
 import { spawn } from 'node:child_process';
-import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 
 import { environmentWithoutSecrets } from '../../shared/childEnvironment.ts';
+import { blankPage, emptyPage, isBlankPage } from './blankPage.ts';
 import {
   connectProtocol,
   type PausedRequest,
@@ -39,7 +39,7 @@ export interface BrowserPage {
 export interface Browser {
   readonly protocol: Protocol;
   /** Opens a window of its own, without tabs or an address bar. */
-  openWindow(adopt: (page: BrowserPage) => void): void;
+  openWindow(adopt: (page: BrowserPage) => void, title?: string): void;
   close(): void;
   /** Settles when the browser has ended. */
   readonly ended: Promise<void>;
@@ -64,6 +64,8 @@ const SWITCHES = [
   '--enable-features=PulseaudioLoopbackForScreenShare',
   // It would ask its maker's server what each form of the program's pages is about.
   '--disable-features=AutofillServerCommunication',
+  // Or the system would count its windows among those of a browser.
+  '--class=Kelvo',
   '--no-first-run',
   '--no-default-browser-check',
   '--disable-background-networking',
@@ -81,17 +83,8 @@ const SWITCHES = [
   ...(isRoot ? ['--no-sandbox', '--test-type'] : []),
 ];
 
-/** What a window shows until its first load: the program's own dark background. */
-const BLANK_PAGE = 'data:text/html,<title>Kelvo</title><body bgcolor=%230f172a>';
-/** Tells the windows that this program asks for from those of a second one on the same profile. */
-const MARK = randomUUID();
-export const isBlankPage = (url: string): boolean => url.includes(`#${MARK}-`);
-
 export function launchBrowser(options: BrowserOptions): Browser {
   const { program, profile, isHeadless } = options;
-  // An empty page leaves its process to the next one, but no browser can be started with it.
-  const blankPage = (window: number) =>
-    `${isHeadless && window > 1 ? 'about:blank' : BLANK_PAGE}#${MARK}-${window}`;
   const switches = joinFeatures([
     `--user-data-dir=${profile}`,
     ...(isHeadless ? HEADLESS_SWITCHES : []),
@@ -100,13 +93,14 @@ export function launchBrowser(options: BrowserOptions): Browser {
   ]);
   const env = environmentWithoutSecrets();
   // The first window comes with the browser: a program that starts one wants a window at once.
+  const firstUrl = blankPage(1);
   const child = spawn(
     program,
     [
       '--remote-debugging-pipe',
       // Or it would end with its last window, and the next one would wait for a new start.
       '--keep-alive-for-test',
-      `--app=${blankPage(1)}`,
+      `--app=${firstUrl}`,
       ...switches,
     ],
     { stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'], env },
@@ -164,8 +158,12 @@ export function launchBrowser(options: BrowserOptions): Browser {
     const page = { protocol, sessionId, target };
     const { url } = target;
     const adopt = wanted.get(url);
+    // Until it runs, the window has the address for its title.
+    if (isBlankPage(url)) {
+      protocol.session(sessionId, () => undefined).post('Runtime.runIfWaitingForDebugger');
+    }
     if (adopt) adopt(page);
-    else if (url === blankPage(1) && windows === 0) firstPage = page;
+    else if (url === firstUrl && windows === 0) firstPage = page;
     else options.onUnasked(page);
     wanted.delete(url);
   }
@@ -173,15 +171,18 @@ export function launchBrowser(options: BrowserOptions): Browser {
   return {
     protocol,
     ended,
-    openWindow(adopt) {
+    openWindow(adopt, title) {
       windows += 1;
       if (windows === 1 && firstPage) {
         adopt(firstPage);
         return;
       }
-      const url = blankPage(windows);
+      if (windows === 1) {
+        wanted.set(firstUrl, adopt);
+        return;
+      }
+      const url = isHeadless ? emptyPage(windows) : blankPage(windows, title);
       wanted.set(url, adopt);
-      if (windows === 1) return;
       if (isHeadless) {
         protocol.post('Target.createTarget', { url, newWindow: true });
         return;

@@ -123,7 +123,7 @@ export function createChromiumShell(options: ChromiumShellOptions = {}): Desktop
     void sessionOf(partitionOf(window))
       .start()
       .then((browser) => {
-        browser.openWindow((page) => window.attach(page));
+        browser.openWindow((page) => window.attach(page), window.options.title);
         return browser.ended;
       })
       .then(() => window.markClosed());

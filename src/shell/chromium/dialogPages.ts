@@ -1,32 +1,41 @@
-import type { MessageBoxOptions } from 'electron';
+import type { MessageBoxOptions, OpenDialogOptions } from 'electron';
 
 import { escapeHtml } from '../../shared/html.ts';
+import { GROUND } from './blankPage.ts';
 
-/** The pages of the program's own dialogs. Each puts what the user answers in a promise. */
-
-export const DIALOG_WIDTH = 480;
-/** For a message of several paragraphs, which would otherwise be taller than it is wide. */
-const WIDE_DIALOG_WIDTH = 600;
-const LONG_DETAIL = 300;
-
-export function widthFor({ detail = '' }: MessageBoxOptions): number {
-  return detail.length > LONG_DETAIL ? WIDE_DIALOG_WIDTH : DIALOG_WIDTH;
+/** A page of the program's own dialogs. It puts what the user answers in a promise. */
+export interface DialogPage {
+  readonly url: string;
+  readonly title: string;
+  readonly width: number;
 }
 
+const WIDTH = 480;
+/** For a message of several paragraphs, which would otherwise be taller than it is wide. */
+const WIDE = 600;
+const LONG_DETAIL = 300;
+
+const CSP = "default-src 'none'; style-src 'unsafe-inline'; script-src 'unsafe-inline'";
+
+/** The colours are the web app's. */
 const STYLE = `
-  :root { color-scheme: light dark; font: 14px/1.5 system-ui, sans-serif; }
-  body { margin: 0; padding: 20px 24px; box-sizing: border-box; }
+  :root { color-scheme: light dark; font: 14px/1.5 system-ui, sans-serif;
+    --text: light-dark(#142033, #e6ebf4); --surface: light-dark(#fff, #151e31);
+    --edge: light-dark(#7d8aa1, #71809b); --accent: light-dark(#0f766e, #5eead4);
+    --on-accent: light-dark(#fff, #06231f); --focus: light-dark(#1d6fd6, #8bd8ff); }
+  body { margin: 0; padding: 20px 24px; box-sizing: border-box;
+    background: ${GROUND}; color: var(--text); }
   h1 { font-size: 16px; margin: 0 0 8px; }
   p { margin: 0 0 12px; white-space: pre-line; overflow-wrap: anywhere; }
   footer { display: flex; justify-content: flex-end; gap: 8px; margin-top: 20px; }
-  button { font: inherit; padding: 6px 16px; border-radius: 8px; border: 1px solid #8886; }
-  button.main { background: #2563eb; border-color: #2563eb; color: #fff; }
-  input, ul { width: 100%; box-sizing: border-box; font: inherit; }
-  input { padding: 6px 10px; border-radius: 8px; border: 1px solid #8886; }
-  ul { list-style: none; margin: 10px 0 0; padding: 0; height: 260px; overflow: auto;
-    border: 1px solid #8886; border-radius: 8px; }
-  li { padding: 4px 12px; cursor: pointer; }
-  li:hover { background: #8883; }`;
+  button, input, select { box-sizing: border-box; border: 1px solid var(--edge); border-radius: 6px;
+    background: var(--surface); color: var(--text); font: inherit; }
+  button { padding: 5px 16px; }
+  button.main { background: var(--accent); border-color: var(--accent); color: var(--on-accent); }
+  input, select { width: 100%; padding: 6px 10px; }
+  select { height: 260px; margin-top: 10px; padding: 4px; }
+  option { padding: 3px 8px; border-radius: 4px; }
+  :focus-visible { outline: 2px solid var(--focus); outline-offset: 2px; }`;
 
 /** The window takes the height of what it says, also when it gets its first size after the page. */
 const fit = (width: number) => `
@@ -36,14 +45,21 @@ const fit = (width: number) => `
     document.body.offsetHeight + outerHeight - innerHeight,
   ))();`;
 
-function pageUrl(title: string, body: string, script: string): string {
-  const html = `<!doctype html><meta charset="utf-8"><title>${escapeHtml(title)}</title>
-<style>${STYLE}</style>${body}<script>${script}</script>`;
-  return `data:text/html;charset=utf-8,${encodeURIComponent(html)}`;
+function dialogPage(title: string, width: number, body: string, script: string): DialogPage {
+  const html = `<!doctype html>
+<html lang="en">
+<meta charset="utf-8">
+<meta http-equiv="Content-Security-Policy" content="${CSP}">
+<title>${escapeHtml(title)}</title>
+<style>${STYLE}</style>
+${body}
+<script>${script}${fit(width)}</script>
+</html>`;
+  return { title, width, url: `data:text/html;charset=utf-8,${encodeURIComponent(html)}` };
 }
 
 /** `answer` comes to the index of the button chosen. */
-export function messagePageUrl(options: MessageBoxOptions, cancelId: number): string {
+export function messagePage(options: MessageBoxOptions, cancelId: number): DialogPage {
   const { title = '', message, detail = '', buttons = [], defaultId = 0 } = options;
   const labels = buttons.length > 0 ? buttons : ['OK'];
   const buttonsHtml = labels.map((label, index) =>
@@ -51,48 +67,58 @@ export function messagePageUrl(options: MessageBoxOptions, cancelId: number): st
       ? `<button class="main" autofocus>${escapeHtml(label)}</button>`
       : `<button>${escapeHtml(label)}</button>`,
   );
-  return pageUrl(
+  return dialogPage(
     title || message,
+    detail.length > LONG_DETAIL ? WIDE : WIDTH,
     `<h1>${escapeHtml(message)}</h1><p>${escapeHtml(detail)}</p><footer>${buttonsHtml.join('')}</footer>`,
     `var answer = new Promise((resolve) => {
       document.querySelectorAll('button').forEach((button, index) => {
         button.onclick = () => resolve(index);
       });
       onkeydown = (event) => { if (event.key === 'Escape') resolve(${cancelId}); };
-    });
-    ${fit(widthFor(options))}`,
+    });`,
   );
 }
 
-/** What the user does in the folder page: go to a folder, choose the one shown, or give up. */
-export type FolderAnswer = { readonly go: string } | 'choose' | 'cancel';
+/** What the user does in the folder page: look into a folder, choose one, or give up. */
+export type FolderAnswer = { readonly open: string } | { readonly choose: string } | 'cancel';
 
-/** `show(folder, names)` lists a folder and comes to a `FolderAnswer`. */
-export function folderPageUrl(title: string, message: string, button: string): string {
-  return pageUrl(
+/** A folder as the page lists it. */
+export interface ListedFolder {
+  readonly name: string;
+  readonly path: string;
+}
+
+/** `show(path, folders)` lists a folder and comes to a `FolderAnswer`. */
+export function folderPage(options: OpenDialogOptions): DialogPage {
+  const { title = 'Choose a folder', message = '', buttonLabel = 'Choose' } = options;
+  return dialogPage(
     title,
-    `<p>${escapeHtml(message)}</p><input aria-label="Folder" spellcheck="false"><ul></ul>
-    <footer><button>Cancel</button><button class="main">${escapeHtml(button)}</button></footer>`,
-    `const [input, list] = document.querySelectorAll('input, ul');
+    WIDTH,
+    `<p>${escapeHtml(message)}</p>
+    <input aria-label="Folder" spellcheck="false" autofocus>
+    <select aria-label="Folders in it" size="2"></select>
+    <footer><button>Cancel</button><button class="main">${escapeHtml(buttonLabel)}</button></footer>`,
+    `const [input, list] = document.querySelectorAll('input, select');
     const [cancel, choose] = document.querySelectorAll('button');
-    function show(folder, names) {
-      input.value = folder;
-      list.scrollTop = 0;
+    function show(path, folders) {
+      input.value = path;
+      list.replaceChildren(...folders.map(({ name, path }) => new Option(name, path)));
+      list.selectedIndex = -1;
       return new Promise((resolve) => {
-        list.replaceChildren(...['..', ...names].map((name) => {
-          const item = document.createElement('li');
-          item.textContent = name;
-          item.onclick = () => resolve({ go: name });
-          return item;
-        }));
+        const open = (path) => resolve({ open: path });
+        list.onchange = () => (input.value = list.value);
+        list.onclick = ({ target }) => { if (target.matches('option')) open(target.value); };
         cancel.onclick = () => resolve('cancel');
-        choose.onclick = () => resolve(input.value === folder ? 'choose' : { go: input.value });
-        onkeydown = (event) => {
-          if (event.key === 'Escape') resolve('cancel');
-          if (event.key === 'Enter') choose.click();
+        choose.onclick = () => resolve({ choose: input.value });
+        onkeydown = ({ key, target }) => {
+          if (key === 'Escape') resolve('cancel');
+          if (key !== 'Enter') return;
+          // A button answers by itself.
+          if (target === list && list.value) open(list.value);
+          if (target === input) input.value === path ? choose.click() : open(input.value);
         };
       });
-    }
-    ${fit(DIALOG_WIDTH)}`,
+    }`,
   );
 }

@@ -1,12 +1,13 @@
 import { mkdirSync } from 'node:fs';
-import { basename, join } from 'node:path';
+import { join, relative } from 'node:path';
 
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { BrowserWindow } from 'electron';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 
 import { newTestFolder } from '../../shared/testFolder.ts';
 import type { ShellWindow } from '../types.ts';
 import { createDialogs } from './dialogs.ts';
-import { openTestShell, type TestShell } from './testShell.ts';
+import { openTestShell, soon, type TestShell } from './testShell.ts';
 
 let desk: TestShell;
 beforeAll(async () => {
@@ -48,27 +49,83 @@ test.each([
   expect(await dialogsWith(step).showMessageBox(undefined, question)).toEqual({ response });
 });
 
-test('a folder is chosen by going there, by list or by name', async () => {
+/** A folder dialog over `code`, which has one folder in it; gives what comes of the steps. */
+async function chooseFrom(...steps: string[]) {
   const start = newTestFolder();
   mkdirSync(join(start, 'code', 'kelvo'), { recursive: true });
-  /** Waits until the page lists that folder. */
-  const at = (folder: string, inside: string) => `
-    const input = document.querySelector('input');
-    const items = () => Array.from(document.querySelectorAll('li'), (item) => item.textContent);
-    while (!input.value.endsWith('${folder}') || items().join() !== '${inside}') {
-      await new Promise((resolve) => setTimeout(resolve, 5));
-    }`;
-  const options = { defaultPath: start };
-  const chosen = await dialogsWith(
-    `${at(basename(start), '..,code')} document.querySelectorAll('li')[1].click()`,
-    `${at('code', '..,kelvo')} input.value = 'nowhere'; ${press('Enter')}`,
-    `${at('code', '..,kelvo')} input.value += '/kelvo'; ${press('Enter')}`,
-    `${at('kelvo', '..')} document.querySelectorAll('button')[1].click()`,
-  ).showOpenDialog(undefined, options);
-  expect(chosen).toEqual({ canceled: false, filePaths: [join(start, 'code', 'kelvo')] });
-  const givesUp = `${at(basename(start), '..,code')} ${press('Escape')}`;
-  expect(await dialogsWith(givesUp).showOpenDialog(undefined, options)).toEqual({
-    canceled: true,
-    filePaths: [],
+  const options = { defaultPath: join(start, 'code') };
+  const { filePaths } = await dialogsWith(...steps).showOpenDialog(undefined, options);
+  return filePaths.map((path) => relative(start, path));
+}
+
+/** Waits until the page lists these folders. */
+const listed = (names: string) => `
+  const [input, list] = document.querySelectorAll('input, select');
+  const [cancel, choose] = document.querySelectorAll('button');
+  while (Array.from(list, (item) => item.text).join() !== '${names}') {
+    await new Promise((resolve) => setTimeout(resolve, 5));
+  }`;
+/** A key, as it comes to what has the focus. */
+const pressOn = (control: string, key: string) =>
+  `${control}.dispatchEvent(new KeyboardEvent('keydown', { key: '${key}', bubbles: true }));`;
+
+test.each([
+  ['the one that it opens with', [`${listed('..,kelvo')} choose.click()`], ['code']],
+  [
+    'one in the list, by a click',
+    [`${listed('..,kelvo')} list[1].click()`, `${listed('..')} choose.click()`],
+    ['code/kelvo'],
+  ],
+  [
+    'one in the list, by keyboard',
+    [
+      `${listed('..,kelvo')} list.selectedIndex = 1; ${pressOn('list', 'Enter')}`,
+      `${listed('..')} ${pressOn('input', 'Enter')}`,
+    ],
+    ['code/kelvo'],
+  ],
+  [
+    'one that was typed, at the second try',
+    [
+      `${listed('..,kelvo')} input.value = 'nowhere'; choose.click()`,
+      `while (input.value === 'nowhere') await new Promise((resolve) => setTimeout(resolve, 5));
+      input.value += '/kelvo'; choose.click()`,
+    ],
+    ['code/kelvo'],
+  ],
+  [
+    'none, by Enter on Cancel',
+    [`${listed('..,kelvo')} ${pressOn('cancel', 'Enter')} cancel.click()`],
+    [],
+  ],
+  ['none, by Escape', [`${listed('..,kelvo')} ${pressOn('input', 'Escape')}`], []],
+])('a folder is chosen: %s', async (_which, steps, chosen) => {
+  expect(await chooseFrom(...steps)).toEqual(chosen);
+});
+
+test('the path has the focus, and every dialog says its language', async () => {
+  const seen: unknown[] = [];
+  const dialogs = createDialogs((options) => {
+    const window = desk.shell.createWindow(options);
+    window.once('ready-to-show', () => {
+      void window.webContents
+        .executeJavaScript(`[document.documentElement.lang, document.activeElement.ariaLabel]`)
+        .then((facts) => seen.push(facts))
+        .finally(() => window.close());
+    });
+    return window;
   });
+  await dialogs.showOpenDialog(undefined, {});
+  expect(seen).toEqual([['en', 'Folder']]);
+});
+
+test('a dialog comes to the front with the window that it belongs to', async () => {
+  const parent = await desk.open('/');
+  const dialog = desk.shell.createWindow({ parent: parent as BrowserWindow, modal: true });
+  await dialog.loadURL('data:text/html,<title>Question</title>');
+  const focus = vi.spyOn(dialog, 'focus');
+  // Without a display, each page believes that it has the focus.
+  await parent.webContents.executeJavaScript(`void dispatchEvent(new Event('focus'))`);
+  await soon(() => expect(focus).toHaveBeenCalledTimes(1));
+  parent.close();
 });

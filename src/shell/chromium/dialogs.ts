@@ -2,20 +2,15 @@ import { readdir } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { resolve } from 'node:path';
 
-import type {
-  BrowserWindow,
-  BrowserWindowConstructorOptions,
-  MessageBoxOptions,
-  OpenDialogOptions,
-} from 'electron';
+import type { BrowserWindow, BrowserWindowConstructorOptions, MessageBoxOptions } from 'electron';
 
 import type { ShellDialog, ShellWindow } from '../types.ts';
 import {
-  DIALOG_WIDTH,
+  type DialogPage,
   type FolderAnswer,
-  folderPageUrl,
-  messagePageUrl,
-  widthFor,
+  folderPage,
+  type ListedFolder,
+  messagePage,
 } from './dialogPages.ts';
 
 const HEIGHT = 240;
@@ -27,21 +22,22 @@ const HEIGHT = 240;
 export function createDialogs(
   openWindow: ((options: BrowserWindowConstructorOptions) => ShellWindow) | undefined,
 ): ShellDialog {
-  /** What `ask` comes to in a window on that address; none when the user closes it. */
+  /** What `ask` comes to in a window on that page; none when the user closes it. */
   async function inWindow<Answer>(
     parent: ShellWindow | undefined,
-    url: string,
-    width: number,
+    { title, url, width }: DialogPage,
     ask: (run: (code: string) => Promise<unknown>) => Promise<Answer>,
   ): Promise<Answer | undefined> {
     if (!openWindow) return undefined;
     const window = openWindow({
+      title,
       width,
       height: HEIGHT,
       ...(parent && { parent: parent as BrowserWindow, modal: true }),
     });
     try {
       await window.loadURL(url);
+      window.focus();
       return await ask((code) => window.webContents.executeJavaScript(code));
     } catch (error) {
       if (window.isDestroyed()) return undefined;
@@ -56,8 +52,8 @@ export function createDialogs(
       const cancelId = cancelIdOf(options);
       // An answer would pass for the user's: what has to be told once would never be told.
       if (!openWindow) throw new Error(`Nobody can see the dialog "${options.message}"`);
-      const url = messagePageUrl(options, cancelId);
-      const chosen = await inWindow(parent, url, widthFor(options), (run) => run('answer'));
+      const page = messagePage(options, cancelId);
+      const chosen = await inWindow(parent, page, (run) => run('answer'));
       return { response: typeof chosen === 'number' ? chosen : cancelId };
     },
     showErrorBox(title, content) {
@@ -65,7 +61,7 @@ export function createDialogs(
       dialogs.showMessageBox(undefined, { message: title, detail: content }).catch(() => undefined);
     },
     async showOpenDialog(parent, options) {
-      const folder = await inWindow(parent, openPageUrl(options), DIALOG_WIDTH, (run) =>
+      const folder = await inWindow(parent, folderPage(options), (run) =>
         chooseFolder(options.defaultPath ?? homedir(), run),
       );
       return { canceled: folder === undefined, filePaths: folder === undefined ? [] : [folder] };
@@ -85,37 +81,35 @@ function cancelIdOf({ cancelId, buttons = [] }: MessageBoxOptions): number {
   );
 }
 
-function openPageUrl({ title, message, buttonLabel }: OpenDialogOptions): string {
-  return folderPageUrl(title ?? 'Choose a folder', message ?? '', buttonLabel ?? 'Choose');
-}
-
 /** Shows one folder after the other until the user has settled on one, or gives up. */
 async function chooseFolder(
   start: string,
   run: (code: string) => Promise<unknown>,
 ): Promise<string | undefined> {
   let folder = resolve(start);
-  let names = (await foldersIn(folder)) ?? [];
+  let inside = (await foldersIn(folder)) ?? [];
   for (;;) {
     const answer = (await run(
-      `show(${JSON.stringify(folder)}, ${JSON.stringify(names)})`,
+      `show(${JSON.stringify(folder)}, ${JSON.stringify(inside)})`,
     )) as FolderAnswer;
     if (answer === 'cancel') return undefined;
-    if (answer === 'choose') return folder;
-    const next = resolve(folder, answer.go);
-    const inside = await foldersIn(next);
+    const isChosen = 'choose' in answer;
+    const next = resolve(folder, isChosen ? answer.choose : answer.open);
+    const insideNext = await foldersIn(next);
     // The user sees the one before again.
-    if (!inside) continue;
+    if (!insideNext) continue;
+    if (isChosen) return next;
     folder = next;
-    names = inside;
+    inside = insideNext;
   }
 }
 
-/** None when the folder can't be read. */
-async function foldersIn(folder: string): Promise<string[] | undefined> {
+/** With the folder above first; none when the folder can't be read. */
+async function foldersIn(folder: string): Promise<ListedFolder[] | undefined> {
   const entries = await readdir(folder, { withFileTypes: true }).catch(() => undefined);
-  return entries
+  const names = entries
     ?.filter((entry) => !entry.name.startsWith('.') && !entry.isFile())
     .map((entry) => entry.name)
     .toSorted((one, other) => one.localeCompare(other));
+  return names && ['..', ...names].map((name) => ({ name, path: resolve(folder, name) }));
 }

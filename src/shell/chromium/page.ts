@@ -1,7 +1,7 @@
 import { EventEmitter } from 'node:events';
 
 import type { ShellNavigation, ShellPage, ShellStartedNavigation } from '../types.ts';
-import { isBlankPage } from './browser.ts';
+import { isBlankPage } from './blankPage.ts';
 import { consoleMessage } from './consoleMessage.ts';
 import { readLoadFailure } from './loadFailure.ts';
 import { createOwnLoads } from './ownLoads.ts';
@@ -60,6 +60,9 @@ export class Page extends EventEmitter implements ShellPage {
   /** The blank page is coming back: somebody has reloaded before the first document came. */
   #isBackAtStart = false;
   #isDestroyed = false;
+  #isHeld = false;
+  /** The document is about to give way to another one. */
+  #isGoingOn = false;
   /** Judges the first address of a page that the program hasn't asked for, until there is one. */
   #judgeStart: ((url: string) => boolean) | undefined;
   #openHandler: OpenHandler = () => ({ action: 'allow' });
@@ -89,6 +92,7 @@ export class Page extends EventEmitter implements ShellPage {
       page: this,
       router,
       mayOpenWindow: (url) => this.mayOpenWindow(url),
+      onFocus: () => this.emit('focus'),
       askForCapture: async ({ url, parent }, permission, mediaTypes) => ({
         isGranted: await permissions.askForCapture(
           this,
@@ -121,6 +125,7 @@ export class Page extends EventEmitter implements ShellPage {
         if (isBlankPage(url)) this.#isBackAtStart = navigationType.startsWith('reload');
         // Moves within a document are told once they are made.
         if (isBlankPage(url) || /sameDocument/i.test(navigationType)) break;
+        if (frameId === this.#topFrame) this.#isGoingOn = true;
         this.#startNavigation({ url, isMainFrame: frameId === this.#topFrame });
         break;
       }
@@ -134,7 +139,13 @@ export class Page extends EventEmitter implements ShellPage {
         }
         break;
       case 'Page.frameScheduledNavigation':
-        if (event.params.frameId === this.#topFrame) this.#judgeOtherLink(event.params.url);
+        if (event.params.frameId === this.#topFrame) {
+          this.#isGoingOn = true;
+          this.#judgeOtherLink(event.params.url);
+        }
+        break;
+      case 'Page.frameClearedScheduledNavigation':
+        if (event.params.frameId === this.#topFrame) this.#isGoingOn = false;
         break;
       case 'Page.domContentEventFired':
         if (this.#url && this.#unreachableUrl === undefined) this.emit('dom-ready');
@@ -146,14 +157,13 @@ export class Page extends EventEmitter implements ShellPage {
         break;
       case 'Page.frameStoppedLoading':
         // A page that tried to leave while it was loading gets no further, and never says so.
-        if (event.params.frameId === this.#topFrame) this.#loads.onLoaded();
+        if (event.params.frameId === this.#topFrame) {
+          this.#isGoingOn = false;
+          this.#loads.onLoaded();
+        }
         break;
       case 'Page.javascriptDialogOpening':
-        // Nobody could answer, and the page would stand still.
-        if (this.#options.isHeadless) {
-          const accept = event.params.type === 'beforeunload';
-          this.#session?.post('Page.handleJavaScriptDialog', { accept });
-        }
+        this.#answerDialog(event.params.type === 'beforeunload');
         break;
       case 'Inspector.targetCrashed':
         this.emit('render-process-gone');
@@ -203,6 +213,12 @@ export class Page extends EventEmitter implements ShellPage {
     this.#calls?.push(channel, args);
   }
 
+  /** While it is held, a window that the user closes stays, and `held` is told. */
+  hold(isHeld: boolean): void {
+    this.#isHeld = isHeld;
+    this.#calls?.hold(isHeld);
+  }
+
   openDevTools(): void {
     console.log('Press F12 in the window for its developer tools.');
   }
@@ -244,6 +260,15 @@ export class Page extends EventEmitter implements ShellPage {
       // The page has gone on.
       () => undefined,
     );
+  }
+
+  /** The browser's own dialogs are left to the user, save the one that stands for a held window. */
+  #answerDialog(isAtEnd: boolean): void {
+    const isClosing = this.#isHeld && isAtEnd && !this.#isGoingOn;
+    // Without a display nobody could answer, and the page would stand still.
+    if (!this.#options.isHeadless && !(this.#isHeld && isAtEnd)) return;
+    this.#session?.post('Page.handleJavaScriptDialog', { accept: isAtEnd && !isClosing });
+    if (isClosing) this.emit('held');
   }
 
   #startNavigation(navigation: ShellStartedNavigation): void {

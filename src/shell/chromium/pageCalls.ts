@@ -25,6 +25,8 @@ export interface PageOwner {
     mediaTypes: readonly MediaType[],
   ): Promise<CaptureAnswer>;
   mayOpenWindow(url: string): boolean;
+  /** The page's window has come to the front. */
+  onFocus(): void;
 }
 
 /** Carries a page's calls to the router, with the caller's true identity, and answers back. */
@@ -32,6 +34,8 @@ export interface PageCalls {
   follow(event: ProtocolEvent): void;
   /** Pushes to the bridge script of the top frame; nothing happens where none listens. */
   push(channel: string, args: unknown[]): void;
+  /** Has the page object, or no longer, when its window closes. */
+  hold(isHeld: boolean): void;
 }
 
 type Caller = NonNullable<ReturnType<ReturnType<typeof createFrameTable>['callerOf']>>;
@@ -41,7 +45,7 @@ const codec = createWireCodec();
 export function createPageCalls(
   session: ProtocolSession,
   topFrame: string,
-  { page, router, askForCapture, mayOpenWindow }: PageOwner,
+  { page, router, askForCapture, mayOpenWindow, onFocus }: PageOwner,
 ): PageCalls {
   const frames = createFrameTable(topFrame);
   /** Settles when the latest message has arrived whole; none overtakes another. */
@@ -124,6 +128,9 @@ export function createPageCalls(
       case 'open':
         if (mayOpenWindow(message[1])) openWindow(world, message[1]);
         break;
+      case 'focus':
+        onFocus();
+        break;
       case 'invoke': {
         const [, id, channel, args] = message;
         reply(world, id, router.request(event as unknown as IpcMainInvokeEvent, channel, args));
@@ -154,6 +161,11 @@ export function createPageCalls(
       .catch((error: Error) => tell(world, ['failure', id, error.message]));
   }
 
+  function tellBridge(message: ProgramMessage): void {
+    const world = frames.topWorld(BRIDGE_WORLD);
+    if (world) tell(world, message);
+  }
+
   return {
     follow(event) {
       if (event.method === 'Runtime.bindingCalled') {
@@ -162,10 +174,8 @@ export function createPageCalls(
         frames.follow(event);
       }
     },
-    push(channel, args) {
-      const world = frames.topWorld(BRIDGE_WORLD);
-      if (world) tell(world, ['push', channel, args]);
-    },
+    push: (channel, args) => tellBridge(['push', channel, args]),
+    hold: (isHeld) => tellBridge(['hold', isHeld]),
   };
 }
 

@@ -3,13 +3,17 @@ export type PageMessage =
   | readonly ['invoke', id: number, channel: string, args: unknown[]]
   | readonly ['send', channel: string, args: unknown[]]
   | readonly ['capture', id: number, permission: CapturePermission, mediaTypes: MediaType[]]
-  | readonly ['open', url: string];
+  | readonly ['open', url: string]
+  /** The window has come to the front. */
+  | readonly ['focus'];
 
 /** What the program says to a page. */
 export type ProgramMessage =
   | readonly ['reply', id: number, value: unknown]
   | readonly ['failure', id: number, error: string]
-  | readonly ['push', channel: string, args: unknown[]];
+  | readonly ['push', channel: string, args: unknown[]]
+  /** Whether the page is to object when its window closes. */
+  | readonly ['hold', isHeld: boolean];
 
 export type CapturePermission = 'media' | 'display-capture';
 export type MediaType = 'audio' | 'video';

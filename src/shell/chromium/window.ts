@@ -28,6 +28,8 @@ export class Window extends EventEmitter implements ShellWindow {
   readonly #placed: Promise<void>;
   #setPlaced!: () => void;
   #isMaximized = false;
+  /** Modal windows over this one, the latest last. */
+  readonly #modals = new Set<Window>();
   #isClosing = false;
 
   constructor(page: Page, options: BrowserWindowConstructorOptions) {
@@ -38,7 +40,17 @@ export class Window extends EventEmitter implements ShellWindow {
     this.#placed = new Promise((resolve) => (this.#setPlaced = resolve));
     // A child doesn't outlive the window that it belongs to.
     options.parent?.once('closed', () => this.close());
+    if (options.modal && options.parent) (options.parent as unknown as Window).#putBehind(this);
     page.once('did-finish-load', () => this.emit('ready-to-show'));
+    // The browser's windows know of no order: one click would hide a dialog for good.
+    page.on('focus', () => Array.from(this.#modals).at(-1)?.focus());
+    this.on('newListener', (event) => event === 'close' && page.hold(true));
+    this.on('removeListener', (event) => event === 'close' && page.hold(false));
+    page.on('held', () => {
+      let isPrevented = false;
+      this.emit('close', { preventDefault: () => (isPrevented = true) });
+      if (!isPrevented) this.close();
+    });
   }
 
   /** Takes over what the browser has opened for it. */
@@ -54,6 +66,11 @@ export class Window extends EventEmitter implements ShellWindow {
     }
     this.#windowId = session.send('Browser.getWindowForTarget').then(({ windowId }) => windowId);
     void this.#place();
+  }
+
+  #putBehind(modal: Window): void {
+    this.#modals.add(modal);
+    modal.once('closed', () => this.#modals.delete(modal));
   }
 
   loadURL(url: string): Promise<void> {
