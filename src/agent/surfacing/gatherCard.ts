@@ -1,4 +1,3 @@
-import { NoAnswer } from '../../core/providers/noAnswer.ts';
 import {
   estimateCachePrefix,
   promptCacheKeyForSystem,
@@ -128,8 +127,6 @@ export async function gatherCard(
     const result = isOwed ? await askForCard(run, ended) : ended;
     const said = JSON.stringify(cutText(result.text, 600));
     debugLine(`turns=${result.numTurns} surfaced=${card !== undefined} text=${said}`);
-    // Whoever asked would read that nothing was found.
-    if (isDue && !card) return endWith({ failure: new NoAnswer('no card came for a question') });
     return endWith({ result });
   } catch (failure) {
     return endWith({ failure });

@@ -1,6 +1,7 @@
 import { lacksKey } from '../../core/run/engine.ts';
 import { failureCode } from '../../core/run/failureCode.ts';
 import type { SurfacingCardPayload } from '../../data/memory/card.ts';
+import { isAnswerDue } from '../../data/prompts/gatherPrompt.ts';
 import { envNumber } from '../../shared/env.ts';
 import { errorText } from '../../shared/errors.ts';
 import { classifyLlmError, failureClassOf } from '../../shared/llmErrors.ts';
@@ -63,13 +64,14 @@ export async function runLiveSurface(
 
   const vision = await lookAtScreen(deps.grabFrame, engine.model, input.triggerWindowMs);
   if (input.screenChangeTriggered && !vision.frame) return await run.endEmpty(visionReport(vision));
+  const gatherInput = {
+    ...input,
+    discoveredContext: await input.discoveredContext,
+    detectedTopic: topic?.topic,
+    directedQuestion: directedQuestion ?? input.directedQuestion,
+  };
   const gathered = await gatherCard(
-    {
-      ...input,
-      discoveredContext: await input.discoveredContext,
-      detectedTopic: topic?.topic,
-      directedQuestion: directedQuestion ?? input.directedQuestion,
-    },
+    gatherInput,
     vision,
     { runId: run.runId, maxTurns: turnCap(input, topic, deps.maxTurns) },
     deps,
@@ -90,7 +92,10 @@ export async function runLiveSurface(
     ...gatherReport(finished),
     ...(answerFirstMs !== undefined && { answerFirst: true as const, answerFirstMs }),
   };
-  if (!card) return await run.endEmpty(report);
+  if (!card) {
+    const isOwed = isAnswerDue(gatherInput);
+    return isOwed ? await run.endUnanswered(report) : await run.endEmpty(report);
+  }
   const affectsUser = topic?.affectsUser;
   return await run.deliver(
     { card, ...(cardId && { cardId }), ...(affectsUser !== undefined && { affectsUser }) },

@@ -24,7 +24,7 @@ export interface SurfaceRunListeners {
   readonly telemetry?: TelemetrySink | undefined;
 }
 
-/** What a run tells of itself. Each of its three ends tells the page first, then telemetry, once. */
+/** What a run tells of itself. Each of its ends tells the page first, then telemetry, once. */
 export interface SurfaceRun {
   readonly runId: string;
   readonly startedAt: number;
@@ -32,6 +32,8 @@ export interface SurfaceRun {
   emit(step: SurfacingStep): boolean;
   deliver(card: DeliveredCard, report: Report): Promise<LiveSurfaceResult>;
   endEmpty(report?: Report): Promise<LiveSurfaceResult>;
+  /** Somebody asked, and the model made no card. "Nothing was found" would be wrong. */
+  endUnanswered(report: Report): Promise<LiveSurfaceResult>;
   /** `lostCard` was made before the failure. */
   fail(failure: SurfacingFailure, lostCard?: SurfacingCardPayload): Promise<LiveSurfaceResult>;
 }
@@ -79,6 +81,12 @@ export function startSurfaceRun(
     },
     async endEmpty(more) {
       emit({ type: 'no_topic' });
+      emit({ type: 'complete' });
+      await report({ ok: true, topicDetected: false }, more);
+      return { topicDetected: false, card: null };
+    },
+    async endUnanswered(more) {
+      emit({ type: 'error', data: { errorCode: 'QUERY_THREW', errorClass: 'ERROR' } });
       emit({ type: 'complete' });
       await report({ ok: true, topicDetected: false }, more);
       return { topicDetected: false, card: null };

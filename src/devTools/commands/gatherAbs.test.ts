@@ -86,8 +86,7 @@ test('a cheaper model that loses cards is shown as such, with what both looked u
   await makeSampleRepository(join(folder, 'order-service'));
   const args = ['--cases', CASES, '--creds', CREDS, '--repo-root', 'order-service'];
   const compared = await run('runGatherAb', [...args, '--candidate', LAZY_MODEL], folder);
-  const why = '[live-surface] google gather threw: no card came for a question\n';
-  expect(compared).toMatchObject({ code: 0, stderr: why });
+  expect(compared).toMatchObject({ code: 0, stderr: '' });
   expect(compared.stdout).toContain('candidate DROPPED 2 card(s)');
   const out = join(folder, 'bakeoff-runs', 'gather-ab');
   const [name = ''] = readdirSync(out);
