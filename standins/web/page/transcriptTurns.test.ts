@@ -14,8 +14,8 @@ const parts = (...lines: Line[][]): Part[] =>
   lines.map((each, index) => ({ startMs: index, lines: each }));
 
 /** Each turn as "Name: text", without the name where it stands above. */
-const shown = (of: readonly ShownPart[]): string[] =>
-  turnsOf(of).map((row) =>
+const shown = (of: readonly ShownPart[], goesOn = false): string[] =>
+  turnsOf(of, goesOn).map((row) =>
     'text' in row
       ? `${row.isContinued ? '' : `${row.mine ? 'You' : row.speaker}: `}${row.text}`
       : `(${row.isLate ? 'late' : 'writing'})`,
@@ -44,7 +44,7 @@ test('whole sentences, other people and silences keep their own turns', () => {
         [line('Callum', 'He said “go.”')],
         [line('Callum', 'We go.')],
         [],
-        [line('Callum', 'later')],
+        [line('Callum', 'later.')],
       ),
       { startMs: 9, isLate: false },
       { startMs: 10, lines: [line('Callum', 'at last')] },
@@ -55,10 +55,26 @@ test('whole sentences, other people and silences keep their own turns', () => {
     'Callum: what?',
     'He said “go.”',
     'We go.',
-    'Callum: later',
+    'Callum: later.',
     '(writing)',
     'Callum: at last',
   ]);
+});
+
+test('a sentence that has only begun waits for its end, as long as that is on its way', () => {
+  const fine = line('Henrik', 'Fine.');
+  const begun = line('Callum', 'A longer delay', { atMs: 7 });
+  const [part] = parts([fine, begun]) as [Part];
+  const written = ['Henrik: Fine.', 'Callum: A longer delay'];
+  expect(shown([part], true)).toEqual(['Henrik: Fine.', '(writing)']);
+  expect(turnsOf([part], true).at(-1)).toEqual({ fromMs: 7, isLate: false });
+  expect(turnsOf([part, { startMs: 9, isLate: false }])).toEqual(turnsOf([part], true));
+  expect(shown([part])).toEqual(written);
+  expect(shown([part, { startMs: 9, isLate: true }], true)).toEqual([...written, '(late)']);
+  // Nobody waits half a minute for whole sentences.
+  for (const text of ['We go.', 'No. A longer delay', 'No. A longer…']) {
+    expect(shown(parts([line('Callum', text)]), true)).toEqual([`Callum: ${text}`]);
+  }
 });
 
 test('the words that were noticed are marked, also where their sentence began in the part before', () => {

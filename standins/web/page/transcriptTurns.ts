@@ -23,13 +23,22 @@ export interface Gap {
 
 export type ShownPart = Part | { readonly startMs: number; readonly isLate: boolean };
 
-/** What a transcript shows of its parts, so that nobody sees where one ends and the next begins. */
-export function turnsOf(parts: readonly ShownPart[]): (Turn | Gap)[] {
+/**
+ * What a transcript shows of its parts, so that nobody sees where one ends and the next begins. A
+ * sentence that has only begun waits for its end, unless that may take long or never come.
+ */
+export function turnsOf(parts: readonly ShownPart[], goesOn = false): (Turn | Gap)[] {
   const rows: (Turn | Gap)[] = [];
   let before: Turn | undefined;
+  const holdBack = (): Turn | undefined => {
+    if (!before || !hasOnlyBegun(before.text)) return undefined;
+    rows.pop();
+    return before;
+  };
   for (const part of parts) {
     if (!('lines' in part)) {
-      rows.push({ fromMs: part.startMs, isLate: part.isLate });
+      const held = part.isLate ? undefined : holdBack();
+      rows.push({ fromMs: held?.atMs ?? part.startMs, isLate: part.isLate });
       before = undefined;
       continue;
     }
@@ -57,6 +66,8 @@ export function turnsOf(parts: readonly ShownPart[]): (Turn | Gap)[] {
     // After a silence, nobody goes on with a sentence.
     if (part.lines.length === 0) before = undefined;
   }
+  const held = goesOn ? holdBack() : undefined;
+  if (held) rows.push({ fromMs: held.atMs, isLate: false });
   return rows;
 }
 
@@ -68,9 +79,16 @@ function isSameSpeaker(one: Turn, other: Line): boolean {
 }
 
 const ENDED = /[.!?…。！？]["'”’»)\]]*$/u;
+const SENTENCE_END = /[.!?。！？]["'”’»)\]]*\s/u;
 const GOES_ON = /^(?:…|\.{3})?\s*\p{Ll}/u;
 const DOTS_AT_END = /\s*(?:…|\.{3})$/;
 const DOTS_AT_START = /^(?:…|\.{3})\s*/;
+
+/** Whole sentences before the torn one are worth reading at once. */
+function hasOnlyBegun(text: string): boolean {
+  const said = text.replace(DOTS_AT_END, '');
+  return (said !== text || !ENDED.test(text)) && !SENTENCE_END.test(said);
+}
 
 /** One sentence again, where the end of a part has torn it in two. */
 function joinTorn(before: string, after: string): string | undefined {

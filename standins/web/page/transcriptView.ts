@@ -6,8 +6,10 @@ import { el } from './ui.ts';
 
 export interface TranscriptView {
   readonly element: HTMLElement;
-  /** Starts over with that meeting. */
-  open(meeting: Pick<Meeting, 'startedAt' | 'parts'>): void;
+  /** Starts over with that meeting. While it goes on, more is to come. */
+  open(meeting: Pick<Meeting, 'startedAt' | 'parts'>, goesOn?: boolean): void;
+  /** The meeting that went on is over. */
+  end(): void;
   /** Holds the place of a part whose text is still to come. */
   expect(startMs: number): void;
   /** Fills the place of the part that starts then; with nothing as long as there is no text. */
@@ -19,26 +21,33 @@ export function createTranscriptView(): TranscriptView {
   const element = el('div', { className: 'turns' });
   let startedAt = 0;
   let parts: ShownPart[] = [];
+  let isGoingOn = false;
 
   const sinceStart = (ms: number): string => duration(ms - startedAt);
   const showRows = createRows<Turn | Gap>(element, (row) =>
     'fromMs' in row ? drawGap(row, sinceStart) : drawTurn(row, sinceStart),
   );
+  const draw = (): void => showRows(turnsOf(parts, isGoingOn));
   const put = (part: ShownPart): void => {
     const others = parts.filter(({ startMs }) => startMs !== part.startMs);
     const at = others.findLastIndex(({ startMs }) => startMs < part.startMs) + 1;
     parts = others.toSpliced(at, 0, part);
-    showRows(turnsOf(parts));
+    draw();
   };
 
   return {
     element,
-    open(meeting) {
+    open(meeting, goesOn = false) {
       // The same words at another time in the meeting aren't the same row.
       showRows([]);
       startedAt = meeting.startedAt;
       parts = [...meeting.parts];
-      showRows(turnsOf(parts));
+      isGoingOn = goesOn;
+      draw();
+    },
+    end() {
+      isGoingOn = false;
+      draw();
     },
     expect: (startMs) => put({ startMs, isLate: false }),
     show: (startMs, part) => put(part ?? { startMs, isLate: true }),

@@ -68,9 +68,10 @@ export const livePlace: Place = {
         if (!current) {
           // It could not start.
           if (!transcript.element.hasChildNodes()) show(undefined);
+          transcript.end();
           return;
         }
-        transcript.open(current);
+        transcript.open(current, true);
         before.textContent = 'The first words appear after about half a minute.';
         show(current);
       },
