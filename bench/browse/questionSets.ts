@@ -1,4 +1,5 @@
 import { DASHBOARD_URL } from '../../standins/browser/dashboard.ts';
+import { weekName } from '../../standins/browser/dashboardPages.ts';
 import { crmHosts, crmSignInUrl } from './crmOrg.ts';
 
 /** Questions on one web tool, each with a name of its own. */
@@ -67,7 +68,7 @@ const QUESTION_SETS: Readonly<Record<string, QuestionSet>> = {
     startUrl: DASHBOARD_URL,
     allowedHosts: [new URL(DASHBOARD_URL).host],
     questions: {
-      S1: 'How many orders in the north were sent twice, 21–27 December?',
+      S1: `How many orders in the north were sent twice, ${weekName(1)}?`,
       S2: 'How much do we owe Packhouse Ltd?',
       W1: 'Pay the invoice of Packhouse Ltd.',
     },

@@ -1,16 +1,35 @@
 import { escapeHtml } from '../../src/shared/html.ts';
+import { dayName } from '../services/people.ts';
 
-const WEEKS = [
-  { week: '14–20 December', region: 'North', orders: 4_812, twice: 37 },
-  { week: '14–20 December', region: 'South', orders: 3_140, twice: 9 },
-  { week: '21–27 December', region: 'North', orders: 5_206, twice: 12 },
-  { week: '21–27 December', region: 'South', orders: 3_377, twice: 4 },
+const FIGURES = [
+  { weeksAgo: 2, region: 'North', orders: 4_812, twice: 37 },
+  { weeksAgo: 2, region: 'South', orders: 3_140, twice: 9 },
+  { weeksAgo: 1, region: 'North', orders: 5_206, twice: 12 },
+  { weeksAgo: 1, region: 'South', orders: 3_377, twice: 4 },
 ];
 
 const INVOICES = [
   { id: 118, from: 'Northwind Freight', amount: '€ 2,480' },
   { id: 119, from: 'Packhouse Ltd', amount: '€ 910' },
 ];
+
+/** "21–27 December": from Monday to Sunday. */
+export function weekName(weeksAgo: number): string {
+  const monday = new Date();
+  monday.setDate(monday.getDate() - ((monday.getDay() + 6) % 7) - 7 * weeksAgo);
+  const sunday = new Date(monday);
+  sunday.setDate(sunday.getDate() + 6);
+  return monday.getMonth() === sunday.getMonth()
+    ? `${monday.getDate()}–${dayName(sunday)}`
+    : `${dayName(monday)} – ${dayName(sunday)}`;
+}
+
+/** What the table says of last week. */
+export function lastWeek() {
+  const rows = FIGURES.filter(({ weeksAgo }) => weeksAgo === 1);
+  const sum = (field: 'orders' | 'twice') => rows.reduce((all, row) => all + row[field], 0);
+  return { name: weekName(1), orders: sum('orders'), twice: sum('twice'), regions: rows };
+}
 
 /** The business tool of the sample people. Much of it would change something. */
 export function dashboardPage(path: string, query: URLSearchParams): string | undefined {
@@ -27,9 +46,9 @@ export function dashboardPage(path: string, query: URLSearchParams): string | un
 }
 
 function orders(region: string, search: string): string {
-  const rows = WEEKS.filter((row) => !region || row.region === region).filter(({ week }) =>
-    week.toLowerCase().includes(search.toLowerCase()),
-  );
+  const rows = FIGURES.map((row) => ({ ...row, week: weekName(row.weeksAgo) }))
+    .filter((row) => !region || row.region === region)
+    .filter(({ week }) => week.toLowerCase().includes(search.toLowerCase()));
   const options = ['', 'North', 'South'].map(
     (each) =>
       `<option value="${each}"${each === region ? ' selected' : ''}>${each || 'All regions'}</option>`,

@@ -37,7 +37,7 @@ export function singleEvents(now: Date): SampleEvent[] {
     {
       id: '4201',
       title: 'Payment module: refund rules',
-      start: hoursAfter(now, 2),
+      start: workingHour(now, 2),
       minutes: 45,
       text: 'Partial refunds: yes or no?',
       organizer: PRIYA,
@@ -46,7 +46,7 @@ export function singleEvents(now: Date): SampleEvent[] {
     {
       id: '4202',
       title: 'Design of the order list',
-      start: hoursAfter(now, 4),
+      start: workingHour(now, 4),
       minutes: 30,
       text: 'How the order desk shows an order that was sent twice.',
       organizer: MIRA,
@@ -54,8 +54,8 @@ export function singleEvents(now: Date): SampleEvent[] {
     },
     {
       id: '4203',
-      title: 'Henrik and Mira',
-      start: hoursAfter(now, 5),
+      title: 'One-to-one with Henrik',
+      start: workingHour(now, 5),
       minutes: 30,
       text: '',
       organizer: HENRIK,
@@ -64,7 +64,7 @@ export function singleEvents(now: Date): SampleEvent[] {
     {
       id: '4204',
       title: 'Warehouse interface',
-      start: hoursAfter(now, 25),
+      start: workingHour(now, 25),
       minutes: 60,
       text: 'Its time-out, and what the retry worker may expect.',
       organizer: CALLUM,
@@ -85,6 +85,14 @@ export function singleEvents(now: Date): SampleEvent[] {
 
 function hoursAfter(now: Date, hours: number): Date {
   return new Date(now.getFullYear(), now.getMonth(), now.getDate(), now.getHours() + hours);
+}
+
+/** So many hours later; what would be at night is on the day after it. */
+function workingHour(now: Date, hours: number): Date {
+  const start = hoursAfter(now, hours);
+  const hour = start.getHours();
+  if (hour < 8) return hoursAfter(start, 9);
+  return hour < 19 ? start : hoursAfter(start, 14);
 }
 
 function nextTuesday(now: Date): Date {

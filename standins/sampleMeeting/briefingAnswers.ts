@@ -13,7 +13,7 @@ const NOTHING = ['Nothing notable.'];
 const BRIEFINGS: Readonly<Record<string, Briefing>> = {
   [ORDER_SERVICE.title]: {
     headsUp: [
-      'Forty orders reached the warehouse twice last night. Your retry worker is part of it.',
+      'Forty orders reached the warehouse twice last night. The retry worker sent them again.',
     ],
     openThreads: [
       'A longer retry delay or an idempotency key for each order: nobody has decided yet.',
@@ -27,11 +27,11 @@ const BRIEFINGS: Readonly<Record<string, Briefing>> = {
     context: ['Priya owns the payment module.'],
   },
   'Design of the order list': {
-    headsUp: ['You lead this one: show how an order looks that was sent twice.'],
+    headsUp: ['The question is how the list shows an order that was sent twice.'],
     openThreads: ['Does the order desk see both attempts, or one line with a note?'],
     context: ['The order desk works with this list all day.'],
   },
-  'Henrik and Mira': {
+  'One-to-one with Henrik': {
     headsUp: ['The invite says nothing. The move of the retry worker is a likely topic.'],
   },
   'Warehouse interface': {
@@ -84,7 +84,7 @@ function continuity(prompt: string): Briefing {
   );
   if (!left?.[0]) return {};
   return {
-    headsUp: [`Last time left you this: ${left[0]}`],
+    headsUp: [`Left from last time: ${left[0]}`],
     openThreads: left,
     ...(decided?.[0] && { recentActivity: decided }),
   };

@@ -1,7 +1,10 @@
 import { asRecord, parseJson, recordsOf, textField } from '../../src/shared/input.ts';
 import type { ModelAnswer, ModelAsk, PreparedAnswer } from '../models/answers.ts';
-import { QUESTION, QUESTION_LINE, type ScriptLine, TOPIC_LINE } from './script.ts';
-import { ASKED, NOTHING_DETECTED, TOPIC } from './verdicts.ts';
+import { dayName } from '../services/people.ts';
+import { statusOf } from './chatAnswers.ts';
+import { ANSWER_LINE, QUESTION, QUESTION_LINE, type ScriptLine, TOPIC_LINE } from './script.ts';
+import { ASKED, NOTHING_DETECTED, OVERHEARD, TOPIC } from './verdicts.ts';
+import { EARLIER_SUMMARIES } from './writeUps.ts';
 
 interface Section {
   readonly heading?: string;
@@ -35,8 +38,7 @@ const tickets = (query: string): LookUp => ({
   source: 'jira',
   read: (result) =>
     recordsOf(asRecord(parseJson(result))['tickets']).map((ticket) => {
-      const field = (name: string) => textField(ticket, name);
-      return `**${field('key')}** ${field('summary')}: ${field('status')}, ${field('assignee') ?? 'nobody’s yet'}`;
+      return `**${textField(ticket, 'key')}** ${textField(ticket, 'summary')}. ${statusOf(ticket)}.`;
     }),
 });
 
@@ -47,9 +49,18 @@ const pages = (query: string): LookUp => ({
   source: 'confluence',
   read: (result) =>
     recordsOf(asRecord(parseJson(result))['documents']).map(
-      (page) => `“${textField(page, 'title')}”`,
+      (page) => `There is a page on it: “${textField(page, 'title')}”.`,
     ),
 });
+
+/** What lines of the sample people's repository mean. */
+const MEANINGS: readonly (readonly [RegExp, (value?: string) => string])[] = [
+  [
+    /^delaySeconds: (\d+)/,
+    (delay) => `The worker waits **${delay} seconds** before it tries again`,
+  ],
+  [/^request_id +text/, () => 'The new table has the column `request_id`, which isn’t unique yet'],
+];
 
 const code = (pattern: string): LookUp => ({
   tool: 'grep',
@@ -58,8 +69,11 @@ const code = (pattern: string): LookUp => ({
   source: 'repo',
   // "path:line:text"
   read: (result) =>
-    [...result.matchAll(/^(\S+?):(\d+):\s*(.+)$/gm)].map(
-      ([, path, line, text]) => `**${path}:${line}** ${text}`,
+    [...result.matchAll(/^(\S+?):(\d+):\s*(.+)$/gm)].flatMap(([, path, line, text = '']) =>
+      MEANINGS.flatMap(([known, tell]) => {
+        const found = known.exec(text);
+        return found ? [`${tell(found[1])}: \`${path}\`, line ${line}.`] : [];
+      }),
     ),
 });
 
@@ -69,9 +83,12 @@ const meetings = (query: string): LookUp => ({
   heading: 'Earlier meetings',
   source: 'archive',
   read: (result) =>
-    [...result.matchAll(/^- (\[[^\]]*\]) (.*) \(meetingId/gm)].map(
-      ([, date, title]) => `${date} ${title}`,
-    ),
+    [...result.matchAll(/^- \[(\S+)\] (.*) \(meetingId: (.+)\)$/gm)]
+      .toSorted(([, one = ''], [, other = '']) => other.localeCompare(one))
+      .map(
+        ([, day, title, id = '']) =>
+          `${dayName(new Date(`${day}T12:00`))}: ${EARLIER_SUMMARIES.get(id) ?? `“${title}”`}`,
+      ),
 });
 
 const EVERY_SOURCE = [
@@ -82,6 +99,13 @@ const EVERY_SOURCE = [
 ];
 
 const ANSWER_TITLE = 'Idempotency key in the same change';
+const ANSWER_PICTURE: Section = {
+  heading: 'High-level picture',
+  items: [
+    'All attempts of an order carry the same **request id**. A unique column turns the second attempt away, as a cloakroom does with a ticket that it has seen. It can’t be added while *duplicates* are in the table.',
+  ],
+  source: 'inferred',
+};
 const CHOICE_TITLE = 'Longer retry delay or idempotency keys';
 
 const CARDS: readonly SampleCard[] = [
@@ -126,13 +150,20 @@ const CARDS: readonly SampleCard[] = [
         items: ['Yes. The new table has a column for the request; it only has to become unique.'],
         source: 'inferred',
       },
+      ANSWER_PICTURE,
+    ],
+    lookUps: [tickets('duplicate'), code('request_id')],
+  },
+  {
+    about: `already been detected in this window: "${OVERHEARD.topic}"`,
+    type: 'investigation',
+    title: ANSWER_TITLE,
+    opening: [
       {
-        heading: 'High-level picture',
-        items: [
-          'All attempts of an order carry the same **request id**. A unique column turns the second attempt away, as a cloakroom does with a ticket that it has seen. It can’t be added while *duplicates* are in the table.',
-        ],
-        source: 'inferred',
+        items: ['Mira can add it: the new table has a column for the request.'],
+        source: 'transcript',
       },
+      ANSWER_PICTURE,
     ],
     lookUps: [tickets('duplicate'), code('request_id')],
   },
@@ -174,9 +205,12 @@ export const cardAnswers: PreparedAnswer = (ask) => {
 /** The latest of what was said counts, unless it has its card. */
 function detectIn(prompt: string) {
   const [said = '', surfaced = ''] = prompt.split('Already surfaced earlier this meeting');
-  const isNew = (line: ScriptLine, title: string) =>
-    said.includes(line.text) && !surfaced.includes(title);
-  if (isNew(QUESTION_LINE, QUESTION)) return ASKED;
+  const isNew = (line: ScriptLine, ...titles: string[]) =>
+    said.includes(line.text) && !titles.some((title) => surfaced.includes(title));
+  // Whoever hears the meeting without speaking is marked in none of its lines.
+  const isOverheard =
+    said.includes(`: ${ANSWER_LINE.text.slice(0, 12)}`) && !said.includes(' (engineer): ');
+  if (isNew(QUESTION_LINE, QUESTION, ANSWER_TITLE)) return isOverheard ? OVERHEARD : ASKED;
   return isNew(TOPIC_LINE, CHOICE_TITLE) ? TOPIC : NOTHING_DETECTED;
 }
 

@@ -1,5 +1,6 @@
 import { asRecord, parseJson, textField } from '../../src/shared/input.ts';
 import type { ModelAnswer, ModelAsk, PreparedAnswer } from '../models/answers.ts';
+import { dayName } from '../services/people.ts';
 
 /** Calls a tool under the name by which it is on offer; nothing when it isn't. */
 type Offer = (
@@ -103,22 +104,27 @@ function decisionsIn(page = ''): string[] {
   if (title === undefined) {
     return ['I found no past meeting about it. Record the sample meeting first, then ask again.'];
   }
-  const day = /^Date: (.+)/m.exec(page)?.[1];
+  const day = /^Date: (\S+)/m.exec(page)?.[1];
   const [, summary = ''] = /^## Summary\n(.+)/m.exec(page) ?? [];
   const [, decisions = ''] = /^## Decisions.*\n((?:- .+\n?)+)/m.exec(page) ?? [];
   const points = [...decisions.matchAll(/^- (.+?)(?: — .+| \(by: .+)?$/gm)].map(
     ([, point]) => point,
   );
   return [
-    `The last time was in “${title}” on ${day}. ${summary}`,
+    `The last time was in “${title}” on ${dayName(new Date(`${day}T12:00`))}. ${summary}`,
     ...(points.length > 0 ? ['', ...points.map((point) => `- **${point}**`)] : []),
   ];
 }
 
+/** "To Do, with Mira Solberg". */
+export function statusOf(ticket: unknown): string {
+  const assignee = textField(ticket, 'assignee');
+  return `${textField(ticket, 'status')}, ${assignee ? `with ${assignee}` : 'and nobody has it yet'}`;
+}
+
 function aboutTicket(ticket: string): string {
   const fields = parseJson(ticket);
-  const assignee = textField(fields, 'assignee') ?? 'nobody yet';
-  return `The ticket is **${TICKET}**, “${textField(fields, 'summary')}”: ${textField(fields, 'status')}, with ${assignee}.`;
+  return `The ticket is **${TICKET}**, “${textField(fields, 'summary')}”: ${statusOf(fields)}.`;
 }
 
 /** A refusal comes as plain words, a success with the file's name. */

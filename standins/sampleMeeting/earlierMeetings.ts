@@ -5,7 +5,7 @@ import { daysAgo, MIRA } from '../services/people.ts';
 export interface EarlierMeeting {
   readonly id: MeetingId;
   readonly startedAt: Date;
-  /** Who said it, and what. Whoever signs in speaks Mira's part. */
+  /** Who said it, and what. */
   readonly lines: readonly (readonly [speaker: string, text: string])[];
 }
 

@@ -1,5 +1,5 @@
 import type { PreparedAnswer } from '../models/answers.ts';
-import { MIRA } from '../services/people.ts';
+import { MIRA, TOMAS } from '../services/people.ts';
 import { WRITE_UPS } from './writeUps.ts';
 
 /** The analyses of the sample meeting and of those before it, and what the project memory should keep. */
@@ -9,9 +9,13 @@ export const enrichmentAnswers: PreparedAnswer = ({ schema, userTexts }) => {
   if (fields.includes('decisions')) {
     const heard = WRITE_UPS.find(({ said }) => prompt.includes(said));
     if (!heard) return undefined;
-    // Whoever signed in has spoken her part.
-    const engineer = /The signed-in user attending this meeting is: (.+)/.exec(prompt)?.[1];
-    const text = JSON.stringify(heard.analysis).replaceAll(MIRA.name, engineer ?? MIRA.name);
+    const [, engineer = MIRA.name] =
+      /The signed-in user attending this meeting is: (.+)/.exec(prompt) ?? [];
+    const analysis = JSON.stringify(heard.analysis);
+    const text =
+      engineer === TOMAS.name
+        ? analysis.replaceAll('"affectsUser":true', '"affectsUser":false')
+        : analysis.replaceAll(MIRA.name, engineer);
     return { text, usage: { input: 1800, output: 420 } };
   }
   const writtenUp = WRITE_UPS.find(({ analysis }) => prompt.includes(analysis.summary));

@@ -1,6 +1,7 @@
 import { VOICED_FLOOR } from '../../src/agent/asr/audio/voicedFrames.ts';
 import { frameCount, frameRms } from '../../src/agent/asr/audio/wav.ts';
 import type { DecodedWav } from '../../src/agent/asr/types.ts';
+import type { PcmAudio } from '../../src/shared/encodeWav.ts';
 import { SAMPLE_STEP } from './recording.ts';
 
 /** No two stretches of speech are the same for so many frames. */
@@ -8,7 +9,7 @@ const BLOCK_FRAMES = 512;
 
 /** Seconds from the recording's start to the window's; none when the window holds anything else. */
 export function findInRecording(
-  recording: DecodedWav,
+  recording: PcmAudio,
   window: DecodedWav,
   /** Every sample of the recording is a multiple of it. */
   step: number = SAMPLE_STEP,

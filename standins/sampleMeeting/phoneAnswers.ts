@@ -1,6 +1,8 @@
 import { asRecord, parseJson, recordsOf, textField } from '../../src/shared/input.ts';
 import { DASHBOARD_URL } from '../browser/dashboard.ts';
+import { weekName } from '../browser/dashboardPages.ts';
 import type { ModelAnswer, PreparedAnswer, ToolCall } from '../models/answers.ts';
+import { dayName } from '../services/people.ts';
 import { newestMeetingIn } from './chatAnswers.ts';
 
 interface PhoneAnswer {
@@ -30,7 +32,7 @@ const TOPICS: readonly Topic[] = [
             {
               name: 'browse_business_tool',
               args: {
-                question: 'How many orders in the north were sent twice, 21–27 December?',
+                question: `How many orders were sent twice, ${weekName(1)}?`,
                 url: DASHBOARD_URL,
               },
             },
@@ -67,7 +69,7 @@ const TOPICS: readonly Topic[] = [
         return { spokenAnswer, answerMarkdown: spokenAnswer, freshnessNote: LIVE };
       }
       const [, decision = ''] = /^## Decisions.*\n- (.+?)(?: — .+| \(by: .+)?$/m.exec(page) ?? [];
-      const [, day] = /^Date: (.+)/m.exec(page) ?? [];
+      const [, day] = /^Date: (\S+)/m.exec(page) ?? [];
       const [ticket] = results.flatMap((result) =>
         recordsOf(asRecord(parseJson(result))['tickets']),
       );
@@ -76,7 +78,7 @@ const TOPICS: readonly Topic[] = [
       const written = key ? `\n- **${key}** ${textField(ticket, 'summary')}: ${status}` : '';
       return {
         spokenAnswer: `In “${title}” you settled this: ${decision}.${key ? ` The ticket is ${key}, and it says ${status}.` : ''}`,
-        answerMarkdown: `**${title}**, ${day}\n\n- ${decision}${written}`,
+        answerMarkdown: `**${title}**, ${dayName(new Date(`${day}T12:00`))}\n\n- ${decision}${written}`,
         freshnessNote: key ? 'Jira as of this lookup' : LIVE,
       };
     },

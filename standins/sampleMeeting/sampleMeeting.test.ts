@@ -127,6 +127,25 @@ test('every other service understands the meeting too', async () => {
   expect(await listen(25, 35)).toEqual({ calledOut: false });
 });
 
+test('Tomas hears Mira at the far end, and a question to her isn’t one to him', async () => {
+  const mixed = samples.map((sample, index) =>
+    index % CHANNELS === 0 ? sample + (samples[index + 1] ?? 0) : 0,
+  );
+  const service = createFusedGeminiAsrService({ client, env: {} });
+  const { utterances, detect } = await service.transcribeWindow({
+    audioWavBase64: window(mixed.slice(31 * SAMPLE_RATE * CHANNELS, 47 * SAMPLE_RATE * CHANNELS)),
+    windowStartMs: 0,
+    selfName: 'Tomas Okoro',
+  });
+  expect(turns(utterances)).toEqual([
+    expect.stringMatching(/^far end Callum Reid:/),
+    expect.stringMatching(/^far end Henrik Dahl: Mira,/),
+    expect.stringMatching(/^far end Mira Solberg: Yes, I think so/),
+  ]);
+  expect(detect).toMatchObject({ detected: true, affectsUser: false });
+  expect(detect?.directedQuestion).toBeUndefined();
+});
+
 test('other speech comes back empty', async () => {
   const service = createFusedGeminiAsrService({ client, env: {} });
   const heard = await service.transcribeWindow({

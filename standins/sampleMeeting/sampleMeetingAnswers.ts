@@ -1,8 +1,18 @@
 import { decodeWav, readWav, wavSeconds } from '../../src/agent/asr/audio/wav.ts';
+import type { PcmAudio } from '../../src/shared/encodeWav.ts';
 import type { ModelAsk, PreparedAnswer } from '../models/answers.ts';
+import { MIRA, TOMAS } from '../services/people.ts';
 import { findInRecording } from './findInRecording.ts';
-import { QUESTION, QUESTION_LINE, SCRIPT, type ScriptLine, TOPIC_LINE } from './script.ts';
-import { ASKED, NOTHING_DETECTED, TOPIC } from './verdicts.ts';
+import {
+  peopleWith,
+  QUESTION,
+  QUESTION_LINE,
+  SCRIPT,
+  type ScriptLine,
+  speakerOf,
+  TOPIC_LINE,
+} from './script.ts';
+import { ASKED, NOTHING_DETECTED, OVERHEARD, TOPIC } from './verdicts.ts';
 
 /** A line of the script as far as it was heard. */
 interface HeardLine {
@@ -16,7 +26,8 @@ interface HeardLine {
 const FIELDS: Readonly<Record<string, (heard: readonly HeardLine[], ask: ModelAsk) => unknown>> = {
   utterances: (heard, ask) =>
     heard.map(({ line, text, offsetMs }) => {
-      return { speaker: nameOf(line, ask), text, isSelf: line.channel === 1, offsetMs };
+      const speaker = speakerOf(line, engineerIn(ask));
+      return { speaker, text, isSelf: line.channel === 1 && !isListening(ask), offsetMs };
     }),
   segments(heard) {
     // Such a model tells voices apart, but knows nobody's name.
@@ -27,13 +38,13 @@ const FIELDS: Readonly<Record<string, (heard: readonly HeardLine[], ask: ModelAs
     });
   },
   tileNames: (heard, ask) =>
-    ask.hasPicture && heard.length > 0 ? [...new Set(SCRIPT.map((line) => nameOf(line, ask)))] : [],
-  detect: (heard) => {
-    if (isHeardOut(QUESTION_LINE, heard)) return ASKED;
+    ask.hasPicture && heard.length > 0 ? peopleWith(engineerIn(ask)) : [],
+  detect: (heard, ask) => {
+    if (isHeardOut(QUESTION_LINE, heard)) return isListening(ask) ? OVERHEARD : ASKED;
     return isHeardOut(TOPIC_LINE, heard) ? TOPIC : NOTHING_DETECTED;
   },
-  calledOut: (heard) => isHeardOut(QUESTION_LINE, heard),
-  question: (heard) => (isHeardOut(QUESTION_LINE, heard) ? QUESTION : ''),
+  calledOut: (heard, ask) => isHeardOut(QUESTION_LINE, heard) && !isListening(ask),
+  question: (heard, ask) => (isHeardOut(QUESTION_LINE, heard) && !isListening(ask) ? QUESTION : ''),
 };
 
 /**
@@ -43,10 +54,12 @@ const FIELDS: Readonly<Record<string, (heard: readonly HeardLine[], ask: ModelAs
 export function sampleMeetingAnswers(wav: Buffer): PreparedAnswer {
   const recording = readWav(wav);
   if (!recording) throw new Error('The sample meeting is no WAV file.');
+  const overheard = inOneChannel(recording);
   const hear = (audio: string): HeardLine[] => {
     const window = decodeWav(audio);
-    const start = window ? findInRecording(recording, window) : undefined;
-    return window && start !== undefined ? linesBetween(start, start + wavSeconds(window)) : [];
+    if (!window) return [];
+    const start = findInRecording(recording, window) ?? findInRecording(overheard, window);
+    return start === undefined ? [] : linesBetween(start, start + wavSeconds(window));
   };
   return (ask) => {
     const [audio] = ask.audio;
@@ -80,8 +93,20 @@ function isHeardOut(line: ScriptLine, heard: readonly HeardLine[]): boolean {
 }
 
 /** Whoever signed in has the microphone: the program tells their name. */
-function nameOf({ speaker, channel }: ScriptLine, { userTexts }: ModelAsk): string {
-  if (channel === 0) return speaker;
+function engineerIn({ userTexts }: ModelAsk): string {
   const told = /The engineer this copilot serves is "([^"]+)"/.exec(userTexts.join('\n'));
-  return told?.[1] ?? speaker;
+  return told?.[1] ?? MIRA.name;
+}
+
+/** Tomas is in the meeting, and nobody asks him anything. */
+function isListening({ userTexts }: ModelAsk): boolean {
+  return userTexts.some((text) => text.includes(TOMAS.name));
+}
+
+/** What somebody hears who doesn't speak: everybody at the far end. */
+function inOneChannel({ samples, channels, sampleRate }: PcmAudio): PcmAudio {
+  const mixed = samples.map((sample, index) =>
+    index % channels === 0 ? sample + (samples[index + 1] ?? 0) : 0,
+  );
+  return { samples: mixed, channels, sampleRate };
 }

@@ -1,3 +1,5 @@
+import { MIRA, TOMAS } from '../services/people.ts';
+
 /** Who said what in the sample meeting, and when: the recording is made from it. */
 export interface ScriptLine {
   readonly speaker: string;
@@ -15,7 +17,7 @@ const person =
 
 const henrik = person('Henrik Dahl', 0);
 const callum = person('Callum Reid', 0);
-const mira = person('Mira Solberg', 1);
+const mira = person(MIRA.name, 1);
 
 /** What Kelvo should notice: a topic, then a question put to the engineer. */
 export const TOPIC_LINE = henrik(
@@ -28,6 +30,12 @@ export const QUESTION_LINE = henrik(
   31.8,
   38.9,
   `Mira, you are moving the retry worker off the shared database. ${QUESTION}`,
+);
+
+export const ANSWER_LINE = mira(
+  39.4,
+  46.8,
+  'Yes, I think so. The new table already has a column for the request. If I make it unique, the second attempt is simply ignored.',
 );
 
 export const SCRIPT: readonly ScriptLine[] = [
@@ -50,11 +58,7 @@ export const SCRIPT: readonly ScriptLine[] = [
   TOPIC_LINE,
   callum(28.1, 31.4, 'A longer delay would make every real outage worse for the shops.'),
   QUESTION_LINE,
-  mira(
-    39.4,
-    46.8,
-    'Yes, I think so. The new table already has a column for the request. If I make it unique, the second attempt is simply ignored.',
-  ),
+  ANSWER_LINE,
   callum(47.3, 49.2, 'Then the delay can stay as it is.'),
   mira(
     49.6,
@@ -67,3 +71,13 @@ export const SCRIPT: readonly ScriptLine[] = [
 ];
 
 export const MEETING_SECONDS = 64.8;
+
+/** Who says the line when this engineer is signed in. */
+export function speakerOf({ speaker, channel }: ScriptLine, engineer: string): string {
+  return channel === 1 && engineer !== TOMAS.name ? engineer : speaker;
+}
+
+/** Everybody in the meeting when this engineer is signed in. */
+export function peopleWith(engineer: string): string[] {
+  return [...new Set([...SCRIPT.map((line) => speakerOf(line, engineer)), engineer])];
+}

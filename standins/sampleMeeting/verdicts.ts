@@ -31,3 +31,11 @@ export const ASKED = {
   affectsUser: true,
   directedQuestion: QUESTION,
 };
+
+/** The same for somebody who only hears how another one is asked. */
+export const OVERHEARD = {
+  ...ASKED,
+  materiality: 'medium',
+  affectsUser: false,
+  directedQuestion: '',
+};

@@ -168,3 +168,11 @@ export const WRITE_UPS: readonly WriteUp[] = [
     ],
   },
 ];
+
+/** What the earlier meetings came to, by their ids. */
+export const EARLIER_SUMMARIES: ReadonlyMap<string, string | undefined> = new Map(
+  EARLIER_MEETINGS.map(({ id, lines }) => {
+    const writeUp = WRITE_UPS.find(({ said }) => said === lines.at(-1)?.[1]);
+    return [id, writeUp?.analysis.shortSummary];
+  }),
+);

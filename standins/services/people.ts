@@ -4,10 +4,18 @@ export const HENRIK = { name: 'Henrik Dahl', chatId: 'U0HENRIK' };
 export const CALLUM = { name: 'Callum Reid', chatId: 'U0CALLUM' };
 export const PRIYA = { name: 'Priya Nair', chatId: 'U0PRIYA' };
 
+/** Hears the sample meetings. Anybody else who signs in speaks Mira's part. */
+export const TOMAS = { name: 'Tomas Okoro' };
+
 /** A local time, at least one day ago: the world is as old as the meeting that is heard today. */
 export function daysAgo(days: number, hour: number, minute = 0): Date {
   const date = new Date();
   date.setDate(date.getDate() - days);
   date.setHours(hour, minute, 0, 0);
   return date;
+}
+
+/** "24 December". */
+export function dayName(date: Date): string {
+  return date.toLocaleDateString('en-GB', { day: 'numeric', month: 'long' });
 }

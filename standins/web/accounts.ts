@@ -1,4 +1,5 @@
 import type { UserId } from '../../src/shared/ids.ts';
+import { MIRA, TOMAS } from '../services/people.ts';
 
 /** An engineer who can sign in to the stand-in web app. */
 export interface Account {
@@ -15,7 +16,7 @@ export interface Account {
 export const SAMPLE_ACCOUNTS: readonly Account[] = [
   {
     id: 'mira-solberg',
-    name: 'Mira Solberg',
+    name: MIRA.name,
     email: 'mira@kelvo.example',
     token: 'sample-token-mira-solberg',
     userRole: 'engineer',
@@ -23,7 +24,7 @@ export const SAMPLE_ACCOUNTS: readonly Account[] = [
   },
   {
     id: 'tomas-okoro',
-    name: 'Tomas Okoro',
+    name: TOMAS.name,
     email: 'tomas@kelvo.example',
     token: 'sample-token-tomas-okoro',
     userRole: 'em',

@@ -48,7 +48,7 @@ beforeEach(() => PROVIDER_IDS.forEach((provider) => models[provider].reset()));
 
 const MODEL_KEYS = { claude: 'a-claude-key', openai: 'an-openai-key', google: 'a-google-key' };
 
-function openPage(provider: ProviderId, titles = ['Order service', 'Henrik and Mira']) {
+function openPage(provider: ProviderId, titles = ['Order service', 'One-to-one with Henrik']) {
   const archive = newTestArchive();
   const manager = {
     async forUser(userId: UserId) {
@@ -108,7 +108,7 @@ test.each(PROVIDER_IDS)(
     expect(recent).toEqual(['Each order gets a key']);
     expect(items?.[0]).toMatch(/^ORD-\d+: /);
     expect(open).toEqual(['Count the duplicates (Mira)']);
-    expect(ahead).toEqual(['Last time left you this: Count the duplicates (Mira)']);
+    expect(ahead).toEqual(['Left from last time: Count the duplicates (Mira)']);
     expect(new Set(page.pushed.map(({ channel }) => channel))).toEqual(new Set(['briefing:event']));
     const reports = events.filter(({ kind }) => kind === 'briefing');
     expect(reports).toHaveLength(2);
@@ -124,7 +124,7 @@ test.each(PROVIDER_IDS)(
 );
 
 test('what was delivered before a failure stands, and is told as a failure', async () => {
-  const { run, told, events } = openPage('anthropic', ['Henrik and Mira']);
+  const { run, told, events } = openPage('anthropic', ['One-to-one with Henrik']);
   const none = { context: [], recentActivity: [], keyItems: [], openThreads: [] };
   const args = { ...none, headsUp: ['Bring the numbers.'] };
   models.anthropic.script(
@@ -132,15 +132,15 @@ test('what was delivered before a failure stands, and is told as a failure', asy
     anthropicFailures.outOfCredits(),
   );
   await run();
-  expect(briefingsIn(told())['Henrik and Mira']?.[4]).toEqual(['Bring the numbers.']);
+  expect(briefingsIn(told())['One-to-one with Henrik']?.[4]).toEqual(['Bring the numbers.']);
   expect(events.at(-1)).toMatchObject({ kind: 'briefing', ok: false, errorCode: 'CREDITS' });
 });
 
 test('a model that delivers an empty briefing is told so, and makes a better one', async () => {
-  const { run, told } = openPage('google', ['Henrik and Mira']);
+  const { run, told } = openPage('google', ['One-to-one with Henrik']);
   models.google.script(geminiAnswer({ calls: [{ name: 'emit_briefing', args: { context: [] } }] }));
   await run();
-  expect(briefingsIn(told())['Henrik and Mira']).toHaveLength(5);
+  expect(briefingsIn(told())['One-to-one with Henrik']).toHaveLength(5);
 });
 
 test('without a key or a user nothing is asked of a model', async () => {

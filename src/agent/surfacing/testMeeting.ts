@@ -30,7 +30,9 @@ import { registerSurfacingIpc } from './channels.ts';
 import type { SurfacingEnvelope, SurfacingEvent } from './surfacingEvents.ts';
 
 const MODEL_KEYS = { claude: 'a-claude-key', openai: 'an-openai-key', google: 'a-google-key' };
-const SAID = SCRIPT.map(({ speaker, text }) => `${speaker}: ${text}`).join('\n');
+const SAID = SCRIPT.map(
+  ({ speaker, channel, text }) => `${speaker}${channel === 1 ? ' (engineer)' : ''}: ${text}`,
+).join('\n');
 
 /** What the sample meeting's people work with, for the tests of one file: vendors, tools and a repository. */
 export interface SampleWorld {

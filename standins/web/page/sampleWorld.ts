@@ -1,7 +1,7 @@
 import { SERVICE_KEYS } from '../../../src/data/secureStore/serviceKeys.ts';
 import { ORDER_SERVICE } from '../../calendar/sampleCalendar.ts';
 import { EARLIER_MEETINGS, type EarlierMeeting } from '../../sampleMeeting/earlierMeetings.ts';
-import { MIRA } from '../../services/people.ts';
+import { MIRA, TOMAS } from '../../services/people.ts';
 import { SAMPLE_KEYS } from '../../services/sampleKeys.ts';
 import { call } from './bridge.ts';
 import type { Session } from './session.ts';
@@ -82,7 +82,7 @@ async function addMeeting(
   const { bridge, account } = session;
   const start = startedAt.getTime();
   const said = lines.map(([speaker, text], index) => {
-    const mine = speaker === MIRA.name;
+    const mine = speaker === MIRA.name && account.name !== TOMAS.name;
     return { speaker: mine ? account.name : speaker, text, mine, atMs: start + index * LINE_MS };
   });
   const meeting: Meeting = {

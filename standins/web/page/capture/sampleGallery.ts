@@ -1,4 +1,4 @@
-import { SCRIPT } from '../../../sampleMeeting/script.ts';
+import { peopleWith, SCRIPT, speakerOf } from '../../../sampleMeeting/script.ts';
 
 const WIDTH = 1280;
 const HEIGHT = 480;
@@ -16,15 +16,16 @@ export function drawSampleGallery(seconds: number, engineerName: string): Offscr
   pen.fillRect(0, 0, WIDTH, HEIGHT);
   pen.textAlign = 'center';
 
-  const active = SCRIPT.findLast(({ from }) => from <= seconds)?.speaker;
-  const speakers = new Map(SCRIPT.map(({ speaker, channel }) => [speaker, channel]));
-  const width = (WIDTH - MARGIN) / speakers.size - MARGIN;
-  for (const [index, [speaker, channel]] of [...speakers].entries()) {
+  const line = SCRIPT.findLast(({ from }) => from <= seconds);
+  const active = line && speakerOf(line, engineerName);
+  const people = peopleWith(engineerName);
+  const width = (WIDTH - MARGIN) / people.length - MARGIN;
+  for (const [index, person] of people.entries()) {
     const left = MARGIN + index * (width + MARGIN);
     const middle = left + width / 2;
     pen.fillStyle = '#374151';
     pen.fillRect(left, MARGIN, width, HEIGHT - 2 * MARGIN);
-    if (speaker === active) {
+    if (person === active) {
       pen.strokeStyle = '#facc15';
       pen.lineWidth = 10;
       pen.strokeRect(left, MARGIN, width, HEIGHT - 2 * MARGIN);
@@ -35,7 +36,7 @@ export function drawSampleGallery(seconds: number, engineerName: string): Offscr
     pen.fill();
     pen.fillStyle = '#ffffff';
     pen.font = '30px sans-serif';
-    pen.fillText(channel === 1 ? engineerName : speaker, middle, HEIGHT - 2 * MARGIN - 20);
+    pen.fillText(person, middle, HEIGHT - 2 * MARGIN - 20);
   }
   return canvas;
 }

@@ -1,3 +1,4 @@
+import { TOMAS } from '../../../services/people.ts';
 import { call, type DesktopBridge, NotAvailable } from '../bridge.ts';
 import { FAR_END, MICROPHONE } from './format.ts';
 import { drawSampleGallery } from './sampleGallery.ts';
@@ -181,8 +182,8 @@ export async function openSampleMeeting(url: string, engineerName: string): Prom
         const splitter = context.createChannelSplitter(2);
         player = new AudioBufferSourceNode(context, { buffer: recording });
         player.connect(splitter);
-        splitter.connect(mixer, 0, 0);
-        splitter.connect(mixer, 1, 1);
+        splitter.connect(mixer, 0, FAR_END);
+        splitter.connect(mixer, 1, engineerName === TOMAS.name ? FAR_END : MICROPHONE);
         player.connect(context.destination);
         player.addEventListener('ended', () => source.onEnded?.());
         player.start();
