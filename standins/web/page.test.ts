@@ -196,7 +196,9 @@ test('what has no text yet of the meeting before stands under its name, and wait
     );
   const tells = async (isAgainOffered: boolean) => {
     await page.until(`${banner}.includes('Try again') === ${isAgainOffered}`);
-    expect(await page.evaluate(banner)).toContain('Order service: One part is not written down');
+    expect(await page.evaluate(banner)).toMatch(
+      /Order service \(\d\d:\d\d\): One part is not written down/,
+    );
   };
   try {
     await page.startMeeting();

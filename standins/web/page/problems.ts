@@ -102,7 +102,14 @@ export async function modelTrouble(session: Session): Promise<Problem | undefine
   if (!services.some((service) => service === slot)) {
     return problemWith(provider, { errorClass: 'NO_KEY' });
   }
+  return keyProblem(session, provider);
+}
+
+/** Asks the vendor whether the stored key works; nothing when it does. */
+export async function keyProblem(
+  { bridge }: Pick<Session, 'bridge'>,
+  provider: ProviderId,
+): Promise<Problem | undefined> {
   const reply = await bridge.keys.validate(provider);
-  if (reply.ok) return undefined;
-  return problemWith(provider, reply, reply.error);
+  return reply.ok ? undefined : problemWith(provider, reply, reply.error);
 }

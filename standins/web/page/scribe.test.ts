@@ -43,7 +43,9 @@ function setUp(failureAt: (startMs: number) => FailureClass | undefined) {
     onKept: () => undefined,
     onWaiting: (unwritten) =>
       void waiting.push(
-        unwritten.map(({ meeting, parts, reason }) => [meeting.id, parts, reason] as const),
+        unwritten.map(
+          ({ meeting, parts, problem }) => [meeting.id, parts, problem?.text ?? ''] as const,
+        ),
       ),
   });
   return { scribe, asked, written, waiting };

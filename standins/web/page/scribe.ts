@@ -7,7 +7,7 @@ import type { UnwrittenWindows } from './capture/unwrittenWindows.ts';
 import { wavBase64 } from './capture/wav.ts';
 import type { AudioWindow } from './capture/windowCutter.ts';
 import { findListener } from './live/listeningKey.ts';
-import { PASSING, problemWith } from './problems.ts';
+import { PASSING, type Problem, problemWith } from './problems.ts';
 import type { Session } from './session.ts';
 import type { Line, Meeting, Notice, Part, Transcripts } from './transcripts.ts';
 import { note, reasonOf } from './ui.ts';
@@ -44,7 +44,7 @@ interface WaitingWindow {
   readonly failure?: {
     /** None when the model wasn't even asked. */
     readonly code: FailureClass | undefined;
-    readonly reason: string;
+    readonly problem: Problem;
     /** It wasn't the first one. */
     readonly isAgain: boolean;
   };
@@ -54,15 +54,18 @@ interface WaitingWindow {
 export interface Unwritten {
   readonly meeting: Meeting;
   readonly parts: number;
-  /** Why the latest try failed; empty before the first one. */
-  readonly reason: string;
+  /** Why the latest try failed; none before the first one. */
+  readonly problem: Problem | undefined;
 }
 
 class NoAnswer extends Error {
   readonly failure: FailureClass;
+  readonly problem: Problem;
   constructor(failure: FailureClass, listener: ProviderId) {
-    super(problemWith(listener, { errorClass: failure }).text);
+    const problem = problemWith(listener, { errorClass: failure });
+    super(problem.text);
     this.failure = failure;
+    this.problem = problem;
   }
 }
 
@@ -90,14 +93,14 @@ export function createScribe(options: {
   /** Each is asked about just now. */
   const underWay = new Set<Pick<WaitingWindow, 'meeting'>>();
   const tellWaiting = (): void => {
-    const whyLast = (windows: readonly WaitingWindow[]): string | undefined =>
-      windows.findLast(({ failure }) => failure)?.failure?.reason;
+    const whyLast = (windows: readonly WaitingWindow[]): Problem | undefined =>
+      windows.findLast(({ failure }) => failure)?.failure?.problem;
     const meetings = new Set(waiting.map(({ meeting }) => meeting));
     onWaiting(
       [...meetings].map((meeting) => {
         const own = waiting.filter((window) => window.meeting === meeting);
         // An outage keeps others from being tried.
-        return { meeting, parts: own.length, reason: whyLast(own) ?? whyLast(waiting) ?? '' };
+        return { meeting, parts: own.length, problem: whyLast(own) ?? whyLast(waiting) };
       }),
     );
   };
@@ -164,8 +167,10 @@ export function createScribe(options: {
         return written;
       });
     } catch (error) {
-      const code = error instanceof NoAnswer ? error.failure : undefined;
-      failure = { code, reason: reasonOf(error), isAgain };
+      failure =
+        error instanceof NoAnswer
+          ? { code: error.failure, problem: error.problem, isAgain }
+          : { code: undefined, problem: { text: reasonOf(error), isInSettings: false }, isAgain };
       waiting = [...waiting, { meeting, startMs, frame, failure }];
       tellWaiting();
     }

@@ -1,7 +1,7 @@
 import { call } from '../bridge.ts';
 import { chosenModels } from '../chosenModels.ts';
+import { keyProblem, type Problem } from '../problems.ts';
 import type { Session } from '../session.ts';
-import { reasonOf } from '../ui.ts';
 
 /** Who writes down what is said. */
 export type Listener = { readonly id: 'google' | 'openai'; readonly name: 'Google' | 'OpenAI' };
@@ -19,10 +19,10 @@ export async function findListener(session: Session): Promise<Listener | undefin
  * Asks the vendor whether the stored key works. A wrong one would show only once the first words
  * should be there.
  */
-export async function keyTrouble(session: Session): Promise<string | undefined> {
+export async function keyTrouble(session: Session): Promise<Problem | undefined> {
   const listener = await findListener(session);
   if (!listener) return undefined;
   const { services } = await call(session.bridge.keys.status());
   if (!services.includes(listener.id)) return undefined;
-  return call(session.bridge.keys.validate(listener.id)).then(() => undefined, reasonOf);
+  return keyProblem(session, listener.id);
 }

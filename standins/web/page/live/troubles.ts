@@ -1,12 +1,13 @@
 import type { PlaceContext } from '../place.ts';
+import type { Problem } from '../problems.ts';
 import { settingsLink } from '../problemView.ts';
 import type { Unwritten } from '../scribe.ts';
-import { dayAndTime } from '../times.ts';
+import { clockTime, dayAndTime, dayOf } from '../times.ts';
 import type { Meeting } from '../transcripts.ts';
 import { type Child, el, note, taskButton, toast } from '../ui.ts';
 import { keyTrouble } from './listeningKey.ts';
 
-type Kind = 'key' | 'farEnd' | 'microphone' | `waiting ${string}` | 'memory' | 'cards';
+type Kind = `writing ${string}` | 'farEnd' | 'microphone' | 'memory' | 'cards';
 
 /** After the last words of a meeting, nobody tells this page that they are stored. */
 const MAKE_ROOM =
@@ -26,10 +27,11 @@ export function createTroubles(context: PlaceContext): Troubles {
 
   const say = (kind: Kind, title: string, detail: string, ...actions: Child[]): void => {
     const line = lines.get(kind) ?? el('div');
-    line.replaceChildren(
-      el('p', {}, el('strong', {}, title), ` ${detail}`),
-      el('div', { className: 'row' }, ...actions),
-    );
+    const words = el('p', {}, el('strong', {}, title), ` ${detail}`);
+    const row = el('div', { className: 'row' }, ...actions);
+    // The keyboard may be on one of its buttons.
+    if (line.textContent === `${words.textContent}${row.textContent}`) return;
+    line.replaceChildren(words, row);
     lines.set(kind, line);
     if (line.isConnected) return;
     element.append(line);
@@ -41,47 +43,81 @@ export function createTroubles(context: PlaceContext): Troubles {
     lines.delete(kind);
   };
 
+  let waiting: readonly Unwritten[] = [];
+  /** Why the first words of the meeting that is recorded can't be written down. */
+  let keyProblem: Problem | undefined;
+  const writingOf = ({ id }: Meeting): Kind => `writing ${id}`;
+  const isWaiting = (meeting: Meeting): boolean => waiting.some((each) => each.meeting === meeting);
+
   const checkKey = async (meeting: Meeting): Promise<void> => {
-    const reason = await keyTrouble(context);
-    if (reason === undefined || recorder.meeting !== meeting) {
-      end('key');
-      return;
-    }
-    const mend = el('a', { className: 'button', href: '#settings/models' }, 'Check the key');
-    say('key', 'Nothing can be written down yet.', reason, mend);
+    const problem = await keyTrouble(context);
+    // What waits says why itself.
+    if (recorder.meeting !== meeting || isWaiting(meeting)) return;
+    keyProblem = problem;
+    if (problem) {
+      const mend = problem.isInSettings && settingsLink();
+      say(writingOf(meeting), 'Nothing can be written down yet.', problem.text, mend);
+    } else end(writingOf(meeting));
+    showBlindness();
   };
 
-  let waiting: readonly Unwritten[] = [];
   const showWaiting = (): void => {
-    for (const { meeting, parts, reason } of waiting) {
-      const { meeting: current } = recorder;
-      const what = `${parts === 1 ? 'One part is' : `${parts} parts are`} not written down yet.`;
+    const { meeting: current } = recorder;
+    const told = new Set<string>();
+    for (const { meeting, parts, problem } of waiting) {
       // The program follows one meeting at a time.
       const isLater = current !== undefined && meeting !== current;
-      const why = isLater ? 'The rest follows after this meeting.' : reason;
-      const name = meeting.event?.title ?? dayAndTime(meeting.startedAt);
+      const what = `${parts === 1 ? 'One part is' : `${parts} parts are`} not written down yet.`;
+      const reason = isLater ? 'Kelvo gets to it after this meeting.' : (problem?.text ?? '');
+      // One try is for all of them, and one reason is told once.
+      const isNew = !told.has(reason);
+      told.add(reason);
+      const why = isNew ? reason : '';
       const [title, detail] =
-        meeting === current ? [what, why] : [`${name}:`, `${what} ${why}`.trim()];
+        meeting === current ? [what, why] : [`${nameOf(meeting)}:`, `${what} ${why}`.trim()];
       say(
-        `waiting ${meeting.id}`,
+        writingOf(meeting),
         title,
         detail,
-        !isLater && taskButton('Try again', recorder.writeRest),
+        isNew && !isLater && taskButton('Try again', recorder.writeRest),
+        isNew && !isLater && problem?.isInSettings === true && settingsLink(),
         taskButton('Leave out', () => recorder.dropRest(meeting), { className: 'plain' }),
       );
     }
   };
 
+  /** What keeps the words from being written down keeps cards away too, and is told once. */
+  const showBlindness = (): void => {
+    const { problem } = cards;
+    const { meeting } = recorder;
+    const unwritten = waiting.find((each) => each.meeting === meeting)?.problem ?? keyProblem;
+    if (!problem || !meeting || problem.text === unwritten?.text) {
+      end('cards');
+      return;
+    }
+    const { text, isInSettings } = problem;
+    // What the program holds back for a key or for credit goes on after an answer.
+    const detail = isInSettings ? `${text} Once that is mended, ask Kelvo anything.` : text;
+    say('cards', 'No cards can appear just now.', detail, isInSettings && settingsLink());
+  };
+
   recorder.listen({
     onChange() {
+      keyProblem = undefined;
       showWaiting();
-      for (const kind of ['key', 'farEnd', 'microphone', 'cards'] as const) end(kind);
+      const isLasting = new Set<Kind>([
+        'memory',
+        ...waiting.map(({ meeting }) => writingOf(meeting)),
+      ]);
+      for (const kind of lines.keys()) if (!isLasting.has(kind)) end(kind);
       if (!recorder.meeting) return;
       end('memory');
       checkKey(recorder.meeting).catch(note);
     },
-    onTried(_meeting, _startMs, part) {
-      if (part) end('key');
+    onTried(meeting, _startMs, part) {
+      if (!part) return;
+      keyProblem = undefined;
+      if (!isWaiting(meeting)) end(writingOf(meeting));
     },
     onFarEndLost(shareAgain) {
       const again = taskButton('Share again', async () => {
@@ -99,32 +135,31 @@ export function createTroubles(context: PlaceContext): Troubles {
       else say('memory', 'What is said can’t be stored just now.', MAKE_ROOM);
     },
     onWaiting(unwritten) {
-      const isWaiting = new Set(unwritten.map(({ meeting }) => meeting));
-      for (const { meeting } of waiting) {
-        if (!isWaiting.has(meeting)) end(`waiting ${meeting.id}`);
-      }
+      const before = waiting;
       waiting = unwritten;
+      for (const { meeting } of before) if (!isWaiting(meeting)) end(writingOf(meeting));
       showWaiting();
+      showBlindness();
     },
   });
   let blindness = cards.problem;
   cards.listen(() => {
-    const { problem } = cards;
-    if (problem === blindness) return;
-    blindness = problem;
-    if (!problem) {
-      end('cards');
-      return;
-    }
-    const { text, isInSettings } = problem;
-    // What the program holds back for a key or for credit goes on after an answer.
-    const detail = isInSettings ? `${text} Once that is mended, ask Kelvo anything.` : text;
-    say('cards', 'No cards can appear just now.', detail, isInSettings && settingsLink());
+    if (cards.problem === blindness) return;
+    blindness = cards.problem;
+    showBlindness();
   });
   return {
     element,
     lookAgain() {
-      if (recorder.meeting && lines.has('key')) checkKey(recorder.meeting).catch(note);
+      if (recorder.meeting && keyProblem) checkKey(recorder.meeting).catch(note);
     },
   };
+}
+
+/** With its time: all meetings of a series have one title, also the one that is on. */
+function nameOf({ event, startedAt }: Meeting): string {
+  const isToday = dayOf(startedAt) === dayOf(Date.now());
+  const when = isToday ? clockTime(startedAt) : dayAndTime(startedAt);
+  if (event) return `${event.title} (${when})`;
+  return isToday ? `Today, ${when}` : when;
 }
