@@ -87,6 +87,20 @@ test.each<[string, Partial<RecurringMaster>, string, string, string[]]>([
     ['06-26', '07-31', '08-28'],
   ],
   [
+    'the last working day of the month',
+    { type: 'relative monthly', ordinal: 5, daysOfWeek: on(1, 2, 3, 4, 5) },
+    '2026-06-01',
+    '2026-09-01',
+    ['06-30', '07-31', '08-31'],
+  ],
+  [
+    'the first day of the weekend, each month',
+    { type: 'relative monthly', ordinal: 1, daysOfWeek: on(0, 6) },
+    '2026-06-01',
+    '2026-09-01',
+    ['06-06', '07-04', '08-01'],
+  ],
+  [
     'the second Monday, which lies before the start in the first month, twice',
     {
       type: 'relative monthly',

@@ -177,21 +177,31 @@ function dateInMonth(master: RecurringMaster, year: number, month: number): numb
   if (master.type === 'absolute monthly' || master.type === 'absolute yearly') {
     return master.recStartD <= daysInMonth(year, month) ? master.recStartD : undefined;
   }
-  const weekday = master.daysOfWeek.indexOf(true);
-  return weekday < 0 ? undefined : relativeDayOfMonth(year, month, weekday, master.ordinal);
+  return relativeDayOfMonth(year, month, master.daysOfWeek, master.ordinal);
 }
 
-/** The n-th such weekday (0 for Sunday) of the month, the last one for 5 and more. */
+/** Any day, a working day, a day of the weekend: a series can be on the last of each too. Sunday first. */
+const KINDS_OF_DAY = ['1111111', '0111110', '1000001'];
+
+/**
+ * The n-th such day of the month, the last one for 5 and more. Of weekdays that are no kind of day
+ * together, the first counts.
+ */
 export function relativeDayOfMonth(
   year: number,
   month: number,
-  weekday: number,
+  daysOfWeek: readonly boolean[],
   ordinal: number,
 ): number | undefined {
-  const first = 1 + ((weekday - weekdayOf(dayOf(year, month, 1)) + 7) % 7);
-  const dates = [0, 1, 2, 3, 4]
-    .map((week) => first + week * 7)
-    .filter((date) => date <= daysInMonth(year, month));
+  const isKind = KINDS_OF_DAY.includes(daysOfWeek.map(Number).join(''));
+  const first = daysOfWeek.indexOf(true);
+  const beforeMonth = dayOf(year, month, 0);
+  const dates = Array.from({ length: daysInMonth(year, month) }, (_, index) => index + 1).filter(
+    (date) => {
+      const weekday = weekdayOf(beforeMonth + date);
+      return isKind ? daysOfWeek[weekday] : weekday === first;
+    },
+  );
   return ordinal >= 5 ? dates.at(-1) : dates[ordinal - 1];
 }
 

@@ -96,12 +96,9 @@ export function walkFromStart(master: RecurringMaster, winStart: Date, winEnd: D
   const step = master.type.endsWith('monthly') ? interval : interval * 12;
   let [year, month] = [master.recStartY, master.recStartMo];
   for (let n = 0; n < 4_000 && year <= winEnd.getFullYear() + 1; n += 1) {
-    const weekday = daysOfWeek.indexOf(true);
     const date = master.type.startsWith('absolute')
       ? master.recStartD
-      : weekday < 0
-        ? undefined
-        : relativeDayOfMonth(year, month, weekday, master.ordinal);
+      : relativeDayOfMonth(year, month, daysOfWeek, master.ordinal);
     const day = new Date(year, month - 1, date ?? 99);
     if (day.getMonth() === month - 1 && day >= first && !visit(day, true)) break;
     month += step;
