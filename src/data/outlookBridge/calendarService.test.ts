@@ -90,10 +90,10 @@ it('lists the client’s events and the occurrences that it leaves out, earliest
   expect(scripts[0]).toContain('midnight + (2 * days)');
 });
 
-it('merges what has one title on one day, and nothing else', async () => {
-  const list = [event(1, 'Sync', 1, 9), event(2, 'sync', 1, 15), event(3, 'Sync', 2, 9)].join('');
+it('shows a meeting that is in two calendars once, and two of one title on one day both', async () => {
+  const list = [event(1, 'Sync', 1, 9), event(2, 'sync ', 1, 9), event(3, 'Sync', 1, 15)].join('');
   const { calendar } = calendarOf({ list });
-  expect((await calendar.listRange(0, 2)).map(({ id }) => id)).toEqual(['1', '3']);
+  expect((await calendar.listToday()).map(({ id }) => id)).toEqual(['1', '3']);
 });
 
 it('shows the client’s events when the series can’t be read, and fails with the client’s words', async () => {
