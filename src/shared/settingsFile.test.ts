@@ -31,6 +31,8 @@ test('a damaged file reads as nothing stored, stays in place and outlives the ne
   const file = createSettingsFile(path);
   expect(await file.load()).toBeUndefined();
   expect(console.warn).toHaveBeenCalledOnce();
+  // There is no text for it: the write fails, as on a full disk.
+  await expect(file.save(undefined)).rejects.toThrow();
   expect(await readFile(path, 'utf8')).toBe('{"keys": "half a');
   await file.save({ keys: 2 });
   await file.save({ keys: 3 });

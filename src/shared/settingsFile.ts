@@ -44,9 +44,8 @@ export function createSettingsFile(path: string, options: SettingsFileOptions = 
     save(value) {
       const text = JSON.stringify(value, null, options.indent);
       const write = last.then(async () => {
-        if (unread) await rename(path, `${path}.damaged`).catch(() => undefined);
+        await replaceFile(path, text, options.mode, unread ? `${path}.damaged` : undefined);
         unread = false;
-        await replaceFile(path, text, options.mode);
       });
       last = write.catch(() => undefined);
       return write;
@@ -56,12 +55,14 @@ export function createSettingsFile(path: string, options: SettingsFileOptions = 
 
 /**
  * Puts a file in place in one step: a crash at any moment leaves the old content or the new.
- * `mode` is the new file's, owner-only unless said otherwise.
+ * `mode` is the new file's, owner-only unless said otherwise. The old file goes to `oldPath` where that is
+ * given, once the new one is complete: on a full disk it stays, and with it what it counts as.
  */
 export async function replaceFile(
   path: string,
   content: string | Uint8Array,
   mode = 0o600,
+  oldPath?: string,
 ): Promise<void> {
   const folder = dirname(path);
   await mkdir(folder, { recursive: true, mode: 0o700 });
@@ -74,6 +75,7 @@ export async function replaceFile(
     } finally {
       await file.close();
     }
+    if (oldPath) await rename(path, oldPath).catch(() => undefined);
     await rename(temporary, path);
   } catch (error) {
     await rm(temporary, { force: true });

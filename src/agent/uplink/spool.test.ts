@@ -2,7 +2,7 @@ import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 
 import Database from 'better-sqlite3';
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 
 import { newTestFolder } from '../../shared/testFolder.ts';
 import { createCollector } from './collector.ts';
@@ -67,6 +67,7 @@ test('without room neither the events nor their cursor are stored, and later bot
 });
 
 test('a damaged file is kept aside and gives way to a new one, at the start and later', () => {
+  const warn = vi.spyOn(console, 'warn').mockReturnValue();
   writeFileSync(join(dir, 'spool.db'), 'not a database, but long enough to look like something');
   const spool = createSpool(dir);
   expect(spool.collect('a', [eventOf(1)], 1)).toBe(true);
@@ -85,6 +86,8 @@ test('a damaged file is kept aside and gives way to a new one, at the start and 
   expect(idsIn(mended)).toEqual(['e7']);
   expect(mended.deviceId()).toBe(deviceId);
   expect(existsSync(`${path}.damaged`)).toBe(true);
+  expect(warn).toHaveBeenCalledTimes(2);
+  warn.mockRestore();
   mended.close();
 });
 

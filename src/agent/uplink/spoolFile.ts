@@ -1,5 +1,5 @@
 import { mkdirSync, renameSync, rmSync } from 'node:fs';
-import { dirname } from 'node:path';
+import { basename, dirname } from 'node:path';
 
 import Database, { SqliteError } from 'better-sqlite3';
 
@@ -36,7 +36,9 @@ export function openSpoolFile(path: string): Database.Database {
  */
 export function replaceSpoolFile(path: string): Database.Database {
   const deviceId = readDeviceId(path);
-  renameSync(path, `${path}.damaged`);
+  const kept = `${path}.damaged`;
+  renameSync(path, kept);
+  console.warn(`[telemetry] ${basename(path)} was damaged, and is kept as ${basename(kept)}`);
   for (const part of ['-wal', '-shm']) rmSync(path + part, { force: true });
   const db = openFile(path);
   if (deviceId !== undefined) {

@@ -94,6 +94,17 @@ describe('the partition of a user', () => {
     expect((await manager.forUser('u')).store.count().total).toBe(1);
   });
 
+  it('tells of a memory file that has gone, and goes on with a new one', async () => {
+    const warn = vi.spyOn(console, 'warn').mockReturnValue();
+    const { dir } = await manager.forUser('u');
+    manager.closeAll();
+    expect(warn).not.toHaveBeenCalled();
+    rmSync(join(dir, 'store.db'));
+    expect((await manager.forUser('u')).store.count().total).toBe(0);
+    expect(warn.mock.calls).toEqual([[expect.stringContaining('missing or empty')]]);
+    warn.mockRestore();
+  });
+
   it('opens once what was in the way is gone', async () => {
     const obstacle = join(userDataDir, 'memory');
     writeFileSync(obstacle, '');

@@ -1,3 +1,4 @@
+import { statSync } from 'node:fs';
 import { join } from 'node:path';
 
 import { backEndUrl } from '../../shared/backEndUrl.ts';
@@ -9,7 +10,7 @@ import { openSoundDatabase } from './damagedFile.ts';
 import type { MemoryDb } from './database.ts';
 import { tellFailure } from './failureLog.ts';
 import { createLocalStore, type LocalStore } from './localStore.ts';
-import { partitionFolder } from './partitionFolder.ts';
+import { findPartition, partitionFolder } from './partitionFolder.ts';
 import { createSyncClient, type SyncClient } from './syncClient.ts';
 import { createFetchTransport } from './syncTransport.ts';
 import { createTranscriptStore, type TranscriptStore } from './transcriptStore.ts';
@@ -55,8 +56,14 @@ export function createMemoryManager(options: MemoryManagerOptions): MemoryManage
   const partitions = new Map<UserId, UserMemory>();
 
   function open(userId: UserId): UserMemory {
-    const dir = partitionFolder(join(userDataDir, 'memory'), userId);
-    const db = openSoundDatabase(join(dir, 'store.db'));
+    const memoryDir = join(userDataDir, 'memory');
+    const isKnown = findPartition(memoryDir, userId) !== undefined;
+    const dir = partitionFolder(memoryDir, userId);
+    const path = join(dir, 'store.db');
+    if (isKnown && !statSync(path, { throwIfNoEntry: false })?.size) {
+      console.warn('[memory] The memory file is missing or empty: a new one takes its place');
+    }
+    const db = openSoundDatabase(path);
     const store = createLocalStore(db, { now });
     const getToken = () => account.tokenFor(userId);
     const sync = createSyncClient({

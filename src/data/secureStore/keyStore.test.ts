@@ -60,7 +60,9 @@ test('keys that cannot be opened now read as empty and outlive every write', asy
   const stored = JSON.parse(await readFile(keyFile(folder), 'utf8')) as object;
   await writeFile(keyFile(folder), JSON.stringify({ ...stored, github: 'eA==', figma: 5 }));
 
+  const warn = vi.spyOn(console, 'warn').mockReturnValue();
   const store = await createDefaultKeyStore(folder, secretsOf('bob'));
+  expect(warn.mock.calls).toEqual([[expect.stringMatching(/: claude, brave, jira$/)]]);
   expect(store.list()).toEqual([]);
   await store.set('google', 'AIza-bob');
   await store.set('jira', 'jira-bob');

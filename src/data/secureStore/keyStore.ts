@@ -45,6 +45,10 @@ export async function createSecureKeyStore(
       unopened.set(service, sealed);
     }
   }
+  if (unopened.size > 0) {
+    const slots = [...unopened.keys()].join(', ');
+    console.warn(`[keys] Stored keys that can't be decrypted now, and are kept: ${slots}`);
+  }
 
   async function save(): Promise<void> {
     const sealed: Record<string, string> = {};

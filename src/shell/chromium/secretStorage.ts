@@ -51,7 +51,8 @@ export function createSecretStorage(keyFile: () => string): ShellSecretStorage {
 function readOrMakeKey(path: string): Buffer {
   if (!existsSync(path)) makeKey(path);
   const key = readFileSync(path);
-  if (key.length === KEY_BYTES) return key;
+  // After a power cut, a file may be as long as it was and hold only zeros.
+  if (key.length === KEY_BYTES && key.some((byte) => byte !== 0)) return key;
   const kept = `${path}.damaged`;
   renameSync(path, kept);
   console.warn(

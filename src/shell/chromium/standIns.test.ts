@@ -24,12 +24,14 @@ test('secrets are kept by a key file of their owner, and it says that no system 
   encrypted[encrypted.length - 1]! ^= 1;
   expect(() => later.decryptString(encrypted)).toThrow();
 
-  writeFileSync(path, 'half');
   const warn = vi.spyOn(console, 'warn').mockReturnValue();
-  const anew = createSecretStorage(() => path);
-  expect(anew.decryptString(anew.encryptString('x'))).toBe('x');
-  expect(readFileSync(`${path}.damaged`, 'utf8')).toBe('half');
-  expect(warn).toHaveBeenCalledOnce();
+  for (const damaged of ['half', '\0'.repeat(32)]) {
+    writeFileSync(path, damaged);
+    const anew = createSecretStorage(() => path);
+    expect(anew.decryptString(anew.encryptString('x'))).toBe('x');
+    expect(readFileSync(`${path}.damaged`, 'utf8')).toBe(damaged);
+  }
+  expect(warn).toHaveBeenCalledTimes(2);
   warn.mockRestore();
 });
 
