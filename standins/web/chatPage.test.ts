@@ -36,6 +36,10 @@ test('the chat sends the conversation, shows what is looked into, and hands over
     push('agent:permission-request', { permissionId, tool: 'mcp__kelvo__write_handoff', input });
     await until(`document.querySelector('.approval textarea')?.value === 'Raise the delay.'`);
   };
+  const click = (label: string) =>
+    evaluate(
+      `[...document.querySelectorAll('.chat button')].find((each) => each.checkVisibility() && each.innerText === '${label}').click()`,
+    );
   const shown = () => evaluate(`document.querySelector('.conversation').innerText`);
   try {
     await window.signIn();
@@ -85,6 +89,21 @@ test('the chat sends the conversation, shows what is looked into, and hands over
     await vi.waitFor(() => expect(runs).toHaveLength(3));
     finish({ ok: false, error: 'No Google API key available.', errorClass: 'NO_KEY' });
     await until(`document.querySelector('.problem a')?.hash === '#settings/models'`);
+
+    // A new chat takes nothing away, not even an answer that is still to come.
+    await evaluate(`location.hash = 'chat'`);
+    await ask('And the ticket?');
+    await click('New chat');
+    expect(await shown()).toBe('');
+    finish({ ok: true, text: 'It is ORD-423.' });
+    await click('Back to the last chat');
+    await until(`document.querySelector('.conversation').innerText.includes('It is ORD-423.')`);
+    expect(await shown()).toContain('To keep the delay.');
+    await ask('Whose is it?');
+    await click('New chat');
+    await ask('What is new?');
+    expect(runs.at(-1)).toMatchObject({ messages: [{ role: 'user', text: 'What is new?' }] });
+    expect(await shown()).not.toContain('ORD-423');
   } finally {
     await window.close();
     await standin.close();

@@ -24,14 +24,26 @@ export const chatPlace: Place = {
     const conversation = openConversation(account.id);
     const { exchanges } = conversation;
     let run: Run | undefined;
+    /** The last chat, until something is asked in the new one. Its question may still be answered. */
+    let last: { readonly exchanges: Exchange[]; readonly elements: Element[] } | undefined;
     /** What Kelvo wants to write and waits for. */
     const undecided = new Set<string>();
 
     const list = el('div', { className: 'conversation' });
-    const empty = quiet('Ask about your meetings, your code or your work tools.');
+    const back = el(
+      'button',
+      { type: 'button', className: 'button', hidden: true },
+      'Back to the last chat',
+    );
+    const empty = el(
+      'div',
+      { className: 'empty' },
+      quiet('Ask about your meetings, your code or your work tools.'),
+      back,
+    );
     const another = el('button', { type: 'button', className: 'button push' }, 'New chat');
     const askLine = createAskLine((question) => {
-      if (run) {
+      if (run && !last) {
         toast('Kelvo still answers the last question.');
         return false;
       }
@@ -44,6 +56,11 @@ export const chatPlace: Place = {
     stage.append(list, empty);
     foot.append(askLine.element);
     bar.append(another);
+
+    const setLast = (chat: typeof last): void => {
+      last = chat;
+      back.hidden = chat === undefined;
+    };
 
     const add = (exchange: Exchange, isNew: boolean): ExchangeView => {
       const view = createExchangeView(exchange, {
@@ -61,6 +78,10 @@ export const chatPlace: Place = {
     };
 
     const ask = async (question: string): Promise<void> => {
+      if (last) {
+        endRun();
+        setLast(undefined);
+      }
       const exchange: Exchange = { question, lookups: [] };
       exchanges.push(exchange);
       conversation.save();
@@ -77,7 +98,7 @@ export const chatPlace: Place = {
         const { text, isInSettings } = await problemOfRefusal(context, error);
         Object.assign(exchange, { failure: text, isInSettings });
       }
-      // A new chat may have begun meanwhile.
+      // Something may have been asked in a new chat meanwhile.
       if (run?.requestId !== requestId) return;
       endRun();
       view.show(false);
@@ -122,9 +143,20 @@ export const chatPlace: Place = {
     });
 
     another.addEventListener('click', () => {
-      endRun();
-      conversation.clear();
-      list.replaceChildren();
+      if (exchanges.length > 0) {
+        setLast({ exchanges: [...exchanges], elements: [...list.children] });
+        conversation.clear();
+        list.replaceChildren();
+      }
+      askLine.focus();
+    });
+    back.addEventListener('click', () => {
+      if (!last) return;
+      exchanges.push(...last.exchanges);
+      list.append(...last.elements);
+      setLast(undefined);
+      conversation.save();
+      stage.scrollTop = stage.scrollHeight;
       askLine.focus();
     });
     for (const exchange of exchanges) add(exchange, false).show(false);
