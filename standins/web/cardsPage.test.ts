@@ -57,6 +57,7 @@ async function startMeeting() {
     const cards = router as unknown as MessageRouter;
     registerCardStoreIpc(cards, { manager });
     registerCardCorrectionIpc(cards, { manager });
+    router.handle('projectMemory:get', () => ({ ok: true, data: getProjectMemory(store) }));
     router.handle('asr-config:get', () => ({ windowMs: 60_000 }));
     router.handle('keys:status', () => ({ services: ['google', 'jira'], secure: true }));
     router.handle('keys:validate', () => ({ ok: true }));
@@ -171,6 +172,12 @@ test('a topic becomes a card in its place, is asked about and corrected, and is 
   await until(`document.querySelector('.finding').checkVisibility()`);
   expect(await evaluate(`document.activeElement.innerText`)).toBe(CARD.title);
   expect(await page.textOf('.gist')).toMatch(/^You corrected this: It waits 45 s\./);
+
+  await evaluate(`location.hash = 'project'`);
+  await until(`document.querySelector('.project .facts')`);
+  expect(await page.textOf('.project .facts')).toMatch(/^Corrections\s+It waits 45 s\.$/);
+  expect(await page.textOf('.project .log')).toMatch(/It waits 45 s\.\s+You corrected a card$/);
+  await evaluate(`location.hash = 'live'`);
 
   await evaluate(`document.querySelector('.button.stop').click()`);
   await until(`document.querySelector('.turns .turn')`);

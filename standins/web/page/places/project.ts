@@ -20,6 +20,9 @@ const TITLES: Readonly<Record<ProjectMemorySection, string>> = {
   themes: 'Recurring themes',
 };
 
+/** The program files them under what it knows of the engineer, whatever they are about. */
+const CORRECTIONS = 'Corrections';
+
 /** How many of the latest facts stand in the log. */
 const LATEST = 50;
 
@@ -36,13 +39,15 @@ export const projectPlace: Place = {
 
     const refresh = filler(page, async () => {
       const { data } = await call(bridge.projectMemory.get(account.id));
-      const sections = Object.entries(TITLES).map(([section, title]) => ({
-        title,
-        entries: data.sections[section as ProjectMemorySection],
-      }));
-      const all = sections
-        .flatMap(({ entries }) => entries)
-        .toSorted((one, other) => Date.parse(other.createdAt) - Date.parse(one.createdAt));
+      const entries = Object.entries(TITLES).flatMap(([section, title]) =>
+        data.sections[section as ProjectMemorySection].map((entry) => ({
+          ...entry,
+          title: isCardCorrection(entry) ? CORRECTIONS : title,
+        })),
+      );
+      const all = entries.toSorted(
+        (one, other) => Date.parse(other.createdAt) - Date.parse(one.createdAt),
+      );
       fill(
         latest,
         ...byDay(all.slice(0, LATEST), ({ createdAt }) => Date.parse(createdAt), learnt),
@@ -57,9 +62,9 @@ export const projectPlace: Place = {
       }
       return [
         facts(
-          sections.map(({ title, entries }) => ({
+          [...Object.values(TITLES), CORRECTIONS].map((title) => ({
             title,
-            points: entries.map(({ content }) => content),
+            points: entries.filter((entry) => entry.title === title).map(({ content }) => content),
           })),
         ),
       ];
@@ -79,11 +84,23 @@ export const projectPlace: Place = {
   },
 };
 
-function learnt({ content, reason }: ProjectMemoryEntry): HTMLElement {
+/** What the engineer told Kelvo on the phone names the question during which it was said. */
+function isCardCorrection({ kind, sourceQuestionId }: ProjectMemoryEntry): boolean {
+  return kind === 'correction' && sourceQuestionId === undefined;
+}
+
+/** Such notes are stored with a reason that is meant for models. */
+function reasonOf(entry: ProjectMemoryEntry): string {
+  if (isCardCorrection(entry)) return 'You corrected a card';
+  return entry.sourceQuestionId === undefined ? entry.reason : 'You said so on your phone';
+}
+
+function learnt(entry: ProjectMemoryEntry): HTMLElement {
+  const reason = reasonOf(entry);
   return el(
     'li',
     {},
-    el('p', {}, content),
+    el('p', {}, entry.content),
     reason !== '' && el('p', { className: 'quiet small' }, reason),
   );
 }
