@@ -142,9 +142,12 @@ export interface Requests extends SettingRequests {
     excerpts: number;
   }>;
   'voiceprint:name'(request: OfVoice & { name: string }): Answer<{ verdict: EnrolmentVerdict }>;
-  'voiceprint:list'(
-    request: OfUser,
-  ): Answer<{ people: KnownPerson[]; pending: UnconfirmedPerson[] }>;
+  'voiceprint:list'(request: OfUser): Answer<{
+    people: KnownPerson[];
+    pending: UnconfirmedPerson[];
+    /** No voices can be told apart on this machine; missing where they can. */
+    lacksModel?: boolean;
+  }>;
   'voiceprint:resolve'(
     request: OfUser & { name: string; decision: 'confirm' | 'decline' | 'forget' },
   ): Answer<{ verdict?: EnrolmentVerdict }>;

@@ -91,6 +91,7 @@ export async function startMemoryBlock(
     registerVoiceprintIpc(router, {
       dbFor: (userId) => voiceprintDbFor(memory, userId),
       voicesFor: needed(voices, 'live transcription').meetingVoicesFor,
+      hasModel: needed(voices, 'live transcription').hasModel,
       attendeesFor: async (_userId, meetingId) =>
         (await attendeeSeeder?.(meetingId, Date.now())) ?? [],
       speakersHeardIn: (userId, meetingId) => speakersHeardIn(memory, userId, meetingId),

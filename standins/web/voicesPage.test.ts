@@ -1,10 +1,11 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 
 import { registerVoiceprintIpc } from '../../src/agent/speaker/channels.ts';
 import { createVoiceprintStore } from '../../src/agent/speaker/voiceprintStore.ts';
 import { createTestRouter } from '../../src/bridge/testRouter.ts';
 import { openDatabase } from '../../src/data/memory/database.ts';
 import { SAMPLE_ACCOUNTS } from './accounts.ts';
+import { wavBase64 } from './page/capture/wav.ts';
 import { startWebStandin } from './server.ts';
 import { openTestWindow } from './testWindow.ts';
 
@@ -18,7 +19,11 @@ test('“No” forgets a voice that two meetings agree on; only “Never” refu
   const nameTwice = () => [name('a'), name('b')];
 
   const program = createTestRouter();
-  registerVoiceprintIpc(program, { dbFor: async () => db, voicesFor: () => undefined });
+  registerVoiceprintIpc(program, {
+    dbFor: async () => db,
+    voicesFor: () => undefined,
+    hasModel: () => false,
+  });
   const standin = await startWebStandin({ port: 0 });
   const { evaluate, until, signIn, close } = await openTestWindow(standin, (router) => {
     for (const channel of ['voiceprint:list', 'voiceprint:resolve'] as const) {
@@ -37,6 +42,7 @@ test('“No” forgets a voice that two meetings agree on; only “Never” refu
     await signIn();
     await until(`document.querySelector('.window')`);
     await open('voices');
+    await until(`document.querySelector('.how')`);
     await click('No');
     await until(isEmpty);
     expect(nameTwice()).toEqual(['pending_corroboration', 'awaiting_confirm']);
@@ -51,5 +57,46 @@ test('“No” forgets a voice that two meetings agree on; only “Never” refu
     await close();
     await standin.close();
     db.close();
+  }
+});
+
+test('the voices of a meeting are there once its last words are written down', async () => {
+  const standin = await startWebStandin({
+    port: 0,
+    sampleMeeting: Buffer.from(wavBase64(new Int16Array(32_000).fill(900)), 'base64'),
+    preparedVendors: () => ['Google'],
+  });
+  let writeDown: (() => void) | undefined;
+  const page = await openTestWindow(standin, (router) => {
+    router.handle('voiceprint:list', () => ({ ok: true, people: [], pending: [] }));
+    router.handle('voiceprint:voices', () => ({
+      ok: true,
+      knownNames: [],
+      candidates: { attendees: [], heard: [], known: [] },
+      voices: [{ id: 0, seconds: 9, turns: 2, sample: null, enrollable: false, excerpts: 0 }],
+    }));
+    router.handle(
+      'live-asr:window',
+      (_event, { windowStartMs: tsMs }) =>
+        new Promise((answer) => {
+          const utterances = [{ speaker: 'Priya', text: 'Hello.', isZarn: false, tsMs }];
+          writeDown = () => answer({ ok: true, utterances });
+        }),
+    );
+  });
+  const { evaluate, until } = page;
+  try {
+    await page.signIn();
+    await until(`document.querySelector('.start input[value=sample]')?.checked`);
+    await evaluate(`document.querySelector('.start').requestSubmit()`);
+    await evaluate(`location.hash = 'voices'`);
+    await vi.waitFor(() => expect(writeDown).toBeDefined());
+    await until(`document.querySelector('.voices .stage').innerText.includes('After your first')`);
+    writeDown?.();
+    await until(`document.querySelector('.voices .stage').innerText.includes('9 s in 2 turns')`);
+    expect(await evaluate(`document.querySelector('.voices .log').innerText`)).toContain('Hello.');
+  } finally {
+    await page.close();
+    await standin.close();
   }
 });

@@ -23,6 +23,8 @@ export interface VoiceprintIpcDeps {
   readonly dbFor: (userId: UserId) => Promise<MemoryDb | null>;
   /** The voices that the meeting's live windows heard. */
   readonly voicesFor: (userId: UserId, meetingId: MeetingId) => MeetingVoices | undefined;
+  /** Whether voices can be told apart on this machine. */
+  readonly hasModel?: () => boolean;
   /** Who was invited to the meeting. */
   readonly attendeesFor?: NamesOfMeeting | undefined;
   /** Whom the meeting's transcript names. */
@@ -157,6 +159,7 @@ export function registerVoiceprintIpc(router: MessageRouter, deps: VoiceprintIpc
         seconds: Math.round(person.seconds),
         agreement: roundTo(person.agreement, 2),
       })),
+      ...(deps.hasModel?.() === false ? { lacksModel: true } : {}),
     };
   });
 

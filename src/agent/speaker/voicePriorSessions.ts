@@ -7,6 +7,7 @@ import {
   EXTRACTOR_MODULE,
   type SpeakerEmbedder,
 } from './speakerEmbedder.ts';
+import { resolveTitanetModelPath } from './titanetModel.ts';
 import { createVoiceprintStore, type VoiceprintStore } from './voiceprintStore.ts';
 
 /** What a meeting's live windows share: who speaks, and the voices heard so far. */
@@ -29,6 +30,8 @@ export interface VoicePriorSessions {
   /** The voices that a meeting's live windows heard, if it had any. Loads nothing. */
   meetingVoicesFor(userId: UserId, meetingId: MeetingId): MeetingVoices | undefined;
   endVoicePriorSessionsForUser(userId: UserId): void;
+  /** Without the speaker model no voices are told apart. Loads nothing. */
+  hasModel(): boolean;
 }
 
 export function createVoicePriorSessions(
@@ -72,6 +75,8 @@ export function createVoicePriorSessions(
         if (key.startsWith(sessionKey(userId, ''))) sessions.delete(key);
       }
     },
+    hasModel: () =>
+      embedder === undefined ? resolveTitanetModelPath() !== null : embedder !== null,
   };
 }
 

@@ -9,7 +9,8 @@ export const voicesPlace: Place = {
   name: 'Voices',
   icon: 'voices',
   open({ log, stage }, context) {
-    const lastMeeting = () => context.transcripts.latest()[0];
+    const { recorder, transcripts } = context;
+    const lastMeeting = () => transcripts.latest()[0];
     const refresh = async (): Promise<void> => {
       await Promise.all([heard.refresh(), known.refresh()]);
     };
@@ -20,11 +21,20 @@ export const voicesPlace: Place = {
     log.ariaLabel = 'Transcript of the last meeting';
     log.append(transcript.element);
     stage.append(el('div', { className: 'read' }, heard.element, known.element));
-    return () => {
+    const show = (): void => {
       const meeting = lastMeeting();
       log.hidden = meeting === undefined;
       if (meeting) transcript.open(meeting);
       void refresh();
     };
+    /** A meeting's last words, and with them its voices, come after its end. */
+    const showEnded = (): void => {
+      if (!recorder.meeting && stage.checkVisibility()) show();
+    };
+    recorder.listen({
+      onChange: showEnded,
+      onTried: ({ id }) => id === lastMeeting()?.id && showEnded(),
+    });
+    return show;
   },
 };

@@ -103,19 +103,25 @@ export function heardVoices(
     'Name the voices of your last meeting, and Kelvo tells them apart in the next ones.',
     async (): Promise<Child[]> => {
       const meeting = lastMeeting();
-      if (!meeting) return [quiet('After your first meeting, its voices are here.')];
+      const { lacksModel } = await call(bridge.voiceprints.list(account.id));
+      if (!meeting) {
+        return [lacksModel ? noModel() : quiet('After your first meeting, its voices are here.')];
+      }
       const reply = await call(bridge.voiceprints.voices(account.id, meeting.id));
       const { voices, named = [] } = reply;
       // Named before the program was started anew: they can't be heard any more, but taken back.
       const gone = named.filter(({ id }) => !voices.some((voice) => voice.id === id));
       if (voices.length + gone.length === 0) {
         return [
-          quiet(
-            'No voices to name. They are kept until the next meeting starts or Kelvo closes, and need the speaker model (KELVO_TITANET_MODEL in the README).',
-          ),
+          lacksModel
+            ? noModel()
+            : quiet(
+                'No voices to name. They are kept until the next meeting starts or Kelvo closes.',
+              ),
         ];
       }
       return [
+        lacksModel && noModel(),
         el(
           'ul',
           { className: 'things' },
@@ -133,6 +139,26 @@ export function heardVoices(
         forget(meeting.id),
       ];
     },
+  );
+}
+
+function noModel(): HTMLElement {
+  return el(
+    'div',
+    {},
+    el('p', {}, 'Kelvo can’t tell voices apart on this computer yet.'),
+    el(
+      'details',
+      { className: 'how' },
+      el('summary', {}, 'How to change that'),
+      quiet(
+        'It needs the speaker model, the file ',
+        el('code', {}, 'nemo_en_titanet_large.onnx'),
+        '. Set the variable ',
+        el('code', {}, 'KELVO_TITANET_MODEL'),
+        ' to where the file is, and start Kelvo again.',
+      ),
+    ),
   );
 }
 
