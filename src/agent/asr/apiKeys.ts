@@ -1,15 +1,18 @@
 import type { SecureKeyStore } from '../../data/secureStore/keyStore.ts';
 import { type Env, envText } from '../../shared/env.ts';
 
-/** Where live transcription takes its keys from, asked anew for each window. Empty without one. */
+/**
+ * Where live transcription reads its keys, again for each window. An empty string means there is no
+ * key.
+ */
 export interface AsrKeys {
   google(): string;
   openai(): string;
 }
 
 /**
- * Gemini transcribes whatever provider the agent's runs have, so its key is looked for in one place
- * more than theirs: `GOOGLE_API_KEY` serves live transcription alone.
+ * Gemini transcribes whichever provider the agent runs use, so this looks in one place more than they
+ * do: `GOOGLE_API_KEY` is read for live transcription only.
  */
 export function createAsrKeys(
   keyStore: Pick<SecureKeyStore, 'get'> | undefined,

@@ -17,7 +17,7 @@ test.each([
   expect(await probeCallout({ audioWavBase64: 'UklG' }, generate)).toStrictEqual(expected);
 });
 
-test('an engineer without a name is called so', () => {
+test('an engineer whose name is unknown is called "the engineer"', () => {
   const { system, parts } = buildCalloutProbeRequest('UklG', ' ');
   expect(system).toBeUndefined();
   expect(parts).toEqual([

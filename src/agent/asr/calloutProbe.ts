@@ -9,9 +9,9 @@ import type { GeminiGenerate, GeminiGenerateRequest } from './types.ts';
 import { decodeWavMeta } from './window/mediaHeaders.ts';
 
 /**
- * Listens to the last seconds of a window that is still being gathered: has somebody just asked the
- * engineer something by name? The page then closes the window early. It runs many times an hour, so
- * a probe is the audio and one short text.
+ * Listens to the last seconds of a window that is still being recorded, to find out whether somebody
+ * has just asked the engineer something by name. If so, the page closes the window early. This runs
+ * many times an hour, so a probe consists only of the audio and one short text.
  */
 
 const DEFAULT_CALLOUT_PROBE_MODEL = 'gemini-3.1-flash-lite' satisfies ModelId<'google'>;
@@ -37,10 +37,10 @@ export interface CalloutProbeResult {
   readonly question?: string;
 }
 
-/** `ok` is false when nobody listened; the page's timed window then finds the question. */
+/** If `ok` is false, nobody listened, and the page finds the question in its next regular window. */
 export type CalloutProbeReply = CalloutProbeResult & {
   readonly ok: boolean;
-  /** Nobody may hear the meeting but whoever writes it down: the page needn't ask again. */
+  /** Only the transcribing provider may hear the meeting, so there is no point in asking again. */
   readonly mayListen?: false;
 };
 
@@ -68,7 +68,7 @@ export function buildCalloutProbeRequest(
   };
 }
 
-/** Fails only with the model call: an answer that says anything else reads as no call-out. */
+/** Fails only if the model call does. Any unexpected answer means that nobody called. */
 export async function probeCallout(
   { audioWavBase64, selfName }: { audioWavBase64: string; selfName?: string | undefined },
   generate: GeminiGenerate,
@@ -84,13 +84,13 @@ export async function probeCallout(
 export interface CalloutProbeOptions {
   /** Whether Google may hear the meeting at all. */
   readonly mayListen: () => boolean;
-  /** Empty without one. */
+  /** Returns an empty string if there is no key. */
   readonly resolveGoogleKey: () => string;
   readonly telemetry: TelemetrySink;
   readonly env?: Env | undefined;
 }
 
-/** Answers the page's probes. They go to the Gemini API, where there is a key to use for it. */
+/** Answers the page's probes. They go to the Gemini API, provided there is a key for it. */
 export function createCalloutProbe({
   mayListen,
   resolveGoogleKey,

@@ -22,7 +22,7 @@ import { createTranscriptKeeper, type TranscriptKeeper } from './window/transcri
 
 const START = Date.UTC(2026, 5, 2, 10);
 const FRAME = Buffer.from([0xff, 0xd8, 0xff, 0xd9]).toString('base64');
-/** The far end for four seconds, the engineer for three. */
+/** The far end speaks for four seconds, then the engineer for three. */
 const SOUND = recordingOf([40, 1000, 0], [30, 0, 1000], [20, 0, 0]);
 const REQUEST = {
   requestId: 'window-1',
@@ -108,8 +108,8 @@ const linesOf = async (file: string): Promise<Record<string, unknown>[]> =>
     .split('\n')
     .map((line) => JSON.parse(line) as Record<string, unknown>);
 
-describe('a window of the live capture', () => {
-  it('comes back as named lines with a verdict and stands in the transcript', async () => {
+describe('a live capture window', () => {
+  it('returns named lines with a verdict, and is stored in the transcript', async () => {
     models.google.script(says(ANSWER));
     expect(await router.request('live-asr:window', REQUEST)).toEqual({
       ok: true,
@@ -140,7 +140,7 @@ describe('a window of the live capture', () => {
     ]);
   });
 
-  it('knows what the meeting held before, and leaves its records behind', async () => {
+  it('knows what was said earlier in the meeting, and leaves its records behind', async () => {
     const detectFrameCache = createDetectFrameCache();
     const voicePrior = { identify: () => null };
     router = register({
@@ -186,7 +186,7 @@ describe('a window of the live capture', () => {
     });
   });
 
-  it("leaves a new meeting's records alone when the last answer of the one before comes late", async () => {
+  it("leaves a new meeting's records alone when the previous meeting's last answer arrives late", async () => {
     const frameStore = createFrameStore({ root: join(folder, 'frames'), enabled: true });
     const recorder = { pushTranscript: vi.fn(), noteFrameSupply: vi.fn(), noteTileNames: vi.fn() };
     router = register({ frameStore, getCorpusRecorder: () => recorder });
@@ -222,14 +222,14 @@ describe('a window of the live capture', () => {
       const silence = { ...REQUEST, audioWavBase64: recordingOf([60, 0, 0]) };
       const lost = await router.request('live-asr:window', REQUEST);
       expect(lost).toEqual({ ok: true, utterances: [], modelFailure: 'ERROR' });
-      // Whether there was a topic in it, nobody knows.
+      // Nobody knows whether there was a topic in it.
       expect(events).toMatchObject([{ ok: false, errorCode: 'ASR_ERROR', inputTokens: 700 }]);
       expect(await router.request('live-asr:window', silence)).not.toHaveProperty('modelFailure');
       expect(events[1]).toMatchObject({ ok: true });
     },
   );
 
-  it('is written down once, also for a page that was loaded anew and asks again', async () => {
+  it('is transcribed once, even if the page reloads and asks again', async () => {
     const again = { ...REQUEST, isAskedAgain: true };
     models.google.script(geminiFailures.invalidKey(), { ...says(ANSWER), delayMs: 50 });
     vi.spyOn(console, 'error').mockImplementation(() => undefined);
@@ -244,7 +244,7 @@ describe('a window of the live capture', () => {
     expect(await transcripts.getFinalSegments('meeting')).toHaveLength(2);
   });
 
-  it('is written down once, also when the program was started anew before it is asked again', async () => {
+  it('is transcribed once, even if the program restarts before the page asks again', async () => {
     const next = { ...REQUEST, windowStartMs: START + 4000 };
     models.google.script(says(ANSWER), says(ANSWER));
     await router.request('live-asr:window', REQUEST);
@@ -257,14 +257,14 @@ describe('a window of the live capture', () => {
         expect.objectContaining({ tsMs: START + 4000 }),
       ],
     });
-    // A line of the window before it is no answer.
+    // A line of the previous window is not an answer.
     await router.request('live-asr:window', { ...next, isAskedAgain: true });
     expect(models.google.requests).toHaveLength(2);
     const { transcripts } = await memory.forUser('user');
     expect(await transcripts.getFinalSegments('meeting')).toHaveLength(4);
   });
 
-  it('waits for room on a full disk, and is then in the transcript whole', async () => {
+  it('waits for free space on a full disk, and is then stored completely', async () => {
     vi.spyOn(console, 'error').mockImplementation(() => undefined);
     const { db, transcripts } = await memory.forUser('user');
     db.exec(`CREATE TRIGGER full BEFORE INSERT ON transcript_segments
@@ -286,7 +286,7 @@ describe('a window of the live capture', () => {
     );
   });
 
-  it('keeps lines in their place that the model puts years away, or where no date reaches', async () => {
+  it('keeps lines in order even if the model dates them years off or outside the valid range', async () => {
     const answer = `{"utterances": [{"text": "One", "offsetMs": 1e400},
       {"text": "Two", "offsetMs": 2000}, {"text": "Three", "offsetMs": 1e15},
       {"text": "Four", "offsetMs": -1e12}, {"text": "Five", "offsetMs": 5000}]}`;
@@ -305,7 +305,7 @@ describe('a window of the live capture', () => {
     ]);
   });
 
-  it('goes on without a transcript and says so once, until it works again', async () => {
+  it('works without a transcript, and says so once until storage works again', async () => {
     const log = vi.spyOn(console, 'error').mockImplementation(() => undefined);
     const { invalidKey } = geminiFailures;
     models.google.script(invalidKey(), invalidKey(), DROP, says(ANSWER), invalidKey());
@@ -324,7 +324,7 @@ describe('a window of the live capture', () => {
     expect(log.mock.calls).toEqual([[`${outage} AUTH`], [`${outage} NETWORK`], [`${outage} AUTH`]]);
   });
 
-  it('ends what a refused key or missing credit held back, once it is answered again', async () => {
+  it('lifts the block after a refused key or missing credit as soon as a call succeeds', async () => {
     vi.spyOn(console, 'error').mockImplementation(() => undefined);
     const clear = vi.fn();
     router = register({ statusStore: { clear } });
@@ -404,7 +404,7 @@ describe('a window of the live capture', () => {
     ]);
   });
 
-  it('is answered whatever the memory, the calendar and the known voices do', async () => {
+  it('is answered even if the memory, the calendar or the known voices fail', async () => {
     const log = vi.spyOn(console, 'error').mockImplementation(() => undefined);
     const fail = (): never => {
       throw new Error('closed');
@@ -485,7 +485,7 @@ describe('the probe for a question to the engineer', () => {
   const PROBE = { requestId: 'p', audioWavBase64: SOUND, selfName: 'Sam', meetingId: 'meeting' };
   const unheard = { ok: false, calledOut: false };
 
-  it('asks Gemini, and answers as if nobody had called when it fails', async () => {
+  it('asks Gemini, and reports no call if that fails', async () => {
     router = register({ env: {} });
     models.google.script(says({ calledOut: true, question: QUESTION }), DROP);
     expect(await router.request('live-asr:callout-probe', PROBE)).toEqual({
@@ -521,7 +521,7 @@ describe('the probe for a question to the engineer', () => {
     expect([models.google.requests, events]).toEqual([[], []]);
   });
 
-  it('may be asked again once there is a key', async () => {
+  it('can be asked again once there is a key', async () => {
     router = register({ keyStore: { get: () => null } });
     expect(await router.request('live-asr:callout-probe', PROBE)).toEqual(unheard);
     expect(events).toMatchObject([{ kind: 'callout_probe', ok: false }]);

@@ -9,7 +9,7 @@ import { createFusedPath } from './window/fusedPath.ts';
 import { createPlainPath } from './window/plainPath.ts';
 import { createWindowRecords } from './window/windowRecords.ts';
 
-/** Serves a capture's windows and the probes between them. */
+/** Handles a capture's windows, and the probes between them. */
 export function registerLiveAsrIpc(router: MessageRouter, deps: LiveAsrDeps): void {
   const { env = process.env, telemetry } = deps;
   const keys = createAsrKeys(deps.keyStore, env);
@@ -20,7 +20,7 @@ export function registerLiveAsrIpc(router: MessageRouter, deps: LiveAsrDeps): vo
     plain: createPlainPath(records),
   });
   const answerProbe = createCalloutProbe({
-    // Google hears nothing of a meeting that somebody else writes down.
+    // If another provider transcribes the meeting, Google must not hear it.
     mayListen: () => currentPlan(deps).requiresGoogleKey,
     resolveGoogleKey: keys.google,
     telemetry,

@@ -1,6 +1,6 @@
 import type { UnknownRecord } from '../../shared/input.ts';
 
-/** JSON Schema of a record that has exactly these fields. */
+/** Returns the JSON Schema of an object with exactly these fields. */
 export function closedObject(
   properties: UnknownRecord,
   required: readonly string[] = Object.keys(properties),

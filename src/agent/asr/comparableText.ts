@@ -1,4 +1,4 @@
-/** The words of a text alone, for telling whether two texts say the same. */
+/** Returns only the words of a text, to compare whether two texts say the same. */
 export function comparableText(text: string): string {
   return text
     .toLowerCase()

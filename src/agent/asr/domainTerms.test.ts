@@ -19,7 +19,7 @@ test('the glossary comes first and keeps its spelling', () => {
   expect(domainTermsFromDiscovery(undefined)).toEqual([]);
 });
 
-test('a glossary of forty terms leaves no room', () => {
+test('a glossary of forty terms leaves no room for others', () => {
   const glossary = Array.from({ length: 40 }, (_, index) => `Term ${index}`);
   expect(mergeDomainTerms([...glossary, 'One more'], ['Repository'])).toEqual(glossary);
 });

@@ -1,9 +1,9 @@
 import { uniqueTexts } from './uniqueTexts.ts';
 
-/** At most this many glossary terms ride a window's prompt. */
+/** A window's prompt includes at most this many glossary terms. */
 export const MAX_DOMAIN_TERMS = 40;
 
-/** What was found of the engineer's sources that has a name; a list that is empty may be missing. */
+/** The names found in the engineer's sources. Empty lists may be missing. */
 export interface DiscoveredNames {
   readonly repos?: readonly { readonly name: string }[] | undefined;
   readonly jiraProjects?: readonly NameAndKey[] | undefined;
@@ -15,12 +15,12 @@ interface NameAndKey {
   readonly key: string;
 }
 
-/** One character teaches no spelling, and a bare number is no name. */
+/** A single character doesn't help with spelling, and a bare number isn't a name. */
 const TOO_SHORT_OR_NUMBER = /^(?:.|[0-9]+)$/u;
 
 /**
- * The window's terms: the engineer's own first, who said that these words come up, then what
- * discovery can only guess.
+ * Returns the window's terms. The engineer's own come first, since they are known to come up; the
+ * discovered ones are only a guess.
  */
 export function mergeDomainTerms(
   glossary: readonly string[],
@@ -40,7 +40,7 @@ export function domainTermsFromDiscovery(discovered: DiscoveredNames = {}): stri
   );
 }
 
-/** The glossary as one line of a prompt, or none when there is nothing to say. */
+/** Returns the glossary as one line of a prompt, or null if it is empty. */
 export function renderDomainTermsLine(terms: readonly string[] = []): string | null {
   const trimmed = terms.map((term) => term.trim()).filter((term) => term !== '');
   const said = [...new Set(trimmed)].slice(0, MAX_DOMAIN_TERMS);

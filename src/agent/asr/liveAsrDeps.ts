@@ -19,40 +19,47 @@ import type { VoicePrior } from './types.ts';
 import type { TranscriptKeeper } from './window/transcriptKeeper.ts';
 
 /**
- * What live transcription uses of the rest of the program. All of it is asked anew for each window,
- * so that a changed setting holds from the next one on. Without an optional member its windows do
- * without what it would have given.
+ * What live transcription needs from the rest of the program. Everything is read again for each window,
+ * so a changed setting applies from the next one. Optional members may be missing; windows then work
+ * without them.
  */
 export interface LiveAsrDeps {
   readonly telemetry: TelemetrySink;
-  /** Marks the capture in the event log, once for each meeting. */
+  /** Marks the capture in the event log, once per meeting. */
   readonly emitCaptureSession: StampCaptureSession;
-  /** Without a store, the keys of the environment alone. */
+  /** If there is no store, only the keys from the environment are used. */
   readonly keyStore?: Pick<SecureKeyStore, 'get'> | undefined;
   /** The provider as agent runs see it: "local" while all inference is local. */
   readonly providerSettings?: Readable<ProviderId> | undefined;
   readonly inferenceModeSettings?: Readable<InferenceMode> | undefined;
   readonly glossarySettings?: Pick<GlossarySettings, 'get'> | undefined;
 
-  /** Told of a vendor whose key works: cards that its failure held back are made again. */
+  /**
+   * Is told which vendor's key works, so that the cards that its failure held back are made after all.
+   */
   readonly statusStore?: Pick<LlmStatusStore, 'clear'> | undefined;
-  /** Where transcripts are stored; none until the memory is up. */
+  /** Where transcripts are stored. Returns undefined until the memory is open. */
   readonly getMemory?: (() => Pick<MemoryManager, 'forUser'> | undefined) | undefined;
   readonly keeper: TranscriptKeeper;
-  /** The account's name, for windows that come without the engineer's; none until it is known. */
+  /**
+   * The account's name, for windows that don't include the engineer's. Returns undefined until it is
+   * known.
+   */
   readonly getSelfName?: ((userId?: UserId) => string | undefined) | undefined;
-  /** Who is invited to the meeting, by the calendar. A window waits only a moment for it. */
+  /**
+   * The people invited to the meeting, according to the calendar. A window waits for them only briefly.
+   */
   readonly attendeeSeeder?: AttendeeSeeder | undefined;
-  /** Repositories, projects and spaces that are at hand. It must not load them. */
+  /** The repositories, projects and spaces that are already loaded. Must not load them. */
   readonly peekDiscovery?: (() => DiscoveredNames | undefined) | undefined;
-  /** The user's known voices for a meeting, or none. */
+  /** Returns the user's known voices for a meeting, or undefined. */
   readonly voicePriorFor?:
     | ((userId: UserId, captureMeetingId: MeetingId) => Promise<VoicePrior | undefined>)
     | undefined;
 
-  /** Keeps the frame that a card about the window is made with. */
+  /** Keeps the frame for a card about this window. */
   readonly detectFrameCache: Pick<DetectFrameCache, 'record'>;
-  /** The records of a development build: none of them delays a window or fails it. */
+  /** The recordings of a development build. They never delay a window or make it fail. */
   readonly frameStore: Pick<FrameStore, 'setMeeting' | 'persist'>;
   readonly captureDump: Pick<CaptureDump, 'append'>;
   readonly getCorpusRecorder?: (() => CorpusRecorderPort | undefined) | undefined;

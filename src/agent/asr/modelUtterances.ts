@@ -3,10 +3,13 @@ import { cutText } from '../../shared/text.ts';
 import type { AsrUtterance } from './types.ts';
 import { LONGEST_WINDOW_MS } from './windowLength.ts';
 
-/** Far above any name; a model that loops in one would push what was said out of the next prompt. */
+/**
+ * Far longer than any name. If a model looped in one, it would push what was said out of the next
+ * prompt.
+ */
 const MAX_SPEAKER_CHARS = 200;
 
-/** The utterances of a model's answer, as it gave them. Anything but a list reads as none. */
+/** Returns the utterances of a model's answer unchanged. Anything that isn't a list counts as none. */
 export function readUtterances(value: unknown, windowStartMs: number): AsrUtterance[] {
   if (!Array.isArray(value)) return [];
   const utterances = value.map((item) => {
@@ -22,8 +25,8 @@ export function readUtterances(value: unknown, windowStartMs: number): AsrUttera
 }
 
 /**
- * A model can put a line years away from its window, and even where no date reaches. Such a line takes
- * the time of the one before it, so that it stays in its place.
+ * A model can date a line years away from its window, or outside the valid range. Such a line gets the
+ * time of the line before it, which keeps it in its place.
  */
 export function withinWindow(
   utterances: readonly AsrUtterance[],

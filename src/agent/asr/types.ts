@@ -2,15 +2,15 @@ import type { ToolLoopUsage } from '../../models/pricing.ts';
 import type { UnknownRecord } from '../../shared/input.ts';
 
 /**
- * What the parts of the speech path hand each other. A window is about half a minute of two-channel
- * audio: channel 0 the far end, channel 1 the engineer's microphone.
+ * What the parts of the speech path pass to each other. A window is about half a minute of two-channel
+ * audio: channel 0 is the far end, channel 1 the engineer's microphone.
  */
 
 export interface AsrUtterance {
-  /** The name as the model gave it; empty when it gave none or when it was withheld. */
+  /** The name as the model returned it. Empty if it returned none or if the name was withheld. */
   speaker: string;
   text: string;
-  /** The engineer said it. Measured from the channels wherever the audio can be read. */
+  /** Whether the engineer said it. Measured from the channels wherever the audio can be read. */
   isZarn: boolean;
   /** Epoch milliseconds. */
   tsMs: number;
@@ -18,28 +18,28 @@ export interface AsrUtterance {
   speakerRejected?: string;
 }
 
-/** A window's 16-bit PCM file, decoded once; samples are interleaved by frame, little-endian. */
+/** A window's 16-bit PCM file, decoded once. Samples are interleaved by frame, little-endian. */
 export interface DecodedWav {
   readonly buf: Buffer;
-  /** Byte position of the first sample. */
+  /** Byte offset of the first sample. */
   readonly dataOffset: number;
   /** Byte length of the samples that are there. */
   readonly dataLen: number;
   readonly sampleRate: number;
   readonly channels: number;
   readonly bitsPerSample: number;
-  /** The samples to read: a view of `buf` wherever its bytes are aligned. */
+  /** The samples: a view of `buf` wherever its bytes are aligned. */
   readonly samples: Int16Array;
 }
 
-/** Who is speaking in a span of far-end audio, as a known voice says. */
+/** Who is speaking in a span of far-end audio, according to a known voice. */
 export interface VoiceIdentity {
   readonly name: string;
-  /** Cosine between the span and the voice. No threshold was applied. */
+  /** Cosine similarity of the span and the voice. No threshold has been applied. */
   readonly cos: number;
 }
 
-/** What a meeting knows of its voices. Synchronous, so that two windows never mix. */
+/** What is known about a meeting's voices. Synchronous, so that two windows never mix. */
 export interface VoicePrior {
   identify(
     samples: Float32Array,
@@ -60,7 +60,7 @@ export interface ChannelHealth {
   otherChannelRms?: number;
 }
 
-/** Whether a window held one topic worth surfacing to the engineer. */
+/** Whether a window contained a topic worth surfacing to the engineer. */
 export interface FusedDetect {
   detected: boolean;
   topic?: string;
@@ -68,11 +68,11 @@ export interface FusedDetect {
   triggerPhrase?: string;
   materiality?: 'high' | 'medium' | 'low';
   affectsUser: boolean;
-  /** A question that somebody put to the engineer. */
+  /** A question that somebody asked the engineer. */
   directedQuestion?: string;
 }
 
-/** Counts of what the voice prior did to a window; no name, no text. */
+/** Counts what the voice prior did to a window, without names or text. */
 export interface VoicePriorCounters {
   wired: boolean;
   utterances: number;
@@ -85,7 +85,7 @@ export interface VoicePriorCounters {
   topCos: number | null;
 }
 
-/** What was withheld from a window that held more words than its audio could. */
+/** What was dropped from a window with more words than its audio could contain. */
 export interface DroppedWindow {
   reason: 'silence_guard';
   chars: number;
@@ -99,30 +99,30 @@ export interface AsrWindowInput {
   audioWavBase64: string;
   frameJpegBase64?: string | undefined;
   frameAgeMs?: number | undefined;
-  /** Name spellings known for the meeting. */
+  /** Spellings of names known for the meeting. */
   names?: readonly string[] | undefined;
   /** Glossary terms. */
   terms?: readonly string[] | undefined;
   /** Epoch milliseconds of the first sample. */
   windowStartMs: number;
   selfName?: string | undefined;
-  /** The rendered end of what was said before the window. */
+  /** The rendered end of what was said before this window. */
   priorTranscript?: string | undefined;
   alreadySurfacedTitles?: readonly string[] | undefined;
 }
 
 export interface AsrWindowResult {
   utterances: AsrUtterance[];
-  /** The model's answer held no transcript, not even an empty one. */
+  /** The model's answer contained no transcript, not even an empty one. */
   isUnreadable?: true;
   usage?: ToolLoopUsage;
   estimatedCostUsd?: number;
-  /** Present on every window of a fused service, never otherwise. */
+  /** Always present on windows of a fused service, never on others. */
   detect?: FusedDetect;
   tileNames?: string[];
   channelHealth?: ChannelHealth;
   dropped?: DroppedWindow;
-  /** One for each utterance. */
+  /** One per utterance. */
   onsets?: OnsetVerdict[];
   voicePrior?: VoicePriorCounters;
 }
@@ -139,9 +139,9 @@ export type GeneratePart = { inlineData: { mimeType: string; data: string } } | 
 export interface GeminiGenerateRequest {
   system?: string | undefined;
   parts: GeneratePart[];
-  /** The answer is the JSON text of one value of the schema. */
+  /** The answer is the JSON text of a value that matches the schema. */
   jsonSchema: { name: string; schema: UnknownRecord };
 }
 
-/** One call of a multimodal model; the answer's text may be absent. */
+/** Makes one call to a multimodal model. The answer may have no text. */
 export type GeminiGenerate = (request: GeminiGenerateRequest) => Promise<string | undefined>;

@@ -1,6 +1,9 @@
 import type { AsrWindowInput, GeneratePart } from './types.ts';
 
-/** A window as a model gets it: the audio, the screen frame if there is one, then the text's blocks. */
+/**
+ * Returns a window as the model gets it: the audio, the screen frame if there is one, then the blocks
+ * of text.
+ */
 export function windowParts(
   window: Pick<AsrWindowInput, 'audioWavBase64' | 'frameJpegBase64'>,
   blocks: readonly (string | null)[],

@@ -14,7 +14,7 @@ test.each([
   [[1000, 0], 'stereo'],
   [[1000, 980], 'dual_mono'],
   [[1000, 975], 'stereo'],
-  // Neither of the compared channels holds the sound.
+  // The sound is on neither of the two channels that are compared.
   [[0, 0, 0, 1000], 'stereo'],
 ])('channels at %j are %s', (levels, audioChannelHealth) => {
   expect(healthOf(levels)).toEqual({
@@ -26,7 +26,7 @@ test.each([
   });
 });
 
-test('what one channel, a missing one and no recording say', () => {
+test('a single channel, a missing channel and no recording each have a verdict of their own', () => {
   const layout = { audioChannels: 1, selfChannelIndex: 1 };
   expect(healthOf([1000])).toEqual({ audioChannelHealth: 'mono', ...layout });
   expect(healthOf([10])).toEqual({ audioChannelHealth: 'silent', ...layout });
@@ -34,7 +34,7 @@ test('what one channel, a missing one and no recording say', () => {
   expect(measureChannelHealth(null, 1)).toEqual({ audioChannelHealth: 'undecodable' });
 });
 
-test('channels that differ by exactly two per cent are copies, whatever their level', () => {
+test('channels that differ by exactly two per cent are copies at any volume', () => {
   const wav = decodeWav(recordingOf([7, 35, 34], [3, 35, 35]));
   expect(measureChannelHealth(wav, 1)).toMatchObject({
     audioChannelHealth: 'dual_mono',

@@ -1,15 +1,15 @@
 import type { ChannelHealth, DecodedWav } from '../types.ts';
 import { channelRms, farChannel, wavSeconds } from './wav.ts';
 
-/** RMS in sample units up to which a channel is dead rather than quiet. */
+/** A channel whose RMS (in sample units) is no higher than this is dead, not quiet. */
 const SILENCE_FLOOR = 32;
 
-/** Two channels that differ by at most this share of the louder one are copies. */
+/** Two channels are copies if they differ by no more than this share of the louder one. */
 const DUAL_MONO_RATIO = 0.02;
 
 /**
- * What the window's channels can tell at all. Without it a dead microphone looks like an engineer who
- * said nothing.
+ * Says what the window's channels can tell us. Without this check, a dead microphone looks like an
+ * engineer who said nothing.
  */
 export function measureChannelHealth(wav: DecodedWav | null, selfChannel: number): ChannelHealth {
   if (!wav) return { audioChannelHealth: 'undecodable' };
@@ -21,7 +21,7 @@ export function measureChannelHealth(wav: DecodedWav | null, selfChannel: number
     return { audioChannelHealth: loudest <= SILENCE_FLOOR ? 'silent' : 'mono', ...layout };
   }
 
-  // Compared as whole numbers: with fractions, exactly the ratio is sometimes more than that.
+  // Compares integers: with fractions, a ratio of exactly 2% sometimes comes out higher.
   const tenthsOf = (channel: number): number => Math.round(rmsOf(channel) * 10);
   const self = tenthsOf(selfChannel);
   const other = tenthsOf(farChannel(selfChannel));

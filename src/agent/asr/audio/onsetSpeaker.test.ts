@@ -76,7 +76,7 @@ test.each<[string, Stretch[], string]>([
   expect(onsetOf(stretches)).toBe(expected);
 });
 
-test('a span is judged by itself, and only against channels that are there', () => {
+test('each span is judged on its own, and only against channels that exist', () => {
   const turns: Stretch[] = [
     [10, 1000, 0],
     [10, 0, 1000],

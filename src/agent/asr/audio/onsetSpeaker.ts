@@ -2,21 +2,21 @@ import type { DecodedWav, OnsetVerdict } from '../types.ts';
 import { MIN_VOICED_FRAMES, VOICED_FLOOR, wholeTenths } from './voicedFrames.ts';
 import { farChannel, frameCount, frameSquares } from './wav.ts';
 
-/** Speech that starts later in a span is hardly the line that the span stands for. */
+/** Speech that starts later than this in a span probably isn't the line that the span belongs to. */
 const SPAN_CAP_SECONDS = 15;
 
-/** The onset: so much voiced audio that no reply can have started in it. */
+/** How many voiced frames make up the onset. It is too short for a reply to have started in it. */
 const ONSET_FRAMES = 25;
 
-/** The least share of the voiced frames that one channel must win. */
+/** One channel must win at least this share of the voiced frames. */
 const PURITY_MIN = 0.85;
 
-/** Stricter than for a line's engineer flag, because this verdict can withhold a name. */
+/** Stricter than the check for the engineer's own lines, because this verdict can withhold a name. */
 const DEFAULT_MARGIN = 1.5;
 
 /**
- * Who started a line, judged by its opening alone: a line's span also holds the reply to it. Unknown
- * is never evidence.
+ * Returns who started a line, judging only by its opening: the rest of the span may contain somebody's
+ * reply. "Unknown" is never evidence.
  */
 export function onsetSpeaker(
   wav: DecodedWav | null,
@@ -44,7 +44,8 @@ export function onsetSpeaker(
     far.squares += farSquares;
     if (voiced === ONSET_FRAMES) break;
   }
-  // The winner must be the louder one too: one bump of the microphone outweighs many quiet frames.
+  // The winner must also be louder overall: a single bump of the microphone outweighs many quiet
+  // frames.
   const [winner, loser] = self.wins > far.wins ? [self, far] : [far, self];
   const isClear =
     voiced >= MIN_VOICED_FRAMES &&

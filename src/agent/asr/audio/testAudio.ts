@@ -2,10 +2,10 @@ import { encodeWav } from '../../../shared/encodeWav.ts';
 
 const SAMPLE_RATE = 1000;
 
-/** The loudness of each channel, far end first, for so many tenths of a second. */
+/** How loud each channel is, far end first, and for how many tenths of a second. */
 export type Stretch = readonly [tenths: number, ...levels: number[]];
 
-/** A small recording for tests, in base64. A channel's RMS is exactly the level that is asked for. */
+/** Returns a small test recording in base64. The RMS of each channel is exactly the level given. */
 export function recordingOf(...stretches: readonly Stretch[]): string {
   const samples = stretches.flatMap(([tenths, ...levels]) =>
     Array.from({ length: (tenths * SAMPLE_RATE) / 10 }, (_, frame) =>

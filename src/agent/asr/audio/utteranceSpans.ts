@@ -8,8 +8,8 @@ export interface AudioSpan {
 }
 
 /**
- * Each line runs from its own start to the next line's, the last one to the end of the audio. A line
- * out of order gets an empty span, which nobody spoke.
+ * Each line lasts until the next one starts, the last one until the audio ends. A line that is out of
+ * order gets an empty span, which nobody spoke.
  */
 export function utteranceSpans(
   wav: DecodedWav,

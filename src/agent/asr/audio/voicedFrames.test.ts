@@ -5,7 +5,7 @@ import { recordingOf } from './testAudio.ts';
 import { voicedSecondsOf } from './voicedFrames.ts';
 import { decodeWav, readWav } from './wav.ts';
 
-test('whole tenths of a second count in which anybody is heard', () => {
+test('speech is counted in whole tenths of a second', () => {
   const voiced = (...levels: number[]) => voicedSecondsOf(decodeWav(recordingOf([3.5, ...levels])));
   expect(voiced(250, 0)).toBeCloseTo(0.3);
   expect(voiced(0, 0, 250)).toBeCloseTo(0.3);
@@ -13,7 +13,7 @@ test('whole tenths of a second count in which anybody is heard', () => {
   expect(voicedSecondsOf(null)).toBe(0);
 });
 
-test('two quiet channels that take turns are as loud as one', () => {
+test('two quiet channels that take turns are as loud as a single one', () => {
   const samples = Int16Array.from({ length: 200 }, (_, at) =>
     at % 4 === 0 || at % 4 === 3 ? 260 : 0,
   );

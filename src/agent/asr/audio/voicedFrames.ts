@@ -4,13 +4,13 @@ import { frameCount, frameRms } from './wav.ts';
 
 const FRAME_SECONDS = 0.1;
 
-/** RMS in sample units from which 100 ms hold speech rather than room noise. */
+/** 100 ms of audio with at least this RMS (in sample units) contain speech, not room noise. */
 export const VOICED_FLOOR = 250;
 
-/** Fewer voiced frames are no evidence of who spoke. */
+/** Fewer voiced frames than this are no evidence of who spoke. */
 export const MIN_VOICED_FRAMES = 3;
 
-/** The whole tenths of a second from one sample frame up to another, each as its first and its end. */
+/** Returns the start and end of each whole tenth of a second between two sample frames. */
 export function wholeTenths(
   { sampleRate }: PcmAudio,
   first: number,
@@ -24,7 +24,7 @@ export function wholeTenths(
   });
 }
 
-/** Seconds of the window in which anybody can be heard, on whichever channel. */
+/** Returns for how many seconds of the window somebody can be heard, on either channel. */
 export function voicedSecondsOf(wav: DecodedWav | null): number {
   if (!wav) return 0;
   const tenths = wholeTenths(wav, 0, frameCount(wav));
@@ -32,8 +32,8 @@ export function voicedSecondsOf(wav: DecodedWav | null): number {
 }
 
 /**
- * By whichever channel is the louder one at each instant. That lies between the loudest channel and
- * all of them together, so hardly any frame's samples need to be read again.
+ * Uses whichever channel is louder at each instant. That level lies between the loudest channel and the
+ * sum of them all, so the samples of hardly any frame have to be read again.
  */
 function isVoiced(wav: DecodedWav, first: number, end: number): boolean {
   const levels = Array.from({ length: wav.channels }, (_, at) => frameRms(wav, at, first, end));

@@ -30,7 +30,7 @@ test.each([
   if (wav) expect([0, 1, 2].map((at) => channelRms(wav, at, 0, 9))).toEqual([1000, 2000, 0]);
 });
 
-test('bytes that stand anywhere in memory can be read', () => {
+test('samples can be read from a buffer with any alignment', () => {
   const wav = readWav(Buffer.concat([Buffer.alloc(1), plain]).subarray(1));
   expect(wav && channelRms(wav, 1, 0, 1)).toBe(2000);
 });

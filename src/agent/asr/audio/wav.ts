@@ -3,12 +3,12 @@ import type { DecodedWav } from '../types.ts';
 
 const CANONICAL_HEADER_BYTES = 44;
 
-/** The view of a window's 16-bit PCM file, or none when it isn't one. */
+/** Returns a view of a window's 16-bit PCM file, or null if it isn't one. */
 export function decodeWav(audioWavBase64: string | undefined): DecodedWav | null {
   return audioWavBase64 ? readWav(Buffer.from(audioWavBase64, 'base64')) : null;
 }
 
-/** The same for a file's bytes. */
+/** Does the same for the bytes of a file. */
 export function readWav(buf: Buffer): DecodedWav | null {
   const tagAt = (position: number): string => buf.toString('latin1', position, position + 4);
   if (buf.length < CANONICAL_HEADER_BYTES) return null;
@@ -36,7 +36,7 @@ export function readWav(buf: Buffer): DecodedWav | null {
   return null;
 }
 
-/** Reading the samples through the buffer's own methods takes ten times as long. */
+/** Reading samples through the buffer's own methods is ten times slower. */
 export function samplesAt(buf: Buffer, dataOffset: number, dataLen: number): Int16Array {
   const start = buf.byteOffset + dataOffset;
   const length = dataLen >> 1;
@@ -45,7 +45,7 @@ export function samplesAt(buf: Buffer, dataOffset: number, dataLen: number): Int
     : new Int16Array(buf.buffer.slice(start, start + length * 2));
 }
 
-/** Whole sample frames that are there. */
+/** Returns the number of complete sample frames. */
 export function frameCount({ samples, channels }: PcmAudio): number {
   return Math.floor(samples.length / channels);
 }
@@ -54,12 +54,14 @@ export function wavSeconds(wav: PcmAudio): number {
   return frameCount(wav) / wav.sampleRate;
 }
 
-/** The channel that the engineer's is compared with. */
+/** Returns the channel to compare the engineer's with. */
 export function farChannel(selfChannel: number): number {
   return selfChannel === 0 ? 1 : 0;
 }
 
-/** Root mean square of a channel over a span, in sample units; 0 where there is nothing. */
+/**
+ * Returns the root mean square of a channel over a span, in sample units, or 0 if the span is empty.
+ */
 export function channelRms(
   wav: DecodedWav,
   channel: number,
@@ -78,14 +80,17 @@ function framesBetween(
   return [first, Math.min(frameCount(wav), Math.ceil(endSeconds * wav.sampleRate))];
 }
 
-/** The same over the frames from `first` up to `end`, which the audio must hold. */
+/**
+ * Does the same for the frames from `first` up to, but not including, `end`. The audio must contain
+ * them all.
+ */
 export function frameRms(wav: PcmAudio, channel: number, first: number, end: number): number {
   return end > first ? Math.sqrt(frameSquares(wav, channel, first, end) / (end - first)) : 0;
 }
 
 /**
- * The sum of the frames' squared samples. It is a whole number: channels are compared by it, since a
- * root is rounded and can miss a ratio that is met exactly.
+ * Returns the sum of the squared samples. Channels are compared by this integer, because a rounded root
+ * can miss a ratio that is met exactly.
  */
 export function frameSquares(wav: PcmAudio, channel: number, first: number, end: number): number {
   const sums = runningSums(wav)[channel];
@@ -97,7 +102,9 @@ export function frameSquares(wav: PcmAudio, channel: number, first: number, end:
   return squaresBefore(end) - squaresBefore(first);
 }
 
-/** Whether the engineer's channel is the louder one over the span. A tie is the engineer's. */
+/**
+ * Returns whether the engineer's channel is the louder one over the span. A tie goes to the engineer.
+ */
 export function segmentIsSelf(
   wav: DecodedWav | null,
   selfChannel: number,
@@ -118,8 +125,9 @@ const BLOCK = 128;
 const summed = new WeakMap<PcmAudio, readonly Float64Array[]>();
 
 /**
- * For each channel the sum of its squared samples before each block. A window's audio is read once;
- * after that a span of any length costs a few additions. All are whole numbers: nothing is rounded.
+ * Returns, for each channel, the sum of its squared samples before each block. This reads a window's
+ * audio only once; after that, a span of any length costs a few additions. All sums are integers, so
+ * nothing is rounded.
  */
 function runningSums(wav: PcmAudio): readonly Float64Array[] {
   const known = summed.get(wav);

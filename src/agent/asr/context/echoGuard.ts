@@ -1,12 +1,12 @@
 import { comparableText } from '../comparableText.ts';
 import type { AsrUtterance } from '../types.ts';
 
-/** Shorter lines, such as "yeah", come again in real speech. */
+/** Shorter lines, such as "yeah", do get repeated in real speech. */
 const MIN_ECHO_CHARS = 12;
 
 /**
- * The new lines without those that repeat an earlier one word for word: a model that reads its
- * context aloud must not find its own echo in the next one.
+ * Returns the new lines without those that repeat an earlier one word for word. A model sometimes reads
+ * its context aloud, and must not find that echo in its next context.
  */
 export function dropEchoedUtterances(
   incoming: readonly AsrUtterance[],

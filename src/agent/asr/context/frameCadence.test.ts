@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import { DEFAULT_FRAME_CADENCE, resolveFrameCadenceConfig } from './frameCadence.ts';
 import { createFusedCaptureSession } from './fusedCaptureSession.ts';
 
-/** One letter for each window's frame, "-" for a window without one. */
+/** One letter for each window's frame; "-" is a window without one. */
 function reasonsFor(frames: string, env: Record<string, string>): string {
   const session = createFusedCaptureSession({ frameCadence: resolveFrameCadenceConfig(env) });
   return frames

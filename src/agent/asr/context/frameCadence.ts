@@ -2,13 +2,16 @@ import { createHash } from 'node:crypto';
 
 import { type Env, envLeadingInteger } from '../../../shared/env.ts';
 
-/** How often a window's screen frame, the largest part of the model call, is sent along. */
+/** How often a window's screen frame, which is the largest part of the model call, is included. */
 export interface FrameCadenceConfig {
-  /** When off, every frame is sent. */
+  /** If false, every frame is sent. */
   readonly enabled: boolean;
-  /** The first windows of a meeting always carry their frame: that is how its people get known. */
+  /**
+   * The first windows of a meeting always include their frame, because that is how the names of its
+   * people become known.
+   */
   readonly frontLoadWindows: number;
-  /** After that, a changed frame waits until so many windows went without one. */
+  /** After those, a changed frame is held back until this many windows have gone without one. */
   readonly refreshEveryWindows: number;
 }
 
@@ -18,7 +21,7 @@ export const DEFAULT_FRAME_CADENCE: FrameCadenceConfig = {
   refreshEveryWindows: 3,
 };
 
-/** What the decision needs to know of a meeting's earlier windows. */
+/** What this decision needs to know about the meeting's earlier windows. */
 export interface FrameCadenceState {
   readonly windowIndex: number;
   readonly windowsSinceAttached: number;

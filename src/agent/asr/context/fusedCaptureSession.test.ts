@@ -11,7 +11,7 @@ const said = (speaker: string, text: string, second: number): AsrUtterance => ({
   tsMs: second * SECOND,
 });
 
-test('a window hears of the two minutes before it, and of what was detected', () => {
+test('a window’s context holds the last two minutes and the topics found', () => {
   const session = createFusedCaptureSession({ env: {} });
   expect(session.windowContext('m', 0, ['Ana Ruiz'], ['Card'])).toStrictEqual({
     names: ['Ana Ruiz'],
@@ -34,7 +34,7 @@ test('a window hears of the two minutes before it, and of what was detected', ()
   expect(session.windowContext('m', 121 * SECOND, ['BO LI']).names).toEqual(['BO LI']);
 });
 
-test('another meeting starts afresh, and what comes late for the old one changes nothing', () => {
+test('another meeting starts from scratch, and late results of the old one change nothing', () => {
   const session = createFusedCaptureSession({ env: {} });
   session.windowContext('old', 0);
   const lines = [said('Ana Ruiz', 'We should ship on Friday', 1)];
@@ -46,7 +46,7 @@ test('another meeting starts afresh, and what comes late for the old one changes
   expect(session.windowContext('new', 2 * SECOND)).not.toHaveProperty('priorTranscript');
 });
 
-test("what a model reads aloud from its context doesn't come back to it", () => {
+test('what a model reads aloud from its context does not enter the context again', () => {
   const session = createFusedCaptureSession({ env: {} });
   session.windowContext('m', 0);
   session.commitWindow('m', [
@@ -62,7 +62,7 @@ test("what a model reads aloud from its context doesn't come back to it", () => 
   expect(session.commitWindow('m', later)).toEqual({ echoDropped: 0 });
 });
 
-test('each window counts for the frame cadence, which belongs to the meeting', () => {
+test('every window counts towards the frame cadence, which belongs to the meeting', () => {
   const frameCadence = { enabled: true, frontLoadWindows: 1, refreshEveryWindows: 2 };
   const session = createFusedCaptureSession({ frameCadence, env: {} });
   const reasons = ['A', 'A', undefined, 'B', 'C'].map(
@@ -72,7 +72,7 @@ test('each window counts for the frame cadence, which belongs to the meeting', (
   expect(session.frameDecision('next', 'C').reason).toBe('front-load');
 });
 
-test('tile names are gathered, but reach the model only when asked for', () => {
+test('tile names are collected, but only reach the model on request', () => {
   for (const [value, names] of [
     ['true', []],
     ['1', ['Ana Ruiz']],
@@ -84,7 +84,7 @@ test('tile names are gathered, but reach the model only when asked for', () => {
   }
 });
 
-test('a long meeting keeps only the last lines and topics', () => {
+test('in a long meeting, only the latest lines and topics are kept', () => {
   const session = createFusedCaptureSession({ maxTailUtterances: 2, maxTopics: 1, env: {} });
   session.windowContext('m', 0);
   for (const [index, text] of ['One', 'Two', 'Three'].entries()) {

@@ -13,7 +13,7 @@ import {
 import { renderPriorTranscriptTail } from './priorTranscript.ts';
 import { accumulateSpeakerVocab, EMPTY_SPEAKER_VOCAB, type SpeakerVocab } from './speakerVocab.ts';
 
-/** What earlier windows of a meeting tell the next one. */
+/** What earlier windows of a meeting contribute to the next one. */
 export interface WindowContext {
   readonly names: string[];
   readonly priorTranscript?: string;
@@ -21,24 +21,24 @@ export interface WindowContext {
 }
 
 /**
- * The rolling memory of one meeting at a time. Windows may overlap: each reads its context when it
- * arrives and is committed when its model call ends.
+ * The rolling context of one meeting at a time. Windows may overlap: each reads its context when it
+ * arrives, and is committed when its model call ends.
  */
 export interface FusedCaptureSession {
-  /** A window of another meeting starts the memory afresh. */
+  /** A window of another meeting starts with an empty context. */
   windowContext(
     meetingKey: string,
     windowStartMs: number,
     baseNames?: readonly string[],
     rendererTitles?: readonly string[],
   ): WindowContext;
-  /** Whether the window's frame rides the model call. Ask once for each window. */
+  /** Decides whether to include the window's frame in the model call. Call this once per window. */
   frameDecision(meetingKey: string, frameJpegBase64: string | undefined): FrameDecision;
-  /** Every name read off the meeting's video tiles so far. */
+  /** Every name read from the meeting's video tiles so far. */
   tileNamesSeen(meetingKey: string): string[];
   /**
-   * Takes in what became of a window; ignored once another meeting has begun. `echoDropped` tells how
-   * many lines only repeated earlier ones.
+   * Stores the outcome of a window, unless another meeting has started since. `echoDropped` is the
+   * number of lines that only repeated earlier ones.
    */
   commitWindow(
     meetingKey: string,
@@ -49,7 +49,7 @@ export interface FusedCaptureSession {
 }
 
 export interface FusedCaptureSessionOptions {
-  /** How far back a window's context reaches. */
+  /** How far back a window's context goes. */
   readonly priorWindowMs?: number;
   readonly maxTailUtterances?: number;
   readonly maxTopics?: number;
@@ -62,7 +62,9 @@ interface MeetingState {
   vocab: SpeakerVocab;
   tileRoster: string[];
   utterances: AsrUtterance[];
-  /** A card takes longer than a window: without these its topic would be found again and again. */
+  /**
+   * A card takes longer than a window. Without these, its topic would be found again in every window.
+   */
   detectedTopics: string[];
   windowIndex: number;
   windowsSinceAttached: number;

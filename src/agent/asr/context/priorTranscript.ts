@@ -2,7 +2,10 @@ import type { AsrUtterance } from '../types.ts';
 
 const MAX_CHARS = 3000;
 
-/** The last lines that fit, whole, as the next window's prompt shows them; empty when none does. */
+/**
+ * Returns as many of the latest lines as fit, each complete, for the next window's prompt. Empty if not
+ * even one fits.
+ */
 export function renderPriorTranscriptTail(
   utterances: readonly Pick<AsrUtterance, 'speaker' | 'text'>[],
   { maxChars = MAX_CHARS }: { maxChars?: number } = {},
@@ -11,7 +14,7 @@ export function renderPriorTranscriptTail(
     .filter(({ text }) => text.trim() !== '')
     .map(({ speaker, text }) => `${speaker.trim() || 'Other'}: ${text.trim()}`);
   let first = lines.length;
-  // Each line but the last one ends in a line break.
+  // Every line except the last ends with a line break.
   let room = maxChars + 1;
   while (first > 0) {
     room -= (lines[first - 1] ?? '').length + 1;

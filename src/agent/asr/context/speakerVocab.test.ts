@@ -8,7 +8,7 @@ import {
 
 const windowOf = (...speakers: string[]) => speakers.map((speaker) => ({ speaker }));
 
-test('a name is known once two windows have heard it, in the spelling of the second', () => {
+test('a name is accepted once two windows have heard it, in the second one’s spelling', () => {
   const windows = [
     windowOf('ana ruiz', 'Ana Ruiz', 'Ana Ruiz', 'Other-3', 'Unknown', 'Bo Li.', ''),
     windowOf(' ANA RUIZ ', 'Other-3', 'Unknown', 'Bo Li.', 'Cy Ott'),
@@ -26,7 +26,7 @@ test('a name is known once two windows have heard it, in the spelling of the sec
   expect(EMPTY_SPEAKER_VOCAB).toEqual({ names: [], windowsSeen: new Map() });
 });
 
-test('no list grows beyond its cap', () => {
+test('no list grows beyond its limit', () => {
   const everybody = windowOf('Ana', 'Bo', 'Cy');
   const vocab = accumulateSpeakerVocab(EMPTY_SPEAKER_VOCAB, everybody, { max: 2, minWindows: 1 });
   expect(vocab.names).toEqual(['Ana', 'Bo']);

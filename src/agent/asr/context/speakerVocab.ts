@@ -5,9 +5,9 @@ import { withNewTexts } from '../uniqueTexts.ts';
 
 /** The speaker names that the model itself has established in a meeting. */
 export interface SpeakerVocab {
-  /** In the order and the spelling in which they were admitted. */
+  /** In the order and spelling in which they were accepted. */
   readonly names: readonly string[];
-  /** How many windows held the name, by its lower-case form. */
+  /** How many windows contained each name, keyed by its lower-case form. */
   readonly windowsSeen: ReadonlyMap<string, number>;
 }
 
@@ -15,10 +15,10 @@ export const EMPTY_SPEAKER_VOCAB: SpeakerVocab = { names: [], windowsSeen: new M
 
 const MAX_NAMES = 12;
 
-/** A name that one window alone heard may be invented: offered again, it would be built upon. */
+/** A name that only one window heard may be made up, and offering it again would reinforce it. */
 const DEFAULT_MIN_PROMOTION_WINDOWS = 2;
 
-/** The vocabulary after one more window. */
+/** Returns the vocabulary after one more window. */
 export function accumulateSpeakerVocab(
   vocab: SpeakerVocab,
   windowUtterances: readonly Pick<AsrUtterance, 'speaker'>[],
@@ -38,7 +38,7 @@ export function accumulateSpeakerVocab(
   return { names: names.slice(0, max), windowsSeen };
 }
 
-/** The known names and those of the utterances, for callers that have no windows to count. */
+/** Returns the known names plus those in the utterances, for callers that don't count windows. */
 export function accumulateSpeakerNames(
   existing: readonly string[],
   utterances: readonly Pick<AsrUtterance, 'speaker'>[],
@@ -47,7 +47,10 @@ export function accumulateSpeakerNames(
   return withNewTexts(existing, [...namesIn(utterances).values()]).slice(0, max);
 }
 
-/** Each speaker label that is somebody's name by its lower-case form, in its first spelling. */
+/**
+ * Returns each speaker label that is a person's name, keyed by its lower-case form, in the first
+ * spelling found.
+ */
 function namesIn(utterances: readonly Pick<AsrUtterance, 'speaker'>[]): Map<string, string> {
   const names = new Map<string, string>();
   for (const { speaker } of utterances) {

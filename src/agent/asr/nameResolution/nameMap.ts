@@ -8,7 +8,9 @@ import {
 import type { AsrUtterance } from '../types.ts';
 import { isAnonymousLabel } from './anonymousLabels.ts';
 
-/** Label to name, for the labels asked about that the answer gives a real name. */
+/**
+ * Maps labels to names, for those labels that were asked about and that the answer gives a real name.
+ */
 export function parseNameMap(answer: string, labels: readonly string[]): Map<string, string> {
   const names = new Map<string, string>();
   const { assignments } = asRecord(extractJsonObject(answer));
@@ -23,11 +25,11 @@ export function parseNameMap(answer: string, labels: readonly string[]): Map<str
   return names;
 }
 
-/** The first JSON object of a text, whatever prose or code fence stands around it. */
+/** Returns the first JSON object in a text, ignoring any prose or code fence around it. */
 export function extractJsonObject(text: string): UnknownRecord | null {
   const start = text.indexOf('{');
   let depth = 0;
-  // A whole string, in which no brace counts, or one brace.
+  // Matches either a whole string, whose braces don't count, or a single brace.
   for (const { 0: token, index } of text.slice(start).matchAll(/"(?:\\.|[^"\\])*"|[{}]/gs)) {
     if (token === '{') depth += 1;
     if (token === '}') depth -= 1;
@@ -38,7 +40,7 @@ export function extractJsonObject(text: string): UnknownRecord | null {
   return null;
 }
 
-/** The utterances as they are when there is nothing to rename. */
+/** Returns the utterances unchanged if there is nothing to rename. */
 export function applyNameMap(
   utterances: readonly AsrUtterance[],
   names: ReadonlyMap<string, string>,

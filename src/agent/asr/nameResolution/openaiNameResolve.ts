@@ -12,7 +12,7 @@ export interface OpenAINameResolveOptions {
 export const DEFAULT_RESOLVE_MODEL = 'gpt-5.6-luna' satisfies ModelId<'openai'>;
 const DEFAULT_MAX_OUTPUT_TOKENS = 2000;
 
-/** The engineer's own key pays; `client` is used in its place when given. */
+/** The engineer's own key pays, unless a `client` is passed in. */
 export function createOpenAINameResolve(
   apiKey: string,
   options: OpenAINameResolveOptions & { readonly client?: ResponsesClient | undefined } = {},

@@ -42,7 +42,7 @@ test.each([
   else expect(named).toBe(UTTERANCES);
 });
 
-test('without a frame or an anonymous label nobody is asked, and a failure changes nothing', async () => {
+test('without a frame or an anonymous label no model is asked, and a failure changes nothing', async () => {
   const complete = vi.fn(() => Promise.reject(new Error('offline')));
   const named = said('Anna Berg', '');
   expect(await resolveSpeakerNames({ utterances: UTTERANCES }, { complete })).toBe(UTTERANCES);

@@ -3,7 +3,7 @@ import { distinctAnonymousLabels } from './anonymousLabels.ts';
 import { applyNameMap, parseNameMap } from './nameMap.ts';
 import { buildResolveNamesPrompt, RESOLVE_NAMES_SYSTEM } from './resolveNamesPrompt.ts';
 
-/** One call of a model that sees the frame; its answer's text. */
+/** Calls a model that can see the frame, and returns the text of its answer. */
 export type NameResolveCompletion = (call: {
   readonly system: string;
   readonly userText: string;
@@ -11,8 +11,8 @@ export type NameResolveCompletion = (call: {
 }) => Promise<string>;
 
 /**
- * Puts participants' names on the anonymous labels of one window, as far as its frame shows who
- * speaks. Whatever fails, the utterances come back as they were.
+ * Replaces the anonymous labels of a window with the names of participants, as far as its frame shows
+ * who is speaking. If anything fails, returns the utterances unchanged.
  */
 export async function resolveSpeakerNames(
   input: {

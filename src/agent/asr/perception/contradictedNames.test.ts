@@ -5,7 +5,7 @@ import { suppressContradictedAttribution } from './contradictedNames.ts';
 
 const ONSETS: Record<string, OnsetVerdict> = { s: 'self', o: 'other', '?': 'unknown' };
 
-/** The names that stay; `onsets` has one letter for each line. */
+/** Returns the names that are left; `onsets` has one letter per line. */
 function namesLeft(
   claims: string[],
   onsets: string,
@@ -39,7 +39,7 @@ test.each([
   expect(namesLeft(claims, onsets)).toEqual(expected);
 });
 
-test('without a name for the engineer or two real channels nothing is withheld', () => {
+test('without the engineer’s name or two real channels, no name is withheld', () => {
   expect(namesLeft(['Dora'], 's', ' ')).toEqual(['Dora']);
   expect(namesLeft(['Dora'], 's', 'Zed', 'dual_mono')).toEqual(['Dora']);
 });

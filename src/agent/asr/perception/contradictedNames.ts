@@ -2,8 +2,8 @@ import type { AsrUtterance, ChannelHealth, OnsetVerdict } from '../types.ts';
 import { withholdName } from './nameHedge.ts';
 
 /**
- * Withholds each name that the channel at its line's onset contradicts: the engineer's name on a line
- * of the far end, or somebody else's on a line of the engineer.
+ * Withholds each name that is contradicted by the channel on which its line starts: the engineer's name
+ * on a line from the far end, or somebody else's on a line from the engineer's microphone.
  */
 export function suppressContradictedAttribution(
   utterances: readonly AsrUtterance[],
@@ -19,8 +19,8 @@ export function suppressContradictedAttribution(
     return namesSamePerson(claim, selfName) !== (onset === 'self');
   });
 
-  // A turn is contiguous: what is wrong for one line of it is wrong for the neighbours that say the
-  // same, unless they have evidence of their own.
+  // A turn is contiguous: if a name is wrong for one line, it is also wrong for neighbouring lines with
+  // the same name, unless they have evidence of their own.
   const spreadFrom = (index: number, step: 1 | -1): void => {
     let at = index + step;
     while (claims[at] === claims[index] && (onsets[at] ?? 'unknown') === 'unknown') {
@@ -37,8 +37,8 @@ export function suppressContradictedAttribution(
 }
 
 /**
- * Stricter than the test for known voices: two full names must be equal, but a first name alone
- * stands for a full name that begins with it.
+ * Stricter than the check for known voices: two full names must be equal, but a first name alone
+ * matches a full name that starts with it.
  */
 function namesSamePerson(one: string, other: string): boolean {
   const [a, b] = [wordsOf(one), wordsOf(other)];

@@ -22,7 +22,7 @@ test.each([
   ).toBe(reason);
 });
 
-test('the event tells that there was a topic, never which', () => {
+test('the event says that there was a topic, but never which', () => {
   const verdict = {
     detected: false,
     affectsUser: true,

@@ -3,23 +3,23 @@ import { comparableText } from '../comparableText.ts';
 import type { FusedDetect } from '../types.ts';
 
 /**
- * Why a window surfaced nothing: no topic came up, one came up that had been dealt with before, or a
- * new one didn't convince the model. Only with these counted can anyone tell how much is missed.
+ * Why a window surfaced nothing: there was no topic, the topic had been covered before, or the model
+ * wasn't convinced by a new one. Counting these is the only way to tell how much is missed.
  */
 export type DetectNegativeReason =
   | 'true_negative'
   | 'echo_or_already_surfaced'
   | 'below_confidence';
 
-/** What kept a topic of the window from being new. */
+/** What prevented a topic of the window from being new. */
 export interface DetectDedup {
-  /** As the model saw them. */
+  /** As shown to the model. */
   readonly alreadySurfacedTitles?: readonly string[] | undefined;
-  /** Some of the window's lines only repeated earlier ones. */
+  /** Whether some of the window's lines only repeated earlier ones. */
   readonly echoSuppressed?: boolean | undefined;
 }
 
-/** For a verdict that detected nothing. */
+/** Returns the reason, for a verdict that detected nothing. */
 export function classifyDetectNegative(
   { topic = '' }: FusedDetect,
   { alreadySurfacedTitles = [], echoSuppressed = false }: DetectDedup = {},
@@ -28,7 +28,7 @@ export function classifyDetectNegative(
   return isAmong(topic, alreadySurfacedTitles) ? 'echo_or_already_surfaced' : 'below_confidence';
 }
 
-/** Content-free: that there was a topic, never which. */
+/** Free of content: it says that there was a topic, but never which. */
 export function buildDetectNegativeEvent(
   verdict: FusedDetect,
   dedup?: DetectDedup,
@@ -45,7 +45,7 @@ export function buildDetectNegativeEvent(
   };
 }
 
-/** A title matches when it holds the topic or the topic holds it. */
+/** A title matches if it contains the topic or the topic contains it. */
 function isAmong(topic: string, titles: readonly string[]): boolean {
   const words = comparableText(topic);
   if (words === '') return false;

@@ -6,14 +6,14 @@ const CARD_TYPES = ['context', 'comparison', 'investigation'] as const;
 const MATERIALITY_LEVELS = ['high', 'medium', 'low'] as const;
 
 /**
- * Nobody says more in a window. A longer text is a model that loops, and each later window would be told
- * of it again.
+ * Nobody says more than this in one window. A longer text comes from a model that loops, and every
+ * later window's context would include it.
  */
 const MAX_CHARS = 1000;
 
 export const EMPTY_DETECT: FusedDetect = { detected: false, affectsUser: false };
 
-/** The verdict in a model's answer. A question put to the engineer is always worth a card. */
+/** Returns the verdict in a model's answer. A question put to the engineer always deserves a card. */
 export function parseDetect(raw: unknown): FusedDetect {
   const answer = asRecord(raw);
   const text = (name: string): string => cutText(textField(raw, name)?.trim() ?? '', MAX_CHARS);

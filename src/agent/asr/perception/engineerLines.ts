@@ -8,17 +8,17 @@ import type { AsrUtterance, ChannelHealth, DecodedWav, OnsetVerdict } from '../t
 export interface MeasuredWindow {
   utterances: AsrUtterance[];
   health: ChannelHealth;
-  /** One for each utterance. */
+  /** One per utterance. */
   onsets: OnsetVerdict[];
-  /** None where nothing could be measured. */
+  /** Null if nothing could be measured. */
   voicedSeconds: number | null;
-  /** The audio, for whoever measures on. */
+  /** The audio, for further measurements. */
   wav: DecodedWav | null;
 }
 
 /**
- * Which lines are the engineer's, as the two channels say. The model's own word stands only where the
- * audio can't be read.
+ * Decides from the two channels which lines are the engineer's. The model's own claim is used only if
+ * the audio can't be read.
  */
 export function measureIsZarn(
   utterances: readonly AsrUtterance[],

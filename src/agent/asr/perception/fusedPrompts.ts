@@ -1,5 +1,5 @@
 /**
- * The system texts of a window's one call. "v2" serves every live window; the others are there for
+ * The system texts for a window's single call. Every live window uses "v2"; the others are for
  * developers' comparisons.
  */
 export type FusedPromptVersion = 'v1' | 'v2' | 'v3';
@@ -21,7 +21,7 @@ JOB 1 — DIARIZED TRANSCRIPT of THIS audio window.
 JOB 2 — DETECT one surfaceable topic, decided from YOUR OWN diarized utterances (so you know who said what).
 - Fire only when grounding the topic would MATERIALLY help the engineer act or decide now: a decision, disagreement or tradeoff they are part of; a ticket, design or system that touches their work; or a question they could answer or should raise.`;
 
-/** What "v3" adds: a topic may build up over several windows. */
+/** Added in "v3": a topic may build up over several windows. */
 const PRIOR_AS_CONTEXT_RULE =
   '- Read the prior transcript from earlier windows as CONTEXT for this judgement. Some topics become material only once the preceding exchange is visible: a subject built up over several windows, none of which states a decision by itself, still counts and should fire. The trigger, however, must be a non-engineer utterance in THIS window. A theme that was fully discussed in earlier windows and is not advanced in this one must NOT fire, or the same topic would be raised again every window.';
 
@@ -69,7 +69,7 @@ const SYSTEM_PROMPTS: Readonly<Record<FusedPromptVersion, string>> = {
 export function buildFusedSystemPrompt(
   version: FusedPromptVersion = DEFAULT_FUSED_PROMPT_VERSION,
 ): string {
-  // A developer's tool may pass on what somebody typed.
+  // A developers' tool may pass on a version that somebody typed.
   if (!Object.hasOwn(SYSTEM_PROMPTS, version)) {
     throw new Error(`unknown fused prompt version: ${String(version)}`);
   }

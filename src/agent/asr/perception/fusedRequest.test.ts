@@ -11,12 +11,12 @@ const blocksOf = (window: FusedWindowInput, systemPrompt?: string): string[] => 
   return last && 'text' in last ? last.text.split('\n\n') : [];
 };
 
-test('blank and empty values add nothing to a window', () => {
+test('blank and empty values add nothing to the request', () => {
   const window = { names: [], terms: [' '], selfName: ' ', priorTranscript: '\n', frameAgeMs: 9e9 };
   expect(blocksOf({ ...bare, ...window, alreadySurfacedTitles: [] })).toHaveLength(1);
 });
 
-test('what is known of the meeting follows in its order', () => {
+test('what is known about the meeting follows in a fixed order', () => {
   const blocks = blocksOf({
     ...bare,
     selfName: ' Zed ',
@@ -49,7 +49,7 @@ test.each([
   expect(staleness ?? null).toEqual(note && expect.stringContaining(note));
 });
 
-test('versions differ in the system text and the length of the instruction', () => {
+test('versions differ in their system text and in the length of the instruction', () => {
   const [v1, v2, v3] = (['v1', undefined, 'v3'] as const).map((promptVersion) => {
     const window = { ...bare, promptVersion };
     return { system: buildFusedRequest(window).system ?? '', instruction: blocksOf(window)[0] };
@@ -60,7 +60,7 @@ test('versions differ in the system text and the length of the instruction', () 
   expect(added).toEqual([expect.stringMatching(/^- Read the prior transcript/)]);
 });
 
-test('an unknown version needs a system text of its own', () => {
+test('an unknown version needs its own system text', () => {
   const window = { ...bare, promptVersion: 'v4' as FusedPromptVersion };
   expect(() => buildFusedRequest(window)).toThrow('unknown fused prompt version: v4');
   expect(buildFusedRequest(window, '').system).toBe('');

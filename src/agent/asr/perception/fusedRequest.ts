@@ -9,26 +9,29 @@ import {
 import { FUSED_PERCEPTION_JSON_SCHEMA } from './fusedSchema.ts';
 
 export interface FusedWindowInput extends AsrWindowInput {
-  /** The engineer's channel, 1 unless given. */
+  /** The engineer's channel. Defaults to 1. */
   selfChannel?: number | undefined;
-  /** How much louder that channel must be for a line to be the engineer's, 1.0 unless given. */
+  /** How much louder that channel must be for a line to count as the engineer's. Defaults to 1.0. */
   selfMargin?: number | undefined;
-  /** Tell what was withheld because the audio can't have held it. */
+  /** Whether to report the lines dropped because the audio can't have contained them. */
   reportDropped?: boolean | undefined;
   promptVersion?: FusedPromptVersion | undefined;
 }
 
-/** As old as a window is long, a frame can't show who spoke in it. */
+/** A frame as old as a window is long can't show who spoke in it. */
 const STALE_FRAME_MS = 30_000;
 
 const LONG_INSTRUCTION =
   "Transcribe this meeting audio window AND decide whether it holds one surfaceable topic. RIGHT channel = the engineer's own microphone. Read the participant NAME LABELS on the tiles to identify and name each speaker. Transcribe ONLY clearly audible speech — do NOT invent, infer, guess, paraphrase, or complete unclear or partial audio, and never fabricate dialogue for a provided name. If this window is silent or unintelligible, return an empty utterances list.";
 
-/** The full rules are in the system text, which rides every window too. */
+/** The full rules are in the system text, which is also sent with every window. */
 const SHORT_INSTRUCTION =
   "Transcribe this audio window and decide whether it holds one surfaceable topic, following your instructions. RIGHT channel = the engineer's own microphone.";
 
-/** The one request of a window: its audio, its frame, and what is known of the meeting so far. */
+/**
+ * Builds the single request for a window: its audio, its frame, and what is known about the meeting so
+ * far.
+ */
 export function buildFusedRequest(
   window: FusedWindowInput,
   systemPrompt?: string,
@@ -63,7 +66,7 @@ function staleFrameBlock({ frameJpegBase64, frameAgeMs = 0 }: FusedWindowInput):
   return `NOTE: the screenshot is ${Math.round(frameAgeMs / 1000)}s old — it could not be re-captured for this window. Use it ONLY to read participant NAME LABELS off the tiles. Its highlighted/active-speaker tile, mic icons and mute glyphs describe an earlier moment: IGNORE them entirely for deciding who is speaking in this audio, and fall back to the audio and the prior transcript.`;
 }
 
-/** Never called the list of attendees: a model would give every voice one of its names. */
+/** Never call this the list of attendees: a model would then give every voice one of these names. */
 function namesBlock(names: readonly string[] = []): string | null {
   if (names.length === 0) return null;
   return `Name spellings seen so far — this list is NOT complete and others may be present: ${names.join(', ')}. Use it ONLY to normalise the spelling of a name you actually heard or read off a tile. A voice you cannot place is "Other-1"/"Other-2", NEVER the closest name on this list.`;

@@ -7,7 +7,7 @@ import { fusePerceptionWindow } from './fusedWindow.ts';
 
 const START = 1_000_000;
 
-/** What comes of a window with this sound when the model answers so. */
+/** Returns the result for a window with this sound and this model answer. */
 const fuse = (
   answer: unknown,
   stretches: Stretch[],
@@ -34,7 +34,7 @@ test.each(['', 'Sorry.', '[]', 'null', '42'])('the answer %j is no transcript', 
   });
 });
 
-test('what the model left out or garbled takes its default', async () => {
+test('what the model left out or garbled gets its default value', async () => {
   expect(await fuse({}, [[10, 1000, 0]])).toMatchObject({
     onsets: [],
     voicePrior: { utterances: 0 },
@@ -54,13 +54,13 @@ test('a model that loops in a name or a topic leaves no endless text behind', as
   expect(result).toMatchObject({ utterances: [{ text: 'Hello.' }], detect: { detected: true } });
 });
 
-test('a time beyond all times loses no line', async () => {
+test('an invalid time doesn’t lose a line', async () => {
   const answer = `{"utterances":[{"text":"One.","offsetMs":1e400},{"text":"Two.","offsetMs":500}]}`;
   const { utterances } = await fuse(answer, [[10, 1000, 0]]);
   expect(utterances.map(({ tsMs }) => tsMs)).toEqual([START, START + 500]);
 });
 
-test('text that nobody can have spoken is dropped, with the topic found in it', async () => {
+test('text that nobody can have spoken is dropped, along with the topic found in it', async () => {
   const detect = { detected: true, topic: 'Shipping' };
   const answer = (length: number) => ({
     utterances: [{ ...line('Dora', 0, 'x'.repeat(length)), isSelf: true }],
@@ -93,11 +93,11 @@ test('text that nobody can have spoken is dropped, with the topic found in it', 
       detect: expect.objectContaining(detect),
     },
   });
-  // Without any text there is nothing to doubt.
+  // If there is no text at all, there is nothing to doubt.
   expect((await fuse({ detect }, [[50, 0, 0]])).detect.detected).toBe(true);
 });
 
-test("audio that can't be read leaves everything as the model said", async () => {
+test("if the audio can't be read, the model's answer stands", async () => {
   const utterances = [{ ...line('Zed', 0, 'x'.repeat(5000)), isSelf: true }];
   const window = { audioWavBase64: 'T2dnUw==', selfName: 'Zed' };
   expect(await fuse({ utterances }, [], window, knows('Mika'))).toMatchObject({
@@ -108,7 +108,7 @@ test("audio that can't be read leaves everything as the model said", async () =>
   });
 });
 
-test('channels and known voices withhold names, each line once', async () => {
+test('channels and known voices withhold names, but only once per line', async () => {
   const utterances = [
     line('Zed Park', 0),
     line('Dora Quill', 2000),
@@ -127,8 +127,8 @@ test('channels and known voices withhold names, each line once', async () => {
   expect(
     result.utterances.map(({ speaker, speakerRejected }) => [speaker, speakerRejected]),
   ).toEqual([
-    // The engineer's name on the far end, a voice that is another's, a colleague's name on the
-    // engineer's microphone.
+    // The engineer's name on the far end, a voice that belongs to somebody else, and a colleague's name
+    // on the engineer's microphone.
     ['', 'Zed Park'],
     ['', 'Dora Quill'],
     ['', 'Dora Quill'],
@@ -148,7 +148,7 @@ test('channels and known voices withhold names, each line once', async () => {
   });
 });
 
-test('a voice heard behind the engineer is counted but changes nothing', async () => {
+test('a voice heard behind the engineer is counted, but changes nothing', async () => {
   const answer = { utterances: [line('Dora Quill', 0)] };
   const result = await fuse(answer, [[20, 600, 1000]], {}, knows('Mika'));
   expect(result.utterances[0]).toMatchObject({ speaker: 'Dora Quill', isZarn: true });

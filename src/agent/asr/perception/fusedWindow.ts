@@ -15,16 +15,16 @@ import { buildFusedRequest, type FusedWindowInput } from './fusedRequest.ts';
 import { hedgeAgainstVoicePrior, isHedgeableName, VOICEPRINT_ACCEPT_COS } from './nameHedge.ts';
 import { identifyWindowVoices, type WindowVoices } from './windowVoices.ts';
 
-/** The channel layout of the page's recordings, for which the measurements were calibrated. */
+/** The page's recordings use this channel layout, and the thresholds were measured on it. */
 const CALIBRATED_SELF_CHANNEL = 1;
 const CALIBRATED_SELF_MARGIN = 1;
 
-/** People reach 29; what a model invents over silence starts at 288. */
+/** People reach 29; what a model makes up over silence starts at 288. */
 const MAX_CHARS_PER_VOICED_SECOND = 60;
 
 export interface FusedWindowDeps {
   generate: GeminiGenerate;
-  /** In place of the built-in system text. */
+  /** Replaces the built-in system text. */
   systemPrompt?: string | undefined;
   voicePrior?: VoicePrior | undefined;
 }
@@ -35,9 +35,10 @@ export type FusedResult = Omit<AsrWindowResult, 'usage' | 'estimatedCostUsd'> & 
 };
 
 /**
- * One model call for a window, then its answer held against the window's own audio: invented speech
- * is dropped, names that a channel or a known voice contradicts are withheld. Everything after the
- * model's reply runs in one go, so that two windows never mix. Fails only with the model call.
+ * Makes a window's single model call, then checks the answer against the window's own audio: made-up
+ * speech is dropped, and names that a channel or a known voice contradicts are withheld. Everything
+ * after the model's reply runs synchronously, so that two windows never mix. Fails only if the model
+ * call does.
  */
 export async function fusePerceptionWindow(
   window: FusedWindowInput,
@@ -70,7 +71,8 @@ export async function fusePerceptionWindow(
       utterances,
       detect,
     };
-    // A topic found in invented speech is invented too; the tiles were read off the screen.
+    // A topic found in made-up speech is made up too. The tile names came from the screen, so they
+    // stay.
     return {
       utterances: [],
       tileNames,
@@ -98,12 +100,14 @@ export async function fusePerceptionWindow(
   };
 }
 
-/** Whether so much text can't have been spoken in the time in which anybody was heard. */
+/**
+ * Returns whether this much text can't have been spoken in the time during which somebody was heard.
+ */
 export function isSpeechRateImplausible(chars: number, voicedSeconds: number): boolean {
   return chars / voicedSeconds > MAX_CHARS_PER_VOICED_SECOND;
 }
 
-/** What the voices did to the lines, without a name or a text. */
+/** Reports how the voices changed the lines, without names or text. */
 function countVoices(
   { identities, asked }: WindowVoices,
   checked: readonly AsrUtterance[],

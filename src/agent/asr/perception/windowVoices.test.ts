@@ -6,7 +6,10 @@ import { identifyWindowVoices } from './windowVoices.ts';
 
 const START = 1_000_000;
 
-/** What the prior was asked for lines at these offsets: the span and the loudness of its audio. */
+/**
+ * Returns the span and the volume of the audio that the voice prior is asked about, for lines at these
+ * offsets.
+ */
 function spansAsked(
   stretches: Stretch[],
   offsets: number[],
@@ -34,7 +37,7 @@ function spansAsked(
   return { spans, known: voices.identities.map((identity) => identity !== null) };
 }
 
-test("each line's stretch of the far end is asked about, and a failure costs one opinion", () => {
+test("the prior is asked about each line's stretch of the far end, and a failure costs only one opinion", () => {
   expect(spansAsked([[300, 1000, 7]], [-50, 300, 5000, 8000])).toEqual({
     spans: [
       [300, 5000, 1000],
@@ -46,7 +49,7 @@ test("each line's stretch of the far end is asked about, and a failure costs one
   expect(spansAsked([[20, 7, 1000]], [0], { selfChannel: 0 }).spans).toEqual([[0, 2000, 1000]]);
 });
 
-test('nobody is asked about silence, lines out of order or a single channel', () => {
+test('the prior is not asked about silence, lines out of order or a single channel', () => {
   const turns: Stretch[] = [
     [20, 1000, 0],
     [20, 0, 1000],
@@ -57,7 +60,7 @@ test('nobody is asked about silence, lines out of order or a single channel', ()
   expect(spansAsked([[60, 1000]], [0]).spans).toEqual([]);
 });
 
-test('a word of assent while the engineer speaks is no voice, somebody who talks along is one', () => {
+test('a "yes" from the far end while the engineer speaks is not a voice, but somebody who keeps talking is', () => {
   const turns: Stretch[] = [
     [30, 0, 1000],
     [5, 1000, 2000],
@@ -70,7 +73,7 @@ test('a word of assent while the engineer speaks is no voice, somebody who talks
   expect(spans(false)).toHaveLength(2);
 });
 
-test('a model that loops has no second of the window heard twice', () => {
+test('if a model loops, no second of the window is heard twice', () => {
   const sound: Stretch[] = [[300, 1000, 0]];
   const looping = Array.from({ length: 100 }, (_, index) => (index % 2) * 10_000 + 2 * index);
   expect(spansAsked(sound, looping).spans).toEqual([

@@ -6,15 +6,15 @@ import type { AsrUtterance, DecodedWav, VoiceIdentity, VoicePrior } from '../typ
 import { MIN_PRIOR_SPAN_SECONDS } from './nameHedge.ts';
 
 export interface WindowVoices {
-  /** One for each utterance. */
+  /** One per utterance. */
   identities: (VoiceIdentity | null)[];
-  /** How many spans were put to the voice prior. */
+  /** How many spans the voice prior was asked about. */
   asked: number;
 }
 
 /**
- * Who speaks in each line's stretch of the far end, as the meeting's known voices say. Runs in one go
- * and never fails: without an opinion the labels stay as they are.
+ * Identifies who is speaking in each line's stretch of the far end, using the meeting's known voices.
+ * Runs synchronously and never fails: without an opinion, the labels stay as they are.
  */
 export function identifyWindowVoices(
   wav: DecodedWav | null,
@@ -46,8 +46,9 @@ export function identifyWindowVoices(
 }
 
 /**
- * What no earlier line has brought of the line's stretch. A model that loops gives the same seconds to
- * a hundred lines: heard each time, they would hold up the program and outweigh every other voice.
+ * Returns the part of a line's span that no earlier line covers. A model that loops assigns the same
+ * seconds to a hundred lines. Listening to them each time would block the program, and they would
+ * outweigh every other voice.
  */
 function unheardPart({ start, end }: AudioSpan, heard: readonly AudioSpan[]): AudioSpan {
   let from = start;
@@ -59,14 +60,15 @@ function unheardPart({ start, end }: AudioSpan, heard: readonly AudioSpan[]): Au
   return { start: from, end };
 }
 
-/** Times are whole milliseconds, which seconds can't always hold. */
+/** Times are whole milliseconds, which seconds can't always represent exactly. */
 function secondsOf({ start, end }: AudioSpan): number {
   return Math.round((end - start) * 1000) / 1000;
 }
 
 /**
- * While the engineer speaks, the far end is silent but for a word of assent. Such a span would become
- * a voice of nobody; only somebody who talks through half of it is heard.
+ * While the engineer speaks, the far end says no more than an occasional "yes". Such a span would
+ * become a voice that belongs to nobody, so a voice counts only if it can be heard for half of the
+ * span.
  */
 function hasVoice(
   wav: DecodedWav,
@@ -80,7 +82,7 @@ function hasVoice(
   return voiced.length >= Math.max(MIN_VOICED_FRAMES, isEngineers ? tenths.length / 2 : 0);
 }
 
-/** One channel of a span, as numbers from -1 to 1. */
+/** Returns one channel of a span, as numbers from -1 to 1. */
 export function extractChannel(
   wav: PcmAudio,
   channel: number,

@@ -38,7 +38,7 @@ function calendarOf(
   };
 }
 
-test('takes the meeting that began last, and its organiser', async () => {
+test('picks the meeting that started last, and includes its organiser', async () => {
   const events = [
     event('day', -540, 900, true),
     event('ended', -30, 0),
@@ -51,7 +51,7 @@ test('takes the meeting that began last, and its organiser', async () => {
   expect(log).toEqual([]);
 });
 
-test('tells a calendar that fails from an unplanned call, and costs nobody a window', async () => {
+test('tells a failing calendar from an unplanned call, and never holds up a window', async () => {
   const events = [event('now', 0, 30)];
   const noOrganizer = { organizerEmailForEvent: () => Promise.reject(new Error('busy')) };
   const failing = { listToday: () => Promise.reject(new Error('locked')) };
@@ -67,7 +67,7 @@ test('tells a calendar that fails from an unplanned call, and costs nobody a win
   ]);
 });
 
-test('a meeting reads the calendar until it names somebody', async () => {
+test('reads the calendar until the meeting has people', async () => {
   const calendar = calendarOf([event('now', 2, 30)], { now: ['Anna Berg'] });
   const seeder = createAttendeeSeeder(calendar);
   const reads = () => vi.mocked(calendar.listToday).mock.calls.length;
@@ -83,14 +83,14 @@ test('a meeting reads the calendar until it names somebody', async () => {
   expect(reads()).toBe(3);
 });
 
-test('an unplanned call stops asking after fifteen times', async () => {
+test('stops asking about an unplanned call after fifteen attempts', async () => {
   const calendar = calendarOf([], {});
   const seeder = createAttendeeSeeder(calendar);
   for (let minute = 0; minute < 20; minute += 1) await seeder('m1', NINE + minute * MINUTE);
   expect(calendar.listToday).toHaveBeenCalledTimes(15);
 });
 
-test('what is read as a capture begins is its first meeting’s', async () => {
+test('what is read when a capture starts belongs to its first meeting', async () => {
   const calendar = calendarOf([event('now', 0, 90)], { now: ['Anna Berg'] });
   const seeder = createAttendeeSeeder(calendar);
   await seeder('earlier', NINE);
@@ -103,7 +103,7 @@ test('what is read as a capture begins is its first meeting’s', async () => {
   expect(calendar.listToday).toHaveBeenCalledTimes(4);
 });
 
-test('a capture that begins as a meeting ends gets the people of the next one', async () => {
+test('a capture that starts as a meeting ends gets the people of the next one', async () => {
   const calendar = calendarOf([event('now', 0, 60), event('next', 60, 90)], {
     now: ['Anna Berg'],
     next: ['Bo Li'],
@@ -116,12 +116,13 @@ test('a capture that begins as a meeting ends gets the people of the next one', 
     'Bo Li',
     'Bo Li',
   ]);
-  // With nobody after it the meeting goes on, and so it does for whoever has been there for longer.
+  // If no meeting follows, the current one goes on. The same holds if the engineer has been in it for
+  // longer.
   expect([await at(95), await at(200)]).toEqual(['Bo Li', 'Bo Li']);
   expect(calendar.listToday).toHaveBeenCalledTimes(2);
 });
 
-test('a meeting without a next one keeps its people when it runs over', async () => {
+test('a meeting that runs over keeps its people if no other follows', async () => {
   const calendar = calendarOf([event('now', 0, 60)], { now: ['Anna Berg'] });
   const seeder = createAttendeeSeeder(calendar);
   for (const minute of [55, 60, 61, 75]) {

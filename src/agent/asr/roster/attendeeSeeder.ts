@@ -2,36 +2,36 @@ import type { MeetingId } from '../../../shared/ids.ts';
 import { type CalendarReads, resolveCurrentAttendeeNames } from './currentAttendees.ts';
 
 /**
- * The names of a meeting's attendees, as the calendar knows them. Never rejects. Without a meeting it
- * reads ahead as a capture begins, for the time of its first window: the calendar may take longer than
- * that window can wait.
+ * Returns the names of a meeting's attendees, according to the calendar. Never rejects. Call it without
+ * a meeting when a capture starts: it then reads ahead while the first window is being recorded,
+ * because the calendar may take longer than that window can wait.
  */
 export type AttendeeSeeder = (meetingId: MeetingId | undefined, nowMs: number) => Promise<string[]>;
 
 const EMPTY_RETRY_INTERVAL_MS = 60_000;
 const MAX_RESOLVE_ATTEMPTS = 15;
 
-/** Whoever begins to listen so shortly before a meeting ends hears the one that follows. */
+/** Somebody who starts listening this shortly before a meeting ends is there for the next one. */
 const NEARLY_OVER_MS = 5 * 60_000;
 
 interface Attempt {
-  /** None as long as no meeting has taken over what was read ahead. */
+  /** Undefined until a meeting has taken over what was read ahead. */
   meetingId: MeetingId | undefined;
   readonly number: number;
   readonly startedMs: number;
-  /** When the first attempt for the meeting started. */
+  /** When the first attempt for this meeting started. */
   readonly firstMs: number;
   readonly names: Promise<string[]>;
-  /** Nobody was found; false while the calendar is being read. */
+  /** True if nobody was found; false while the calendar is being read. */
   isEmpty: boolean;
-  /** When the names may be those of the meeting before. */
+  /** From this time on, the names may be those of the previous meeting. */
   outdatedMs: number;
 }
 
 /**
- * Reads the calendar once for each meeting, one meeting at a time. When it named nobody, it is asked
- * again now and then: a capture may begin before the meeting's hour. It may also begin while the meeting
- * before is still on, and the calendar is asked once more when that one has ended.
+ * Reads the calendar once per meeting, one meeting at a time. If it finds nobody, it tries again now
+ * and then, because a capture may start before the meeting is due. A capture may also start while the
+ * previous meeting is still on, so the calendar is read once more when that one is over.
  */
 export function createAttendeeSeeder(calendar: CalendarReads): AttendeeSeeder {
   const start = (
@@ -49,7 +49,7 @@ export function createAttendeeSeeder(calendar: CalendarReads): AttendeeSeeder {
       number: (former?.number ?? 0) + 1,
       startedMs,
       firstMs,
-      // Without another one, the meeting before goes on.
+      // If no other meeting has started, the previous one goes on.
       names: found.then((names) => (names.length > 0 || !former ? names : former.names)),
       isEmpty: false,
       outdatedMs: Infinity,

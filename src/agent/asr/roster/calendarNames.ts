@@ -2,7 +2,10 @@ import { isPersonName } from './personName.ts';
 
 const EMAIL_RE = /^[^\s@]+@[^\s@]+$/;
 
-/** A calendar's entry as a name: "Surname, Given" in speaking order, an address alone as nothing. */
+/**
+ * Turns a calendar entry into a name: "Surname, Given" becomes "Given Surname", and a bare address
+ * becomes an empty string.
+ */
 export function normalizeAttendeeName(text: string | undefined): string {
   const entry = text?.trim().replace(/\s+/g, ' ') ?? '';
   if (entry === '' || EMAIL_RE.test(entry)) return '';
@@ -12,8 +15,8 @@ export function normalizeAttendeeName(text: string | undefined): string {
 }
 
 /**
- * The name that an address spells, or nothing. Capitals are the only sign that it holds a name at
- * all: a missing name costs less than one made of a no-reply sender.
+ * Returns the name that an address spells out, or an empty string. Capital letters are the only sign
+ * that it contains a name at all. A missing name does less harm than one made from a no-reply sender.
  */
 export function nameFromEmail(text: string | undefined): string {
   const address = text?.trim() ?? '';

@@ -5,21 +5,21 @@ import { nameFromEmail, normalizeAttendeeName } from './calendarNames.ts';
 export interface CalendarEvent {
   readonly id: string;
   readonly title: string;
-  /** ISO 8601, as the end is. */
+  /** ISO 8601, like the end. */
   readonly startAt: string;
   readonly endAt: string;
   readonly isAllDay: boolean;
 }
 
-/** What is read of the engineer's calendar. */
+/** What is read from the engineer's calendar. */
 export interface CalendarReads {
   listToday(): Promise<readonly CalendarEvent[]>;
   attendeeNamesForEvent(eventId: string): Promise<readonly string[]>;
-  /** An address; the organiser isn't among the attendees. */
+  /** Returns an address. The organiser isn't one of the attendees. */
   organizerEmailForEvent?(eventId: string): Promise<string>;
 }
 
-/** The event that is on; of several the one that began last. */
+/** Returns the event that is on now. If there are several, the one that started last. */
 export function selectActiveEvent<Event extends Omit<CalendarEvent, 'id' | 'title'>>(
   events: readonly Event[],
   nowMs: number,
@@ -33,13 +33,13 @@ export function selectActiveEvent<Event extends Omit<CalendarEvent, 'id' | 'titl
 }
 
 /**
- * Who is invited to the meeting that is on. Never rejects. An unplanned call is a matter of course; a
- * planned one without attendees means that the calendar can't be read.
+ * Returns the people invited to the meeting that is on now. Never rejects. An unplanned call is normal,
+ * but a planned meeting without attendees means that the calendar can't be read.
  */
 export async function resolveCurrentAttendeeNames(
   calendar: CalendarReads,
   nowMs: number,
-  /** Told of the meeting that is on, before its names are read. */
+  /** Is told which meeting is on before its names are read. */
   onEvent?: (event: CalendarEvent) => void,
 ): Promise<string[]> {
   let event: CalendarEvent | undefined;
@@ -55,7 +55,7 @@ export async function resolveCurrentAttendeeNames(
     onEvent?.(event);
     const attendees = await calendar.attendeeNamesForEvent(event.id);
     const organizer = await organizerName(calendar, event.id);
-    // The organiser comes last: a name that a person chose beats one made from an address.
+    // The organiser comes last: a name that a person typed is better than one made from an address.
     const names = uniqueTexts([...attendees, organizer].map(normalizeAttendeeName));
     if (names.length === 0) {
       console.error(

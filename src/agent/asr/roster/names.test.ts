@@ -56,7 +56,7 @@ test.each([
   expect(nameFromEmail(text)).toBe(name);
 });
 
-test('names come from every source that answers, each once', async () => {
+test('names come from every source that responds, without duplicates', async () => {
   const names = await resolveAsrNames({
     projectMemoryNames: () => ['Anna Berg', 'the cache is stale'],
     attendeeNames: () => Promise.resolve([' ANNA BERG', 'Tom Reed ']),
@@ -72,7 +72,7 @@ test('names come from every source that answers, each once', async () => {
   ).toEqual(['Tom Reed']);
 });
 
-test('the roster of video tiles takes whole names only', () => {
+test('the roster of video tiles accepts only complete names', () => {
   const labels = ['ANNA BERG', 'Tom Re…', 'Tom R...', 'TR', 'Tom Reed'];
   expect(accumulateTileNames(['Anna Berg'], labels)).toEqual(['Anna Berg', 'Tom Reed']);
   expect(countTileLabels(labels)).toEqual({ labels: 5, usable: 2 });

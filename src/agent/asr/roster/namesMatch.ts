@@ -1,9 +1,9 @@
-/** The shortest part of a name that may stand for the whole of it. */
+/** The shortest part of a name that may stand for all of it. */
 const MIN_FRAGMENT = 4;
 
 /**
- * Whether two labels name the same person. Generous on purpose: a wrong yes lets one wrong name
- * through, a wrong no erases a right one.
+ * Returns whether two labels name the same person. Deliberately generous: a false match lets one wrong
+ * name through, but a missed match erases a correct one.
  */
 export function namesMatch(one: string, other: string): boolean {
   const [a, b] = [normalizeName(one), normalizeName(other)];

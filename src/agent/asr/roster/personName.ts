@@ -4,12 +4,12 @@ const MAX_NAME_TOKENS = 5;
 const NAME_PARTICLES = new Set('van von de del della da di du la le bin ibn al ter ten'.split(' '));
 const NAME_TOKEN = /^\p{Lu}[\p{L}'’.-]*$/u;
 
-/** Marks of a ticket key, of a clause, and the end of a sentence. */
+/** Matches what a ticket key, a clause or the end of a sentence contains. */
 const NO_NAME = /[0-9,;:()[\]{}"/\\]|[.!?]$/;
 
 /**
- * Whether a text has the shape of a person's name. Every name passes this before a model sees it: a
- * sentence that slipped into the list would come back as somebody's speech.
+ * Returns whether a text looks like a person's name. Every name must pass this check before a model
+ * sees it: if a sentence slipped into the list, it would come back as somebody's speech.
  */
 export function isPersonName(text: string | undefined): boolean {
   const name = text?.trim() ?? '';

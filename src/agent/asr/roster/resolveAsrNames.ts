@@ -3,7 +3,9 @@ import { isPersonName } from './personName.ts';
 
 export type NameSource = () => readonly string[] | Promise<readonly string[]>;
 
-/** The names that the program itself knows for a meeting. A source that fails counts as empty. */
+/**
+ * Returns the names that the program itself knows for a meeting. A source that fails counts as empty.
+ */
 export async function resolveAsrNames(sources: {
   readonly projectMemoryNames?: NameSource | undefined;
   readonly attendeeNames?: NameSource | undefined;

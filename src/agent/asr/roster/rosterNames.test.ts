@@ -37,7 +37,7 @@ test.each([
   expect(resolveRosterName(text, roster)).toBe(expected);
 });
 
-test('the roster only adds matches', () => {
+test('the roster can only add matches', () => {
   const roster = ['Annabella Quill', 'Mika Vance', 'Dora Reyes'];
   expect(namesMatchOnRoster('Bella', 'Annabel…')).toBe(false);
   expect(namesMatchOnRoster('Bella', 'Annabel…', roster)).toBe(true);

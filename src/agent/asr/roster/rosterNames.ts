@@ -1,21 +1,21 @@
 import { namesMatch } from './namesMatch.ts';
 
-/** The score that an entry must reach, and by how much it must beat the next best. */
+/** The score that an entry needs, and how far it must be ahead of the next best. */
 const FUZZ = 0.8;
 const MARGIN = 0.06;
 
-/** A shorter word must be one of an entry's words exactly. */
+/** A word shorter than this must match one of an entry's words exactly. */
 const MINLEN = 4;
 
-/** Letters that are misread for each other on the name labels of video tiles. */
+/** Letters that are mistaken for each other when reading the name labels of video tiles. */
 const OCR_FOLD: readonly (readonly [read: string, meant: string])[] = [
   ['v', 'y'],
   ['h', 'n'],
 ];
 
 /**
- * `namesMatch`, tried again on the entries of the roster that the labels stand for. The roster can
- * only add matches.
+ * Does the same as `namesMatch`, and then tries the roster entries that the labels stand for. The
+ * roster can only add matches.
  */
 export function namesMatchOnRoster(
   one: string,
@@ -26,7 +26,10 @@ export function namesMatchOnRoster(
   return namesMatch(one, other) || namesMatch(resolved(one), resolved(other));
 }
 
-/** The one entry that a cut-off or misread label stands for; none when in doubt between two. */
+/**
+ * Returns the one entry that a truncated or misread label stands for, or null if it could be either of
+ * two.
+ */
 export function resolveRosterName(text: string, roster: readonly string[] = []): string | null {
   const words = wordsOf(text);
   let best: { entry: string | null; score: number } = { entry: null, score: 0 };
@@ -69,12 +72,15 @@ function fold(word: string): string {
   return OCR_FOLD.reduce((text, [read, meant]) => text.replaceAll(read, meant), word);
 }
 
-/** How much a word looks like a longer one that was cut off. */
+/** Returns how similar a word is to the beginning of a longer one. */
 function similarityToStart(word: string, token: string): number {
   return word.length < token.length ? similarity(word, token.slice(0, word.length)) : 0;
 }
 
-/** Ratcliff and Obershelp's ratio: twice the matched characters over all characters. */
+/**
+ * The Ratcliff–Obershelp ratio: twice the number of matching characters divided by the number of all
+ * characters.
+ */
 function similarity(a: string, b: string): number {
   return (2 * matchedChars(a, b)) / (a.length + b.length);
 }
@@ -89,7 +95,10 @@ function matchedChars(a: string, b: string): number {
   );
 }
 
-/** Of several longest blocks the one that is first in `a`, then in `b`: the ratio depends on it. */
+/**
+ * If several blocks are the longest, picks the one that comes first in `a`, then in `b`. The ratio
+ * depends on this.
+ */
 function longestMatch(a: string, b: string): { startA: number; startB: number; length: number } {
   let longest = { startA: 0, startB: 0, length: 0 };
   for (let startA = 0; startA < a.length; startA += 1) {

@@ -11,7 +11,7 @@ export function resolveAsrModel(env: Env): string {
   return envText(env, 'KELVO_ASR_MODEL') ?? DEFAULT_ASR_MODEL;
 }
 
-/** The variable outranks the signed configuration, whatever it holds; 0 is no thinking. */
+/** The variable overrides the signed configuration, whatever its value; 0 turns thinking off. */
 export function resolveThinkingBudget(env: Env, explicit?: number): number {
   if (explicit !== undefined) return explicit;
   const name = 'KELVO_ASR_THINKING_BUDGET';
@@ -23,7 +23,7 @@ export function resolveSelfChannel(env: Env, explicit?: number): number {
   return explicit ?? envLeadingInteger(env, 'KELVO_ASR_SELF_CHANNEL') ?? DEFAULT_SELF_CHANNEL;
 }
 
-/** Whether a window tells what was withheld because its audio can't have held it. */
+/** Whether a window reports the lines dropped because its audio can't have contained them. */
 export function resolveReportDropped(env: Env, explicit?: boolean): boolean {
   return explicit ?? ['1', 'true'].includes(env['KELVO_ASR_REPORT_DROPPED'] ?? '');
 }

@@ -40,7 +40,7 @@ const utterances = [
   { speaker: 'Zed Park', text: 'Yes.', isSelf: false, offsetMs: 3000 },
 ];
 
-test('a window is one request with everything that is known of the meeting', async () => {
+test('a window is one request with everything that is known about the meeting', async () => {
   const detect = { detected: true, topic: 'Shipping', materiality: 'high', affectsUser: true };
   server.script(
     answer({ utterances, tileNames: ['Dora Quill'], detect }, { input: 1000, output: 100 }),
@@ -80,7 +80,7 @@ test('a window is one request with everything that is known of the meeting', asy
   });
 });
 
-test('the plain service trusts the model and gives no verdict', async () => {
+test('the plain service trusts the model and returns no verdict', async () => {
   server.script(answer({ utterances }), geminiAnswer({ text: '[]' }));
   const service = createGeminiAsrService({ client, env: { KELVO_ASR_MODEL: 'some-new-model' } });
   const result = await service.transcribeWindow(window);
@@ -90,7 +90,7 @@ test('the plain service trusts the model and gives no verdict', async () => {
   expect(await service.transcribeWindow(window)).toMatchObject({ utterances: [] });
 });
 
-test('an unreadable answer was paid for', async () => {
+test('an unreadable answer still counts as paid for', async () => {
   server.script(geminiAnswer({ text: 'I am sorry', usage: { input: 1000 } }));
   expect(await fused().transcribeWindow(window)).toEqual({
     utterances: [],
@@ -102,7 +102,7 @@ test('an unreadable answer was paid for', async () => {
   });
 });
 
-test('overlapping windows keep their own usage', async () => {
+test('overlapping windows each have their own usage', async () => {
   const service = fused();
   let answerSlow = (): void => undefined;
   const slowAnswer = new Promise<void>((resolve) => (answerSlow = resolve));

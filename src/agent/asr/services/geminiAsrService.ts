@@ -18,17 +18,17 @@ import { transcribeWindow } from './plainTranscription.ts';
 
 interface GeminiOptions {
   googleApiKey?: string | undefined;
-  /** Else what `resolveModel` says. */
+  /** Defaults to the result of `resolveModel`. */
   model?: string | undefined;
-  /** Else `KELVO_ASR_MODEL`. */
+  /** Defaults to `KELVO_ASR_MODEL`. */
   resolveModel?: ((env: Env) => string) | undefined;
   env?: Env | undefined;
   thinkingBudget?: number | undefined;
-  /** Used in place of a client made from the key. */
+  /** Replaces the client made from the key. */
   client?: GeminiMultimodalClient | undefined;
-  /** Used in place of the Gemini API. */
+  /** Replaces the Gemini API. */
   generate?: GeminiGenerate | undefined;
-  /** The usage to tell where an injected port tells none. */
+  /** The usage to report if an injected port reports none. */
   presuppliedUsage?: ToolLoopUsage | undefined;
 }
 
@@ -44,13 +44,13 @@ export interface FusedGeminiAsrOptions extends GeminiOptions {
   voicePrior?: VoicePrior | undefined;
 }
 
-/** Transcript only; the model alone says which lines are the engineer's. */
+/** Transcribes only. Which lines are the engineer's is up to the model alone. */
 export function createGeminiAsrService(options: GeminiAsrOptions): AsrService {
   const { transcribe = transcribeWindow } = options;
   return geminiService(options, (window, generate) => transcribe(window, { generate }));
 }
 
-/** Transcript and detect verdict with one call, checked against the audio. */
+/** Returns the transcript and the verdict from a single call, checked against the audio. */
 export function createFusedGeminiAsrService(options: FusedGeminiAsrOptions): AsrService {
   const { env = process.env, selfMargin, promptVersion, voicePrior } = options;
   const settings = {
@@ -78,7 +78,7 @@ function geminiService(
     modelLabel: model,
     channels: 'stereo',
     async transcribeWindow(window) {
-      // Windows may overlap: each has its own port and its own usage.
+      // Windows may overlap, so each has its own port and its own usage.
       let usage = options.presuppliedUsage;
       const onUsage = (told: ToolLoopUsage): void => {
         usage = told;

@@ -18,7 +18,7 @@ import { wholeAnswer } from './wholeAnswer.ts';
 
 export type GeminiMultimodalClient = GoogleModelsClient;
 
-/** The Gemini API behind the port: one request for each call, no thinking unless asked for. */
+/** Calls the Gemini API: one request per call, without thinking unless asked for. */
 export function createGeminiGenerate(
   googleApiKey: string,
   model: string,

@@ -4,16 +4,19 @@ import { asRecord, textField, type UnknownRecord } from '../../../shared/input.t
 import { cutText } from '../../../shared/text.ts';
 import { MissingTool } from './missingTool.ts';
 
-/** The resident llama-server, without a path. */
+/** The llama-server that keeps running, without a path. */
 export const DEFAULT_LOCAL_SERVER_URL = 'http://127.0.0.1:8080';
 
 /**
- * The server may be busy with a run of the chat. One that needs longer for a window never catches up
+ * The server may be busy with a chat. If it needs longer than this for a window, it will never catch up
  * with the meeting.
  */
 const CALL_TIMEOUT_MS = 120_000;
 
-/** One chat completion; the reply's JSON. `label` says in failures whose call it was. */
+/**
+ * Requests one chat completion and returns the reply's JSON. Error messages use `label` to say whose
+ * call it was.
+ */
 export async function postChat(
   serverUrl: string,
   body: unknown,
@@ -36,7 +39,7 @@ export async function postChat(
   return reply.json;
 }
 
-/** The answer's text. */
+/** Returns the text of the answer. */
 export function extractChatContent(response: unknown, label: string): string {
   const content = textField(firstChoice(response)['message'], 'content');
   if (content === undefined) throw new Error(`${label}: response had no string message content`);

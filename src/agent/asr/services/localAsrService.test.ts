@@ -18,7 +18,7 @@ afterEach(() => server.reset());
 const window = { audioWavBase64: 'UklGRg==', windowStartMs: 1_000_000, names: ['Dora Quill'] };
 const withFrame = { ...window, frameJpegBase64: '/9j/' };
 
-/** A program in place of the command-line tool. */
+/** Writes a program that replaces the command-line tool. */
 async function toolThat(script: string): Promise<string> {
   const bin = join(newTestFolder(), 'tool');
   await writeFile(bin, `#!/bin/sh\n${script}\n`, { mode: 0o700 });
@@ -56,7 +56,7 @@ test('the local server gets the frame before the audio', async () => {
   );
 });
 
-test("a window's files are the user's alone and gone afterwards, whatever happened", async () => {
+test("only the user can read a window's files, and they are always deleted afterwards", async () => {
   const paths: string[] = [];
   const service = createLlamaAsrService({
     transcribeRaw: async ({ wavPath, framePath = '' }) => {
@@ -86,7 +86,7 @@ test('the command-line tool prints the transcript', async () => {
   );
 });
 
-test('a tool that fails says why, and one that hangs is ended', async () => {
+test('a tool that fails says why, and one that hangs is killed', async () => {
   const failing = await toolThat('echo out of memory >&2; exit 3');
   await expect(spawnCapture(failing, [])).rejects.toThrow(`${failing} exited 3: out of memory`);
   await expect(spawnCapture('/nowhere', [])).rejects.toThrow('/nowhere failed to spawn: ');

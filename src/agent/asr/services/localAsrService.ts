@@ -13,31 +13,31 @@ import {
 } from './localTranscribeRaw.ts';
 import { parseMtmdOutput } from './mtmdOutput.ts';
 
-/** Differs from the fused service's, so that telemetry tells the two local ways apart. */
+/** Differs from the fused service's label, so that telemetry can tell the two local services apart. */
 const MODEL_LABEL = 'gemma-4-12b (llama.cpp mtmd)';
 
-/** The longest clip that the model's audio context takes. */
+/** The longest clip that fits into the model's audio context. */
 const MAX_CLIP_MS = 30_000;
 
 const DEFAULT_MTMD_BIN = '/opt/homebrew/bin/llama-mtmd-cli';
 const DEFAULT_GGUF = '~/.cache/kelvo/models/gemma-4-12B-it-Q4_K_M.gguf';
 const DEFAULT_MMPROJ = '~/.cache/kelvo/models/mmproj-gemma-4-12B-it-f16.gguf';
 
-/** Each one else as the environment says, where even an empty value counts. */
+/** Anything left out comes from the environment, where even an empty value counts. */
 export interface LlamaAsrOptions {
   env?: Env | undefined;
-  /** "server" unless told otherwise: the tool loads the whole model again for every window. */
+  /** Defaults to "server", because the tool loads the whole model again for every window. */
   backend?: 'server' | 'subprocess' | undefined;
   serverUrl?: string | undefined;
-  /** The command-line tool. */
+  /** The path of the command-line tool. */
   bin?: string | undefined;
   ggufPath?: string | undefined;
   mmprojPath?: string | undefined;
-  /** Used in place of both backends. */
+  /** Replaces both backends. */
   transcribeRaw?: TranscribeRaw | undefined;
 }
 
-/** Transcript only, on this machine. */
+/** Transcribes only, on this machine. */
 export function createLlamaAsrService(
   options: LlamaAsrOptions = {},
 ): AsrService & { readonly maxClipMs: number } {
@@ -74,7 +74,10 @@ function expandHome(path: string): string {
   return path === '~' || path.startsWith('~/') ? join(homedir(), path.slice(1)) : path;
 }
 
-/** Everybody on the machine can look into the temporary folder: the files are new and the user's own. */
+/**
+ * Everybody on the machine can look into the temporary folder, so the files are new and readable only
+ * by the user.
+ */
 async function withWindowFiles<T>(
   { audioWavBase64, frameJpegBase64 }: AsrWindowInput,
   use: (files: { wavPath: string; framePath?: string }) => Promise<T>,

@@ -18,7 +18,7 @@ afterEach(() => server.reset());
 const env = { KELVO_LLAMA_SERVER_URL: `${server.url}//` };
 const window = { audioWavBase64: recordingOf([30, 3000, 100]), windowStartMs: 1_000_000 };
 
-test('a window goes to the local server with the request that the cloud would get', async () => {
+test('a window sends the local server the same request as the cloud', async () => {
   const utterances = [{ speaker: 'Dora', text: 'Shall we ship it?', isSelf: true, offsetMs: 0 }];
   server.script(
     llamaAnswer({ text: JSON.stringify({ utterances }), usage: { input: 900, output: 40 } }),
@@ -71,7 +71,7 @@ test.each<[Reply, RegExp]>([
   expect(server.requests).toHaveLength(1);
 });
 
-test('an adapter can be turned off, and what failed was still counted', async () => {
+test('an adapter can be turned off, and a failed call still counts', async () => {
   server.script({ status: 200, body: { choices: [], usage: { prompt_tokens: 7 } } });
   const usages: ToolLoopUsage[] = [];
   const onUsage = (usage: ToolLoopUsage) => usages.push(usage);

@@ -17,7 +17,7 @@ export interface FusedLocalAsrOptions {
   reportDropped?: boolean | undefined;
 }
 
-/** Transcript and detect verdict from the local llama-server. */
+/** Returns the transcript and the verdict from the local llama-server. */
 export function createFusedLocalAsrService(options: FusedLocalAsrOptions = {}): AsrService {
   const { env = process.env, model, fetchImpl, voicePrior } = options;
   const settings = {

@@ -13,30 +13,37 @@ import {
 } from './llamaServer.ts';
 import { wholeAnswer } from './wholeAnswer.ts';
 
-/** The server answers with the model that it was started with, whatever it is asked for. */
+/** The server always answers with the model that it was started with, whatever the request names. */
 export const DEFAULT_LOCAL_MODEL = 'gemma';
 
-/** Room for the transcript and the verdict, after whatever the model thinks in spite of its settings. */
+/**
+ * Enough for the transcript and the verdict, after any thinking that the model does despite its
+ * settings.
+ */
 const DEFAULT_LOCAL_FUSED_MAX_TOKENS = 2048;
 
 const LABEL = 'llama-server fused';
 
 export interface LocalFusedGenerateOptions {
   env?: Env | undefined;
-  /** Else `KELVO_LLAMA_SERVER_URL`. */
+  /** Defaults to `KELVO_LLAMA_SERVER_URL`. */
   serverUrl?: string | undefined;
-  /** Else `KELVO_LOCAL_MODEL`. */
+  /** Defaults to `KELVO_LOCAL_MODEL`. */
   model?: string | undefined;
   maxTokens?: number | undefined;
   fetchImpl?: FetchFn | undefined;
   onUsage?: OnUsage | undefined;
-  /** Strength of the server's adapter 0 for these calls; unless given, as the server was started. */
+  /**
+   * How strongly the server's adapter 0 applies to these calls. Defaults to the server's own setting.
+   */
   loraScale?: number | undefined;
-  /** How long a call may take; two minutes unless given. */
+  /** How long a call may take. Defaults to two minutes. */
   timeoutMs?: number | undefined;
 }
 
-/** The local llama-server behind the port that the Gemini API has, with the very same request. */
+/**
+ * Calls the local llama-server through the same port as the Gemini API, with exactly the same request.
+ */
 export function createLocalFusedGenerate(options: LocalFusedGenerateOptions = {}): GeminiGenerate {
   const {
     env = process.env,

@@ -7,7 +7,7 @@ import { cutText } from '../../../shared/text.ts';
 import { postChat, extractChatContent } from './llamaServer.ts';
 import { MissingTool } from './missingTool.ts';
 
-/** A window's files to the model's own words for them. */
+/** Takes a window's files and returns the model's own text for them. */
 export type TranscribeRaw = (window: {
   wavPath: string;
   framePath?: string | undefined;
@@ -21,7 +21,7 @@ const ASR_MAX_TOKENS = 384;
 
 const LABEL = 'llama-server ASR';
 
-/** Through the resident llama-server, which must have been started with the model's projector. */
+/** Uses the llama-server that keeps running. It must have been started with the model's projector. */
 export function makeServerTranscribeRaw(serverUrl: string): TranscribeRaw {
   return async ({ wavPath, framePath }) => {
     const [wav, frame] = await Promise.all([
@@ -34,7 +34,7 @@ export function makeServerTranscribeRaw(serverUrl: string): TranscribeRaw {
         { role: 'system', content: SYS_PROMPT },
         {
           role: 'user',
-          // The frame goes first: the names on its tiles label the voices that follow.
+          // The frame comes first, because the names on its tiles label the voices that follow.
           content: [
             { type: 'text', text: USER_PROMPT },
             ...(frame
@@ -51,7 +51,7 @@ export function makeServerTranscribeRaw(serverUrl: string): TranscribeRaw {
   };
 }
 
-/** Through llama.cpp's multimodal command-line tool, started anew for each window. */
+/** Uses llama.cpp's multimodal command-line tool, which is started again for each window. */
 export function makeDefaultTranscribeRaw(
   bin: string,
   ggufPath: string,
@@ -77,18 +77,18 @@ export function makeDefaultTranscribeRaw(
 }
 
 /**
- * Two windows' time. Each run holds a whole model in memory: on a machine that is too slow they must
- * not pile up.
+ * The length of two windows. Each run holds an entire model in memory, so on a machine that is too slow
+ * they must not pile up.
  */
 const RUN_TIMEOUT_MS = 60_000;
 
-/** What a program prints, run without a shell. One that takes too long is ended. */
+/** Runs a program without a shell and returns what it prints. Kills it if it takes too long. */
 export async function spawnCapture(
   bin: string,
   args: readonly string[],
   timeoutMs = RUN_TIMEOUT_MS,
 ): Promise<string> {
-  // Which libraries and which GPU the tool takes is set there.
+  // The environment decides which libraries and which GPU the tool uses.
   const options = { timeoutMs, env: environmentWithoutSecrets() };
   const { code, reason, stdout, stderr } = await runProgram(bin, args, options);
   if (reason === 'missing') throw new MissingTool(`${bin} failed to spawn: ${stderr}`);

@@ -1,5 +1,5 @@
 /**
- * What transcribes on this machine isn't there. The log gives the message, which says what to set and
- * nothing of a meeting.
+ * Something needed to transcribe on this machine is missing. The message is logged: it says what to
+ * set, and nothing about a meeting.
  */
 export class MissingTool extends Error {}

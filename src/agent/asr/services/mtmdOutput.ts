@@ -2,7 +2,7 @@ import type { AsrUtterance } from '../types.ts';
 
 const NEUTRAL_SPEAKER = 'Unknown';
 
-/** A time as the model writes it: 2m3s400ms. */
+/** A time as the model writes it, for example 2m3s400ms. */
 const CLOCK = String.raw`(\d+)m(\d+)s(\d+)ms`;
 
 const TIMESTAMPED_TURN = new RegExp(
@@ -10,14 +10,14 @@ const TIMESTAMPED_TURN = new RegExp(
   'gs',
 );
 
-/** Where a transcript begins after deliberation that has no end mark. */
+/** Where a transcript starts after thinking that has no end marker. */
 const TRANSCRIPT_START = new RegExp(String.raw`\[\s*${CLOCK}|\bSpeaker\s+\d|\s-\s+[A-Z]`);
 
 const THOUGHT_END = '<channel|>';
 
 /**
- * The lines of a free-text transcript. The model answers with timestamped turns, with a speaker
- * before each line or with bare text, and sometimes thinks aloud first.
+ * Returns the lines of a free-text transcript. The model answers with timestamped turns, with a speaker
+ * before each line or with plain text, and sometimes thinks aloud first.
  */
 export function parseMtmdOutput(
   raw: string,
@@ -50,10 +50,10 @@ function parseTimestamped(text: string, windowStartMs: number): AsrUtterance[] {
     .filter((utterance) => utterance.text !== '');
 }
 
-/** Several turns on one line, as a list that lost its line breaks. */
+/** Several turns on one line, as in a list that has lost its line breaks. */
 const INLINE_BULLET = /\s-\s+(?=(?:Speaker\s+\d+|[A-Z][a-z]+)[^:]*:)/g;
 
-/** A label, perhaps a note in parentheses, a colon and what was said. */
+/** A label, optionally a note in parentheses, a colon, and what was said. */
 const SPEAKER_LINE = /^([^:(]+)(?:\([^)]*\)\s*)?:(.+)$/s;
 
 function parseSpeakerLines(
@@ -74,7 +74,7 @@ function parseSpeakerLines(
     });
 }
 
-/** The first of the names that the label is a part of, or that is a part of it; else the label. */
+/** Returns the first name that contains the label or is contained in it; otherwise the label. */
 function rosterName(label: string, names: readonly string[]): string {
   const isPart = (part: string, whole: string): boolean => part !== ' ' && whole.includes(part);
   const asked = wholeWords(label);
@@ -85,7 +85,7 @@ function rosterName(label: string, names: readonly string[]): string {
   return known ?? label;
 }
 
-/** The words between single blanks, so that no name is found inside another one's word. */
+/** Puts single spaces around the words, so that no name is found inside another one's word. */
 function wholeWords(name: string): string {
   const words = name.toLowerCase().match(/[\p{L}\p{M}\p{N}]+/gu) ?? [];
   return [' ', ...words.map((word) => `${word} `)].join('');

@@ -19,7 +19,7 @@ const serviceWith = (options: OpenAIAsrOptions = {}) =>
     ...options,
   });
 
-// Three seconds of the far end, then three of the engineer.
+// Three seconds of the far end, then three seconds of the engineer.
 const audioWavBase64 = recordingOf([30, 3000, 100], [30, 0, 2000]);
 const window = {
   audioWavBase64,
@@ -28,7 +28,7 @@ const window = {
   terms: ['Kelvo'],
 };
 
-test("voices become lines, and the engineer's are measured", async () => {
+test("voices become lines, and the audio tells which are the engineer's", async () => {
   server.script(
     openaiTranscript([
       { speaker: 'A', text: ' Shall we ship it? ', start: 0.0125, end: 2.9 },
@@ -59,7 +59,7 @@ test("voices become lines, and the engineer's are measured", async () => {
   expect(sent.equals(Buffer.from(audioWavBase64, 'base64'))).toBe(true);
 });
 
-test('a model that tells no voices apart gives one line for the whole window', async () => {
+test('a model that doesn’t separate voices returns one line for the whole window', async () => {
   const usage = { input_tokens: 90, output_tokens: 5, input_token_details: { audio_tokens: 80 } };
   server.script({ status: 200, body: { text: ' All of it. ', usage } });
   const model = 'gpt-4o-mini-transcribe';
@@ -74,7 +74,7 @@ test('a model that tells no voices apart gives one line for the whole window', a
   expect(sent).not.toContain('chunking_strategy');
 });
 
-test('what is no recording is still transcribed, and no audio is no call', async () => {
+test('sound in an unknown format is still transcribed, and no sound means no call', async () => {
   server.script(openaiTranscript([{ speaker: 'A', text: 'Hello.', start: 0, end: 1 }]));
   const service = serviceWith();
   const other = await service.transcribeWindow({ ...window, audioWavBase64: 'T2dnUw==' });
@@ -84,7 +84,7 @@ test('what is no recording is still transcribed, and no audio is no call', async
   expect(server.requests).toHaveLength(1);
 });
 
-test('a rejected key fails the window once, in words that can be told apart', async () => {
+test('a rejected key fails the window once, with a recognisable message', async () => {
   server.script(openaiFailures.invalidKey());
   const failure: unknown = await serviceWith()
     .transcribeWindow(window)

@@ -18,18 +18,18 @@ const DEFAULT_SELF_MARGIN = 1;
 
 export interface OpenAIAsrOptions {
   openaiApiKey?: string | undefined;
-  /** Else `KELVO_OPENAI_ASR_MODEL`. */
+  /** Defaults to `KELVO_OPENAI_ASR_MODEL`. */
   model?: string | undefined;
   env?: Env | undefined;
   selfChannel?: number | undefined;
   selfMargin?: number | undefined;
-  /** Used in place of the vendor's interface. */
+  /** Replaces the vendor's API. */
   transcribe?: TranscribePort | undefined;
   createClient?: Parameters<typeof createOpenAITranscribe>[2];
   buildFile?: Parameters<typeof createOpenAITranscribe>[3];
 }
 
-/** Transcript only, with anonymous voices. */
+/** Transcribes only, with anonymous voices. */
 export function createOpenAIAsrService(options: OpenAIAsrOptions): AsrService {
   const { env = process.env, openaiApiKey = '', createClient, buildFile } = options;
   const model = options.model ?? env['KELVO_OPENAI_ASR_MODEL'] ?? OPENAI_ASR_DEFAULT_MODEL;
@@ -52,7 +52,7 @@ export function createOpenAIAsrService(options: OpenAIAsrOptions): AsrService {
   };
 }
 
-/** None for a model that is billed by duration, which tells no tokens. */
+/** Returns undefined for a model that is billed by duration and reports no tokens. */
 function readTokenUsage(usage: unknown): ToolLoopUsage | undefined {
   const { input_tokens: input, output_tokens: output, input_token_details } = asRecord(usage);
   if (typeof input !== 'number' || typeof output !== 'number') return undefined;

@@ -7,14 +7,14 @@ import { asRecord, textField } from '../../../shared/input.ts';
 import { readWav, segmentIsSelf, wavSeconds } from '../audio/wav.ts';
 import type { AsrUtterance, AsrWindowInput, DecodedWav } from '../types.ts';
 
-/** One window's audio to the vendor's answer, with its usage record if it carries one. */
+/** Takes a window's audio and returns the vendor's answer, with its usage record if there is one. */
 export type TranscribePort = (
   wav: Buffer<ArrayBuffer>,
 ) => Promise<{ response: unknown; usage?: unknown }>;
 
-/** A stretch of one voice, in seconds from the window's start. */
+/** A stretch spoken by one voice, in seconds from the start of the window. */
 export interface DiarizedSegment {
-  /** The vendor's anonymous label, or empty. */
+  /** The vendor's anonymous label, or an empty string. */
   speaker: string;
   text: string;
   start: number;
@@ -48,7 +48,10 @@ export function createOpenAITranscribe(
   };
 }
 
-/** The vendor tells voices apart but not whose they are: the engineer's lines are measured. */
+/**
+ * The vendor separates voices but doesn't know whose they are, so the engineer's lines are found by
+ * measuring the channels.
+ */
 export async function transcribeOpenAIWindow(
   { audioWavBase64, windowStartMs }: Pick<AsrWindowInput, 'audioWavBase64' | 'windowStartMs'>,
   options: { transcribe: TranscribePort; selfChannel: number; margin: number },
@@ -67,14 +70,16 @@ export async function transcribeOpenAIWindow(
   };
 }
 
-/** Silence has one too, if an empty one: any other answer would cost what was said. */
+/**
+ * Even silence has a transcript, if an empty one. Accepting any other answer would lose what was said.
+ */
 function isTranscript(response: unknown): boolean {
   return Array.isArray(asRecord(response)['segments']) || textField(response, 'text') !== undefined;
 }
 
 export function parseDiarizedSegments(response: unknown): DiarizedSegment[] {
   const { segments } = asRecord(response);
-  // A model that tells no voices apart gives one text for the whole window.
+  // A model that doesn't separate voices returns one text for the whole window.
   const spoken: unknown[] = Array.isArray(segments)
     ? segments
     : [{ text: textField(response, 'text') }];

@@ -7,7 +7,7 @@ const textOf = (names?: string[], terms?: string[]): string => {
   return last && 'text' in last ? last.text : '';
 };
 
-test('names and terms are blocks of their own, each term told once and forty at most', () => {
+test('names and terms are separate blocks, without duplicates and with at most forty terms', () => {
   const bare = textOf();
   expect(textOf([], [' '])).toBe(bare);
   const [instruction, names, terms] = textOf(

@@ -95,7 +95,7 @@ export function buildAsrRequest(
   };
 }
 
-/** One window to a transcript, with nothing measured from its audio. Fails only with the model call. */
+/** Transcribes one window without measuring its audio. Fails only if the model call does. */
 export async function transcribeWindow(
   window: PlainWindowInput,
   { generate, systemPrompt }: { generate: GeminiGenerate; systemPrompt?: string },

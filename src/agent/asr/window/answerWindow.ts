@@ -20,17 +20,17 @@ import {
   readWindowRequest,
 } from './windowRequest.ts';
 
-/** How one window is perceived, and with which keys. */
+/** Which way a window takes, and with which keys. */
 interface Route {
   readonly plan: PerceptionPlan;
   readonly googleApiKey: string;
-  /** Only when OpenAI transcribes. */
+  /** Only set if OpenAI transcribes. */
   readonly openaiApiKey: string | undefined;
 }
 
 /**
- * Answers the windows of a capture. Whatever fails behind a window, the page gets an answer to go on
- * with; it is refused only for want of a key.
+ * Answers the windows of a capture. Whatever fails along the way, the page gets an answer that it can
+ * continue with. A window is refused only if there is no key.
  */
 export function createWindowHandler(
   deps: LiveAsrDeps,
@@ -104,7 +104,7 @@ function resolveRoute(deps: LiveAsrDeps, keys: AsrKeys): Route {
   };
 }
 
-/** By the settings as they are now. */
+/** Returns the plan that follows from the current settings. */
 export function currentPlan(deps: LiveAsrDeps): PerceptionPlan {
   const { providerSettings, inferenceModeSettings, env = process.env } = deps;
   const activeProvider = resolveProviderId(env, providerSettings?.get());

@@ -2,17 +2,17 @@ import type { LiveAsrWindowReply, LiveAsrWindowRequest } from './windowRequest.t
 
 type Answer = () => Promise<LiveAsrWindowReply>;
 
-/** Some hours of a meeting: whoever signs out comes back after another one's. */
+/** A few hours of a meeting: a user may sign out and come back after somebody else's meeting. */
 const MAX_WINDOWS = 1000;
 
-/** The model has heard the window, whether or not anybody spoke. */
+/** Returns whether the model has heard the window, even if nobody spoke in it. */
 export function isAnswered(reply: LiveAsrWindowReply): boolean {
   return reply.ok && reply.modelFailure === undefined;
 }
 
 /**
- * Keeps what windows were answered. A page that is loaded anew asks again for what the page before it
- * didn't live to hear, and nothing may be written down twice for that.
+ * Remembers the answers to windows. After a reload, the page asks again for whatever it hadn't received
+ * yet, and nothing must be transcribed twice because of that.
  */
 export function createAnsweredWindows(): (
   request: LiveAsrWindowRequest,

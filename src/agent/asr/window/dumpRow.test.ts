@@ -4,7 +4,7 @@ import { buildDumpDetectNegative, buildDumpRow } from './dumpRow.ts';
 
 const window = { windowStartMs: 1, audioWavBase64: 'UklG' };
 
-test('a row leaves out what the window had not', () => {
+test('a row leaves out what the window didn’t have', () => {
   const bare = { ...window, names: [], alreadySurfacedTitles: [] };
   const blank = { ...window, terms: [], priorTranscript: '', selfName: '' };
   expect(buildDumpRow(blank, undefined, [])).toStrictEqual(bare);

@@ -5,26 +5,26 @@ import {
 } from '../perception/detectNegatives.ts';
 import type { AsrUtterance, AsrWindowInput, FusedDetect } from '../types.ts';
 
-/** One window as the model saw it, with what came back: a replay needs nothing else. */
+/** One window as the model saw it, together with the result. A replay needs nothing else. */
 export interface CaptureDumpRow {
   readonly windowStartMs: number;
   readonly audioWavBase64: string;
-  /** As the page sent it, also when the model call went without it. */
+  /** As sent by the page, even if the model call left it out. */
   readonly frameJpegBase64?: string;
   readonly names: readonly string[];
   readonly terms?: readonly string[];
   readonly selfName?: string;
   readonly priorTranscript?: string;
   readonly alreadySurfacedTitles: readonly string[];
-  /** The verdict and the lines of whichever service ran; the names are older than the choice. */
+  /** The verdict and the lines of whichever service ran. The field names are older than that choice. */
   readonly geminiDetect?: FusedDetect;
   readonly geminiUtterances?: readonly AsrUtterance[];
-  /** A final row takes the place of its window's raw one. */
+  /** A final row replaces the raw row of its window. */
   readonly phase?: 'raw' | 'final';
   readonly detectNegative?: DumpDetectNegative;
 }
 
-/** Why a window surfaced nothing, with the topic that telemetry may not hold. */
+/** Why a window surfaced nothing, including the topic, which telemetry must not contain. */
 export interface DumpDetectNegative {
   readonly reason: DetectNegativeReason;
   readonly topicConsidered?: string;

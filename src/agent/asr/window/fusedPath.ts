@@ -12,7 +12,10 @@ import { voicePriorLine } from './voicePriorLine.ts';
 import type { AcceptedWindow, WindowPath } from './windowPath.ts';
 import type { WindowRecords } from './windowRecords.ts';
 
-/** Transcript and detect verdict from one call, which is told what the meeting's earlier windows held. */
+/**
+ * Gets the transcript and the verdict from a single call, which includes what the meeting's earlier
+ * windows contained.
+ */
 export function createFusedPath(
   deps: LiveAsrDeps,
   session: FusedCaptureSession,
@@ -21,7 +24,7 @@ export function createFusedPath(
   let windows = 0;
   let framelessWindows = 0;
 
-  /** A window doesn't depend on a recording. */
+  /** A window must not depend on a recording. */
   const tellRecorder = (tell: (recorder: CorpusRecorderPort) => void): void => {
     try {
       const recorder = deps.getCorpusRecorder?.();
@@ -58,7 +61,7 @@ export function createFusedPath(
     if (voicePrior) console.log(voicePriorLine(voicePrior, utterances));
 
     const { echoDropped } = session.commitWindow(captureMeetingId, utterances, detect, tileNames);
-    // None when the answer is late and another meeting has begun, whose names stay.
+    // Empty if the answer is late and another meeting has started, whose names stay.
     const names = tileNames ? session.tileNamesSeen(captureMeetingId) : [];
     if (names.length > 0) {
       tellRecorder((recorder) => recorder.noteTileNames(names, windowStartMs));
@@ -80,7 +83,7 @@ export function createFusedPath(
   };
 }
 
-/** The window with all that its meeting and the engineer's settings add to it. */
+/** Adds to the window everything that its meeting and the engineer's settings contribute. */
 function inputOf(
   { request, captureMeetingId, names }: AcceptedWindow,
   { glossarySettings, peekDiscovery }: LiveAsrDeps,
@@ -107,7 +110,7 @@ async function serviceFor(window: AcceptedWindow, deps: LiveAsrDeps): Promise<As
     : createFusedGeminiAsrService({ env, googleApiKey, voicePrior });
 }
 
-/** A window does without known voices rather than fail for them. */
+/** A window is better off without known voices than failing because of them. */
 async function voicePriorOf(
   { request, captureMeetingId }: AcceptedWindow,
   { voicePriorFor }: LiveAsrDeps,

@@ -4,7 +4,7 @@ import { recordingOf } from '../audio/testAudio.ts';
 import { decodeJpegMeta, decodeWavMeta } from './mediaHeaders.ts';
 
 const START = 'ffd8';
-/** An EXIF segment with a preview's frame header in it. */
+/** An EXIF segment that contains the frame header of a preview. */
 const EXIF = 'ffe1000bffc0000b0800100010';
 const HUFFMAN = 'ffc40004aaaa';
 const frameHeader = (marker: string, height: string, width: string) =>
@@ -24,7 +24,7 @@ test.each([
   expect(meta && [meta.frameWidth, meta.frameHeight]).toEqual(size);
 });
 
-test('the length of a recording, from its header alone', () => {
+test('the length of a recording is read from its header alone', () => {
   const wav = recordingOf([305, 1, 1]);
   const meta = { audioBytes: 122_000, audioDurationMs: 30_500 };
   expect(decodeWavMeta(wav)).toEqual(meta);

@@ -1,10 +1,10 @@
 /**
- * What the headers of a window's sound and picture say, for telemetry. Samples and pixels are never
- * read, and a header that can't be read gives nothing rather than a guess.
+ * Reads the headers of a window's sound and picture for telemetry. It never reads samples or pixels,
+ * and returns undefined for a header it can't read, rather than guessing.
  */
 
 const WAV_HEADER_BYTES = 44;
-/** Holds the header and is a whole number of base64 groups. */
+/** Long enough for the header, and a whole number of base64 groups. */
 const WAV_HEADER_BASE64 = 88;
 
 export interface WavMeta {
@@ -12,7 +12,7 @@ export interface WavMeta {
   readonly audioDurationMs: number;
 }
 
-/** Reads the plain layout that the page writes, with its samples straight after the header. */
+/** Reads the simple layout that the page writes, with the samples right after the header. */
 export function decodeWavMeta(audioWavBase64: string | undefined): WavMeta | undefined {
   const header = Buffer.from((audioWavBase64 ?? '').slice(0, WAV_HEADER_BASE64), 'base64');
   if (header.length < WAV_HEADER_BYTES) return undefined;
@@ -29,8 +29,7 @@ export interface JpegMeta {
 }
 
 /**
- * Walks from segment to segment, since a preview inside an earlier segment has a frame header of its
- * own.
+ * Goes from segment to segment, since a preview in an earlier segment has a frame header of its own.
  */
 export function decodeJpegMeta(jpeg: Buffer): JpegMeta | undefined {
   if (jpeg.length < 4 || jpeg.readUInt16BE(0) !== 0xffd8) return undefined;

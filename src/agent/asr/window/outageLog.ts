@@ -1,10 +1,10 @@
 /**
- * Something that live transcription goes on without, such as the model behind a rejected key. One
- * line tells of it, not one for each window: the next comes when the failure is another one or when
- * it had worked in between.
+ * Logs the failure of something that live transcription can do without, such as the model behind a
+ * rejected key. It logs one line, not one per window; the next follows when the failure changes, or
+ * when it comes back after a success.
  */
 export interface OutageLog {
-  /** The reason says nothing of keys or of what was said. */
+  /** The reason contains no keys and nothing that was said. */
   failed(reason: string): void;
   worked(): void;
 }

@@ -5,7 +5,7 @@ import { runAsrWindow } from './runAsrWindow.ts';
 import type { AcceptedWindow, WindowPath } from './windowPath.ts';
 import type { WindowRecords } from './windowRecords.ts';
 
-/** A transcript and nothing else; the window knows nothing of those before it. */
+/** Returns a transcript and nothing else. The window knows nothing about earlier ones. */
 export function createPlainPath(records: WindowRecords): WindowPath {
   return async (window) => {
     const { request, captureMeetingId, names } = window;
@@ -26,7 +26,7 @@ export function createPlainPath(records: WindowRecords): WindowPath {
   };
 }
 
-/** None for Gemini, which the orchestrator takes by itself. */
+/** Returns undefined for Gemini, which the orchestrator uses by default. */
 function serviceFor({
   isLocal,
   openaiApiKey,

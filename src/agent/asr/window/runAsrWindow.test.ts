@@ -16,7 +16,7 @@ const WINDOW = {
 const FRAME = Buffer.from('ffd8ffc0000b08043807800101220000', 'hex').toString('base64');
 const SOUND = { audioBytes: 4000, audioDurationMs: 1000 };
 
-/** What the window's event says, without its empty fields, and which lines were handed on. */
+/** Returns the window's event without its empty fields, and the lines that were passed on. */
 async function run(window: AsrWindowInput, answer: () => AsrWindowResult) {
   const events: TelemetryEvent[] = [];
   const segments: HeardSegment[] = [];
@@ -43,7 +43,7 @@ async function run(window: AsrWindowInput, answer: () => AsrWindowResult) {
   return { outcome, events, segments };
 }
 
-test('a window with a frame is reported in figures and handed on line by line', async () => {
+test('a window with a frame is reported in figures and passed on line by line', async () => {
   const line = {
     text: 'Yes',
     isZarn: true,

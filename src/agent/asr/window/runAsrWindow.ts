@@ -29,7 +29,10 @@ export interface HeardSegment extends TranscriptSegment {
 }
 
 export interface RunAsrWindowDeps {
-  /** Else the service of the environment: the local one or plain Gemini, made from what follows. */
+  /**
+   * Defaults to the service that the environment selects: the local one or plain Gemini, made from the
+   * members below.
+   */
   readonly asrService?: AsrService | undefined;
   readonly googleApiKey?: GeminiAsrOptions['googleApiKey'];
   readonly model?: GeminiAsrOptions['model'];
@@ -39,23 +42,23 @@ export interface RunAsrWindowDeps {
   readonly usage?: GeminiAsrOptions['presuppliedUsage'];
 
   readonly env?: Env | undefined;
-  /** Called for each utterance in order, and never waited for. It doesn't throw. */
+  /** Called for each utterance in order, without waiting for it. Must not throw. */
   readonly appendTranscript?: ((segment: HeardSegment) => void) | undefined;
   /** Epoch milliseconds. */
   readonly now?: (() => number) | undefined;
   readonly telemetry?: TelemetrySink | undefined;
   readonly runId?: string | undefined;
-  /** Told how the model call went. */
+  /** Is told whether the model call worked. */
   readonly outages?: OutageLog | undefined;
 }
 
-/** What became of a window; without lines and with a reason when the model gave no answer. */
+/** The result of a window. If the model didn't answer, it has no lines, but a reason. */
 export type WindowOutcome = Pick<
   AsrWindowResult,
   'utterances' | 'detect' | 'tileNames' | 'voicePrior'
 > & { readonly modelFailure?: FailureClass };
 
-/** One window through one speech service. Never rejects because the service failed. */
+/** Sends one window through one speech service. Never rejects because of the service. */
 export async function runAsrWindow(
   window: AsrWindowInput & { readonly frameCadenceReason?: string | undefined },
   deps: RunAsrWindowDeps,
@@ -75,7 +78,7 @@ export async function runAsrWindow(
     else outages?.failed(modelFailure);
   } catch (failure) {
     const found = failureClassOf(failure);
-    // Servers can fail over one window's sound alone, and the others must not wait for that one.
+    // A server may fail because of one window's sound, and the others must not wait for that one.
     modelFailure = found === 'SERVER' ? 'ERROR' : found;
     outages?.failed(failure instanceof MissingTool ? failure.message : modelFailure);
   }
@@ -110,7 +113,9 @@ export async function runAsrWindow(
   };
 }
 
-/** Where somebody can be heard, an answer without a transcript leaves their words to be written down. */
+/**
+ * If somebody can be heard, an answer without a transcript means that their words are still missing.
+ */
 function isSpeechLost(
   { isUnreadable }: AsrWindowResult,
   { audioWavBase64 }: AsrWindowInput,
@@ -126,12 +131,12 @@ function serviceOfEnvironment(deps: RunAsrWindowDeps): AsrService {
     : createGeminiAsrService({ ...gemini, env, presuppliedUsage: usage });
 }
 
-/** From the year 10000 on, a time as text comes before all others. */
+/** From the year 10000 on, a time sorts before all others as text. */
 function isDate(ms: number): boolean {
   return ms >= 0 && ms < Date.UTC(10_000, 0);
 }
 
-/** Callers may bring sinks of their own, which may fail. */
+/** Callers may pass sinks of their own, which may fail. */
 function emit(telemetry: TelemetrySink | undefined, build: () => TelemetryEvent): void {
   if (!telemetry) return;
   const emitted = async (): Promise<void> => telemetry.emit(build());

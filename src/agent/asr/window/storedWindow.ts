@@ -3,8 +3,8 @@ import type { AsrUtterance } from '../types.ts';
 import type { LiveAsrWindowRequest } from './windowRequest.ts';
 
 /**
- * What an earlier run of the program has written down of a window whose page didn't live to hear it. Asked
- * of the model once more, the same words would stand in the transcript twice.
+ * Returns what an earlier run of the program has already transcribed of a window whose page never
+ * received the answer. If the model were asked again, the same words would be in the transcript twice.
  */
 export async function storedWindow(
   memory: Pick<MemoryManager, 'forUser'> | undefined,
@@ -21,7 +21,7 @@ export async function storedWindow(
       tsMs: Date.parse(timestamp),
     }));
   } catch {
-    // A memory that can't be read has nothing that could stand twice.
+    // If the memory can't be read, there is nothing in it that could be duplicated.
     return [];
   }
 }

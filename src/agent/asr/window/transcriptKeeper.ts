@@ -5,13 +5,16 @@ import type { MeetingId, UserId } from '../../../shared/ids.ts';
 import { textField } from '../../../shared/input.ts';
 import { createOutageLog } from './outageLog.ts';
 
-/** Puts what was said into its user's memory. On a full disk it waits for room, and none of it is lost. */
+/**
+ * Stores what was said in its user's memory. If the disk is full, it waits for free space, and nothing
+ * is lost.
+ */
 export interface TranscriptKeeper {
   /** Never throws. */
   keep(memory: Memory, userId: UserId, meetingId: MeetingId, segment: TranscriptSegment): void;
-  /** Whether lines of the user wait because they couldn't be stored. */
+  /** Returns whether lines of this user are waiting because they couldn't be stored. */
   isBehind(userId: UserId): boolean;
-  /** Those of one meeting, in the order in which they were heard. */
+  /** Returns the waiting lines of one meeting, in the order in which they were heard. */
   waitingOf(userId: UserId, meetingId: MeetingId): TranscriptSegment[];
 }
 
@@ -23,12 +26,12 @@ interface Line {
 }
 
 const TRY_AGAIN_MS = 30_000;
-/** Some days of meetings. */
+/** Several days of meetings. */
 const MAX_LINES = 50_000;
 
 export function createTranscriptKeeper(): TranscriptKeeper {
   const outages = createOutageLog("transcript lines aren't stored");
-  /** By user, in the order in which they were heard. */
+  /** Keyed by user, in the order in which the lines were heard. */
   const waiting = new Map<UserId, Line[]>();
   const storing = new Set<string>();
   const retries = new Map<UserId, NodeJS.Timeout>();

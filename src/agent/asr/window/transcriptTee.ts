@@ -10,14 +10,14 @@ export interface TranscriptTeeOptions {
   readonly userId?: UserId | undefined;
   readonly meetingId?: MeetingId | undefined;
   readonly windowStartMs: number;
-  /** The engineer's name, or empty. */
+  /** The engineer's name, or an empty string. */
   readonly selfName: string;
   readonly recorder?: Pick<CorpusRecorderPort, 'pushTranscript'> | undefined;
   readonly memory?: Pick<MemoryManager, 'forUser'> | undefined;
   readonly keeper: TranscriptKeeper;
 }
 
-/** Puts each line of a window into the recording and into the meeting's transcript. Never throws. */
+/** Adds each line of a window to the recording and to the meeting's transcript. Never throws. */
 export function createTranscriptTee(
   options: TranscriptTeeOptions,
 ): (segment: HeardSegment) => void {
@@ -43,14 +43,14 @@ export function createTranscriptTee(
     try {
       record(segment);
     } catch {
-      // The meeting's transcript doesn't depend on a recording.
+      // The meeting's transcript must not depend on a recording.
     }
     if (!memory || !userId || !meetingId) return;
     keeper.keep(memory, userId, meetingId, { ...segment, windowStartMs });
   };
 }
 
-/** Whether the engineer said the line, by the best evidence that it has. */
+/** Returns whether the engineer said the line, according to the best evidence available. */
 function sideOf(
   { speaker, onset, channel }: HeardSegment,
   selfName: string,

@@ -1,6 +1,6 @@
 import type { AsrUtterance, VoicePriorCounters } from '../types.ts';
 
-/** One window's voice counts for the log, with a hint where they look like a fault. */
+/** Returns a window's voice counts as a line for the log, with a hint if they look like a fault. */
 export function voicePriorLine(
   counters: VoicePriorCounters,
   heard: readonly Pick<AsrUtterance, 'isZarn'>[],
@@ -15,7 +15,7 @@ export function voicePriorLine(
   if (asked > 0 && opinions === 0) {
     return `${line}  (COLD START — embedding fine, nobody enrolled yet)`;
   }
-  // While the engineer alone speaks, there is nobody to ask about.
+  // While only the engineer speaks, there is nobody to ask about.
   const isFarEndHeard = heard.some(({ isZarn }) => !isZarn);
   return asked === 0 && isFarEndHeard
     ? `${line}  ⚠ asked=0 with utterances present — mono audio, undecodable WAV, or every span < 0.4s`

@@ -8,13 +8,13 @@ export interface WindowRun {
   readonly runId?: string | undefined;
   readonly model: string;
   readonly durationMs: number;
-  /** None when the window has no transcript. */
+  /** Undefined if the window has no transcript. */
   readonly result?: AsrWindowResult | undefined;
-  /** An answer that can't be read is paid for too. */
+  /** An unreadable answer still costs money. */
   readonly spent?: Pick<AsrWindowResult, 'usage' | 'estimatedCostUsd'> | undefined;
 }
 
-/** One window in figures. Fields without a value are left out of the event file. */
+/** Describes one window in figures. Fields without a value are left out of the event file. */
 export function buildWindowEvent({
   window,
   runId,

@@ -10,7 +10,7 @@ const WINDOW = {
   isAskedAgain: false,
 } as const;
 
-test("the page adds to the calendar's names", async () => {
+test("the page's names are added to the calendar's", async () => {
   const seeder = async () => ['Ana Ruiz', 'Other-1'];
   expect(await namesForWindow({ ...WINDOW, names: PAGE }, seeder)).toEqual([
     'Ana Ruiz',
@@ -21,13 +21,13 @@ test("the page adds to the calendar's names", async () => {
   expect(await namesForWindow(ofNoMeeting, seeder)).toEqual(['ANA RUIZ', 'Bo Li', 'BO LI']);
 });
 
-test('a window that has waited doesn’t get the people of the meeting that is on now', async () => {
+test('a delayed window doesn’t get the people of the meeting that is on now', async () => {
   const seeder = vi.fn(async () => []);
   await namesForWindow({ ...WINDOW, isAskedAgain: true }, seeder);
   expect(seeder).toHaveBeenCalledWith('m', 5000);
 });
 
-test('a window gives up on a slow calendar, and the next one finds its names', async () => {
+test('a window doesn’t wait for a slow calendar, and the next one has its names', async () => {
   let answer: (names: string[]) => void = () => undefined;
   const reading = new Promise<string[]>((resolve) => {
     answer = resolve;

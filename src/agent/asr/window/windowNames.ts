@@ -5,12 +5,12 @@ import { withNewTexts } from '../uniqueTexts.ts';
 import type { LiveAsrWindowRequest } from './windowRequest.ts';
 
 /**
- * How long a window waits for the calendar, which can take half a minute to fail. The read goes on,
- * and the next window finds its names.
+ * How long a window waits for the calendar, which may take half a minute to fail. Reading continues in
+ * the background, and the next window has the names.
  */
 const CALENDAR_WAIT_MS = 2000;
 
-/** The attendees by the calendar, then whom the page knows besides. */
+/** Returns the attendees from the calendar, followed by the people the page knows about. */
 export async function namesForWindow(
   {
     meetingId,
@@ -21,7 +21,7 @@ export async function namesForWindow(
   attendeeSeeder: LiveAsrDeps['attendeeSeeder'],
   waitMs = CALENDAR_WAIT_MS,
 ): Promise<string[]> {
-  // What has waited for another try may be of a meeting that was over long ago.
+  // A window that was sent again may belong to a meeting that ended long ago.
   const atMs = isAskedAgain ? windowStartMs : Date.now();
   const attendees =
     meetingId && attendeeSeeder
@@ -32,7 +32,7 @@ export async function namesForWindow(
   return withNewTexts(attendees, names.filter(isPersonName));
 }
 
-/** The names, or none when they take longer. */
+/** Returns the names, or an empty list if they take longer. */
 async function noLaterThan(ms: number, names: Promise<string[]>): Promise<string[]> {
   let timer: NodeJS.Timeout | undefined;
   const none = new Promise<string[]>((resolve) => {

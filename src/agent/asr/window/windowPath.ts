@@ -2,20 +2,20 @@ import type { MeetingId } from '../../../shared/ids.ts';
 import type { RunAsrWindowDeps } from './runAsrWindow.ts';
 import type { LiveAsrWindowReply, LiveAsrWindowRequest } from './windowRequest.ts';
 
-/** A window that passed the key gates, with what both ways through the program need. */
+/** A window for which there is a key, with everything that both paths need. */
 export interface AcceptedWindow {
   readonly request: LiveAsrWindowRequest;
-  /** The meeting's id, or "unknown": what belongs to a capture is kept under it. */
+  /** The meeting's id, or "unknown". Whatever belongs to a capture is stored under it. */
   readonly captureMeetingId: MeetingId;
-  /** Name spellings known for the meeting. */
+  /** Spellings of names known for the meeting. */
   readonly names: readonly string[];
-  /** The speech is understood on this machine. */
+  /** Whether the speech is transcribed on this machine. */
   readonly isLocal: boolean;
-  /** Only when OpenAI transcribes. */
+  /** Only set if OpenAI transcribes. */
   readonly openaiApiKey?: string | undefined;
-  /** What the orchestrator gets for this window, the service aside. */
+  /** Everything that the orchestrator needs for this window, except the service. */
   readonly run: Omit<RunAsrWindowDeps, 'asrService'>;
 }
 
-/** One of the two ways of an accepted window: a transcript alone, or one with a detect verdict. */
+/** One of the two paths for an accepted window: a transcript alone, or a transcript with a verdict. */
 export type WindowPath = (window: AcceptedWindow) => Promise<LiveAsrWindowReply>;

@@ -13,13 +13,13 @@ export interface KeptOutcome {
 }
 
 /**
- * What a development build keeps of live windows. Nothing here is waited for, and no failure reaches
- * the window.
+ * Records live windows in a development build. Nothing waits for it, and its failures never reach the
+ * window.
  */
 export interface WindowRecords {
   /**
-   * Called before the model: a call that never returns is on record all the same, and one that returns
-   * late doesn't bring back the meeting before. Gives what takes the outcome.
+   * Call this before the model. That way, a call that never returns is still on record, and one that
+   * returns late doesn't bring back the previous meeting. Returns a function that takes the outcome.
    */
   keepInput(captureMeetingId: MeetingId, window: AsrWindowInput): (outcome: KeptOutcome) => void;
 }
@@ -44,7 +44,7 @@ export function createWindowRecords({
 
   return {
     keepInput(captureMeetingId, window) {
-      // Frames that are read from the screen until the next window belong to this meeting too.
+      // Frames read from the screen until the next window belong to this meeting too.
       frameStore.setMeeting(captureMeetingId);
       const { frameJpegBase64, windowStartMs } = window;
       frameStore.persist('detect', frameJpegBase64, windowStartMs).catch(() => undefined);
@@ -52,7 +52,7 @@ export function createWindowRecords({
       void append(captureMeetingId, buildDumpRow(window, undefined, undefined, 'raw'));
       return ({ detect, utterances, detectNegative }) => {
         const row = buildDumpRow(window, detect, utterances, 'final', detectNegative);
-        // Writing down minutes of sound again takes its time: the page gets its answer first.
+        // Writing several minutes of sound takes a while, so the page gets its answer first.
         setImmediate(() => void append(captureMeetingId, row));
       };
     },

@@ -5,22 +5,22 @@ import type { AsrUtterance, FusedDetect } from '../types.ts';
 
 /** One window of a capture as the page sends it, read field by field. */
 export interface LiveAsrWindowRequest {
-  /** Names the window in telemetry. */
+  /** Identifies the window in telemetry. */
   readonly requestId?: string | undefined;
   readonly userId?: UserId | undefined;
   readonly meetingId?: MeetingId | undefined;
   readonly audioWavBase64: string;
   readonly frameJpegBase64?: string | undefined;
   readonly frameAgeMs?: number | undefined;
-  /** People whom the page knows to be in the meeting. */
+  /** People in the meeting, as far as the page knows. */
   readonly names: readonly string[];
   /** Epoch milliseconds of the first sample. */
   readonly windowStartMs: number;
   /** The engineer's name as the page knows it. */
   readonly selfName?: string | undefined;
-  /** Titles of the cards that the page shows already. */
+  /** Titles of the cards that the page already shows. */
   readonly alreadySurfacedTitles: readonly string[];
-  /** An earlier page has asked for this very window, and may not have heard the answer. */
+  /** An earlier page has already asked for this window and may not have received the answer. */
   readonly isAskedAgain: boolean;
 }
 
@@ -28,11 +28,14 @@ export type LiveAsrWindowReply =
   | {
       readonly ok: true;
       readonly utterances: readonly AsrUtterance[];
-      /** Only from the fused path; the page hands it back with the run that it starts. */
+      /** Only set by the fused path. The page passes it on to the run that it starts. */
       readonly detect?: FusedDetect & { readonly windowStartMs: number };
-      /** The model didn't answer: without it, an empty list says that nobody spoke. */
+      /** Set if the model didn't answer. Without it, an empty list means that nobody spoke. */
       readonly modelFailure?: FailureClass;
-      /** Lines can't be stored just now, on a full disk say. They wait in the program for that. */
+      /**
+       * Set if lines can't be stored at the moment, for example because the disk is full. They wait in
+       * the program.
+       */
       readonly isMemoryBehind?: boolean;
     }
   | { readonly ok: false; readonly error: string };
