@@ -157,13 +157,14 @@ function* byMonths(master: RecurringMaster, fromDay: number, lastYear: number): 
   const isMonthly = master.type === 'absolute monthly' || master.type === 'relative monthly';
   const step = isMonthly ? master.interval : master.interval * 12;
   const first = firstDay(master);
+  const weekdays = monthlyWeekdays(master.daysOfWeek);
   let count = 0;
   for (let period = 0; period < MAX_PERIODS; period += 1) {
     const months = master.recStartMo - 1 + period * step;
     const year = master.recStartY + Math.floor(months / 12);
     if (year > lastYear + 1) return;
     const month = (months % 12) + 1;
-    const date = dateInMonth(master, year, month);
+    const date = dateInMonth(master, weekdays, year, month);
     if (date === undefined) continue;
     const day = dayOf(year, month, date);
     // In the first month the rule's weekday can fall before the start.
@@ -173,35 +174,42 @@ function* byMonths(master: RecurringMaster, fromDay: number, lastYear: number): 
   }
 }
 
-function dateInMonth(master: RecurringMaster, year: number, month: number): number | undefined {
+function dateInMonth(
+  master: RecurringMaster,
+  weekdays: readonly number[],
+  year: number,
+  month: number,
+): number | undefined {
   if (master.type === 'absolute monthly' || master.type === 'absolute yearly') {
     return master.recStartD <= daysInMonth(year, month) ? master.recStartD : undefined;
   }
-  return relativeDayOfMonth(year, month, master.daysOfWeek, master.ordinal);
+  return relativeDayOfMonth(year, month, weekdays, master.ordinal);
 }
 
 /** Any day, a working day, a day of the weekend: a series can be on the last of each too. Sunday first. */
 const KINDS_OF_DAY = ['1111111', '0111110', '1000001'];
 
-/**
- * The n-th such day of the month, the last one for 5 and more. Of weekdays that are no kind of day
- * together, the first counts.
- */
+/** The weekdays (0 for Sunday) of a monthly rule: the first one, unless together they are a kind of day. */
+export function monthlyWeekdays(daysOfWeek: readonly boolean[]): number[] {
+  const enabled = daysOfWeek.flatMap((isEnabled, weekday) => (isEnabled ? [weekday] : []));
+  const isKind = KINDS_OF_DAY.includes(daysOfWeek.map(Number).join(''));
+  return isKind ? enabled : enabled.slice(0, 1);
+}
+
+/** The n-th day of the month that falls on one of the weekdays, the last one for 5 and more. */
 export function relativeDayOfMonth(
   year: number,
   month: number,
-  daysOfWeek: readonly boolean[],
+  weekdays: readonly number[],
   ordinal: number,
 ): number | undefined {
-  const isKind = KINDS_OF_DAY.includes(daysOfWeek.map(Number).join(''));
-  const first = daysOfWeek.indexOf(true);
-  const beforeMonth = dayOf(year, month, 0);
-  const dates = Array.from({ length: daysInMonth(year, month) }, (_, index) => index + 1).filter(
-    (date) => {
-      const weekday = weekdayOf(beforeMonth + date);
-      return isKind ? daysOfWeek[weekday] : weekday === first;
-    },
-  );
+  const firstWeekday = weekdayOf(dayOf(year, month, 1));
+  const length = daysInMonth(year, month);
+  const dates = weekdays
+    .map((weekday) => 1 + ((weekday - firstWeekday + 7) % 7))
+    .flatMap((first) => [0, 1, 2, 3, 4].map((week) => first + week * 7))
+    .filter((date) => date <= length)
+    .toSorted((a, b) => a - b);
   return ordinal >= 5 ? dates.at(-1) : dates[ordinal - 1];
 }
 

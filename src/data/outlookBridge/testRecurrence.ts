@@ -1,4 +1,4 @@
-import { relativeDayOfMonth, type RecurringMaster } from './recurrence.ts';
+import { monthlyWeekdays, relativeDayOfMonth, type RecurringMaster } from './recurrence.ts';
 
 /** The same numbers between 0 and 1 in every run. */
 export function seededRandom(seed: number): () => number {
@@ -98,7 +98,7 @@ export function walkFromStart(master: RecurringMaster, winStart: Date, winEnd: D
   for (let n = 0; n < 4_000 && year <= winEnd.getFullYear() + 1; n += 1) {
     const date = master.type.startsWith('absolute')
       ? master.recStartD
-      : relativeDayOfMonth(year, month, daysOfWeek, master.ordinal);
+      : relativeDayOfMonth(year, month, monthlyWeekdays(daysOfWeek), master.ordinal);
     const day = new Date(year, month - 1, date ?? 99);
     if (day.getMonth() === month - 1 && day >= first && !visit(day, true)) break;
     month += step;
