@@ -8,8 +8,8 @@ import type { GenerateBriefing } from './makeBriefing.ts';
 import { type BriefingRunDeps, runBriefing } from './runBriefing.ts';
 
 /**
- * The one way to a briefing, for the page and the phone: bound to a user's memory and to the settings as
- * they are now, which all briefings of one day share. Bind it anew for each day that is prepared.
+ * Makes briefings for the page and the phone, from a user's memory and the current settings, which all
+ * briefings of one day share. Bind it again for each day.
  */
 export function bindBriefingGenerate(
   context: AgentContext,

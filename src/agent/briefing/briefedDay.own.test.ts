@@ -42,7 +42,7 @@ const event = (id: string, start: Date, end: Date, more = {}) =>
     ...more,
   });
 
-// Each has its clocks changed between the Friday evening and the Monday.
+// In each of these time zones, the clocks change between the Friday evening and the Monday.
 test.each([
   ['Australia/Sydney', '2026-10-02T19:00:00', '2026-10-05T09:30:00+11:00'],
   ['America/New_York', '2026-10-30T19:00:00', '2026-11-02T09:30:00-05:00'],
@@ -66,7 +66,7 @@ test.each([
 
 const BLANK = { id: ' ', title: 'Sync', isAllDay: false, seriesMasterId: null, body: '' };
 
-test('what is over and what lasts all day is left out, the rest is in the order of its start', async () => {
+test('meetings that are over or last all day are left out, the rest are sorted by start', async () => {
   const now = new Date(2026, 5, 1, 12, 51);
   const at = (hour: number, minute = 0) => new Date(2026, 5, 1, hour, minute);
   const events = [
@@ -116,7 +116,7 @@ test.each(['Australia/Sydney', 'America/New_York'])(
   },
 );
 
-test('a kept briefing is outdated once something of the last meeting is put right', async () => {
+test('a stored briefing is outdated once something about the last meeting is corrected', async () => {
   const store = createLocalStore(openDatabase(':memory:'));
   const startedAt = '2026-10-05T09:00:00.000Z';
   const instance = {

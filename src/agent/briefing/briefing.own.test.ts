@@ -1,4 +1,6 @@
-/** The day's briefings as a page has them, on every provider: vendors and work tools are stand-ins. */
+/**
+ * The day's briefings as a page receives them, on every provider. Vendors and work tools are stand-ins.
+ */
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 
 import {
@@ -42,7 +44,7 @@ beforeAll(async () => {
   vi.stubEnv('KELVO_LOCAL_BASE_URL', `${models.local.url}/v1`);
 });
 afterAll(() => Promise.all([models.close(), services.close()]));
-// The briefed day changes at certain hours.
+// Which day is briefed depends on the hour.
 beforeEach(() => void vi.setSystemTime(new Date(2026, 5, 2, 9)));
 beforeEach(() => PROVIDER_IDS.forEach((provider) => models[provider].reset()));
 
@@ -123,7 +125,7 @@ test.each(PROVIDER_IDS)(
   },
 );
 
-test('what was delivered before a failure stands, and is told as a failure', async () => {
+test('what was delivered before a failure is kept, and still counts as a failure', async () => {
   const { run, told, events } = openPage('anthropic', ['One-to-one with Henrik']);
   const none = { context: [], recentActivity: [], keyItems: [], openThreads: [] };
   const args = { ...none, headsUp: ['Bring the numbers.'] };
@@ -136,14 +138,14 @@ test('what was delivered before a failure stands, and is told as a failure', asy
   expect(events.at(-1)).toMatchObject({ kind: 'briefing', ok: false, errorCode: 'CREDITS' });
 });
 
-test('a model that delivers an empty briefing is told so, and makes a better one', async () => {
+test('a model that delivers an empty briefing is told so, and delivers a better one', async () => {
   const { run, told } = openPage('google', ['One-to-one with Henrik']);
   models.google.script(geminiAnswer({ calls: [{ name: 'emit_briefing', args: { context: [] } }] }));
   await run();
   expect(briefingsIn(told())['One-to-one with Henrik']).toHaveLength(5);
 });
 
-test('without a key or a user nothing is asked of a model', async () => {
+test('without a key or a user, no model is asked', async () => {
   const { run, told, events, keys } = openPage('google');
   keys.google = '';
   expect(await run({ requestId: 'r' })).toEqual({ ok: false, error: 'userId required' });

@@ -6,19 +6,22 @@ import { prepared } from '../../shared/sqlite.ts';
 
 const TWELVE_HOURS_MS = 12 * 60 * 60 * 1000;
 
-/** Briefings that were made already, each for half a day. */
+/** Briefings that have already been made, each kept for half a day. */
 export interface BriefingCache {
-  /** Null also for one that is too old, which is forgotten then. */
+  /** Also returns null for a briefing that is too old, and forgets it. */
   get(key: string): BriefingDraft | null;
   set(key: string, draft: BriefingDraft): void;
 }
 
-/** Under this key every surface finds a meeting's briefing; moved to another time, it has none. */
+/**
+ * Every part of the program finds a meeting's briefing under this key. A meeting that has been moved to
+ * another time has none.
+ */
 export function cacheKey(event: { readonly id: string; readonly scheduledAt: string }): string {
   return `${event.id}::${event.scheduledAt}`;
 }
 
-/** The same cache, in which a full disk loses nobody the briefing that was just made and paid for. */
+/** Wraps a cache so that a full disk doesn't lose the briefing that was just made and paid for. */
 export function thatMayBeFull(
   cache: BriefingCache,
   onFailure: (failure: unknown) => void,
@@ -51,7 +54,7 @@ export function createInMemoryBriefingCache(
   };
 }
 
-/** Keeps one user's briefings in that user's memory, also over a restart. */
+/** Keeps a user's briefings in that user's memory, so that they survive a restart. */
 export function createSQLiteBriefingCache({
   userId,
   db,
@@ -78,7 +81,7 @@ export function createSQLiteBriefingCache({
           'DELETE FROM briefing_cache WHERE user_id = ? AND key = ?',
         ).run(userId, key);
       } catch {
-        // On a full disk it stays, and is as good as gone.
+        // If the disk is full, the old briefing stays, but it no longer counts.
       }
       return null;
     },

@@ -4,28 +4,28 @@ import { toLocalISO } from '../../shared/localTime.ts';
 import { cutText } from '../../shared/text.ts';
 import type { BriefingWindow } from './referenceDay.ts';
 
-/** A meeting of the briefed day. `id` and `scheduledAt` make the key under which its briefing is kept. */
+/** A meeting of the briefed day. Its briefing is stored under `id` and `scheduledAt`. */
 export interface BriefingEvent {
   readonly id: string;
   readonly title: string;
-  /** Local time with its offset: models repeat the clock time that they read. */
+  /** Local time with its offset, because models repeat the time that they read. */
   readonly scheduledAt: string;
   readonly source: 'm365-calendar';
   readonly joinUrl: string | null;
   readonly attendees: readonly string[];
-  /** The invite's text. */
+  /** The text of the invitation. */
   readonly calendarNotes?: string;
   /** Set on occurrences of a series. */
   readonly seriesMasterId: string | null;
 }
 
-/** The most meetings that one listing gives: each may cost a model run. */
+/** The most meetings that are listed at once. Each of them may cost a model run. */
 export const MAX_BRIEFED = 15;
 const NOTES_MAX_CHARS = 2000;
 
 /**
- * The meetings of the window's day, earliest first, without all-day events; with `now` also without
- * those that are over. Rejects when the calendar can't be read.
+ * Returns the meetings of the window's day, sorted by start, without all-day events. If `now` is given,
+ * also leaves out those that are over. Rejects if the calendar can't be read.
  */
 export async function listBriefingEvents(
   calendar: CalendarReader,
@@ -33,7 +33,7 @@ export async function listBriefingEvents(
   { limit = MAX_BRIEFED, now }: { readonly limit?: number; readonly now?: Date } = {},
 ): Promise<BriefingEvent[]> {
   const events = await calendar.listRange(startDays, endDays);
-  // An end that can't be read hides no meeting.
+  // A meeting is never hidden because its end can't be read.
   const isOver = ({ endAt }: BridgeCalendarEvent) => now !== undefined && Date.parse(endAt) <= +now;
   return events
     .filter((event) => !event.isAllDay && !isOver(event))
@@ -42,7 +42,7 @@ export async function listBriefingEvents(
     .map(toBriefingEvent);
 }
 
-/** Whoever shares the kept briefings makes their events here too. */
+/** Anything that shares the stored briefings must create its events with this function. */
 export function toBriefingEvent(event: BridgeCalendarEvent): BriefingEvent {
   const { id, title, startAt, onlineMeetingUrl, attendeeEmails, bodyPreview, seriesMasterId } =
     event;

@@ -10,7 +10,7 @@ import { runTodayBriefing } from './feed.ts';
 import { briefingsInFlight } from './makeBriefing.ts';
 import { localPriorInstanceProvider } from './priorInstance.ts';
 
-/** The day's briefings. A page that goes doesn't end them: they are kept for the next one. */
+/** Serves the day's briefings. They continue if the page closes, and are stored for the next one. */
 export function registerBriefingIpc(
   router: MessageRouter,
   context: AgentContext,

@@ -49,7 +49,7 @@ async function run(deps: Partial<BriefingFeedDeps>) {
   return { told, outcome, types: told.map(({ type }) => type).join() };
 }
 
-test('the day is told at once, each briefing when it is there, and the next time all of it', async () => {
+test('the day is sent at once, each briefing when it is ready, and everything together the next time', async () => {
   const cache = createInMemoryBriefingCache();
   const finish: Record<string, (made: BriefingDraft | null) => void> = {};
   const generate = vi.fn(
@@ -78,13 +78,13 @@ test('the day is told at once, each briefing when it is there, and the next time
     { type: 'complete' },
   ]);
 
-  // Only what came to nothing is made again.
+  // Only the failed ones are made again.
   const again = await run({ calendar: calendarOf('a', 'b', 'c', 'd'), cache });
   expect(again.told[0]).toMatchObject({ events: [{ briefing: draft('a') }, {}, {}, {}] });
   expect(again.types).toBe('events,briefing,briefing,complete');
 });
 
-test('a briefing is made anew once the last meeting of its series is written up', async () => {
+test('a briefing is made again once the last meeting of its series has been written up', async () => {
   const cache = createInMemoryBriefingCache();
   const prior = { title: 'a', startedAt: NOW.toISOString() };
   const runAfter = async (minutes: number | undefined, more: Partial<BriefingFeedDeps> = {}) => {
@@ -100,14 +100,14 @@ test('a briefing is made anew once the last meeting of its series is written up'
   await run({ cache });
   expect((await runAfter(undefined)).types).toBe('events,complete');
   expect((await runAfter(-5)).types).toBe('events,complete');
-  // As long as that fails, the earlier one is shown.
+  // While that fails, the earlier one is shown.
   const withoutModel = await runAfter(5, { generate: async () => null });
   expect(withoutModel.told[1]).toMatchObject({ type: 'briefing', briefing: draft('a') });
   const anew = await runAfter(5, { generate: async () => draft('anew') });
   expect(anew.told[1]).toMatchObject({ type: 'briefing', briefing: draft('anew') });
 });
 
-test('what is written up while a briefing is made has it made anew', async () => {
+test('a briefing is made again if the last meeting is written up in the meantime', async () => {
   vi.setSystemTime(NOW);
   const cache = createInMemoryBriefingCache();
   const calendar: BriefingFeedDeps['calendar'] = {
@@ -135,7 +135,7 @@ test('what is written up while a briefing is made has it made anew', async () =>
   expect((await run({ cache, calendar, priorInstanceProvider })).types).toBe('events,complete');
 });
 
-test('feeds that overlap make a briefing once, and all of them get it', async () => {
+test('overlapping feeds make each briefing once, and all of them receive it', async () => {
   const shared = { cache: createInMemoryBriefingCache(), inflight: new Map() };
   const set = vi.spyOn(shared.cache, 'set');
   const generate = vi.fn(async () => draft('once'));
@@ -178,7 +178,7 @@ test.each<[string, Partial<BriefingFeedDeps>, string, unknown]>([
         },
       },
     },
-    // What was made is told all the same.
+    // The briefings that were made are still sent.
     'events,briefing',
     'disk full',
   ],
@@ -186,7 +186,7 @@ test.each<[string, Partial<BriefingFeedDeps>, string, unknown]>([
   expect(await run(deps)).toMatchObject({ types, outcome });
 });
 
-test('a briefing is kept for its time, and for its user alone', () => {
+test('a briefing is kept for a limited time, and only for its user', () => {
   const db = openDatabase(':memory:');
   let now = 1000;
   const cacheOf = (userId: UserId) =>
@@ -197,7 +197,7 @@ test('a briefing is kept for its time, and for its user alone', () => {
   now = 1100;
   expect([mira.get('k'), tomas.get('k')]).toEqual([draft('new'), null]);
   now = 1101;
-  // As on a full disk.
+  // As if the disk were full.
   db.pragma('query_only = 1');
   expect(mira.get('k')).toBeNull();
   db.pragma('query_only = 0');

@@ -17,21 +17,21 @@ export interface BriefingFeedDeps {
   readonly calendar: CalendarReader;
   readonly generate: GenerateBriefing;
   readonly cache: BriefingCache;
-  /** Shared by the feeds of one user, so that feeds that overlap make each briefing once. */
+  /** Shared by all feeds of a user, so that overlapping feeds make each briefing only once. */
   readonly inflight?: BriefingsInFlight;
   readonly priorInstanceProvider?: PriorInstanceProvider;
   readonly now?: () => Date;
   readonly limit?: number;
 }
 
-/** One meeting of the day, with its briefing if there is one already. */
+/** One meeting of the day, with its briefing if there already is one. */
 export interface BriefingFeedItem extends Pick<
   BriefingEvent,
   'id' | 'title' | 'scheduledAt' | 'source' | 'joinUrl'
 > {
   readonly series: null;
   readonly briefing: BriefingDraft | null;
-  /** The last meeting of the series. The id is the upcoming meeting's own. */
+  /** The last meeting of the series. The id is that of the upcoming meeting. */
   readonly priorInstance: {
     readonly id: string;
     readonly title: string;
@@ -50,8 +50,8 @@ export type BriefingFeedEvent =
   | { readonly type: 'complete' };
 
 /**
- * Tells the day's meetings at once, then each briefing that was missing as soon as it is there, and at
- * last that it is complete. Only a cache that fails makes it reject, without "complete".
+ * Sends the day's meetings at once, then each missing briefing as soon as it is ready, and finally
+ * "complete". Rejects, without "complete", only if the cache fails.
  */
 export async function runTodayBriefing(
   deps: BriefingFeedDeps,
@@ -68,7 +68,7 @@ export async function runTodayBriefing(
       ...(limit === undefined ? {} : { limit }),
     });
   } catch (error) {
-    // In its own words the failure may quote the calendar.
+    // The failure's own message may quote the calendar.
     console.error(`[briefing] calendar read FAILED (${calendarFailure(error)})`);
     onEvent({ type: 'error', errorCode: 'CALENDAR_READ_FAILED' });
     onEvent({ type: 'complete' });

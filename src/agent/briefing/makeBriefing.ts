@@ -4,18 +4,21 @@ import type { PriorInstanceContext } from '../../data/prompts/briefingPrompt.ts'
 import { type BriefingCache, cacheKey } from './briefingCache.ts';
 import type { BriefingEvent } from './briefingEvents.ts';
 
-/** Makes one meeting's briefing; null when that failed. */
+/** Makes a briefing for one meeting. Resolves to null if that fails. */
 export type GenerateBriefing = (
   event: BriefingEvent,
   priorInstance: PriorInstanceContext | null,
 ) => Promise<BriefingDraft | null>;
 
-/** Briefings that are being made, by their keys in the cache. */
+/** Briefings in the making, by their keys in the cache. */
 export type BriefingsInFlight = Map<string, Promise<BriefingDraft | null>>;
 
 const ofMemories = new WeakMap<MemoryDb, BriefingsInFlight>();
 
-/** One user's: page and phone may want the same briefing at the same time, and each costs. */
+/**
+ * Returns a user's briefings in the making. The page and the phone may want the same one at the same
+ * time, and each costs money.
+ */
 export function briefingsInFlight(db: MemoryDb): BriefingsInFlight {
   const known = ofMemories.get(db) ?? new Map<string, Promise<BriefingDraft | null>>();
   ofMemories.set(db, known);
@@ -23,8 +26,8 @@ export function briefingsInFlight(db: MemoryDb): BriefingsInFlight {
 }
 
 /**
- * Whether a kept briefing doesn't know yet what the last meeting of the series came to, or what the
- * engineer put right of it. Both may have been on the same day.
+ * Returns whether a stored briefing doesn't include the outcome of the series' last meeting yet, or
+ * what the engineer has corrected about it. Both meetings may have been on the same day.
  */
 export function isOutdated(kept: BriefingDraft, prior: PriorInstanceContext | null): boolean {
   const begunAt = kept.begunAt ?? kept.generatedAt;
@@ -32,8 +35,9 @@ export function isOutdated(kept: BriefingDraft, prior: PriorInstanceContext | nu
 }
 
 /**
- * Makes a briefing that the cache lacks, or has outdated, and keeps it there, once for all who want it
- * meanwhile. Null when that failed and there is no older one; rejects when the cache does.
+ * Makes a briefing that is missing from the cache or outdated, and stores it there. Everybody who asks
+ * in the meantime gets the same one. Resolves to null if that fails and there is no older one. Rejects
+ * if the cache fails.
  */
 export async function makeBriefing(
   event: BriefingEvent,
@@ -52,14 +56,14 @@ export async function makeBriefing(
   const running = inflight.get(key);
   if (running) return await running;
   const begunAt = new Date().toISOString();
-  // One that doesn't know the last meeting yet is better than none.
+  // A briefing that doesn't know about the last meeting is better than none.
   const kept = cache.get(key);
   const generation = generate(event, prior)
     .catch(() => null)
     .then((made) => (made?.bullets ? made : (kept ?? made)));
   inflight.set(key, generation);
   const briefing = await generation;
-  // Nothing waits between the end of a generation and its place in the cache.
+  // No await may come between the end of a generation and its entry in the cache.
   inflight.delete(key);
   if (briefing?.bullets && briefing !== kept) {
     cache.set(key, event.seriesMasterId ? { ...briefing, begunAt } : briefing);

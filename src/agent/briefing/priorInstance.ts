@@ -14,20 +14,20 @@ export interface PriorInstance {
   readonly meetingId: MeetingId;
   readonly title: string;
   readonly startedAt: string;
-  /** None as long as it isn't written up. */
+  /** Undefined until it has been written up. */
   readonly written?: StoredMeetingAnalysis | undefined;
   readonly correctedAt?: string | undefined;
 }
 
 /** Finds the last recorded meeting of an event's series. */
 export interface PriorInstanceProvider {
-  /** None without a series, and before its second meeting. */
+  /** Resolves to null without a series, and before its second meeting. */
   forEvent(event: InSeries): Promise<PriorInstanceContext | null>;
 }
 
 export const nullPriorInstanceProvider: PriorInstanceProvider = { forEvent: async () => null };
 
-/** Reads one user's memory anew for each event. */
+/** Reads one user's memory again for each event. */
 export function localPriorInstanceProvider(store: LocalStore): PriorInstanceProvider {
   return {
     async forEvent(event) {
@@ -37,13 +37,13 @@ export function localPriorInstanceProvider(store: LocalStore): PriorInstanceProv
   };
 }
 
-/** None without a series, and before its second meeting. */
+/** Returns undefined without a series, and before its second meeting. */
 export function findPriorInstance(
   store: LocalStore,
   { seriesMasterId, scheduledAt }: InSeries,
 ): PriorInstance | null {
   if (!seriesMasterId || !scheduledAt) return null;
-  // Recorded starts are in UTC with milliseconds, and compared as texts.
+  // Recorded starts are in UTC with milliseconds, and are compared as strings.
   const before = new Date(scheduledAt).toISOString();
   const instance = getPriorSeriesInstance(store, seriesMasterId, before);
   if (!instance) return null;
@@ -55,7 +55,7 @@ export function findPriorInstance(
   };
 }
 
-/** What a briefing tells of it. */
+/** Returns what a briefing says about that meeting. */
 export function priorInstanceContext(prior: PriorInstance): PriorInstanceContext {
   const { title, startedAt, written, correctedAt } = prior;
   const { analysis, createdAt } = written ?? {};
@@ -74,7 +74,9 @@ export function priorInstanceContext(prior: PriorInstance): PriorInstanceContext
   };
 }
 
-/** The texts that items have; null without any. Stored items may lack every member. */
+/**
+ * Returns the texts of the items, or null if there are none. Any field of a stored item may be missing.
+ */
 function listOf(
   items: unknown,
   read: (item: unknown) => string | undefined,

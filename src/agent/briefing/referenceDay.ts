@@ -1,8 +1,8 @@
-/** The first hour from which a briefing looks ahead to the next working day. */
+/** From this hour, a briefing looks ahead to the next working day. */
 const EVENING_HOUR = 18;
 const [SUNDAY, FRIDAY, SATURDAY] = [0, 5, 6];
 
-/** How many days after the current one the briefed day lies, by the local hour and `getDay`. */
+/** Returns how many days from today the briefed day is, based on the local hour and `getDay`. */
 export function briefingDayOffset(
   hour: number,
   weekday: number,
@@ -14,7 +14,7 @@ export function briefingDayOffset(
   return weekday === FRIDAY ? 3 : 1;
 }
 
-/** The briefed day, counted in local days from today's midnight; the end isn't in it. */
+/** The briefed day, in local days from today's midnight. The end is exclusive. */
 export interface BriefingWindow {
   readonly startDays: number;
   readonly endDays: number;

@@ -18,7 +18,7 @@ import type { TelemetryEvent, TelemetrySink } from '../../shared/telemetry.ts';
 import { logText } from '../../shared/text.ts';
 import type { BriefingEvent } from './briefingEvents.ts';
 
-/** What a briefing may call. All of it only reads. */
+/** The tools that a briefing may call. They only read. */
 export const BRIEFING_TOOL_GROUPS = [
   'calendar',
   'meetings',
@@ -27,20 +27,20 @@ export const BRIEFING_TOOL_GROUPS = [
   'briefing',
 ] as const satisfies readonly ToolGroup[];
 
-/** A few look-ups and the delivery. */
+/** Enough for a few look-ups and the delivery. */
 const MAX_TURNS = 6;
 
-/** A run that hangs would hold up those that wait for its place, and the whole day's end. */
+/** A run that hangs would hold up those waiting for its slot, and the whole day with them. */
 const TIME_LIMIT_MS = 120_000;
 const LOCAL_TIME_LIMIT_MS = 600_000;
 
-/** Told apart on Anthropic's models alone. */
+/** Only Anthropic's models tell these failures apart. */
 const TOLD_CLASSES = ['CREDITS', 'AUTH', 'RATE_LIMIT', 'MODEL', 'TIMEOUT'] as const;
 
 export interface BriefingRunDeps {
   readonly engine: Engine;
   readonly systemPrompt: string;
-  /** Empty when there is none. */
+  /** Empty if there is none. */
   readonly projectMemoryMarkdown: string;
   /** Where the tools look things up. */
   readonly sources: Pick<RegistryDeps, 'calendar' | 'repoServices' | 'meetings' | 'connectors'>;
@@ -48,8 +48,8 @@ export interface BriefingRunDeps {
 }
 
 /**
- * Has the model prepare one meeting. It delivers through its tool alone: what else it writes is dropped.
- * Null when the run failed before it had delivered. Never rejects.
+ * Has the model prepare one meeting. Only what it delivers through its tool counts; any other text is
+ * dropped. Resolves to null if the run fails before delivering. Never rejects.
  */
 export async function runBriefing(
   event: BriefingEvent,
@@ -108,7 +108,7 @@ export async function runBriefing(
   } catch (error) {
     console.error(`[briefing] ${provider} query threw: ${logText(errorText(error), 300)}`);
     await report({ errorCode: failureCode(error, provider === 'anthropic' ? TOLD_CLASSES : []) });
-    // What was delivered before the failure stands.
+    // What was delivered before the failure is kept.
     return bullets && draft();
   }
   const { usage, numTurns } = run;
@@ -127,7 +127,10 @@ export async function runBriefing(
 
 let localRuns: Promise<unknown> = Promise.resolve();
 
-/** A model on the engineer's own machine gets one after the other: of all at once none would be in time. */
+/**
+ * A model on the engineer's own machine gets one run at a time. If they all ran at once, none would
+ * finish in time.
+ */
 function runInTurn(run: ToolRun): Promise<ToolRunResult> {
   if (run.engine.provider !== 'local') return runTools(run);
   const result = localRuns.then(() => runTools(run));

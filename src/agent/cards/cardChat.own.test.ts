@@ -1,4 +1,4 @@
-/** The chat on a card as a page has it, on every provider: vendors and work tools are stand-ins. */
+/** The chat about a card as a page sees it, on every provider. Vendors and work tools are stand-ins. */
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 
 import { anthropicFailures } from '../../../standins/models/anthropic.ts';
@@ -115,7 +115,7 @@ test.each(PROVIDER_IDS)('on %s: a question is looked up, answered and kept', asy
     { surface: 'card_thread', questionText: QUESTION, answerText: message.content, provider },
   ]);
 
-  // What is stored counts, not what the page remembers of the thread.
+  // What is stored counts, not the thread that the page remembers.
   await page.ask('Is there a ticket?', { priorTurns: [{ role: 'user', content: 'Forgotten' }] });
   const prompt = page.interactions[1]?.userPrompt;
   expect(prompt).toContain(
@@ -125,7 +125,7 @@ test.each(PROVIDER_IDS)('on %s: a question is looked up, answered and kept', asy
   expect(page.thread().map(({ role }) => role)).toEqual(['user', 'assistant', 'user', 'assistant']);
 });
 
-test('a detail is worked out once, and a correction stands beside it and in every later prompt', async () => {
+test('a detail is worked out once, and a correction is shown next to it and included in every later prompt', async () => {
   const page = openPage('google');
   const first = await page.run({ mode: 'detail' });
   expect(first).toMatchObject({ ok: true, mode: 'detail', detail: { sections: [{}, {}] } });
@@ -144,7 +144,7 @@ test('a detail is worked out once, and a correction stands beside it and in ever
   );
 });
 
-test('on a full disk an answer is given all the same, and says that it isn’t kept', async () => {
+test('if the disk is full, the answer is still shown, with a note that it isn’t stored', async () => {
   const warned = vi.spyOn(console, 'warn').mockImplementation(() => undefined);
   const page = openPage('google');
   page.db.exec(`CREATE TRIGGER one BEFORE INSERT ON surfacing_cards
@@ -161,7 +161,7 @@ test('on a full disk an answer is given all the same, and says that it isn’t k
   warned.mockRestore();
 });
 
-test('a reply that says nothing can be corrected, and leaves nothing behind', async () => {
+test('an empty reply can be corrected, and leaves nothing behind', async () => {
   const page = openPage('google');
   const empty = { name: 'emit_card_reply', args: { sections: [{ items: ['no bubble'] }] } };
   const script = (times: number) =>
@@ -179,7 +179,7 @@ test('a reply that says nothing can be corrected, and leaves nothing behind', as
 test.each<[ProviderId, string, string, Reply]>([
   ['anthropic', 'CREDITS', 'CREDITS', anthropicFailures.outOfCredits()],
   ['anthropic', 'AUTH', 'AUTH', anthropicFailures.invalidKey()],
-  // The other providers' failures have one code here.
+  // The other providers' failures all share one code here.
   ['google', 'QUERY_THREW', 'AUTH', geminiFailures.invalidKey()],
 ])('%s fails with %s, %s, told without a key', async (provider, errorCode, errorClass, reply) => {
   const page = openPage(provider);
@@ -191,7 +191,7 @@ test.each<[ProviderId, string, string, Reply]>([
   expect(logged.mock.calls.flat().join()).not.toMatch(/a-(?:claude|google)-key/);
 });
 
-test('what can’t be answered is refused before a model is asked', async () => {
+test('invalid requests are refused before any model is asked', async () => {
   const page = openPage('google');
   const asked = { mode: 'thread', userMessage: QUESTION, priorTurns: [] };
   const refusals: [UnknownRecord, string][] = [

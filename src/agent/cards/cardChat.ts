@@ -9,14 +9,14 @@ import type { TelemetrySink } from '../../shared/telemetry.ts';
 
 export type { CardChatCard, CardChatTurn } from '../../data/prompts/cardChatPrompt.ts';
 
-/** One follow-up on a card: more detail on it, or a question asked under it. */
+/** A follow-up on a card: a request for more detail, or a question about it. */
 export type CardChatRequest = CardChatPromptInput;
 
-/** What one run goes by. */
+/** What one run needs. */
 export interface CardChatDeps {
   readonly engine: Engine;
   readonly systemPrompt: string;
-  /** What the tools look things up with. */
+  /** Where the tools look things up. */
   readonly sources: Pick<
     RegistryDeps,
     'meetings' | 'repoServices' | 'connectors' | 'compactRepoMap'
@@ -48,16 +48,16 @@ export type CardChatErrorCode =
 
 export interface CardChatFailure {
   readonly ok: false;
-  /** In words for the page. */
+  /** Worded for the page. */
   readonly error: string;
   readonly errorCode: CardChatErrorCode;
-  /** Why the model gave no answer, on every provider. */
+  /** Why the model didn't answer, on any provider. */
   readonly errorClass?: FailureClass;
 }
 
 interface Answered {
   readonly ok: true;
-  /** Why the answer isn't stored, where it should have been. */
+  /** Why the answer couldn't be stored, if it should have been. */
   readonly notKept?: string;
 }
 
@@ -65,7 +65,7 @@ export type CardChatResult =
   | (Answered & {
       readonly mode: 'detail';
       readonly detail: CardDetail;
-      /** The engineer's correction of the card: a detail that was made before it may say otherwise. */
+      /** The engineer's correction of the card. A detail that was made earlier may contradict it. */
       readonly correctedByUser?: StoredCardPayload['correctedByUser'];
     })
   | (Answered & { readonly mode: 'thread'; readonly message: CardMessage })

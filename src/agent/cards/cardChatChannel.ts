@@ -25,7 +25,7 @@ import type {
 } from './cardChat.ts';
 import { runCardChatPersisted } from './persistedCardChat.ts';
 
-/** A follow-up on one card: one request, one reply, nothing in between. */
+/** Answers follow-ups on a card, each with a single reply. */
 export function registerCardChatIpc(router: MessageRouter, context: AgentContext): void {
   router.handle('card-chat:run', async (_event, input) => {
     const request = readRequest(input);
@@ -45,7 +45,7 @@ async function answer(
   request: CardChatRequest,
   input: UnknownRecord,
 ): Promise<CardChatResult> {
-  // What belongs to the request is taken before anything is waited for.
+  // Everything that belongs to the request must be read before the first await.
   const userId = userIdOf(input);
   const meetingId = meetingIdOf(input);
   const { identity, repoMap } = context.warmed.read(userId);
@@ -55,7 +55,7 @@ async function answer(
   const userName = userNameOf(context, userId);
   const own = { ...request, projectIdentity: identity, userName };
   const memory = userId ? await context.getMemory()?.forUser(userId) : undefined;
-  // What is being said comes along during the meeting only.
+  // The live transcript is included only during the meeting.
   const underWay = request.transcriptWindow ? meetingId : undefined;
   const deps = {
     engine,
@@ -76,7 +76,7 @@ async function answer(
   return runCardChatPersisted(own, deps, persistence);
 }
 
-/** The request, or what it lacks. */
+/** Returns the request, or a message that says what is missing. */
 function readRequest(input: unknown): CardChatRequest | string {
   const { mode, card: givenCard, priorTurns } = asRecord(input);
   const card = readCard(asRecord(givenCard));
@@ -91,7 +91,7 @@ function readRequest(input: unknown): CardChatRequest | string {
   return { card, mode, userMessage, priorTurns: turns, transcriptWindow };
 }
 
-/** What a prompt shows of the page's card. */
+/** Returns the parts of the page's card that a prompt shows. */
 function readCard(card: UnknownRecord): CardChatCard | undefined {
   const id = textField(card, 'id');
   const title = textField(card, 'title');

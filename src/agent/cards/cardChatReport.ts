@@ -12,19 +12,22 @@ import type { TelemetryEvent } from '../../shared/telemetry.ts';
 import type { CardChatDeps, CardChatErrorCode, CardChatRequest } from './cardChat.ts';
 import type { CardReplyPayload } from './normalizeReply.ts';
 
-/** How a run ended: with a reply, or with the code of its failure. */
+/** How a run ended: with a reply, or with an error code. */
 type Ending = {
-  /** Of the model's run, when it came to its end. */
+  /** Set if the model's run finished. */
   readonly run?: ToolRunResult | undefined;
 } & (
   | { readonly reply: CardReplyPayload; readonly errorCode?: undefined }
   | { readonly reply?: undefined; readonly errorCode: CardChatErrorCode }
 );
 
-/** These end a run before it has reached a model. */
+/** These end a run before it reaches a model. */
 const NOT_STARTED: readonly (CardChatErrorCode | undefined)[] = ['NO_KEY', 'SDK_LOAD_FAILED'];
 
-/** Notes what a run does, and tells of it at the end: one event without content, one content record. */
+/**
+ * Records what a run does, and reports it at the end: one event without content, and one record with
+ * it.
+ */
 export function createCardChatReport(
   request: CardChatRequest,
   userPrompt: string,
@@ -69,7 +72,7 @@ export function createCardChatReport(
         latencyMs,
         systemPrompt: deps.systemPrompt,
         userPrompt,
-        // A call that outlives its run must not change the record while it is written.
+        // A call that outlives its run must not change the record while it is being written.
         toolTrace: [...toolTrace],
         questionCategory,
         ok,

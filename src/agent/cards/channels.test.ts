@@ -63,7 +63,7 @@ test('a correction marks the card and is known from then on', async () => {
   expect([team.length, user.length]).toEqual([1, 2]);
 });
 
-test('a correction that can’t be stored whole leaves nothing, so that it can be tried again', async () => {
+test('a correction that can’t be stored completely leaves nothing behind, so that it can be tried again', async () => {
   await save(CARD);
   store.db.exec(`CREATE TRIGGER full BEFORE UPDATE ON surfacing_cards
                  BEGIN SELECT raise(ABORT, 'database or disk is full'); END`);

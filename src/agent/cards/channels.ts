@@ -11,7 +11,7 @@ import { asMeetingId, asUserId, type UserId } from '../../shared/ids.ts';
 import { asRecord, textField } from '../../shared/input.ts';
 import { correctCard } from './correction.ts';
 
-/** What is known of the engineer for good; the head of every later gather reads it. */
+/** Permanent facts about the engineer. Every later gather's prompt starts with them. */
 const DEFAULT_SECTION: ContextNoteSection = 'user';
 
 interface CardStoreIpcOptions {
@@ -19,13 +19,13 @@ interface CardStoreIpcOptions {
 }
 
 interface CardCorrectionIpcOptions extends CardStoreIpcOptions {
-  /** Called once a correction is kept; the reply waits for it. */
+  /** Called once a correction is stored. The reply waits for it. */
   readonly onMemoryChanged?: ((userId: UserId) => unknown) | undefined;
 }
 
 const refusal = (error: string): Refusal => ({ ok: false, error });
 
-/** The page's way to its stored cards and their threads. Each request names its user. */
+/** Gives the page access to its stored cards and their threads. Each request names its user. */
 export function registerCardStoreIpc(
   router: MessageRouter,
   { manager }: CardStoreIpcOptions,
@@ -65,7 +65,7 @@ export function registerCardStoreIpc(
   });
 }
 
-/** The page's way to put a card right, for every meeting to come. */
+/** Lets the page correct a card, for every meeting to come. */
 export function registerCardCorrectionIpc(
   router: MessageRouter,
   { manager, onMemoryChanged }: CardCorrectionIpcOptions,
@@ -86,7 +86,7 @@ export function registerCardCorrectionIpc(
       try {
         await onMemoryChanged?.(userId);
       } catch {
-        // The correction stands whatever its listener makes of it.
+        // The correction is stored, even if its listener fails.
       }
       return { ok: true };
     });

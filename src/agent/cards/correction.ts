@@ -9,14 +9,15 @@ export interface Correction {
   readonly userId: UserId;
   readonly meetingId: MeetingId;
   readonly cardId: string;
-  /** The fact as it is right. */
+  /** The correct fact. */
   readonly correction: string;
   readonly section: ContextNoteSection;
 }
 
 /**
- * Keeps the corrected fact in the engineer's project memory and marks the card with it: both or neither,
- * or a second try would note the fact twice. Gives what keeps it from being done.
+ * Stores the corrected fact in the engineer's project memory and marks the card with it. It does both
+ * or neither, since a second attempt would otherwise store the fact twice. Returns the reason if it
+ * can't be done.
  */
 export function correctCard(
   { db, store }: Pick<UserMemory, 'db' | 'store'>,
@@ -30,7 +31,7 @@ export function correctCard(
         kind: 'correction',
         section,
         content: correction,
-        // The wrong claim rides only here: whoever reads the fact itself takes it for true.
+        // The wrong claim belongs only here: anybody who reads the fact itself takes it to be true.
         supersedes: textField(card, 'title'),
         sourceMeetingId: meetingId,
       },

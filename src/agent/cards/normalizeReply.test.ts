@@ -4,7 +4,7 @@ import { normalizeReply } from './normalizeReply.ts';
 
 const sections = [{ heading: 'Answer', items: ['Twice'] }];
 
-test('a reply needs a section with an item, and in a thread a text for its bubble', () => {
+test('a reply needs a section with an item, and in a thread also a text for its bubble', () => {
   const diagrams = [{ label: 'Flow', content: 'a -> b' }];
   const whole = { content: 'Twice.', sections, diagrams };
   expect(normalizeReply({ ...whole, content: ' Twice. ' }, 'thread')).toEqual(whole);

@@ -2,15 +2,15 @@ import { readDiagrams, readSection } from '../../data/memory/cardContents.ts';
 import { asRecord, recordsOf, textField } from '../../shared/input.ts';
 import type { CardDetail } from './cardChat.ts';
 
-/** What a card chat run answers: more detail on a card, or the answer to a question under it. */
+/** The answer of a card chat: more detail on a card, or a reply to a question about it. */
 export interface CardReplyPayload extends CardDetail {
   /** The chat bubble above the sections. */
   readonly content?: string;
 }
 
 /**
- * The reply in a model's arguments; null when no section has an item, or when the answer to a
- * question in the thread has no text for its bubble.
+ * Reads the reply from a model's arguments. Returns null if no section has an item, or if a reply in a
+ * thread has no text for its bubble.
  */
 export function normalizeReply(input: unknown, mode: 'detail' | 'thread'): CardReplyPayload | null {
   const content = textField(input, 'content')?.trim();

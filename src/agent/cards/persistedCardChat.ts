@@ -26,19 +26,20 @@ import type {
 } from './cardChat.ts';
 import { runCardChat } from './runCardChat.ts';
 
-/** Where a card's detail and thread are kept. */
+/** Where a card's detail and thread are stored. */
 export interface CardChatPersistence {
   readonly userId: UserId;
-  /** Without it a card that isn't stored yet is not stored by its chat either. */
+  /** If missing, the chat doesn't store a card that isn't stored yet. */
   readonly meetingId?: MeetingId | undefined;
   readonly db: MemoryDb;
-  /** The card with all that the page sent, to be stored when it isn't yet. */
+  /** The card with everything that the page sent, to be stored if it isn't yet. */
   readonly newCard: { readonly id: string };
 }
 
 /**
- * The same as `runCardChat` on what is stored of the card: a detail is worked out once, a thread goes on
- * where it ended, and a correction holds over the card that the page sent. Rejects when the store can't be read.
+ * Does the same as `runCardChat`, but on the stored card: a detail is worked out only once, a thread
+ * continues where it left off, and a correction overrides the card that the page sent. Rejects if the
+ * store can't be read.
  */
 export async function runCardChatPersisted(
   request: CardChatRequest,
@@ -91,7 +92,9 @@ async function answerInThread(
   return { ...result, ...(notKept && { notKept }) };
 }
 
-/** Why something can't be kept: on a full disk an answer is worth showing all the same. */
+/**
+ * Returns why something can't be stored. Even if the disk is full, the answer is still worth showing.
+ */
 async function obstacleTo(write: Promise<void>): Promise<string | undefined> {
   try {
     await write;
@@ -113,9 +116,9 @@ const TURN: CardForm<string | undefined> = {
   sideBySideDiagrams: leftOut,
 };
 
-/** A stored turn as the text that stands after its speaker's name. */
+/** Returns a stored turn as the text that follows its speaker's name. */
 function flattenTurnContent(content: unknown): string {
-  // The engineer's own turns, and answers of earlier builds.
+  // The engineer's own turns, and answers from earlier versions.
   if (typeof content === 'string') return content;
   const lines = [
     textField(content, 'content'),

@@ -23,10 +23,10 @@ import type {
 import { createCardChatReport } from './cardChatReport.ts';
 import { type CardReplyPayload, normalizeReply } from './normalizeReply.ts';
 
-/** A guard against runs that never end: what sets the pace is the system prompt. */
+/** Guards against runs that never end. What normally sets the pace is the system prompt. */
 const MAX_TURNS = 8;
 
-/** What a card's chat may call. All of it only reads. */
+/** The tools that a card's chat may call. They only read. */
 export const CARD_CHAT_TOOL_GROUPS = [
   'meetings',
   'repo',
@@ -34,7 +34,7 @@ export const CARD_CHAT_TOOL_GROUPS = [
   'cardChat',
 ] as const satisfies readonly ToolGroup[];
 
-/** As codes they are told apart on Anthropic's models alone. */
+/** Only on Anthropic do these failures have codes of their own. */
 const TOLD_CLASSES = ['CREDITS', 'AUTH', 'RATE_LIMIT', 'MODEL', 'TIMEOUT'] as const;
 
 const RUN_FAILED = 'The local agent run failed. Try again.';
@@ -50,8 +50,8 @@ const KEY_NAMES: Readonly<Record<KeyedProvider, string>> = {
 };
 
 /**
- * Answers one follow-up on a card. The model delivers through its reply tool alone: what else it writes
- * is dropped. Whatever goes wrong comes back as a failure.
+ * Answers one follow-up on a card. Only what the model delivers through its reply tool counts; any
+ * other text is dropped. Every failure is returned, never thrown.
  */
 export async function runCardChat(
   request: CardChatRequest,

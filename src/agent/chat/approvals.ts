@@ -2,14 +2,14 @@ import type { AskingPage } from '../../bridge/askingPage.ts';
 import { asRecord, textField } from '../../shared/input.ts';
 import type { PermissionDecision, PermissionRequest } from './permissionRequest.ts';
 
-/** Questions to the engineer that runs wait for. */
+/** Questions for the engineer that runs are waiting for. */
 export interface Approvals {
-  /** Waits for as long as it takes, or until the document that shows the question has gone. */
+  /** Waits as long as necessary, or until the document that shows the question is gone. */
   ask(
     page: AskingPage,
     question: Omit<PermissionRequest, 'permissionId'>,
   ): Promise<PermissionDecision>;
-  /** Takes the page's reply. One that nobody waits for changes nothing. */
+  /** Handles the page's reply. If nothing is waiting for it, does nothing. */
   answer(reply: unknown): void;
 }
 
@@ -44,7 +44,7 @@ export function createApprovals(): Approvals {
   };
 }
 
-/** Whatever isn't clearly a yes is a no. */
+/** Anything that isn't clearly a yes is a no. */
 function toDecision(reply: unknown): PermissionDecision {
   const { verdict, updatedInput } = asRecord(reply);
   if (verdict === 'edit') return { verdict, updatedInput: asRecord(updatedInput) };

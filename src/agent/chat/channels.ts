@@ -8,7 +8,7 @@ import { createApprovals } from './approvals.ts';
 import { flattenHistory } from './history.ts';
 import { NoKey, runAgent } from './runAgent.ts';
 
-/** Any number of turns may run at once; nothing ends one but itself. */
+/** Handles chat turns. Any number may run at once, and the page can't stop them. */
 export function registerChatIpc(router: MessageRouter, context: AgentContext): void {
   const approvals = createApprovals();
   router.on('agent:permission-response', (_event, reply) => approvals.answer(reply));
@@ -35,7 +35,7 @@ export function registerChatIpc(router: MessageRouter, context: AgentContext): v
   });
 }
 
-/** The conversation, or the bare question of a page that sends none. */
+/** Returns the conversation, or only the question for a page that sends no conversation. */
 function promptOf(request: unknown): string {
   const messages = recordsOf(asRecord(request)['messages']);
   if (messages.length === 0) return textField(request, 'prompt') ?? '';

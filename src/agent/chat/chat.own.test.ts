@@ -1,4 +1,4 @@
-/** The chat as a page has it, on every provider: vendors and work tools are stand-ins. */
+/** The chat as a page sees it, on every provider. Vendors and work tools are stand-ins. */
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 
@@ -46,7 +46,7 @@ beforeEach(() => models.google.reset());
 
 const MODEL_KEYS = { claude: 'a-claude-key', openai: 'an-openai-key', google: 'a-google-key' };
 
-/** A page that talks to the program. It answers each question of the program's by `decide`. */
+/** A page that talks to the program. It answers each of the program's questions with `decide`. */
 function openPage(provider: ProviderId, keys = { ...MODEL_KEYS, ...SAMPLE_KEYS }, more = {}) {
   const { context, events } = newTestContext(newTestFolder(), provider, keys, {
     connectorClients: createConnectorClients(fetchFrom(services.url)),
@@ -132,7 +132,7 @@ test.each(PROVIDER_IDS)('on %s: an answer from its sources, a file when approved
   expect(decisions).toMatchObject([{ decision: 'edit' }, { decision: 'deny' }]);
 });
 
-test('a question that is open when the page reloads is declined, and so is each later one of that run', async () => {
+test('a question that is open when the page reloads is declined, as are all later ones of that run', async () => {
   const chat = openPage('google');
   chat.decide = () => undefined;
   models.google.script(
@@ -153,7 +153,7 @@ test('a question that is open when the page reloads is declined, and so is each 
   expect(chat.page.pushed).toHaveLength(told);
   expect(existsSync(chat.context.handoffsDir)).toBe(false);
 
-  // The document that is there now has its own.
+  // The new document gets questions of its own.
   const next = chat.ask({ prompt: 'Write that up.' });
   await vi.waitFor(() => expect(chat.asked).toHaveLength(2));
   chat.answer(chat.asked[1]!, { verdict: 'approve' });
@@ -161,7 +161,7 @@ test('a question that is open when the page reloads is declined, and so is each 
   expect(readdirSync(chat.context.handoffsDir)).toHaveLength(1);
 });
 
-test('two runs at once wait each for their own decision', async () => {
+test('two runs at once each wait for their own decision', async () => {
   const chat = openPage('google');
   chat.decide = () => undefined;
   const runs = ['one', 'two'].map((requestId) => chat.ask({ prompt: 'Write it up.', requestId }));
@@ -201,7 +201,7 @@ test.each<[ProviderId, string, HttpReply]>([
   ['anthropic', 'silence', anthropicStream(anthropicAnswer({}))],
   ['anthropic', 'a refusal', anthropicStream(anthropicAnswer({ ending: 'refusal' }))],
 ])('on %s %s is shown as no answer', async (provider, _what, reply) => {
-  // The agent SDK asks again by itself.
+  // The agent SDK retries by itself.
   models[provider].script(reply, reply);
   const answer = await openPage(provider).ask({ prompt: 'Hi' });
   models[provider].reset();
@@ -220,7 +220,7 @@ test('a chat on OpenAI may take several minutes', async () => {
   expect(await openPage('openai').ask({ prompt: 'Hi' })).toEqual({ ok: true, text: 'Found it.' });
 });
 
-test('failures are told in words, and a lasting one is remembered until a run succeeds', async () => {
+test('failures are explained in words, and a permanent one is remembered until a run succeeds', async () => {
   const keys: Partial<typeof MODEL_KEYS> = {};
   const chat = openPage('google', keys as typeof MODEL_KEYS);
   const noKey = 'No Google API key available (BYOK). Connect your key in settings.';

@@ -12,7 +12,7 @@ const REQUIRES_APPROVAL: ReadonlySet<string> = new Set(REGISTRY_TOOL_NAMES_BY_GR
 /** Asks the engineer about one call. */
 export type RequestPermission = (tool: string, input: UnknownRecord) => Promise<PermissionDecision>;
 
-/** The approval gate of one chat turn: reading is free, writing is the engineer's decision. */
+/** The approval gate of a chat turn: reading is always allowed, writing is the engineer's decision. */
 export function createChatGate({
   runId,
   requestPermission,

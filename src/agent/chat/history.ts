@@ -4,8 +4,8 @@ export interface HistoryMessage {
 }
 
 /**
- * A whole conversation as the one user prompt of a run: the agent takes a single prompt, and no
- * conversation outlives a run. The last message that says something is the question.
+ * Returns a whole conversation as the single user prompt of a run. The agent accepts only one prompt,
+ * and no conversation outlives a run. The last message with any text is the question.
  */
 export function flattenHistory(messages: readonly HistoryMessage[]): string {
   const turns = messages

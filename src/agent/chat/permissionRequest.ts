@@ -1,8 +1,8 @@
 import type { UnknownRecord } from '../../shared/input.ts';
 
-/** What the engineer is shown before a gated tool runs. */
+/** What the engineer sees before a gated tool runs. */
 export interface PermissionRequest {
-  /** Of the run that asks. */
+  /** The id of the run that asks. */
   readonly requestId: string;
   readonly permissionId: string;
   readonly tool: string;
@@ -10,7 +10,7 @@ export interface PermissionRequest {
 }
 
 export type PermissionDecision =
-  /** Without an input the tool runs on the model's own. */
+  /** Without an input, the tool runs with the one from the model. */
   | { readonly verdict: 'approve'; readonly updatedInput?: UnknownRecord | undefined }
   | { readonly verdict: 'edit'; readonly updatedInput: UnknownRecord }
   | { readonly verdict: 'decline'; readonly message?: string | undefined };

@@ -29,19 +29,19 @@ const KEY_LABELS: Readonly<Record<Exclude<ProviderId, 'local'>, string>> = {
   google: 'Google',
 };
 
-/** One question of the engineer's, with the conversation before it. */
+/** One question from the engineer, with the conversation before it. */
 export interface ChatTurn {
   readonly prompt: string;
-  /** Whose meetings it may speak of. */
+  /** Whose meetings the answer may use. */
   readonly userId: UserId | undefined;
   readonly requestPermission: RequestPermission;
   readonly onChunk: (chunk: AgentChunk) => void;
 }
 
-/** The provider in use has no key. */
+/** The current provider has no key. */
 export class NoKey extends Error {}
 
-/** Gives the answer. What it fails with is told as a chunk too, and is fit to be shown. */
+/** Returns the answer. If it fails, the error is also sent as a chunk, and is safe to show. */
 export async function runAgent(context: AgentContext, turn: ChatTurn): Promise<string> {
   const { keyStore, statusStore, telemetry } = context;
   const { prompt, userId, requestPermission, onChunk } = turn;

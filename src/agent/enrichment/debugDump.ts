@@ -5,7 +5,7 @@ import type { MeetingId } from '../../shared/ids.ts';
 import { replaceFile } from '../../shared/settingsFile.ts';
 import type { EnrichmentResult } from './runEnrichment.ts';
 
-/** Keeps the model's own words beside the user's memory, for a developer who asked for them. */
+/** Stores the model's raw output next to the user's memory, for a developer who has asked for it. */
 export async function dumpEnrichment(
   partitionFolder: string,
   meetingId: MeetingId,

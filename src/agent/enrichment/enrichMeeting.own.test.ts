@@ -20,7 +20,7 @@ import { createEnrichMeeting } from './enrichMeeting.ts';
 import type { EnrichmentDiag } from './runEnrichment.ts';
 
 const models = await startModelStandins({ prepared: [enrichmentAnswers] });
-/** A back end that takes connections and never answers. */
+/** A back end that accepts connections but never answers. */
 const backEnd = await startScriptedServer({ usually: () => HANG });
 beforeAll(() => void vi.stubEnv('GOOGLE_GEMINI_BASE_URL', models.google.url));
 beforeEach(() => models.google.reset());
@@ -87,7 +87,7 @@ test('a meeting leaves its analysis, new project memory and its place in the ser
   expect(getMeetingAnalysis(memory.store, 'm')?.analysis.actions[0]?.owner).toBe('Mira Solberg');
   const { decisions } = getProjectMemory(memory.store).sections;
   expect(decisions[0]).toMatchObject({ sourceMeetingId: 'm' });
-  // In UTC: the next meeting looks for an earlier start by comparing texts.
+  // In UTC, because the next meeting finds earlier starts by comparing strings.
   expect(getPriorSeriesInstance(memory.store, 's', '2026-05-31T23:00:00.001Z')).toMatchObject({
     meetingId: 'm',
     startedAt: '2026-05-31T23:00:00.000Z',
@@ -99,7 +99,7 @@ test('a meeting leaves its analysis, new project memory and its place in the ser
   expect(JSON.parse(dump)).toMatchObject({ diag: { stage: 'ok' } });
 });
 
-test('lines that wait for room on the disk are summarised with the others, in their place', async () => {
+test('lines that are waiting for free disk space are summarised with the others, in order', async () => {
   const { enrichMeeting, unstored } = await startOn();
   const line = { speaker: 'Callum Reid', isFinal: true };
   unstored.push(
@@ -115,7 +115,7 @@ test('lines that wait for room on the disk are summarised with the others, in th
   expect(places).toEqual(places.toSorted((one, other) => one - other));
 });
 
-test('without the provider’s own key nothing is read, sent or written', async () => {
+test('without the provider’s own key, nothing is read, sent or written', async () => {
   const { enrichMeeting, memory, events } = await startOn({}, null);
   const series = { title: 'Order service', seriesMasterId: 's' };
   expect(await enrichMeeting(USER, 'm', undefined, series)).toEqual({
@@ -159,7 +159,7 @@ test.each([
   expect(getMeetingAnalysis(memory.store, 'm')?.analysis.summary).toBe('Orders');
 });
 
-test('what each week’s meeting repeats stands in the project memory once', async () => {
+test('a fact that comes up every week is stored in the project memory once', async () => {
   const { enrichMeeting, memory } = await startOn();
   expect(await enrichMeeting(USER, 'm', undefined, {})).toMatchObject({ entriesAdded: 2 });
   const known = getProjectMemory(memory.store);
@@ -170,13 +170,13 @@ test('what each week’s meeting repeats stands in the project memory once', asy
   expect(getProjectMemory(memory.store)).toEqual(known);
 });
 
-test('a meeting of which nothing could be kept does not count as written up', async () => {
+test('a meeting of which nothing could be stored does not count as written up', async () => {
   const { enrichMeeting, memory } = await startOn();
   models.google.script(
     geminiAnswer({ text: JSON.stringify({ summary: 'long '.repeat(20_000) }) }),
     geminiAnswer({ text: '{"entries":[]}' }),
   );
-  // As on a full disk.
+  // As if the disk were full.
   memory.db.pragma('max_page_count = 1');
   expect(await enrichMeeting(USER, 'm', undefined, {})).toMatchObject({
     entriesAdded: 0,
@@ -184,7 +184,7 @@ test('a meeting of which nothing could be kept does not count as written up', as
   });
 });
 
-test('what a model lists beside its items hides none of them', async () => {
+test('extra entries in a model’s lists don’t hide any items', async () => {
   const { enrichMeeting, memory } = await startOn();
   const decisions = [null, 5, { decision: 'We ship' }];
   models.google.script(
@@ -195,7 +195,7 @@ test('what a model lists beside its items hides none of them', async () => {
   expect(analysis).toMatchObject({ decisions: [{ decision: 'We ship' }], actions: [] });
 });
 
-test('prose becomes the summary, and odd entries are left out', async () => {
+test('prose becomes the summary, and malformed entries are left out', async () => {
   const { enrichMeeting, memory } = await startOn();
   const entries = [
     { section: 'team', content: ' Ana leads payments. ', reason: 7, supersedes: ' ' },

@@ -31,20 +31,24 @@ export interface EnrichmentServices {
   readonly keyStore?: Pick<SecureKeyStore, 'get'> | undefined;
   readonly providerSettings: Readable<ProviderId>;
   readonly manager: Pick<MemoryManager, 'forUser'>;
-  /** What was said in a meeting and still waits for room on the disk. */
+  /** What was said in a meeting but is still waiting for free disk space. */
   readonly unstoredLines?: (userId: UserId, meetingId: MeetingId) => readonly TranscriptSegment[];
-  /** The configuration in force; without one the built-in prompts serve. */
+  /** The configuration in force. Without one, the built-in prompts are used. */
   readonly getBundle: () => EffectiveBundle | undefined;
   readonly telemetry: TelemetrySink;
   readonly env?: Env;
 }
 
-/** The page waits for the answer, but not for a back end that is away: the records go out later. */
+/**
+ * The page waits for the answer, but not for a back end that can't be reached: the records are sent
+ * later.
+ */
 const SYNC_WAIT_MS = 100;
 
 /**
- * Writes up a finished meeting with the engineer's own key: names its speakers, has the model draw
- * the analysis and what the project memory should keep. Everything is resolved anew for each meeting.
+ * Writes up a finished meeting with the engineer's own key: it names the speakers, then asks the model
+ * for the analysis and for what the project memory should keep. All settings are read again for each
+ * meeting.
  */
 export function createEnrichMeeting(services: EnrichmentServices): EnrichMeeting {
   const { keyStore, providerSettings, manager, getBundle, telemetry } = services;
@@ -72,7 +76,7 @@ export function createEnrichMeeting(services: EnrichmentServices): EnrichMeeting
     const segments = [...stored, ...unstoredLines(userId, meetingId)].toSorted((one, other) =>
       compareTexts(one.timestamp, other.timestamp),
     );
-    // Hours of speech: whatever else the program does gets its turn in between.
+    // This may be hours of speech, so everything else in the program gets a turn in between.
     await nextTurn();
     const { transcript, participants } = nameTranscript(segments, localUserName);
     await nextTurn();
@@ -123,7 +127,7 @@ export function createEnrichMeeting(services: EnrichmentServices): EnrichMeeting
   };
 }
 
-/** Notes which recurring meeting this was, so that the next one knows its predecessor. */
+/** Records which recurring meeting this was, so that the next one finds its predecessor. */
 async function recordSeries(
   { store, userId }: UserMemory,
   meetingId: MeetingId,
@@ -136,7 +140,7 @@ async function recordSeries(
       meetingId,
       title,
       seriesMasterId,
-      // Starts are compared as texts, so all are in UTC with milliseconds.
+      // Starts are compared as strings, so all of them are in UTC with milliseconds.
       startedAt: (Number.isNaN(start.getTime()) ? new Date() : start).toISOString(),
     });
   } catch (error) {

@@ -1,4 +1,4 @@
-/** Words before "here", "can you" and the like that are no names. In lower case. */
+/** Words before "here", "can you" and the like that aren't names. In lower case. */
 const NAME_BLOCKLIST = new Set(
   (
     'the this that what when where how why who can could would should will just also maybe ' +
@@ -22,10 +22,10 @@ const patterns = (...sources: string[]): RegExp[] =>
   sources.map((source) => new RegExp(source.replace('NAME', NAME), 'i'));
 
 /**
- * "It's Postgres, right?" and "We run Redis here" speak of things. So "it's" with no more than a comma
- * needs a greeting, and what stands before "here" is a name only where the two are a clause of their own.
- * "This is Grafana from last night" and "This is Redis with the new index" show something: people are
- * from a place, and at or with one that has a name.
+ * "It's Postgres, right?" and "We run Redis here" are about things. So "it's" followed by at most a
+ * comma needs a greeting, and the word before "here" is a name only if the two form a clause of their
+ * own. "This is Grafana from last night" and "This is Redis with the new index" present something:
+ * people are from a place, and at or with something that has a name.
  */
 const SELF_INTRO_PATTERNS = patterns(
   String.raw`\b(?:hi|hey|hello)[,.]?\s+(?:i'm|i am|this is)\s+NAME`,
@@ -47,12 +47,12 @@ const DIRECT_ADDRESS_PATTERNS = patterns(
   String.raw`\bhey\s+NAME,\s`,
 );
 
-/** The name by which somebody introduces themselves, as it was written. */
+/** Returns the name with which somebody introduces themselves, as written. */
 export function detectSelfIntroduction(text: string): string | undefined {
   return detectName(text, SELF_INTRO_PATTERNS);
 }
 
-/** The name of somebody who is spoken to. */
+/** Returns the name of the person who is being spoken to. */
 export function detectDirectAddress(text: string): string | undefined {
   return detectName(text, DIRECT_ADDRESS_PATTERNS);
 }
@@ -65,7 +65,7 @@ function detectName(text: string, tried: readonly RegExp[]): string | undefined 
   return undefined;
 }
 
-/** Whether the word is written as a first name is. */
+/** Returns whether the word is written like a first name. */
 export function isFirstName(word: string): boolean {
   return word.length <= 20 && /^[A-Z][a-z]+$/.test(word) && !NAME_BLOCKLIST.has(word.toLowerCase());
 }

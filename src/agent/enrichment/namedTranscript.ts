@@ -7,18 +7,21 @@ import {
   type SpeakerMap,
 } from './speakerNames.ts';
 
-/** What a transcript calls somebody whom it can't name; in lower case. */
+/** What a transcript calls somebody it can't name, in lower case. */
 const PLACEHOLDER_NAMES = new Set(['you', 'me', 'i', 'self', 'unknown', 'unnamed', 'speaker']);
 const BARE_LABEL = /^speaker\s+\S+$/i;
 
-/** A meeting as the model reads it, and who took part, as far as that can be told without a model. */
+/**
+ * Returns a meeting as the model reads it, and who took part, as far as this can be found out without a
+ * model.
+ */
 export function nameTranscript(
   segments: readonly HeardLine[],
   localUserName: string | undefined,
 ): { transcript: string; participants: string[] } {
   const naming: NamingOptions = {
     localUserName,
-    // Live transcription names the microphone's side, older transcripts count the channels.
+    // Live transcription names the microphone's side; older transcripts number the channels.
     ...(segments.some(({ channel }) => channel === 'right') ? { localChannel: 'right' } : {}),
   };
   const lines = nameSingleLines(segments, naming);
@@ -29,7 +32,7 @@ export function nameTranscript(
   };
 }
 
-/** One line for each segment: "[Name]: text". */
+/** Returns one line per segment: "[Name]: text". */
 export function formatSegmentsWithNames(lines: readonly HeardLine[], map: SpeakerMap): string {
   return lines.map((line) => `[${speakerLabel(line, map)}]: ${line.text}`).join('\n');
 }
@@ -40,7 +43,7 @@ export function speakerLabel({ speaker }: Pick<HeardLine, 'speaker'>, map: Speak
   return named && named.confidence >= CONFIDENCE_THRESHOLD ? named.name : `Speaker ${speaker}`;
 }
 
-/** The names of those who took part, each once. */
+/** Returns the names of those who took part, without duplicates. */
 export function resolveRoster(map: SpeakerMap): string[] {
   const names = new Map<string, string>();
   for (const { name, confidence } of Object.values(map)) {

@@ -9,8 +9,8 @@ import { cutText } from '../../shared/text.ts';
 const FALLBACK_SUMMARY_CHARS = 500;
 
 /**
- * The analysis as far as the reply gives it. Prose becomes the summary. A reply that says nothing or was
- * cut off throws: stored as the newest analysis, it would hide a good one.
+ * Returns as much of the analysis as the reply contains. Prose becomes the summary. Throws if the reply
+ * is empty or was cut off: stored as the latest analysis, it would hide a good one.
  */
 export function parseAnalysis(reply: string): MeetingAnalysis {
   const value = parseJson(reply.trim());
@@ -26,7 +26,8 @@ export function parseAnalysis(reply: string): MeetingAnalysis {
   const analysis: MeetingAnalysis = {
     summary: textField(value, 'summary') ?? shortSummary,
     shortSummary,
-    // These stay as the model gave them: readers expect members to be missing, but not the item.
+    // These are stored as the model returned them. Readers expect fields to be missing, but not whole
+    // items.
     decisions: recordsOf(decisions),
     actions: recordsOf(actions),
     topics: recordsOf(topics),
@@ -49,7 +50,7 @@ const EMPTY_ANALYSIS: MeetingAnalysis = {
   nextSteps: [],
 };
 
-/** A fact worth keeping, and the older one that it replaces. */
+/** A fact worth keeping, and the older fact that it replaces. */
 export interface EnrichmentEntry {
   readonly section: ProjectMemorySection;
   readonly content: string;
@@ -57,7 +58,9 @@ export interface EnrichmentEntry {
   readonly supersedes?: string;
 }
 
-/** The usable entries of the reply. An empty list is an answer; a reply without a list throws. */
+/**
+ * Returns the usable entries of the reply. An empty list is a valid answer; throws if there is no list.
+ */
 export function parseEnrichmentEntries(reply: string): EnrichmentEntry[] {
   return entriesIn(reply).flatMap((entry) => {
     if (!isRecord(entry) || !isProjectMemorySection(entry['section'])) return [];
@@ -73,7 +76,7 @@ export function parseEnrichmentEntries(reply: string): EnrichmentEntry[] {
   });
 }
 
-/** How many entries the reply lists, the unusable ones included. */
+/** Returns how many entries the reply lists, including unusable ones. */
 export function countRawEntries(reply: string): number {
   return entriesIn(reply).length;
 }

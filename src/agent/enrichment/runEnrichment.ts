@@ -32,31 +32,31 @@ const TEMPERATURE = 0.1;
 export interface EnrichmentOptions {
   readonly userId: UserId;
   readonly meetingId: MeetingId;
-  /** One line for each utterance, with names. */
+  /** One line per utterance, with names. */
   readonly transcript: string;
   readonly participants?: readonly string[] | undefined;
   readonly store: LocalStore;
   readonly llm: LlmComplete;
   readonly prompts: EnrichmentPrompts;
-  /** Gives the model's two replies as well. */
+  /** Whether to return the model's two replies as well. */
   readonly captureRaw?: boolean;
   /** The engineer's name. */
   readonly userName?: string | undefined;
 }
 
-/** How far a run got, without a word of the meeting. */
+/** How far a run got, without any words from the meeting. */
 export interface EnrichmentDiag {
-  /** The last stage entered. */
+  /** The last stage that was started. */
   readonly stage: 'empty_transcript' | 'analysis' | 'enrichment' | 'write' | 'ok';
   readonly transcriptChars: number;
   readonly analysisChars: number;
   readonly decisions: number;
   readonly rawEntries: number;
-  /** Those that were new to the memory; set once all of them are stored. */
+  /** How many of them were new to the memory. Set once all of them are stored. */
   readonly keptEntries: number;
   readonly error?: string;
   readonly errorCode?: LlmErrorCode | 'WRITE';
-  /** Why the model gave no answer. */
+  /** Why the model didn't answer. */
   readonly errorClass?: FailureClass;
 }
 
@@ -68,8 +68,8 @@ export interface EnrichmentResult {
 }
 
 /**
- * Draws the analysis from a meeting's transcript, then what of it the project memory should keep. A
- * model that fails and a write that fails are told in the result, with what was done until then.
+ * Gets the analysis from a meeting's transcript, and then what the project memory should keep of it. If
+ * the model or a write fails, the result says so and includes what was done before.
  */
 export async function runMeetingEnrichment(options: EnrichmentOptions): Promise<EnrichmentResult> {
   const { userId, meetingId, transcript, participants, store, llm, prompts, userName } = options;
@@ -127,7 +127,7 @@ export async function runMeetingEnrichment(options: EnrichmentOptions): Promise<
   diag = { ...diag, analysisChars: summary.length, decisions: decisions.length };
   const drawn = analysis;
   const saveAnalysis = () => saveMeetingAnalysis(store, userId, meetingId, drawn);
-  // What the project memory should keep is worth the second call, whatever becomes of this.
+  // The entries for the project memory are worth the second call, even if this one fails.
   const isSaved = await saveAnalysis().then(
     () => true,
     () => false,
@@ -152,7 +152,7 @@ export async function runMeetingEnrichment(options: EnrichmentOptions): Promise<
   try {
     const facts = entries.map((entry) => ({ ...entry, sourceMeetingId: meetingId }));
     keptEntries = await addNewFacts(store, userId, facts);
-    // Else a meeting would count as written up of which nothing is kept.
+    // Otherwise a meeting would count as written up although nothing of it was stored.
     if (!isSaved) await saveAnalysis();
   } catch (failure) {
     return fail(failure, 'write failed', 'WRITE');

@@ -3,8 +3,8 @@ import { PROJECT_MEMORY_SECTIONS } from '../../data/memory/projectMemory.ts';
 import type { UnknownRecord } from '../../shared/input.ts';
 
 /**
- * What the model's two replies look like. The descriptions are sent to it as rules. Strict output
- * knows no optional property: what is absent is an empty text or list.
+ * The form of the model's two replies. The descriptions are sent to it as rules. Strict output has no
+ * optional properties, so anything absent is an empty string or list.
  */
 type OutputSchema = NonNullable<CompletionCall['jsonSchema']>;
 

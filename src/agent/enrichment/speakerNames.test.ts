@@ -11,7 +11,7 @@ test.each([
   ["Hi,I'm Ilse", undefined],
   ["my name's Oskar", 'Oskar'],
   ['Monday here, the plan', undefined],
-  // The first match of a pattern decides, though it is no name.
+  // The first match of a pattern decides, even if it isn't a name.
   ['Sprint here, Ilse speaking', undefined],
   ["hi i'm ilse. Oskar here", 'ilse'],
   ['I’m Ilse', undefined],
@@ -150,7 +150,7 @@ test('the microphone is the engineer’s, whoever else claims the name', () => {
   expect(namesOf(said, { localUserName: 'zarn' })).toEqual({ 2: 'Zarn self_intro' });
 });
 
-test('a placeholder of live transcription is somebody else in each window', () => {
+test('a placeholder from live transcription is a different person in each window', () => {
   const timestamp = new Date(0).toISOString();
   const segments = [
     { speaker: 'Other-1', text: "Hi, I'm Ilse", channel: 'left', timestamp },
@@ -174,7 +174,7 @@ test('a placeholder of live transcription is somebody else in each window', () =
   expect(resolveRoster(map)).toEqual(['Ilse', 'Mira Solberg', 'Ana Costa']);
 });
 
-test('a roster has each sure name once', () => {
+test('a roster contains each confirmed name once', () => {
   const entry = (name: string, confidence: number) => ({
     name,
     confidence,

@@ -3,7 +3,7 @@ import { isAnonymousLabel } from '../asr/nameResolution/anonymousLabels.ts';
 import { isPersonName } from '../asr/roster/personName.ts';
 import { detectDirectAddress, detectSelfIntroduction, isFirstName } from './heardNames.ts';
 
-/** Below this, a name is a guess: it stays in the map, but nobody is called by it. */
+/** Below this, a name is a guess: it stays in the map, but isn't used for anybody. */
 export const CONFIDENCE_THRESHOLD = 0.7;
 
 export interface SpeakerName {
@@ -13,10 +13,10 @@ export interface SpeakerName {
   readonly source: 'label' | 'local_user' | 'self_intro' | 'direct_address';
 }
 
-/** Label to name. The order of its keys is the order of the roster. */
+/** Maps labels to names. The order of its keys is the order of the roster. */
 export type SpeakerMap = Readonly<Record<string, SpeakerName>>;
 
-/** Only these are read of a segment. */
+/** The only fields of a segment that are read. */
 export type HeardLine = Pick<TranscriptSegment, 'text' | 'speaker' | 'timestamp'> & {
   readonly channel?: string | number | null | undefined;
 };
@@ -28,18 +28,21 @@ export interface NamingOptions {
   readonly localChannel?: string;
 }
 
-/** A label without any is a number of the diarisation, which one voice has for the whole meeting. */
+/**
+ * A label without letters is a number from diarisation, which stays the same voice for the whole
+ * meeting.
+ */
 const HAS_LETTERS = /\p{L}/u;
 
-/** What else a voice without a name is called, as "Other 2" or "Speaker A". */
+/** Other names for unnamed voices, such as "Other 2" or "Speaker A". */
 const UNNAMED = /^(?:speaker|other)(?:[\s_-]*\d*|[\s_-]+[a-z])$/i;
 
 const ANSWERED_WITHIN_MS = 10_000;
 const FORGOTTEN_AFTER_MS = 15_000;
 
 /**
- * Live transcription deals out its placeholders anew for each window, so a name that is heard under
- * one holds for that line alone: such a line gets the name as its label.
+ * Live transcription numbers its placeholders again in each window. So a name that is heard for one
+ * applies only to that line, which gets the name as its label.
  */
 export function nameSingleLines<Line extends HeardLine>(
   lines: readonly Line[],
@@ -47,7 +50,8 @@ export function nameSingleLines<Line extends HeardLine>(
 ): Line[] {
   const firstName = localFirstName(options);
   const fullName = options.localUserName?.trim();
-  // As the lines have it under which live transcription knew the engineer: else there would be two.
+  // Uses the name under which live transcription knew the engineer. Otherwise there would be two of
+  // them.
   const localName = firstName && isPersonName(fullName) ? fullName : firstName;
   return lines.map((line) => {
     if (!isPlaceholder(line.speaker ?? '')) return line;
@@ -62,7 +66,7 @@ export function nameSingleLines<Line extends HeardLine>(
   });
 }
 
-/** Names labels by what was said and by whose microphone it was, without asking a model. */
+/** Names labels by what was said and on whose microphone, without asking a model. */
 export function inferSpeakerNames(
   lines: readonly HeardLine[],
   options: NamingOptions = {},
@@ -87,7 +91,7 @@ export function inferSpeakerNames(
     const label = speaker ?? '';
     const at = Date.parse(timestamp);
     if (HAS_LETTERS.test(label) && !isPlaceholder(label)) {
-      // The label is a name already.
+      // The label already is a name.
       evidence.set(label, [{ name: label.trim(), confidence: 1, source: 'label' }]);
     }
     const introduced = detectSelfIntroduction(text);
@@ -111,7 +115,9 @@ export function inferSpeakerNames(
   return oneNameEach(evidence);
 }
 
-/** One name for each label and one label for each name; who loses a name takes their next best. */
+/**
+ * Assigns one name per label and one label per name. A label that loses its name gets its next best.
+ */
 function oneNameEach(evidence: ReadonlyMap<string, readonly SpeakerName[]>): SpeakerMap {
   const names = Object.create(null) as Record<string, SpeakerName>;
   const holders = new Map<string, string>();
@@ -137,7 +143,7 @@ function oneNameEach(evidence: ReadonlyMap<string, readonly SpeakerName[]>): Spe
     const name = item.name.toLowerCase();
     const holder = holders.get(name);
     const held = holder === undefined ? undefined : candidates.get(holder);
-    // Labels that differ in their capitals only are one person's.
+    // Labels that differ only in capitalisation belong to the same person.
     const isSameLabel = item.source === 'label' && held?.item.source === 'label';
     if (holder === undefined || !held || isSameLabel) {
       claim(label, item);
@@ -157,7 +163,7 @@ function oneNameEach(evidence: ReadonlyMap<string, readonly SpeakerName[]>): Spe
   return names;
 }
 
-/** The first of the most certain ones. */
+/** Returns the item with the highest confidence. If several share it, the first. */
 function bestOf(items: readonly SpeakerName[]): SpeakerName | undefined {
   return items.reduce<SpeakerName | undefined>(
     (best, item) => (best && best.confidence >= item.confidence ? best : item),
@@ -178,7 +184,7 @@ function isOnLocalChannel({ channel }: HeardLine, { localChannel = '1' }: Naming
   return channel !== null && channel !== undefined && String(channel) === localChannel;
 }
 
-/** Of two equally frequent labels the first. */
+/** If two labels are equally frequent, the first one wins. */
 function mostFrequentLabel(lines: readonly HeardLine[]): string | undefined {
   const counts = new Map<string, number>();
   for (const { speaker } of lines) {

@@ -25,7 +25,10 @@ beforeEach(() => {
   });
 });
 
-/** A voice that is at this cosine to the first direction; the rest of it is in another one. */
+/**
+ * Returns a voice with this cosine similarity to the first direction; the rest of it points in another
+ * one.
+ */
 function voiceAt(cos: number, other = 1): Float32Array {
   const vec = new Float32Array(192);
   vec[0] = cos;
@@ -50,7 +53,7 @@ function enrol(name: string): void {
 }
 
 describe('the voices of a meeting', () => {
-  it('are listed with what is known of them, and with names for the others', async () => {
+  it('are listed with what is known about them, and with names for the others', async () => {
     enrol('Dora');
     hear(voiceAt(0), 22, 1000);
     hear(voiceAt(0), 10.06, 30_000);
@@ -93,7 +96,7 @@ describe('the voices of a meeting', () => {
     });
   });
 
-  it('are listed without a memory, and a meeting without voices is none', async () => {
+  it('are listed without a memory, and a meeting without voices has none', async () => {
     hear(voiceAt(1), 30, 0);
     db = null;
     expect(await router.request('voiceprint:voices', IN_MEETING)).toMatchObject({
@@ -106,7 +109,7 @@ describe('the voices of a meeting', () => {
     expect(other).not.toHaveProperty('minSeconds');
   });
 
-  it('can be heard, with a pause between the excerpts', async () => {
+  it('can be played, with a pause between the excerpts', async () => {
     for (const startMs of [0, 10_000, 20_000]) hear(voiceAt(1), 3, startMs);
     const reply = await router.request('voiceprint:sample', { ...IN_MEETING, clusterId: 0 });
     expect(reply).toMatchObject({ ok: true, seconds: 7.5, startMs: 0, excerpts: 3 });
@@ -123,7 +126,7 @@ describe('the voices of a meeting', () => {
 describe('a naming', () => {
   const asDora = { ...IN_MEETING, clusterId: 0, name: ' Dora Quill ' };
 
-  it('counts once however often it is sent, and can be taken back', async () => {
+  it('counts once, however often it is sent, and can be withdrawn', async () => {
     hear(voiceAt(1), 30.4, 1000);
     const verdict = { ok: true, verdict: 'pending_corroboration' };
     expect(await router.request('voiceprint:name', asDora)).toEqual(verdict);
@@ -139,7 +142,7 @@ describe('a naming', () => {
     expect(forgotten).toEqual({ ok: true, forgotten: [] });
   });
 
-  it('can still be taken back when the program was started anew', async () => {
+  it('can still be withdrawn after the program restarts', async () => {
     hear(voiceAt(1), 30.44, 1000);
     hear(voiceAt(0), 25, 60_000);
     await router.request('voiceprint:name', asDora);
@@ -164,7 +167,7 @@ describe('a naming', () => {
     expect(rest).toMatchObject({ named: [{ name: 'Mika Vance' }] });
   });
 
-  it('goes to the list that the engineer decides on', async () => {
+  it('is added to the list on which the engineer decides', async () => {
     enrol('Rob');
     hear(voiceAt(0.1), 30.4, 1000);
     await router.request('voiceprint:name', asDora);

@@ -19,15 +19,15 @@ import { createVoiceprintStore, type VoiceprintStore } from './voiceprintStore.t
 import { describeVoice, namedVoices, partKeyFor } from './voiceReplies.ts';
 
 export interface VoiceprintIpcDeps {
-  /** The connection to the user's memory file; null when it can't be opened. */
+  /** Opens the connection to the user's memory file. Resolves to null if it can't be opened. */
   readonly dbFor: (userId: UserId) => Promise<MemoryDb | null>;
-  /** The voices that the meeting's live windows heard. */
+  /** Returns the voices that were heard in the meeting's live windows. */
   readonly voicesFor: (userId: UserId, meetingId: MeetingId) => MeetingVoices | undefined;
   /** Whether voices can be told apart on this machine. */
   readonly hasModel?: () => boolean;
   /** Who was invited to the meeting. */
   readonly attendeesFor?: NamesOfMeeting | undefined;
-  /** Whom the meeting's transcript names. */
+  /** Who is named in the meeting's transcript. */
   readonly speakersHeardIn?: NamesOfMeeting | undefined;
 }
 
@@ -36,11 +36,11 @@ type NamesOfMeeting = (userId: UserId, meetingId: MeetingId) => Promise<readonly
 type VoiceprintChannel = Extract<RequestChannel, `voiceprint:${string}`>;
 
 /**
- * The page's way to name voices after a meeting. Replies hold names, figures and sound, never a
- * voiceprint: those stay in this program.
+ * Lets the page name voices after a meeting. Replies contain names, figures and sound, but never a
+ * voiceprint: those never leave the program.
  */
 export function registerVoiceprintIpc(router: MessageRouter, deps: VoiceprintIpcDeps): void {
-  /** Whatever is thrown, for a wrong request too, becomes the reply's error. */
+  /** Anything thrown, also because of an invalid request, becomes the reply's error. */
   function handle<Channel extends VoiceprintChannel>(
     channel: Channel,
     answer: (input: UnknownRecord) => AnswerFields<Channel> | Promise<AnswerFields<Channel>>,
@@ -136,7 +136,7 @@ export function registerVoiceprintIpc(router: MessageRouter, deps: VoiceprintIpc
     const voice = readVoice(input);
     const name = readName(input);
     const heard = findCluster(voice);
-    // A name that an earlier run of the program took down is listed with its voice's key.
+    // A name from an earlier run of the program is listed with its voice's key.
     const partKey = heard ? partKeyFor(heard) : String(voice.clusterId);
     const store = await storeOf(voice.userId);
     const removed = store.forgetPart(voice.userId, name, voice.meetingId, partKey);
@@ -219,7 +219,7 @@ function readName(input: UnknownRecord): string {
   return name;
 }
 
-/** A voice joins what is known of a person only under the very spelling on file. */
+/** A voice is added to a person on file only if the name is spelled exactly the same. */
 function namesOnFile(store: VoiceprintStore, userId: UserId): string[] {
   const names = [
     ...store.proposedNames(userId),

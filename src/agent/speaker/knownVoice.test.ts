@@ -36,7 +36,7 @@ let manager: MemoryManager;
 let sessions: VoicePriorSessions;
 let router: TestRouter;
 
-/** The program as it starts on what is on disk. */
+/** Starts the program with what is on disk. */
 function start(): void {
   const webAppUrl = 'http://127.0.0.1:9';
   manager = createMemoryManager({
@@ -89,7 +89,7 @@ it('a voice that was named in two meetings and confirmed withholds a wrong name 
     ['monday', 'pending_corroboration'],
     ['tuesday', 'awaiting_confirm'],
   ] as const) {
-    // Until the engineer confirmed the voice, the model has the last word.
+    // Until the engineer confirms the voice, the model decides.
     expect(await listen(meetingId, DORA, ['Mika Vance'])).toEqual([['Mika Vance', undefined]]);
     const naming = { userId, meetingId, clusterId: 0, name: 'Dora Quill' };
     expect(await router.request('voiceprint:name', naming)).toEqual({ ok: true, verdict });
@@ -118,7 +118,7 @@ it('a voice that was named in two meetings and confirmed withholds a wrong name 
   });
 });
 
-it('real speech makes one voice of each person at the far end, and none of the engineer', async () => {
+it('real speech gives one voice per person at the far end, and none for the engineer', async () => {
   const lines = SCRIPT.map(({ speaker, text, channel, from }) => {
     return { speaker, text, isZarn: channel === 1, tsMs: from * 1000 };
   });

@@ -2,7 +2,7 @@ import { expect, it } from 'vitest';
 
 import { createMeetingVoices, type MeetingVoices } from './meetingVoices.ts';
 
-/** A direction at this cosine to that of `towards(1)`. */
+/** A direction with this cosine similarity to that of `towards(1)`. */
 const towards = (cos: number) => Float32Array.of(cos, Math.sqrt(1 - cos * cos));
 const RATE = 100;
 
@@ -28,7 +28,7 @@ it.each([
   expect(hear(others, towards(near), seconds).id).toBe(0);
 });
 
-it('a voice moves towards each span by the length of both', () => {
+it('a voice moves towards each span, weighted by the length of both', () => {
   const voices = createMeetingVoices();
   hear(voices, Float32Array.of(4, 0), 3);
   const { centroid, seconds, samples } = hear(voices, towards(0.6), 1);
@@ -38,7 +38,7 @@ it('a voice moves towards each span by the length of both', () => {
   expect([seconds, samples.length]).toEqual([4, 2]);
 });
 
-it('voices are listed by how long they spoke', () => {
+it('voices are sorted by how long they spoke', () => {
   const voices = createMeetingVoices();
   hear(voices, towards(1), 21.4);
   hear(voices, towards(0), 21.5);
@@ -65,12 +65,12 @@ it.each([
   for (const start of starts) hear(voices, towards(1), 3, start);
   const clips = voices.list()[0]?.clips ?? [];
   expect(clips.map(({ startMs }) => startMs / 1000)).toEqual(kept);
-  // Each is the opening of its own span.
+  // Each is the beginning of its own span.
   expect(clips.map(({ pcm }) => pcm[0])).toEqual(kept.map((start) => Math.round(start * 32.767)));
   expect(clips.every(({ pcm, seconds }) => pcm.length === 250 && seconds === 2.5)).toBe(true);
 });
 
-it('an excerpt holds no more than the span, at full scale at the most', () => {
+it('an excerpt contains no more than the span, and never exceeds full scale', () => {
   const voices = createMeetingVoices();
   const span = { vec: towards(1), seconds: 0.03, startMs: 0, endMs: 30 };
   voices.add(span);

@@ -11,22 +11,22 @@ export interface VoiceSample {
 
 /** A few seconds of a voice to listen to. */
 export interface VoiceExcerpt {
-  /** One channel. */
+  /** A single channel. */
   readonly pcm: Int16Array;
   readonly sampleRate: number;
-  /** When the span began that it was cut from. */
+  /** When the span started from which this was cut. */
   readonly startMs: number;
   readonly seconds: number;
 }
 
-/** What is taken for one person's speech in a meeting. */
+/** What counts as one person's speech in a meeting. */
 export interface VoiceCluster {
-  /** Counts from 0 in the order in which the voices were first heard. */
+  /** Numbered from 0 in the order in which the voices were first heard. */
   readonly id: number;
   /** Of length 1. */
   readonly centroid: Float32Array;
   readonly seconds: number;
-  /** In the order of their arrival. The first one never changes. */
+  /** In order of arrival. The first one never changes. */
   readonly samples: readonly VoiceSample[];
   readonly clips: readonly VoiceExcerpt[];
 }
@@ -36,7 +36,7 @@ interface GrowingCluster extends VoiceCluster {
   seconds: number;
   samples: VoiceSample[];
   clips: VoiceExcerpt[];
-  /** How far the start of the next excerpt must be from that of the last one. */
+  /** The minimum distance between the starts of the last excerpt and the next. */
   clipStrideMs: number;
 }
 
@@ -46,26 +46,29 @@ interface SpanAudio {
 }
 
 /**
- * The far end's speech of one meeting, grouped by voice as it arrives. No span is ever moved to
- * another voice, and nothing is written anywhere.
+ * The far-end speech of one meeting, grouped by voice as it arrives. A span is never moved to another
+ * voice, and nothing is written to disk.
  */
 export interface MeetingVoices {
-  /** Gives the voice that the span joined or opened. The audio is only kept to listen to. */
+  /**
+   * Returns the voice to which the span was added, or the new one that it started. The audio is kept
+   * only for listening.
+   */
   add(sample: VoiceSample, audio?: SpanAudio): VoiceCluster;
-  /** The longest-speaking voice first. */
+  /** Sorted by speaking time, longest first. */
   list(): VoiceCluster[];
-  /** Those of `list` that spoke for so long at least. */
+  /** Like `list`, but only voices that spoke for at least this long. */
   enrollable(minSeconds: number): VoiceCluster[];
 }
 
-/** Several short excerpts, so that one hears it when a voice is really two people. */
+/** Several short excerpts, which make it audible if a voice is really two people. */
 const MAX_CLIP_SECONDS = 10;
 const MAX_EXCERPTS = 4;
 const EXCERPT_SECONDS = MAX_CLIP_SECONDS / MAX_EXCERPTS;
 
 /**
- * The cosine from which a span is the same voice. With one threshold for all, long spans of different
- * people would flow together. Measured for this model alone.
+ * The cosine similarity from which a span belongs to the same voice. With a single threshold, long
+ * spans of different people would merge. These were measured for this model only.
  */
 const SAME_VOICE_TAU = [
   { below: 1, tau: 0.159 },
@@ -82,7 +85,7 @@ export function createMeetingVoices(): MeetingVoices {
   const clusters: GrowingCluster[] = [];
   const list = (): VoiceCluster[] => clusters.toSorted((a, b) => b.seconds - a.seconds);
 
-  /** The first of equally close voices. */
+  /** Returns the most similar voice. If several are equally similar, the first. */
   function closestTo(vec: Float32Array): { cluster: GrowingCluster; cos: number } | undefined {
     let closest: { cluster: GrowingCluster; cos: number } | undefined;
     for (const cluster of clusters) {
@@ -121,8 +124,9 @@ export function createMeetingVoices(): MeetingVoices {
 }
 
 function join(cluster: GrowingCluster, sample: VoiceSample): GrowingCluster {
-  // The last centroid of length 1 counts for all before it: the thresholds were measured so. A
-  // stored voiceprint is merged in another way, for which its own thresholds were measured.
+  // Uses the last centroid at length 1 to represent everything before it, because that is how the
+  // thresholds were measured. Stored voiceprints are merged differently and have thresholds of their
+  // own.
   cluster.centroid = toUnitLength(
     cluster.centroid.map(
       (value, at) => value * cluster.seconds + (sample.vec[at] ?? 0) * sample.seconds,
@@ -133,7 +137,7 @@ function join(cluster: GrowingCluster, sample: VoiceSample): GrowingCluster {
   return cluster;
 }
 
-/** Keeps the opening of the span: its end may already be somebody else's. */
+/** Keeps the beginning of the span, because its end may already be somebody else's. */
 function retainClip(cluster: GrowingCluster, startMs: number, audio: SpanAudio): void {
   const { samples, sampleRate } = audio;
   const { clips } = cluster;
@@ -146,7 +150,10 @@ function retainClip(cluster: GrowingCluster, startMs: number, audio: SpanAudio):
   if (clips.length > MAX_EXCERPTS) thinOut(cluster);
 }
 
-/** Every other excerpt stays, and the next ones keep that distance: they spread over the meeting. */
+/**
+ * Drops every second excerpt and doubles the distance for the next ones, so that they are spread over
+ * the meeting.
+ */
 function thinOut(cluster: GrowingCluster): void {
   cluster.clips = cluster.clips.filter((_clip, index) => index % 2 === 0);
   const gaps = cluster.clips

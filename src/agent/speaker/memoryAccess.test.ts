@@ -5,7 +5,7 @@ import type { MemoryManager, UserMemory } from '../../data/memory/memoryManager.
 import { createTranscriptStore } from '../../data/memory/transcriptStore.ts';
 import { speakersHeardIn, voiceprintDbFor } from './memoryAccess.ts';
 
-it("a meeting's speakers are named once each, in the order of their first words", async () => {
+it("a meeting's speakers are listed once each, in the order in which they first spoke", async () => {
   const db = openDatabase(':memory:');
   const transcripts = createTranscriptStore(db);
   const memory = { forUser: async () => ({ db, transcripts }) as UserMemory };

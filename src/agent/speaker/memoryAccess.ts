@@ -2,11 +2,11 @@ import type { MemoryDb } from '../../data/memory/database.ts';
 import type { MemoryManager } from '../../data/memory/memoryManager.ts';
 import type { MeetingId, UserId } from '../../shared/ids.ts';
 
-/** What the voices use of a user's memory. None of it fails towards the caller. */
+/** How voices use a user's memory. None of these functions throws or rejects. */
 
 type Memory = Pick<MemoryManager, 'forUser'>;
 
-/** The connection under which the user's voiceprints are kept; null when it can't be opened. */
+/** Returns the connection that holds the user's voiceprints, or null if it can't be opened. */
 export async function voiceprintDbFor(memory: Memory, userId: UserId): Promise<MemoryDb | null> {
   try {
     return (await memory.forUser(userId)).db;
@@ -15,7 +15,10 @@ export async function voiceprintDbFor(memory: Memory, userId: UserId): Promise<M
   }
 }
 
-/** Whom the meeting's transcript names, each once, in the order of their first words. */
+/**
+ * Returns the names in the meeting's transcript, without duplicates, in the order in which they first
+ * spoke.
+ */
 export async function speakersHeardIn(
   memory: Memory,
   userId: UserId,

@@ -34,21 +34,21 @@ it.each([
   expect(offered([known], [other])).toEqual({ known: [known], others: [other] });
 });
 
-it('a short name on file goes to one of two colleagues, never to both', () => {
+it('a short name on file is offered for one of two colleagues, never for both', () => {
   expect(offered(['Dora'], ['Dora Quill', 'Dora Vanderberg'])).toEqual({
     known: ['Dora=Dora Quill'],
     others: ['Dora Vanderberg'],
   });
 });
 
-it('a name that is on file as it stands continues no shorter one', () => {
+it('a name that is on file exactly doesn’t continue a shorter one', () => {
   expect(offered(['Erik', 'Erik Eriksson'], ['Erik Eriksson', 'Erik Dahl'])).toEqual({
     known: ['Erik=Erik Dahl', 'Erik Eriksson'],
     others: [],
   });
 });
 
-it('each new name is offered once, and nothing that is no name', () => {
+it('each new name is offered once, and labels that aren’t names never are', () => {
   const { attendees, heard } = nameCandidates(
     [],
     [' Mika Vance ', 'Other-1', '', 'the weekly sync', 'mika Vance'],

@@ -2,13 +2,13 @@ import { isNobodysName } from '../asr/nameResolution/anonymousLabels.ts';
 import { namesMatch } from '../asr/roster/namesMatch.ts';
 import { isPersonName } from '../asr/roster/personName.ts';
 
-/** A name on offer for a voice. */
+/** A name suggested for a voice. */
 export interface NameCandidate {
   /** What to send back as the name. */
   readonly value: string;
-  /** What to show: the longest spelling of the person's name that is known. */
+  /** What to show: the longest known spelling of the person's name. */
   readonly label: string;
-  /** The name is on file, so the voice joins what is known of it. */
+  /** Whether the name is on file. If so, the voice is added to what is known about that person. */
   readonly continues: boolean;
 }
 
@@ -18,7 +18,10 @@ export interface NameCandidates {
   readonly known: NameCandidate[];
 }
 
-/** Each person once. Voices only find together under one spelling, so the one on file goes first. */
+/**
+ * Returns each person once. Voices are matched only under the same spelling, so the one on file comes
+ * first.
+ */
 export function nameCandidates(
   knownNames: readonly string[],
   attendeeNames: readonly string[],
@@ -50,7 +53,7 @@ export function nameCandidates(
   return { attendees: newAmong(attendeeNames), heard: newAmong(heardNames), known };
 }
 
-/** What the speech model calls those whom it can't name is no name to offer. */
+/** Leaves out what the speech model calls people it can't name. */
 function personNames(names: readonly string[]): string[] {
   return names
     .map((name) => name.trim())
@@ -58,9 +61,9 @@ function personNames(names: readonly string[]): string[] {
 }
 
 /**
- * Whether each word of the shorter name stands for a word of its own in the longer one, as in "Bella Q"
- * and "Annabella Quill". Where one shared word is enough, two colleagues become one, and the voice of
- * one gets the other's name.
+ * Returns whether each word of the shorter name matches a different word of the longer one, as in
+ * "Bella Q" and "Annabella Quill". If one common word were enough, two colleagues would become one, and
+ * the voice of one would get the other's name.
  */
 function isSamePerson(one: string, other: string): boolean {
   const [short = [], long = []] = [one, other].map(wordsOf).toSorted((a, b) => a.length - b.length);
@@ -79,7 +82,7 @@ function canPair([word, ...others]: readonly Word[], words: readonly Word[]): bo
   );
 }
 
-/** Part of a first name is no part of a surname: Erik is not Mika Eriksson. */
+/** Part of a first name doesn't match a surname: Erik is not Mika Eriksson. */
 function isCounterpart(one: Word, other: Word): boolean {
   if (one.text === other.text) return true;
   if (one.isFirst !== other.isFirst) return false;

@@ -1,20 +1,20 @@
 import { closeSync, fstatSync, openSync, readSync } from 'node:fs';
 
-/** What an ONNX model says of itself. */
+/** What an ONNX model says about itself. */
 export interface OnnxModel {
-  /** The notes of its maker. */
+  /** The metadata that its author added. */
   readonly metadata: ReadonlyMap<string, string>;
   readonly inputs: readonly Shape[];
   readonly outputs: readonly Shape[];
 }
 
-/** The size of each dimension; none where it is open. */
+/** The size of each dimension, or undefined if it is variable. */
 export type Shape = readonly (number | undefined)[];
 
-/** Gives the bytes at a position, fewer where they end. */
+/** Returns the bytes at a position; fewer if the file ends there. */
 type Read = (position: number, length: number) => Buffer;
 
-/** A protocol-buffer message that may be far larger than what is read of it. */
+/** A protocol-buffer message that may be far larger than the parts that are read. */
 interface Message {
   readonly read: Read;
   readonly size: number;
@@ -22,9 +22,9 @@ interface Message {
 
 interface Field {
   readonly number: number;
-  /** Of a field that is a number; else 0. */
+  /** The value of a numeric field, otherwise 0. */
   readonly value: number;
-  /** Of any other field: a message or a text. */
+  /** The content of any other field: a message or a string. */
   readonly content: Message;
 }
 
@@ -35,7 +35,7 @@ const ENTRY_VALUE = 2;
 const GRAPH = 7;
 const GRAPH_INPUT = 11;
 const GRAPH_OUTPUT = 12;
-/** The way from an input or output to its dimensions: type, tensor, shape, dimension. */
+/** The path from an input or output to its dimensions: type, tensor, shape, dimension. */
 const TO_DIMENSIONS = [2, 1, 2, 1];
 const DIMENSION_SIZE = 1;
 
@@ -43,8 +43,8 @@ const DIMENSION_SIZE = 1;
 const LONGEST_FIELD_HEADER = 20;
 
 /**
- * Reads the outline of the file: its weights, nearly the whole of it, are passed over. Fails for a
- * file that is no such model or that is cut off.
+ * Reads the outline of the file and skips its weights, which are nearly all of it. Throws if the file
+ * isn't such a model or is cut off.
  */
 export function readOnnxModel(path: string): OnnxModel {
   const file = openSync(path, 'r');
@@ -80,7 +80,7 @@ function readShape(value: Message): Shape {
   );
 }
 
-/** What the messages' fields of this number hold. */
+/** Returns the contents of all fields with this number. */
 function inside(messages: readonly Message[], number: number): Message[] {
   return contentsOf(messages.flatMap(fieldsOf), number);
 }
@@ -97,7 +97,7 @@ function fieldsOf({ read, size }: Message): Field[] {
     const tag = readNumber(header, 0);
     const { value, end } = readNumber(header, tag.end);
     const hasContent = tag.value % 8 === 2;
-    // Numbers and contents are all that the wanted messages are made of.
+    // The messages needed here consist only of numbers and contents.
     if (!hasContent && tag.value % 8 !== 0) throw new Error('not an ONNX model');
     const start = position + end;
     const length = hasContent ? value : 0;
@@ -112,7 +112,7 @@ function fieldsOf({ read, size }: Message): Field[] {
   return fields;
 }
 
-/** Seven bits a byte, the lowest first; the top bit says that more follow. */
+/** Seven bits per byte, lowest first. The top bit says that more bytes follow. */
 function readNumber(bytes: Buffer, start: number): { value: number; end: number } {
   let value = 0;
   for (let at = start; at < bytes.length; at += 1) {

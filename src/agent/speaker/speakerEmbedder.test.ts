@@ -22,7 +22,7 @@ describe('the speaker embedder', () => {
     embedder = createSpeakerEmbedder(writeSpeakerModel(join(folder, 'model.onnx')));
   });
 
-  it('gives alike voices alike vectors of length 1, at any rate', () => {
+  it('returns similar vectors of length 1 for similar voices, at any sample rate', () => {
     const voice = embedder?.embed(tone(300, 1), 16_000) ?? new Float32Array();
     const later = embedder?.embed(tone(300, 3, 48_000), 48_000) ?? new Float32Array();
     const other = embedder?.embed(tone(2000, 1), 16_000) ?? new Float32Array();
@@ -32,14 +32,14 @@ describe('the speaker embedder', () => {
     expect(dotProduct(voice, other)).toBeLessThan(0.05);
   });
 
-  it('has no vector for a span that is too short', () => {
+  it('returns no vector for a span that is too short', () => {
     expect(embedder?.embed(new Float32Array(), 16_000)).toBeNull();
     expect(embedder?.embed(new Float32Array(10), 16_000)).toBeNull();
   });
 });
 
 describe('a model file', () => {
-  // The extractor would end this process at each of the first seven.
+  // The extractor would end this process for each of the first seven.
   it.each([
     ['whose graph takes something else', { feat_dim: '80' }],
     ['whose voices are shorter than it says', { output_dim: '2000000000' }],
@@ -65,7 +65,7 @@ describe('a model file', () => {
     );
   });
 
-  it("is the user's own, else the program's", () => {
+  it("is the user's own if there is one, otherwise the program's", () => {
     const shipped = join(folder, 'models', 'nemo_en_titanet_large.onnx');
     const own = writeSpeakerModel(join(folder, 'own.onnx'));
     const resolve = (path: string) =>
@@ -85,14 +85,14 @@ describe('a model file', () => {
 describe('resampling', () => {
   const ramp = (length: number) => Float32Array.from({ length }, (_, index) => index);
 
-  it('draws straight lines between the samples', () => {
+  it('interpolates linearly between the samples', () => {
     expect([...resampleTo16k(Float32Array.of(0, 1), 8000)]).toEqual([0, 0.5, 1, 1]);
     const lowered = resampleTo16k(ramp(4800), 48_000);
     expect([lowered.length, lowered[1], lowered.at(-1)]).toEqual([1600, 3, 4797]);
     expect(resampleTo16k(ramp(441_000), 44_100)).toHaveLength(160_000);
   });
 
-  it('copies nothing at the right rate', () => {
+  it('copies nothing if the rate is already right', () => {
     const pcm = ramp(3);
     expect([resampleTo16k(pcm, 16_000), resampleTo16k(pcm, 0)].every((same) => same === pcm)).toBe(
       true,

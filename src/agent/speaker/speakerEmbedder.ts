@@ -4,21 +4,24 @@ import { errorText } from '../../shared/errors.ts';
 import { assertTitanetModel, resolveTitanetModelPath } from './titanetModel.ts';
 import { dotProduct, toUnitLength } from './voiceVectors.ts';
 
-/** The rate of the audio that the model was made for. */
+/** The sample rate that the model was made for. */
 export const EMBED_SAMPLE_RATE = 16_000;
 
 export const EXTRACTOR_MODULE = 'sherpa-onnx-node';
 
-/** Turns speech into a vector of length 1: the more alike two voices, the higher their cosine. */
+/**
+ * Turns speech into a vector of length 1. The more similar two voices are, the higher their cosine
+ * similarity.
+ */
 export interface SpeakerEmbedder {
   /**
-   * Blocks the event loop while it computes. None when the span gives no vector; never throws.
-   * Samples are those of one channel, from -1 to 1.
+   * Blocks the event loop while it computes. Returns null if the span yields no vector, and never
+   * throws. The samples are those of one channel, from -1 to 1.
    */
   embed(pcm: Float32Array, sampleRate: number): Float32Array | null;
 }
 
-/** The part of the extractor's module that is used; it comes without types. */
+/** The part of the extractor's module that is used here. The module has no types of its own. */
 interface SpeakerModule {
   readonly SpeakerEmbeddingExtractor: new (config: {
     model: string;
@@ -39,8 +42,8 @@ interface AudioStream {
 }
 
 /**
- * Loads the model, which takes a moment and then stays in memory. None without a model file, or when
- * it or the extractor's module can't be loaded here.
+ * Loads the model, which takes a moment and then stays in memory. Returns null if there is no model
+ * file, or if the model or the extractor's module can't be loaded.
  */
 export function createSpeakerEmbedder(
   modelPath: string | null = resolveTitanetModelPath(),
@@ -48,7 +51,8 @@ export function createSpeakerEmbedder(
   if (!modelPath) return null;
   try {
     assertTitanetModel(modelPath);
-    // Not at the start of the program: a module that is refused here must cost nothing but voices.
+    // Not loaded when the program starts: if this module doesn't work here, only voices should be
+    // affected.
     const { SpeakerEmbeddingExtractor } = createRequire(import.meta.url)(
       EXTRACTOR_MODULE,
     ) as SpeakerModule;
@@ -71,7 +75,7 @@ function embedderOver(extractor: SpeakerEmbeddingExtractor): SpeakerEmbedder {
         stream.acceptWaveform({ samples, sampleRate: EMBED_SAMPLE_RATE });
         stream.inputFinished();
         if (!extractor.isReady(stream)) return null;
-        // The desktop shell refuses buffers that live outside its own memory.
+        // Electron refuses buffers outside its own memory.
         const vector = extractor.compute(stream, false);
         const squares = dotProduct(vector, vector);
         return squares > 0 && Number.isFinite(squares) ? toUnitLength(vector) : null;
@@ -82,7 +86,10 @@ function embedderOver(extractor: SpeakerEmbeddingExtractor): SpeakerEmbedder {
   };
 }
 
-/** By straight lines between the samples. Audio at 16 kHz, or at no known rate, isn't copied. */
+/**
+ * Interpolates linearly between the samples. Audio at 16 kHz or at an unknown rate is returned without
+ * copying.
+ */
 export function resampleTo16k(pcm: Float32Array, sampleRate: number): Float32Array {
   if (!sampleRate || sampleRate === EMBED_SAMPLE_RATE) return pcm;
   const ratio = sampleRate / EMBED_SAMPLE_RATE;

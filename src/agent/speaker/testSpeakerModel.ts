@@ -1,14 +1,14 @@
 import { writeFileSync } from 'node:fs';
 
 /**
- * Speaker models for tests, in the extractor's own format. They stand in for the real one, which
- * weighs a hundred megabytes: each voice is known by the pitches that stand out in it. That tells two
- * tones apart, and the speakers of the sample meeting.
+ * Makes speaker models for tests, in the extractor's own format. They replace the real one, which is a
+ * hundred megabytes. Each voice is recognised by the pitches that stand out in it. That is enough to
+ * tell apart two tones, and the speakers of the sample meeting.
  */
 
 type Field = readonly [number: number, content: number | string | Uint8Array];
 
-/** What a graph is made of: the kind of step, what it reads, what it makes, how it is set. */
+/** A step of a graph: its operation, its inputs, its output and its attributes. */
 export type Step = readonly [
   kind: string,
   inputs: readonly string[],
@@ -16,13 +16,13 @@ export type Step = readonly [
   attributes?: Readonly<Record<string, number | readonly number[]>>,
 ];
 
-/** Numbers that a graph works with. */
+/** The constants that a graph works with. */
 export interface Weights {
   readonly shape: readonly number[];
   readonly values: Float32Array;
 }
 
-/** How the model gets from `audio` to `heard`, which both have 64 bands for each 10 ms. */
+/** The steps from `audio` to `heard`, both of which have 64 bands for every 10 ms. */
 export interface Layers {
   readonly steps: readonly Step[];
   readonly weights: Readonly<Record<string, Weights>>;
@@ -44,7 +44,7 @@ const METADATA = {
   feature_normalize_type: 'per_feature',
 };
 
-/** Writes a model of some kilobytes, unless layers make it larger; gives its path. */
+/** Writes a model of a few kilobytes (more with large layers) and returns its path. */
 export function writeSpeakerModel(
   path: string,
   metadata: Readonly<Record<string, string>> = {},
@@ -54,7 +54,7 @@ export function writeSpeakerModel(
     ...[
       ...steps,
       ['ReduceMean', ['heard'], 'mean', { axes: [2], keepdims: 0 }] as const,
-      // Three times 64 are the 192 numbers of a voice.
+      // Three times 64 makes the 192 numbers of a voice.
       ['Concat', ['mean', 'mean', 'mean'], 'voice', { axis: 1 }] as const,
     ].map((step) => [1, node(step)] as const),
     [2, 'speaker'],
@@ -65,7 +65,8 @@ export function writeSpeakerModel(
     }),
     [11, tensor('audio', FLOAT, ['batch', BANDS, 'time'])],
     [11, tensor('length', INTEGER, ['batch'])],
-    // The extractor takes the second output; the real model's first one names the speakers it learnt.
+    // The extractor reads the second output. The first one of the real model names the speakers that it
+    // was trained on.
     [12, tensor('mean', FLOAT, ['batch', BANDS])],
     [12, tensor('voice', FLOAT, ['batch', 3 * BANDS])],
   );
@@ -82,8 +83,8 @@ export function writeSpeakerModel(
 }
 
 /**
- * Each band comes with mean 0 and deviation 1, so its loudness says nothing. What is left of a voice is
- * how often a band is loud for its own measure, and by how much more often than those beside it.
+ * Each band is normalised to mean 0 and deviation 1, so its volume says nothing. What is left of a
+ * voice is how often each band is loud compared with its own average, and with the bands next to it.
  */
 function outstandingPitches(): Layers {
   const contrast = new Float32Array(BANDS * BANDS);
@@ -110,8 +111,8 @@ function outstandingPitches(): Layers {
 }
 
 /**
- * A second of a voice is a second of this tone. It comes in short bursts over a faint noise: what
- * never changes is gone once a band has mean 0.
+ * One second of this tone is one second of a voice. It comes in short bursts over faint noise, because
+ * anything constant disappears once a band is normalised to mean 0.
  */
 export function tone(hertz: number, seconds: number, sampleRate = 16_000): Float32Array {
   let noise = 1;
@@ -145,7 +146,7 @@ function tensor(name: string, type: number, shape: readonly (number | string)[])
   return message([1, name], [2, message([1, message([1, type], [2, message(...dimensions)])])]);
 }
 
-/** A protocol-buffer message. */
+/** Encodes a protocol-buffer message. */
 function message(...fields: readonly Field[]): Buffer {
   return Buffer.concat(
     fields.flatMap(([number, content]) => {

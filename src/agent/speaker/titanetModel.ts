@@ -6,13 +6,13 @@ import { readOnnxModel, type Shape } from './onnxModel.ts';
 
 const MODEL_FILE = join('models', 'nemo_en_titanet_large.onnx');
 
-/** What the extractor reads as whole numbers above zero. */
+/** The extractor reads these as positive integers. */
 const SIZES = ['output_dim', 'feat_dim', 'sample_rate', 'window_size_ms', 'window_stride_ms'];
 
-/** The user's own copy of the model, else the one that came with the program, else none. */
+/** Returns the user's own copy of the model, or the one that came with the program, or undefined. */
 export function resolveTitanetModelPath(
   env: Env = process.env,
-  // Only the packaged program has such a folder.
+  // Only the packaged program has this folder.
   resourcesFolder: string | undefined = process.resourcesPath,
 ): string | null {
   const candidates = [
@@ -22,7 +22,7 @@ export function resolveTitanetModelPath(
   return candidates.find((path) => path && existsSync(path)) ?? null;
 }
 
-/** Fails for a file that the extractor would answer by ending the whole process. */
+/** Throws for a file that would make the extractor end the whole process. */
 export function assertTitanetModel(path: string): void {
   const { metadata, inputs, outputs } = readOnnxModel(path);
   const isNemo =
@@ -32,8 +32,8 @@ export function assertTitanetModel(path: string): void {
     SIZES.every((name) => /^[1-9]\d*$/.test(metadata.get(name) ?? ''));
   if (!isNemo) throw new Error('the model file is not a NeMo speaker model');
 
-  // The extractor goes by the notes alone: it would feed the graph what it can't take, and read a voice
-  // beyond its end.
+  // The extractor relies on the metadata alone. If that were wrong, it would pass the graph unsuitable
+  // input and read past the end of a voice.
   const isOf = (shape: Shape | undefined, name: string): boolean =>
     shape !== undefined && [undefined, Number(metadata.get(name))].includes(shape[1]);
   if (!isOf(inputs[0], 'feat_dim') || !isOf(outputs[1], 'output_dim')) {

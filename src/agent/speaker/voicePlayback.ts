@@ -1,10 +1,13 @@
 import { encodeWav } from '../../shared/encodeWav.ts';
 import type { VoiceExcerpt } from './meetingVoices.ts';
 
-/** Silence between excerpts: one hears where the next begins, and whether it is the same person. */
+/**
+ * Silence between excerpts, so that one can hear where the next begins and whether it is the same
+ * person.
+ */
 const GAP_SECONDS = 0.25;
 
-/** The excerpts of one voice, one after the other, as a WAV file. */
+/** Returns the excerpts of a voice, one after the other, as a WAV file. */
 export function excerptsToWav(clips: readonly VoiceExcerpt[]): Buffer {
   const sampleRate = clips[0]?.sampleRate ?? 0;
   const gap = Math.floor(GAP_SECONDS * sampleRate);

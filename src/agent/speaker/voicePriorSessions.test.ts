@@ -24,7 +24,7 @@ it('all windows of a meeting share its voices until the user records again', asy
     sessions.meetingVoicesFor(userId, meetingId)?.list()[0]?.seconds;
   for (const userId of ['user-1', 'user-1', 'user-10'] as const) {
     const prior = await sessions.voicePriorFor(userId, 'm');
-    // Nobody is enrolled, and the voices are heard all the same.
+    // Nobody is enrolled, but voices are still heard.
     expect(prior?.identify(speech, 2, { startMs: 5, endMs: 7 })).toBeNull();
     expect(prior?.identify(new Float32Array(), 2)).toBeNull();
   }
@@ -34,7 +34,7 @@ it('all windows of a meeting share its voices until the user records again', asy
   expect([secondsIn('user-1', 'm'), secondsIn('user-10', 'm')]).toEqual([undefined, 2]);
 });
 
-it('a voice is heard even when the stored ones cannot be read', async () => {
+it('voices are still heard if the stored ones can’t be read', async () => {
   const sessions = createVoicePriorSessions(
     async () => db,
     () => embedder,
@@ -45,7 +45,7 @@ it('a voice is heard even when the stored ones cannot be read', async () => {
   expect(sessions.meetingVoicesFor('u', 'm')?.list()).toHaveLength(1);
 });
 
-it('the model is loaded for a user with a memory only, and tried once', async () => {
+it('the model is loaded only for a user with a memory, and tried only once', async () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
   const createEmbedder = vi.fn(() => null);
   const sessions = createVoicePriorSessions(

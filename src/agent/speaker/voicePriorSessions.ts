@@ -10,27 +10,30 @@ import {
 import { resolveTitanetModelPath } from './titanetModel.ts';
 import { createVoiceprintStore, type VoiceprintStore } from './voiceprintStore.ts';
 
-/** What a meeting's live windows share: who speaks, and the voices heard so far. */
+/** What a meeting's live windows share: its known voices, and those heard so far. */
 interface VoicePriorSession {
   readonly prior: VoicePrior;
   readonly meetingVoices: MeetingVoices;
 }
 
 /**
- * The voices of all meetings since the program started. A meeting's voices stay until the user's next
- * capture starts: they are named after the meeting.
+ * The voices of all meetings since the program started. A meeting's voices are kept until the user's
+ * next capture starts, because they are named after the meeting.
  */
 export interface VoicePriorSessions {
   /**
-   * Who speaks in a live meeting; the same for all its windows. None without a database or without
-   * the model, which the first call loads. Rejects when the voiceprints' tables can't be made; the
-   * next call tries again.
+   * Returns the known voices of a live meeting, the same for all its windows. Resolves to undefined
+   * without a database or without the model, which the first call loads. Rejects if the voiceprint
+   * tables can't be created; the next call tries again.
    */
   voicePriorFor(userId: UserId, meetingId: MeetingId): Promise<VoicePrior | undefined>;
-  /** The voices that a meeting's live windows heard, if it had any. Loads nothing. */
+  /** Returns the voices heard in a meeting's live windows, if it had any. Loads nothing. */
   meetingVoicesFor(userId: UserId, meetingId: MeetingId): MeetingVoices | undefined;
   endVoicePriorSessionsForUser(userId: UserId): void;
-  /** Without the speaker model no voices are told apart. Loads nothing. */
+  /**
+   * Returns whether the speaker model is installed; without it, voices can't be told apart. Loads
+   * nothing.
+   */
   hasModel(): boolean;
 }
 
@@ -41,7 +44,7 @@ export function createVoicePriorSessions(
   const sessions = new Map<string, VoicePriorSession>();
   let embedder: SpeakerEmbedder | null | undefined;
 
-  /** Tried once: neither the model nor its module turns up while the program runs. */
+  /** Tried only once, because neither the model nor its module appears while the program is running. */
   function sharedEmbedder(): SpeakerEmbedder | null {
     if (embedder !== undefined) return embedder;
     embedder = createEmbedder();
@@ -80,7 +83,7 @@ export function createVoicePriorSessions(
   };
 }
 
-/** No user's id holds a NUL, so that one user's keys never begin like another's. */
+/** No user id contains a NUL, so no user's keys can start like another's. */
 function sessionKey(userId: UserId, meetingId: MeetingId): string {
   return `${userId}\0${meetingId}`;
 }
@@ -99,7 +102,7 @@ function createVoicePriorSession(
         if (!vec) return null;
         const seconds = samples.length / (sampleRate || 1);
         const { startMs, endMs } = span ?? { startMs: 0, endMs: Math.round(seconds * 1000) };
-        // First: a voice is worth a name even when the store fails.
+        // This comes first: a voice is worth naming even if the store fails.
         meetingVoices.add({ vec, seconds, startMs, endMs }, { samples, sampleRate });
         return store.identify(userId, vec);
       },

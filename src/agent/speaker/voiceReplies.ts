@@ -5,7 +5,7 @@ import type { VoiceCluster } from './meetingVoices.ts';
 import { ENROLMENT_MIN_SECONDS } from './voiceprintEnrolment.ts';
 import type { NamedPart, VoiceprintStore } from './voiceprintStore.ts';
 
-/** What the page is told of voices: names and figures, never a voiceprint. */
+/** What the page is told about voices: names and figures, never a voiceprint. */
 
 /** A voice of a meeting, as far as the page may know it. */
 export interface HeardVoice {
@@ -19,9 +19,12 @@ export interface HeardVoice {
   readonly recognisedAs?: string;
 }
 
-/** A voice that was given a name in the meeting, also in an earlier run of the program. */
+/** A voice that was named in the meeting, possibly in an earlier run of the program. */
 export interface NamedVoice {
-  /** The voice's own as long as it can be heard. Good for taking the name back in either case. */
+  /**
+   * The voice's own id for as long as it can be heard. The name can be withdrawn with it in either
+   * case.
+   */
   readonly id: number;
   readonly name: string;
   readonly seconds: number;
@@ -34,12 +37,12 @@ export interface KnownPerson {
   readonly confirmedAt: string | null;
 }
 
-/** Somebody whose voice waits for the engineer's word. */
+/** A person whose voice is waiting for the engineer's confirmation. */
 export interface UnconfirmedPerson {
   readonly name: string;
   readonly seconds: number;
   readonly meetings: number;
-  /** From 0 to 1: how alike the meetings' voices are. */
+  /** How similar the meetings' voices are, from 0 to 1. */
   readonly agreement: number;
 }
 
@@ -64,12 +67,15 @@ export function describeVoice(
   };
 }
 
-/** Tells a meeting's voices apart for good: the first span of a voice never changes. */
+/** Identifies a voice of a meeting permanently: the first span of a voice never changes. */
 export function partKeyFor({ id, samples }: VoiceCluster): string {
   return String(samples[0]?.startMs ?? id);
 }
 
-/** Named voices that the program hasn't heard itself go by their key, the time of their first span. */
+/**
+ * Named voices that this run of the program hasn't heard are identified by their key, the time of their
+ * first span.
+ */
 export function namedVoices(
   parts: readonly NamedPart[],
   clusters: readonly VoiceCluster[],

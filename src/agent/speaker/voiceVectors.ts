@@ -1,7 +1,7 @@
-/** Components of a voice vector. */
+/** The number of components of a voice vector. */
 export const EMBEDDING_DIM = 192;
 
-/** The cosine, over vectors of length 1. */
+/** For vectors of length 1, this is the cosine similarity. */
 export function dotProduct(a: Float32Array, b: Float32Array): number {
   const length = Math.min(a.length, b.length);
   let sum = 0;
@@ -9,7 +9,9 @@ export function dotProduct(a: Float32Array, b: Float32Array): number {
   return sum;
 }
 
-/** The vector at length 1. One without a length or a direction comes back as it is. */
+/**
+ * Returns the vector scaled to length 1. A vector without a length or direction is returned unchanged.
+ */
 export function toUnitLength(vector: Float32Array): Float32Array {
   const norm = Math.sqrt(dotProduct(vector, vector));
   return norm > 0 && Number.isFinite(norm) ? vector.map((value) => value / norm) : vector;

@@ -19,15 +19,18 @@ import {
 } from './voiceprintRows.ts';
 import { dotProduct, toUnitLength } from './voiceVectors.ts';
 
-/** Seconds that one voice must have spoken in a meeting: a wrong name harms a short print most. */
+/**
+ * How many seconds a voice must have spoken in a meeting. A wrong name does the most harm to a short
+ * voiceprint.
+ */
 export const ENROLMENT_MIN_SECONDS = 21.5;
 
 /**
- * What became of a name that the engineer gave to a voice.
- * - `below_bar`, `declined`, `rejected_voice`: nothing was stored, since the voice spoke too little,
- *   the name was declined for good, or the voice isn't that of the confirmed person.
- * - `pending_corroboration`: another meeting has yet to name the same voice.
- * - `awaiting_confirm`: two meetings agree; the engineer has yet to confirm.
+ * What happened to a name that the engineer gave a voice.
+ * - `below_bar`, `declined`, `rejected_voice`: nothing was stored, because the voice spoke too little,
+ * the name was permanently declined, or the voice isn't that of the confirmed person.
+ * - `pending_corroboration`: the same voice must also be named in another meeting.
+ * - `awaiting_confirm`: two meetings agree, and the engineer has yet to confirm.
  * - `enrolled`: the voice is part of a confirmed voiceprint.
  */
 export type EnrolmentVerdict =
@@ -38,12 +41,15 @@ export type EnrolmentVerdict =
   | 'awaiting_confirm'
   | 'enrolled';
 
-/** A name that the engineer gave to a voice of a meeting. */
+/** A name that the engineer gave a voice in a meeting. */
 export interface EnrolmentRequest extends PersonKey {
   readonly meetingId: MeetingId;
   readonly vec: Float32Array;
   readonly seconds: number;
-  /** Which of the meeting's voices. Without it the voice replaces all that the meeting holds. */
+  /**
+   * Which of the meeting's voices it is. Without this, the voice replaces everything that the meeting
+   * holds.
+   */
   readonly partKey?: string | undefined;
 }
 
@@ -57,7 +63,7 @@ export function proposeEnrolment(db: MemoryDb, request: EnrolmentRequest): Enrol
   const meeting = { ...key, meetingId };
   const person = readPerson(db, key);
   if (person?.isConfirmed) {
-    // The voice alone: right ones that the meeting already holds must not help a wrong one in.
+    // Judges this voice alone: correct voices from the same meeting must not help a wrong one in.
     if (!(dotProduct(person.centroid, voice.vec) >= CORROBORATION_MIN_COS)) return 'rejected_voice';
     saveMeeting(db, 'voiceprint_contribution', meeting, foldPart(db, meeting, voice, partKey));
     rebuild(db, key);
@@ -75,7 +81,9 @@ export function proposeEnrolment(db: MemoryDb, request: EnrolmentRequest): Enrol
   return 'awaiting_confirm';
 }
 
-/** The engineer's one confirmation of a person, after which the voice speaks in live meetings. */
+/**
+ * Records that the engineer has confirmed a person. From then on, live meetings recognise the voice.
+ */
 export function confirmEnrolment(db: MemoryDb, key: PersonKey): EnrolmentVerdict {
   const person = readPerson(db, key);
   if (!person) return 'pending_corroboration';
@@ -85,14 +93,16 @@ export function confirmEnrolment(db: MemoryDb, key: PersonKey): EnrolmentVerdict
   const agrees = ({ vec }: { vec: Float32Array }): boolean =>
     dotProduct(vec, person.centroid) >= CORROBORATION_MIN_COS;
   if (!proposals.some(agrees)) {
-    // The meetings that spoke for the person changed since. What they hold now stays a proposal.
+    // The meetings that supported this person have changed since. What they hold now remains a
+    // proposal.
     recorroborate(db, key);
     return 'pending_corroboration';
   }
   for (const proposal of proposals) {
     const meeting = { ...key, meetingId: proposal.meetingId };
     if (agrees(proposal)) saveMeeting(db, 'voiceprint_contribution', meeting, proposal);
-    // Left behind, a wrong voice would join the voiceprint with the meeting's next naming.
+    // If it stayed, a wrong voice would join the voiceprint the next time somebody is named in that
+    // meeting.
     else deleteParts(db, meeting);
   }
   prepared(db, `DELETE FROM voiceprint_proposal ${OF_PERSON}`).run(key);
@@ -101,7 +111,7 @@ export function confirmEnrolment(db: MemoryDb, key: PersonKey): EnrolmentVerdict
   return 'enrolled';
 }
 
-/** Erases the name and refuses it from then on. */
+/** Deletes the name and refuses it from then on. */
 export function rejectEnrolment(db: MemoryDb, key: PersonKey): void {
   deleteEverythingOf(db, key);
   prepared(

@@ -4,15 +4,15 @@ import { prepared } from '../../shared/sqlite.ts';
 import { dotProduct, EMBEDDING_DIM, toUnitLength } from './voiceVectors.ts';
 
 /**
- * How the voiceprints' rows are derived from each other: a meeting's row from the voices that were
- * named in it, a person's from meetings. A merged vector can't be taken apart again, so whatever goes
- * is undone by deriving the rest anew. Call these within a transaction.
+ * How the voiceprint rows are derived from each other: a meeting's row from the voices named in it, and
+ * a person's row from meetings. A merged vector can't be taken apart again, so after any removal the
+ * rest is derived again. Call these functions within a transaction.
  */
 
-/** The cosine from which two meetings' voices are one person's. */
+/** From this cosine similarity, the voices of two meetings belong to the same person. */
 export const CORROBORATION_MIN_COS = 0.5;
 
-/** Stands for what a meeting held before its named voices were kept one by one. */
+/** Stands for what a meeting held before its named voices were stored separately. */
 const LEGACY_PART = '__pre_parts__';
 
 /** The format of all times here: ISO 8601 in UTC with milliseconds. */
@@ -23,7 +23,7 @@ export const OF_MEETING = `${OF_PERSON} AND meeting_id = @meetingId`;
 
 export interface PersonKey {
   readonly userId: UserId;
-  /** Compared letter by letter. */
+  /** Compared exactly. */
   readonly name: string;
 }
 
@@ -31,7 +31,7 @@ export interface MeetingKey extends PersonKey {
   readonly meetingId: MeetingId;
 }
 
-/** A vector of length 1 and how much speech it was made of. */
+/** A vector of length 1, and how many seconds of speech it was made from. */
 export interface Speech {
   readonly vec: Float32Array;
   readonly seconds: number;
@@ -39,7 +39,9 @@ export interface Speech {
 
 type MeetingSpeech = Speech & Pick<MeetingKey, 'meetingId'>;
 
-/** A confirmed name has contributions, any other one has proposals; a meeting is in one of the two. */
+/**
+ * A confirmed name has contributions, any other name has proposals. A meeting is never in both tables.
+ */
 export const MEETING_TABLES = ['voiceprint_contribution', 'voiceprint_proposal'] as const;
 export type MeetingTable = (typeof MEETING_TABLES)[number];
 
@@ -53,11 +55,13 @@ export function toBlob(vector: Float32Array): Buffer {
 }
 
 export function fromBlob(blob: Buffer): Float32Array {
-  // A copy: the bytes of a row may lie where no float can begin.
+  // Copies the bytes, because those of a row may not be aligned for floats.
   return new Float32Array(new Uint8Array(blob).buffer);
 }
 
-/** Long speech counts for more. The thresholds of stored voices were measured with this very sum. */
+/**
+ * Longer speech has more weight. The thresholds for stored voices were measured with exactly this sum.
+ */
 function mergeSpeech(parts: readonly Speech[]): Speech {
   const [first, ...others] = parts;
   if (first && others.length === 0) return first;
@@ -84,7 +88,7 @@ export function readPerson(
   return row && { centroid: fromBlob(row.centroid), isConfirmed: row.confirmedAt !== null };
 }
 
-/** A new person isn't confirmed; one who is stays so. */
+/** A new person starts unconfirmed. An existing one keeps their status. */
 export function savePerson(db: MemoryDb, person: PersonKey, meetings: readonly Speech[]): void {
   const { vec, seconds } = mergeSpeech(meetings);
   prepared(
@@ -102,7 +106,7 @@ function deletePerson(db: MemoryDb, person: PersonKey): void {
   prepared(db, `DELETE FROM voiceprint_person ${OF_PERSON}`).run(person);
 }
 
-/** Deletes all that is known of the name, but not that it was declined. */
+/** Deletes everything about the name, except that it was declined. */
 export function deleteEverythingOf(db: MemoryDb, person: PersonKey): void {
   for (const table of ['voiceprint_part', ...MEETING_TABLES, 'voiceprint_person']) {
     prepared(db, `DELETE FROM ${table} ${OF_PERSON}`).run(person);
@@ -133,7 +137,9 @@ export function saveMeeting(
   ).run({ ...meeting, vec: toBlob(vec), seconds });
 }
 
-/** What the voices that were named alike in the meeting make together; none when there are none. */
+/**
+ * Merges the voices that were given the same name in a meeting. Returns undefined if there are none.
+ */
 function mergedParts(db: MemoryDb, meeting: MeetingKey): Speech | undefined {
   const parts = prepared<[MeetingKey], SpeechRow>(
     db,
@@ -148,9 +154,9 @@ export function deleteParts(db: MemoryDb, meeting: MeetingKey): void {
 }
 
 /**
- * Adds a named voice to the meeting, or replaces it when it was named before, and gives what the
- * meeting then holds for the name. Without a key the voice is all that the meeting holds. A voice has
- * one name: another one that it had was a mistake.
+ * Adds a named voice to the meeting, or replaces it if it was named before, and returns what the
+ * meeting then holds for the name. Without a key, the voice replaces everything. A voice has only one
+ * name, so any other name it had was a mistake.
  */
 export function foldPart(
   db: MemoryDb,
@@ -188,7 +194,7 @@ function forgetOtherNames(db: MemoryDb, meeting: MeetingKey, partKey: string): v
   for (const { name } of others) forgetPart(db, { ...meeting, name }, partKey);
 }
 
-/** Undoes one naming; false when there was none. */
+/** Undoes one naming. Returns false if there was none. */
 export function forgetPart(db: MemoryDb, meeting: MeetingKey, partKey: string): boolean {
   const { changes } = prepared(
     db,
@@ -212,7 +218,7 @@ export function forgetPart(db: MemoryDb, meeting: MeetingKey, partKey: string): 
   return true;
 }
 
-/** A meeting of the time before there were parts keeps its speech beside the voice that joins it. */
+/** A meeting from the time before separate voices keeps its speech next to the voice that is added. */
 function seedLegacyPart(db: MemoryDb, meeting: MeetingKey): void {
   prepared(
     db,
@@ -225,20 +231,20 @@ function seedLegacyPart(db: MemoryDb, meeting: MeetingKey): void {
   ).run(meeting);
 }
 
-/** Derives the person anew after one of the meetings changed or went. */
+/** Derives the person again after one of the meetings was changed or removed. */
 export function rederivePerson(db: MemoryDb, person: PersonKey): void {
   if (readPerson(db, person)?.isConfirmed) rebuild(db, person);
   else recorroborate(db, person);
 }
 
-/** A confirmed person is what the contributions make, and goes with the last of them. */
+/** A confirmed person consists of the contributions, and disappears with the last of them. */
 export function rebuild(db: MemoryDb, person: PersonKey): void {
   const contributions = meetingsOf(db, 'voiceprint_contribution', person);
   if (contributions.length === 0) deletePerson(db, person);
   else savePerson(db, person, contributions);
 }
 
-/** Somebody who waits for confirmation is what the two meetings make that agree best. */
+/** A person waiting for confirmation consists of the two meetings that agree best. */
 export function recorroborate(db: MemoryDb, person: PersonKey): void {
   const proposals = meetingsOf(db, 'voiceprint_proposal', person);
   let best: { pair: Speech[]; cos: number } | undefined;
@@ -252,7 +258,7 @@ export function recorroborate(db: MemoryDb, person: PersonKey): void {
   else deletePerson(db, person);
 }
 
-/** The speech that is closest to the one, if any is close enough to be the same person's. */
+/** Returns the most similar speech, if it is similar enough to be the same person's. */
 export function bestPartner(
   one: Speech,
   others: readonly Speech[],

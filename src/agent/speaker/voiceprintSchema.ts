@@ -9,8 +9,8 @@ const MEETING_COLUMNS = `
     PRIMARY KEY (user_id, name, meeting_id)`;
 
 /**
- * The voiceprints' own tables in a user's memory file. The script only adds what is missing: what
- * stands in one of these tables is never altered. Every vector has length 1.
+ * The voiceprint tables in a user's memory file. The script only adds what is missing and never changes
+ * existing rows. Every vector has length 1.
  */
 export const CREATE_SQL = `
   -- A confirmed person, or one who waits for the engineer's confirmation.

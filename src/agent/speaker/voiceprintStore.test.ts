@@ -12,7 +12,7 @@ beforeEach(() => {
   store = createVoiceprintStore(db);
 });
 
-/** A voice at this angle: two of them agree when they are at most 60 degrees apart. */
+/** Returns a voice at this angle. Two voices match if they are at most 60 degrees apart. */
 function voiceAt(degrees: number): Float32Array {
   const vec = new Float32Array(192);
   vec[0] = Math.cos((degrees * Math.PI) / 180);
@@ -36,7 +36,7 @@ function name(meetingId: MeetingId, degrees: number, more: object = {}) {
   });
 }
 
-/** All rows of all tables, but for their times. */
+/** Returns all rows of all tables without their times. */
 function rows(): unknown[] {
   return ['person', 'contribution', 'proposal', 'part', 'declined'].map((table) =>
     db
@@ -52,7 +52,7 @@ const NOTHING = [[], [], [], [], []];
 const dora = () => store.listPeople('u')[0];
 
 describe('a name', () => {
-  it('is enrolled by two meetings that agree and one confirmation', () => {
+  it('is enrolled after two matching meetings and one confirmation', () => {
     expect(name('a', 0)).toBe('pending_corroboration');
     expect(store.confirmEnrolment('u', 'Dora')).toBe('pending_corroboration');
     expect(name('b', 50, { seconds: 60 })).toBe('awaiting_confirm');
@@ -84,7 +84,7 @@ describe('a name', () => {
     expect(name('a', 0, { seconds: 21.5 })).toBe('pending_corroboration');
   });
 
-  it('of a confirmed person takes only their voice, whatever else the meeting holds', () => {
+  it('of a confirmed person accepts only their voice, whatever else the meeting holds', () => {
     for (const meeting of ['a', 'b'] as const) name(meeting, 0);
     store.confirmEnrolment('u', 'Dora');
     expect(name('c', 55, { partKey: '1', seconds: 300 })).toBe('enrolled');
@@ -94,7 +94,7 @@ describe('a name', () => {
     expect(rows()).toEqual(before);
   });
 
-  it('that was declined is refused for good', () => {
+  it('that was declined is refused permanently', () => {
     for (const meeting of ['a', 'b'] as const) name(meeting, 0);
     store.rejectEnrolment('u', 'Dora');
     store.rejectEnrolment('u', 'Dora');
@@ -105,19 +105,19 @@ describe('a name', () => {
 });
 
 describe('a confirmation', () => {
-  it('leaves out a meeting whose voice disagrees, and all that was named there', () => {
+  it('leaves out a meeting whose voice disagrees, with everything named there', () => {
     name('a', 0, { partKey: '1' });
     name('wrong', 120, { partKey: '1' });
     name('b', 10, { partKey: '1' });
     expect(store.pendingConfirmations('u')[0]?.agreement).toBeLessThan(0);
     store.confirmEnrolment('u', 'Dora');
     expect([dora()?.meetings, angleOf(dora()?.centroid)]).toEqual([2, 5]);
-    // The wrong voice must not come back with the next one that is named in that meeting.
+    // The wrong voice must not come back when the next one is named in that meeting.
     expect(name('wrong', 5, { partKey: '2' })).toBe('enrolled');
     expect([dora()?.seconds, angleOf(dora()?.centroid)]).toEqual([90, 5]);
   });
 
-  it('keeps the proposals when none of them is like the person any more', () => {
+  it('keeps the proposals if none of them resembles the person any more', () => {
     name('a', 0, { partKey: '1' });
     name('b', 0, { partKey: '1' });
     name('a', 100, { partKey: '1' });
@@ -128,8 +128,8 @@ describe('a confirmation', () => {
   });
 });
 
-describe('voices that are named alike in one meeting', () => {
-  it('count together, each once', () => {
+describe('voices with the same name in one meeting', () => {
+  it('count together, but each only once', () => {
     name('a', 0, { partKey: '1' });
     name('a', 90, { partKey: '2', seconds: 40 });
     name('a', 90, { partKey: '2', seconds: 30 });
@@ -139,12 +139,12 @@ describe('voices that are named alike in one meeting', () => {
       agreement: expect.closeTo(1, 5),
       seconds: 90,
     });
-    // Without a key the voice is all that the meeting has.
+    // Without a key, the voice replaces everything that the meeting holds.
     name('a', 0, { seconds: 25 });
     expect(store.meetingMass('u', 'Dora', 'a')).toBe(25);
   });
 
-  it('join what a meeting held before its voices were kept one by one', () => {
+  it('are added to what a meeting held before its voices were stored separately', () => {
     name('a', 0);
     db.exec('DELETE FROM voiceprint_part');
     expect(store.forgetPart('u', 'Dora', 'a', 'a')).toBe(false);
@@ -155,8 +155,8 @@ describe('voices that are named alike in one meeting', () => {
   });
 });
 
-describe('a voice that is named anew', () => {
-  it('has no other name in that meeting, and a mistaken person can’t be confirmed', () => {
+describe('a voice that is named again', () => {
+  it('has no other name in that meeting, and the mistaken person can’t be confirmed', () => {
     name('a', 0, { partKey: '1', name: 'Mika' });
     expect(name('b', 0, { partKey: '1', name: 'Mika' })).toBe('awaiting_confirm');
     name('b', 90, { partKey: '2', name: 'Mika' });
@@ -171,14 +171,14 @@ describe('a voice that is named anew', () => {
     expect(store.confirmEnrolment('u', 'Dora')).toBe('enrolled');
   });
 
-  it('leaves a confirmed person who was only mistaken for it', () => {
+  it('leaves a confirmed person alone who was only mistaken for it', () => {
     for (const meetingId of ['a', 'b', 'c'] as const) name(meetingId, 0, { partKey: '1' });
     store.confirmEnrolment('u', 'Dora');
     name('c', 0, { partKey: '1', name: 'Mika' });
     expect(dora()).toMatchObject({ seconds: 60, meetings: 2 });
   });
 
-  it('keeps its name when the new one is refused', () => {
+  it('keeps its name if the new one is refused', () => {
     name('a', 0, { partKey: '1' });
     const before = rows();
     store.rejectEnrolment('u', 'Mika');
@@ -197,7 +197,7 @@ describe('forgetting', () => {
     name('b', 30, { partKey: '2', name: 'Mika' });
   });
 
-  it('one naming brings back the voice as it was without it', () => {
+  it('a naming restores the voiceprint to what it was without it', () => {
     store.confirmEnrolment('u', 'Dora');
     expect(angleOf(dora()?.centroid)).toBe(30);
     expect(store.forgetPart('u', 'Dora', 'a', '3')).toBe(false);
@@ -228,7 +228,7 @@ describe('forgetting', () => {
     expect(store.forgetMeeting('u', 'unknown')).toEqual([]);
   });
 
-  it('is all or nothing when it stops midway', () => {
+  it('either completes or changes nothing', () => {
     store.confirmEnrolment('u', 'Dora');
     const before = rows();
     db.exec(`CREATE TRIGGER full BEFORE UPDATE ON voiceprint_person
@@ -240,7 +240,7 @@ describe('forgetting', () => {
   });
 });
 
-it('a stored voice is the very same after a restart', () => {
+it('a stored voice is identical after a restart', () => {
   const vec = Float32Array.from({ length: 192 }, (_, index) => Math.sin(index + 1));
   for (const meetingId of ['a', 'b'] as const) name(meetingId, 0, { vec });
   store.confirmEnrolment('u', 'Dora');

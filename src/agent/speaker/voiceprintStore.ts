@@ -32,17 +32,17 @@ export interface EnrolledPerson {
   readonly confirmedAt: string;
 }
 
-/** Somebody whom two meetings agree on and whom the engineer has yet to confirm. */
+/** A person on whom two meetings agree, but whom the engineer has yet to confirm. */
 export interface PendingPerson {
   readonly name: string;
   readonly seconds: number;
   readonly meetings: number;
-  /** The least cosine between the voice and a meeting in which it was given this name. */
+  /** The lowest cosine similarity between the voice and a meeting in which it was given this name. */
   readonly agreement: number;
   readonly proposedAt: string;
 }
 
-/** One voice of a meeting with the name that the engineer gave it. */
+/** A voice of a meeting, with the name that the engineer gave it. */
 export interface NamedPart {
   readonly name: string;
   readonly partKey: string;
@@ -50,38 +50,40 @@ export interface NamedPart {
 }
 
 /**
- * The voices that the engineer named, for good, in the memory file of their user. Keeps nothing of
- * its own, so any number of them may work on one connection. An operation that fails changes nothing.
+ * The voices that the engineer has named, stored permanently in the memory file of their user. It has
+ * no state of its own, so any number of stores can share a connection. An operation that fails changes
+ * nothing.
  */
 export interface VoiceprintStore {
   proposeEnrolment(request: EnrolmentRequest): EnrolmentVerdict;
   confirmEnrolment(userId: UserId, name: string): EnrolmentVerdict;
   rejectEnrolment(userId: UserId, name: string): void;
-  /** The closest confirmed person, however far; none while nobody is confirmed. */
+  /** Returns the most similar confirmed person, however different, or null if nobody is confirmed. */
   identify(userId: UserId, vector: Float32Array): VoiceIdentity | null;
-  /** By name. */
+  /** Sorted by name. */
   listPeople(userId: UserId): EnrolledPerson[];
-  /** The oldest first. */
+  /** Oldest first. */
   pendingConfirmations(userId: UserId): PendingPerson[];
-  /** Undoes every naming in the meeting; gives the names, sorted. */
+  /** Undoes every naming in the meeting and returns the names, sorted. */
   forgetMeeting(userId: UserId, meetingId: MeetingId): string[];
-  /** Undoes one naming; false when there was none. */
+  /** Undoes one naming. Returns false if there was none. */
   forgetPart(userId: UserId, name: string, meetingId: MeetingId, partKey: string): boolean;
   forgetPerson(userId: UserId, name: string): void;
-  /** The voices that were named in the meeting, one by one, by name. */
+  /** Returns the voices that were named in the meeting, separately, sorted by name. */
   namedParts(userId: UserId, meetingId: MeetingId): NamedPart[];
-  /** The names that wait for another meeting or for confirmation, by name. */
+  /** Returns the names that are waiting for another meeting or for confirmation, sorted. */
   proposedNames(userId: UserId): string[];
-  /** Seconds that the meeting holds for the name. */
+  /** Returns how many seconds of speech the meeting holds for the name. */
   meetingMass(userId: UserId, name: string, meetingId: MeetingId): number;
   proposalCount(userId: UserId): number;
   contributionCount(userId: UserId): number;
 }
 
-/** The tables are created where they are missing. */
+/** Creates any tables that are missing. */
 export function createVoiceprintStore(db: MemoryDb): VoiceprintStore {
   db.exec(CREATE_SQL);
-  // A stop between two statements would leave a forgotten voice in the voiceprint for good.
+  // If the program stopped between two statements, a forgotten voice would stay in the voiceprint for
+  // good.
   const whole = <Result>(operation: () => Result): Result => inTransaction(db, operation);
   return {
     proposeEnrolment: (request) => whole(() => proposeEnrolment(db, request)),
@@ -155,7 +157,7 @@ function pendingConfirmations(db: MemoryDb, userId: UserId): PendingPerson[] {
 }
 
 function forgetMeeting(db: MemoryDb, userId: UserId, meetingId: MeetingId): string[] {
-  // Each table: a meeting that nothing else speaks for yet has no contribution.
+  // Checks every table, because a meeting without a matching second one has no contribution yet.
   const names = ['voiceprint_part', ...MEETING_TABLES].flatMap((table) =>
     prepared<[UserId, MeetingId], { name: string }>(
       db,

@@ -7,8 +7,8 @@ const MAX_TOKENS = 300;
 const MAX_CHARS = 400;
 
 /**
- * Asks for what the engineer can say at once, while the card is still being made. Nothing waits for it,
- * and nothing is told when it fails.
+ * Asks for something the engineer can say right away, while the card is still being made. Nothing waits
+ * for it, and failures aren't reported.
  */
 export function startAnswerFirst(
   about: Parameters<typeof buildAnswerFirstPrompt>[0],

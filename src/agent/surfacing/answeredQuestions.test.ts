@@ -7,7 +7,7 @@ const THINK = 'Mira, what do you think?';
 const SHARD = 'Should we shard the ledger?';
 const answered = (title: string): SurfacedRef => ({ title, isQuestion: true });
 
-/** What is left of a verdict that names the question and a topic. */
+/** What remains of a verdict that contains both the question and a topic. */
 test.each<[string, string, string, SurfacedRef, 'all' | 'nothing']>([
   [
     'a card that is called like the question answers another one',
@@ -50,12 +50,12 @@ test.each<[string, string, string, SurfacedRef, 'all' | 'nothing']>([
   expect(found).toEqual(left === 'all' ? verdict : undefined);
 });
 
-test('a new topic stays when the question beside it has its card', () => {
+test('a new topic is kept if the question next to it already has its card', () => {
   const talk = `Priya: It grows. ${THINK}\nTomas: The vacuum takes hours.`;
   const verdict = { topic: 'Vacuum', triggerPhrase: 'The vacuum takes hours' };
   const found = withoutAnswered({ ...verdict, directedQuestion: THINK }, talk, [answered(THINK)]);
   expect(found).toEqual(verdict);
-  // The words before the question are about the same.
+  // The words before the question are about the same thing.
   const same = { topic: 'Growth', triggerPhrase: 'It grows', directedQuestion: THINK };
   expect(withoutAnswered(same, talk, [answered(THINK)])).toBeUndefined();
 });

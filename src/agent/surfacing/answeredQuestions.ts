@@ -2,8 +2,9 @@ import type { SurfacedRef } from '../../data/prompts/surfacedRefs.ts';
 import type { SurfacingTopic } from './surfacingTopic.ts';
 
 /**
- * What a verdict holds beside a question that has its answer. A window reaches minutes back, and models
- * are told to miss no question: each window would bring the same card once more.
+ * Returns what a verdict contains besides a question that has been answered. A window goes back several
+ * minutes and models are told not to miss a question, so each window would otherwise bring the same
+ * card again.
  */
 export function withoutAnswered(
   verdict: SurfacingTopic,
@@ -18,7 +19,7 @@ export function withoutAnswered(
     .filter((question) => isSameQuestion(question, asked));
   if (asked === '' || answered.length === 0) return verdict;
 
-  // Whoever answers a question may say it once more.
+  // Somebody who answers a question may repeat it.
   const lines = transcriptWindow.split('\n').filter((line) => !ENGINEERS.test(line));
   const said = lines.map(wordsOf);
   // The same words can be a new question: "What do you think?"
@@ -41,7 +42,7 @@ const wordsOf = (text: string): string =>
     .replaceAll(/[^\p{L}\p{N}]+/gu, ' ')
     .trim();
 
-/** One of the two may have taken the sentence before it along. */
+/** One of the two may include the sentence before it. */
 function isSameQuestion(one: string, other: string): boolean {
   const [short, long] = one.length < other.length ? [one, other] : [other, one];
   return long === short || (short.length > 20 && long.endsWith(short));

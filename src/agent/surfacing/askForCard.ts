@@ -3,14 +3,14 @@ import type { ToolRun, ToolRunResult } from '../../core/run/toolRun.ts';
 import { shortToolName } from '../../core/tools/toolTypes.ts';
 import type { ToolLoopUsage } from '../../models/pricing.ts';
 
-/** Asks once more, and for nothing but the card, when a run has ended without it. */
+/** Asks once more, this time only for the card, after a run has ended without one. */
 export async function askForCard(run: ToolRun, ended: ToolRunResult): Promise<ToolRunResult> {
   const said = ended.text && ` You have said: "${ended.text}" Nobody has seen that.`;
   const last = await runTools({
     ...run,
     userPrompt: `${run.userPrompt}\n\nThe time to look things up is over.${said} Call \`${run.terminalTool}\` now, with the best answer that you have.`,
     belt: run.belt.filter(({ name }) => shortToolName(name) === run.terminalTool),
-    // The card, and what the model says after it.
+    // One for the card, and one for what the model says after it.
     maxTurns: 2,
   });
   const numTurns = ended.numTurns + last.numTurns;

@@ -25,7 +25,7 @@ test.each([
   expect(selectBriefEvent(events, NOW)?.title).toBe(title);
 });
 
-test('a calendar that can’t be read gives no brief, unread attendees a shorter one', async () => {
+test('without a readable calendar there is no brief, without attendees a shorter one', async () => {
   const fails = () => Promise.reject(new Error('Outlook is not running'));
   const attendeeNamesForEvent = async () => ['Berg, Ana', 'ana@x.example', 'Ana Berg'];
   const none = await resolveCaptureStartBriefContext(

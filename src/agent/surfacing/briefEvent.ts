@@ -3,14 +3,14 @@ import type { CalendarService } from '../../data/outlookBridge/calendarService.t
 import type { CaptureStartBriefEvent } from '../../data/prompts/captureStartBriefPrompt.ts';
 import { normalizeAttendeeName } from '../asr/roster/calendarNames.ts';
 
-/** People join early, but never so early that the next slot of a full day counts. */
+/** People join early, but not this early, or the next slot of a full day would count. */
 const BRIEF_IMMINENT_GRACE_MS = 15 * 60_000;
 
 type TimedEvent = Pick<BridgeCalendarEvent, 'startAt' | 'endAt' | 'isAllDay'>;
 
 /**
- * The meeting that a capture belongs to when it starts now: the one in progress that began last, else
- * the next one that is about to begin.
+ * Returns the meeting that a capture belongs to if it starts now: of those in progress, the one that
+ * started last; otherwise the next one, if it is about to start.
  */
 export function selectBriefEvent<Event extends TimedEvent>(
   events: readonly Event[],
@@ -29,7 +29,10 @@ export function selectBriefEvent<Event extends TimedEvent>(
   return [...inProgress, ...imminent][0]?.event;
 }
 
-/** The invite of that meeting; none without one, and when the calendar can't be read. Never fails. */
+/**
+ * Returns that meeting's invitation, or undefined if there is none or the calendar can't be read. Never
+ * fails.
+ */
 export async function resolveCaptureStartBriefContext(
   calendar: Pick<CalendarService, 'listToday' | 'attendeeNamesForEvent'>,
   now: number,

@@ -19,10 +19,10 @@ import { cardStoreOf, surfacingSources } from './surfacingSources.ts';
 
 type RunDeps = Pick<LiveSurfaceDeps, 'onEvent' | 'connectorBreaker'>;
 
-/** Cards during a meeting. Any number of runs may go on at once, and each goes on to its end. */
+/** Makes cards during a meeting. Any number of runs may go on at once, and each runs to its end. */
 export function registerSurfacingIpc(router: MessageRouter, context: AgentContext): void {
   const breakers = createCaptureBreakerSlot();
-  /** A work tool that is down stays cut off for all runs of the meeting. */
+  /** A work tool that is down stays switched off for all runs of the meeting. */
   const breakerOf = (meetingId: MeetingId | undefined) =>
     meetingId ? breakers.forMeeting(meetingId) : undefined;
 
@@ -75,7 +75,8 @@ async function surfaceLive(
     ? await resolveCaptureStartBriefContext(context.calendar, Date.now())
     : undefined;
   if (request.captureStartBrief && !event) {
-    // Without an invite a card could say nothing in particular, where it would be read most.
+    // Without an invitation, a card could say nothing specific, and the start of a meeting is when it
+    // is most likely to be read.
     run.onEvent({ type: 'no_topic', timestamp: Date.now() });
     run.onEvent({ type: 'complete', timestamp: Date.now() });
     await telemetry.emit({
@@ -131,7 +132,7 @@ async function answerQuestion(
       ...deps,
       ...run,
       telemetry: context.telemetry,
-      // Whoever asks wants to know whether it works again; if it does, the live runs go on too.
+      // Somebody who asks wants to know whether it works again. If it does, the live runs resume too.
       statusStore: { ...context.statusStore, get: () => undefined },
       persistCard: cardStoreOf(context, request, {
         id: `ask_${requestId}`,

@@ -6,8 +6,8 @@ import { roleTunable } from '../../data/config/tunables.ts';
 import { type Env, envLeadingInteger } from '../../shared/env.ts';
 
 /**
- * The quick completions of live surfacing. Throws at once when a key that the provider needs is
- * missing.
+ * Makes the quick completions of live surfacing. Throws immediately if the provider needs a key and
+ * there is none.
  */
 export function createDetectComplete(
   provider: string,
@@ -25,7 +25,7 @@ export function createDetectComplete(
 
 const BUDGET_VARIABLE = 'KELVO_DETECT_THINKING_BUDGET';
 
-/** How much Gemini may think before it answers: not at all, unless it is told otherwise. */
+/** Returns how much Gemini may think before it answers. By default it doesn't. */
 export function resolveDetectThinkingBudget(env: Env = process.env): number {
   if (!env[BUDGET_VARIABLE]?.trim()) return roleTunable('surfacingDetect', 'thinkingBudget') ?? 0;
   return envLeadingInteger(env, BUDGET_VARIABLE) ?? 0;

@@ -43,7 +43,7 @@ test.each<[string, unknown, object]>([
   expect(await detectSurfacingTopic({ transcriptWindow: '' }, { complete })).toEqual(verdict);
 });
 
-test('a long question has room in the answer, and more where it is tuned', async () => {
+test('a long question fits into the answer, and the limit can be raised', async () => {
   const calls: CompletionCall[] = [];
   const complete = async (call: CompletionCall) => (calls.push(call), '{}');
   await detectSurfacingTopic({ transcriptWindow: '' }, { complete });

@@ -15,15 +15,17 @@ import {
   type SurfacingTopic,
 } from './surfacingTopic.ts';
 
-/** Whether a window of the transcript holds one topic that is worth a card. */
+/** Whether a window of the transcript contains a topic that deserves a card. */
 export type DetectResult =
   | (SurfacingTopic & { readonly detected: true; readonly materiality: DetectMateriality })
-  /** A topic that stands here was considered and turned down. */
+  /** A topic here was considered and rejected. */
   | { readonly detected: false; readonly topic?: string };
 
 const text = (description: string) => ({ type: 'string', description });
 
-/** Strict modes know no optional fields: a negative answer fills them with the values named here. */
+/**
+ * Strict output has no optional fields, so a negative answer fills them with the values described here.
+ */
 export const DETECT_RESULT_JSON_SCHEMA: NonNullable<CompletionCall['jsonSchema']> = {
   name: 'surfacing_detect_result',
   schema: closedObject(
@@ -69,16 +71,22 @@ export const DETECT_RESULT_JSON_SCHEMA: NonNullable<CompletionCall['jsonSchema']
   ),
 };
 
-/** Room for a long question, which the answer quotes twice: one that is cut off reads as "nothing". */
+/**
+ * Enough for a long question, which the answer quotes twice. An answer that is cut off would read as
+ * "nothing".
+ */
 const DEFAULT_MAX_TOKENS = 600;
 
 export interface DetectDeps {
   readonly complete: LlmComplete;
-  /** The built-in text unless given. */
+  /** Defaults to the built-in text. */
   readonly systemPrompt?: string | undefined;
 }
 
-/** One call of a model. Fails only with that call: an answer of any other form reads as "nothing". */
+/**
+ * Makes a single model call. Fails only if that call does: an answer in any other form reads as
+ * "nothing".
+ */
 export async function detectSurfacingTopic(
   input: DetectInput,
   { complete, systemPrompt = buildDetectSystemPrompt() }: DetectDeps,

@@ -13,9 +13,9 @@ import { readSurfacingTopic, type SurfacingTopic } from './surfacingTopic.ts';
 type DetectDeps = Pick<LiveSurfaceDeps, 'engine' | 'detectModel' | 'detectSystemPrompt'>;
 
 export interface FoundTopic {
-  /** None in a run that has another subject. */
+  /** Undefined for a run about something else. */
   readonly topic?: SurfacingTopic | undefined;
-  /** The window was looked at, and nothing in it is worth a card. */
+  /** The window was examined, and nothing in it deserves a card. */
   readonly isNothing?: boolean;
   readonly report: Pick<
     TelemetryEvent<'live_surface'>,
@@ -24,8 +24,8 @@ export interface FoundTopic {
 }
 
 /**
- * The run's topic. A run that comes without one and without any other subject gets a cheap look at its
- * window first; this rejects when that fails.
+ * Finds the run's topic. If the run comes without a topic or any other subject, makes a cheap call to
+ * look for one in its window; rejects if that call fails.
  */
 export async function findTopic(input: LiveSurfaceInput, deps: DetectDeps): Promise<FoundTopic> {
   const topic = readSurfacingTopic(input.precomputedDetect);

@@ -22,7 +22,7 @@ import { debugLine } from './debugLine.ts';
 import type { GatherVision } from './gatherFrame.ts';
 import { surfacingBeltToolNames } from './gatherTools.ts';
 
-/** What the prompts tell a model to answer when there is nothing worth a card. */
+/** What the prompts tell a model to answer if nothing deserves a card. */
 const NO_TOPIC = 'NO_TOPIC';
 
 export interface GatherDeps {
@@ -35,7 +35,9 @@ export interface GatherDeps {
   >;
   readonly connectorBreaker?: Pick<ConnectorBreaker, 'wrap'> | undefined;
   readonly telemetry?: TelemetrySink | undefined;
-  /** Gemini: puts the part of the prompt that stays the same into a cache, and gives its handle. */
+  /**
+   * Only for Gemini: caches the part of the prompt that stays the same, and returns the cache's handle.
+   */
   readonly warmCache?:
     | ((cached: {
         readonly systemPrompt: string;
@@ -46,19 +48,19 @@ export interface GatherDeps {
     | undefined;
 }
 
-/** What came of a gather. */
+/** The result of a gather. */
 export interface Gathered {
   /** The last one that the model delivered. */
   readonly card: SurfacingCardPayload | undefined;
-  /** Sources that the card claimed without having looked there. */
+  /** Sources that the card claimed, although the run never looked there. */
   readonly rejectedSourceLabels: readonly SectionSource[];
-  /** As it was sent. */
+  /** As sent. */
   readonly userPrompt: string;
   /** How the run went, or what ended it. */
   readonly end: { readonly result: ToolRunResult } | { readonly failure: unknown };
 }
 
-/** Lets the model look things up and write one card at the most. Never rejects. */
+/** Has the model look things up and write at most one card. Never rejects. */
 export async function gatherCard(
   input: SurfacingPromptInput,
   { frame }: GatherVision,
@@ -117,12 +119,12 @@ export async function gatherCard(
       webSearch: true,
       cachedContent: cachedContent ?? undefined,
       maxTurns,
-      // Nothing that would have to ask is on offer.
+      // None of the tools offered would have to ask.
       gate: () => Promise.resolve({ behavior: 'deny', message: 'Not permitted in surfacing.' }),
       telemetry,
     };
     const ended = await runTools(run);
-    // Nothing can make Anthropic's models deliver; they can be asked for that alone.
+    // Anthropic's models can't be forced to deliver, but they can be asked for nothing except the card.
     const isOwed = isDue && !card && provider === 'anthropic';
     const result = isOwed ? await askForCard(run, ended) : ended;
     const said = JSON.stringify(cutText(result.text, 600));

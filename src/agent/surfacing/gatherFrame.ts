@@ -6,11 +6,11 @@ import { debugLine } from './debugLine.ts';
 /** What a gather sees of the shared screen. */
 export interface GatherVision {
   readonly frame?: ScreenFrame | undefined;
-  /** Why there is none although one was asked for. */
+  /** Why there is no frame although one was requested. */
   readonly skipReason?: FrameSkipReason | undefined;
 }
 
-/** Asks for one frame at the most, and for none that the model couldn't see. */
+/** Requests at most one frame, and none if the model can't see pictures. */
 export async function lookAtScreen(
   grabFrame: GrabFrame | undefined,
   model: string,

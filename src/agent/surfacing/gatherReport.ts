@@ -14,7 +14,7 @@ import type { SurfaceRun } from './surfaceRun.ts';
 
 type Report = Partial<TelemetryEvent<'live_surface'>>;
 
-/** A run whose gather came to its end, with a card or without. */
+/** A run whose gather finished, with a card or without. */
 export interface FinishedGather {
   readonly input: LiveSurfaceInput;
   readonly deps: LiveSurfaceDeps;
@@ -25,7 +25,7 @@ export interface FinishedGather {
   readonly result: ToolRunResult;
 }
 
-/** For telemetry: what it took, and that there was a question or a picture, never which. */
+/** For telemetry: the effort, and whether there was a question or a picture, but never its content. */
 export function gatherReport(finished: FinishedGather): Report {
   const { input, deps, found, vision, gathered, result } = finished;
   const { usage, numTurns, model } = result;
@@ -59,7 +59,7 @@ export function visionReport({ frame, skipReason }: GatherVision): Report {
   };
 }
 
-/** The record that development builds keep, with all that the model was given. */
+/** Returns the record that development builds keep, with everything that the model was given. */
 export function pumpRecord(finished: FinishedGather): InteractionRecord {
   const { input, deps, run, found, gathered, result } = finished;
   const { card, userPrompt } = gathered;

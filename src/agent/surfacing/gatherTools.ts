@@ -8,7 +8,10 @@ const SURFACING_TOOL_GROUPS = [
   'surfacing',
 ] as const satisfies readonly ToolGroup[];
 
-/** Too slow for a card, or known from the prompt's head already. Each tool travels with every turn. */
+/**
+ * Too slow for a card, or already covered by the start of the prompt. Every turn includes the
+ * definition of each tool.
+ */
 const SURFACING_WITHHELD_TOOLS: ReadonlySet<string> = new Set([
   'mcp__kelvo__list_figma_frame_candidates',
   'mcp__kelvo__get_figma_comments',
@@ -18,7 +21,7 @@ const SURFACING_WITHHELD_TOOLS: ReadonlySet<string> = new Set([
   'mcp__kelvo__get_my_confluence_spaces',
 ]);
 
-/** Full names of what a gather offers now. */
+/** Returns the full names of the tools that a gather offers now. */
 export function surfacingBeltToolNames(keyStore: CredentialSource | undefined): string[] {
   return offeredToolNames(SURFACING_TOOL_GROUPS, keyStore).filter(
     (name) => !SURFACING_WITHHELD_TOOLS.has(name),

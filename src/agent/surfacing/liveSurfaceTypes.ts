@@ -14,27 +14,27 @@ export interface LiveSurfaceInput extends Omit<
   SurfacingPromptInput,
   'detectedTopic' | 'visionFrameAttached' | 'discoveredContext'
 > {
-  /** Only the gather waits for it: a source may be slow. */
+  /** Only the gather waits for this, because a source may be slow. */
   readonly discoveredContext?: DiscoveredContext | Promise<DiscoveredContext> | undefined;
-  /** The verdict that came with the transcript. Without a topic it isn't one. */
+  /** The verdict that came with the transcript. Without a topic it doesn't count. */
   readonly precomputedDetect?: Partial<SurfacingTopic> | undefined;
-  /** Start of the window that the run is about: the frame of that moment is looked at. */
+  /** When the run's window started: the gather looks at the frame from that moment. */
   readonly triggerWindowMs?: number | undefined;
 }
 
-/** What it uses of the program. */
+/** What a run needs from the program. */
 export interface LiveSurfaceDeps extends SurfaceRunListeners, GatherDeps {
   readonly detectModel: string;
-  /** The built-in text unless given. */
+  /** Defaults to the built-in text. */
   readonly detectSystemPrompt?: string | undefined;
-  /** The most turns of the gather; the environment's unless given, else 50. */
+  /** The most turns that the gather may take. Defaults to the environment's value, or 50. */
   readonly maxTurns?: number | undefined;
   readonly bundleVersion?: string | undefined;
-  /** While it holds a failure of the provider, no model is called. */
+  /** While this holds a failure of the provider, no model is called. */
   readonly statusStore?: LlmStatusStore | undefined;
   readonly interactions?: InteractionsDump | undefined;
   readonly meetingId?: MeetingId | undefined;
   readonly grabFrame?: GrabFrame | undefined;
-  /** Stores the card before anybody sees it, and gives its id. */
+  /** Stores the card before anybody sees it, and returns its id. */
   readonly persistCard?: ((card: SurfacingCardPayload) => Promise<string>) | undefined;
 }

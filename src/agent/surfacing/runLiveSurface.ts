@@ -16,8 +16,8 @@ import { type LiveSurfaceResult, startSurfaceRun } from './surfaceRun.ts';
 import type { SurfacingTopic } from './surfacingTopic.ts';
 
 /**
- * One run of live surfacing: is there something worth a card, and if so, which one? Its failures are
- * told as events; it rejects only when a listener throws.
+ * Runs live surfacing once: does anything deserve a card, and if so, which one? Failures are reported
+ * as events. Rejects only if a listener throws.
  */
 export async function runLiveSurface(
   input: LiveSurfaceInput,
@@ -83,7 +83,7 @@ export async function runLiveSurface(
     return await failAt('QUERY_THREW', end.failure, card);
   }
 
-  // The key works, card or not.
+  // The key works, whether or not there is a card.
   statusStore?.clear(provider);
   const finished = { input, deps, run, found, vision, gathered, result: end.result };
   deps.interactions?.append(pumpRecord(finished)).catch(() => undefined);
@@ -105,7 +105,7 @@ export async function runLiveSurface(
 
 const TOLD_CLASSES = ['CREDITS', 'AUTH', 'RATE_LIMIT', 'MODEL', 'TIMEOUT', 'NETWORK'] as const;
 
-/** Somebody waits for the engineer's answer. */
+/** Somebody is waiting for the engineer's answer. */
 const ANSWER_MODE_MAX_TURNS = 3;
 const DEFAULT_MAX_TURNS = 50;
 
@@ -127,7 +127,7 @@ function shownOf({ topic, triggerPhrase, affectsUser, directedQuestion }: Surfac
   };
 }
 
-/** A card that can't be stored is worth showing all the same. */
+/** A card that can't be stored is still worth showing. */
 async function storeCard(
   card: SurfacingCardPayload,
   { persistCard }: LiveSurfaceDeps,

@@ -9,10 +9,10 @@ import type {
 } from './surfacingEvents.ts';
 
 export interface LiveSurfaceResult {
-  /** A card was made, also when the run failed after that and nobody got it. */
+  /** Whether a card was made. Also true if the run failed afterwards and nobody received it. */
   readonly topicDetected: boolean;
   readonly card: SurfacingCardPayload | null;
-  /** Under which the card is stored. */
+  /** The id under which the card is stored. */
   readonly cardId?: string;
 }
 
@@ -24,21 +24,24 @@ export interface SurfaceRunListeners {
   readonly telemetry?: TelemetrySink | undefined;
 }
 
-/** What a run tells of itself. Each of its ends tells the page first, then telemetry, once. */
+/**
+ * How a run reports its progress. Each way to end it tells the page first, then telemetry, exactly
+ * once.
+ */
 export interface SurfaceRun {
   readonly runId: string;
   readonly startedAt: number;
-  /** False when the run is over: nothing is told then. */
+  /** Returns false if the run is over; the event is then dropped. */
   emit(step: SurfacingStep): boolean;
   deliver(card: DeliveredCard, report: Report): Promise<LiveSurfaceResult>;
   endEmpty(report?: Report): Promise<LiveSurfaceResult>;
-  /** Somebody asked, and the model made no card. "Nothing was found" would be wrong. */
+  /** Somebody asked, but the model made no card. Saying "nothing was found" would be wrong. */
   endUnanswered(report: Report): Promise<LiveSurfaceResult>;
-  /** `lostCard` was made before the failure. */
+  /** `lostCard` is a card that was made before the failure. */
   fail(failure: SurfacingFailure, lostCard?: SurfacingCardPayload): Promise<LiveSurfaceResult>;
 }
 
-/** `stamps` go along with whatever the run reports at its end. */
+/** `stamps` are added to whatever the run reports at its end. */
 export function startSurfaceRun(
   { onEvent, telemetry }: SurfaceRunListeners,
   stamps: Report,

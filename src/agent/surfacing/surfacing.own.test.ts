@@ -1,4 +1,7 @@
-/** Cards in the sample meeting as a page has them, on every provider: vendors and work tools are stand-ins. */
+/**
+ * Cards in the sample meeting as a page sees them, on every provider. Vendors and work tools are
+ * stand-ins.
+ */
 import { expect, test } from 'vitest';
 
 import { geminiAnswer } from '../../../standins/models/gemini.ts';
@@ -57,7 +60,7 @@ test.each(PROVIDER_IDS)('on %s a topic brings a card that names its sources', as
   ]);
 });
 
-test('a card doesn’t rest on an earlier one of the same meeting', async () => {
+test('a card doesn’t cite an earlier card of the same meeting', async () => {
   const meeting = openMeeting(world);
   await meeting.run({ detect: TOPIC });
   await meeting.ask('Is there a ticket for the idempotency key?');
@@ -65,7 +68,7 @@ test('a card doesn’t rest on an earlier one of the same meeting', async () => 
   expect(JSON.stringify(meeting.stored())).not.toContain('archive');
 });
 
-test('a question to the engineer gets a first answer, and few turns of looking', async () => {
+test('a question to the engineer gets a first answer, and few turns to look things up', async () => {
   const meeting = openMeeting(world, 'google', { costModeSettings: { get: () => 'ultra' } });
   await meeting.run({ detect: ASKED });
   const [answer] = meeting.told.filter((event) => event.type === 'answer_first');
@@ -77,16 +80,16 @@ test('a question to the engineer gets a first answer, and few turns of looking',
 
   const { google } = world.models;
   const lookOn = geminiAnswer({ calls: [{ name: 'list_recent_meetings' }] });
-  // The first answer is a request of its own, without tools: this time it never comes.
+  // The first answer is a separate request without tools. This time it never arrives.
   const answerNever = ({ json }: SeenRequest) => (json.tools ? lookOn : HANG);
   google.script(answerNever, answerNever, answerNever, answerNever);
   await meeting.run({ detect: ASKED, requestId: 'r2' });
-  // Three, and one in which the card is demanded.
+  // Three, plus one in which the card is mandatory.
   expect(meeting.events.at(-1)).toMatchObject({ numTurns: 4 });
   expect(meeting.events.at(-1)).not.toHaveProperty('answerFirst');
 });
 
-test('a window without a topic costs one call of a model', async () => {
+test('a window without a topic costs one model call', async () => {
   const meeting = openMeeting(world);
   const idle = { transcriptWindow: 'Ana: Nice weather.', detect: { topic: ' ' } };
   expect(await meeting.run(idle)).toEqual({ ok: true, topicDetected: false });
@@ -94,12 +97,12 @@ test('a window without a topic costs one call of a model', async () => {
   expect(world.asks).toHaveLength(1);
   expect(meeting.events).toMatchObject([{ kind: 'live_surface', topicDetected: false }]);
   expect(meeting.interactions).toEqual([]);
-  // Where there is one, the same look is enough to begin.
+  // If there is a topic, that same call is enough to start.
   await meeting.run({ requestId: 'r2' });
   expect(meeting.stored()).toMatchObject([{ id: 'srf_r2' }]);
 });
 
-test('a question that has its card is none any more, though the window still holds it', async () => {
+test('a question that has its card no longer counts, even if the window still contains it', async () => {
   const meeting = openMeeting(world, 'openai');
   world.sayInstead = ({ schema }) => schema && { text: JSON.stringify(ASKED) };
   const title = ASKED.directedQuestion;
@@ -110,7 +113,7 @@ test('a question that has its card is none any more, though the window still hol
   expect(meeting.stored()).toMatchObject([{ id: 'srf_r2' }]);
 });
 
-test('a capture starts with a brief of its meeting, or in silence', async () => {
+test('a capture starts with a brief about its meeting, or silently', async () => {
   const start = { captureStartBrief: true, transcriptWindow: undefined };
   const meeting = openMeeting(world);
   expect(await meeting.run(start)).toEqual({ ok: true, topicDetected: false });
@@ -141,7 +144,7 @@ test('a capture starts with a brief of its meeting, or in silence', async () => 
   expect(invited.stored()).toMatchObject([{ title: expect.stringContaining('last night') }]);
 });
 
-test('a changed screen is looked at; one that is the same costs nothing', async () => {
+test('a changed screen is examined; an unchanged one costs nothing', async () => {
   const lookedFor: (number | undefined)[] = [];
   const meeting = openMeeting(world, 'google', {
     async grabFrame(windowMs): Promise<FrameGrabResult> {

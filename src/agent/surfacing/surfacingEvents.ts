@@ -2,39 +2,39 @@ import type { SurfacingCardPayload } from '../../data/memory/card.ts';
 import type { FailureClass } from '../../shared/llmErrors.ts';
 import type { SurfacingTopic } from './surfacingTopic.ts';
 
-/** Why a run failed. Says nothing of the meeting. */
+/** Why a run failed. Reveals nothing about the meeting. */
 export type SurfacingErrorCode =
   /** The chosen provider has no key. */
   | 'NO_KEY'
-  /** Out of credit, or a refused key: runs that nobody asked for stop until that has changed. */
+  /** No credit left, or a rejected key. Automatic runs stop until that has changed. */
   | 'CREDITS'
   | 'AUTH'
   | 'RATE_LIMIT'
   | 'MODEL'
   | 'TIMEOUT'
   | 'NETWORK'
-  /** Anything else, while the topic was looked for or while the card was made. */
+  /** Any other failure, while looking for the topic or while making the card. */
   | 'DETECT_THREW'
   | 'QUERY_THREW'
-  /** Anthropic's agent SDK is not in this build. */
+  /** This build lacks Anthropic's agent SDK. */
   | 'SDK_LOAD_FAILED';
 
 export interface SurfacingFailure {
   readonly errorCode: SurfacingErrorCode;
-  /** Why the model gave no answer, where it was asked. */
+  /** Why the model didn't answer, if it was asked. */
   readonly errorClass?: FailureClass;
 }
 
-/** A card as it arrives, without what is only stored with it. */
+/** A card as it is delivered, without the fields that are only stored. */
 export interface DeliveredCard {
   readonly card: SurfacingCardPayload;
-  /** Under which it is stored; absent when it isn't. */
+  /** The id under which it is stored. Missing if it isn't. */
   readonly cardId?: string;
-  /** Whether it concerns the engineer; absent when that wasn't judged. */
+  /** Whether it concerns the engineer. Missing if that wasn't judged. */
   readonly affectsUser?: boolean;
 }
 
-/** The steps of one run, in the order in which they can come. */
+/** The steps of a run, in the order in which they can occur. */
 export type SurfacingStep =
   | { readonly type: 'detecting_topic' }
   | {
@@ -44,21 +44,21 @@ export type SurfacingStep =
         'topic' | 'triggerPhrase' | 'affectsUser' | 'directedQuestion'
       >;
     }
-  /** The sources are being asked now. */
+  /** The sources are being searched now. */
   | { readonly type: 'surfacing' }
-  /** What the engineer can say at once to a question, before the card is there. */
+  /** What the engineer can say right away to answer a question, before the card is ready. */
   | { readonly type: 'answer_first'; readonly data: { readonly answer: string } }
-  // One of these three, and then the end.
+  // A run reports one of these three, and then its end.
   | { readonly type: 'surfaced' }
   | { readonly type: 'no_topic' }
   | { readonly type: 'error'; readonly data: SurfacingFailure }
-  /** Every run's last one. It has data just when there is a card. */
+  /** The last step of every run. It has data only if there is a card. */
   | { readonly type: 'complete'; readonly data?: DeliveredCard };
 
-/** One step as the page is told of it, in epoch milliseconds. */
+/** A step as the page receives it, in epoch milliseconds. */
 export type SurfacingEvent = SurfacingStep & { readonly timestamp: number };
 
-/** Runs overlap: the page knows each by the id that it gave it. */
+/** Runs overlap, so the page identifies each by the id that it assigned. */
 export interface SurfacingEnvelope {
   readonly requestId: string;
   readonly event: SurfacingEvent;

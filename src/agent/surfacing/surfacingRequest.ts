@@ -11,30 +11,30 @@ import {
 import { cutText } from '../../shared/text.ts';
 import { readSurfacingTopic, type SurfacingTopic } from './surfacingTopic.ts';
 
-// What the page sends with its requests for cards, read field by field.
+// What the page sends when it requests cards, read field by field.
 
 export interface SurfacingRequest {
-  /** Names the run in its events; the card's id is made of it. */
+  /** Identifies the run in its events. The card's id is derived from it. */
   readonly requestId: string;
   readonly userId?: UserId | undefined;
   readonly meetingId?: MeetingId | undefined;
   /** Not trimmed. */
   readonly transcriptWindow: string;
-  /** As it came: the prompts read it. */
+  /** Passed on unchanged to the prompts, which read it. */
   readonly alreadySurfacedTitles: unknown;
 }
 
-/** One tick of a capture's live view. */
+/** A regular request from the live view of a capture. */
 export interface LiveSurfaceRequest extends SurfacingRequest {
-  /** The shared screen changed, and nobody spoke. */
+  /** The shared screen changed, but nobody spoke. */
   readonly screenChangeTriggered: boolean;
   /** The capture has just started. */
   readonly captureStartBrief: boolean;
   /** The verdict that came with the window's transcript. */
   readonly detect?: SurfacingTopic | undefined;
-  /** Start of that window in epoch milliseconds, also when its verdict named no topic. */
+  /** When that window started, in epoch milliseconds. Set even if its verdict had no topic. */
   readonly triggerWindowMs?: number | undefined;
-  /** On the engineer's screen, the latest last. */
+  /** The cards on the engineer's screen, newest last. */
   readonly recentCards?: readonly RecentCard[] | undefined;
 }
 
@@ -56,7 +56,7 @@ export function readLiveSurfaceRequest(input: unknown): LiveSurfaceRequest {
   };
 }
 
-/** The request, or why it can't be one. */
+/** Returns the request, or why it is invalid. */
 export function readAskKelvoRequest(
   input: unknown,
 ): AskKelvoRequest | { readonly refused: string } {

@@ -10,8 +10,8 @@ import type { LiveSurfaceDeps } from './liveSurfaceTypes.ts';
 import type { SurfacingRequest } from './surfacingRequest.ts';
 
 /**
- * What every run that makes a card for the page starts from, as it is now: call it as the request
- * arrives. Only the repositories, projects and spaces may still be on their way.
+ * Returns the current state that every run for a page's card starts from. Call it when the request
+ * arrives. Only the repositories, projects and spaces may still be loading.
  */
 export async function surfacingSources(context: AgentContext, request: SurfacingRequest) {
   const { userId, meetingId, transcriptWindow, alreadySurfacedTitles } = request;
@@ -42,7 +42,10 @@ export async function surfacingSources(context: AgentContext, request: Surfacing
   return { input, deps: { ...deps, sources } };
 }
 
-/** Stores a run's card with what is told here; none when nobody could find it again. */
+/**
+ * Returns what stores a run's card with these details, or undefined if nobody could find the card
+ * again.
+ */
 export function cardStoreOf(
   { getMemory }: AgentContext,
   { userId, meetingId }: SurfacingRequest,

@@ -6,20 +6,20 @@ export const MATERIALITY_LEVELS = ['high', 'medium', 'low'] as const;
 /** How much it would help the engineer right now to know more about a topic. */
 export type DetectMateriality = (typeof MATERIALITY_LEVELS)[number];
 
-/** What a stretch of the meeting is about that is worth a card. */
+/** Something in the meeting that deserves a card. */
 export interface SurfacingTopic {
   readonly topic: string;
   readonly type?: SurfacingCardPayload['type'];
-  /** The words that brought it up. */
+  /** The words that raised it. */
   readonly triggerPhrase?: string;
   readonly materiality?: DetectMateriality;
-  /** Whether it concerns the engineer; absent when that wasn't judged. */
+  /** Whether it concerns the engineer. Missing if that wasn't judged. */
   readonly affectsUser?: boolean;
-  /** What another participant just asked the engineer. */
+  /** What another participant has just asked the engineer. */
   readonly directedQuestion?: string;
 }
 
-/** The topic that a verdict names, whatever else it says; fields of a wrong kind are left out. */
+/** Returns the topic in a verdict, whatever else it says. Fields of the wrong type are left out. */
 export function readSurfacingTopic(verdict: unknown): SurfacingTopic | undefined {
   const given = asRecord(verdict);
   const text = (name: string): string | undefined => textField(verdict, name)?.trim();

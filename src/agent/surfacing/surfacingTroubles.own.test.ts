@@ -50,7 +50,7 @@ test.each(PROVIDER_IDS)(
   'on %s a question is answered though the model sees no topic',
   async (id) => {
     const meeting = openMeeting(world, id);
-    // It delivers only when it can do nothing else.
+    // It delivers only when it has no other choice.
     world.sayInstead = ({ tools, forcedTool }) => {
       const [name = ''] = tools.filter((tool) => tool.endsWith('emit_surfacing_card'));
       if (forcedTool || tools.length === 1) return { calls: [{ ...card('After all'), name }] };
@@ -91,19 +91,19 @@ test.each<[string, PreparedAnswer, { cards: string[]; turns: number }]>([
   const ending = cards.length > 0 ? 'surfaced' : 'no_topic';
   expect(meeting.typesTold().slice(-2)).toEqual([ending, 'complete']);
   expect(meeting.events.at(-1)).toMatchObject({ numTurns: turns });
-  // Nobody had looked into the team's chat.
+  // Nobody had searched the team's chat.
   const sections = [{ items: ['x'] }];
   expect(meeting.stored()).toEqual(
     cards.map((title) => ({ id: 'srf_r1', type: 'context', title, sections, affectsUser: true })),
   );
 });
 
-test('a card whose run fails after it is neither shown nor kept', async () => {
+test('a card whose run then fails is neither shown nor stored', async () => {
   const meeting = openMeeting(world, 'anthropic');
   const { name, args } = card('Early');
   const calls = [{ name: `mcp__kelvo__${name}`, args }];
   const { outOfCredits } = anthropicFailures;
-  // The agent SDK asks again.
+  // The agent SDK retries.
   const failures = Array.from({ length: 5 }, outOfCredits);
   world.models.anthropic.script(anthropicStream(anthropicAnswer({ calls })), ...failures);
   expect(await meeting.run({ detect: TOPIC })).toEqual({ ok: true, topicDetected: true });
@@ -113,7 +113,7 @@ test('a card whose run fails after it is neither shown nor kept', async () => {
   expect(meeting.stored()).toEqual([]);
 });
 
-test('a refused key stops the live runs until a question shows that it works', async () => {
+test('a rejected key stops the live runs until a question shows that it works', async () => {
   const meeting = openMeeting(world);
   const { google } = world.models;
   google.script(geminiFailures.invalidKey());
@@ -136,7 +136,7 @@ test('a refused key stops the live runs until a question shows that it works', a
   ]);
 });
 
-test('runs at once keep apart, each for the user whose request it was', async () => {
+test('simultaneous runs stay separate, each for the user who requested it', async () => {
   const memories = new Map(['mira', 'tomas'].map((userId) => [userId, newTestArchive().deps]));
   const forUser = async (userId: UserId) => memories.get(userId)!;
   const getMemory = () => ({ forUser }) as unknown as MemoryManager;
@@ -165,7 +165,7 @@ test('runs at once keep apart, each for the user whose request it was', async ()
   expect(withNotes.join()).not.toContain('just asked the engineer');
 });
 
-test('on a full disk a card is shown all the same', async () => {
+test('a card is still shown if the disk is full', async () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => undefined);
   const meeting = openMeeting(world);
   meeting.archive.deps.db.pragma('max_page_count = 1');
@@ -179,7 +179,7 @@ test('on a full disk a card is shown all the same', async () => {
   warn.mockRestore();
 });
 
-test('a tracker that doesn’t answer is left alone after two runs of the meeting', async () => {
+test('a tracker that doesn’t answer is skipped after two runs of the meeting', async () => {
   const connectorClients = createConnectorClients(async (url, request) => {
     if (url.includes('/wiki/')) return await fetchFrom(world.services.url)(url, request);
     await new Promise((resolve) => setTimeout(resolve, 20));

@@ -34,18 +34,21 @@ const SAID = SCRIPT.map(
   ({ speaker, channel, text }) => `${speaker}${channel === 1 ? ' (engineer)' : ''}: ${text}`,
 ).join('\n');
 
-/** What the sample meeting's people work with, for the tests of one file: vendors, tools and a repository. */
+/**
+ * What the people in the sample meeting work with, for the tests in one file: vendors, tools and a
+ * repository.
+ */
 export interface SampleWorld {
   models: ModelStandins;
   services: ScriptedServer;
   repoServices: RepoServices;
   /** What the models were asked in the current test. */
   readonly asks: ModelAsk[];
-  /** What they say, where they aren't as good as usual. */
+  /** Replaces their usual answers. */
   sayInstead: PreparedAnswer | undefined;
 }
 
-/** Call it at a file's top: its members are there once the tests run. */
+/** Call this at the top of a file. Its members can be used once the tests run. */
 export function useSampleWorld(): SampleWorld {
   const world = { asks: [] as ModelAsk[], sayInstead: undefined } as unknown as SampleWorld;
   let folder: string;
@@ -80,7 +83,7 @@ export function useSampleWorld(): SampleWorld {
   return world;
 }
 
-/** A page in the sample meeting, over a memory of its own. */
+/** Opens a page in the sample meeting, with a memory of its own. */
 export function openMeeting(
   { services, repoServices }: SampleWorld,
   provider: ProviderId = 'google',

@@ -9,7 +9,7 @@ import type { Spool } from './spool.ts';
 import { readCompleteLines, type WholeLine } from './wholeLines.ts';
 import { deriveEventId, type WireEvent } from './wireEvent.ts';
 
-/** The kinds that the back end takes. It would only refuse others, and count them. */
+/** The kinds that the back end accepts. It would only reject and count any others. */
 export const UPLOADABLE_EVENT_KINDS: ReadonlySet<string> = new Set([
   'app_session',
   'card_event',
@@ -21,9 +21,9 @@ export const UPLOADABLE_EVENT_KINDS: ReadonlySet<string> = new Set([
   'detect_negative',
 ]);
 
-/** Brings into the spool what the program has written down since the last time. */
+/** Adds to the spool what the program has logged since the last time. */
 export interface Collector {
-  /** Gives the number of events. Never fails. */
+  /** Returns the number of events. Never fails. */
   collectOnce(): Promise<number>;
 }
 
@@ -32,18 +32,18 @@ export interface CollectorOptions {
   readonly eventFile: string;
   readonly interactionsFolder: string;
   readonly appVersion: string | undefined;
-  /** Whether the text of a question that was asked then may leave. */
+  /** Returns whether the text of a question asked at that time may be sent. */
   readonly mayQuestionLeave: (askedAtMs: number) => boolean;
 }
 
-/** What a file's record becomes on the wire, if it may leave at all. */
+/** Turns a record from a file into an event to send, or undefined if it must stay here. */
 type Rule = (record: TimedRecord, eventId: () => string) => WireEvent | undefined;
 type TimedRecord = UnknownRecord & { readonly ts: number };
 
 export function createCollector(options: CollectorOptions): Collector {
   const { spool, eventFile, interactionsFolder, appVersion, mayQuestionLeave } = options;
 
-  /** What fails leaves the cursor where it was. */
+  /** If this fails, the cursor stays where it was. */
   async function drainSource(source: string, path: string, rule: Rule): Promise<number> {
     const cursor = spool.getCursorOrNull(source);
     const { lines, nextCursor } = await readCompleteLines(path, cursor);
@@ -52,7 +52,7 @@ export function createCollector(options: CollectorOptions): Collector {
     for (const slice of slicesOf(lines)) {
       const events = slice.flatMap((line) => eventOf(line, source, rule) ?? []);
       reached = slice.at(-1)?.end ?? nextCursor;
-      // Now and then the database tidies up as it stores: that has a turn of its own.
+      // The database sometimes tidies up while storing, which takes a turn of its own.
       await nextTurn();
       if (!spool.collect(source, events, reached)) return collected;
       collected += events.length;
@@ -107,7 +107,7 @@ export function createCollector(options: CollectorOptions): Collector {
       let collected = 0;
       for (const source of sources) {
         if (!spool.isOpen) break;
-        // A file that isn't there yet or can't be read waits for another time.
+        // A file that doesn't exist yet or can't be read has to wait.
         collected += await drainSource(...source).catch(() => 0);
       }
       return collected;
@@ -115,7 +115,7 @@ export function createCollector(options: CollectorOptions): Collector {
   };
 }
 
-/** A record is written once the answer is there. */
+/** A record is written after the answer, so the question was asked earlier. */
 export function askedAt(event: TimedRecord): number {
   const { ts, latencyMs } = event;
   return typeof latencyMs === 'number' ? ts - latencyMs : ts;
@@ -130,7 +130,7 @@ function isTimed(record: unknown): record is TimedRecord {
   return isRecord(record) && typeof record['ts'] === 'number';
 }
 
-/** How much is stored at once, so that the program never stands still for long. */
+/** How much is stored at once. Small enough that it never blocks the program for long. */
 const SLICE = { lines: 100, bytes: 256 * 1024 };
 
 function* slicesOf(lines: Iterable<WholeLine>): Generator<readonly WholeLine[]> {

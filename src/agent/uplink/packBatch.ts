@@ -1,17 +1,17 @@
 import type { PendingEvent } from './spool.ts';
 
-/** What the route takes at once. */
+/** The most that the route accepts at once. */
 export const MAX_BATCH_EVENTS = 500;
-/** Clearly under the megabyte above which the back end turns a request away unread. */
+/** Well below the megabyte above which the back end rejects a request unread. */
 export const MAX_BODY_BYTES = 900_000;
 
 const EMPTY_BODY_BYTES = '{"events":[]}'.length;
 
 export interface Batch {
   readonly batch: readonly PendingEvent[];
-  /** No request can ever carry these. */
+  /** Too large for any request. */
   readonly oversized: readonly PendingEvent[];
-  /** These find no room beside the others. */
+  /** Didn't fit in with the others. */
   readonly left: readonly PendingEvent[];
 }
 
@@ -21,7 +21,7 @@ export function packBatch(pending: readonly PendingEvent[]): Batch {
   const left: PendingEvent[] = [];
   let bytes = EMPTY_BODY_BYTES;
   for (const next of pending) {
-    // With the comma behind it.
+    // Includes the comma after it.
     const size = Buffer.byteLength(JSON.stringify(next.event)) + 1;
     if (EMPTY_BODY_BYTES + size > MAX_BODY_BYTES) {
       oversized.push(next);

@@ -1,19 +1,20 @@
 import { isRecord, recordsOf, textField, type UnknownRecord } from '../../shared/input.ts';
 import type { WireEvent } from './wireEvent.ts';
 
-/** What a question's event is given beside its record. */
+/** What is added to the record of a question to make its event. */
 export interface InteractionEnvelope {
   readonly eventId: string;
   readonly deviceId: string;
   readonly appVersion: string | undefined;
   readonly userRole: string;
-  /** The engineer lets others read it. */
+  /** Whether the engineer lets others read it. */
   readonly withQuestion: boolean;
 }
 
 /**
- * What leaves of a question's record: how it went, never the answer, the prompts, nor what tools were
- * asked and found. So it is built field by field; those without a value are left out of its JSON.
+ * Returns what is sent of a question's record: how it went, but never the answer, the prompts, or what
+ * tools were asked and found. It is therefore built field by field. Fields without a value are left out
+ * of its JSON.
  */
 export function projectInteraction(
   record: UnknownRecord & { readonly ts: number; readonly surface: string },
@@ -45,7 +46,7 @@ export function projectInteraction(
   };
 }
 
-/** One tool call on the wire. */
+/** One tool call as it is sent. */
 export interface ToolTrace {
   readonly tool: string | undefined;
   readonly ok: unknown;
@@ -66,7 +67,7 @@ function toolTraceOf(call: UnknownRecord): ToolTrace {
   };
 }
 
-/** How much a tool found, as far as the shape of its result tells. */
+/** Returns how much a tool found, as far as the structure of its result shows. */
 export function countResults(result: unknown): number | undefined {
   if (result == null) return undefined;
   if (Array.isArray(result)) return result.length;

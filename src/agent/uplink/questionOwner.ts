@@ -5,15 +5,15 @@ import type { UserId } from '../../shared/ids.ts';
 import type { Spool } from './spool.ts';
 
 /**
- * Whose questions the sources and the spool hold, and since when. Their records don't say, and
- * somebody else may have been signed in when they were asked.
+ * Whose questions are in the source files and the spool, and since when. The records themselves don't
+ * say, and somebody else may have been signed in when they were asked.
  */
 export interface QuestionOwner {
-  /** Whether whoever is signed in now asked all questions from then on. */
+  /** Returns whether the current user has asked all questions since then. */
   hasAsked(atMs: number): boolean;
   /**
-   * Questions until a no never leave, nor those from there to the next yes: whoever agrees to be read
-   * from now on agreed to nothing before.
+   * Questions from before a "no" are never sent, and neither are those between it and the next "yes":
+   * consent applies only to what follows.
    */
   consentAnswered(optedIn: boolean): void;
 }
@@ -24,7 +24,10 @@ export function createQuestionOwner(options: {
   readonly now?: (() => number) | undefined;
 }): QuestionOwner {
   const { spool, account, now = Date.now } = options;
-  /** Tokens since the owner was last known, over restarts: any but the newest may be another's. */
+  /**
+   * How many tokens there have been since the owner was last known, across restarts. All but the newest
+   * may belong to somebody else.
+   */
   const unsettled = () => Number(spool.getMeta('unsettledTokens') ?? 0);
   let token: string | undefined;
 

@@ -17,7 +17,7 @@ const eventOf = (n: number, pad = '') => ({ kind: 'moment_flag', eventId: `e${n}
 const idsIn = (spool: Spool, afterSeq?: number) =>
   spool.getPending(1000, afterSeq).map(({ event }) => event.eventId);
 
-test('events wait in the order of their arrival, over restarts, and each of them once', () => {
+test('events wait in order of arrival, across restarts, and each only once', () => {
   const first = createSpool(dir);
   const deviceId = first.deviceId();
   first.collect('a', [eventOf(3), eventOf(1)], 10);
@@ -41,10 +41,10 @@ test('events wait in the order of their arrival, over restarts, and each of them
   second.close();
 });
 
-test('without room neither the events nor their cursor are stored, and later both are', async () => {
+test('without free space, neither the events nor their cursor are stored; later, both are', async () => {
   const spool = createSpool(dir);
   spool.collect('a', [], 1);
-  // SQLite says the same as with a full disk.
+  // SQLite reports the same error as for a full disk.
   const db = new Database(join(dir, 'spool.db'));
   const lines = Array.from({ length: 600 }, (_, n) => JSON.stringify(eventOf(n, 'x'.repeat(500))));
   const eventFile = join(dir, 'events');
@@ -66,7 +66,7 @@ test('without room neither the events nor their cursor are stored, and later bot
   spool.close();
 });
 
-test('a damaged file is kept aside and gives way to a new one, at the start and later', () => {
+test('a damaged file is set aside and replaced, at the start and later', () => {
   const warn = vi.spyOn(console, 'warn').mockReturnValue();
   writeFileSync(join(dir, 'spool.db'), 'not a database, but long enough to look like something');
   const spool = createSpool(dir);
@@ -91,7 +91,7 @@ test('a damaged file is kept aside and gives way to a new one, at the start and 
   mended.close();
 });
 
-test('where there can be no file, nothing is read', async () => {
+test('if no file can be created, nothing is read', async () => {
   writeFileSync(join(dir, 'file'), '');
   const spool = createSpool(join(dir, 'file'));
   const eventFile = join(dir, 'events');

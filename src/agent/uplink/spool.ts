@@ -7,30 +7,32 @@ import { inTransaction, prepared } from '../../shared/sqlite.ts';
 import { isDamaged, openSpoolFile, replaceSpoolFile } from './spoolFile.ts';
 import type { WireEvent } from './wireEvent.ts';
 
-/** An event that waits. Later ones have higher numbers. */
+/** A waiting event. Later ones have higher numbers. */
 export interface PendingEvent {
   readonly seq: number;
   readonly event: WireEvent;
 }
 
 /**
- * The events that wait until the back end has acknowledged them, and how far their sources were read.
- * Nothing here throws: what fails has no effect, and reads as nothing.
+ * Events waiting for the back end to acknowledge them, and how far their sources have been read.
+ * Nothing here throws: an operation that fails has no effect and returns nothing.
  */
 export interface Spool {
-  /** Without a place to store them there is no point in reading events. */
+  /** If there is nowhere to store events, there is no point in reading them. */
   readonly isOpen: boolean;
-  /** Stores a stretch of a source together with the cursor behind it. False when neither was stored. */
+  /** Stores part of a source together with the cursor after it. Returns false if neither was stored. */
   collect(source: string, events: readonly WireEvent[], cursor: number): boolean;
-  /** The oldest that came after `afterSeq`. */
+  /** Returns the oldest events after `afterSeq`. */
   getPending(limit: number, afterSeq?: number): PendingEvent[];
-  /** Removes them; true unless it failed. */
+  /** Removes these events. Returns true unless that failed. */
   ack(eventIds: readonly string[]): boolean;
-  /** Removes events from before that time, but only so many at once; says how many. */
+  /** Removes events from before that time, but only a limited number at once. Returns how many. */
   expire(beforeMs: number): number;
-  /** Removes the oldest above so many events, but only so many at once; says how many. */
+  /**
+   * Removes the oldest events beyond this number, but only a limited number at once. Returns how many.
+   */
   trimToCap(max: number): number;
-  /** Random: one that the machine gives would link accounts and survive a new installation. */
+  /** A random id. One that belongs to the machine would link accounts and survive a reinstallation. */
   deviceId(): string;
   getCursorOrNull(source: string): number | undefined;
   getMeta(key: string): string | undefined;
@@ -38,13 +40,13 @@ export interface Spool {
   close(): void;
 }
 
-/** Removing thousands of rows at once would hold up the program. */
+/** Removing thousands of rows at once would block the program. */
 const REMOVED_AT_ONCE = 500;
 
 export function createSpool(dir: string): Spool {
   const path = join(dir, 'spool.db');
   let db: Database | undefined;
-  /** Of rows that are gone too: one that comes later never gets a lower number. */
+  /** Includes deleted rows, so that a later row never gets a lower number. */
   let lastSeq = 0;
 
   const open = (openFile: (path: string) => Database): void => {
@@ -55,7 +57,7 @@ export function createSpool(dir: string): Spool {
       db = undefined;
     }
   };
-  /** Gives `otherwise` when the work fails. */
+  /** Returns `otherwise` if the work fails. */
   const attempt = <Result>(otherwise: Result, work: (db: Database) => Result): Result => {
     if (!db) return otherwise;
     try {
@@ -117,7 +119,7 @@ function highestSeq(db: Database): number {
   return prepared<[], { seq: number | null }>(db, sql).get()?.seq ?? 0;
 }
 
-/** One that waits already keeps its place. */
+/** An event that is already waiting keeps its place. */
 function insertEvent(db: Database, seq: number, event: WireEvent): void {
   prepared(
     db,

@@ -16,10 +16,10 @@ CREATE INDEX IF NOT EXISTS idx_spool_ts ON telemetry_spool (ts);
 CREATE TABLE IF NOT EXISTS telemetry_meta (key TEXT PRIMARY KEY, value TEXT NOT NULL);
 `;
 
-/** Nobody else writes to it, and the program must not stand still for somebody who does. */
+/** Nothing else should write to this file, and if something does, the program must not block for it. */
 const BUSY_TIMEOUT_MS = 50;
 
-/** Opens the file, or raises why it can't be. A damaged one is replaced. */
+/** Opens the file, replacing it if it is damaged. Throws if it can't be opened. */
 export function openSpoolFile(path: string): Database.Database {
   mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
   try {
@@ -31,8 +31,8 @@ export function openSpoolFile(path: string): Database.Database {
 }
 
 /**
- * Opens a new file and keeps the damaged one aside. What was in it is read again from its sources; the
- * back end knows it again by the device's id.
+ * Creates a new file and sets the damaged one aside. Its events are read again from their sources, and
+ * the back end recognises them by the device's id.
  */
 export function replaceSpoolFile(path: string): Database.Database {
   const deviceId = readDeviceId(path);
@@ -51,7 +51,8 @@ function openFile(path: string): Database.Database {
   const db = new Database(path, { timeout: BUSY_TIMEOUT_MS });
   try {
     db.pragma('journal_mode = WAL');
-    // The program doesn't wait for a busy disk. What a power failure damages here can be replaced.
+    // The program doesn't wait for a busy disk. Anything that a power failure damages here can be
+    // replaced.
     db.pragma('synchronous = OFF');
     db.exec(SCHEMA);
     return db;
@@ -61,7 +62,7 @@ function openFile(path: string): Database.Database {
   }
 }
 
-/** Whether SQLite found the file itself damaged. */
+/** Returns whether SQLite found the file itself damaged. */
 export function isDamaged(error: unknown): boolean {
   return error instanceof SqliteError && /^SQLITE_(CORRUPT|NOTADB)/.test(error.code);
 }

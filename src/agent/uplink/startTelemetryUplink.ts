@@ -10,12 +10,15 @@ import { createSpool } from './spool.ts';
 import { createUplinkTransport } from './transport.ts';
 import { createUploader, type UploadTrace } from './uploader.ts';
 
-/** Not a setting: the environment of a shipped build may lessen what is sent, never begin it. */
+/**
+ * Deliberately not a setting: the environment of a released build may reduce what is sent, but never
+ * turn it on.
+ */
 export const UPLINK_ENABLED: boolean = true;
 
 export interface TelemetryUplink {
   drainNow(): Promise<UploadTrace>;
-  /** What waits is sent after the next start. */
+  /** Waiting events are sent after the next start. */
   stop(): void;
 }
 
@@ -33,7 +36,7 @@ export interface TelemetryUplinkOptions {
   readonly now?: () => number;
 }
 
-/** Passes events on to the back end from time to time, and questions while the engineer lets it. */
+/** Regularly sends events to the back end, and questions as long as the engineer allows it. */
 export function startTelemetryUplink(options: TelemetryUplinkOptions): TelemetryUplink | undefined {
   if (!(options.enabled ?? UPLINK_ENABLED)) return undefined;
   const { userDataDir, webAppUrl, account, consent, refreshConsent, fetchFn, now } = options;
@@ -53,7 +56,7 @@ export function startTelemetryUplink(options: TelemetryUplinkOptions): Telemetry
     }),
     transport: createUplinkTransport({ webAppUrl, getToken: account.getToken, fetchFn }),
     beforeDrain: refreshConsent,
-    // Asked once more: the engineer may have changed their mind since it was collected.
+    // Checks again, because the engineer may have changed their mind since it was collected.
     asAllowed: (event) =>
       'questionText' in event && !mayQuestionLeave(askedAt(event))
         ? { ...event, questionText: undefined }

@@ -4,14 +4,16 @@ import { isRecord, textsOf } from '../../shared/input.ts';
 import type { WireEvent } from './wireEvent.ts';
 
 export interface UplinkVerdict {
-  /** The ids of what the back end has now. */
+  /** The ids of the events that the back end now has. */
   readonly acceptedIds: readonly string[];
-  /** How many it refused. */
+  /** How many it rejected. */
   readonly rejected: number;
 }
 
 export interface UplinkTransport {
-  /** Gives none when nobody is signed in: nothing is sent then. Rejects without a proper answer. */
+  /**
+   * Resolves to undefined if nobody is signed in; nothing is sent then. Rejects without a valid answer.
+   */
   post(events: readonly WireEvent[]): Promise<UplinkVerdict | undefined>;
 }
 
@@ -25,7 +27,7 @@ export function createUplinkTransport(options: {
   const { webAppUrl, getToken, fetchFn = fetch } = options;
   return {
     async post(events) {
-      // Read at once: what the events may hold was decided for it.
+      // Read immediately, because what the events may contain was decided for this token.
       const token = getToken();
       if (!token) return undefined;
       const reply = await httpRequest(fetchFn, {
@@ -43,7 +45,7 @@ export function createUplinkTransport(options: {
           `telemetry uplink failed: ${'reason' in reply ? reply.reason : reply.status}`,
         );
       }
-      // A hotel's sign-in page comes with a good status too.
+      // The sign-in page of a hotel's network also has status 200.
       if (!isRecord(reply.json)) throw new Error('telemetry uplink failed: no JSON in the reply');
       const { acceptedIds, rejected } = reply.json;
       return {

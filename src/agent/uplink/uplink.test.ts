@@ -23,7 +23,7 @@ let folder: string;
 let clock: number;
 let account: SignedInAccount;
 let uplink: TelemetryUplink;
-/** What stands between the program and the back end. */
+/** The connection between the program and the back end. */
 let fetchFn: typeof fetch;
 
 beforeEach(async () => {
@@ -43,7 +43,7 @@ afterEach(async () => {
   setUserRole(null);
 });
 
-/** As at a start of the program. */
+/** Starts the program's part in this. */
 function start(): void {
   const now = () => clock;
   const viaNetwork: typeof fetch = (...request) => fetchFn(...request);
@@ -67,7 +67,7 @@ function restart(): void {
   start();
 }
 
-/** As the page does it: the token first, then whom it works for. */
+/** Does what the page does: sends the token first, then the user's id. */
 async function signIn(userId: UserId): Promise<void> {
   account.setToken(`sample-token-${userId}`);
   account.userNamed(userId);
@@ -79,7 +79,7 @@ function writeEvent(fields: object): void {
   appendFileSync(join(folder, 'telemetry', 'events.ndjson'), `${line}\n`);
 }
 
-/** Each question takes a second of the clock to answer. */
+/** Each question takes one second of the test's clock to answer. */
 function ask(questionText: string): void {
   clock += 1000;
   const record = {
@@ -105,14 +105,14 @@ function ask(questionText: string): void {
   clock += 1000;
 }
 
-/** What the back end has of questions, each with its text or none. */
+/** Returns the questions that the back end has, each with its text or undefined. */
 const questionsOf = (userId: UserId) =>
   web.backEnd
     .telemetryOf(userId)
     .filter(({ kind }) => kind === 'interaction')
     .map(({ questionText }) => questionText);
 
-test('events that the back end takes reach it once, whatever the program lives through', async () => {
+test('events that the back end accepts reach it exactly once, whatever happens to the program', async () => {
   const numbers = () => web.backEnd.telemetryOf(MIRA).map(({ turnIndex }) => turnIndex);
   const write = (turnIndex: number) =>
     writeEvent({ kind: 'card_event', turnIndex, eventId: 'own', appVersion: '0.9' });
@@ -146,7 +146,7 @@ test('events that the back end takes reach it once, whatever the program lives t
   });
   expect(first?.['eventId']).toMatch(/^[0-9a-f]{32}$/);
 
-  // The same lines in a file that was put back say nothing new.
+  // The same lines in a restored file are not new.
   const lines = readFileSync(file, 'utf8');
   writeFileSync(file, '');
   await uplink.drainNow();
@@ -155,7 +155,7 @@ test('events that the back end takes reach it once, whatever the program lives t
   expect(numbers()).toHaveLength(4);
 });
 
-test('a question leaves only while its engineer lets it, and nothing else of its content does', async () => {
+test('a question is sent only while its engineer allows it, and nothing else of its content ever is', async () => {
   await signIn(MIRA);
   ask('How long is the delay?');
   await uplink.drainNow();
@@ -171,7 +171,7 @@ test('a question leaves only while its engineer lets it, and nothing else of its
     },
   ]);
 
-  // Collected under consent and held up; then consent is withdrawn, and given again.
+  // Collected with consent and then delayed. Meanwhile consent is withdrawn and given again.
   fetchFn = (url, init) =>
     init?.method === 'POST' ? Promise.reject(new Error('down')) : fetch(url, init);
   ask('Held up');
@@ -192,7 +192,7 @@ test('a question leaves only while its engineer lets it, and nothing else of its
   ]);
 });
 
-test('a question that was asked before a yes and after a no stays here, over a restart as well', async () => {
+test('a question asked before a "yes" or after a "no" stays here, even after a restart', async () => {
   web.backEnd.questionConsents.set(MIRA, false);
   await signIn(MIRA);
   await uplink.drainNow();
@@ -207,7 +207,7 @@ test('a question that was asked before a yes and after a no stays here, over a r
   expect(questionsOf(MIRA)).toEqual([undefined, undefined, 'Under a yes']);
 });
 
-test('a question of one engineer never leaves with the token or the consent of another', async () => {
+test('a question from one engineer is never sent with another’s token or consent', async () => {
   web.backEnd.questionConsents.set(TOMAS, true);
   await signIn(MIRA);
   ask('Of Mira');
@@ -216,7 +216,8 @@ test('a question of one engineer never leaves with the token or the consent of a
   await uplink.drainNow();
   expect(questionsOf(TOMAS)).toEqual([undefined, 'Of Tomas']);
 
-  // Whoever signs in while the back end knows nobody may ask too, over a restart as well.
+  // Somebody who signs in while the back end can't identify anybody may still ask questions, even after
+  // a restart.
   web.availability = 'unavailable';
   await signIn(MIRA);
   ask('Of Mira, unknown');
@@ -227,7 +228,7 @@ test('a question of one engineer never leaves with the token or the consent of a
   await uplink.drainNow();
   expect(questionsOf(TOMAS).slice(2)).toEqual([undefined, 'Of Tomas again']);
 
-  // A mere restart loses nothing.
+  // A restart alone loses nothing.
   ask('Before the restart');
   restart();
   await signIn(TOMAS);
@@ -235,7 +236,7 @@ test('a question of one engineer never leaves with the token or the consent of a
   expect(questionsOf(TOMAS).at(-1)).toBe('Before the restart');
 });
 
-test('a late word on one account is no consent of the next', async () => {
+test('a late answer about one account is not the next one’s consent', async () => {
   await signIn(MIRA);
   ask('Of Mira');
   let goOn = () => {};
@@ -255,7 +256,7 @@ test('a late word on one account is no consent of the next', async () => {
   expect([questionsOf(MIRA), questionsOf(TOMAS)]).toEqual([[], [undefined, undefined]]);
 });
 
-test('events that the back end refuses hold up nothing behind them', async () => {
+test('events that the back end rejects don’t hold up those behind them', async () => {
   await signIn(MIRA);
   for (let n = 0; n < 450; n += 1) writeEvent({ kind: 'moment_flag', n });
   web.backEnd.refuses = ({ n }) => Number(n) < 430;
@@ -276,7 +277,7 @@ test.each([
   expect(await uplink.drainNow()).toMatchObject({ sent: 1, accepted: 1, failed: false });
 });
 
-test('what no request can carry goes, and what is old is not sent', async () => {
+test('events too large for any request are dropped, and old ones aren’t sent', async () => {
   await signIn(MIRA);
   writeEvent({ kind: 'moment_flag', pad: 'x'.repeat(900_000) });
   writeEvent({ kind: 'moment_flag', pad: 'x'.repeat(500_000) });

@@ -7,25 +7,25 @@ import type { PendingEvent, Spool } from './spool.ts';
 import type { UplinkTransport } from './transport.ts';
 import type { WireEvent } from './wireEvent.ts';
 
-/** What became of events, in numbers. */
+/** What happened to events, in numbers. */
 export interface UploadTrace {
   /** Found in the program's files. */
   collected: number;
   sent: number;
   accepted: number;
-  /** Refused, as the back end counts. */
+  /** Rejected, according to the back end. */
   rejected: number;
-  /** Given up for their age, or because they were too many. */
+  /** Dropped because they were too old or too many. */
   expired: number;
-  /** Given up because no request could carry them. */
+  /** Dropped because they were too large for any request. */
   oversized: number;
   failed: boolean;
 }
 
 export interface Uploader {
-  /** Sends all that waits. Calls that overlap share one drain. Never fails. */
+  /** Sends everything that is waiting. Overlapping calls share one drain. Never fails. */
   drain(): Promise<UploadTrace>;
-  /** Drains at each interval, the first time after one, and gives what ends that. */
+  /** Drains regularly, first after one interval. Returns a function that stops it. */
   start(intervalMs?: number): () => void;
 }
 
@@ -33,9 +33,9 @@ export interface UploaderOptions {
   readonly spool: Spool;
   readonly collector: Collector;
   readonly transport: UplinkTransport;
-  /** Brings the engineer's consent up to date. */
+  /** Updates the engineer's consent. */
   readonly beforeDrain: () => Promise<unknown>;
-  /** The event as far as it may leave at this moment. */
+  /** Returns as much of the event as may be sent right now. */
   readonly asAllowed: (event: WireEvent) => WireEvent;
   readonly now?: (() => number) | undefined;
 }
@@ -45,23 +45,25 @@ const MAX_AGE_MS = 14 * 24 * 60 * 60 * 1000;
 const MAX_ROWS = 20_000;
 const INTERVAL_MS = 5 * 60 * 1000;
 const MAX_PASSES = 50;
-/** So that a back end that refuses everything isn't sent all of it at each drain. */
+/** Keeps a back end that rejects everything from receiving all of it in each drain. */
 const MAX_FRUITLESS_PASSES = 10;
 
 export function createUploader(options: UploaderOptions): Uploader {
   const { spool, collector, transport, beforeDrain, asAllowed, now = Date.now } = options;
-  /** What waits up to here had its turn in this drain. Refused events block nothing behind them. */
+  /**
+   * Events up to here have had their turn in this drain. Rejected ones don't block those behind them.
+   */
   let position = 0;
   let running: Promise<UploadTrace> | undefined;
 
-  /** Adds to the total, and says whether another pass is of use. */
+  /** Adds to the total, and returns whether another pass makes sense. */
   async function pass(total: UploadTrace): Promise<boolean> {
     const collected = await collector.collectOnce();
     total.collected += collected;
     total.expired += await removeAll(() => spool.expire(now() - MAX_AGE_MS));
     total.expired += await removeAll(() => spool.trimToCap(MAX_ROWS));
 
-    // From here to the request nothing is waited for: another account may not come in between.
+    // There must be no await between here and the request, or another account could take over.
     const pending = spool.getPending(BATCH_SIZE, position);
     const { batch, oversized, left } = packBatch(
       pending.map(({ seq, event }) => ({ seq, event: asAllowed(event) })),
@@ -96,7 +98,7 @@ export function createUploader(options: UploaderOptions): Uploader {
         if (total.sent > sent && total.accepted === accepted) fruitless += 1;
       }
     } catch {
-      // All that waits is still there.
+      // Everything is still waiting.
       total.failed = true;
       position = 0;
     }
@@ -128,7 +130,7 @@ const NOTHING: UploadTrace = {
 const idsOf = (events: readonly PendingEvent[]): string[] =>
   events.map(({ event }) => event.eventId);
 
-/** Repeats what removes only so much at once, and lets others have their turn in between. */
+/** Repeats a removal that handles only a limited number at once, and gives others a turn in between. */
 async function removeAll(removeSome: () => number): Promise<number> {
   let removed = 0;
   for (let some = removeSome(); some > 0; some = removeSome()) {

@@ -32,16 +32,16 @@ test('offsets are bytes, empty lines count, and half a line waits', async () => 
   expect(await read(17)).toEqual({ lines: [[0, 'new']], nextCursor: 4 });
 });
 
-test('of a long file that was never read, the end is read', async () => {
+test('of a long file that was never read, only the end is read', async () => {
   const line = `${'x'.repeat(99)}\n`;
   writeFileSync(path, line.repeat(100_001));
   const { lines, nextCursor } = await read(undefined);
-  // What is left of the first line is none; whoever reads it finds no JSON there.
+  // What is left of the first line isn't valid JSON, so whoever parses it will skip it.
   expect(lines).toHaveLength(Math.ceil(MAX_READ_BYTES / 100));
   expect(nextCursor).toBe(10_000_100);
 });
 
-test('a line without an end doesn’t stall its file', async () => {
+test('a line without an end doesn’t block its file', async () => {
   const long = 2 * MAX_READ_BYTES + 5;
   writeFileSync(path, `${'x'.repeat(long)}\nnext\n`);
   let cursor = 0;

@@ -1,31 +1,31 @@
 import { open, stat } from 'node:fs/promises';
 
-/** A line as it stands in its file. Offsets are bytes. */
+/** A line as it is in its file. Offsets are in bytes. */
 export interface WholeLine {
   readonly text: string;
   readonly offset: number;
-  /** Behind its line feed. */
+  /** After its line feed. */
   readonly end: number;
 }
 
 export interface NewLines {
-  /** Cut and decoded as they are taken. */
+  /** Split and decoded lazily. */
   readonly lines: Iterable<WholeLine>;
-  /** Where the next read goes on. */
+  /** Where the next read continues. */
   readonly nextCursor: number;
 }
 
-/** The most that is read of a file at once. */
+/** The most that is read from a file at once. */
 export const MAX_READ_BYTES = 4 * 1024 * 1024;
-/** Of a file that was never read, what comes before its last part has expired in practice. */
+/** If a file was never read, everything before its last part will already have expired. */
 export const COLD_START_TAIL_BYTES = 4 * 1024 * 1024;
 
 const LINE_FEED = 10;
 
 /**
- * The complete lines from the cursor on; none as a cursor means that the file was never read. A last
- * line without its line feed is still being written, and is left for the next time. An unchanged file
- * isn't opened.
+ * Returns the complete lines from the cursor on. An undefined cursor means that the file was never
+ * read. A last line without a line feed is still being written and is left for the next time. An
+ * unchanged file isn't opened.
  */
 export async function readCompleteLines(
   path: string,
@@ -37,7 +37,7 @@ export async function readCompleteLines(
 
   const chunk = await readChunk(path, start, Math.min(MAX_READ_BYTES, size - start));
   const complete = chunk.lastIndexOf(LINE_FEED) + 1;
-  // A line longer than all that is read at once is no whole one: staying put would stall the file.
+  // A line longer than one read is never complete. Waiting for its end would block the file.
   const isWithinLine = complete === 0 && chunk.length === MAX_READ_BYTES;
   return {
     lines: linesOf(chunk.subarray(0, complete), start),
@@ -47,7 +47,7 @@ export async function readCompleteLines(
 
 function startOf(size: number, cursor: number | undefined): number {
   if (cursor === undefined) return Math.max(0, size - COLD_START_TAIL_BYTES);
-  // A file that shrank was replaced.
+  // A file that has shrunk was replaced.
   return cursor > size ? 0 : cursor;
 }
 
