@@ -1,12 +1,12 @@
 import { failureText, WEB_PAGE_CAME } from '../../shared/failureText.ts';
 import { type ClassedError, type KnownClass, withClass } from '../../shared/llmErrors.ts';
 
-/** An error that a vendor's client made from a response: it has the HTTP status, a code or both. */
+/** An error that a vendor's client made from a response. It has an HTTP status, a code, or both. */
 export type ApiError = ClassedError & { readonly status?: unknown; readonly code?: unknown };
 
 /**
- * Clients put the empty fields on their connection errors too. Those never saw a response and must
- * keep the cause that says so.
+ * Clients also set these fields on connection errors, but leave them empty. Those errors never saw a
+ * response, and must keep the cause that says so.
  */
 export function isApiError(failure: unknown): failure is ApiError {
   if (!(failure instanceof Error)) return false;
@@ -14,12 +14,14 @@ export function isApiError(failure: unknown): failure is ApiError {
   return (status ?? code) != null;
 }
 
-/** What status and code say: words for the front of the message, and the class where they tell it. */
+/**
+ * What the status and code mean: words to put before the message, and the class if they determine it.
+ */
 export type ApiVerdict = readonly [words: string, errorClass?: KnownClass | undefined];
 
 /**
- * The failure with its class: an error of the API also gets the words of that class in front, anything
- * else stays what it is.
+ * Adds the class to a failure. An API error also gets the words for that class before its message;
+ * anything else stays unchanged.
  */
 export function normaliseApiError(
   failure: unknown,
@@ -33,7 +35,7 @@ export function normaliseApiError(
   return withClass(new Error(words + text), known);
 }
 
-/** A firewall that refuses a request says nothing of the key. */
+/** If a firewall refuses a request, that says nothing about the key. */
 export function isOfProxy(status: number, text: string): boolean {
   return status < 500 && text.includes(WEB_PAGE_CAME);
 }

@@ -11,8 +11,8 @@ export function registerLlmStatusIpc(router: MessageRouter, store: LlmStatusStor
 }
 
 /**
- * Tries the stored key of a provider. Neither the request nor the reply carries a key. What was wrong
- * with the provider is over once it answers: credit is bought without a new key.
+ * Tests the stored key of a provider. Neither the request nor the reply contains a key. A successful
+ * answer clears the provider's last failure, since credit can be bought without changing the key.
  */
 export function registerValidateIpc(
   router: MessageRouter,

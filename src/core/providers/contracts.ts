@@ -1,26 +1,29 @@
 import type { ToolLoopUsage } from '../../models/pricing.ts';
 import type { ModelRole } from '../../models/roleModels.ts';
 /**
- * The two ways in which the program calls a model, the same for every provider: a single completion
- * and a bounded run with tools.
+ * The two ways in which the program calls a model, the same for every provider: a single completion,
+ * and a limited run with tools.
  */
 import type { UnknownRecord } from '../../shared/input.ts';
 import type { TelemetrySink } from '../../shared/telemetry.ts';
 import type { KelvoTool } from '../tools/toolTypes.ts';
 
 export interface CompletionCall {
-  /** System instructions; an empty text sends none. */
+  /** System instructions. An empty string sends none. */
   system?: string | undefined;
   prompt: string;
-  /** Ceiling on output tokens, 4000 unless given. */
+  /** The limit for output tokens. Defaults to 4000. */
   maxTokens?: number | undefined;
-  /** 0.1 unless given. Never sent to Anthropic, whose models refuse it. */
+  /** Defaults to 0.1. Never sent to Anthropic, whose models reject it. */
   temperature?: number | undefined;
-  /** Makes the reply the JSON text of one value of the schema. */
+  /** Makes the reply the JSON text of a value that matches the schema. */
   jsonSchema?: { name: string; schema: UnknownRecord } | undefined;
 }
 
-/** One call without tools; resolves to the reply's text. Client and model are already bound. */
+/**
+ * Makes one call without tools and resolves to the text of the reply. The client and the model are
+ * already bound.
+ */
 export type LlmComplete = (call: CompletionCall) => Promise<string>;
 
 export type CompletionFn = LlmComplete;
@@ -32,16 +35,16 @@ export type OnUsage = (usage: ToolLoopUsage) => void;
 
 export type GateVerdict =
   | { behavior: 'allow'; updatedInput: UnknownRecord }
-  /** The message is answered to the model in place of the tool's output. */
+  /** The model receives the message instead of the tool's output. */
   | { behavior: 'deny'; message: string };
 
 /**
- * Decides on one call of a gated tool. Several calls of one turn may ask at the same time. A gate
- * that throws ends the run: it turns its own trouble into a deny.
+ * Decides about one call of a gated tool. Several calls in a turn may ask at the same time. If a gate
+ * throws, the run ends, so it must turn its own problems into a denial.
  */
 export type GateFn = (toolName: string, input: UnknownRecord) => Promise<GateVerdict>;
 
-/** One item of a run's progress. */
+/** One update on a run's progress. */
 export interface AgentChunk {
   kind: 'status' | 'tool' | 'assistant' | 'result' | 'error';
   text: string;
@@ -51,68 +54,78 @@ export type ReasoningEffort = 'none' | 'minimal' | 'low' | 'medium' | 'high' | '
 
 export interface ToolLoopRequest {
   systemPrompt: string;
-  /** The first user turn; with `cachedContent` only what follows the cached part. */
+  /** The first user turn. With `cachedContent`, only what follows the cached part. */
   userPrompt: string;
-  /** Their context is already bound: `execute` is called with the arguments alone. */
+  /** Already bound to their context, so `execute` is called only with the arguments. */
   tools: readonly KelvoTool[];
   model: string;
-  /** Anything but a finite number above 0 means 4. */
+  /** Anything other than a finite number above 0 means 4. */
   maxTurns: number;
   gate: GateFn;
-  /** Told before each turn of the model's: by then it has read what the calls of the last one gave. */
+  /**
+   * Called before each of the model's turns. By then it has received the results of the previous calls.
+   */
   onTurn?: (() => void) | undefined;
-  /** Called without waiting; must not throw. */
+  /** Called without waiting for it. Must not throw. */
   onChunk?: ((chunk: AgentChunk) => void) | undefined;
   telemetry?: TelemetrySink | undefined;
-  /** Short name of the tool through which the run must deliver: forced when the model ends without it. */
+  /**
+   * Short name of the tool through which the run must deliver. If the model finishes without calling
+   * it, the call is forced.
+   */
   forcedTerminalTool?: string | undefined;
-  /** The word by which the model says that there is nothing to deliver: nothing is forced then. */
+  /**
+   * The word with which the model says that there is nothing to deliver. In that case, nothing is
+   * forced.
+   */
   nothingToDeliver?: string | undefined;
   /** An image for the first user turn. */
   frame?: { mediaType: string; base64: string } | undefined;
-  /** Tried once when the provider doesn't know `model`. */
+  /** Tried once if the provider doesn't know `model`. */
   fallbackModel?: string | undefined;
   role?: ModelRole | undefined;
-  /** Shared by every event of the run; a new one is made when absent. */
+  /** Shared by all events of the run. Generated if missing. */
   runId?: string | undefined;
   googleApiKey?: string | undefined;
   openaiApiKey?: string | undefined;
-  /** Used when the provider's own field is absent. */
+  /** Used if the provider's own field is missing. */
   apiKey?: string | undefined;
-  /** Gemini: handle of a cache that holds the system prompt, the tools and the prompt's stable head. */
+  /**
+   * For Gemini: the handle of a cache that holds the system prompt, the tools and the unchanging start
+   * of the prompt.
+   */
   cachedContent?: string | undefined;
   /**
-   * Deadline of the whole run, less the time in which the gate waits for a person. Three minutes
-   * unless given; on a local model there is none then.
+   * The deadline for the whole run, not counting the time in which the gate waits for a person.
+   * Defaults to three minutes, or to none for a local model.
    */
   hardTimeoutMs?: number | undefined;
-  /** OpenAI only. */
+  /** Only for OpenAI. */
   reasoningEffort?: ReasoningEffort | undefined;
-  /** OpenAI only: turns the hosted web search on. */
+  /** Only for OpenAI: turns on the hosted web search. */
   webSearch?: { contextSize?: 'low' | 'medium' | 'high' | undefined } | undefined;
-  /** Set by the local provider, which runs on the OpenAI loop. */
+  /** Set by the local provider, which uses the OpenAI loop. */
   providerLabel?: 'openai' | 'local' | undefined;
 }
 
 export interface ToolLoopResult {
-  /** The model's last prose; empty when there was none. */
+  /** The model's last text, or an empty string. */
   text: string;
-  /** Summed over every call of the run. */
+  /** The sum over all calls of the run. */
   usage: ToolLoopUsage;
-  /** Model calls made; a repeated call counts once. */
+  /** How many model calls were made. A repeated call counts once. */
   numTurns: number;
   /** The model in use at the end. */
   model?: string;
-  /** The turns ran out, and the last one brought neither a delivery nor a word. */
+  /** The run used all its turns, and the last one contained neither a delivery nor any text. */
   hitTurnLimit?: boolean;
-  /** The time was up after the delivery, before the run had come to its end. */
+  /** The time ran out after the delivery, but before the run had finished. */
   timedOut?: boolean;
 }
 
 /**
- * Runs the model with tools until it ends, delivers or reaches its turn cap. `client` replaces the
- * client that the run would make from the request's key. Pass what comes out through
- * `normalizeLoopResult`.
+ * Runs the model with tools until it finishes, delivers, or reaches its turn limit. `client` replaces
+ * the client that would be made from the request's key. Pass the result through `normalizeLoopResult`.
  */
 export type RunToolLoopFn<Client = never> = (
   request: ToolLoopRequest,
@@ -136,7 +149,7 @@ export const TOOL_LOOP_REQUEST_FIELDS = [
   'telemetry',
 ] as const satisfies readonly (keyof ToolLoopRequest)[];
 
-/** The parameters of a completion, the bound model included. */
+/** The parameters of a completion, including the bound model. */
 export const COMPLETION_FN_PARAMS = [
   'system',
   'prompt',
@@ -145,7 +158,9 @@ export const COMPLETION_FN_PARAMS = [
   'model',
 ] as const;
 
-/** Whether a loosely typed value has the shape of a request; the tools themselves aren't looked at. */
+/**
+ * Returns whether an untyped value has the structure of a request. Doesn't check the tools themselves.
+ */
 export function validateToolLoopRequest(value: unknown): value is ToolLoopRequest {
   if (typeof value !== 'object' || value === null) return false;
   const request = value as Partial<Record<keyof ToolLoopRequest, unknown>>;

@@ -7,19 +7,19 @@ import { createOpenAIComplete } from './openai/complete.ts';
 export interface CompleteOptions {
   readonly apiKey: string;
   readonly model: string;
-  /** Told each call's tokens, on Google and Anthropic. */
+  /** Is told the tokens of each call, on Google and Anthropic. */
   readonly onUsage?: OnUsage | undefined;
-  /** Gemini only. */
+  /** Only for Gemini. */
   readonly thinkingBudget?: number | undefined;
-  /** Gemini only: of each call. */
+  /** Only for Gemini: applies to each call. */
   readonly timeoutMs?: number | undefined;
-  /** OpenAI only: cheaper, and slow. */
+  /** Only for OpenAI: cheaper, but slow. */
   readonly serviceTier?: 'flex' | undefined;
 }
 
 /**
- * A single completion on the provider, on Anthropic's models when the provider isn't known. Throws at
- * once when a key that it needs is missing.
+ * Returns a function that makes single completions on this provider, or on Anthropic if the provider is
+ * unknown. Throws immediately if a required key is missing.
  */
 export function createComplete(provider: string, options: CompleteOptions): LlmComplete {
   const { apiKey, model, onUsage, thinkingBudget, timeoutMs, serviceTier } = options;

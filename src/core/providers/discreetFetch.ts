@@ -2,19 +2,20 @@ import { type FetchFn, readBody } from '../../shared/http.ts';
 import { cutText } from '../../shared/text.ts';
 import { withinHost } from '../../shared/withinHost.ts';
 
-/** How many words in a row are a quotation: a model's name has up to seven. */
+/** How many words in a row count as a quotation. The name of a model has up to seven. */
 const PASSAGE = 8;
 
-/** A word, or an escape sequence, which may stand right before one. */
+/** A word, or an escape sequence, which may be directly before a word. */
 const PIECE = /\\+(?:u[\da-f]{4}|.)|[\p{L}\p{N}]+/giu;
-/** Much more than is ever shown of one. */
+/** Far more than is ever shown. */
 const MAX_REFUSAL = 50_000;
 const MEDIA = /[A-Za-z0-9+/]{1000,}/g;
 
 /**
- * For what a model is asked, with the vendor's key: no other host gets any of it. A vendor's refusal, or
- * that of a gateway before it, may quote the request, and its words are logged: what it quotes is masked.
- * The answer is there as a whole: vendors' clients would read one without an end until the memory is full.
+ * Wraps `fetch` for requests to a vendor that contain its key. No other host receives any of it. If the
+ * vendor, or a gateway in front of it, refuses a request, its answer may quote that request and is
+ * logged, so quotations are masked. Answers are read completely first, with a size limit, because
+ * vendors' clients would keep reading an endless one until memory runs out.
  */
 export function discreetFetch(fetchFn: FetchFn): FetchFn {
   return withinHost(async (address, init) => {

@@ -28,7 +28,7 @@ test.each<[Env, string | null, InferenceMode]>([
   expect(settings.get()).toBe(expected === 'local' ? 'local' : 'openai');
 });
 
-/** Each plan as the set of what is true of it. */
+/** Each plan, as the set of its properties that are true. */
 test.each<[InferenceMode, ProviderId, Env, string]>([
   ['cloud', 'google', {}, 'fused requiresGoogleKey'],
   ['cloud', 'anthropic', {}, 'requiresGoogleKey'],

@@ -1,6 +1,6 @@
 /**
- * What runs on the local model server and what in the cloud. Perception is the transcription and the
- * topic detection of each live window; every agent run follows the provider.
+ * What runs on the local model server, and what in the cloud. Perception means transcribing each live
+ * window and detecting its topic; every agent run uses the chosen provider.
  */
 import {
   type InferenceMode,
@@ -11,8 +11,8 @@ import type { ProviderId } from '../../models/providerIds.ts';
 import { type Env, envText } from '../../shared/env.ts';
 
 /**
- * The environment's mode, else the chosen one as long as local inference is enabled, else "cloud": a
- * leftover choice can't send live audio to a server that isn't there.
+ * Returns the environment's mode; otherwise the chosen one, provided that local inference is enabled;
+ * otherwise "cloud". That way, an old choice can't send live audio to a server that doesn't exist.
  */
 export function resolveInferenceMode(env: Env, persisted: string | null): InferenceMode {
   const forced = envText(env, 'KELVO_INFERENCE_MODE');
@@ -20,13 +20,13 @@ export function resolveInferenceMode(env: Env, persisted: string | null): Infere
   return localInferenceEnabled(env) && isInferenceMode(persisted) ? persisted : 'cloud';
 }
 
-/** How one live window is perceived. */
+/** How a live window is perceived. */
 export interface PerceptionPlan {
-  /** On the local model server. It is never retried in the cloud. */
+  /** Runs on the local model server. It is never retried in the cloud. */
   readonly local: boolean;
-  /** One call gives the transcript and the topic verdict. */
+  /** A single call returns both the transcript and the verdict on its topic. */
   readonly fused: boolean;
-  /** The speech goes through Gemini, whichever provider the runs have. */
+  /** The speech is sent to Gemini, whichever provider the runs use. */
   readonly requiresGoogleKey: boolean;
 }
 
@@ -53,7 +53,7 @@ function fusedSwitch(env: Env): boolean | undefined {
   return value === '1' ? true : value === '0' ? false : undefined;
 }
 
-/** A setting as a reader sees it: none when nothing was chosen. */
+/** A setting that can only be read. Null if nothing has been chosen. */
 export interface Readable<Value> {
   get(): Value | null;
 }

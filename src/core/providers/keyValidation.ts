@@ -13,7 +13,7 @@ import { createOpenAIClient } from './openai/client.ts';
 import { createOpenAICompleteFromClient } from './openai/complete.ts';
 import { normaliseProviderError } from './providerErrors.ts';
 
-/** The providers that have a key. */
+/** The providers that need a key. */
 export type KeyedProvider = Exclude<ProviderId, 'local'>;
 
 export type ValidationErrorClass = Exclude<
@@ -21,33 +21,33 @@ export type ValidationErrorClass = Exclude<
   'TIMEOUT' | 'NO_KEY' | 'WEB_PAGE' | 'SERVER'
 >;
 
-/** `message` is shown as it is. */
+/** `message` is shown unchanged. */
 export type ValidationResult =
   | { ok: true }
   | { ok: false; errorClass: ValidationErrorClass; message: string };
 
-/** Asks the provider something with the key. Only whether it answers matters. */
+/** Sends the provider a request with the key. Only whether it answers matters. */
 export type PingFn = (apiKey: string, model: string) => Promise<unknown>;
 
-/** OpenAI's reasoning models refuse less. */
+/** OpenAI's reasoning models reject anything lower. */
 export const VALIDATION_PING_MAX_TOKENS = 16;
 const PING_TIMEOUT_MS = 60_000;
 
 /**
- * The gather's model, the most demanding one that a meeting needs: a key that passes can run captures.
- * Pushed models aren't asked. Empty for a provider without keys.
+ * Returns the gather's model, the most demanding one that a meeting needs, so a key that passes can run
+ * captures. Ignores pushed models. Empty for a provider without keys.
  */
 export function validationModelFor(provider: string, env: Env = process.env): string {
   return isKeyedProvider(provider) ? resolveRoleModel('surfacingGather', env, provider) : '';
 }
 
-/** Tries a key with one tiny call. */
+/** Tests a key with one tiny call. */
 export async function validateProviderKey(
   provider: KeyedProvider,
   apiKey: string,
 ): Promise<ValidationResult> {
   return await validateProviderKeyWithPing(provider, apiKey, async (key, model) => {
-    // Without the retry of other completions: what is wrong is told at once.
+    // Without the retries of other completions, so that a problem is reported immediately.
     const complete = await completeFor(provider, key, model);
     await complete({ prompt: 'ping', maxTokens: VALIDATION_PING_MAX_TOKENS, temperature: 0 });
   });
@@ -111,7 +111,7 @@ function humanMessage(errorClass: ValidationErrorClass, message: string, provide
       return 'Rate limit hit — try again in a moment.';
     case 'CREDITS':
       if (provider !== 'google') return 'Out of credits — top up your account to continue.';
-      // Billing belongs to the key's project there, not to an account.
+      // On Google, billing belongs to the key's project, not to an account.
       return /free.?tier/i.test(message)
         ? "This key is on Google's free tier and has used up its limit. In Google AI Studio, set up billing for the key's project, then try again."
         : "This key's prepaid credits have run out. In Google AI Studio, add credits to the key's project under billing, then try again.";

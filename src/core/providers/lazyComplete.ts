@@ -3,9 +3,9 @@ import { isTransientNetworkError, withTransientRetry } from '../../shared/transi
 import type { LlmComplete } from './contracts.ts';
 
 /**
- * A completion whose client is loaded and made at its first call. It is tried again when the
- * connection breaks or the vendor is in trouble: one such moment must not cost a meeting its
- * analysis. Its failures never quote the key: clients do, when it can't stand in a header.
+ * Returns a completion function whose client is loaded with the first call. It retries if the
+ * connection breaks or the vendor has problems, because a short outage must not cost a meeting its
+ * analysis. Its errors never quote the key, which clients do if it can't be sent in a header.
  */
 export function lazyComplete(apiKey: string, make: () => Promise<LlmComplete>): LlmComplete {
   let made: Promise<LlmComplete> | undefined;
@@ -20,7 +20,7 @@ export function lazyComplete(apiKey: string, make: () => Promise<LlmComplete>): 
   };
 }
 
-/** Every vendor's failure begins with its HTTP status once there was one. */
+/** Every vendor's error message starts with the HTTP status if there was one. */
 function isTransient(failure: unknown): boolean {
   return isTransientNetworkError(failure) || /^5\d\d\b/.test(failureText(failure));
 }

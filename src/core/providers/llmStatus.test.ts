@@ -4,7 +4,7 @@ import { createTestRouter } from '../../bridge/testRouter.ts';
 import { registerLlmStatusIpc } from './channels.ts';
 import { createLlmStatusStore } from './llmStatus.ts';
 
-test('only lasting failures are kept, the latest of each provider', async () => {
+test('only lasting failures are kept, the latest one for each provider', async () => {
   const store = createLlmStatusStore();
   const router = createTestRouter();
   registerLlmStatusIpc(router, store);

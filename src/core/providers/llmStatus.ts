@@ -1,31 +1,31 @@
 import { asRecord, isRecord } from '../../shared/input.ts';
 import type { LlmErrorCode } from '../../shared/llmErrors.ts';
 
-/** The failures that stay until the engineer does something about them. */
+/** Failures that last until the engineer does something about them. */
 type LastingErrorCode = Extract<LlmErrorCode, 'CREDITS' | 'AUTH'>;
 
 export interface ProviderStatusRecord {
   readonly errorCode: LastingErrorCode;
-  /** Milliseconds since the epoch. */
+  /** Epoch milliseconds. */
   readonly at: number;
 }
 
 export type ProviderStatuses = Record<string, ProviderStatusRecord>;
 
 /**
- * The last credit or key failure of each provider. Automatic runs stop while one stands, so a failure
- * that would pass by itself is never kept.
+ * The last credit or key failure of each provider. Automatic runs stop for as long as one is recorded,
+ * so failures that pass by themselves are never kept.
  */
 export interface LlmStatusStore {
-  /** Ignores every code that isn't lasting. */
+  /** Ignores codes for failures that don't last. */
   record(provider: string, errorCode: LlmErrorCode, at?: number): void;
   clear(provider: string): void;
   get(provider: string): ProviderStatusRecord | undefined;
-  /** A copy. */
+  /** Returns a copy. */
   getAll(): ProviderStatuses;
 }
 
-/** Without `persist` the store starts empty at each launch. */
+/** Without `persist`, the store is empty after each launch. */
 export function createLlmStatusStore(
   options: {
     persist?: { load(): unknown; save(statuses: ProviderStatuses): void };

@@ -11,7 +11,7 @@ import {
 const unknownModel = Object.assign(new Error('no such model'), { status: 404 });
 const rateLimited = Object.assign(new Error('slow down'), { status: 429 });
 
-test('a run moves once to the fallback model, on whichever call the model is refused', async () => {
+test('a run switches to the fallback model once, on whichever call the model is rejected', async () => {
   const state = newModelFallbackState('pushed');
   const onFallback = vi.fn();
   const call = (attempt: (model: string) => Promise<string>) =>
@@ -47,7 +47,7 @@ test.each<[string, ProviderId, Error, string | undefined]>([
   expect(state).toEqual(newModelFallbackState('pushed'));
 });
 
-test('the event names the models alone', async () => {
+test('the event names only the models', async () => {
   const events: TelemetryEvent[] = [];
   const telemetry = { emit: async (event: TelemetryEvent) => void events.push(event) };
   await makeModelFallbackLogger({ provider: 'anthropic', telemetry })(undefined, 'built-in');

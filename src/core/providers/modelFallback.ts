@@ -2,12 +2,12 @@ import type { ProviderId } from '../../models/providerIds.ts';
 import type { TelemetrySink } from '../../shared/telemetry.ts';
 import { isModelNotFoundError } from './providerErrors.ts';
 /**
- * A model id from signed configuration or from the environment may be one that the provider doesn't
- * know. The run then goes on, once, with the model that is built in for its role.
+ * A model id from the signed configuration or the environment may be unknown to the provider. The run
+ * then switches, once, to the built-in model for its role.
  */
 import { runTracesOn } from './runTraces.ts';
 
-/** One run's model in use. Calls that can't fall back, and prices, go by it too. */
+/** The model that a run is using. Calls without a fallback and prices depend on it too. */
 export interface ModelFallbackState {
   activeModel: string;
   fellBack: boolean;
@@ -17,13 +17,16 @@ export function newModelFallbackState(model: string): ModelFallbackState {
   return { activeModel: model, fellBack: false };
 }
 
-/** Told the refused model, none when it was the agent SDK's default, before the repeated call. */
+/**
+ * Called before the call is repeated, with the rejected model, or undefined if that was the agent SDK's
+ * default.
+ */
 export type OnModelFallback = (
   refusedModel: string | undefined,
   fallbackModel: string,
 ) => Promise<void> | void;
 
-/** Makes one model call, and once in a run repeats it with the fallback model. */
+/** Makes a model call and, once per run, repeats it with the fallback model. */
 export async function callWithModelFallback<T>(
   attempt: (model: string) => Promise<T>,
   options: {
@@ -47,7 +50,7 @@ export async function callWithModelFallback<T>(
   return await attempt(state.activeModel);
 }
 
-/** Tells of a fallback on the console, when runs are traced, and in telemetry. */
+/** Reports a fallback in telemetry, and on the console if runs are traced. */
 export function makeModelFallbackLogger(options: {
   provider: ProviderId;
   runId?: string | undefined;

@@ -1,7 +1,7 @@
-/** The model answered without an answer: it refused, or a filter took its words away. */
+/** The model's answer contains nothing to show: it refused, or a filter removed the text. */
 export class NoAnswer extends Error {}
 
-/** The model stopped in the middle, and did so again when it was asked the same once more. */
+/** The model stopped halfway, twice in a row for the same request. */
 export class BrokeOff extends Error {
   /** `reason` is the vendor's word for it. */
   constructor(reason: string) {

@@ -3,12 +3,12 @@ import { classifyLlmError } from '../../shared/llmErrors.ts';
 import { normaliseGoogleError } from './google/errors.ts';
 import { normaliseOpenAIError } from './openai/errors.ts';
 
-/** The failure with the class that `classifyLlmError` reads, whichever provider it came from. */
+/** Returns the failure of any provider with the class that `classifyLlmError` reads. */
 export function normaliseProviderError(provider: string, failure: unknown): Error {
   if (provider === 'google') return normaliseGoogleError(failure);
-  // The local server speaks the OpenAI API.
+  // The local server has the same API as OpenAI.
   if (provider === 'openai' || provider === 'local') return normaliseOpenAIError(failure);
-  // Anthropic's have theirs from where they arise.
+  // Anthropic's errors already have their class.
   return failure instanceof Error ? failure : new Error(failureText(failure));
 }
 

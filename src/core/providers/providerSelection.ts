@@ -1,10 +1,10 @@
 import { isProviderId, type ProviderId } from '../../models/providerIds.ts';
-/** Which provider serves a piece of work. Asked afresh at every use. */
+/** Decides which provider to use. Ask again every time. */
 import { type Env, envText } from '../../shared/env.ts';
 
 const DEFAULT_PROVIDER: ProviderId = 'google';
 
-/** The environment's provider, else the persisted one, else Google. */
+/** Returns the environment's provider, or the stored one, or Google. */
 export function resolveProviderId(
   env: Env = process.env,
   persistedProvider?: string | null,

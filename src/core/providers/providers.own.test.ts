@@ -25,7 +25,7 @@ beforeAll(async () => {
   vi.stubEnv('KELVO_LOCAL_BASE_URL', `${standins.local.url}/v1`);
   vi.stubEnv('OPENAI_LOG', 'debug');
   vi.stubEnv('ANTHROPIC_LOG', 'debug');
-  // Of another account than the stored key.
+  // Belongs to a different account than the stored key.
   vi.stubEnv('OPENAI_ORG_ID', 'org-of-the-shell');
   vi.stubEnv('OPENAI_PROJECT_ID', 'project-of-the-shell');
   vi.stubEnv('OPENAI_ADMIN_KEY', 'admin-of-the-shell');
@@ -87,7 +87,7 @@ test.each(['anthropic', 'openai', 'google'] as const)('a good key of %s', async 
   expect(standins[provider].requests).toHaveLength(1);
 });
 
-test('an account with credit again stops nothing any more, one without still does', async () => {
+test('an account with new credit no longer stops anything, one without still does', async () => {
   const statuses = createLlmStatusStore();
   statuses.record('anthropic', 'CREDITS');
   standins.anthropic.script(anthropicFailures.outOfCredits());

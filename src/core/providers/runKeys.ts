@@ -3,7 +3,7 @@ import { isServiceKey } from '../../data/secureStore/serviceKeys.ts';
 import { isProviderId, keyServiceForProvider, type ProviderId } from '../../models/providerIds.ts';
 import { type Env, envText } from '../../shared/env.ts';
 
-/** Where a key is looked for when none is stored, in this order. */
+/** Where to look for a key if none is stored, in this order. */
 const KEY_VARIABLES: Readonly<Record<ProviderId, readonly string[]>> = {
   anthropic: ['ANTHROPIC_API_KEY', 'KELVO_ANTHROPIC_API_KEY', 'CLAUDE_API_KEY'],
   openai: ['OPENAI_API_KEY'],
@@ -12,9 +12,9 @@ const KEY_VARIABLES: Readonly<Record<ProviderId, readonly string[]>> = {
 };
 
 /**
- * The provider's own key for agent runs, asked anew for each one: the stored key, else the
- * environment's, else an empty text, never another provider's. The local server takes none; a provider
- * that this version doesn't know runs on Anthropic's models, as everywhere.
+ * Returns the provider's own key for agent runs: the stored one, or the environment's, or an empty
+ * string, but never another provider's. Read again for each run. The local server needs none. A
+ * provider unknown to this version runs on Anthropic's models, as everywhere.
  */
 export function resolveRunKey(
   name: string,

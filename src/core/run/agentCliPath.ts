@@ -5,7 +5,7 @@ import { outsideArchive } from '../../shared/outsideArchive.ts';
 
 const SDK = '@anthropic-ai/claude-agent-sdk';
 
-/** The systems that the agent SDK has a program for. */
+/** The platforms for which the agent SDK has a program. */
 const PLATFORMS = [
   'darwin-arm64',
   'darwin-x64',
@@ -16,8 +16,8 @@ const PLATFORMS = [
 ];
 
 /**
- * Path of the agent SDK's program, or none, which leaves the search to the SDK. It is looked for from
- * the SDK's place, since packages can lie within each other.
+ * Returns the path of the agent SDK's program, or undefined to let the SDK find it. The search starts
+ * from the SDK's own folder, because packages can be nested.
  */
 export function resolveAgentCliPath(app: { readonly isPackaged: boolean }): string | undefined {
   const platform = `${process.platform}-${process.arch}`;

@@ -9,7 +9,7 @@ import { expect, test, vi } from 'vitest';
 import { isRunning } from '../../shared/testProcess.ts';
 import { prepareAgentProcess } from './agentProcess.ts';
 
-test('the child gets the network’s settings and nothing that is the person’s', async () => {
+test('the child gets the network’s settings, but nothing personal', async () => {
   const { env, end } = await prepareAgentProcess('the-key', {
     PATH: '/bin',
     HOME: '/home/anna',
@@ -26,7 +26,7 @@ test('the child gets the network’s settings and nothing that is the person’s
   expect(JSON.stringify(env)).not.toMatch(/anna|of-the-shell|secret/);
 });
 
-/** Starts a child that would run for a minute, and says which process it is. */
+/** Starts a child that would run for a minute, and prints its process id. */
 const PROGRAM = `
   import { prepareAgentProcess } from ${JSON.stringify(join(import.meta.dirname, 'agentProcess.ts'))};
   const agent = await prepareAgentProcess('k');

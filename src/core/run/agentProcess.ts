@@ -9,21 +9,21 @@ import { childEnvironment } from '../../shared/childEnvironment.ts';
 import { endWithThisProgram } from '../../shared/endWithThisProgram.ts';
 import type { Env } from '../../shared/env.ts';
 
-/** How the person's network is reached, and the vendor when it isn't at its usual address. */
+/** How to reach the user's network, and the vendor if it isn't at its usual address. */
 const CONNECTION =
   /^(?:(?:HTTPS?|ALL|NO)_PROXY|NODE_EXTRA_CA_CERTS|SSL_CERT_(?:FILE|DIR)|ANTHROPIC_BASE_URL)$/i;
 
-/** Children that run now: they would go on without this process and call the model. */
+/** Running children. Without this process they would carry on and keep calling the model. */
 const running = new Set<{ kill(signal: NodeJS.Signals): boolean }>();
 process.once('exit', () => running.forEach((child) => child.kill('SIGKILL')));
 
-/** One child of the agent SDK, with a folder of its own that goes with it. */
+/** A child of the agent SDK with a folder of its own, which is deleted with it. */
 export interface AgentProcess {
   readonly folder: string;
-  /** The child's whole environment: it sees nothing else of this machine's. */
+  /** The child's whole environment. It gets nothing else from this machine's. */
   readonly env: Record<string, string>;
   spawn(options: SpawnOptions): ReturnType<typeof startChild>;
-  /** Ends the child at once: told to stop, it would call the model for some seconds more. */
+  /** Kills the child. If it were asked to stop, it would keep calling the model for a few seconds. */
   end(): Promise<void>;
 }
 
@@ -31,7 +31,8 @@ export async function prepareAgentProcess(
   apiKey: string,
   own: Env = process.env,
 ): Promise<AgentProcess> {
-  // For each child anew: several would write one settings file, and what they keep holds meetings.
+  // Each child gets a new folder. Several would write to the same settings file, and what they store
+  // includes meetings.
   const folder = await mkdtemp(join(tmpdir(), 'kelvo-agent-'));
   const connection = Object.entries(own).flatMap(([name, value]) =>
     value !== undefined && CONNECTION.test(name) ? [[name, value] as const] : [],
@@ -46,13 +47,14 @@ export async function prepareAgentProcess(
       HOME: folder,
       TMPDIR: folder,
       CLAUDE_CONFIG_DIR: folder,
-      // Else it may sign in with the person's own account, whose token the system's key ring holds.
+      // Otherwise it might sign in with the user's own account, whose token is in the system's key
+      // ring.
       CLAUDE_CODE_SIMPLE: '1',
       CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1',
       CLAUDE_CODE_DISABLE_ENVIRONMENT_INFO: '1',
       CLAUDE_CODE_DISABLE_ATTACHMENTS: '1',
       CLAUDE_CODE_DISABLE_CURRENT_DATE: '1',
-      // Enough for a broken connection; a refused key is repeated too, and each time takes longer.
+      // Enough for a broken connection. A rejected key is retried too, and each attempt takes longer.
       CLAUDE_CODE_MAX_RETRIES: '1',
       ENABLE_TOOL_SEARCH: 'false',
     }),
@@ -68,7 +70,7 @@ export async function prepareAgentProcess(
         child.kill('SIGKILL');
         await exited;
       }
-      // What stays is the system's to tidy up, like everything among its temporary files.
+      // The system cleans up whatever is left, as with all temporary files.
       await rm(folder, { recursive: true, force: true, maxRetries: 3 }).catch(() => undefined);
     },
   };

@@ -21,7 +21,7 @@ const registry = [
   tool('other', () => Promise.reject(new Error('not on the belt'))),
 ];
 
-test('a belt holds the named tools in the registry’s order, bound to the run, and tells of each call', async () => {
+test('the tools are in the registry’s order, bound to the run, and every call is reported', async () => {
   const started: string[] = [];
   const ended: FinishedCall[] = [];
   const names = ['throws', 'gone', 'fails', 'map'].map((name) => `mcp__kelvo__${name}`);
@@ -30,7 +30,7 @@ test('a belt holds the named tools in the registry’s order, bound to the run, 
     names,
     { compactRepoMap: 'the map' },
     {
-      // What refuses a call stands within: the call is told of all the same.
+      // Whatever refuses a call is inside, so the call is reported anyway.
       wrap: (one) =>
         one.name.endsWith('fails') ? { ...one, description: 'cut', execute: one.execute } : one,
       onStart: (name) => started.push(name),

@@ -1,30 +1,30 @@
 import type { UnknownRecord } from '../../shared/input.ts';
 import { type KelvoTool, type RegistryDeps, type ToolContentResult } from '../tools/toolTypes.ts';
 
-/** One call of a tool, once it is over. */
+/** A call of a tool that has finished. */
 export interface FinishedCall {
   /** The full name. */
   readonly tool: string;
   readonly args: UnknownRecord;
-  /** None when the tool threw. */
+  /** Undefined if the tool threw. */
   readonly result: ToolContentResult | undefined;
   readonly ok: boolean;
   readonly durationMs: number;
-  /** The result's own, or "THREW". */
+  /** The result's own code, or "THREW". */
   readonly errorCode: string | undefined;
 }
 
 export interface BeltHooks {
-  /** Puts something around a tool, such as a breaker or a budget, or gives it back as it is. */
+  /** Wraps a tool, for example in a breaker or a budget, or returns it unchanged. */
   readonly wrap?: ((tool: KelvoTool) => KelvoTool) | undefined;
-  /** Told the full name before each call, one that `wrap` then refuses included. */
+  /** Called with the full name before each call, even if `wrap` then refuses it. */
   readonly onStart?: ((tool: string) => void) | undefined;
   readonly onEnd?: ((call: FinishedCall) => void) | undefined;
 }
 
 /**
- * The named tools in the registry's order, bound to one run: whoever calls them gives the arguments
- * alone. `names` are full names; those that the registry doesn't hold are passed over.
+ * Returns the named tools in the registry's order, bound to one run, so that calling them takes only
+ * the arguments. `names` are full names; those that the registry doesn't contain are skipped.
  */
 export function makeBelt(
   registry: readonly KelvoTool[],

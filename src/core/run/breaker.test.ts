@@ -3,7 +3,10 @@ import { expect, test } from 'vitest';
 import { said, testTool } from '../connectors/testTool.ts';
 import { createCaptureBreakerSlot, createConnectorBreaker } from './breaker.ts';
 
-/** Calls tools in turn, each answering the code given, and says which services are off then. */
+/**
+ * Calls tools one after the other, each answering with the given code, and returns which services are
+ * then switched off.
+ */
 async function trippedAfter(...calls: readonly (readonly [string, string?])[]) {
   const breaker = createConnectorBreaker();
   for (const [name, errorCode] of calls) {
@@ -24,14 +27,14 @@ test.each([
   expect(await trippedAfter(first, second)).toEqual(off);
 });
 
-test('only failures in a row count; an unknown item neither counts nor ends the row', async () => {
+test('only consecutive failures count; an unknown item neither counts nor interrupts them', async () => {
   const failed = ['search_jira', 'CONNECTOR_ERROR'] as const;
   expect(await trippedAfter(failed, ['search_jira'], failed)).toEqual([]);
   expect(await trippedAfter(failed, ['search_jira', 'BAD_QUERY'], failed)).toEqual([]);
   expect(await trippedAfter(failed, ['get_jira_ticket', 'NOT_FOUND'], failed)).toEqual(['jira']);
 });
 
-test('a service that is off is not asked again in that meeting', async () => {
+test('a service that is switched off is not asked again in that meeting', async () => {
   const slot = createCaptureBreakerSlot();
   const { tool, calls } = testTool('search_jira', said('', { errorCode: 'AUTH_FAILED' }));
   const call = () => slot.forMeeting('a').wrap(tool).execute({});

@@ -12,7 +12,10 @@ const SERVICE_OF_TOOL = new Map<string, string>(
   ),
 );
 
-/** Their NOT_FOUND says that the model named a thing that isn't there, not that the service is down. */
+/**
+ * Their NOT_FOUND means that the model named something that doesn't exist, not that the service is
+ * down.
+ */
 const SINGLE_ITEM_TOOLS: ReadonlySet<string> = new Set([
   'mcp__kelvo__get_jira_ticket',
   'mcp__kelvo__get_confluence_page',
@@ -21,13 +24,13 @@ const SINGLE_ITEM_TOOLS: ReadonlySet<string> = new Set([
 ]);
 
 interface ConnectorBreakerOptions {
-  /** Failures of one service in a row that switch it off. */
+  /** How many consecutive failures switch a service off. */
   readonly consecutiveLimit?: number | undefined;
 }
 
-/** Keeps a meeting's runs from asking a work tool again and again that is down. */
+/** Keeps a meeting's runs from calling a broken work tool again and again. */
 export interface ConnectorBreaker {
-  /** The tool behind its service's breaker; one that has no service comes back as it is. */
+  /** Returns the tool wrapped in its service's breaker, or unchanged if it has no service. */
   wrap(tool: KelvoTool): KelvoTool;
   stats(): {
     readonly hardFailures: Readonly<Record<string, number>>;
@@ -54,7 +57,7 @@ export function createConnectorBreaker({
 
   return {
     wrap(tool) {
-      // A run's own copy of a tool may carry the short name.
+      // A run's own copy of a tool may have the short name.
       const name = SERVICE_OF_TOOL.has(tool.name) ? tool.name : `${TOOL_NAME_PREFIX}${tool.name}`;
       const service = SERVICE_OF_TOOL.get(name);
       if (service === undefined) return tool;
@@ -87,7 +90,7 @@ export function createConnectorBreaker({
   };
 }
 
-/** The breaker of the current meeting: another meeting id begins with a fresh one. */
+/** Returns the breaker of the current meeting. A new meeting id starts with a fresh one. */
 export function createCaptureBreakerSlot(options?: ConnectorBreakerOptions) {
   let current: { readonly meetingId: MeetingId; readonly breaker: ConnectorBreaker } | undefined;
   return {

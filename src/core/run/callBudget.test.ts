@@ -7,7 +7,7 @@ import { isUnproductiveResult } from './unproductiveResult.ts';
 const NOTE =
   "\n\n[Kelvo: stop searching search_jira — you've hit the search budget; answer from what you have.]";
 
-test('the eighth call of a search is its last, however many run side by side', async () => {
+test('the eighth call of a search is its last, however many run in parallel', async () => {
   const { tool, calls } = testTool('mcp__kelvo__search_jira', said('{"totalResults":1}'));
   const budget = createCallBudget();
   const wrapped = budget.wrap(tool);
@@ -48,7 +48,7 @@ test('three searches that find nothing are enough, except in meetings', async ()
   expect([search.calls(), meetings.calls()]).toEqual([4, 8]);
 });
 
-test('other tools and a failing one pass through, and a picture gets the note behind it', async () => {
+test('other tools and failing calls pass through, and a picture is followed by the note', async () => {
   const budget = createCallBudget({ hardLimit: 1, budgetedTools: new Set(['a', 'b']) });
   const { tool } = testTool('read_file', said('x'));
   expect(budget.wrap(tool)).toBe(tool);
@@ -67,7 +67,7 @@ test.each([
   [said('{"totalResults": 0,"tickets":[]}'), true],
   [said('No matches for /retry/.'), true],
   [said('No files matching *.rs.'), false],
-  // What was found may itself speak of nothing found.
+  // A result may itself contain "no results found".
   [said('{"totalResults":1,"tickets":[{"summary":"No results found page"}]}'), false],
   [said('{"count":1,"messages":[{"text":"no match, sorry"}]}'), false],
   [said('no hits', { resultCount: 3 }), false],

@@ -11,28 +11,28 @@ import { isUnproductiveResult } from './unproductiveResult.ts';
 const DEFAULT_HARD_LIMIT = 8;
 const DEFAULT_SOFT_LIMIT = 3;
 
-/** Searches that a model keeps rephrasing when they find nothing. */
+/** Searches that a model keeps rephrasing if they find nothing. */
 const SPIRAL_PRONE_TOOLS = toolsLimitedBy('callsAndMisses');
 
-/** Searches of what was said, where several empty ones are nothing odd. */
+/** Searches of what was said, where several empty results are normal. */
 const MEETING_SEARCH_TOOLS = toolsLimitedBy('calls');
 
 interface CallBudgetOptions {
-  /** Most calls of one tool. */
+  /** The maximum number of calls to one tool. */
   readonly hardLimit?: number | undefined;
-  /** Most calls of one tool that fail or find nothing. */
+  /** The maximum number of calls to one tool that fail or find nothing. */
   readonly softLimit?: number | undefined;
   /** Full names of the tools that are counted. */
   readonly budgetedTools?: ReadonlySet<string> | undefined;
-  /** Full names of the tools that the soft limit holds for. */
+  /** Full names of the tools to which the soft limit applies. */
   readonly softCapTools?: ReadonlySet<string> | undefined;
 }
 
-/** How often one run may call each of its search tools. */
+/** Limits how often a run may call each of its search tools. */
 export interface CallBudget {
-  /** The tool with its calls counted; one that has no budget comes back as it is. */
+  /** Returns the tool with its calls counted, or unchanged if it has no budget. */
   wrap(tool: KelvoTool): KelvoTool;
-  /** Counts by full tool name: calls that ran, those that found nothing, and refused ones. */
+  /** Returns counts by full tool name: calls that ran, calls that found nothing, and refused calls. */
   stats(): Record<'total' | 'unproductive' | 'blocked', Record<string, number>>;
 }
 
@@ -61,7 +61,7 @@ export function createCallBudget({
             count(blocked, name);
             return refusal('SEARCH_BUDGET_EXHAUSTED', directive(shortName));
           }
-          // Before the call: calls that run side by side keep to the limit too.
+          // Counted before the call, so that parallel calls respect the limit too.
           count(total, name);
           const result = await tool.execute(args, deps);
           if (isUnproductiveResult(result)) count(unproductive, name);
@@ -85,7 +85,7 @@ function directive(tool: string): string {
   return `SEARCH BUDGET REACHED for ${tool}: you have called it enough this answer without pinning the fact down. Do NOT call ${tool} again — answer from what you already have, and state plainly what you could not find. Re-phrasing the same query will not help.`;
 }
 
-/** The result with a word that it was the tool's last one. */
+/** Adds a note to the result that this was the tool's last call. */
 function withNote(result: ToolContentResult, tool: string): ToolContentResult {
   const note = `[Kelvo: stop searching ${tool} — you've hit the search budget; answer from what you have.]`;
   const last = result.content.at(-1);

@@ -1,8 +1,8 @@
 import type { ProviderId } from '../../models/providerIds.ts';
 
 /**
- * The engineer sees a chat at work, and its dozen requests may each take their time. Where there is no
- * limit here, the one of every run on that provider holds.
+ * The engineer can see a chat working, and each of its dozen requests may take a while. Providers that
+ * aren't listed here use their normal limit for runs.
  */
 export const CHAT_TIME_LIMIT_MS: Readonly<Partial<Record<ProviderId, number>>> = {
   openai: 600_000,

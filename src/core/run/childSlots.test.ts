@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 
 import { takeChildSlot } from './childSlots.ts';
 
-test('what is prepared for later waits; whoever waits for an answer does not', async () => {
+test('work for later waits, but never a run that somebody is waiting for', async () => {
   const started: string[] = [];
   const take = async (name: string, isForLater: boolean) => {
     const giveBack = await takeChildSlot(isForLater);

@@ -1,11 +1,11 @@
-/** Each child takes some 135 MB. Whoever waits for an answer goes before what is prepared for later. */
+/** Each child takes about 135 MB. Runs that somebody is waiting for go before work for later. */
 const MAX_FOR_LATER = 5;
 const MAX_AT_ONCE = 8;
 
 let running = 0;
 const waiting: { readonly limit: number; readonly start: () => void }[] = [];
 
-/** Waits until one more child may run. Gives what must be called once it has ended. */
+/** Waits until another child may run. Returns a function to call when it has ended. */
 export async function takeChildSlot(isForLater: boolean): Promise<() => void> {
   const limit = isForLater ? MAX_FOR_LATER : MAX_AT_ONCE;
   if (running < limit) running += 1;

@@ -31,7 +31,7 @@ test.each<[ProviderId | null, Record<string, string>, string, string]>([
   expect(engine).toMatchObject({ model, apiKey });
 });
 
-test('the agent SDK’s program is found, outside a packaged app’s archive', () => {
+test('the agent SDK’s program is found outside a packaged app’s archive', () => {
   expect(existsSync(resolveAgentCliPath({ isPackaged: false }) ?? '')).toBe(true);
   expect(outsideArchive(join('x', 'app.asar', 'y', 'app.asar', 'claude'))).toBe(
     join('x', 'app.asar.unpacked', 'y', 'app.asar', 'claude'),

@@ -20,15 +20,17 @@ export interface EngineSources {
   readonly providerSettings: Readable<ProviderId>;
   /** The models of the configuration in force. */
   readonly getBundleModels?: (() => BundleModels | undefined) | undefined;
-  /** Of `resolveAgentCliPath`, which searches the disk: asked once. */
+  /**
+   * The result of `resolveAgentCliPath`. That function searches the disk, so it is called only once.
+   */
   readonly cliPath?: string | undefined;
   readonly env?: Env | undefined;
 }
 
 /**
- * What the next run of a role goes by. Asked anew for each run, so that a changed key or setting holds
- * from the next one on. A missing key is an empty text, which `lacksKey` finds and the run's surface
- * reports in its words.
+ * Returns the provider, key and model for the next run of a role. Call it again for each run, so that a
+ * changed key or setting applies from the next one. A missing key is an empty string: `lacksKey`
+ * detects it, and each surface reports it in its own words.
  */
 export function resolveEngine(role: ModelRole, sources: EngineSources): Engine {
   const { keyStore, providerSettings, getBundleModels, cliPath, env = process.env } = sources;
@@ -44,7 +46,7 @@ export function resolveEngine(role: ModelRole, sources: EngineSources): Engine {
 
 type Access = Pick<Engine, 'provider' | 'apiKey'>;
 
-/** Whether a run would be refused for want of a key. The local server needs none. */
+/** Returns whether a run would be refused because there is no key. The local server needs none. */
 export function lacksKey(engine: Access): engine is Access & { readonly provider: KeyedProvider } {
   return engine.provider !== 'local' && engine.apiKey === '';
 }

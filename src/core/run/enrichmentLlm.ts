@@ -7,10 +7,10 @@ import { createComplete } from '../providers/createComplete.ts';
 import { resolveProviderId } from '../providers/providerSelection.ts';
 import { lacksKey } from './engine.ts';
 
-/** Nobody waits for it, and a time-out would lose the whole analysis. */
+/** Nobody is waiting for this, and a timeout would lose the whole analysis. */
 const ENRICHMENT_GOOGLE_CALL_TIMEOUT_MS = 180_000;
 
-/** The model that writes up meetings and digests repositories. */
+/** Returns the model that writes up meetings and summarises repositories. */
 export function resolveEnrichmentModel(
   env: Env = process.env,
   persistedProvider?: string | null,
@@ -24,7 +24,7 @@ export function canCreateEnrichmentLlm(provider: ProviderId, apiKey: string): bo
   return !lacksKey({ provider, apiKey });
 }
 
-/** Takes its time and the cheapest tier. */
+/** Creates a completion function that is slow but uses the cheapest tier. */
 export function createEnrichmentLlm(
   provider: ProviderId,
   apiKey: string,

@@ -1,9 +1,9 @@
 import { type FailureClass, failureClassOf } from '../../shared/llmErrors.ts';
 
-/** Anthropic's agent SDK or its program isn't there, or doesn't start. */
+/** Anthropic's agent SDK or its program is missing, or doesn't start. */
 export class AgentSdkMissing extends Error {}
 
-/** The classes that a surface tells apart; everything else is one code to it. */
+/** Returns the code for a failure: its class, if the surface distinguishes it, or a general one. */
 export function failureCode<Kept extends FailureClass>(
   failure: unknown,
   kept: readonly Kept[],

@@ -8,29 +8,29 @@ import { isUnproductiveResult } from './unproductiveResult.ts';
 export type GroundingStatus = 'grounded' | 'not_found' | 'timeout' | 'budget_capped';
 
 /**
- * One answered question with all that the model was given and gave back. A development build keeps
- * these on its disk. The uplink passes on the outcome, never the content, so it needs `ts` and
+ * One answered question, with everything that the model received and returned. A development build
+ * keeps these on its disk. The uplink sends only the outcome, never the content, and needs `ts` and
  * `surface` in every record.
  */
 export interface InteractionRecord {
   /** Epoch milliseconds. */
   readonly ts: number;
   readonly surface: 'live_pump' | 'card_detail' | 'card_thread' | 'mobile_voice';
-  /** As in the run's telemetry. */
+  /** The same as in the run's telemetry. */
   readonly runId: string;
   readonly questionText: string;
-  /** Empty when nothing was delivered. */
+  /** Empty if nothing was delivered. */
   readonly answerText: string;
   readonly groundingStatus: GroundingStatus;
-  /** From the run's start to this record. */
+  /** From the start of the run to this record. */
   readonly latencyMs: number;
-  /** Every call that ran, in the order in which they ended, with what the tool gave back itself. */
+  /** Every call that ran, with the tool's own result, in the order in which they finished. */
   readonly toolTrace: readonly FinishedCall[];
   readonly ok: boolean;
   readonly meetingId?: MeetingId | undefined;
-  /** What the engineer said to the answer. */
+  /** The engineer's reaction to the answer. */
   readonly userFollowUp?: string | undefined;
-  /** As they were sent. */
+  /** As sent. */
   readonly systemPrompt?: string | undefined;
   readonly userPrompt?: string | undefined;
   readonly questionCategory?: QuestionCategory | undefined;
@@ -40,14 +40,14 @@ export interface InteractionRecord {
   readonly corpusManifest?: CorpusManifest | undefined;
   /** Full names. */
   readonly toolsOffered?: readonly string[] | undefined;
-  /** Of the phone's question that was answered. */
+  /** Identifies the phone's question that was answered. */
   readonly dispatchClientId?: string | undefined;
   readonly conversationId?: string | undefined;
 }
 
-/** What the prompt started from. */
+/** What the prompt was built from. */
 export interface CorpusManifest {
-  /** Which of the pieces made beforehand were in it. */
+  /** Which of the parts prepared in advance it included. */
   readonly warm: Readonly<Record<string, boolean>>;
   /** `hashString` of the list of repositories. */
   readonly repoManifestHash?: string | undefined;
@@ -57,7 +57,7 @@ export interface CorpusManifest {
 
 type Time = { readonly ts?: number | undefined; readonly now?: (() => number) | undefined };
 
-/** The record without the optional fields that say nothing. */
+/** Returns the record without empty optional fields. */
 export function buildInteractionRecord({
   ts,
   now = Date.now,
@@ -89,7 +89,7 @@ export function buildInteractionRecord({
   };
 }
 
-/** What an answer rests on. A run that was cut short says so, whatever it had found. */
+/** Returns what an answer is based on. A run that was cut short says so, whatever it found. */
 export function deriveGroundingStatus(run: {
   readonly timedOut?: boolean | undefined;
   readonly budgetCapped?: boolean | undefined;
@@ -106,7 +106,7 @@ const GROUNDING_TOOLS: ReadonlySet<string> = new Set(
   ),
 );
 
-/** How many look-ups found something that an answer can rest on. */
+/** Returns how many look-ups found something that can support an answer. */
 export function countGroundingHits(toolTrace: readonly FinishedCall[]): number {
   return toolTrace.filter(
     ({ tool, ok, result }) => ok && GROUNDING_TOOLS.has(tool) && !isUnproductiveResult(result),

@@ -38,7 +38,7 @@ const recordOf = (more: Partial<InteractionRecord> = {}): InteractionRecord =>
     ...more,
   });
 
-test('a record leaves out what says nothing, in a fixed order', () => {
+test('a record has its fields in a fixed order, without empty ones', () => {
   const record = recordOf({ model: '', toolsOffered: [], corpusManifest: { warm: {} } });
   expect(Object.keys(record)).toEqual([
     'ts',
@@ -54,7 +54,7 @@ test('a record leaves out what says nothing, in a fixed order', () => {
   ]);
 });
 
-test('an answer is grounded in what its look-ups found, not in the looking', () => {
+test('an answer is grounded in what its look-ups found, not in the attempts', () => {
   const trace = [
     callOf('grep', 'No matches.'),
     callOf('slack_search', '{"count":0,"messages":[]}', {
@@ -76,7 +76,7 @@ test.each([
   expect(deriveGroundingStatus(run)).toBe(status);
 });
 
-test('records of all surfaces are whole lines, in the order of the calls', async () => {
+test('records of all surfaces are complete lines, in the order of the calls', async () => {
   const dir = join(newTestFolder(), 'interactions');
   const dump = createInteractionsDump({ KELVO_INTERACTIONS_DIR: dir });
   const long = recordOf({
@@ -98,7 +98,7 @@ test('records of all surfaces are whole lines, in the order of the calls', async
   expect(statSync(join(dir, '___Team_7.jsonl')).mode & 0o777).toBe(0o600);
 });
 
-test('whether records are kept is asked for each of them', async () => {
+test('whether to keep records is checked for each of them', async () => {
   const dir = join(newTestFolder(), 'interactions');
   const env: Record<string, string> = { KELVO_INTERACTIONS_DIR: dir };
   const dump = createInteractionsDump(env);
@@ -110,6 +110,6 @@ test('whether records are kept is asked for each of them', async () => {
   expect(readdirSync(dir)).toHaveLength(1);
 });
 
-test('the fingerprint is the one that recorded files hold', () => {
+test('the fingerprint is the same as in recorded files', () => {
   expect([hashString('abc'), hashString('')]).toEqual(['3772q3', (5381).toString(36)]);
 });

@@ -7,12 +7,12 @@ import { toJson } from '../../shared/longTexts.ts';
 import { interactionsDumpEnabled } from '../../trust/recordingSwitches.ts';
 import type { InteractionRecord } from './interactionRecord.ts';
 
-/** Every surface's records go through one of these, so that no two lines mix. */
+/** Every surface's records go through one of these, so that lines never mix. */
 export interface InteractionsDump {
   readonly dir: string;
   /**
-   * Writes the record behind the earlier ones, or nothing where recording is off. Don't wait for it,
-   * and leave the record and all in it as they are.
+   * Writes the record after the earlier ones, or does nothing if recording is off. Don't wait for it,
+   * and don't change the record or anything in it afterwards.
    */
   append(record: InteractionRecord): Promise<void>;
 }
@@ -23,22 +23,25 @@ export function createInteractionsDump(env: Env = process.env): InteractionsDump
   return {
     dir,
     async append(record) {
-      // Asked each time: whoever writes holds on to the dump for as long as the program runs.
+      // Checked each time, because the dump exists for as long as the program runs.
       if (interactionsDumpEnabled(env)) await files.append(fileOf(record), () => lineOf(record));
     },
   };
 }
 
-/** One for each meeting, and one for each day's questions outside of meetings. */
+/** There is one file per meeting, and one per day for questions outside meetings. */
 function fileOf({ meetingId, ts }: InteractionRecord): string {
   return meetingId || `no-meeting-${new Date(ts).toISOString().slice(0, 10)}`;
 }
 
 const TRACE = '"toolTrace":[';
 
-/** Made call by call: a record can hold megabytes, and its JSON in one go would hold up the program. */
+/**
+ * Converts one call at a time: a record can contain megabytes, and converting it all at once would
+ * block the program.
+ */
 async function lineOf(record: InteractionRecord): Promise<Buffer> {
-  // Within a text the quotes would be escaped.
+  // Inside a string, the quotes would be escaped.
   const [before = '', after = ''] = JSON.stringify({ ...record, toolTrace: [] }).split(TRACE);
   const parts = [Buffer.from(before + TRACE)];
   for (const call of record.toolTrace) {

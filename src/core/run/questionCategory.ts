@@ -1,6 +1,6 @@
 import { REGISTRY_TOOL_NAMES_BY_GROUP } from '../tools/registry.ts';
 
-/** The first group of which a tool ran decides; the other groups say nothing of the question. */
+/** The first group with a tool that ran decides. Other groups say nothing about the question. */
 const CATEGORIES = [
   ['browse', 'business_tool'],
   ['repo', 'codebase'],
@@ -11,7 +11,7 @@ const CATEGORIES = [
 
 export type QuestionCategory = (typeof CATEGORIES)[number][1] | 'direct';
 
-/** What a question was about, by the full names of the tools that ran for it. */
+/** Returns what a question was about, judging by the full names of the tools that ran for it. */
 export function deriveMobileQuestionCategory(calledTools: ReadonlySet<string>): QuestionCategory {
   const decisive = CATEGORIES.find(([group]) =>
     REGISTRY_TOOL_NAMES_BY_GROUP[group].some((name) => calledTools.has(name)),

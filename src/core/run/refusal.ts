@@ -1,6 +1,6 @@
 import type { ToolContentResult } from '../tools/toolTypes.ts';
 
-/** What a call gets that never reached its tool. */
+/** Returns the reply to a call that never reached its tool. */
 export function refusal(
   errorCode: string,
   text: string,

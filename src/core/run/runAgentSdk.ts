@@ -21,15 +21,15 @@ import { type AgentProcess, prepareAgentProcess } from './agentProcess.ts';
 import { takeChildSlot } from './childSlots.ts';
 import { AgentSdkMissing, failureCode } from './failureCode.ts';
 
-/** The agent SDK's program; without a path the SDK looks for the one that it was installed with. */
+/** The agent SDK's program. Without a path, the SDK uses the one that it was installed with. */
 export interface AgentSdkHost {
   readonly apiKey: string;
   readonly cliPath?: string | undefined;
 }
 
 /**
- * One run with tools on a model of Anthropic's: the agent SDK drives it in a child process, which has
- * the run's tools, its prompt and nothing else of this machine's.
+ * Runs a model from Anthropic with tools. The agent SDK drives it in a child process, which gets the
+ * run's tools and its prompt, but nothing else from this machine.
  */
 export function runAgentSdk(request: ToolLoopRequest, host: AgentSdkHost): Promise<ToolLoopResult> {
   const deadline = startRunDeadline(runTimeoutMs(request.hardTimeoutMs));
@@ -41,7 +41,7 @@ export function runAgentSdk(request: ToolLoopRequest, host: AgentSdkHost): Promi
       const end = (): void => void child.end();
       deadline.signal.addEventListener('abort', end, { once: true });
       try {
-        // The time can be up by now, and nobody would end what starts after that.
+        // The time may already be up, and nothing would stop a child that starts after that.
         deadline.signal.throwIfAborted();
         await converse(sdk, child, request, host, run);
       } finally {
@@ -64,7 +64,7 @@ async function loadAgentSdk(): Promise<SdkBits> {
   }
 }
 
-/** Without its package for this platform, or with a path that leads nowhere. */
+/** The SDK's package for this platform is missing, or its path is wrong. */
 const PROGRAM_MISSING = /native (?:cli )?binary .*not found/i;
 
 async function converse(
@@ -77,10 +77,10 @@ async function converse(
   const { state } = run;
   const { runId, telemetry } = request;
   const tellFallback = makeModelFallbackLogger({ provider: 'anthropic', runId, telemetry });
-  // What the last turn's calls bring, the model doesn't get to see.
+  // The model never sees the results of the last turn's calls.
   const callTool = createToolCaller(request, run, request.maxTurns - 1);
   const execCall: typeof callTool = async (call) => {
-    // The message that holds the call came before it: its turn has to be counted by now.
+    // The message that contains the call came first, so its turn must have been counted by now.
     await messagesRead();
     return await callTool(call);
   };
@@ -93,16 +93,16 @@ async function converse(
         maxTurns: request.maxTurns,
         mcpServers: toMcpServer(request.tools, sdk, execCall),
         allowedTools: request.tools.map(({ name }) => `${TOOL_NAME_PREFIX}${shortToolName(name)}`),
-        // Its own tools, the person's settings, hooks and notes, and records of the run stay out.
+        // Keeps out its own tools, the user's settings, hooks and notes, and records of the run.
         tools: [],
         settingSources: [],
         strictMcpConfig: true,
         persistSession: false,
-        // The child would gather an endless answer until the memory is full. So it tells what it has.
+        // Without partial messages, the child would collect an endless answer until memory runs out.
         includePartialMessages: true,
         permissionMode: 'default',
         permissionPrompts: 'none',
-        // Else "@/path" in a transcript sends that file, and "/word" runs a command.
+        // Otherwise "@/path" in a transcript would send that file, and "/word" would run a command.
         verbatimPrompts: true,
         cwd: child.folder,
         env: child.env,
@@ -135,12 +135,12 @@ async function converse(
           request.onTurn?.();
         }
       }
-      // The SDK's own count takes each call's result for a turn.
+      // The SDK's own count treats the result of each call as a turn.
       state.numTurns = answered.size;
       failure = readMessage(message, run) ?? failure;
     }
   } catch (thrown) {
-    // After a result that isn't a success the SDK throws once more.
+    // After an unsuccessful result, the SDK throws as well.
     if (state.cappedOut) return;
     const text = failureText(thrown);
     throw failure ?? (PROGRAM_MISSING.test(text) ? new AgentSdkMissing(text) : thrown);
@@ -148,10 +148,12 @@ async function converse(
   if (failure) throw failure;
 }
 
-/** Tells of what the model says and does, and notes how the run ends. Gives the failure if it does so. */
+/**
+ * Reports what the model says and does, and records how the run ends. Returns the failure if it fails.
+ */
 function readMessage(message: SDKMessage, { state, tell }: LiveRun<ModelTurn>): Error | undefined {
   if (message.type === 'assistant') {
-    // The vendor's failures come as an answer of the model's.
+    // The vendor's failures arrive as an answer from the model.
     for (const block of message.error ? [] : message.message.content) {
       if (block.type === 'text' && block.text.trim()) tell('assistant', block.text);
       if (block.type === 'tool_use') tell('tool', `Calling ${shortToolName(block.name)}…`);
@@ -179,12 +181,12 @@ function readMessage(message: SDKMessage, { state, tell }: LiveRun<ModelTurn>): 
   return withClass(new Error(text), status ? anthropicClassOf(status, text) : undefined);
 }
 
-/** The SDK's program asks again by itself, and then advises to set a variable of its own. */
+/** The SDK's program retries by itself, and then suggests setting one of its own variables. */
 const TOO_LONG_ANSWER = /exceeded the \d+ output token maximum/;
 
 /**
- * Of a web page, the SDK's program gives no more than the title. That it isn't the API's refusal shows
- * by the error's type, which is missing then.
+ * The SDK's program returns only the title of a web page. The error's type is then missing, which shows
+ * that this isn't a refusal from the API.
  */
 function isOfProxy(message: SDKMessage, status: number | null | undefined, text: string): boolean {
   if (!status) return text.includes('body is an HTML page');
@@ -192,7 +194,7 @@ function isOfProxy(message: SDKMessage, status: number | null | undefined, text:
   return isRefusal && textField(message, 'api_error_type') === undefined;
 }
 
-/** A picture needs a message of its own form; each start of the run gets a new one. */
+/** A picture needs a different kind of message, and each start of the run needs a new one. */
 function promptOf({ userPrompt, frame }: ToolLoopRequest): string | AsyncIterable<SDKUserMessage> {
   return frame ? messageWith(userPrompt, frame) : userPrompt;
 }

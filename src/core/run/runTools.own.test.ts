@@ -1,4 +1,6 @@
-/** The same run on every provider: the vendors' own clients and the real agent SDK, against stand-ins. */
+/**
+ * The same run on every provider: the vendors' own clients and the real agent SDK, against stand-ins.
+ */
 import { mkdtempSync, readdirSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -107,7 +109,7 @@ function start(provider: ProviderId, more: Partial<ToolRun> = {}) {
   return { run, events, chunks };
 }
 
-/** The name under which the model sees a tool. */
+/** Returns the name under which the model sees a tool. */
 const offered = ({ tools }: ModelAsk, short: string): string =>
   tools.find((name) => name.endsWith(short)) ?? short;
 
@@ -212,7 +214,7 @@ test.each(PROVIDER_IDS)(
   },
 );
 
-test('the end of a run on Anthropic tells what was read from the cache and written into it', async () => {
+test('the end of a run on Anthropic reports the tokens read from the cache and written to it', async () => {
   answer = () => ({ text: 'fine', usage: { input: 100, cached: 20, written: 50 } });
   const { run, events } = start('anthropic');
   await run;
@@ -220,7 +222,7 @@ test('the end of a run on Anthropic tells what was read from the cache and writt
   expect(events.at(-1)).toMatchObject({ phase: 'end', ...tokens });
 });
 
-test('what a tool says reaches a model of Anthropic’s in the conversation, however long, and a picture too', async () => {
+test('a tool’s result reaches an Anthropic model in the conversation, however long, and so does a picture', async () => {
   answer = (ask) =>
     ask.toolResults.length === 0 ? { calls: [{ name: offered(ask, 'long') }] } : {};
   const frame = { mediaType: 'image/png', base64: PIXEL };
@@ -287,7 +289,7 @@ test.each(PROVIDER_IDS.flatMap((id) => [200, 403].map((status) => [status, id] a
   },
 );
 
-test('a model of Anthropic’s that breaks off is told like any other', async () => {
+test('an Anthropic model that breaks off is reported like any other', async () => {
   answer = () => ({ text: 'Half of', ending: 'max_tokens' });
   await expect(start('anthropic').run).rejects.toThrow('The model broke off (max_tokens)');
 });
@@ -310,16 +312,16 @@ test.each(PROVIDER_IDS)('a key that %s refuses is quoted nowhere', async (provid
   expect(told).not.toContain('the-secret-key');
 });
 
-test('a run whose time is up before its child has started never asks the vendor', async () => {
+test('a run whose time is up before its child starts never calls the vendor', async () => {
   answer = () => ({ text: 'fine' });
   const late = start('anthropic', { timeLimitMs: 1, userPrompt: 'Too late' });
   await expect(late.run).rejects.toThrow('timed out');
-  // By its end the first one would have asked as well.
+  // By the time it ends, the first one would have called as well.
   await start('anthropic', { userPrompt: 'In time' }).run;
   expect(asks.map(({ userTexts }) => userTexts)).toEqual([['In time']]);
 });
 
-test('runs that can’t begin on a full disk don’t keep later ones from it', async () => {
+test('runs that can’t start on a full disk don’t block later ones', async () => {
   answer = () => ({ text: 'fine' });
   vi.stubEnv('TMPDIR', join(temporary, 'none'));
   // As many as may run at once.
@@ -340,7 +342,7 @@ test.each(PROVIDER_IDS)(
       openai: openaiFailures.unknownModel('m'),
       local: openaiFailures.unknownModel('m'),
     }[provider];
-    // The agent SDK asks once more without streaming.
+    // The agent SDK tries again without streaming.
     standins[provider].script(refusal, ...(provider === 'anthropic' ? [refusal] : []));
     const { run, events } = start(provider);
     expect(await run).toMatchObject({ text: 'fine', model: 'built-in' });
@@ -366,20 +368,20 @@ test.each(PROVIDER_IDS)(
         : { calls: [{ name: offered(ask, 'search'), args: { query: 'again' } }] };
     expect(await start(provider).run).toMatchObject({ text: 'This much.', hitTurnLimit: false });
     const { tool_choice: choice, toolConfig } = standins[provider].requests.at(-1)!.json;
-    // The agent SDK offers the tools to the end.
+    // The agent SDK offers the tools until the end.
     const barred = { google: { functionCallingConfig: { mode: 'NONE' } }, anthropic: undefined };
     expect(choice ?? toolConfig).toEqual({ openai: 'none', local: 'none', ...barred }[provider]);
   },
 );
 
-test('without its program the agent SDK is told apart from a failed run', async () => {
+test('a missing agent SDK program can be told from a failed run', async () => {
   const engine = { provider: 'anthropic', model: 'm', fallbackModel: 'm', apiKey: 'k' } as const;
   const { run } = start('anthropic', { engine: { ...engine, cliPath: '/no/such/program' } });
   const failure = await run.catch((error: unknown) => error);
   expect(failureCode(failure, CODES)).toBe('SDK_LOAD_FAILED');
 });
 
-test('the agent SDK’s child gathers no endless answer', async () => {
+test('the agent SDK’s child doesn’t collect an endless answer', async () => {
   const piece = anthropicStream(anthropicAnswer({ text: 'x'.repeat(16 * 1024) }));
   const repeated = (event: string) => event.repeat(MAX_REPLY_BYTES / 1024 / 16);
   const body = String(piece.body).replace(/event: content_block_delta\n.*\n\n/, repeated);

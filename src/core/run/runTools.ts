@@ -53,8 +53,8 @@ function requestOf({
 }
 
 /**
- * The terminal tool so that a rejected delivery fails the call. A run ends with the first result that
- * this tool gives, whatever it says, and the model couldn't try again.
+ * Returns the terminal tool so that a rejected delivery makes the call fail. Otherwise the run would
+ * end with this tool's first result, whatever it says, and the model couldn't try again.
  */
 function failWhenRejected(tool: KelvoTool): KelvoTool {
   return {

@@ -4,8 +4,8 @@ const TOTAL_RESULTS = /"totalResults"\s*:\s*(\d+)\b/;
 const NOTHING_FOUND = /\bno\b[^.]{0,40}?\b(?:match|matched|matches|results?|hits?|found)\b/i;
 
 /**
- * Whether a tool's result failed or found nothing. One that can't be read counts as productive: it is
- * never held against a tool.
+ * Returns whether a tool's result is a failure or found nothing. A result that can't be read counts as
+ * productive, so that it is never held against a tool.
  */
 export function isUnproductiveResult(result: unknown): boolean {
   const { isError, ok, resultCount, content } = asRecord(result);
@@ -20,8 +20,8 @@ export function isUnproductiveResult(result: unknown): boolean {
 }
 
 /**
- * What the tool itself says: its first line, unless that is JSON. The rest quotes tickets, messages
- * and code, where "no match found" means nothing.
+ * Returns the tool's own words: the first line, unless that is JSON. The rest quotes tickets, messages
+ * and code, in which "no match found" means nothing.
  */
 function ownWords(text: string): string {
   const [firstLine = ''] = text.trimStart().split('\n', 1);

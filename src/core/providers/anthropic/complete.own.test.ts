@@ -18,18 +18,18 @@ beforeAll(async () => {
         usage: { input: 12, cached: 2, output: 3 },
       }),
   });
-  // Where the vendor's client looks for its address.
+  // Where the vendor's client looks up its address.
   vi.stubEnv('ANTHROPIC_BASE_URL', server.url);
 });
 afterAll(() => server.close());
 beforeEach(() => server.reset());
 
-test('a call with everything, and one with only a prompt', async () => {
+test('a call with every option, and one with only a prompt', async () => {
   const onUsage = vi.fn();
   const complete = createAnthropicComplete('the-key', 'claude-opus-4-8', onUsage);
   const schema = { type: 'object' };
   const jsonSchema = { name: 'verdict', schema };
-  // More tokens than the client allows without an explicit time-out.
+  // More tokens than the client allows without an explicit timeout.
   const maxTokens = 64_000;
   const text = await complete({
     system: 'Be brief',
@@ -63,7 +63,7 @@ test.each([
   ['RATE_LIMIT', 1, anthropicFailures.rateLimited()],
   ['MODEL', 1, anthropicFailures.unknownModel('claude-x')],
   ['ERROR', 1, { status: 200, body: { content: [], stop_reason: 'refusal' } }],
-  // What a request speaks of is no reason.
+  // What a request mentions doesn't decide its class.
   ['ERROR', 1, { status: 400, body: { error: { message: "Bad schema: 'find_payment'" } } }],
   ['OVERLOADED', 3, anthropicFailures.overloaded()],
   ['ERROR', 3, anthropicFailures.internal()],

@@ -6,7 +6,7 @@ import { lazyComplete } from '../lazyComplete.ts';
 import { createAnthropicClient } from './client.ts';
 import { withAnthropicClass } from './errors.ts';
 
-/** What the completion needs of the Messages API's client. */
+/** The part of the Messages API's client that completions use. */
 export interface MessagesClient {
   readonly messages: {
     create(request: Anthropic.MessageCreateParamsNonStreaming): PromiseLike<Anthropic.Message>;
@@ -23,7 +23,7 @@ export function createAnthropicComplete(
   );
 }
 
-/** Failures are the client's own, each with its class. */
+/** Rejects with the client's own errors, each with its class. */
 export function createCompleteFromClient(
   client: MessagesClient,
   model: string,

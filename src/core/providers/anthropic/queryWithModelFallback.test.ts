@@ -15,7 +15,7 @@ interface Message {
   model?: string | undefined;
 }
 
-/** A run as the agent SDK reports it: an opening about itself first, then what the model says. */
+/** A run as the agent SDK reports it: first messages about itself, then what the model says. */
 async function* run(model: string | undefined, ...said: (Message | Error)[]) {
   yield { type: 'system', model } as Message;
   for (const message of said) {
@@ -48,7 +48,7 @@ test.each<[string, string | undefined, Message | Error]>([
   expect(onFallback.mock.calls).toEqual([[model, 'built-in']]);
 });
 
-test('after an answer nothing is started again', async () => {
+test('nothing is restarted after an answer', async () => {
   const failure = new Error('404 not_found');
   const runQuery = vi.fn((model: string | undefined) => run(model, answer, refusal, failure));
   const messages = queryWithModelFallback(runQuery, { model: 'a', fallbackModel: 'b' });
@@ -56,7 +56,7 @@ test('after an answer nothing is started again', async () => {
   expect(runQuery).toHaveBeenCalledTimes(1);
 });
 
-test('without a fallback model the refusal is a failure of its class', async () => {
+test('without a fallback model, the refusal fails with its own class', async () => {
   const messages = queryWithModelFallback((model) => run(model, refusal), { model: 'a' });
   await expect(collect(messages)).rejects.toThrow('404 not_found unknown model: a');
 });
@@ -74,7 +74,7 @@ test('a consumer that stops early closes the run', async () => {
   expect(closed).toHaveBeenCalledTimes(1);
 });
 
-test('the agent SDK itself, asked for a model that is unknown', async () => {
+test('the agent SDK itself reports an unknown model', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'kelvo-sdk-'));
   const standins = await startModelStandins({ prepared: [() => ({ text: 'Hello' })] });
   const refuse = () => anthropicFailures.unknownModel('pushed');

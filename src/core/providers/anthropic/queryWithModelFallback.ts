@@ -3,9 +3,9 @@ import type { OnModelFallback } from '../modelFallback.ts';
 import { isModelNotFoundError } from '../providerErrors.ts';
 
 /**
- * The messages of a run on the agent SDK, started again with the fallback model when the provider
- * doesn't know the first one. Never after a message was passed on: tools may have run by then.
- * `runQuery` starts a stream; without a model it leaves the choice to the SDK.
+ * Yields the messages of a run on the agent SDK. If the provider doesn't know the first model, starts
+ * again with the fallback model, but never after passing on a message, because tools may have run by
+ * then. `runQuery` starts a stream; if it gets no model, the SDK chooses one.
  */
 export async function* queryWithModelFallback<Message extends { readonly type: string }>(
   runQuery: (model: string | undefined) => AsyncIterable<Message>,
@@ -31,12 +31,13 @@ export async function* queryWithModelFallback<Message extends { readonly type: s
   yield* withUnknownModelThrown(runQuery(fallbackModel), fallbackModel);
 }
 
-/** The first of these comes once the provider has answered or the run has failed. */
+/** The first of these arrives once the provider has answered or the run has failed. */
 const ANSWER_TYPES: readonly string[] = ['assistant', 'stream_event', 'result'];
 
 /**
- * The SDK opens every run with messages about itself, and reports an unknown model as an answer of
- * the assistant. The opening is held back until the answer is there, and that report thrown.
+ * The SDK starts every run with messages about itself, and reports an unknown model as an answer from
+ * the assistant. This holds the opening messages back until the answer arrives, and throws if it is
+ * such a report.
  */
 async function* withUnknownModelThrown<Message extends { readonly type: string }>(
   messages: AsyncIterable<Message>,

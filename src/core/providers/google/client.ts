@@ -11,11 +11,11 @@ import { NoAnswer } from '../noAnswer.ts';
 import { readGoogleFailure } from './errors.ts';
 import type { GoogleUsage } from './usage.ts';
 
-/** What the program reads of an answer. */
+/** The parts of an answer that the program reads. */
 export interface GoogleResponse {
-  /** The first candidate's text, without its thoughts. */
+  /** The text of the first candidate, without its thoughts. */
   readonly text?: string | undefined;
-  /** The first candidate's calls, in order. */
+  /** The calls of the first candidate, in order. */
   readonly functionCalls?: readonly FunctionCall[] | undefined;
   readonly candidates?:
     | readonly { readonly content?: Content; readonly finishReason?: string }[]
@@ -23,7 +23,7 @@ export interface GoogleResponse {
   readonly usageMetadata?: GoogleUsage | undefined;
 }
 
-/** What the program needs of a client for the Gemini API. */
+/** What the program needs from a Gemini API client. */
 export interface GoogleModelsClient {
   readonly models: {
     generateContent(request: GenerateContentParameters): Promise<GoogleResponse>;
@@ -31,12 +31,12 @@ export interface GoogleModelsClient {
 }
 
 /**
- * The vendor's client with failures that can be told apart: its own carry the raw reply as their
- * message and no code, and a refused prompt comes back as a good answer without any content.
+ * Wraps the vendor's client so that failures can be told apart. Its own errors have no code and the raw
+ * reply as their message, and a blocked prompt looks like a successful answer without content.
  */
 export function createGoogleClient(options: {
   apiKey: string;
-  /** Else `GOOGLE_GEMINI_BASE_URL`, else the vendor's own address. */
+  /** Defaults to `GOOGLE_GEMINI_BASE_URL`, or else to the vendor's own address. */
   baseUrl?: string | undefined;
 }): GoogleModelsClient {
   const { apiKey, baseUrl } = options;
@@ -45,7 +45,7 @@ export function createGoogleClient(options: {
     const { GoogleGenAI: Client } = await import('@google/genai');
     return new Client({
       apiKey,
-      // Otherwise a variable of the vendor's other platform would decide where the key goes.
+      // Otherwise a variable meant for the vendor's other platform would decide where the key is sent.
       vertexai: false,
       httpOptions: { fetch: discreetFetch(fetch), ...(baseUrl ? { baseUrl } : {}) },
     });
@@ -54,7 +54,7 @@ export function createGoogleClient(options: {
     models: {
       async generateContent(request) {
         const { config } = request;
-        // The vendor's client leaves a listener on every signal that it gets.
+        // The vendor's client leaves a listener on every signal that it receives.
         const call = new AbortController();
         const abort = (): void => call.abort();
         config?.abortSignal?.addEventListener('abort', abort);
@@ -73,7 +73,7 @@ export function createGoogleClient(options: {
   };
 }
 
-/** Reads the parts itself, since the client's own getters write warnings to the console. */
+/** Reads the parts directly, because the client's own getters write warnings to the console. */
 function readAnswer(response: GenerateContentResponse): GoogleResponse {
   const { candidates, usageMetadata, promptFeedback } = response;
   if (!candidates?.length) throw noAnswer(promptFeedback?.blockReason ?? 'no reason given');
@@ -88,7 +88,7 @@ function readAnswer(response: GenerateContentResponse): GoogleResponse {
   };
 }
 
-/** An answer that ends like this, without a word, must not pass for silence. */
+/** An answer without text that ends for one of these reasons must not pass for silence. */
 const BLOCKED: ReadonlySet<string> = new Set([
   'SAFETY',
   'RECITATION',

@@ -17,7 +17,7 @@ afterEach(() => server.reset());
 const clientWith = (apiKey: string) => createGoogleClient({ apiKey, baseUrl: server.url });
 const client = clientWith('key-of-the-test');
 
-test('a bare prompt goes out with the defaults and nothing else', async () => {
+test('a prompt without options is sent with the defaults and nothing else', async () => {
   server.script(geminiAnswer({ text: ' hello\n' }));
   const complete = createGoogleCompleteFromClient(client, 'gemini-3.5-flash');
   expect(await complete({ system: '', prompt: 'hi' })).toBe(' hello\n');
@@ -30,7 +30,7 @@ test('a bare prompt goes out with the defaults and nothing else', async () => {
   });
 });
 
-test('system text, schema, limits and thinking are sent, and the usage is told', async () => {
+test('system text, schema, limits and thinking are sent, and the usage is reported', async () => {
   const usages: ToolLoopUsage[] = [];
   server.script({
     status: 200,
@@ -114,7 +114,7 @@ test.each([
   expect(server.requests).toHaveLength(1);
 });
 
-test('a call that hangs is given up after its time-out and not repeated', async () => {
+test('a call that hangs is ended after its timeout and not repeated', async () => {
   holdTimers();
   server.script(() => {
     vi.advanceTimersByTime(60);
@@ -126,7 +126,7 @@ test('a call that hangs is given up after its time-out and not repeated', async 
   expect(server.requests).toHaveLength(1);
 });
 
-test("a run's signal ends a call and keeps nothing of it", async () => {
+test("a run's signal ends a call and keeps no reference to it", async () => {
   const run = new AbortController();
   server.script(geminiAnswer({ text: 'ok' }), () => {
     run.abort();
@@ -144,7 +144,7 @@ test("a run's signal ends a call and keeps nothing of it", async () => {
   await expect(ask()).rejects.toThrow(/aborted/);
 });
 
-test('a key that cannot stand in a header is never quoted', async () => {
+test('a key that can’t be sent in a header is never quoted', async () => {
   const broken = clientWith('secret-one\nsecret-two');
   const failure: unknown = await createGoogleCompleteFromClient(
     broken,

@@ -14,8 +14,8 @@ import { buildThinkingConfig } from './thinking.ts';
 import { normalizeGoogleUsage } from './usage.ts';
 
 /**
- * Without a thinking budget the model's own default holds; without a time-out the one of the
- * environment, read at each call.
+ * Without a thinking budget, the model's own default applies. Without a timeout, the one from the
+ * environment does, read again for each call.
  */
 export function createGoogleComplete(
   apiKey: string,

@@ -19,10 +19,10 @@ export interface GeminiTurn extends ModelTurn {
   readonly response: GoogleResponse;
 }
 
-/** What bounds every request of a run. */
+/** The limits that apply to every request of a run. */
 export interface CallGuards {
   readonly timeoutMs: number;
-  /** None leaves it to the model. */
+  /** Undefined leaves it to the model. */
   readonly thinkingBudget: number | undefined;
   readonly signal: AbortSignal;
 }
@@ -35,7 +35,9 @@ export function createGeminiConversation(
   const contents: Content[] = [firstTurn(request)];
   const head = headConfig(request);
 
-  /** Built for the very model that the request goes to: a fallback may take another setting. */
+  /**
+   * Built for the model that the request is sent to, because a fallback model may need another setting.
+   */
   const withCallGuards = (config: GenerateContentConfig, model: string): GenerateContentConfig => ({
     ...config,
     httpOptions: { timeout: guards.timeoutMs },
@@ -53,7 +55,7 @@ export function createGeminiConversation(
       const response = await send({ ...head, toolConfig: lastToolConfig(last) }).catch(
         (failure: unknown) => {
           if (!head.cachedContent || !refusesToolConfig(failure)) throw failure;
-          // Then the prompt, which names the tool too, has to do.
+          // In that case the prompt has to be enough; it names the tool too.
           return send(head);
         },
       );
@@ -74,7 +76,7 @@ export function createGeminiConversation(
               const content = resultText(reply);
               return { functionResponse: { ...(id ? { id } : {}), name, response: { content } } };
             }),
-            // Only the newest models take a picture within the response itself.
+            // Only the newest models accept a picture inside the response itself.
             ...replies
               .flatMap(resultImages)
               .map(({ data, mimeType }) => ({ inlineData: { data, mimeType } })),
@@ -92,14 +94,14 @@ export function createGeminiConversation(
   };
 }
 
-/** The picture stays in the first turn, so that it belongs to what later requests share. */
+/** The picture stays in the first turn, so that it is part of what later requests have in common. */
 function firstTurn({ userPrompt, frame }: ToolLoopRequest): Content {
   const parts: Content['parts'] = [{ text: userPrompt }];
   if (frame) parts.push({ inlineData: { mimeType: frame.mediaType, data: frame.base64 } });
   return { role: 'user', parts };
 }
 
-/** Instructions and tools, or the cache that already holds both. */
+/** The instructions and tools, or the cache that already contains them. */
 function headConfig({
   cachedContent,
   systemPrompt,
@@ -129,7 +131,7 @@ function readTurn(response: GoogleResponse): GeminiTurn {
   return {
     response,
     text,
-    // What it says beside its calls is only the model's own thread.
+    // What the model says next to its calls are only notes to itself.
     said: text && functionCalls.length === 0 ? [text] : [],
     calls: functionCalls.map(({ name = '', args = {} }) => ({ name, args })),
     brokeOff: functionCalls.length > 0 || ending === 'STOP' ? undefined : ending,
@@ -137,7 +139,7 @@ function readTurn(response: GoogleResponse): GeminiTurn {
   };
 }
 
-/** The model's own turn, unchanged: newer models refuse one whose signatures of thought are gone. */
+/** Returns the model's own turn unchanged. Newer models reject it without its thought signatures. */
 function echoOf({ candidates }: GoogleResponse): Content | undefined {
   const content = candidates?.[0]?.content;
   return content?.parts?.length ? content : undefined;

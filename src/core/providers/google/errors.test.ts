@@ -16,7 +16,7 @@ test.each([
   [{ status: 500, code: 'INTERNAL' }, 'oops', '500 server error: ', 'ERROR'],
   [{ status: 529 }, 'busy', '529 server error: ', 'OVERLOADED'],
   [{ status: 400, code: 'INVALID_ARGUMENT' }, 'Invalid API key', '', 'AUTH'],
-  // What a request or a server speaks of is no reason.
+  // What a request or a server mentions doesn't decide its class.
   [{ status: 400, code: 'INVALID_ARGUMENT' }, 'Bad schema: find_payment', '', 'ERROR'],
   [{ status: 500 }, 'billing, 429', '500 server error: ', 'ERROR'],
   [{ status: 400, code: 'FAILED_PRECONDITION' }, 'Please enable billing', '', 'CREDITS'],
@@ -28,7 +28,7 @@ test.each([
   expect(normaliseGoogleError(normalised)).toBe(normalised);
 });
 
-test('other errors stay the same object, and anything else becomes an error', () => {
+test('other errors are returned unchanged, and anything else becomes an error', () => {
   const failed = new TypeError('fetch failed', { cause: new Error('ECONNRESET') });
   expect(normaliseGoogleError(failed)).toBe(failed);
   expect(normaliseGoogleError('just text').message).toBe('just text');

@@ -1,6 +1,6 @@
 /**
- * Everything about Gemini's failures: what the vendor's client throws becomes an error with the API's
- * own words and its class.
+ * Turns what the vendor's client throws into errors with the Gemini API's own message and the right
+ * class.
  */
 import { maskedError, WEB_PAGE_CAME } from '../../../shared/failureText.ts';
 import {
@@ -15,11 +15,11 @@ import { maskSecrets } from '../../../shared/maskSecrets.ts';
 import { type ApiVerdict, isApiError, normaliseApiError } from '../apiErrors.ts';
 
 /**
- * The client's own errors carry the raw reply as their message and no code. These have the API's
- * message, its HTTP status and the most telling of its codes.
+ * The client's own errors have no code and the raw reply as their message. These have the API's
+ * message, its HTTP status and the most specific of its codes.
  */
 export function readGoogleFailure(failure: unknown, apiKey: string): Error {
-  // The client takes whatever came with a good status for JSON.
+  // The client assumes that every successful response is JSON.
   if (failure instanceof SyntaxError) {
     return withClass(new Error(WEB_PAGE_CAME), 'WEB_PAGE');
   }
@@ -39,9 +39,10 @@ export function readGoogleFailure(failure: unknown, apiKey: string): Error {
 const SHORT_WAIT_S = 120;
 
 /**
- * Whether a limit is over in a moment. The API speaks of billing whenever it refuses a call for its
- * rate, and that must not read as an account without credit, which stops automatic runs until the
- * engineer acts. A used-up day does: it comes with a short wait too.
+ * Returns whether a limit ends in a moment. The API mentions billing whenever it limits the request
+ * rate. That must not look like an account without credit, which stops automatic runs until the
+ * engineer acts. A used-up daily quota does count as such, even though the API suggests a short wait
+ * there too.
  */
 function isOverSoon(details: readonly UnknownRecord[]): boolean {
   const quotas = details.flatMap(({ violations }) => recordsOf(violations));
@@ -50,23 +51,23 @@ function isOverSoon(details: readonly UnknownRecord[]): boolean {
   return wait !== undefined && Number.parseFloat(wait) <= SHORT_WAIT_S;
 }
 
-/** The failure with its class, and with the words of that class in front. */
+/** Adds the class to the failure, and the words for that class before its message. */
 export function normaliseGoogleError(failure: unknown): Error {
   return normaliseApiError(failure, judge);
 }
 
 function judge(status: number, code: unknown, text: string): ApiVerdict {
   if (code === 'API_KEY_INVALID') return ['401 invalid api key: ', 'AUTH'];
-  // The API has no code of its own for used-up credit: its words tell.
+  // The API has no code of its own for used-up credit, only words.
   if (status === 429 || code === 'RESOURCE_EXHAUSTED') return ['429 rate limit exceeded: '];
   if (status === 404 || code === 'NOT_FOUND') return ['404 not_found unknown model: ', 'MODEL'];
   if (status === 503 || code === 'UNAVAILABLE') return ['529 overloaded: ', 'OVERLOADED'];
   if (status >= 500) {
     return [`${status} server error: `, status === 529 ? 'OVERLOADED' : 'SERVER'];
   }
-  // A key that was blocked, or whose project may not use the API.
+  // A blocked key, or one whose project may not use the API.
   if (status === 401 || status === 403) return ['', 'AUTH'];
-  // Also a country in which the API must be paid for.
+  // Also returned in countries where the API is only available for a fee.
   if (status === 0 || code === 'FAILED_PRECONDITION') return [''];
   return ['', /\bapi key\b/i.test(text) ? 'AUTH' : 'ERROR'];
 }

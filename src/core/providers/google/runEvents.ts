@@ -1,7 +1,7 @@
 import type { OwnEvents, RunOutcome } from '../toolLoop/runReport.ts';
 import type { GeminiTurn } from './conversation.ts';
 
-/** Gemini's runs tell what each turn cost and how the run came to its end. */
+/** Reports what each of Gemini's turns cost, and how the run ended. */
 export const GEMINI_EVENTS: OwnEvents<GeminiTurn> = {
   turn: ({ response, usage }, common) => ({
     kind: 'gather_turn',

@@ -1,16 +1,18 @@
 import { LEVELS, levelOnlyFloor, type ThinkingLevelName } from '../../../models/modelTable.ts';
 import type { Env } from '../../../shared/env.ts';
 
-/** How much a model may think: exactly one of the two forms, whichever it takes. */
+/** How much a model may think: exactly one of the two forms, depending on the model. */
 export type ThinkingSetting =
-  /** 0: none; -1: as much as the model likes; above: at most so many tokens. */
+  /**
+   * 0 means none, -1 as much as the model likes, and anything above 0 is the maximum number of tokens.
+   */
   { readonly thinkingBudget: number } | { readonly thinkingLevel: ThinkingLevelName };
 
 export function requiresThinkingLevel(model: string): boolean {
   return levelOnlyFloor(model) !== undefined;
 }
 
-/** The budget in the form that the model accepts. */
+/** Returns the budget in the form that the model accepts. */
 export function buildThinkingConfig(model: string, budget: number): ThinkingSetting {
   const floor = levelOnlyFloor(model);
   if (floor === undefined) return { thinkingBudget: budget };
@@ -19,8 +21,9 @@ export function buildThinkingConfig(model: string, budget: number): ThinkingSett
 }
 
 /**
- * The thinking budget of a tool run's calls; none leaves it to the model. Whatever the variable holds
- * wins over the pushed value, and what can't be read as a budget means no thinking.
+ * Returns the thinking budget for the calls of a tool run, or undefined to leave it to the model. The
+ * environment variable always overrides the pushed value. If it isn't a valid budget, there is no
+ * thinking.
  */
 export function resolveGatherThinkingBudget(
   env: Env = process.env,

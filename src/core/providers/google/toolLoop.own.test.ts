@@ -21,7 +21,7 @@ test.each<[ModelRole, string, string, number, object | undefined]>([
   ['surfacingGather', '30000', '0', 30, { thinkingBudget: 0 }],
   ['surfacingGather', 'soon', 'default', 60, undefined],
   ['cardChat', '', '', 60, { thinkingBudget: 0 }],
-  // Above what a timer takes: it would fire at once.
+  // More than a timer can hold: it would fire immediately.
   ['cardChat', '9999999999', '', 2_147_484, { thinkingBudget: 0 }],
 ])(
   '%s with a time-out of %j and a budget of %j in the environment',

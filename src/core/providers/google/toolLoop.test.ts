@@ -33,7 +33,7 @@ function tool(name: string, execute: KelvoTool['execute'], gated = false): Kelvo
   return { name: `mcp__kelvo__${name}`, description: name, inputSchema, gated, execute };
 }
 
-/** A run against the server, with everything that it told on the way. */
+/** Starts a run against the server, and records everything that it reports. */
 function start(request: Partial<ToolLoopRequest> = {}, ownClient = client) {
   const events: TelemetryEvent[] = [];
   const chunks: AgentChunk[] = [];
@@ -69,7 +69,7 @@ const failureOf = (run: Promise<unknown>): Promise<Error> =>
 const ofKind = <Kind extends TelemetryKind>(events: readonly TelemetryEvent[], kind: Kind) =>
   events.filter((event): event is Extract<TelemetryEvent, { kind: Kind }> => event.kind === kind);
 
-test('a run that ends in prose is made to deliver through its terminal tool', async () => {
+test('a run that ends in prose is forced to deliver through its terminal tool', async () => {
   const delivered: unknown[] = [];
   let running = 0;
   let mostAtOnce = 0;
@@ -124,7 +124,7 @@ test('a run that ends in prose is made to deliver through its terminal tool', as
     'search',
     'emit_card',
   ]);
-  // The history grows at its end alone, and the model's turn comes back as it was.
+  // The history only grows at its end, and the model's turn is sent back unchanged.
   const history = [
     {
       role: 'user',
@@ -205,7 +205,7 @@ test('a run that ends in prose is made to deliver through its terminal tool', as
       ...usage,
       stopReason: 'forced_emit',
       cardEmitted: true,
-      // 2900 at $0.5, 65 at $3 and 600 at $0.05 for a million.
+      // 2900 at $0.5, 65 at $3 and 600 at $0.05 per million.
       estimatedCostUsd: 0.001675,
     },
   ]);
@@ -294,7 +294,7 @@ test.each([
   if (ok) expect([inputTokens, cardEmitted]).toEqual([hasTerminal ? 20 : 10, hasTerminal]);
 });
 
-test('what goes wrong with a call is answered to the model, and telemetry has none of it', async () => {
+test('if a call fails, the model is told why, and telemetry isn’t', async () => {
   const ran: unknown[] = [];
   const write = tool(
     'write',
@@ -358,7 +358,7 @@ test('what goes wrong with a call is answered to the model, and telemetry has no
   expect(JSON.stringify(events)).not.toMatch(/Anna|secret|edit|disk|What changed|Done with it/);
 });
 
-test('a dead connection is tried again, and an unknown model gives way to the built-in one', async () => {
+test('a broken connection is retried, and an unknown model is replaced by the built-in one', async () => {
   server.script(
     geminiAnswer(lookUp),
     DROP,
@@ -435,7 +435,7 @@ test.each([
 );
 
 test('the deadline ends a run that hangs', async () => {
-  // Its request may come when the run is over, and would take the next test's answer.
+  // Its request may arrive after the run is over, and would take the next test's answer.
   const hanging = await startScriptedServer();
   onTestFinished(hanging.close);
   hanging.script(HANG);
@@ -446,7 +446,7 @@ test('the deadline ends a run that hangs', async () => {
   expect(events.at(-1)).toMatchObject({ phase: 'end', ok: false, errorCode: 'TIMEOUT' });
 });
 
-test('the model gets to see the picture that a tool brought', async () => {
+test('the model sees the picture that a tool returned', async () => {
   const render = tool('render', () =>
     Promise.resolve({
       content: [
@@ -463,7 +463,7 @@ test('the model gets to see the picture that a tool brought', async () => {
   ]);
 });
 
-test('a cache stands for instructions and tools, also when the API refuses to force a tool', async () => {
+test('a cache replaces instructions and tools, even if the API refuses to force a tool', async () => {
   server.script(
     geminiAnswer({ text: 'prose' }),
     geminiFailures.cacheWithToolConfig(),
@@ -485,7 +485,7 @@ test('a cache stands for instructions and tools, also when the API refuses to fo
   ).toEqual([['cachedContent'], ['cachedContent', 'toolConfig'], ['cachedContent']]);
 });
 
-test('a sink that throws at the end does not make a good run a failed one', async () => {
+test('a telemetry sink that throws at the end doesn’t make a successful run fail', async () => {
   server.script(geminiAnswer({ text: 'ok' }));
   const { result, events } = start({
     onChunk({ text }) {

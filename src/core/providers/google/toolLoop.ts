@@ -9,15 +9,15 @@ import { GEMINI_EVENTS } from './runEvents.ts';
 import { resolveGatherThinkingBudget } from './thinking.ts';
 
 /**
- * One bounded run with tools on a Gemini model. A run whose tools ask a person themselves brings its
- * deadline, to stop it meanwhile.
+ * Runs a Gemini model with tools, within limits. If the run's tools ask a person themselves, it passes
+ * in its own deadline, so that it can pause it meanwhile.
  */
 export async function runGoogleToolLoop(
   request: ToolLoopRequest,
   client: GoogleModelsClient = createGoogleClient({ apiKey: keyOf(request) }),
   deadline: RunDeadline = startGatherDeadline(request.hardTimeoutMs),
 ): Promise<ToolLoopResult> {
-  // Other roles share the loop, but the pushed limits are the gather's alone.
+  // Other roles use this loop too, but the pushed limits apply only to the gather.
   const isGather = request.role === 'surfacingGather';
   const pushed = (field: 'timeoutMs' | 'thinkingBudget'): number | undefined =>
     isGather ? roleTunable('surfacingGather', field) : undefined;

@@ -11,7 +11,7 @@ export type GoogleUsage = Pick<
   | 'promptTokensDetails'
 >;
 
-/** The API counts cached input in with the prompt; prices want the two apart. */
+/** The API includes cached input in the prompt's count, but they have different prices. */
 export function normalizeGoogleUsage(usage: GoogleUsage = {}): ToolLoopUsage {
   const cached = usage.cachedContentTokenCount ?? 0;
   const thoughts = usage.thoughtsTokenCount ?? 0;

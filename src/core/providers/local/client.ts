@@ -5,19 +5,19 @@ import { createOpenAIClient } from '../openai/client.ts';
 
 const DEFAULT_LOCAL_BASE_URL = 'http://127.0.0.1:8080/v1';
 
-/** The server reads no key, but the client wants one. */
+/** The server doesn't check keys, but the client requires one. */
 const PLACEHOLDER_KEY = 'unused';
 
 /**
- * Given to the chat template with every local request, whatever the model: each family of models
- * reads the field that it knows, and at their usual level they would think the time away.
+ * Passed to the chat template with every local request, whatever the model. Each family of models reads
+ * the field that it knows. At their default level, they would spend all their time thinking.
  */
 export const LOCAL_LOW_REASONING_KWARGS = {
   enable_thinking: false,
   reasoning_strength: 'low',
 } as const;
 
-/** Base address of the local model server's OpenAI-compatible interface. */
+/** Returns the base URL of the local model server's OpenAI-compatible API. */
 export function resolveLocalBaseUrl(env: Env = process.env): string {
   return (
     envText(env, 'KELVO_LOCAL_BASE_URL') ??

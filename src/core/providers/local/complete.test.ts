@@ -14,7 +14,7 @@ beforeAll(async () => {
 });
 afterAll(() => server.close());
 
-test('schema answers get room and a grammar', async () => {
+test('answers with a schema get enough tokens and a grammar', async () => {
   const complete = createLocalComplete('gemma-4-12b', {
     KELVO_LOCAL_BASE_URL: `${server.url}/v1`,
   });

@@ -12,10 +12,10 @@ import {
 import { lazyComplete } from '../lazyComplete.ts';
 import { createLocalClient, LOCAL_LOW_REASONING_KWARGS } from './client.ts';
 
-/** Room for the JSON answer after whatever the model thinks in spite of its settings. */
+/** Enough for the JSON answer, after any thinking that the model does despite its settings. */
 const LOCAL_SCHEMA_MAX_TOKENS_FLOOR = 768;
 
-/** What the completion needs of the client for chat completions. */
+/** The part of the chat-completions client that completions use. */
 export interface ChatClient {
   readonly chat: {
     readonly completions: {
@@ -31,7 +31,7 @@ export function createLocalComplete(model: string, env: Env = process.env): LlmC
   );
 }
 
-/** On chat completions: only there does the server hold the model to a JSON schema. */
+/** Uses chat completions, because only there does the server make the model follow a JSON schema. */
 export function createLocalChatComplete(client: ChatClient, model: string): LlmComplete {
   return async ({
     system,

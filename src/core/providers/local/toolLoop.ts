@@ -3,7 +3,7 @@ import type { ResponsesToolLoopClient } from '../openai/conversation.ts';
 import { runOpenAIToolLoop } from '../openai/toolLoop.ts';
 import { createLocalClient } from './client.ts';
 
-/** One run with tools on the local model server. It needs no key. */
+/** Runs a model with tools on the local model server. Needs no key. */
 export async function runLocalToolLoop(
   request: ToolLoopRequest,
   client?: ResponsesToolLoopClient,

@@ -3,26 +3,30 @@ import type OpenAI from 'openai';
 import type { FetchFn } from '../../../shared/http.ts';
 import { loadVendorFetch, VENDOR_TIMEOUT_MS } from '../vendorFetch.ts';
 
-/** The client for the OpenAI API and for servers that speak it. The program has its own retry. */
+/**
+ * Creates the client for the OpenAI API and for servers that are compatible with it. The program
+ * retries by itself.
+ */
 export async function createOpenAIClient(options: {
   apiKey: string;
-  /** The vendor's own address unless given. */
+  /** Defaults to the vendor's own address. */
   baseURL?: string | undefined;
   timeoutMs?: number | undefined;
-  /** Unless given, one that waits as long as the time-out says, but can't upload files. */
+  /** Defaults to one that respects the timeout but can't upload files. */
   fetch?: FetchFn | undefined;
 }): Promise<OpenAI> {
   const { default: Client } = await import('openai');
   return new Client({
     apiKey: options.apiKey,
-    // Else those of the person's shell go along, and the vendor refuses a key that isn't theirs.
+    // Otherwise the ones in the user's shell would be sent, and the vendor rejects keys that don't
+    // belong to them.
     organization: null,
     project: null,
     adminAPIKey: null,
     baseURL: options.baseURL,
     timeout: options.timeoutMs ?? VENDOR_TIMEOUT_MS,
     maxRetries: 0,
-    // Else a variable of the environment could have it print what is said in a meeting.
+    // Otherwise an environment variable could make it print what is said in a meeting.
     logLevel: 'warn',
     fetch: await loadVendorFetch(options.fetch),
   });

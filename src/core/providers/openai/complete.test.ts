@@ -33,7 +33,7 @@ async function complete(options?: OpenAICompleteOptions): Promise<LlmComplete> {
 
 const bodies = () => server.requests.map(({ json }) => json as Record<string, unknown>);
 
-test('a call with everything, and one with only a prompt', async () => {
+test('a call with every option, and one with only a prompt', async () => {
   const schema = { type: 'object', properties: {} };
   const full = await complete({ serviceTier: 'flex', reasoningEffort: 'low' });
   const jsonSchema = { name: 'verdict', schema };
@@ -62,12 +62,12 @@ test('a call with everything, and one with only a prompt', async () => {
   ]);
 });
 
-test('an answer without any output is an empty text', async () => {
+test('an answer without any output is an empty string', async () => {
   server.script({ status: 200, body: {} });
   expect(await (await complete())({ prompt: 'hi' })).toBe('');
 });
 
-test('a model that refuses a temperature is asked once more without', async () => {
+test('a model that rejects a temperature is asked once more without one', async () => {
   server.script(openaiFailures.temperature());
   expect(await (await complete())({ prompt: 'hi' })).toBe('fine');
   const [first, second, ...more] = bodies();
@@ -75,7 +75,7 @@ test('a model that refuses a temperature is asked once more without', async () =
   expect(more).toEqual([]);
 });
 
-test('a flex call without room goes to the standard tier once', async () => {
+test('a flex call without capacity is sent to the standard tier once', async () => {
   const flex = await complete({ serviceTier: 'flex' });
   server.script(openaiFailures.rateLimited());
   expect(await flex({ prompt: 'hi' })).toBe('fine');
@@ -95,7 +95,7 @@ test.each([
   ['RATE_LIMIT', paymentAdvice('Rate limit reached. Try again in 20s. ')],
   ['RATE_LIMIT', paymentAdvice('')],
   ['RATE_LIMIT', openaiFailedResponse('rate_limit_exceeded', 'Rate limit reached')],
-  // What a request or a server speaks of is no reason.
+  // What a request or a server mentions doesn't decide its class.
   ['ERROR', openaiFailedResponse('server_error', 'The billing service failed')],
   ['ERROR', refusal(400, 'invalid_function_parameters', "Invalid schema for 'find_payment'")],
   ['OVERLOADED', refusal(500, null, 'The billing service failed')],
@@ -112,7 +112,7 @@ function refusal(status: number, code: string | null, message: string) {
   return { status, body: { error: { message, code } } };
 }
 
-/** A rate limit's text goes on like this for accounts without a payment method. */
+/** For accounts without a payment method, the message about a rate limit continues like this. */
 function paymentAdvice(limit: string) {
   const reply = openaiFailures.rateLimited();
   const { error } = reply.body as { error: object };
@@ -138,7 +138,7 @@ test('a broken connection can be told from every other failure', async () => {
   expect(server.requests).toHaveLength(1);
 });
 
-test('the time-out holds until the whole answer is there', async () => {
+test('the timeout applies until the whole answer has arrived', async () => {
   server.script(STALL);
   const impatient = await complete({ timeoutMs: 60 });
   await expect(impatient({ prompt: 'hi' })).rejects.toThrow(/timeout|timed out/);

@@ -13,7 +13,7 @@ import { createOpenAIClient } from './client.ts';
 import { isFlexRetriableError, normaliseOpenAIError, requireGoodEnd } from './errors.ts';
 import { promptCacheKeyForSystem } from './promptCache.ts';
 
-/** What the completion needs of the Responses API's client. */
+/** The part of the Responses API's client that completions use. */
 export interface ResponsesClient {
   readonly responses: {
     create(request: Responses.ResponseCreateParamsNonStreaming): PromiseLike<Responses.Response>;
@@ -21,13 +21,16 @@ export interface ResponsesClient {
 }
 
 export interface OpenAICompleteOptions {
-  /** "flex" is cheaper and slow: calls queue, and go to the standard tier when it has no room. */
+  /**
+   * "flex" is cheaper but slow: calls wait in a queue, and go to the standard tier if there is no
+   * capacity.
+   */
   serviceTier?: 'flex' | undefined;
   reasoningEffort?: ReasoningEffort | undefined;
   timeoutMs?: number | undefined;
 }
 
-/** Flex requests queue and run long. */
+/** Flex requests wait in a queue and take long. */
 const FLEX_CLIENT_TIMEOUT_MS = 900_000;
 
 export function createOpenAIComplete(
@@ -82,7 +85,7 @@ function requestOf({ system, prompt, maxTokens, jsonSchema }: CompletionCall) {
   };
 }
 
-/** Some models refuse any temperature: they get the request once more without it. */
+/** Some models reject any temperature, so they get the request again without one. */
 async function sendWithTemperature(
   client: ResponsesClient,
   request: Responses.ResponseCreateParamsNonStreaming,
@@ -101,7 +104,10 @@ function isUnsupportedTemperatureError(failure: unknown): boolean {
   return text.includes('temperature') && /not supported|unsupported/.test(text);
 }
 
-/** The answer's text. A response can fail or refuse with a good HTTP status. */
+/**
+ * Returns the text of the answer. A response can contain a failure or a refusal despite a successful
+ * HTTP status.
+ */
 function textOf(response: Responses.Response): string {
   requireGoodEnd(response);
   const blocks = (response.output ?? []).flatMap((item) =>

@@ -15,7 +15,7 @@ import type { Conversation, ModelTurn } from '../toolLoop/conversation.ts';
 import { requireGoodEnd } from './errors.ts';
 import { promptCacheKeyForSystem } from './promptCache.ts';
 
-/** What a run needs of the Responses API's client. */
+/** The part of the Responses API's client that runs use. */
 export interface ResponsesToolLoopClient {
   readonly responses: {
     create(
@@ -32,7 +32,7 @@ interface ResponsesTurn extends ModelTurn {
   readonly items: readonly Responses.ResponseFunctionToolCall[];
 }
 
-/** The API keeps nothing between two requests: each carries all that was said. */
+/** The API stores nothing between requests, so each one contains the whole conversation. */
 export function createResponsesConversation(
   getClient: () => Promise<ResponsesToolLoopClient>,
   request: ToolLoopRequest,
@@ -44,7 +44,7 @@ export function createResponsesConversation(
 
   return {
     async ask(model, last) {
-      // What a search brings after the last turn would go nowhere.
+      // Nobody would read the results of a search after the last turn.
       const tools = last?.atLimit ? functions : [...functions, ...hosted];
       const client = await getClient();
       const response = await client.responses.create(
@@ -57,7 +57,7 @@ export function createResponsesConversation(
             tool_choice: last.force ? { type: 'function', name: last.force } : 'none',
           }),
         },
-        // The vendor's client leaves a listener on the signal that it gets.
+        // The vendor's client leaves a listener on the signal that it receives.
         { signal: AbortSignal.any([signal]) },
       );
       return readTurn(response);
@@ -65,7 +65,7 @@ export function createResponsesConversation(
 
     addReplies({ items }, replies) {
       history.push(
-        // Without its reasoning, the API refuses a call that still has its id.
+        // Without its reasoning, the API rejects a call that still has its id.
         ...items.map(({ name, call_id, arguments: args }) => ({
           type: 'function_call' as const,
           name,
@@ -104,7 +104,10 @@ function firstTurn({ userPrompt, frame }: ToolLoopRequest): Responses.ResponseIn
   };
 }
 
-/** A local server may know pictures in a question only, and a model invents what it can't see. */
+/**
+ * A local server may only accept pictures in a question, and a model makes things up about pictures
+ * that it can't see.
+ */
 function outputOf(reply: ToolContentResult, { providerLabel }: ToolLoopRequest) {
   const text = resultText(reply);
   const images = resultImages(reply);
@@ -120,7 +123,7 @@ function outputOf(reply: ToolContentResult, { providerLabel }: ToolLoopRequest) 
   ];
 }
 
-/** What all requests of a run share. */
+/** What all requests of a run have in common. */
 function headOf({ systemPrompt, providerLabel, reasoningEffort }: ToolLoopRequest) {
   const common = { store: false, ...(systemPrompt ? { instructions: systemPrompt } : {}) };
   if (providerLabel === 'local') {
@@ -134,7 +137,7 @@ function headOf({ systemPrompt, providerLabel, reasoningEffort }: ToolLoopReques
   };
 }
 
-/** The vendor's own web search takes the place of the program's: the model never sees two. */
+/** The vendor's own web search replaces the program's, so the model never sees two. */
 function toolsOf({ tools, webSearch, providerLabel }: ToolLoopRequest) {
   if (!webSearch || providerLabel === 'local') {
     return { functions: toOpenAITools(tools), hosted: [] };
@@ -157,14 +160,14 @@ function readTurn(response: Responses.Response): ResponsesTurn {
     calls: items.map(({ name, arguments: args }) => ({ name, args: asRecord(parseJson(args)) })),
     text: said.join(''),
     said,
-    // One without a word counts as no answer, not as half of one.
+    // One without any text counts as no answer, not as half of one.
     brokeOff:
       said.length > 0 && items.length === 0 ? response.incomplete_details?.reason : undefined,
     usage: usageOf(response.usage),
   };
 }
 
-/** The API counts cached input in with the rest; prices want the two apart. */
+/** The API includes cached input in the count, but the two have different prices. */
 export function usageOf(usage: Responses.ResponseUsage | undefined): ToolLoopUsage {
   const cached = usage?.input_tokens_details?.cached_tokens ?? 0;
   return {

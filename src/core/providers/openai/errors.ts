@@ -2,7 +2,7 @@ import type { Responses } from 'openai/resources/responses/responses';
 
 import { type ApiVerdict, isApiError, normaliseApiError } from '../apiErrors.ts';
 
-/** For the local server too, which speaks the same API. */
+/** Also used for the local server, which has the same API. */
 export function normaliseOpenAIError(failure: unknown): Error {
   return normaliseApiError(failure, judge);
 }
@@ -27,21 +27,21 @@ function judge(status: number, code: unknown): ApiVerdict {
   if (status === 529 || code === 'overloaded') return ['529 overloaded: ', 'OVERLOADED'];
   if (status >= 500) return [`${status} server error overloaded: `, 'OVERLOADED'];
   if (isOutOfCredit || status === 402) return ['', 'CREDITS'];
-  // These two also come with a good status.
+  // These two also occur with a successful status.
   if (code === 'rate_limit_exceeded') return ['', 'RATE_LIMIT'];
   if (code === 'server_error') return ['', 'SERVER'];
-  // A refused country, a missing right and much else: only words tell.
+  // A blocked country, a missing permission, and much else: only the words can tell.
   return ['', status === 0 || status === 403 ? undefined : 'ERROR'];
 }
 
-/** Whether a request that the flex tier refused is worth one more try at the standard tier. */
+/** Returns whether it makes sense to send a request that the flex tier refused to the standard tier. */
 export function isFlexRetriableError(failure: unknown): boolean {
   if (!isApiError(failure)) return false;
   if (failure.status === 429) return failure.code !== 'insufficient_quota';
   return failure.status === 400 && /service_tier|flex/i.test(failure.message);
 }
 
-/** A response can fail with a good HTTP status. */
+/** Throws if the response reports a failure, which is possible even with a successful HTTP status. */
 export function requireGoodEnd({ status, error }: Responses.Response): void {
   if (status !== 'failed') return;
   const { message, code } = error ?? {};

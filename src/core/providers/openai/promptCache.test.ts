@@ -2,8 +2,8 @@ import { expect, test } from 'vitest';
 
 import { estimateCachePrefix, promptCacheKeyForSystem } from './promptCache.ts';
 
-test('one key for each system prompt', () => {
-  // The digest of the text's UTF-8 bytes, as `printf 'Größe' | sha1sum` gives it.
+test('there is one key per system prompt', () => {
+  // The digest of the text's UTF-8 bytes, as printed by `printf 'Größe' | sha1sum`.
   expect(promptCacheKeyForSystem('Größe')).toBe('kelvo:d9130ae841c9772e');
   expect(promptCacheKeyForSystem('Größe ')).not.toBe(promptCacheKeyForSystem('Größe'));
   expect(promptCacheKeyForSystem(' \n')).toBeUndefined();

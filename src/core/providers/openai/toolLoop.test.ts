@@ -63,7 +63,7 @@ function start(more: Partial<ToolLoopRequest> = {}, run = runOpenAIToolLoop) {
 const bodies = () => server.requests.map(({ json }) => json as Record<string, unknown>);
 const call = (name: string, query: string) => ({ name, args: { query } });
 
-test('each request carries all that was said, and what the model says beside its calls is told', async () => {
+test('each request contains the whole conversation, and what the model says next to its calls is reported', async () => {
   server.script(
     openaiAnswer({
       text: 'Let me look.',
@@ -145,13 +145,13 @@ test('each request carries all that was said, and what the model says beside its
       durationMs,
       numTurns: 2,
       ...usage,
-      // 350 at $1, 30 at $6 and 150 at $0.1 for a million.
+      // 350 at $1, 30 at $6 and 150 at $0.1 per million.
       estimatedCostUsd: 0.000545,
     },
   ]);
 });
 
-test('prose is followed by the demand to deliver, the last turn by a request without hosted search', async () => {
+test('after prose the model is told to deliver, and the last turn is a request without hosted search', async () => {
   const tools = [tool('look'), tool('deliver')];
   const more = { tools, webSearch: {}, forcedTerminalTool: 'deliver' };
   const force = { type: 'function', name: 'deliver' };
@@ -206,7 +206,7 @@ test.each([
   expect(server.requests.at(-1)?.json.input.at(-1)).toMatchObject({ output });
 });
 
-test('a local model is asked to think little, and for nothing that only the vendor has', async () => {
+test('a local model is asked to think little, and gets no options that only the vendor has', async () => {
   server.script(openaiAnswer({ calls: [call('web_search', 'x')] }), openaiAnswer({ text: 'ok' }));
   const { result, events } = start(
     { tools: [tool('web_search')], webSearch: {}, reasoningEffort: 'high' },

@@ -5,13 +5,16 @@ import { runToolLoop } from '../toolLoop/runToolLoop.ts';
 import { createOpenAIClient } from './client.ts';
 import { createResponsesConversation, type ResponsesToolLoopClient } from './conversation.ts';
 
-/** One bounded run with tools on a model behind the Responses API, the vendor's or a local one. */
+/**
+ * Runs a model with tools, within limits, through the Responses API of the vendor or of a local server.
+ */
 export function runOpenAIToolLoop(
   request: ToolLoopRequest,
   client?: ResponsesToolLoopClient,
 ): Promise<ToolLoopResult> {
   const { providerLabel: provider = 'openai', hardTimeoutMs } = request;
-  // A model on the person's own machine may take minutes for a turn: each request has a time-out.
+  // A model on the user's own machine may take minutes for a turn, so each request has a timeout
+  // instead.
   const isUnbounded = provider === 'local' && hardTimeoutMs === undefined;
   const deadline = startRunDeadline(isUnbounded ? Infinity : runTimeoutMs(hardTimeoutMs));
   let made: Promise<ResponsesToolLoopClient> | undefined;

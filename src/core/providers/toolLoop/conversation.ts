@@ -1,40 +1,40 @@
 import type { ToolLoopUsage } from '../../../models/pricing.ts';
 import type { ToolContentResult } from '../../tools/toolTypes.ts';
 
-/** A tool that the model wants to be run. */
+/** A tool call that the model has requested. */
 export interface RequestedCall {
-  /** As the model wrote it: there may be no such tool. */
+  /** As written by the model, so such a tool may not exist. */
   readonly name: string;
   readonly args: Record<string, unknown>;
 }
 
-/** What a model answered to one request. */
+/** A model's answer to one request. */
 export interface ModelTurn {
   /** In the order in which the model made them. */
   readonly calls: readonly RequestedCall[];
-  /** Its prose; empty when there was none. */
+  /** Its text, or an empty string. */
   readonly text: string;
-  /** Its prose as whoever watches the run gets it, piece by piece. */
+  /** Its text in pieces, as observers of the run receive it. */
   readonly said: readonly string[];
-  /** Why it isn't whole, in the vendor's word. */
+  /** Why it is incomplete, in the vendor's words. */
   readonly brokeOff?: string | undefined;
   readonly usage: ToolLoopUsage;
 }
 
 /** A run's last request. */
 export interface LastAsk {
-  /** The model must call this tool; without one it may call none. */
+  /** The model must call this tool. If undefined, it can't call any. */
   readonly force?: string | undefined;
-  /** The run has used up its turns: there is nobody left to look anything up for. */
+  /** The run has used all its turns, so looking anything up would be pointless. */
   readonly atLimit: boolean;
 }
 
-/** What was said in one run, in the form of the provider's API. */
+/** The conversation of one run, in the form that the provider's API uses. */
 export interface Conversation<Turn extends ModelTurn> {
-  /** Makes one request with all that was said so far. */
+  /** Makes one request with the conversation so far. */
   ask(model: string, last?: LastAsk): Promise<Turn>;
-  /** Adds the model's turn and what its calls brought, in the order of the calls. */
+  /** Adds the model's turn and the results of its calls, in the order of the calls. */
   addReplies(turn: Turn, replies: readonly ToolContentResult[]): void;
-  /** Adds a turn without calls and the demand to deliver through the tool after all. */
+  /** Adds a turn without calls, followed by the demand to deliver through the tool. */
   addDemand(turn: Turn, tool: string): void;
 }

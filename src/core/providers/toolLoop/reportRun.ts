@@ -16,23 +16,23 @@ export interface RunProvider<Turn extends ModelTurn> {
   readonly provider: ProviderId;
   readonly deadline: RunDeadline;
   readonly ownEvents?: OwnEvents<Turn> | undefined;
-  /** How telemetry names a failure; "API_ERROR" unless given. */
+  /** What telemetry calls a failure. Defaults to "API_ERROR". */
   readonly errorCodeOf?: ((failure: Error) => string) | undefined;
 }
 
-/** A run on its way. */
+/** A run in progress. */
 export interface LiveRun<Turn extends ModelTurn> {
-  /** How far the run has come; whoever drives it keeps it current. */
+  /** How far the run has got. Its driver keeps this up to date. */
   readonly state: { -readonly [Field in keyof RunOutcome]: RunOutcome[Field] };
   readonly report: RunReport<Turn>;
   readonly tell: (kind: AgentChunk['kind'], text: string) => void;
-  /** The request's gate. The time in which a person makes up their mind is not the run's. */
+  /** The request's gate. The time that a person takes to decide doesn't count towards the deadline. */
   readonly gate: GateFn;
 }
 
 /**
- * Drives a run to its end within its deadline, and tells of its beginning and of how it ended: on the
- * console, in telemetry and to whoever watches it.
+ * Drives a run to its end within its deadline, and reports its start and its result: on the console, in
+ * telemetry and to observers.
  */
 export async function reportRun<Turn extends ModelTurn>(
   request: ToolLoopRequest,
@@ -56,7 +56,7 @@ export async function reportRun<Turn extends ModelTurn>(
   await report.emitStart();
   try {
     await deadline.within(drive({ state, report, tell, gate })).catch((failure: unknown) => {
-      // What the run was for has arrived, whatever else still works or has the last word.
+      // The run has delivered, so it succeeded even if something else was still going on.
       if (!deadline.signal.aborted || !state.terminalToolCalled) throw failure;
     });
   } catch (failure) {
@@ -68,7 +68,7 @@ export async function reportRun<Turn extends ModelTurn>(
     try {
       tell('error', error.message);
     } catch {
-      // It may be the sink that ended the run.
+      // The sink itself may have ended the run.
     }
     await report.emitFailure(isLate ? 'TIMEOUT' : errorCodeOf(error));
     throw error;

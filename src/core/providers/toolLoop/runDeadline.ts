@@ -3,29 +3,29 @@ import { resolvePositiveIntEnv } from '../../../shared/networkTimeouts.ts';
 
 /** The time that a whole run may take. */
 export interface RunDeadline {
-  /** Fires when the time is up and stays fired. */
+  /** Aborts when the time is up. */
   readonly signal: AbortSignal;
-  /** Rejects when the time is up, whatever the work still does then. */
+  /** Rejects when the time is up, even if the work continues. */
   within<T>(work: Promise<T>): Promise<T>;
-  /** What is left of the time now; below 0 once it is up. */
+  /** Returns how much time is left. Negative once it is up. */
   leftMs(): number;
-  /** Stops the clock while somebody else is waited for. */
+  /** Stops the clock while waiting for somebody else. */
   excluding<T>(wait: () => Promise<T>): Promise<T>;
-  /** The run is over. */
+  /** Call this when the run is over. */
   stop(): void;
 }
 
-/** The run's own time was up, not that of one of its requests. */
+/** The time of the whole run was up, not that of a single request. */
 export class RunTimedOut extends Error {}
 
-/** `what` names the run in the failure, which the classifier of failures must know again. */
+/** `what` is the run's name in the error message. `classifyLlmError` must recognise that message. */
 export function startRunDeadline(ms: number, what = 'The run'): RunDeadline {
   const controller = new AbortController();
   const { signal } = controller;
   const isLate = new Promise<never>((_resolve, reject) => {
     signal.addEventListener('abort', () => reject(signal.reason as Error));
   });
-  // Not every run waits for it.
+  // Not every run awaits this promise.
   isLate.catch(() => undefined);
   let leftMs = ms;
   let runningSince = 0;
@@ -70,7 +70,7 @@ export function startRunDeadline(ms: number, what = 'The run'): RunDeadline {
 
 const DEFAULT_RUN_TIMEOUT_MS = 180_000;
 
-/** The limit that was asked for, else the environment's, else three minutes. */
+/** Returns the requested limit, or the environment's, or three minutes. */
 export function runTimeoutMs(wanted: number | undefined): number {
   if (wanted !== undefined && Number.isFinite(wanted) && wanted > 0) return wanted;
   return resolvePositiveIntEnv(process.env['KELVO_GATHER_HARD_TIMEOUT_MS'], DEFAULT_RUN_TIMEOUT_MS);

@@ -16,39 +16,39 @@ export interface ToolCallOutcome {
 }
 
 export interface RunOutcome {
-  /** The model's last prose; empty when there was none. */
+  /** The model's last text, or an empty string. */
   readonly text: string;
-  /** The model in use: the fallback after a fallback. */
+  /** The model in use, which may be the fallback. */
   readonly model: string;
-  /** Model calls made; a repeated call counts once. */
+  /** How many model calls were made. A repeated call counts once. */
   readonly numTurns: number;
   readonly usage: ToolLoopUsage;
-  /** The terminal tool ran, whatever it made of what it was given. */
+  /** The terminal tool has run, whether or not it accepted its arguments. */
   readonly terminalToolCalled: boolean;
-  /** The model was made to call it. */
+  /** The model was forced to call it. */
   readonly forcedAttempted: boolean;
-  /** The run used up its turns. */
+  /** The run used all its turns. */
   readonly cappedOut: boolean;
 }
 
 type EndFields = Omit<TelemetryEvent<'agent_run'>, 'kind'>;
 
-/** What a provider's runs report beside the events that all have in common. */
+/** What a provider's runs report in addition to the events that all runs have. */
 export interface OwnEvents<Turn extends ModelTurn> {
-  /** An event for each of the model's turns, those of a run's last request aside. */
+  /** Builds an event for each of the model's turns, except those of the run's last request. */
   turn(
     turn: Turn,
     common: { readonly runId: string; readonly turnIndex: number; readonly durationMs: number },
   ): TelemetryEvent;
-  /** For the end of a good run. */
+  /** Builds the additional fields for the end of a successful run. */
   end(outcome: RunOutcome): EndFields;
 }
 
 export type RunReport<Turn extends ModelTurn> = ReturnType<typeof createRunReport<Turn>>;
 
 /**
- * What one run tells: events without content for telemetry, and lines for the developer's console,
- * which alone may show arguments and results.
+ * Reports a run: events without content for telemetry, and lines for the developer's console, which is
+ * the only place that may show arguments and results.
  */
 export function createRunReport<Turn extends ModelTurn>(
   provider: ProviderId,
@@ -59,7 +59,7 @@ export function createRunReport<Turn extends ModelTurn>(
   const { role } = request;
   const startedAt = Date.now();
   const isDebug = (): boolean => envSwitch(process.env, 'KELVO_SURFACE_DEBUG');
-  /** Fit for the console: a vendor quotes the key that it refuses. */
+  /** Safe for the console: a vendor quotes the key that it rejects. */
   const wordsOf = (failure: unknown): string =>
     logText(tellable(failureText(failure), keysOf(request)));
   const trace = (line: string): void => console.log(`[live-surface] ${provider} ${line}`);
@@ -162,12 +162,12 @@ export function createRunReport<Turn extends ModelTurn>(
   };
 }
 
-/** Whatever of a run's failure is told must not quote them. */
+/** Returns the keys that a report of the run's failure must not quote. */
 export function keysOf({ googleApiKey, openaiApiKey, apiKey }: ToolLoopRequest): string[] {
   return [googleApiKey, openaiApiKey, apiKey].filter((key) => key !== undefined);
 }
 
-/** `key:value, …` with long values cut, for the console. */
+/** Returns `key:value, …` for the console, with long values cut. */
 function summarizeToolArgs(args: Readonly<Record<string, unknown>>): string {
   return Object.entries(args)
     .map(([key, value]) => {

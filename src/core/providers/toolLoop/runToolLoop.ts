@@ -14,9 +14,9 @@ export interface LoopProvider<Turn extends ModelTurn> extends RunProvider<Turn> 
 }
 
 /**
- * Lets the model call tools turn by turn until it answers in prose, delivers through the terminal
- * tool or has used up its turns. A run that has a terminal tool and ends without it gets one more
- * request that forces it.
+ * Lets the model call tools, turn by turn, until it answers in prose, delivers through the terminal
+ * tool or runs out of turns. If the run has a terminal tool and ends without calling it, one more
+ * request forces the call.
  */
 export function runToolLoop<Turn extends ModelTurn>(
   request: ToolLoopRequest,
@@ -47,19 +47,22 @@ async function converse<Turn extends ModelTurn>(
     accumulateUsage(state.usage, turn.usage);
     return turn;
   };
-  /** What makes a model break off is mostly gone when it is asked the same again. */
+  /** Whatever made the model break off has usually passed when the same request is sent again. */
   const ask = async (model: string, last?: LastAsk): Promise<Turn> => {
     const turn = await askOnce(model, last);
     return turn.brokeOff ? await askOnce(model, last) : turn;
   };
 
-  /** The text is the run's answer, unless a tool takes that. */
+  /** The text is the run's answer, unless a tool receives that. */
   const endWith = ({ text, brokeOff }: Turn): void => {
     if (brokeOff && !forcedTerminalTool) throw new BrokeOff(brokeOff);
     state.text = text;
   };
 
-  /** The run's last request. Nobody reads what its calls reply, so only a forced one has them run. */
+  /**
+   * Makes the run's last request. Nobody reads the replies to its calls, so only a forced call is
+   * carried out.
+   */
   const askLast = async (): Promise<Turn> => {
     state.numTurns += 1;
     request.onTurn?.();
@@ -109,7 +112,7 @@ async function converse<Turn extends ModelTurn>(
   }
 }
 
-/** Models put the word into quotes, as the prompt does, and some say why before or after it. */
+/** Models put the word in quotes, as the prompt does, and some add a reason before or after it. */
 function saysNothing(text: string, word: string | undefined): boolean {
   const words = text.match(/\w+/g) ?? [];
   return word !== undefined && (words[0] === word || words.at(-1) === word);

@@ -7,9 +7,9 @@ import type { LiveRun } from './reportRun.ts';
 import type { ToolCallOutcome } from './runReport.ts';
 
 /**
- * Runs the calls that a model makes and gives back what it is answered. No such tool, a denial and a
- * failing tool are answers too; only a gate that throws makes a call fail. From `lastTurn` on the
- * answers say that the model has to come to its end.
+ * Runs the model's calls and returns what it is told about them. An unknown tool, a denial and a
+ * failing tool are answers too; only a gate that throws makes a call fail. From `lastTurn` on, the
+ * answers tell the model to finish.
  */
 export function createToolCaller<Turn extends ModelTurn>(
   { tools, forcedTerminalTool }: ToolLoopRequest,
@@ -50,7 +50,7 @@ export function createToolCaller<Turn extends ModelTurn>(
     let result: ToolContentResult;
     try {
       result = withinLimit(await tool.execute(args));
-      // Whatever the result says: a rejected delivery ends the run like any other.
+      // This counts whatever the result says: a rejected delivery ends the run like any other.
       if (call.name === forcedTerminalTool) state.terminalToolCalled = true;
       report.logResult(call, resultText(result), result);
     } catch (failure) {
@@ -69,8 +69,8 @@ export function createToolCaller<Turn extends ModelTurn>(
 }
 
 /**
- * A thread or a comment list can be endless, and each further request would carry it. Above some 50,000
- * the agent SDK hands its model the path of a file in place of the text.
+ * A thread or a list of comments can be endless, and every later request would include it. Above about
+ * 50,000 characters, the agent SDK gives its model the path of a file instead of the text.
  */
 const MAX_TEXT_LENGTH = 45_000;
 
@@ -84,7 +84,10 @@ function withinLimit(result: ToolContentResult): ToolContentResult {
   return { ...result, content };
 }
 
-/** A name that the model made up may quote the meeting: telemetry gets it only if it looks like one. */
+/**
+ * A name that the model made up may quote the meeting, so telemetry gets it only if it looks like a
+ * tool's name.
+ */
 function inventedName(name: string): string {
   return /^[A-Za-z_]\w{0,39}$/.test(name) ? name : 'invented';
 }
