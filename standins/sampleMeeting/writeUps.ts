@@ -1,7 +1,7 @@
 import type { MeetingAnalysis } from '../../src/data/memory/meetingAnalysis.ts';
 import type { ProjectMemorySection } from '../../src/data/memory/projectMemory.ts';
 import { EARLIER_MEETINGS } from './earlierMeetings.ts';
-import { TOPIC_LINE } from './script.ts';
+import { SCRIPT, TOPIC_LINE } from './script.ts';
 
 /** What a model makes of a meeting once it is over. */
 interface WriteUp {
@@ -21,7 +21,7 @@ const [PAGE_WANTED, COUNT_WANTED] = EARLIER_MEETINGS;
 const RETRIES_STAY =
   'Retries come thirty seconds apart, five at most, until the duplicates are counted.';
 
-/** The sample meeting's, then those of the earlier ones. */
+/** The sample meeting's, those of the earlier ones, and that of a sample meeting which was soon stopped. */
 export const WRITE_UPS: readonly WriteUp[] = [
   {
     // A window may end within the line.
@@ -166,6 +166,20 @@ export const WRITE_UPS: readonly WriteUp[] = [
         supersedes: '',
       },
     ],
+  },
+  {
+    said: SCRIPT[0]?.text.slice(0, 17) ?? '',
+    analysis: {
+      summary:
+        'It was to be about the order service, and ended before there was anything to decide.',
+      shortSummary: 'Ended before anything was decided.',
+      decisions: [],
+      actions: [],
+      topics: [],
+      openQuestions: [],
+      nextSteps: [],
+    },
+    entries: [],
   },
 ];
 

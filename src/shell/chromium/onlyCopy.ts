@@ -25,6 +25,8 @@ export function isOnlyCopy(userDataFolder: string): boolean {
 function takeLock(path: string): boolean {
   lock = new Database(path, { timeout: 0 });
   try {
+    // A journal on the disk would find no room on a full one.
+    lock.pragma('journal_mode = MEMORY');
     lock.exec('BEGIN EXCLUSIVE');
     return true;
   } catch (error) {
