@@ -1,16 +1,19 @@
 import type { UserMemory } from '../../data/memory/memoryManager.ts';
 import type { ConsultTraceStepV1, MobileAnswerV1, MobileQuestionV1 } from './relay/protocol.ts';
 
-/** Every answer ends within this, whichever provider gives it: the next question waits for it. */
+/** The limit for every answer on every provider, because the next question has to wait for it. */
 export const MOBILE_ANSWER_WALL_CLOCK_CAP_MS = 10 * 60_000;
 
-/** Whose question it is, with that user's open memory. */
+/** The user who asked, with their open memory. */
 export type MobileUser = Pick<UserMemory, 'userId' | 'db' | 'store'>;
 
 export interface AnswerHooks {
-  /** Called with a tool's full name as it starts; never with its arguments. */
+  /** Called with a tool's full name when it starts. Never gets its arguments. */
   readonly onToolStart: (toolName: string) => void;
-  /** The phone no longer waits: long tools stop. An answer that comes all the same is still sent. */
+  /**
+   * Returns whether the phone has stopped waiting. Long tools then stop. If an answer arrives anyway,
+   * it is still sent.
+   */
   readonly isCancelled: () => boolean;
 }
 
@@ -19,14 +22,14 @@ export type MobileAnswerResult =
       readonly ok: true;
       readonly answer: MobileAnswerV1;
       readonly trace: readonly ConsultTraceStepV1[];
-      /** The model answered in prose, not through the answer's own tool. */
+      /** The model answered in prose instead of using the tool for the answer. */
       readonly degraded?: true;
     }
   | { readonly ok: false; readonly errorCode: string };
 
 /**
- * Answers one question in full. One runs at a time. It keeps the time limit itself, and a failure is a
- * result; it never posts to the relay.
+ * Answers one question completely. Only one runs at a time. It enforces the time limit itself, returns
+ * failures as results, and never posts to the relay.
  */
 export type AnswerMobileQuestion = (
   question: MobileQuestionV1,

@@ -3,12 +3,12 @@ import type { UserId } from '../../shared/ids.ts';
 
 export type PhoneUser =
   | { readonly userId: UserId }
-  /** Nobody is served now. */
+  /** Nobody is served right now. */
   | { readonly userId?: never; readonly errorCode: 'NO_TOKEN' | 'NO_USER' };
 
 /**
- * Whom the phone's background work serves now. The relay goes by the token and the answers by the memory
- * that is open: where these aren't the same person's, nobody is served.
+ * Returns the user whom the phone's background work serves now. The relay goes by the token, and the
+ * answers by the open memory. If these don't belong to the same person, nobody is served.
  */
 export function phoneUser(account: Pick<SignedInAccount, 'current' | 'getToken'>): PhoneUser {
   const now = account.current();

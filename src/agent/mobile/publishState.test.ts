@@ -6,7 +6,7 @@ import { expect, test } from 'vitest';
 import { newTestFolder } from '../../shared/testFolder.ts';
 import { createDefaultPublishStateStore, createPublishStateStore } from './publishState.ts';
 
-test('the last user and the published days are there after a restart', async () => {
+test('the last user and the published days survive a restart', async () => {
   const folder = newTestFolder();
   const state = await createDefaultPublishStateStore(folder);
   expect(state.getLastUserId()).toBeUndefined();
@@ -41,7 +41,7 @@ test.each([
   expect(state.getLastPublishedBriefDate('u2')).toBeUndefined();
 });
 
-test('what cannot be written holds until the program ends', async () => {
+test('what can’t be written applies until the program ends', async () => {
   const state = await createPublishStateStore({
     load: () => Promise.reject(new Error('unreadable')),
     save: () => Promise.reject(new Error('disk full')),

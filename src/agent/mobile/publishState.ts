@@ -6,19 +6,19 @@ import { createSettingsFile, type SettingsFile } from '../../shared/settingsFile
 
 interface PublishState {
   readonly lastUserId: UserId | null;
-  /** By user: the day whose evening bundle is at the relay, `YYYY-MM-DD`. */
+  /** For each user, the day whose evening bundle is at the relay, as `YYYY-MM-DD`. */
   readonly publishedBriefDates: Readonly<Record<string, string>>;
 }
 
-/** What background work remembers over a restart. Reads are answered from memory. */
+/** What background work remembers across restarts. Reads are answered from memory. */
 export interface PublishStateStore {
-  /** The user for whom the page worked last, signed in or not. */
+  /** Returns the user for whom the page last worked, signed in or not. */
   getLastUserId(): UserId | undefined;
   noteUser(userId: UserId): void;
   getLastPublishedBriefDate(userId: UserId): string | undefined;
-  /** Done once it is on the disk, or can't be. */
+  /** Resolves once it is on disk, or can't be written. */
   markPublished(userId: UserId, briefDate: string): Promise<void>;
-  /** Waits for every write so far. */
+  /** Waits for all writes so far. */
   flush(): Promise<void>;
 }
 
@@ -26,7 +26,7 @@ export async function createPublishStateStore(file: SettingsFile): Promise<Publi
   let state = readState(await file.load().catch(() => undefined));
   let lastWrite: Promise<void> = Promise.resolve();
 
-  /** In memory it holds at once, whatever becomes of the file. */
+  /** Changes take effect in memory immediately, whatever happens to the file. */
   const change = (next: PublishState): Promise<void> => {
     state = next;
     lastWrite = file.save(state).catch(() => undefined);

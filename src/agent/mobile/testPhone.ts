@@ -19,7 +19,10 @@ export const [mira, tomas] = SAMPLE_ACCOUNTS as [
 
 export type TestPhone = Awaited<ReturnType<typeof openTestPhone>>;
 
-/** What an answer is for, without the answer: phones, the relay, two people's memories and the sign-in. */
+/**
+ * Everything around an answer, but not the answer itself: phones, the relay, two people's memories and
+ * the sign-in.
+ */
 export async function openTestPhone() {
   const web = await startWebStandin({ port: 0 });
   onTestFinished(web.close);
@@ -38,13 +41,13 @@ export async function openTestPhone() {
     events,
     router: createTestRouter(),
     telemetry: { emit: async (event: TelemetryEvent) => void events.push(event) },
-    /** Answers in the relay's place, for the routes that it has an answer to. */
+    /** Answers instead of the relay, for the routes that it returns a response for. */
     interfere: (_route: string, _body: string): Response | Promise<Response> | undefined =>
       undefined,
     relay: createRelayClient({
       relayUrl: `${web.url}/`,
       account,
-      // No test waits for it, and a busy machine may need long.
+      // No test waits for this, and a busy machine may take long.
       timeoutMs: 60_000,
       fetchFn: (async (url: string, init: RequestInit) => {
         const route = new URL(url).pathname.replace('/api/mobile/', '');
@@ -61,7 +64,7 @@ export async function openTestPhone() {
       const asked = { id, question: `${id}?`, briefDate: '2027-01-12', ...more };
       return web.backEnd.phone.mailbox.put(user.id, 'question', asked);
     },
-    /** What the page gets of the phone's history. */
+    /** Returns what the page receives of the phone's history. */
     history: async (user: typeof mira) =>
       (await test.router.request('mobile-qa:list', { userId: user.id })) as {
         groups: { briefDate: string; cards: { card: UnknownRecord }[] }[];
@@ -70,10 +73,10 @@ export async function openTestPhone() {
   return test;
 }
 
-/** A reply that never comes, at the end of the request's time limit. */
+/** A reply that never comes, as seen when the request's time limit is over. */
 export const noReply = (): Promise<Response> => Promise.reject(new Error('aborted'));
 
-/** What a guest network answers to everything until somebody has signed in to it. */
+/** What a guest network answers to everything until the user has signed in to it. */
 export const webPage = (): Response =>
   new Response('<h1>Welcome to our WiFi</h1>', {
     headers: { 'content-type': 'Text/HTML; charset=utf-8' },

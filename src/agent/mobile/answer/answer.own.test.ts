@@ -1,4 +1,4 @@
-/** Questions from the phone, on every provider: vendors and work tools are stand-ins. */
+/** Questions from the phone, on every provider. Vendors and work tools are stand-ins. */
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 
 import type { ModelAnswer } from '../../../../standins/models/answers.ts';
@@ -30,7 +30,10 @@ let models: ModelStandins;
 let services: ScriptedServer;
 vi.spyOn(console, 'error').mockImplementation(() => undefined);
 
-/** What the models say next, whichever is asked; `emit` is the name of the answer's tool. */
+/**
+ * What the models say next, whichever is asked. `emit` is the name of the tool that delivers the
+ * answer.
+ */
 const script: ((emit: string) => ModelAnswer)[] = [];
 
 beforeAll(async () => {
@@ -170,13 +173,13 @@ test.each(PROVIDER_IDS)('on %s: a silent model ends in time', async (provider) =
   expect(desk.events.at(-1)).toMatchObject({ ok: false, groundingStatus: 'timeout' });
 });
 
-test('an answer that was given before the time was up stands', async () => {
+test('an answer delivered before the time was up counts', async () => {
   const desk = openDesk('anthropic');
   holdTimers();
   const limitMs = 4000;
   models.anthropic.script(
     anthropicStream(anthropicAnswer(said('Yes.')('mcp__kelvo__emit_mobile_answer'))),
-    // The model has the last word there, after the answer: the time is up before it says it.
+    // On Anthropic, the model still says something after the answer. The time runs out before that.
     () => {
       vi.advanceTimersByTime(limitMs);
       return HANG;
@@ -209,7 +212,7 @@ test('prose is an answer too, and a run that says nothing is a failure', async (
   expect(await desk.ask()).toEqual({ ok: false, errorCode: 'NO_ANSWER' });
 });
 
-test('each question goes by the settings of its moment', async () => {
+test('each question uses the settings of its own moment', async () => {
   const desk = openDesk('google');
   await desk.ask();
   await desk.ask({ source: 'conversation' });
@@ -229,7 +232,7 @@ test('each question goes by the settings of its moment', async () => {
   expect(desk.interactions).toHaveLength(2);
 });
 
-test('what the engineer told of their work is there for the next question', async () => {
+test('the next question knows what the engineer said about their work', async () => {
   const desk = openDesk('google');
   const note = { kind: 'correction', section: 'team', content: 'Callum leads the warehouse team.' };
   script.push(() => ({ calls: [{ name: 'record_context_note', args: note }] }), said('Noted.'));
@@ -262,7 +265,7 @@ test.each(PROVIDER_IDS)('on %s: what a ticket says is not noted as told', async 
   expect(await desk.ask()).toMatchObject({ answer: { contextNotes: ['The engineer’s own.'] } });
 });
 
-test('pages are browsed twice at most, and not for a phone that waits no longer', async () => {
+test('pages are browsed twice at most, and never for a phone that has stopped waiting', async () => {
   const desk = openDesk('google', {
     bridge: () => ({ connected: () => true }) as ReturnType<BrowseToolDeps['bridge']>,
     googleApiKey: () => 'a-google-key',

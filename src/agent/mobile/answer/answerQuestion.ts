@@ -14,14 +14,14 @@ import { runMobileAnswer } from './runMobileAnswer.ts';
 interface AnswerParts {
   readonly calendarWarmer: Pick<CalendarWarmer, 'read'>;
   readonly repoWarmer: Pick<RepoWarmer, 'read'>;
-  /** Asked at each question: both come late, or never. */
+  /** Called for each question, because both may become available late, or never. */
   readonly getCodingSessions: (userId: UserId) => CodingSessionReader | undefined;
   readonly getBrowse: () => BrowseToolDeps | undefined;
-  /** Called once an answer has noted something; the answer waits for it. */
+  /** Called when an answer has stored a note. The answer waits for it. */
   readonly onMemoryChanged: (userId: UserId) => Promise<void>;
 }
 
-/** Answers by the settings, keys and context of the moment at which the question comes. */
+/** Answers each question with the settings, keys and context of the moment when it arrives. */
 export function createMobileAnswerRunAnswer(
   context: AgentContext,
   parts: AnswerParts,
@@ -34,7 +34,7 @@ export function createMobileAnswerRunAnswer(
     const { manifest, compactRepoMap } = parts.repoWarmer.read();
     const calendar = await parts.calendarWarmer.read();
     const userName = userNameOf(context, userId);
-    // For comparing answers with and without the name: "prompt", "tool", "both" or anything else.
+    // To compare answers with and without the name: "prompt", "tool", "both" or anything else.
     const nameGoesTo = envText(env, 'KELVO_IDENTITY_MODE')?.toLowerCase() ?? 'both';
     const nameFor = (place: 'prompt' | 'tool'): string | undefined =>
       [place, 'both'].includes(nameGoesTo) ? userName : undefined;
@@ -65,7 +65,7 @@ export function createMobileAnswerRunAnswer(
       interactions: context.interactions,
       hooks,
     });
-    // The next question finds the new fact already there.
+    // The next question must already find the new fact.
     if (result.ok && result.answer.contextNotes) {
       await parts.onMemoryChanged(userId).catch(() => undefined);
     }

@@ -19,13 +19,13 @@ export interface AnswerEnding {
   readonly ok: boolean;
   readonly errorCode?: string | undefined;
   readonly timedOut?: boolean | undefined;
-  /** Of the model's run, when it came to its end. */
+  /** Set if the model's run finished. */
   readonly run?: ToolRunResult | undefined;
-  /** What was answered; empty when nothing was. */
+  /** The answer. Empty if there was none. */
   readonly answerText?: string | undefined;
 }
 
-/** What one run was given. */
+/** What a run received. */
 export interface AnswerInput {
   readonly systemPrompt: string;
   readonly userPrompt: string;
@@ -33,16 +33,19 @@ export interface AnswerInput {
   readonly corpusManifest: CorpusManifest;
 }
 
-/** These end a run before it has reached a model. */
+/** These end a run before it reaches a model. */
 const NOT_STARTED = ['NO_KEY', 'SDK_LOAD_FAILED'];
 
-/** Notes what a run does, and tells of it at the end: one event without content, one content record. */
+/**
+ * Records what a run does, and reports it at the end: one event without content, and one record with
+ * it.
+ */
 export interface AnswerReport {
   readonly onStart: (tool: string) => void;
   readonly onEnd: (call: FinishedCall) => void;
-  /** In the order in which they ended. */
+  /** In the order in which they finished. */
   readonly calls: readonly FinishedCall[];
-  /** Without an input the run never began. */
+  /** Without an input, the run never started. */
   end(ending: AnswerEnding, input?: AnswerInput): Promise<void>;
 }
 
@@ -96,7 +99,7 @@ export function createAnswerReport(
         conversationId,
         groundingStatus,
         latencyMs,
-        // A call that outlives its run must not change the record while it is written.
+        // A call that outlives its run must not change the record while it is being written.
         toolTrace: [...calls],
         questionCategory,
         model,
@@ -117,7 +120,7 @@ const WARM_TEXTS = [
   'likelyNext',
 ] as const satisfies readonly (keyof WarmedTexts)[];
 
-/** Which of the pieces that were made beforehand a run had. */
+/** Returns which of the parts prepared in advance a run had. */
 export function corpusManifestOf(
   texts: WarmedTexts & { readonly calendarSnapshotAt?: string | undefined },
   compactRepoMap: string | undefined,

@@ -12,14 +12,17 @@ import type { MobileAnswerDeps } from './mobileAnswerDeps.ts';
 import { createNoteGuard } from './noteGuard.ts';
 import type { AnswerBudgets } from './toolset.ts';
 
-/** The tools of one run, and what the model handed over by them. */
+/** The tools of one run, and what the model delivered through them. */
 export interface AnswerTools {
   readonly belt: readonly KelvoTool[];
-  /** Resolves at the first answer; the last one counts. */
+  /** Resolves with the first answer. The last one counts. */
   readonly isAnswered: Promise<void>;
-  /** To be told of each turn of the model's. */
+  /** Call this before each of the model's turns. */
   readonly onTurn: () => void;
-  /** Nobody waits any more: a browse ends. Gives what was handed over until now. */
+  /**
+   * Call this when nobody is waiting any more: it stops browsing. Returns what has been delivered so
+   * far.
+   */
   end(): { readonly answer: MobileAnswer | undefined; readonly notes: readonly string[] };
 }
 

@@ -13,7 +13,7 @@ const call = (more: Partial<FinishedCall> = {}): FinishedCall => ({
   ...more,
 });
 
-test('the first steps are told, and never the answer itself', () => {
+test('the first steps are listed, but never the answer itself', () => {
   const calls = Array.from({ length: 30 }, (_, place) => call({ args: { place } }));
   calls.splice(3, 0, call({ tool: 'mcp__kelvo__emit_mobile_answer' }));
   const trace = buildConsultTrace(calls);

@@ -12,7 +12,7 @@ const CONSULT_TRACE_FIELD_CHARS = 300;
 /** The engineer's open browser tabs never leave this machine. */
 const TAB_LISTS = ['openTabs', 'tabs'];
 
-/** What an answer looked up, short enough to lie at the relay beside it. */
+/** Returns what was looked up for an answer, short enough to be stored with it at the relay. */
 export function buildConsultTrace(calls: readonly FinishedCall[]): ConsultTraceStepV1[] {
   return calls
     .filter(({ tool }) => !isAnswerTool(tool))
@@ -27,13 +27,15 @@ export function buildConsultTrace(calls: readonly FinishedCall[]): ConsultTraceS
     }));
 }
 
-/** Code may hold a key, of which the cut must not leave a piece that no pattern knows. */
+/**
+ * Code may contain a key. Cutting the text first could leave part of one that no pattern recognises.
+ */
 function headOf(text: string): string {
   const head = cutText(text, 2 * CONSULT_TRACE_FIELD_CHARS);
   return cutText(maskSecrets(head), CONSULT_TRACE_FIELD_CHARS);
 }
 
-/** Whole before it is cut: a cut may fall behind the first tab's title. */
+/** Applied before the text is cut, because a cut may come after the first tab's title. */
 function withoutTabs(value: unknown): string {
   try {
     return JSON.stringify(value, (name, field: unknown) =>

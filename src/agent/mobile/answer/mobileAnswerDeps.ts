@@ -12,14 +12,14 @@ import type { BrowseToolDeps } from '../../browse/browseTool.ts';
 import type { AnswerHooks } from '../answerPort.ts';
 import type { UserPromptInput } from '../prompts/userPrompt.ts';
 
-/** What one answer goes by, as it is when the question comes. */
+/** What an answer is based on, as it is when the question arrives. */
 export interface MobileAnswerDeps {
   readonly engine: Engine;
   readonly role: ToolRun['role'];
   readonly env: Env;
   readonly sources: AnswerSources;
   readonly browse?: BrowseToolDeps | undefined;
-  /** What the prompt starts from, prepared beforehand. */
+  /** The prepared context that the prompt starts from. */
   readonly warmed: Pick<
     UserPromptInput,
     | 'userName'
@@ -32,19 +32,19 @@ export interface MobileAnswerDeps {
   readonly telemetry: TelemetrySink;
   readonly interactions: InteractionsDump;
   readonly hooks: AnswerHooks;
-  /** Off leaves out what was asked and noted before: for those who measure what it changes. */
+  /** "off" leaves out earlier questions and notes, to measure the difference that they make. */
   readonly consultMemory?: 'off' | undefined;
-  /** In place of the usual one, to try others. */
+  /** Replaces the usual one, to try others. */
   readonly systemPrompt?: string | undefined;
   /** Full names of tools that aren't offered. */
   readonly withheldTools?: readonly string[] | undefined;
-  /** What the model takes for now. */
+  /** The current time, as the model sees it. */
   readonly now?: (() => Date) | undefined;
-  /** Ten minutes unless given. */
+  /** Defaults to ten minutes. */
   readonly timeLimitMs?: number | undefined;
 }
 
-/** What the tools look things up with. */
+/** Where the tools look things up. */
 export interface AnswerSources {
   readonly calendar?: CalendarReader | undefined;
   readonly repoServices: RepoServices;
@@ -52,6 +52,6 @@ export interface AnswerSources {
   readonly meetings: MeetingsDeps;
   readonly memory: ContextNoteDeps;
   readonly compactRepoMap?: string | undefined;
-  /** None until the coding agent has started. */
+  /** Undefined until the coding agent has started. */
   readonly codingSessions?: CodingSessionReader | undefined;
 }

@@ -7,7 +7,7 @@ import { type AnswerInput, corpusManifestOf } from './answerReport.ts';
 import type { MobileAnswerDeps } from './mobileAnswerDeps.ts';
 import { offeredTools } from './toolset.ts';
 
-/** What the run offers and says to the model. */
+/** Prepares the tools and the prompt of a run. */
 export async function prepareRun(
   question: MobileQuestionV1,
   {
@@ -22,7 +22,8 @@ export async function prepareRun(
 ): Promise<AnswerInput> {
   const { repoServices, meetings, connectors, compactRepoMap, codingSessions } = sources;
   const [hasRepos, consultMemory] = await Promise.all([
-    // A list that can't be read now is no reason to take the code from whoever has some.
+    // If the list can't be read right now, the engineer may still have repositories, so the tools for
+    // code stay.
     repoServices.listRepos().then(
       (repos) => repos.length > 0,
       () => true,

@@ -20,17 +20,20 @@ import type { MobileAnswerDeps } from './mobileAnswerDeps.ts';
 import { prepareRun } from './prepareRun.ts';
 import { createAnswerBudgets } from './toolset.ts';
 
-/** A guard against runs that never end: the prompt and the search budgets set the pace. */
+/**
+ * Guards against runs that never end. What normally sets the pace are the prompt and the search
+ * budgets.
+ */
 const MAX_TURNS = 24;
 
-/** How long the model may go on after its answer, for which the phone waits. */
+/** How long the model may continue after its answer, because the phone is waiting. */
 const AFTER_ANSWER_MS = 5000;
 
 const FALLBACK_FRESHNESS_NOTE = 'answered live from your desktop';
 
 /**
- * Answers one question of the phone's in one run over all that the engineer has. Whatever goes wrong comes
- * back as a code; an answer that was given before it stands.
+ * Answers one question from the phone in a single run over everything that the engineer has. Failures
+ * are returned as a code. If there was an answer before the failure, it counts.
  */
 export async function runMobileAnswer(
   question: MobileQuestionV1,
@@ -99,7 +102,7 @@ export async function runMobileAnswer(
   return { ok: true, answer, trace, ...(prose && { degraded: true }) };
 }
 
-/** On the phone an answer that came as plain text is better than none. */
+/** On the phone, an answer in plain text is better than none. */
 function answerInProse(text: string): MobileAnswer | undefined {
   const answerMarkdown = text.trim();
   const spokenAnswer = deriveSpokenAnswer(answerMarkdown);

@@ -12,7 +12,7 @@ export function isAnswerTool(name: string): boolean {
   return shortToolName(name) === EMIT_MOBILE_ANSWER_TOOL;
 }
 
-/** Full names of the tools that can work now: one that can't costs a turn. */
+/** Returns the full names of the tools that can work now. Offering one that can't would cost a turn. */
 export function offeredTools(
   available: Readonly<Partial<Record<ToolGroup, boolean>>>,
   keyStore: CredentialSource | undefined,
@@ -21,7 +21,7 @@ export function offeredTools(
   return offeredToolNames(groups, keyStore);
 }
 
-/** How often one answer may search, and browse. */
+/** How often one answer may search and browse. */
 export interface AnswerBudgets {
   readonly search: CallBudget;
   wrap(tool: KelvoTool): KelvoTool;

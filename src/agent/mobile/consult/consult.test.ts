@@ -12,7 +12,7 @@ beforeEach(() => void (archive = newTestArchive()));
 
 const at = (day: number, minute = 0) => new Date(2026, 8, day, 15, minute).toISOString();
 
-/** A stored phone card, as the exchange's drain and the question consumer keep it. */
+/** Stores a card from the phone in the form that the drain and the question consumer use. */
 async function asked(askedAt: string, question: string, answer = '', userId?: UserId) {
   const sections = answer ? [{ heading: 'h', items: [answer, 5] }] : undefined;
   const card = { requestedQuery: question, askedAt, sections };
@@ -25,7 +25,7 @@ const consult = (question: string, more: Partial<MobileQuestionV1> = {}) =>
 const HEADING =
   '## What you asked me before (earlier phone sessions, newest first — history, not a source; for questions about their work only)';
 
-test('earlier questions come newest first, without those that the conversation holds', async () => {
+test('earlier questions are listed newest first, without those in the conversation', async () => {
   await asked(at(28), 'What is next?', `**Sync** ${'x'.repeat(250)}`);
   await asked(at(29, 5), 'Who is there?');
   await asked(at(29, 6), 'Somebody else’s', '', 'tomas');
@@ -43,7 +43,7 @@ test('earlier questions come newest first, without those that the conversation h
   ]);
 });
 
-test('long answers give way to more questions, and all of it keeps its length', async () => {
+test('long answers make room for more questions, and the total length stays limited', async () => {
   for (let day = 1; day <= 29; day += 1) await asked(at(day), `Q${day}`, 'y'.repeat(300));
   const lines = (await consult('?')).pastConsults?.split('\n').slice(2) ?? [];
   expect(lines).toHaveLength(29);
@@ -53,7 +53,7 @@ test('long answers give way to more questions, and all of it keeps its length', 
   ]);
 });
 
-test('a card that is put right later is read again', async () => {
+test('a card that is corrected later is read again', async () => {
   await asked(at(28), 'Old wording?');
   await consult('?');
   archive.deps.db.exec(
@@ -121,7 +121,7 @@ test.each([
   expect(keyWords(question).join(' ')).toBe(words);
 });
 
-test('notes and recent meetings come along, and a part that fails takes no other with it', async () => {
+test('notes and recent meetings are included, and a part that fails doesn’t affect the others', async () => {
   const { store, userId, db } = archive.deps;
   await archive.analyse('m1', { shortSummary: 'The retries.' });
   const note = (section: 'team' | 'activeWork' | 'user', content: string) =>

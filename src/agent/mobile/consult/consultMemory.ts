@@ -19,7 +19,10 @@ const PRELOADED_RECENT_MEETINGS = 5;
 
 const compared = (question: string): string => cutText(question, QUESTION_MAX_CHARS);
 
-/** What the engineer's memory says towards a question. What can't be read is left out; never fails. */
+/**
+ * Returns what the engineer's memory contributes to a question. Leaves out whatever can't be read, and
+ * never fails.
+ */
 export async function loadConsultMemory(
   { question, at, history = [] }: MobileQuestionV1,
   meetings: MeetingsDeps,

@@ -1,9 +1,9 @@
 import { cutText } from '../../../shared/text.ts';
 
-/** As much of a question as is compared with others: in a longer one that takes far too long. */
+/** How much of a question is compared with others. Comparing longer ones takes far too long. */
 export const QUESTION_MAX_CHARS = 1000;
 
-/** A markdown text as one line, without headings' marks and bold print. */
+/** Returns a Markdown text as one line, without heading marks and bold markers. */
 export function oneLine(text: string): string {
   return text
     .replaceAll(/^#{1,6}\s+/gm, '')
@@ -12,13 +12,13 @@ export function oneLine(text: string): string {
     .trim();
 }
 
-/** Its beginning, at most `max` characters with the ellipsis. */
+/** Returns the beginning of a text, with at most `max` characters including the ellipsis. */
 export function gist(text: string, max: number): string {
   const line = oneLine(text);
   return line.length <= max ? line : `${cutText(line, max - 1).trimEnd()}…`;
 }
 
-/** By which two wordings of a question are the same one. */
+/** Two wordings of a question count as the same if this form is equal. */
 export function normalForm(question: string): string {
   return question
     .trim()
@@ -26,7 +26,10 @@ export function normalForm(question: string): string {
     .replace(/[?.!\s]+$/, '');
 }
 
-/** A heading and the lines below it that fit before the first that doesn't; empty without any. */
+/**
+ * Returns a heading and the lines below it, up to the first that doesn't fit. Empty if there are no
+ * lines.
+ */
 export function block(heading: string, lines: readonly string[], maxChars: number): string {
   const kept: string[] = [];
   let length = heading.length + 2;

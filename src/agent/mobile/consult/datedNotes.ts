@@ -6,7 +6,7 @@ const HEADING =
   '## Team and current work (dated notes, newest first — a newer note wins; check live status with tools; for questions about their work only)';
 const MAX_CHARS = 1500;
 
-/** Notes that go out of date within days: each says its own. */
+/** Returns notes that are only relevant for a few days. Each contains its date. */
 export function renderDatedNotes({ sections }: ProjectMemory): string {
   const lines = [...sections.team, ...sections.activeWork]
     .filter(({ content }) => content.trim() !== '')

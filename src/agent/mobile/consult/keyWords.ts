@@ -1,11 +1,17 @@
-/** Words that say nothing of what is asked. Question words do: who was there, and what was said. */
+/**
+ * Words that say nothing about the subject of a question. Question words aren't among them: they ask
+ * who was there, or what was said.
+ */
 const FILLER = new Set(
   'a an the in on of to for do does did i me my is was were are be have has had about at with and or you your can could any it its this that there'.split(
     ' ',
   ),
 );
 
-/** What a question is about, whatever its wording: each word once, in the singular, in their order. */
+/**
+ * Returns what a question is about, regardless of its wording: each word once, in the singular, in
+ * order.
+ */
 export function keyWords(question: string): string[] {
   const words = question
     .toLowerCase()
@@ -18,7 +24,7 @@ export function keyWords(question: string): string[] {
   return [...new Set(words)].toSorted();
 }
 
-/** The part of all the words of both that they share. */
+/** Returns the share of all words in either list that are in both. */
 export function overlap(a: readonly string[], b: readonly string[]): number {
   const shared = a.filter((word) => b.includes(word)).length;
   return shared === 0 ? 0 : shared / (a.length + b.length - shared);

@@ -2,10 +2,10 @@ import { normalForm } from './consultTexts.ts';
 import { keyWords, overlap } from './keyWords.ts';
 import type { PastConsult } from './loadPastConsults.ts';
 
-/** How soon after a question the next one counts as its follow-up. */
+/** A question this soon after another counts as its follow-up. */
 const HABIT_WINDOW_MS = 10 * 60_000;
 const HABIT_MIN_COUNT = 2;
-/** From here on two follow-ups are wordings of one need. */
+/** From this overlap, two follow-ups are wordings of the same question. */
 const FOLLOW_UP_GROUP_OVERLAP = 0.5;
 const MAX_WORDINGS = 4;
 
@@ -15,9 +15,9 @@ interface FollowUp {
 }
 
 /**
- * What the engineer asks next as a rule, worked out here since no model finds the pattern in the bare
- * history. The question must be the same one: words such as "meeting" are in almost every question. Its
- * follow-ups may be worded freely.
+ * Returns what the engineer usually asks next. It is worked out here, because no model finds the
+ * pattern in the raw history. The question has to be the same, since words such as "meeting" are in
+ * almost every one. Its follow-ups may be worded freely.
  */
 export function renderLikelyNext(
   consults: readonly PastConsult[],
@@ -46,7 +46,7 @@ export function renderLikelyNext(
   );
   const [habit] = habits.toSorted((a, b) => b.length - a.length);
   if (!habit) return '';
-  // Each wording once, where it first stood and as it was last written.
+  // Each wording once, at its first position but in its latest spelling.
   const wordings = new Map(habit.map(({ text }) => [normalForm(text), text]));
   const shown = [...wordings.values()].slice(-MAX_WORDINGS).map((text) => `"${text}"`);
   return [

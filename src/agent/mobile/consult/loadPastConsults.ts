@@ -11,32 +11,35 @@ import { cutText } from '../../../shared/text.ts';
 import { gist, QUESTION_MAX_CHARS } from './consultTexts.ts';
 import { keyWords } from './keyWords.ts';
 
-/** A question that was asked on the phone before. */
+/** An earlier question from the phone. */
 export interface PastConsult {
-  /** Epoch milliseconds; not a number when no time is known. */
+  /** Epoch milliseconds. NaN if the time is unknown. */
   readonly at: number;
   readonly question: string;
   /** The beginning of the answer, on one line. */
   readonly answer: string;
-  /** Its key words, one after the other: equal for equal needs. */
+  /** Its key words joined together. Equal if two questions are about the same thing. */
   readonly need: string;
 }
 
-/** The consults of one day, and the change to the day's cards up to which they were read. */
+/** The consults of one day, and the last change to that day's cards when they were read. */
 interface Day {
   readonly change: number;
   readonly consults: readonly PastConsult[];
 }
 
-/** What was read of each memory, which is one user's: only days whose cards changed are read again. */
+/**
+ * What has been read from each memory, which belongs to one user. Only days whose cards have changed
+ * are read again.
+ */
 const memories = new WeakMap<MemoryDb, ReadonlyMap<MeetingId, Day>>();
 
 const CARDS_AT_ONCE = 20;
 const ANSWER_MAX_CHARS = 200;
 
 /**
- * All earlier consults, in no order. The first call reads thousands of cards: a few at a time, since a
- * meeting may be going on.
+ * Returns all earlier consults, unsorted. The first call reads thousands of cards, a few at a time,
+ * since a meeting may be going on.
  */
 export async function loadPastConsults(db: MemoryDb, userId: UserId): Promise<PastConsult[]> {
   const changed = prepared<[UserId, string], { meetingId: MeetingId; change: number }>(

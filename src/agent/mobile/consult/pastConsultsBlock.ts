@@ -7,11 +7,11 @@ const HEADING =
 
 const MAX_ITEMS = 30;
 const MAX_CHARS = 6000;
-/** Up to here a consult may bring its answer along. */
+/** Up to this length, a consult may include its answer. */
 const FULL_LINE_CHARS = 4500;
 const GIST_MAX_CHARS = 200;
 
-/** The newest consults before the given time, without those that the conversation holds itself. */
+/** Returns the newest consults before the given time, except those in the conversation itself. */
 export function renderPastConsults(
   consults: readonly PastConsult[],
   { before, inConversation }: { before: number; inConversation: readonly string[] },

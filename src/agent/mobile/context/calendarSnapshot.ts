@@ -2,7 +2,7 @@ import type { CalendarReader } from '../../../core/tools/calendarTool.ts';
 import { shapeUpcomingMeetings } from '../../../data/outlookBridge/shaping.ts';
 import { startRepeating } from '../../../shared/startRepeating.ts';
 
-/** The coming week as it was when the calendar could last be read. */
+/** The coming week, as of the last time the calendar could be read. */
 export interface CalendarSnapshot {
   /** An `UpcomingMeetingsPayload`. */
   readonly json: string;
@@ -10,16 +10,20 @@ export interface CalendarSnapshot {
   readonly warmedAt: string;
 }
 
-/** Reads the calendar ahead of the questions, whose askers wait. It is the machine's, not a user's. */
+/**
+ * Reads the calendar in advance, because people are waiting when they ask. The calendar belongs to the
+ * machine, not to a user.
+ */
 export interface CalendarWarmer {
   /**
-   * None until the calendar was read once; a later failure leaves what was read. After the computer's sleep
-   * it is read anew first: the last one may be of another day.
+   * Resolves to undefined until the calendar has been read once; later failures keep the last result.
+   * After the computer has slept, the calendar is read again first, because the last result may be from
+   * another day.
    */
   read(): Promise<CalendarSnapshot | undefined>;
-  /** Says whether the calendar could be read. */
+  /** Returns whether the calendar could be read. */
   warm(): Promise<boolean>;
-  /** Warms now and from then on; gives its stop. */
+  /** Warms now and then regularly. Returns a function that stops it. */
   start(): () => void;
 }
 

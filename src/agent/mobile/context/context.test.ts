@@ -11,7 +11,7 @@ import { archHookFor } from './repoManifest.ts';
 import { createRepoWarmer } from './repoWarmer.ts';
 import { createSelfNames } from './selfNames.ts';
 
-test('a calendar that fails leaves what was read of it before; after a sleep it is read anew', async () => {
+test('if the calendar fails, the last result is kept; after sleep it is read again', async () => {
   const start = new Date('2026-06-01T10:00:00Z');
   const event = toCalendarEvent({
     id: '1',
@@ -65,7 +65,7 @@ test.each([
   expect(archHookFor(name, MAP)).toBe(hook);
 });
 
-test('repositories come with their ids and the age of their copies', async () => {
+test('repositories are listed with their ids and the age of their copies', async () => {
   const repo = (id: string) => ({ id, name: id, path: '/', addedAt: '', currentBranch: 'main' });
   const listRepos = vi.fn(async () => [repo('billing-service'), repo('empty')]);
   const getCommits = vi.fn(async (id: string) => {
@@ -90,7 +90,7 @@ test('repositories come with their ids and the age of their copies', async () =>
   expect(warmer.read()).toEqual({ manifest: '', compactRepoMap: MAP });
 });
 
-test('a name is known over a restart, and never given for somebody else', async () => {
+test('a name survives a restart, and is never used for somebody else', async () => {
   const file = join(newTestFolder(), 'self-name.json');
   let tell = (_account: Account): void => undefined;
   const start = (current?: Account) =>

@@ -4,17 +4,17 @@ import { shortenText } from '../../../shared/text.ts';
 
 const HOOK_MAX_CHARS = 220;
 
-/** A connected repository as a question's prompt names it. */
+/** A connected repository as it appears in a question's prompt. */
 interface ManifestEntry extends Pick<RepoConfig, 'id' | 'name' | 'currentBranch'> {
-  /** The day of its newest commit. */
+  /** The date of its newest commit. */
   readonly lastCommitDate: string | undefined;
-  /** One line on what is in it. */
+  /** A line about its contents. */
   readonly archHook: string;
 }
 
 /**
- * The repositories with their ids and the age of their copies, so that a question about code begins with
- * a search of it. Empty without any. `repoMap` is the digest's.
+ * Returns the repositories with their ids and the age of their copies, so that a question about code
+ * starts by searching it. Empty if there are none. `repoMap` comes from the digest.
  */
 export async function buildRepoManifest(
   repoServices: Pick<RepoServices, 'listRepos' | 'getCommits'>,
@@ -55,7 +55,7 @@ function renderRepoManifest(entries: readonly ManifestEntry[]): string {
   ].join('\n');
 }
 
-/** What the digest's map says of the repository: its role, and its folders. */
+/** Returns what the digest's map says about the repository: its role and its folders. */
 export function archHookFor(repoName: string, repoMap: string): string {
   const lines = repoMap.split('\n').map((line) => line.trim());
   const isBullet = (line: string): boolean => line.startsWith('-');

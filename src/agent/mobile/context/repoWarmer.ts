@@ -3,19 +3,25 @@ import type { RepoServices } from '../../../core/tools/localRepoServices.ts';
 import { startRepeating } from '../../../shared/startRepeating.ts';
 import { buildRepoManifest } from './repoManifest.ts';
 
-/** What a question's prompt and tools start from about code. Empty texts until there is something. */
+/**
+ * What a question's prompt and tools know about code in advance. Empty strings until something is
+ * known.
+ */
 export interface RepoContext {
   readonly manifest: string;
-  /** For questions that are asked before a user's own map was made. */
+  /** For questions that arrive before the user's own map has been made. */
   readonly compactRepoMap: string;
 }
 
-/** Prepares it ahead of the questions, without a model. Repositories are the machine's, not a user's. */
+/**
+ * Prepares this before questions arrive, without a model. Repositories belong to the machine, not to a
+ * user.
+ */
 export interface RepoWarmer {
   read(): RepoContext;
-  /** Says whether there are repositories. */
+  /** Returns whether there are repositories. */
   warm(): Promise<boolean>;
-  /** Warms now and from then on; gives its stop. */
+  /** Warms now and then regularly. Returns a function that stops it. */
   start(): () => void;
 }
 

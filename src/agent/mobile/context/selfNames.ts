@@ -3,9 +3,9 @@ import type { UserId } from '../../../shared/ids.ts';
 import { textField, userIdOf } from '../../../shared/input.ts';
 import type { SettingsFile } from '../../../shared/settingsFile.ts';
 
-/** How the engineer is called where transcripts and action items speak of them. */
+/** What transcripts and action items call the engineer. */
 export interface SelfNames {
-  /** The user's own name: their account's, and until that is known the one that it had last. */
+  /** Returns the user's name from their account or, until that is known, the last one it had. */
   of(userId: UserId | undefined): string | undefined;
 }
 
@@ -22,7 +22,7 @@ export function createSelfNames(
   account.onCurrent(({ userId, name }) => {
     if (!name) return;
     last = { userId, name };
-    // Before the file was read, a save would take it for a damaged one.
+    // If a save came before the file has been read, it would take the file for a damaged one.
     void stored
       .then(() => file.save({ name, resolvedAt: now().toISOString(), userId }))
       .catch(() => undefined);

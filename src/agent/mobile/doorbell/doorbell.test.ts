@@ -6,7 +6,7 @@ import type { RelayReply } from '../relay/relayClient.ts';
 import { createRtdbDoorbell, type Doorbell } from './doorbell.ts';
 import type { RtdbAccess } from './rtdbConnector.ts';
 
-/** The sessions that were opened, oldest first, each as a test handles it. */
+/** The sessions that were opened, oldest first, as a test controls them. */
 let sessions: {
   access: RtdbAccess;
   /** Ends the connector's waiting. */
@@ -79,7 +79,7 @@ afterEach(() => {
 const closed = () => sessions.map(({ isClosed }) => isClosed);
 const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
 
-test('nobody signed in, no traffic; each sign-in opens one session and asks for what waits', async () => {
+test('no traffic while nobody is signed in; each sign-in opens one session and asks for waiting questions', async () => {
   user = undefined;
   expect(await doorbell.connectNow()).toEqual({ ok: false, errorCode: 'NO_TOKEN' });
   await pass(600_000);
@@ -117,7 +117,7 @@ test.each([
   expect(closed()).toEqual([false]);
 });
 
-test('it tries again ever more slowly, up to five minutes, and at once after sleep', async () => {
+test('it retries more and more slowly, up to every five minutes, and immediately after sleep', async () => {
   opensAtOnce = false;
   void doorbell.connectNow();
   await pass(0);
@@ -143,7 +143,7 @@ test('it tries again ever more slowly, up to five minutes, and at once after sle
   expect(sessions).toHaveLength(held + 1);
 });
 
-test('of attempts that overlap only the newest holds a session', async () => {
+test('of several overlapping attempts, only the newest holds a session', async () => {
   opensAtOnce = false;
   void doorbell.connectNow();
   await pass(0);
@@ -166,7 +166,7 @@ test('of attempts that overlap only the newest holds a session', async () => {
   expect(onDoorbell).toHaveBeenCalledTimes(1);
 });
 
-test('a grant that comes after the next account signed in opens nothing', async () => {
+test('a grant that arrives after the next account has signed in opens nothing', async () => {
   let answerMira = () => {};
   mint.mockReturnValueOnce(new Promise<void>((resolve) => (answerMira = resolve)));
   const late = doorbell.connectNow();

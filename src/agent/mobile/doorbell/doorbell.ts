@@ -9,13 +9,13 @@ import type { RtdbAccess, RtdbConnector, RtdbSession } from './rtdbConnector.ts'
 export interface DoorbellDeps {
   readonly relay: RelayClient;
   readonly account: Pick<SignedInAccount, 'current'>;
-  /** Of the web configuration. */
+  /** From the web configuration. */
   readonly apiKey: string;
   readonly connector: RtdbConnector;
-  /** Something may be waiting at the relay. Called too often rather than too seldom. */
+  /** Something may be waiting at the relay. Called too often rather than too rarely. */
   readonly onDoorbell: () => void;
   readonly telemetry?: TelemetrySink | undefined;
-  /** From 0 to below 1. */
+  /** At least 0 and less than 1. */
   readonly random?: () => number;
 }
 
@@ -24,20 +24,23 @@ export type ConnectOutcome =
   | { readonly ok: false; readonly errorCode: string };
 
 /**
- * Hears at once when the phone has put something into the mailbox. A ring says nothing more, so rings
- * that come twice, late or never do no harm: a slow poll stands behind them.
+ * Notices immediately when the phone has put something into the mailbox. A ring says nothing more than
+ * that, so rings that arrive twice, late or never do no harm: a slow poll backs them up.
  */
 export interface Doorbell {
-  /** Takes the place of the session that is open, if there is one. From here on it reconnects itself. */
+  /** Replaces the current session, if there is one. From then on it reconnects by itself. */
   connectNow(): Promise<ConnectOutcome>;
-  /** After sleep a dead connection can look alive for minutes. */
+  /** After sleep, a dead connection can look alive for minutes. */
   forceReconnect(): Promise<void>;
   stop(): void;
 }
 
 const RTDB_TOKEN_PATH = '/api/mobile/rtdb/token';
 const RTDB_BACKOFF_BASE_MS = 1000;
-/** The poll stands in for a doorbell that is away, so it comes at least as often as this tries again. */
+/**
+ * The poll replaces a doorbell that has no connection, so it must run at least as often as this
+ * retries.
+ */
 const RTDB_BACKOFF_MAX_MS = QUESTION_CONSUMER_INTERVAL_MS;
 const USUAL_REFRESH_SECONDS = 1800;
 
@@ -52,14 +55,14 @@ export function createRtdbDoorbell(deps: DoorbellDeps): Doorbell {
   let failures = 0;
   let reconnect: NodeJS.Timeout | undefined;
   let refresh: NodeJS.Timeout | undefined;
-  /** Moves on at each attempt and each end: only the newest attempt may hold a session. */
+  /** Increases with each attempt and each end. Only the newest attempt may hold a session. */
   let generation = 0;
 
   const ring = (): void => {
     try {
       deps.onDoorbell();
     } catch {
-      // What is done at a ring sees to its own failures.
+      // Whatever runs on a ring handles its own failures.
     }
   };
   const report = (outcome: ConnectOutcome): ConnectOutcome => {
@@ -71,7 +74,7 @@ export function createRtdbDoorbell(deps: DoorbellDeps): Doorbell {
     failures += 1;
     if (!isRunning || reconnect) return;
     const delay = Math.min(RTDB_BACKOFF_BASE_MS * 2 ** (failures - 1), RTDB_BACKOFF_MAX_MS);
-    // The jitter keeps all desktops from coming back in one moment after an outage.
+    // The jitter keeps all desktops from reconnecting at the same moment after an outage.
     const jitter = Math.floor(random() * RTDB_BACKOFF_BASE_MS);
     reconnect = setTimeout(() => {
       reconnect = undefined;
@@ -87,8 +90,8 @@ export function createRtdbDoorbell(deps: DoorbellDeps): Doorbell {
   async function connect(): Promise<ConnectOutcome> {
     const userId = account.current()?.userId;
     const reply = userId === undefined ? undefined : await relay.post(userId, RTDB_TOKEN_PATH);
-    // Whoever isn't signed in makes no traffic: the next sign-in connects. After that, a late grant for
-    // the last account would put its bell in the place of the new one's.
+    // Without a sign-in there is no traffic, and the next sign-in connects. A late grant for the
+    // previous account must not replace the new one's doorbell.
     const isMoot = !reply || account.current()?.userId !== userId;
     if (isMoot || (!reply.ok && reply.errorCode === 'NO_TOKEN')) {
       return { ok: false, errorCode: 'NO_TOKEN' };
@@ -116,7 +119,8 @@ export function createRtdbDoorbell(deps: DoorbellDeps): Doorbell {
       session = undefined;
       later();
     });
-    // For what was put in while nobody listened: the session's first value is no ring.
+    // For anything sent while nobody was listening, because the session's first value doesn't count as
+    // a ring.
     ring();
     clearTimeout(refresh);
     refresh = setTimeout(
@@ -156,12 +160,12 @@ export function createRtdbDoorbell(deps: DoorbellDeps): Doorbell {
   };
 }
 
-/** What the relay grants, or the code of what is wrong with it. */
+/** Returns the relay's grant, or a code for what is wrong with it. */
 function readGrant(reply: unknown): Grant | string {
   const customToken = textField(reply, 'customToken');
   const uid = textField(reply, 'uid');
   const databaseUrl = textField(reply, 'databaseUrl');
-  // Anything but a single key would name another node of the database.
+  // Anything other than a single key would name another node of the database.
   if (!customToken || !uid || /[/.#$[\]]/.test(uid)) return 'BAD_TOKEN_BODY';
   if (!databaseUrl) return 'NO_DATABASE_URL';
   const { refreshAfterSeconds: after } = asRecord(reply);

@@ -7,7 +7,7 @@ import { mira, openTestPhone } from '../testPhone.ts';
 import { createRtdbDoorbell } from './doorbell.ts';
 import { createFirebaseRtdbConnector } from './firebaseConnector.ts';
 
-// The real client, with its sign-in led to the stand-in.
+// The real client, with its sign-in redirected to the stand-in.
 
 let services: Awaited<ReturnType<typeof startServiceStandins>>;
 beforeAll(async () => {
@@ -17,7 +17,7 @@ beforeAll(async () => {
 });
 afterAll(() => services.close());
 
-test('a ring is heard at once, after a broken connection too, and never of what was there before', async () => {
+test('a ring is noticed immediately, also after a broken connection, and old values never count', async () => {
   const phone = await openTestPhone();
   const { database } = phone.web.backEnd.phone;
   await phone.signIn(mira);
@@ -32,7 +32,7 @@ test('a ring is heard at once, after a broken connection too, and never of what 
   });
   expect(await doorbell.connectNow()).toEqual({ ok: true });
   await vi.waitFor(() => expect(database.listeners(mira.id)).toBe(1));
-  // Once for what may have waited, and no more for the value that stood there.
+  // Once for anything that was waiting, and not again for the existing value.
   await new Promise((resolve) => setTimeout(resolve, 50));
   expect(onDoorbell).toHaveBeenCalledTimes(1);
   phone.ask(mira, 'first');
@@ -56,7 +56,7 @@ test('a ring is heard at once, after a broken connection too, and never of what 
   ]);
 });
 
-test('a refused token, a sign-in that breaks off and a database that is away end the attempt', async () => {
+test('a rejected token, an interrupted sign-in and an unreachable database end the attempt', async () => {
   const access = {
     apiKey: SAMPLE_TOKENS.database,
     uid: 'u',

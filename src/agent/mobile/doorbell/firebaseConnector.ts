@@ -4,7 +4,7 @@ import type { RtdbConnector } from './rtdbConnector.ts';
 
 const CONNECT_TIMEOUT_MS = 20_000;
 
-/** The only place that knows the realtime database's client. It is loaded at the first connection. */
+/** The only place that knows the realtime database's client. It is loaded with the first connection. */
 export function createFirebaseRtdbConnector(connectTimeoutMs = CONNECT_TIMEOUT_MS): RtdbConnector {
   let connections = 0;
   return {
@@ -14,7 +14,7 @@ export function createFirebaseRtdbConnector(connectTimeoutMs = CONNECT_TIMEOUT_M
         import('@firebase/auth'),
         import('@firebase/database'),
       ]);
-      // An earlier connection may still be closing, and two clients can't share a name.
+      // An earlier connection may still be closing, and two clients can't have the same name.
       connections += 1;
       const name = `kelvo-doorbell-${Date.now()}-${connections}`;
       const app = initializeApp({ apiKey, databaseURL: databaseUrl }, name);
@@ -24,12 +24,12 @@ export function createFirebaseRtdbConnector(connectTimeoutMs = CONNECT_TIMEOUT_M
       const close = async (): Promise<void> => {
         isClosed = true;
         if (db) database.goOffline(db);
-        // Without it, the renewal of the sign-in would hold the process for minutes.
+        // Without this, renewing the sign-in would keep the process alive for minutes.
         await signIn.signOut().catch(() => undefined);
         await deleteApp(app).catch(() => undefined);
       };
 
-      // The client gives up a sign-in that gets no reply, but not one whose reply breaks off.
+      // The client gives up on a sign-in without a reply, but not on one whose reply breaks off.
       let timer: NodeJS.Timeout | undefined;
       const tooLate = new Promise<never>((_resolve, reject) => {
         const fail = () => reject(new Error('rtdb connect timeout'));
@@ -67,7 +67,7 @@ export function createFirebaseRtdbConnector(connectTimeoutMs = CONNECT_TIMEOUT_M
   };
 }
 
-/** One that fails keeps no other from being called. */
+/** If one fails, the others are still called. */
 function listeners(isClosed: () => boolean) {
   const all: (() => void)[] = [];
   return {
@@ -78,7 +78,7 @@ function listeners(isClosed: () => boolean) {
         try {
           listener();
         } catch {
-          // The listener's own affair.
+          // The listener is responsible for its own errors.
         }
       }
     },

@@ -1,22 +1,22 @@
-/** An open connection to the realtime database, as far as a doorbell needs it. */
+/** An open connection to the realtime database, with what a doorbell needs. */
 export interface RtdbSession {
-  /** Called at each ring. What stood there before the session began is none. */
+  /** Called at each ring. A value from before the session doesn't count. */
   onDoorbell(listener: () => void): void;
   onConnectionLost(listener: () => void): void;
-  /** Nobody is called any more. Done when nothing is left of the session; never fails. */
+  /** Stops all calls to listeners. Resolves when nothing is left of the session, and never rejects. */
   close(): Promise<void>;
 }
 
 export interface RtdbAccess {
   readonly databaseUrl: string;
-  /** Names the project; it opens nothing. */
+  /** Only identifies the project; it grants no access. */
   readonly apiKey: string;
-  /** Good for one user's subtree of the database, and for a short time. */
+  /** Valid for a short time, and only for one user's subtree of the database. */
   readonly customToken: string;
   readonly uid: string;
 }
 
 export interface RtdbConnector {
-  /** Rejects when there is no connection within 20 seconds, or the token isn't taken. */
+  /** Rejects if there is no connection within 20 seconds, or if the token isn't accepted. */
   connect(access: RtdbAccess): Promise<RtdbSession>;
 }

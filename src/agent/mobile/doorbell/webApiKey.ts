@@ -1,9 +1,11 @@
 import { type Env, envText } from '../../../shared/env.ts';
 
-/** Put in by the build; absent where the program runs from its source. */
+/** Set by the build. Missing if the program runs from its source. */
 declare const BUILT_FIREBASE_WEB_API_KEY: string | undefined;
 
-/** The key that names the realtime database's project. Without one there is no doorbell. */
+/**
+ * Returns the key that identifies the realtime database's project. Without one there is no doorbell.
+ */
 export function resolveFirebaseWebApiKey(env: Env): string | undefined {
   const built =
     typeof BUILT_FIREBASE_WEB_API_KEY === 'string' ? BUILT_FIREBASE_WEB_API_KEY : undefined;

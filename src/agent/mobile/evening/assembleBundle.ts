@@ -17,13 +17,13 @@ export interface MeetingPrepSource extends Pick<
   readonly briefing: BriefingDraft | null;
 }
 
-/** Where a bundle's parts come from. Each may fail without the others. */
+/** Where the parts of a bundle come from. Each may fail without affecting the others. */
 export interface MobileBundleProviders {
-  /** Today's events, and all up to the end of the brief date. */
+  /** Returns today's events, and all later ones up to the end of the brief date. */
   listCalendarEvents(): Promise<readonly CalendarEventV1[]>;
-  /** Of an event that was listed before. */
+  /** Takes an event that was listed before. */
   getMeetingPrep(event: CalendarEventV1): Promise<MeetingPrepSource>;
-  /** The engineer's open tickets; none when they can't be had. */
+  /** Returns the engineer's open tickets, or undefined if they aren't available. */
   getJiraSnapshot(): Promise<readonly JiraTicketSnapshotV1[] | undefined>;
   getMemoryHead(): Promise<string>;
   getRecentSummaries(): Promise<readonly RecentSummaryV1[]>;
@@ -33,11 +33,16 @@ export interface AssembledBundle {
   readonly bundle: MobileBundleV1;
   /** "calendar", "prep:ID", "briefing:ID", "jira", "memoryHead", "recentSummaries". */
   readonly missing: readonly string[];
-  /** A briefing failed. One that came to nothing was made, and paid for. */
+  /**
+   * Whether a briefing failed. One that found nothing doesn't count, because it was made and paid for.
+   */
   readonly hasFailedBriefing: boolean;
 }
 
-/** Puts an evening's bundle together. What can't be had is missing in it, and named; never fails. */
+/**
+ * Builds the bundle for an evening. Parts that aren't available are missing from it and listed. Never
+ * fails.
+ */
 export async function assembleMobileBundle({
   providers,
   briefDate,
@@ -59,7 +64,7 @@ export async function assembleMobileBundle({
 
   const calendar = await attempt('calendar', providers.listCalendarEvents());
   const meetings: { event: CalendarEventV1; prep: MeetingPrepSource }[] = [];
-  // One after the other: each may take a model's run.
+  // One at a time, since each may take a model run.
   for (const event of meetingsOf(briefDate, calendar ?? [])) {
     const prep = (await attempt(`prep:${event.id}`, providers.getMeetingPrep(event))) ?? EMPTY_PREP;
     if (!prep.briefing?.bullets) missing.push(`briefing:${event.id}`);
@@ -99,7 +104,7 @@ const EMPTY_PREP: MeetingPrepSource = {
   attendeeContext: '',
 };
 
-/** Those that begin on the local day, earliest first. */
+/** Returns the events that start on the local day, earliest first. */
 function meetingsOf(day: string, events: readonly CalendarEventV1[]): CalendarEventV1[] {
   return events
     .filter(({ startsAt }) => localDay(new Date(startsAt)) === day)

@@ -13,7 +13,10 @@ export interface BriefedMeeting {
   readonly briefing: BriefingDraft | null;
 }
 
-/** The day at a glance, then its meetings one by one. Without `meetings` the calendar couldn't be read. */
+/**
+ * Returns an overview of the day, followed by each of its meetings. If `meetings` is undefined, the
+ * calendar couldn't be read.
+ */
 export function buildBriefSections(
   briefDate: string,
   meetings: readonly BriefedMeeting[] | undefined,
@@ -48,7 +51,9 @@ function atClock({ startsAt, title }: CalendarEventV1): string {
   return `${toLocalISO(new Date(startsAt)).slice(11, 16)} — ${title}`;
 }
 
-/** The briefing's lists under their headings; a word that there is none when they say nothing. */
+/**
+ * Returns the briefing's lists under their headings, or a note that there is none if they are empty.
+ */
 export function renderBriefingMarkdown(briefing: BriefingDraft | null): string {
   const sections = BRIEFING_SECTION_HEADINGS.flatMap((heading, place) => {
     const bullets = (briefing?.bullets?.[place] ?? []).filter((bullet) => bullet.trim() !== '');

@@ -35,7 +35,7 @@ export interface StoreBoundOptions {
   readonly memory: Pick<UserMemory, 'userId' | 'db' | 'store'>;
   readonly calendar: CalendarReader;
   readonly digestStore: Pick<RepoDigestStore, 'load'>;
-  /** Makes the briefings that the page hasn't had made yet. */
+  /** Makes the briefings that the page hasn't requested yet. */
   readonly generateBriefing: GenerateBriefing;
   readonly fetchMyOpenTickets: FetchMyOpenTickets;
   readonly briefDate: string;
@@ -45,10 +45,13 @@ export interface StoreBoundOptions {
 const DAY_MS = 86_400_000;
 const SUMMARIES_MAX_AGE_MS = 7 * DAY_MS;
 
-/** Anybody may fill a calendar with invitations, and each new briefing is paid for. */
+/** Anybody can fill a calendar with invitations, and each new briefing costs money. */
 const MAX_NEW_BRIEFINGS = 15;
 
-/** A bundle's parts for one user and one day, from that user's memory and this machine's calendar. */
+/**
+ * Provides the parts of a bundle for one user and one day, from that user's memory and this machine's
+ * calendar.
+ */
 export function createStoreBoundProviders({
   memory,
   calendar,
@@ -60,7 +63,7 @@ export function createStoreBoundProviders({
 }: StoreBoundOptions): MobileBundleProviders {
   const { userId, db, store } = memory;
   const cache = thatMayBeFull(createSQLiteBriefingCache(memory), () => undefined);
-  /** Of the events that were listed, by their ids. */
+  /** The listed events by their ids. */
   const briefed = new Map<string, BriefingEvent>();
   let newBriefings = 0;
 
@@ -77,7 +80,7 @@ export function createStoreBoundProviders({
     return await makeBriefing(event, prior, { generate: generateBriefing, cache, inflight });
   }
 
-  /** What the last meeting of the series left. */
+  /** Returns what the last meeting of the series left open. */
   function leftBy(
     last: PriorInstance | null,
   ): Pick<MeetingPrepSource, 'relatedCards' | 'openQuestions'> {
@@ -155,7 +158,7 @@ export function createStoreBoundProviders({
   };
 }
 
-/** Local days, of which some have 23 or 25 hours. */
+/** Counts local days, some of which have 23 or 25 hours. */
 function daysUntil(briefDate: string, now: Date): number {
   const midnight = new Date(`${briefDate}T00:00:00`);
   return Math.round((midnight.getTime() - localMidnight(now).getTime()) / DAY_MS);

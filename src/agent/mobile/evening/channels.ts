@@ -21,13 +21,13 @@ interface PublisherIpcDeps extends PublisherDeps {
 
 const TICK_INTERVAL_MS = 300_000;
 
-/** Publishes the evening's bundle from now on, and others by hand; gives the stop. */
+/** Publishes the bundle every evening from now on, and on request. Returns a function that stops it. */
 export function registerMobilePublisher(router: MessageRouter, deps: PublisherIpcDeps): () => void {
   const { account, state, env = process.env, now = () => new Date() } = deps;
   const publisher = createMobileBundlePublisher(deps);
   const scheduler = createEveningPublishScheduler({ account, state, publisher, now });
 
-  /** At any hour, and without counting as the evening's. */
+  /** Works at any hour, and doesn't count as the evening's bundle. */
   async function publishNow(asked?: UserId): Promise<MobilePublishResult> {
     const userId = asked || phoneUser(account).userId;
     const briefDate = computeBriefDate(now());
@@ -38,10 +38,10 @@ export function registerMobilePublisher(router: MessageRouter, deps: PublisherIp
   router.handle('mobile:publish-now', (_event, input) => publishNow(userIdOf(input)));
 
   let isLaunchPublished = !envSwitch(env, 'KELVO_MOBILE_PUBLISH_ON_LAUNCH');
-  // Who is signed in already is told at once.
+  // A user who is already signed in is reported immediately.
   let trigger = 'launch';
   account.onCurrent(({ userId }) => {
-    // Nobody waits five minutes for what only lacked the sign-in.
+    // If only the sign-in was missing, there is no reason to wait another five minutes.
     void scheduler.tick();
     if (isLaunchPublished) return;
     const cause = trigger;
@@ -55,7 +55,7 @@ export function registerMobilePublisher(router: MessageRouter, deps: PublisherIp
 }
 
 function tell(trigger: string, { ok, briefDate, errorCode, missing }: MobilePublishResult): void {
-  // An event's own part may be its title.
+  // The part after the colon may be the title of an event.
   const parts = new Set(missing.map((part) => part.replace(/:.*/s, '')));
   console.log(
     `[KELVO Desktop] mobile bundle publish-on-launch (${trigger}): ok=${ok} briefDate=${briefDate}${errorCode ? ` error=${errorCode}` : ''}${parts.size > 0 ? ` missing=${[...parts].join(',')}` : ''}`,

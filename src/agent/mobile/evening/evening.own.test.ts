@@ -1,4 +1,7 @@
-/** Evenings with two people's memories, a relay and a calendar that may fail, in zones with clock changes. */
+/**
+ * Evenings with two people's memories, a relay and a calendar that may fail, in time zones with clock
+ * changes.
+ */
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 
 import type { BriefingDraft } from '../../../core/tools/deliveries/briefingSections.ts';
@@ -48,7 +51,7 @@ const event = (id: string, start: Date, more = {}) =>
 beforeEach(async () => {
   phone = await openTestPhone();
   await phone.signIn(mira);
-  // As the calendar's service counts: whole local days from today's midnight.
+  // Like the calendar's service: whole local days from today's midnight.
   listRange.mockReset().mockImplementation(async (from, to) => {
     const [start, end] = [localMidnight(now, from), localMidnight(now, to)];
     return events.filter(({ startAt }) => {
@@ -97,7 +100,7 @@ test.each(['Australia/Sydney', 'America/New_York'])(
   'in %s the weekend’s evenings bring Monday once, over a change of the clocks',
   async (zone) => {
     vi.stubEnv('TZ', zone);
-    // In both the clocks change between this Friday and the Monday.
+    // In both, the clocks change between this Friday and the Monday.
     const [friday, monday] =
       zone === 'Australia/Sydney' ? ['2026-10-02', '2026-10-05'] : ['2026-10-30', '2026-11-02'];
     const inSeries = { seriesMasterId: 'series' };
@@ -150,7 +153,7 @@ test.each(['Australia/Sydney', 'America/New_York'])(
       expect(await evening.at(new Date(day.setHours(22)).toISOString())).toBe('already-published');
     }
 
-    // What the phone got is there for the page on Monday, and isn't paid for again.
+    // What was prepared for the phone is there for the page on Monday, without being paid for again.
     now = new Date(`${friday}T21:10`);
     await runTodayBriefing(
       {
@@ -167,7 +170,7 @@ test.each(['Australia/Sydney', 'America/New_York'])(
 
 test('a relay that is down all evening costs nothing more', async () => {
   events = [event('a', new Date('2026-06-03T09:00')), event('b', new Date('2026-06-03T10:00'))];
-  // Without bullets a briefing isn't kept, so each preparation would make it anew.
+  // A briefing without bullets isn't stored, so each preparation would make it again.
   generate.mockImplementation(async () => ({ bullets: null, generatedAt: '' }));
   const evening = await startEvening();
   phone.interfere = (route) =>
@@ -184,7 +187,7 @@ test('a relay that is down all evening costs nothing more', async () => {
   expect(published()).toMatchObject([failed, failed, failed, failed, { ok: true }]);
 });
 
-test('a computer that was offline at nine still brings the briefings', async () => {
+test('a computer that was offline at nine still delivers the briefings', async () => {
   events = [event('a', new Date('2026-06-03T09:00'))];
   const evening = await startEvening();
   phone.interfere = () => Promise.reject(new Error('offline'));
@@ -195,7 +198,7 @@ test('a computer that was offline at nine still brings the briefings', async () 
   expect(bundleOf()?.meetingPreps[0]?.detailedBriefMarkdown).toContain('On Meeting a');
 });
 
-test('briefings that fail are tried once more, and the phone has the rest meanwhile', async () => {
+test('failed briefings are tried once more, and the phone has the rest in the meantime', async () => {
   events = [event('a', new Date('2026-06-03T09:00')), event('b', new Date('2026-06-03T10:00'))];
   generate.mockImplementation(async ({ title }) => (title === 'Meeting a' ? draft('Known') : null));
   const evening = await startEvening();
@@ -206,7 +209,7 @@ test('briefings that fail are tried once more, and the phone has the rest meanwh
   expect(generate).toHaveBeenCalledTimes(3);
 });
 
-test('a calendar that can’t be read is told once, and the meetings follow when it can', async () => {
+test('an unreadable calendar is reported once, and the meetings follow when it can be read', async () => {
   events = [event('a', new Date('2026-06-03T09:00'))];
   const evening = await startEvening();
   listRange.mockRejectedValue(new Error('Outlook is not running'));
@@ -220,7 +223,7 @@ test('a calendar that can’t be read is told once, and the meetings follow when
   expect(bundleOf()?.brief.markdown).toContain('1 meeting on 2026-06-03:');
 });
 
-test('nothing is prepared but for whoever is signed in, from their own memory', async () => {
+test('only the signed-in user’s evening is prepared, from their own memory', async () => {
   events = [event('a', new Date('2026-06-03T09:00'))];
   const evening = await startEvening();
   phone.account.userNamed(tomas.id);
@@ -232,7 +235,7 @@ test('nothing is prepared but for whoever is signed in, from their own memory', 
   expect(await evening.at('2026-06-02T21:05')).toBe('no-user');
   expect([listRange.mock.calls.length, generate.mock.calls.length]).toEqual([0, 0]);
 
-  // Mira's evening couldn't be sent when Tomas takes her place.
+  // Mira's evening couldn't be sent before Tomas signs in.
   await phone.signIn(mira);
   phone.interfere = (route) =>
     route === 'bundles' ? new Response('', { status: 503 }) : undefined;

@@ -15,14 +15,14 @@ type TickOutcome =
 
 const PUBLISH_HOUR = 21;
 
-/** The local day that a bundle is for when it is published now. */
+/** Returns the local day that a bundle is for if it is published now. */
 export function computeBriefDate(now: Date): string {
   return localDay(localMidnight(now, briefingDayOffset(now.getHours(), now.getDay())));
 }
 
 /**
- * Publishes each next working day once, from nine in the evening until midnight: call `tick` every now and
- * then. Friday's bundle is Monday's, so it serves the weekend's evenings too. Never rejects.
+ * Publishes each upcoming working day once, between nine in the evening and midnight. Call `tick`
+ * regularly. Friday's bundle is for Monday, so it also covers the weekend. Never rejects.
  */
 export function createEveningPublishScheduler({
   account,

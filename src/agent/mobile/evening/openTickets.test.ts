@@ -28,7 +28,7 @@ const ticket = (key: string, updatedAt?: string) => ({
   updatedAt,
 });
 
-test('the first fifteen tickets come with their last change in UTC', async () => {
+test('the first fifteen tickets are listed with their last change in UTC', async () => {
   const times = [
     '2026-07-01T10:20:30.000+1000',
     '2026-07-01T10:20:30.000Z',
@@ -46,7 +46,7 @@ test('the first fifteen tickets come with their last change in UTC', async () =>
   ]);
 });
 
-test('a tracker that fails, hangs or isn’t connected gives none', async () => {
+test('a tracker that fails, hangs or isn’t connected returns none', async () => {
   const failing = fetcher(() => Promise.reject(new Error('JIRA API error: 500')));
   const hanging = fetcher(() => new Promise(() => undefined));
   const unconnected = fetcher(async () => [ticket('T-1')], null);

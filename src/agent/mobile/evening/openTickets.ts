@@ -11,7 +11,10 @@ const MY_OPEN_TICKETS_JQL =
 const MY_OPEN_TICKETS_CAP = 15;
 const JIRA_SNAPSHOT_TIMEOUT_MS = 8000;
 
-/** The engineer's own open tickets, last changed first; none when they can't be had. Never rejects. */
+/**
+ * Returns the engineer's own open tickets, most recently changed first, or undefined if they aren't
+ * available. Never rejects.
+ */
 export type FetchMyOpenTickets = () => Promise<readonly JiraTicketSnapshotV1[] | undefined>;
 
 export function createMyOpenTicketsFetcher({
@@ -43,7 +46,7 @@ function toTicketSnapshot(
   { key, summary, status, assignee, updatedAt = '', url }: JiraTicketView,
   now: Date,
 ): JiraTicketSnapshotV1 {
-  // The tracker writes an offset without its colon, which isn't ISO 8601.
+  // The tracker writes time-zone offsets without a colon, which isn't ISO 8601.
   const updated = new Date(updatedAt.replace(/([+-]\d{2})(\d{2})$/, '$1:$2'));
   return {
     key,

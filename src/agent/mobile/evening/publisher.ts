@@ -13,29 +13,33 @@ const BUNDLES_ROUTE = '/api/mobile/bundles';
 const MAX_ATTEMPTS = 2;
 
 export interface MobilePublishResult {
-  /** The relay has the bundle. */
+  /** Whether the relay has the bundle. */
   readonly ok: boolean;
   readonly briefDate: string;
-  /** What the bundle lacks, as its assembly names it. */
+  /** What the bundle lacks, in the assembly's terms. */
   readonly missing: readonly string[];
-  /** The relay's, when it answered with a failure. */
+  /** The relay's status, if it answered with a failure. */
   readonly status?: number;
-  /** "NO_USER", "NO_TOKEN", "ASSEMBLY_FAILED", "CALENDAR_READ_FAILED", "NETWORK" or "HTTP_" and the status. */
+  /**
+   * "NO_USER", "NO_TOKEN", "ASSEMBLY_FAILED", "CALENDAR_READ_FAILED", "NETWORK", or "HTTP_" followed by
+   * the status.
+   */
   readonly errorCode?: string;
 }
 
 export interface EveningResult extends MobilePublishResult {
-  /** Trying again would bring the phone nothing more. */
+  /** Whether another attempt would add nothing for the phone. */
   readonly isDone: boolean;
 }
 
 export interface MobileBundlePublisher {
-  /** Prepares the bundle of a day and posts it. Nothing is prepared without the user's own sign-in. */
+  /** Prepares the bundle of a day and posts it. Prepares nothing unless this user is signed in. */
   publishFor(userId: UserId, briefDate: string): Promise<MobilePublishResult>;
   /**
-   * The same for a caller who tries again until it is done. What was prepared and didn't reach the relay is
-   * posted again, since preparing costs. That the calendar can't be read the phone is told once; after that
-   * only a bundle with a calendar goes out. Briefings that failed are tried once more.
+   * Does the same for a caller that retries until it is done. A bundle that was prepared but didn't
+   * reach the relay is posted again, because preparing costs money. If the calendar can't be read, the
+   * phone is told once; after that, only a bundle with a calendar is sent. Failed briefings are tried
+   * once more.
    */
   publishEvening(userId: UserId, briefDate: string): Promise<EveningResult>;
 }
@@ -58,7 +62,7 @@ function hasCalendar({ missing }: Pick<MobilePublishResult, 'missing'>): boolean
 
 export function createMobileBundlePublisher(deps: PublisherDeps): MobileBundlePublisher {
   const { account, manager, relay, telemetry, providersFor, now = () => new Date() } = deps;
-  /** The last evening's bundle, as long as the relay doesn't have it. */
+  /** The last evening's bundle, until the relay has it. */
   let unsent: { readonly day: string; readonly assembled: AssembledBundle } | undefined;
   let toldWithoutCalendar: string | undefined;
   let toldWithoutBriefing: string | undefined;
@@ -135,7 +139,8 @@ export function createMobileBundlePublisher(deps: PublisherDeps): MobileBundlePu
         assemble,
         (assembled) => hasCalendar(assembled) || toldWithoutCalendar !== day,
       );
-      // Offline the models couldn't be asked either: once there is a connection, they are.
+      // Without a connection, the models couldn't be reached either. They are asked again once there is
+      // one.
       if (result.ok || (lacksBriefing && result.errorCode === 'NETWORK')) unsent = undefined;
       if (!result.ok) return { ...result, isDone: false };
       if (!hasCalendar(result)) {

@@ -1,18 +1,18 @@
 import { ACCESS_CLAIM_RULE } from '../../../data/prompts/accessClaimRule.ts';
 
-/** Why the run can't open web pages, where the engineer can do something about it. */
+/** Why the run can't open web pages, if the engineer can do something about it. */
 export type BrowseUnavailable = 'off' | 'extension';
 
 /** What the run has tools for. */
 export interface RuleOptions {
-  /** Repositories are connected; so unless said otherwise. */
+  /** Whether repositories are connected. Defaults to true. */
   readonly repos?: boolean | undefined;
   readonly browse?: boolean | undefined;
-  /** Read only without `browse`. */
+  /** Only used without `browse`. */
   readonly browseUnavailable?: BrowseUnavailable | undefined;
 }
 
-/** Where each kind of question is looked up, and what an answer may claim. */
+/** Returns where to look for each kind of question, and what an answer may claim. */
 export function answerRules(options: RuleOptions): string[] {
   const { repos = true } = options;
   return [

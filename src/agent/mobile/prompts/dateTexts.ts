@@ -15,15 +15,15 @@ const MONTHS = [
   'December',
 ] as const;
 
-// The same on every machine for the same local time: a locale would change the prompt.
+// Formats local times identically on every machine, because a locale would change the prompt.
 
-/** As in "Saturday 4 July 2026, 2:05 pm". */
+/** For example "Saturday 4 July 2026, 2:05 pm". */
 export function formatLocalDateTimeLine(date: Date): string {
   const day = `${localWeekday(date)} ${date.getDate()} ${monthOf(date)} ${date.getFullYear()}`;
   return `${day}, ${clockOf(date)}`;
 }
 
-/** As in "Sat 4 Jul, 2:05 pm". */
+/** For example "Sat 4 Jul, 2:05 pm". */
 export function formatShortDateTime(date: Date): string {
   const weekday = localWeekday(date).slice(0, 3);
   return `${weekday} ${date.getDate()} ${monthOf(date).slice(0, 3)}, ${clockOf(date)}`;

@@ -6,7 +6,7 @@ import { deriveSpokenAnswer } from './spokenAnswer.ts';
 import { buildMobileAnswerSystemPrompt } from './systemPrompt.ts';
 import { buildMobileAnswerUserPrompt } from './userPrompt.ts';
 
-test('without a repository no part of the system prompt sends the model to one', () => {
+test('without a repository, no part of the system prompt refers to one', () => {
   const prompt = buildMobileAnswerSystemPrompt({ repos: false });
   expect(prompt).not.toMatch(/repositor|local copy|`grep`|past decisions and the code/);
   expect(buildMobileAnswerSystemPrompt()).toMatch(/their code repositories[^]+`grep`/);
@@ -26,7 +26,7 @@ test.each<[RuleOptions, RegExp | undefined]>([
 
 const NOW = new Date(2026, 6, 4, 14, 5);
 
-test('a bare question is the time, the question and what to do with it', () => {
+test('a simple question consists of the time, the question and what to do with it', () => {
   const blank = {
     memoryHead: ' ',
     recentMeetings: '\n',
@@ -44,7 +44,7 @@ test('a bare question is the time, the question and what to do with it', () => {
   );
 });
 
-test('what changes with each question comes last, so that a server keeps the rest', () => {
+test('what changes with each question comes last, so that a server can cache the rest', () => {
   const prompt = buildMobileAnswerUserPrompt({
     question: 'And after that?',
     now: NOW,
@@ -78,7 +78,7 @@ test('what changes with each question comes last, so that a server keeps the res
   expect(prompt).toContain('\n  You answered: A.\nB.\n');
 });
 
-test('of an endless conversation the last turns are told', () => {
+test('only the last turns of an endless conversation are included', () => {
   const turn = (place: number) => ({ question: `Q${place}`, answerMarkdown: 'x'.repeat(20_000) });
   const history = [1, 2, 3, 4].map(turn);
   const prompt = buildMobileAnswerUserPrompt({ question: 'y'.repeat(50_000), now: NOW, history });

@@ -1,7 +1,10 @@
-/** The model is told so too. */
+/** The model is given the same limit. */
 export const SPOKEN_ANSWER_MAX_WORDS = 75;
 
-/** A written answer as the phone can read it aloud: without its markup, and cut after so many words. */
+/**
+ * Returns a written answer in a form that the phone can read aloud: without markup, and cut after this
+ * many words.
+ */
 export function deriveSpokenAnswer(markdown: string, maxWords = SPOKEN_ANSWER_MAX_WORDS): string {
   const words = markdown
     .replaceAll(/^#{1,6}\s+/gm, '')

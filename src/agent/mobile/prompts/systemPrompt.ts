@@ -1,12 +1,12 @@
 import { answerRules, type RuleOptions } from './answerRules.ts';
 import { SPOKEN_ANSWER_MAX_WORDS } from './spokenAnswer.ts';
 
-/** Short name of the tool through which an answer reaches the phone. */
+/** Short name of the tool that delivers an answer to the phone. */
 export const EMIT_MOBILE_ANSWER_TOOL = 'emit_mobile_answer';
 
 /**
- * The same text for every question of one set of options, so that a vendor's cache can hold it: whatever
- * changes with the question belongs into the user prompt.
+ * Returns the same text for every question with the same options, so that a vendor can cache it.
+ * Anything that changes with the question belongs in the user prompt.
  */
 export function buildMobileAnswerSystemPrompt(options: RuleOptions = {}): string {
   const { repos = true } = options;
@@ -28,7 +28,7 @@ export function buildMobileAnswerSystemPrompt(options: RuleOptions = {}): string
   ].join('\n');
 }
 
-/** Replays that try another role look for its first sentence as it stands. */
+/** Replays that try another role search for its first sentence exactly as written here. */
 function identity(repos: boolean): string {
   const sources = repos
     ? 'their meeting archive, their code repositories and their connected work tools'

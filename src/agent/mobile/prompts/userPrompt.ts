@@ -7,10 +7,10 @@ import type { MobileTurnV1 } from '../relay/protocol.ts';
 import { formatLocalDateTimeLine } from './dateTexts.ts';
 import { EMIT_MOBILE_ANSWER_TOOL } from './systemPrompt.ts';
 
-/** What was made ready before the question came. A blank text counts as none. */
+/** What was prepared before the question arrived. Blank texts count as missing. */
 export interface WarmedTexts {
   readonly memoryHead?: string | undefined;
-  /** With a heading of its own, as the next three. */
+  /** Has its own heading, like the next three. */
   readonly datedNotes?: string | undefined;
   readonly repoManifest?: string | undefined;
   readonly pastConsults?: string | undefined;
@@ -22,12 +22,12 @@ export interface WarmedTexts {
 export interface UserPromptInput extends WarmedTexts {
   readonly question: string;
   readonly now: Date;
-  /** The day of the bundle that the phone had, as it sent it. */
+  /** The day of the bundle that the phone had, as sent by the phone. */
   readonly briefDate?: string | undefined;
   /** The engineer's own name. */
   readonly userName?: string | undefined;
   readonly projectIdentity?: ProjectIdentity | null | undefined;
-  /** When the calendar was read, as ISO 8601. */
+  /** When the calendar was read, in ISO 8601. */
   readonly calendarSnapshotAt?: string | undefined;
   /** The conversation so far, oldest turn first. */
   readonly history?: readonly MobileTurnV1[] | undefined;
@@ -37,8 +37,8 @@ const QUESTION_MAX_CHARS = 10_000;
 const HISTORY_MAX_CHARS = 60_000;
 
 /**
- * The blocks stand in the order in which they change, the slowest first: a server that keeps the common
- * beginning of two prompts reads everything anew that follows the first difference.
+ * The blocks are sorted by how often they change, the most stable first. A server that caches the
+ * common start of two prompts has to read everything again after the first difference.
  */
 export function buildMobileAnswerUserPrompt(input: UserPromptInput): string {
   const { question, now, briefDate, calendarSnapshotAt } = input;
@@ -88,7 +88,7 @@ function aboutAsker(name: string | undefined): string {
   );
 }
 
-/** The newest turns that fit: a follow-up refers to the last ones. */
+/** Returns the newest turns that fit, because a follow-up refers to the latest ones. */
 function conversation(history: readonly MobileTurnV1[]): string {
   const lines: string[] = [];
   let length = 0;

@@ -17,7 +17,7 @@ import {
   type QuestionConsumerDeps,
 } from './questionConsumer.ts';
 
-/** The page's way to the phone's history. */
+/** Gives the page access to the phone's history. */
 export function registerMobileQaIpc(
   router: MessageRouter,
   { manager }: { readonly manager: Pick<MemoryManager, 'forUser'> },
@@ -46,7 +46,7 @@ interface Signed {
 
 const EXCHANGE_DRAIN_INTERVAL_MS = 300_000;
 
-/** Starts taking in what the phone settled; gives the stop. */
+/** Regularly stores what the phone has settled. Returns a function that stops it. */
 export function registerMobileQaDrain(
   router: MessageRouter,
   deps: DispatchDrainDeps & Signed,
@@ -57,14 +57,16 @@ export function registerMobileQaDrain(
   return repeatLater(drain.drainOnce, EXCHANGE_DRAIN_INTERVAL_MS);
 }
 
-/** Starts answering what the phone asks. The doorbell wakes the consumer; the poll stands behind it. */
+/**
+ * Starts answering the phone's questions. The doorbell wakes the consumer, and the poll backs it up.
+ */
 export function registerMobileQuestionConsumer(
   router: MessageRouter,
   deps: QuestionConsumerDeps & Signed,
 ): { readonly consumer: QuestionConsumer; readonly stop: () => void } {
   const consumer = createQuestionConsumer(deps);
   router.handle('mobile-question:drain-now', () => consumer.drainOnce('ipc'));
-  // Who is signed in already is told at once.
+  // A user who is already signed in is reported immediately.
   let trigger: QuestionDrainTrigger = 'launch';
   deps.account.onCurrent(() => void consumer.drainOnce(trigger));
   trigger = 'token';

@@ -18,26 +18,26 @@ export interface DispatchDrainDeps {
 }
 
 export interface DispatchDrainOutcome {
-  /** The pending list was read, and what was kept is acknowledged. */
+  /** The pending list was read, and everything that was stored is acknowledged. */
   readonly ok: boolean;
   /** Items of every kind. */
   readonly fetched: number;
   readonly saved: number;
   readonly skippedExisting: number;
   readonly acked: number;
-  /** Items that aren't exchanges, questions included. */
+  /** Items that aren't exchanges, including questions. */
   readonly unknownKinds: number;
   /**
-   * "IN_FLIGHT", "NO_TOKEN", "NO_USER", "NETWORK", "DRAIN_FAILED", or "HTTP_" and the status; the last
-   * ones with "ACK_" before them when only the acknowledgement failed.
+   * "IN_FLIGHT", "NO_TOKEN", "NO_USER", "NETWORK", "DRAIN_FAILED", or "HTTP_" followed by the status.
+   * The last ones start with "ACK_" if only the acknowledgement failed.
    */
   readonly errorCode?: string;
 }
 
 export interface DispatchDrain {
   /**
-   * Takes the exchanges that the phone settled by itself into the history. One that isn't kept stays on
-   * the relay. Never rejects; asked for during a drain, it does nothing.
+   * Adds the exchanges that the phone settled by itself to the history. Those that aren't stored stay
+   * at the relay. Never rejects. Does nothing while another drain is running.
    */
   drainOnce(): Promise<DispatchDrainOutcome>;
 }

@@ -29,7 +29,7 @@ beforeEach(async () => {
   await vi.waitFor(() => expect(phone.events).toHaveLength(1));
 });
 
-test('what the phone settled is kept by day, acknowledged, and never kept twice', async () => {
+test('what the phone settled is stored by day, acknowledged, and never stored twice', async () => {
   const { mailbox } = phone.web.backEnd.phone;
   const put = (payload: ReturnType<typeof exchange>) =>
     mailbox.put(mira.id, 'qa-exchange', payload);
@@ -76,13 +76,13 @@ test('what the phone settled is kept by day, acknowledged, and never kept twice'
   });
 });
 
-test('exchanges are only filed under the user whose they are', async () => {
+test('exchanges are only stored for the user they belong to', async () => {
   const row = phone.web.backEnd.phone.mailbox.put(mira.id, 'qa-exchange', exchange('hers'));
   phone.account.userNamed(tomas.id);
   expect(await drain()).toMatchObject({ errorCode: 'NO_USER' });
   expect(row.state).toBe('queued');
   expect((await phone.history(tomas)).groups).toEqual([]);
-  // As soon as the page is hers again it goes on by itself.
+  // It continues by itself as soon as the page works for her again.
   phone.account.userNamed(mira.id);
   await vi.waitFor(() => expect(row.state).toBe('settled'));
   expect((await phone.history(mira)).groups).toHaveLength(1);
@@ -97,7 +97,7 @@ test.each([
   expect(card).toMatchObject({ title, requestedQuery: question });
 });
 
-test('an answer becomes sections at its headings', () => {
+test('an answer is split into sections at its headings', () => {
   const answerMarkdown =
     'It is 57.\n\n# Where\n- in orders\n* in refunds\n1. both\n#12 is the ticket\n## Next\n';
   expect(qaExchangeToCard(exchange('q', '2027-01-12', { answerMarkdown })).sections).toEqual([

@@ -1,7 +1,7 @@
 import type { StoredCard } from '../../../data/memory/cardStore.ts';
 import type { MeetingId } from '../../../shared/ids.ts';
 
-/** What was asked on the phone against the bundle of one day. */
+/** What was asked on the phone about the bundle of one day. */
 export interface MobileQaGroup {
   readonly briefDate: string;
   readonly meetingId: MeetingId;

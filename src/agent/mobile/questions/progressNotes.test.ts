@@ -4,7 +4,7 @@ import { REGISTRY_TOOL_NAMES_BY_GROUP } from '../../../core/tools/registry.ts';
 import { MOBILE_ANSWER_TOOL_GROUPS } from '../toolGroups.ts';
 import { createStatusNoteThrottle, type StatusNote, toolClassNote } from './progressNotes.ts';
 
-test('every tool that the phone can get has its note, and no other tool is named', () => {
+test('every tool that the phone can get has its note, and no other tool is listed', () => {
   const tools = MOBILE_ANSWER_TOOL_GROUPS.flatMap((group) => REGISTRY_TOOL_NAMES_BY_GROUP[group]);
   expect(tools.filter((name) => toolClassNote(name) === 'thinking')).toEqual([]);
   expect(tools.filter((name) => !toolClassNote(name))).toEqual(['mcp__kelvo__record_context_note']);
@@ -15,7 +15,7 @@ test('every tool that the phone can get has its note, and no other tool is named
   ).toEqual(['looking through your code', 'searching the web', 'thinking', 'thinking', 'thinking']);
 });
 
-test('a note is posted when it says something new, and not too soon after another', () => {
+test('a note is posted if it says something new, and not too soon after the last one', () => {
   let time = 0;
   const throttle = createStatusNoteThrottle(() => time);
   const admitAt = (at: number, note: StatusNote) => {

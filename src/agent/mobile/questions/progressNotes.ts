@@ -7,8 +7,8 @@ import { TOOL_NAME_PREFIX } from '../../../core/tools/toolTypes.ts';
 import type { MOBILE_ANSWER_TOOL_GROUPS } from '../toolGroups.ts';
 
 /**
- * All that the phone is ever told of work in progress. The relay keeps it, so nothing of a run may
- * shape it: no argument, no result, not even the name of a tool that isn't known here.
+ * Everything that the phone is ever told about work in progress. The relay stores it, so nothing from a
+ * run may influence it: no argument, no result, not even the name of an unknown tool.
  */
 export const TOOL_CLASS_NOTES = {
   calendar: 'checking your calendar',
@@ -22,7 +22,7 @@ export const TOOL_CLASS_NOTES = {
   business: 'checking your business tool',
   coding: 'checking your coding agent',
   answer: 'writing your answer',
-  /** For a question that waits while another one is answered. */
+  /** For a question that waits while another one is being answered. */
   queued: 'after your last question',
   generic: 'thinking',
 } as const;
@@ -39,7 +39,7 @@ const NOTE_BY_SERVICE: Readonly<Record<ConnectorService, StatusNote>> = {
 
 type PhoneGroup = Exclude<(typeof MOBILE_ANSWER_TOOL_GROUPS)[number], 'connector'>;
 
-/** None: the tool starts silently. */
+/** If undefined, the tool starts silently. */
 const NOTE_BY_GROUP: Readonly<Record<PhoneGroup, StatusNote | undefined>> = {
   calendar: TOOL_CLASS_NOTES.calendar,
   meetings: TOOL_CLASS_NOTES.meetings,
@@ -65,21 +65,24 @@ function entriesOf<Key extends string>(
   );
 }
 
-/** What the phone shows as the tool starts; none for a silent one. Takes full and short names. */
+/**
+ * Returns what the phone shows when the tool starts, or undefined for a silent one. Accepts full and
+ * short names.
+ */
 export function toolClassNote(toolName: string): StatusNote | undefined {
   const name = toolName.startsWith(TOOL_NAME_PREFIX) ? toolName : TOOL_NAME_PREFIX + toolName;
   return NOTE_BY_TOOL.has(name) ? NOTE_BY_TOOL.get(name) : TOOL_CLASS_NOTES.generic;
 }
 
-/** As often as the phone looks: a quicker note would never be seen. */
+/** As often as the phone checks; a shorter note would never be seen. */
 const STATUS_NOTE_MIN_INTERVAL_MS = 1500;
 
 export interface StatusNoteThrottle {
-  /** Whether to post the note now. One that is refused is dropped for good. */
+  /** Returns whether to post the note now. A rejected note is dropped for good. */
   admit(note: StatusNote): boolean;
 }
 
-/** Keeps a burst of tool calls from becoming a burst of posts. One for each question. */
+/** Keeps a burst of tool calls from becoming a burst of posts. Each question has its own. */
 export function createStatusNoteThrottle(now: () => number): StatusNoteThrottle {
   let last: { readonly note: StatusNote; readonly at: number } | undefined;
   return {

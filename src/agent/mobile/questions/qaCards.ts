@@ -6,7 +6,7 @@ import { cutText } from '../../../shared/text.ts';
 import type { MobileUser } from '../answerPort.ts';
 import type { QaExchangeV1 } from '../relay/protocol.ts';
 
-/** A phone's question and answer in the form of a card that was asked for at the desk. */
+/** A question and answer from the phone, in the form of a card that was requested at the desk. */
 export interface QaCard extends SurfacingCardPayload {
   readonly id: string;
   readonly timestamp: string;
@@ -20,12 +20,12 @@ export interface QaCard extends SurfacingCardPayload {
 
 const TITLE_MAX = 80;
 
-/** The synthetic meeting under which the exchanges of one brief date are kept. */
+/** Returns the id of the artificial meeting under which the exchanges of one brief date are stored. */
 export function mobileQaMeetingId(briefDate: string): MeetingId {
   return asMeetingId(MOBILE_QA_PREFIX + briefDate);
 }
 
-/** Keeps the exchange unless it is kept already, whoever wrote it first. Says whether it was new. */
+/** Stores the exchange, unless it already is. Returns whether it was new. */
 export function keepExchange({ db, userId }: MobileUser, exchange: QaExchangeV1): boolean {
   if (getCard(db, userId, exchange.id)) return false;
   const meetingId = mobileQaMeetingId(exchange.briefDate);
@@ -55,17 +55,19 @@ function truncateTitle(question: string): string {
   return title.length <= TITLE_MAX ? title : `${cutText(title, TITLE_MAX - 1).trimEnd()}…`;
 }
 
-/** Each heading begins a section; each other line is a point in it, and so is a fenced piece of code. */
+/**
+ * Each heading starts a section. Every other line is one item in it, and so is a fenced block of code.
+ */
 function sectionsFromMarkdown(markdown: string): CardSection[] {
   const sections: CardSection[] = [];
   let items: string[] | undefined;
-  /** What ends the code; empty outside of it. */
+  /** What ends the code. Empty outside a code block. */
   let fence = '';
   let margin = 0;
   for (const line of markdown.trimEnd().split(/\r?\n/)) {
     const text = line.trim();
     if (items && fence) {
-      // In a list the code stands further to the right than it was written.
+      // In a list, code is indented further than it was written.
       const code = line.slice(Math.min(margin, line.search(/\S|$/)));
       items.push(`${items.pop()}\n${code}`);
       if (text.startsWith(fence) && /^`+$/.test(text)) fence = '';

@@ -16,35 +16,37 @@ export interface QuestionConsumerDeps extends QuestionRunsDeps {
   readonly account: Pick<SignedInAccount, 'current' | 'getToken'>;
   readonly manager: { forUser(userId: UserId): Promise<MobileUser> };
   readonly telemetry?: TelemetrySink | undefined;
-  /** Off leaves what failed to the next ring or poll: for those who measure one of them alone. */
+  /** "off" leaves failed questions to the next ring or poll, to measure one of them alone. */
   readonly retries?: 'off' | undefined;
 }
 
 export interface QuestionDrainOutcome {
-  /** The pending list was read. */
+  /** Whether the pending list was read. */
   readonly ok: boolean;
   /** Items of every kind. */
   readonly fetched: number;
   readonly claimed: number;
   readonly answered: number;
   readonly failed: number;
-  /** "IN_FLIGHT", "NO_TOKEN", "NO_USER", "NETWORK", "DRAIN_FAILED", or "HTTP_" and the status. */
+  /**
+   * "IN_FLIGHT", "NO_TOKEN", "NO_USER", "NETWORK", "DRAIN_FAILED", or "HTTP_" followed by the status.
+   */
   readonly errorCode?: string;
 }
 
 export interface QuestionConsumer {
   /**
-   * Answers what the phone has asked, one question after the other. Asked for during a drain, it tells
-   * the phone that its new questions are queued, and one more drain follows. Never rejects.
+   * Answers the phone's questions, one at a time. If it is called during a drain, it tells the phone
+   * that its new questions are queued, and one more drain follows. Never rejects.
    */
   drainOnce(trigger?: QuestionDrainTrigger): Promise<QuestionDrainOutcome>;
 }
 
-/** Until whatever failed is tried again; doubled each time, up to the interval of the poll. */
+/** How long to wait before retrying a failure. Doubles each time, up to the interval of the poll. */
 const RETRY_MS = 2000;
-/** How soon another account is noticed during an answer. */
+/** How quickly a change of account is noticed during an answer. */
 const LOOK_MS = 500;
-/** Finds what no ring has told of. */
+/** Finds what no ring has announced. */
 export const QUESTION_CONSUMER_INTERVAL_MS = 300_000;
 
 export function createQuestionConsumer(deps: QuestionConsumerDeps): QuestionConsumer {
@@ -83,7 +85,7 @@ export function createQuestionConsumer(deps: QuestionConsumerDeps): QuestionCons
     let claimed = 0;
     const ends = { answered: 0, cancelled: 0, failed: 0, refused: 0, gaveUp: 0 };
     for (const question of pending.questions) {
-      // Another account may have taken the place of this one while its last question was answered.
+      // Another account may have taken over while this one's last question was being answered.
       if (account.current()?.userId !== userId) break;
       answering = { userId, rowId: question.rowId };
       const result = await whileSignedIn(userId, runs.answer(question, user, trigger));
@@ -103,7 +105,10 @@ export function createQuestionConsumer(deps: QuestionConsumerDeps): QuestionCons
     };
   }
 
-  /** The next account doesn't wait for the answers of the last one: they go on, and none comes of it here. */
+  /**
+   * The next account doesn't wait for the previous one's answers. They continue, but have no effect
+   * here.
+   */
   async function whileSignedIn<Result>(
     userId: UserId,
     work: Promise<Result>,
@@ -121,7 +126,7 @@ export function createQuestionConsumer(deps: QuestionConsumerDeps): QuestionCons
     }
   }
 
-  /** Somebody holds the phone and waits, and no ring may come to tell that the relay is back. */
+  /** Somebody is waiting with the phone in hand, and there may be no ring when the relay is back. */
   function tryAgainSoon(isNeeded: boolean): void {
     clearTimeout(retry);
     if (!isNeeded) {
@@ -133,13 +138,13 @@ export function createQuestionConsumer(deps: QuestionConsumerDeps): QuestionCons
     retryMs = Math.min(retryMs * 2, QUESTION_CONSUMER_INTERVAL_MS);
   }
 
-  /** The phone sees that its question was taken, though another one is being answered. */
+  /** Shows the phone that its question was received, even if another one is being answered. */
   async function ackWhileBusy(trigger: QuestionDrainTrigger): Promise<void> {
     const userId = account.current()?.userId;
     if (!userId || answering?.userId !== userId) return;
     const { questions = [] } = await readPending(userId);
     for (const { rowId } of questions) {
-      // What the drain comes to meanwhile no longer waits.
+      // What the drain has already reached is no longer waiting.
       if (!answering) return;
       if (rowId === answering.rowId || toldQueued.has(rowId)) continue;
       toldQueued.add(rowId);

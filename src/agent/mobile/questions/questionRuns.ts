@@ -21,39 +21,47 @@ export interface QuestionRunsDeps {
   readonly runAnswer: AnswerMobileQuestion;
   /** Epoch milliseconds. */
   readonly now?: () => number;
-  /** How often a running answer tells the relay that it lives, and hears whether the phone still waits. */
+  /**
+   * How often a running answer tells the relay that it is alive, and checks whether the phone is still
+   * waiting.
+   */
   readonly heartbeatMs?: number;
 }
 
-/** A question as it lies on the relay. */
+/** A question as it is stored at the relay. */
 export interface PendingQuestion {
-  /** The relay's own id, by which it is claimed and answered. */
+  /** The relay's own id, used to claim and answer it. */
   readonly rowId: string;
   readonly question: MobileQuestionV1;
 }
 
 export interface QuestionEnd {
   readonly claimed: boolean;
-  /** `refused`: the relay didn't take the claim, or the answer. `gaveUp`: the phone has the apology. */
+  /**
+   * `refused`: the relay didn't accept the claim or the answer. `gaveUp`: the phone has the apology.
+   */
   readonly end: 'answered' | 'failed' | 'refused' | 'cancelled' | 'gaveUp';
 }
 
-/** Failed runs of one question before the phone gets an apology in place of an answer. */
+/** After this many failed runs for a question, the phone gets an apology instead of an answer. */
 const MAX_QUESTION_ATTEMPTS = 3;
 const CANCEL_HEARTBEAT_MS = 5000;
 const MAX_REMEMBERED = 100;
 
 interface Remembered {
   failedRuns: number;
-  /** A run is paid for: what it gave is posted again, however often the relay asks. */
+  /** A run costs money, so its result is posted again however often the relay asks. */
   answer?: Extract<MobileAnswerResult, { ok: true }>;
-  /** The relay didn't say that it has the answer. */
+  /** The relay didn't confirm that it has the answer. */
   unheard?: { readonly userId: UserId; readonly question: MobileQuestionV1 } | undefined;
-  /** Whoever comes back to the question meanwhile waits for the same run. */
+  /** Anybody who asks for the question in the meantime waits for the same run. */
   underway?: Promise<QuestionEnd> | undefined;
 }
 
-/** Brings single questions to their end: claimed, answered in full, replied, kept as a card. */
+/**
+ * Handles single questions from start to finish: claims them, answers them completely, replies, and
+ * stores the card.
+ */
 export function createQuestionRuns(deps: QuestionRunsDeps) {
   const { relay, runAnswer, now = Date.now, heartbeatMs = CANCEL_HEARTBEAT_MS } = deps;
   const remembered = new Map<string, Remembered>();
@@ -83,7 +91,7 @@ export function createQuestionRuns(deps: QuestionRunsDeps) {
     return relay.post(userId, STATUS_ROUTE, status);
   };
 
-  /** One full answer, which the phone can follow and call off. */
+  /** Makes one full answer, which the phone can follow and cancel. */
   async function run(
     { rowId, question }: PendingQuestion,
     user: MobileUser,
@@ -147,7 +155,7 @@ export function createQuestionRuns(deps: QuestionRunsDeps) {
   return {
     postStatus,
 
-    /** A relay that lists a question no more has its answer: only the reply was lost. */
+    /** If the relay no longer lists a question, it has the answer, and only its reply was lost. */
     keepTaken(user: MobileUser, pending: readonly PendingQuestion[]): void {
       for (const known of remembered.values()) {
         const { answer: given, unheard } = known;
@@ -186,7 +194,7 @@ function giveUpAnswer(nowMs: number): MobileAnswerV1 {
   };
 }
 
-/** The phone has its answer already: a full disk takes nothing from it. */
+/** The phone already has its answer, so a full disk doesn't matter to it. */
 function keepAnswer(user: MobileUser, question: MobileQuestionV1, answer: MobileAnswerV1): void {
   try {
     keepExchange(user, {

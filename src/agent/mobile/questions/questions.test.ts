@@ -36,7 +36,7 @@ beforeEach(async () => {
   await phone.signIn(mira);
 });
 
-test('a question is claimed, followed, answered and kept', async () => {
+test('a question is claimed, followed, answered and stored', async () => {
   const first = phone.ask(mira, 'duplicates');
   const second = phone.ask(mira, 'worker');
   const settled = phone.web.backEnd.phone.mailbox.put(mira.id, 'qa-exchange', { id: 'x' });
@@ -49,7 +49,8 @@ test('a question is claimed, followed, answered and kept', async () => {
     hooks.onToolStart('mcp__kelvo__search_jira');
     hooks.onToolStart('mcp__kelvo__read_the_secret_plans');
     await vi.waitFor(() => expect(first.statusNote).toBe('checking Jira'));
-    // Asked meanwhile: the phone sees that it is taken, and one more drain follows.
+    // If it is called in the meantime, the phone sees that the question was received, and one more
+    // drain follows.
     expect(await consumer.drainOnce('ipc')).toMatchObject({ errorCode: 'IN_FLIGHT' });
     seen.push(second.statusNote);
     return answerOf('57');
@@ -86,7 +87,7 @@ test('a question is claimed, followed, answered and kept', async () => {
   ]);
 });
 
-test('an answer that the relay did not take is sent again, and paid for once', async () => {
+test('an answer that the relay did not accept is sent again, but paid for only once', async () => {
   const row = phone.ask(mira, 'duplicates');
   const refusals = [() => new Response('', { status: 500 }), webPage, noReply];
   phone.interfere = (route) => (route === 'dispatch/respond' ? refusals.shift()?.() : undefined);
@@ -98,14 +99,14 @@ test('an answer that the relay did not take is sent again, and paid for once', a
   expect(row.answer).toMatchObject({ spokenAnswer: 'duplicates? mira-solberg' });
   expect(runAnswer).toHaveBeenCalledTimes(1);
 
-  // A relay that hands it out once more gets the same answer.
+  // If the relay hands out the question again, it gets the same answer.
   row.state = 'queued';
   expect(await consumer.drainOnce()).toMatchObject({ answered: 1 });
   expect(runAnswer).toHaveBeenCalledTimes(1);
   expect((await phone.history(mira)).groups[0]?.cards).toHaveLength(1);
 });
 
-test('an answer that the relay took is kept, though its reply was lost', async () => {
+test('an answer that the relay accepted is stored, even if its reply was lost', async () => {
   const row = phone.ask(mira, 'duplicates');
   phone.interfere = (route) => {
     if (route !== 'dispatch/respond') return undefined;
@@ -117,7 +118,7 @@ test('an answer that the relay took is kept, though its reply was lost', async (
   expect((await phone.history(mira)).groups[0]?.cards).toHaveLength(1);
 });
 
-test('without anybody asking, what failed is tried again within seconds', async () => {
+test('a failed question is retried within seconds, without another request', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   try {
     const row = phone.ask(mira, 'duplicates');
@@ -128,7 +129,8 @@ test('without anybody asking, what failed is tried again within seconds', async 
     vi.advanceTimersByTime(5000);
     await vi.waitFor(() => expect(row.state).toBe('settled'));
 
-    // Whoever waits for an answer that can't be had hears so before they put the phone away.
+    // Somebody who waits for an answer that can't be given should hear so before they put the phone
+    // away.
     runAnswer.mockResolvedValue({ ok: false, errorCode: 'NO_KEY' });
     const hopeless = phone.ask(mira, 'worker');
     phone.events.length = 0;
@@ -144,7 +146,7 @@ test('without anybody asking, what failed is tried again within seconds', async 
   }
 });
 
-test('after three failed runs the phone gets an apology, and the others their answers', async () => {
+test('after three failed runs the phone gets an apology, and other questions their answers', async () => {
   runAnswer.mockImplementation(async ({ id }) => {
     if (id === 'throws') throw new Error('down');
     return id === 'fails' ? { ok: false, errorCode: 'TIMEOUT' } : answerOf(id);
@@ -160,7 +162,7 @@ test('after three failed runs the phone gets an apology, and the others their an
   expect((await phone.history(mira)).groups[0]?.cards).toHaveLength(1);
 });
 
-test('who no longer waits gets no new run; a run that is under way learns of it', async () => {
+test('a phone that has stopped waiting gets no new run, and a current run is told', async () => {
   phone.ask(mira, 'given up').isCancelled = true;
   expect(await consumer.drainOnce()).toMatchObject({ fetched: 1, claimed: 0, failed: 0 });
   expect(runAnswer).not.toHaveBeenCalled();
@@ -192,7 +194,7 @@ test.each([
   expect(runAnswer).not.toHaveBeenCalled();
 });
 
-test('an answer never reaches another account, however late it comes', async () => {
+test('an answer never reaches another account, however late it is', async () => {
   const hers = phone.ask(mira, 'duplicates');
   phone.ask(mira, 'worker');
   const his = phone.ask(tomas, 'duplicates');
@@ -200,7 +202,7 @@ test('an answer never reaches another account, however late it comes', async () 
     await phone.signIn(tomas);
     return answerOf('for Mira');
   });
-  // Of her questions, the one under way is answered, but not sent; the next isn't begun.
+  // Of her questions, the current one is answered but not sent, and the next isn't started.
   expect(await consumer.drainOnce()).toMatchObject({ claimed: 1, answered: 0, failed: 1 });
   expect(await consumer.drainOnce()).toMatchObject({ claimed: 1, answered: 1 });
   expect(his.answer).toMatchObject({ spokenAnswer: 'duplicates? tomas-okoro' });
@@ -221,7 +223,7 @@ test('an answer never reaches another account, however late it comes', async () 
   expect(await consumer.drainOnce()).toMatchObject({ errorCode: 'NO_TOKEN' });
 });
 
-test('the next account doesn\u2019t wait for a long answer of the last one, who gets it on coming back', async () => {
+test('the next account doesn\u2019t wait for the previous one\u2019s long answer, which is delivered when that user returns', async () => {
   const hers = phone.ask(mira, 'endless');
   let finish = (_result: MobileAnswerResult): void => undefined;
   runAnswer.mockImplementationOnce(() => new Promise((resolve) => (finish = resolve)));
@@ -241,7 +243,7 @@ test('the next account doesn\u2019t wait for a long answer of the last one, who 
   expect(runAnswer).toHaveBeenCalledTimes(2);
 });
 
-test('a question whose answer was cut short by the end of the program is claimed anew', async () => {
+test('a question whose answer was interrupted by the end of the program is claimed again', async () => {
   const row = phone.ask(mira, 'duplicates');
   runAnswer.mockImplementationOnce(() => new Promise(() => undefined));
   void consumer.drainOnce('launch');
@@ -252,7 +254,7 @@ test('a question whose answer was cut short by the end of the program is claimed
   expect(row.answer).toMatchObject({ spokenAnswer: 'duplicates? mira-solberg' });
 });
 
-test('questions are found at the sign-in, and by the poll when a ring was lost', async () => {
+test('questions are found at sign-in, and by the poll if a ring was lost', async () => {
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
   try {
     const { stop } = registerMobileQuestionConsumer(phone.router, { ...phone, runAnswer });
@@ -263,7 +265,7 @@ test('questions are found at the sign-in, and by the poll when a ring was lost',
     const his = phone.ask(tomas, 'waiting');
     await phone.signIn(tomas);
     await vi.waitFor(() => expect(his).toMatchObject({ state: 'settled', trigger: 'token' }));
-    // The answer is there before its drain has ended.
+    // The answer arrives before its drain has finished.
     await vi.waitFor(() => expect(phone.events.at(-1)).toMatchObject({ trigger: 'token' }));
     stop();
     phone.ask(tomas, 'after the end');

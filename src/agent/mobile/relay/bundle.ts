@@ -1,25 +1,25 @@
 import type { MeetingId } from '../../../shared/ids.ts';
 
-/** What the phone gets each evening about the next working day. It changes only by addition. */
+/** What the phone receives each evening about the next working day. It may only be extended. */
 export interface MobileBundleV1 {
   readonly schemaVersion: 1;
   readonly kind: 'daily';
   /** ISO 8601. */
   readonly generatedAt: string;
-  /** The local day that it prepares, `YYYY-MM-DD`. */
+  /** The local day that it is for, as `YYYY-MM-DD`. */
   readonly briefDate: string;
-  /** `markdown` is that of all sections, a blank line between them. */
+  /** `markdown` joins all sections with a blank line in between. */
   readonly brief: { readonly markdown: string; readonly sections: readonly BriefSection[] };
-  /** The days around the brief date too. */
+  /** Includes the days around the brief date. */
   readonly calendar: readonly CalendarEventV1[];
-  /** One for each meeting of the brief date, in the order in which they start. */
+  /** One per meeting of the brief date, sorted by start. */
   readonly meetingPreps: readonly MeetingPrepV1[];
   readonly memoryHead: string;
   readonly recentSummaries: readonly RecentSummaryV1[];
 }
 
 export interface BriefSection {
-  /** "overview", or `meeting-<n>` from 1 in the order in which they start. */
+  /** "overview", or `meeting-<n>`, numbered from 1 by start. */
   readonly id: string;
   readonly title: string;
   readonly markdown: string;

@@ -2,11 +2,11 @@ import type { MobileAnswer } from '../../../core/tools/deliveries/mobileAnswer.t
 import { isRecord, recordsOf, textField } from '../../../shared/input.ts';
 
 /**
- * The records that travel between phone, relay and program. They change only by addition: fields are
- * never dropped or given another type, and readers pass over what they don't know.
+ * The records exchanged between phone, relay and program. They may only be extended: fields are never
+ * removed or given another type, and readers ignore what they don't know.
  */
 
-/** The relay's mailbox, as routes behind its base address. */
+/** The relay's mailbox, as routes below its base address. */
 export const PENDING_ROUTE = '/api/mobile/dispatch?status=pending';
 export const STATUS_ROUTE = '/api/mobile/dispatch/status';
 export const RESPOND_ROUTE = '/api/mobile/dispatch/respond';
@@ -18,30 +18,30 @@ export interface MobileTurnV1 {
   readonly answerMarkdown: string;
 }
 
-/** A question that the phone asks. */
+/** A question from the phone. */
 export interface MobileQuestionV1 {
-  /** Given by the phone. Whoever handles the question twice knows it by this. */
+  /** Assigned by the phone. Lets anybody recognise a question that they have handled before. */
   readonly id: string;
-  /** When it was asked, as ISO 8601; empty when the phone didn't say. */
+  /** When it was asked, in ISO 8601. Empty if the phone didn't say. */
   readonly at: string;
   readonly question: string;
-  /** The day of the bundle that the phone had before it, `YYYY-MM-DD`. */
+  /** The day of the bundle that the phone was showing, as `YYYY-MM-DD`. */
   readonly briefDate: string;
   /** The conversation so far, oldest turn first. */
   readonly history?: readonly MobileTurnV1[];
-  /** "conversation" for a turn of a live conversation, which gets another model. */
+  /** "conversation" for a turn of a live conversation, which gets a different model. */
   readonly source?: string;
   readonly conversationId?: string;
 }
 
-/** A question and its answer, settled. */
+/** A question with its final answer. */
 export interface QaExchangeV1 extends MobileTurnV1 {
-  /** The question's own id where the program answered it. */
+  /** The question's own id, if the program answered it. */
   readonly id: string;
   readonly briefDate: string;
   readonly at: string;
   readonly spokenAnswer: string;
-  /** The phone sent the engineer to the desk for the rest. */
+  /** The phone referred the engineer to the desk for the rest. */
   readonly deferToDesktop: boolean;
   readonly freshnessNote: string;
 }
@@ -49,13 +49,13 @@ export interface QaExchangeV1 extends MobileTurnV1 {
 export interface MobileAnswerV1 extends MobileAnswer {
   /** ISO 8601. */
   readonly answeredAt: string;
-  /** What the run noted in the engineer's memory; never empty. */
+  /** What the run stored in the engineer's memory. Never empty. */
   readonly contextNotes?: readonly string[];
-  /** The local model answered. */
+  /** Answered by the local model. */
   readonly localOnly?: true;
 }
 
-/** One tool call of an answer, short enough to lie on the relay. */
+/** One tool call of an answer, short enough to be stored at the relay. */
 export interface ConsultTraceStepV1 {
   /** The tool's full name. */
   readonly tool: string;
@@ -66,15 +66,15 @@ export interface ConsultTraceStepV1 {
   readonly resultHead: string;
 }
 
-/** Why the pending questions are read. */
+/** Why the pending questions are being read. */
 export type QuestionDrainTrigger = 'launch' | 'token' | 'poll' | 'ipc' | 'doorbell';
 
-/** The first one on a question claims it, the later ones keep it alive. */
+/** The first one for a question claims it, and later ones keep it alive. */
 export interface MobileStatusRequestV1 {
   readonly id: string;
   readonly status: 'running';
   readonly trigger: QuestionDrainTrigger;
-  /** One of the fixed phrases, never a text of the run. */
+  /** One of the fixed phrases, never text from the run. */
   readonly statusNote?: string;
 }
 
@@ -84,14 +84,17 @@ export interface MobileRespondRequestV1 {
   readonly trace?: readonly ConsultTraceStepV1[];
 }
 
-/** One item of the mailbox. `id` is the relay's own, by which the item is settled. */
+/** One item in the mailbox. `id` is the relay's own, and is used to settle the item. */
 export interface MobileDispatchItemV1 {
   readonly id: string;
   readonly kind: string;
   readonly payload: unknown;
 }
 
-/** The items of a pending reply; one without an id can't be settled, and its id reads as empty. */
+/**
+ * Returns the items of a reply to the pending route. An item without an id can't be settled, and its id
+ * is an empty string.
+ */
 export function readDispatchItems(reply: unknown): MobileDispatchItemV1[] {
   return recordsOf(isRecord(reply) ? reply['items'] : undefined).map((item) => ({
     id: textField(item, 'id') ?? '',
@@ -100,7 +103,7 @@ export function readDispatchItems(reply: unknown): MobileDispatchItemV1[] {
   }));
 }
 
-/** The question in an item's payload; none when it can't be answered. */
+/** Returns the question in an item's payload, or undefined if it can't be answered. */
 export function readQuestion(payload: unknown): MobileQuestionV1 | undefined {
   const id = textField(payload, 'id');
   const question = textField(payload, 'question');
@@ -123,7 +126,7 @@ export function readQuestion(payload: unknown): MobileQuestionV1 | undefined {
   };
 }
 
-/** The exchange in an item's payload; none when there is nothing to keep. */
+/** Returns the exchange in an item's payload, or undefined if there is nothing to store. */
 export function readExchange(payload: unknown): QaExchangeV1 | undefined {
   const text = (name: keyof QaExchangeV1) => textField(payload, name);
   const id = text('id');

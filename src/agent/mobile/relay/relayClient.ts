@@ -3,21 +3,21 @@ import { backEndUrl } from '../../../shared/backEndUrl.ts';
 import { type FetchFn, httpRequest } from '../../../shared/http.ts';
 import type { UserId } from '../../../shared/ids.ts';
 
-/** The JSON is none when the body is empty or something else. */
+/** The JSON is undefined if the body is empty or isn't JSON. */
 export type RelayReply = { readonly ok: true; readonly json: unknown } | RelayFailure;
 
 export interface RelayFailure {
   readonly ok: false;
-  /** 0 when the relay didn't answer. */
+  /** 0 if the relay didn't answer. */
   readonly status: number;
-  /** "NO_TOKEN", "NETWORK", or "HTTP_" and the status. */
+  /** "NO_TOKEN", "NETWORK", or "HTTP_" followed by the status. */
   readonly errorCode: string;
 }
 
 /**
- * The way to the web app's server, through which phone and program reach each other. The server goes by
- * the token alone, so each request names the user whom it concerns and is only sent with that user's
- * token. Never rejects.
+ * The connection to the web app's server, through which phone and program reach each other. The server
+ * identifies users only by the token. Each request therefore names its user, and is only sent with that
+ * user's token. Never rejects.
  */
 export interface RelayClient {
   get(userId: UserId, route: `/api/${string}`): Promise<RelayReply>;
@@ -31,7 +31,7 @@ export interface RelayClientOptions {
   readonly timeoutMs?: number | undefined;
 }
 
-/** Long enough for a bundle on a slow line. Somebody with the phone in hand may be waiting. */
+/** Long enough for a bundle on a slow connection. Somebody may be waiting with the phone in hand. */
 const TIMEOUT_MS = 15_000;
 
 export function createRelayClient(options: RelayClientOptions): RelayClient {
@@ -49,7 +49,8 @@ export function createRelayClient(options: RelayClientOptions): RelayClient {
     const reply = await httpRequest(fetchFn, { url, method, token, json, timeoutMs });
     if ('reason' in reply) return failure('NETWORK');
     if (!reply.ok) return failure(`HTTP_${reply.status}`, reply.status);
-    // A guest network's sign-in page says 200 to everything: what was sent there would count as sent.
+    // The sign-in page of a guest network answers everything with 200, so whatever was sent would seem
+    // to have arrived.
     if (/^text\/html/i.test(reply.headers.get('content-type') ?? '')) return failure('NETWORK');
     return { ok: true, json: reply.json };
   }
