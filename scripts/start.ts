@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { readFileSync } from 'node:fs';
+import { openSync, readFileSync } from 'node:fs';
 import { delimiter, join, relative } from 'node:path';
 
 import { nativeHostCommand } from '../src/agent/browse/host/installNativeHost.ts';
@@ -24,10 +24,14 @@ import {
   writeToolPreload,
 } from './build.ts';
 import { findElectron } from './findElectron.ts';
+import { wrapLines } from './wrapLines.ts';
 
 /** The shell in which npm runs this. */
 const parent = process.ppid;
 const PORT = Number(new URL(DEV_WEB_URL).port);
+
+/** Of the log, when the program has failed. */
+const LAST_LINES = 20;
 
 const isUnattended = isHeadless(process.env);
 const electron = isUnattended ? undefined : findElectron();
@@ -68,7 +72,10 @@ const standins = await startStandins({
   filledKeySlots,
   recordsFile: join(ownFolder, 'standins', 'back-end.json'),
   openBrowser: sampleBrowser.open,
-  ...(isUnattended ? { onTranscript: console.log } : {}),
+  ...(isUnattended && {
+    onTranscript: (text: string) =>
+      console.log(wrapLines(text, Math.min(process.stdout.columns ?? 100, 100))),
+  }),
 }).catch((error: NodeJS.ErrnoException) => {
   if (error.code !== 'EADDRINUSE') throw error;
   console.error(`Port ${PORT} is taken: Kelvo may be running already.`);
@@ -96,6 +103,7 @@ const toolPreload = await writeToolPreload(preload, {
   ...(sandbox && { KELVO_SANDBOX_EXEC: sandbox }),
 });
 
+const logFile = join(ownFolder, 'kelvo.log');
 const preparedVendors = standins.preparedVendors();
 console.log(`
 Kelvo is starting. Its web app and back end run on this machine: ${standins.web.url}
@@ -106,14 +114,16 @@ ${
 }
 ${
   isUnattended
-    ? "Its window isn't shown: the sample meeting plays by itself, and what is written down appears here.\nTo end it, press Ctrl+C."
+    ? "Its window isn't shown: the sample meeting plays by itself, and after half a minute you can read it here.\nTo end it, press Ctrl+C."
     : 'To end it, close the window or press Ctrl+C.'
 }
+Its log is in ${logFile}
 
 The developers' tools can be tried without a key too, such as this one:
 npx tsx --require ./${relative(process.cwd(), toolPreload)} src/devTools/commands/catalogJira.ts standins/testWorld/workTools.json
 `);
 
+const log = openSync(logFile, 'w', 0o600);
 const program = spawn(
   electron ?? process.execPath,
   [
@@ -125,7 +135,7 @@ const program = spawn(
     electron ? join(PROGRAM_FOLDER, '..') : join(PROGRAM_FOLDER, 'main.js'),
   ],
   {
-    stdio: 'inherit',
+    stdio: ['inherit', log, log],
     env: {
       ...(sandbox && { KELVO_SANDBOX_EXEC: sandbox }),
       ...process.env,
@@ -134,16 +144,26 @@ const program = spawn(
     },
   },
 );
+let isAskedToEnd = false;
+const end = (signal?: NodeJS.Signals): void => {
+  isAskedToEnd = true;
+  program.kill(signal);
+};
 // The terminal sends these to the program as well; this process ends after it.
 for (const signal of ['SIGINT', 'SIGTERM'] as const) {
-  process.on(signal, () => program.kill(signal));
+  process.on(signal, () => end(signal));
 }
 // npm passes a signal on to its shell, and that to nobody: the program would go on and keep its port.
 const watch = setInterval(() => {
   if (process.ppid === parent) return;
   clearInterval(watch);
-  program.kill();
+  end();
 }, 500).unref();
 const [code] = (await once(program, 'exit')) as [number | null];
+const logged = readFileSync(logFile, 'utf8').trimEnd().split('\n');
+// One that ends by itself before it is up has logged little more than why.
+if (code || (!isAskedToEnd && logged.length < LAST_LINES)) {
+  console.error(`Kelvo has ended:\n${logged.slice(-LAST_LINES).join('\n')}`);
+}
 await Promise.all([standins.close(), sampleBrowser.close()]);
 process.exit(code ?? 0);

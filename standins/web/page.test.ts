@@ -443,8 +443,12 @@ test('without anybody at the window the sample meeting plays, and its transcript
   const page = await openPage(standin);
   try {
     await ended;
-    expect(told).toHaveLength(page.sent.length + 1);
-    expect(told[0]).toMatch(/ {2}Priya: Part 1$/);
+    const [said, end] = told;
+    expect(said).toMatch(/^\d+:\d\d {2}Priya: Part \d/);
+    // Windows are on their way at the same time, and any of them may come first.
+    const parts = page.sent.map((_, index) => `Part ${index + 1}`);
+    expect(said?.match(/Part \d+/g)?.toSorted()).toEqual(parts.toSorted());
+    expect(end).toBe('The meeting has ended.\n');
   } finally {
     await page.close();
     await standin.close();

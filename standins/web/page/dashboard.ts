@@ -17,7 +17,7 @@ import { createDay } from './today/day.ts';
 import { openTranscripts } from './transcripts.ts';
 import { confirm, note, reasonOf, toast } from './ui.ts';
 import { tellCards, tellSummaries, toldTranscripts } from './unattended.ts';
-import { standinsInfo, tellTerminal } from './webApp.ts';
+import { standinsInfo } from './webApp.ts';
 import { showFailure, showOutside, showSignIn } from './welcome.ts';
 
 const ACCOUNT_KEY = 'kelvo.account';
@@ -116,7 +116,7 @@ async function signIn(
   });
   if (!hasWorkTools) return;
   connectSampleWorld(session, transcripts, preparedVendors).then(
-    (said) => said !== undefined && (isUnattended ? tellTerminal(said) : toast(said)),
+    (said) => said !== undefined && !isUnattended && toast(said),
     note,
   );
 }

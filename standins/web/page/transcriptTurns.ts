@@ -78,7 +78,7 @@ function isSameSpeaker(one: Turn, other: Line): boolean {
   );
 }
 
-const ENDED = /[.!?…。！？]["'”’»)\]]*$/u;
+export const ENDED = /[.!?…。！？]["'”’»)\]]*$/u;
 const SENTENCE_END = /[.!?。！？]["'”’»)\]]*\s/u;
 const GOES_ON = /^(?:…|\.{3})?\s*\p{Ll}/u;
 const DOTS_AT_END = /\s*(?:…|\.{3})$/;

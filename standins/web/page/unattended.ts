@@ -1,31 +1,36 @@
 import { pointsOf } from '../../../src/data/memory/cardContents.ts';
 import type { MeetingAnalysis } from '../../../src/data/memory/meetingAnalysis.ts';
 import { call } from './bridge.ts';
+import { kindOf } from './cards/cardParts.ts';
 import type { LiveCards } from './cards/liveCards.ts';
 import { fromSources } from './cards/sources.ts';
 import type { Session } from './session.ts';
 import type { Summaries } from './summaries.ts';
-import { clockTime } from './times.ts';
-import { isWordless, type Part, type Transcripts } from './transcripts.ts';
+import { duration } from './times.ts';
+import { isWordless, type Meeting, type Transcripts } from './transcripts.ts';
+import { ENDED, type Turn, turnsOf } from './transcriptTurns.ts';
 import { note } from './ui.ts';
 import { tellTerminal } from './webApp.ts';
 
 // Without a display nobody sees the page: the terminal is told what appears on it.
 
 let latest = Promise.resolve();
+/** Each text is a paragraph of its own. */
 function tell(text: string): void {
-  latest = latest.then(() => tellTerminal(text)).catch(() => undefined);
+  latest = latest.then(() => tellTerminal(`${text}\n`)).catch(() => undefined);
 }
 
 /** Tells each card once it is finished. */
 export function tellCards(cards: LiveCards): void {
   const told = new Set<string>();
   cards.listen(() => {
-    for (const { id, title, content } of cards.cards) {
+    for (const card of cards.cards) {
+      const { id, title, content } = card;
       if (!content || told.has(id)) continue;
       told.add(id);
-      const lines = pointsOf(content).map((item) => `         - ${item.replaceAll('*', '')}`);
-      tell([`       Card: ${title}`, ...lines, `         ${fromSources(content)}`].join('\n'));
+      const points = pointsOf(content).map((item) => `- ${item.replaceAll(/[*`]/g, '')}`);
+      const lines = [`${kindOf(card)}: ${title}`, ...points, fromSources(content)];
+      tell(lines.map((line) => `      ${line}`).join('\n'));
     }
   });
 }
@@ -40,37 +45,64 @@ export function tellSummaries({ bridge, account }: Session, summaries: Summaries
       return;
     }
     call(bridge.meetings.getAnalysis(account.id, id))
-      .then(({ analysis }) => analysis && tell(summaryOf(analysis.analysis)))
+      .then(({ analysis }) => analysis && tell(summaryOf(analysis.analysis, account.name)))
       .catch(note);
   });
 }
 
-function summaryOf({ summary, decisions, actions }: MeetingAnalysis): string {
+function summaryOf({ summary, decisions, actions }: MeetingAnalysis, engineer: string): string {
+  const list = (heading: string, points: readonly string[]): string[] =>
+    points.length > 0 ? ['', heading, ...points.map((point) => `- ${point}`)] : [];
   return [
-    `Summary: ${summary}`,
-    ...decisions.map(({ decision = '' }) => `       Decided: ${decision}`),
-    ...actions.map(({ action = '', owner = '' }) => `       To do: ${action} (${owner})`),
+    'Summary',
+    summary,
+    ...list(
+      'Decided',
+      decisions.map(({ decision = '' }) => decision),
+    ),
+    ...list(
+      'To do',
+      actions.map(({ action = '', owner, deadline }) => {
+        const who = owner === engineer ? 'you' : owner;
+        const details = [who, deadline].filter(Boolean).join(', ');
+        return details === '' ? action : `${action} (${details})`;
+      }),
+    ),
   ].join('\n');
 }
 
-/** Tells each new part of a transcript. */
+/** Tells who said what, as soon as nobody goes on with it. */
 export function toldTranscripts(transcripts: Transcripts): Transcripts {
-  /** By the time at which they begin: a part can be saved anew. */
-  const told = new Set<number>();
+  const told = new Set<string>();
+  const over = new Set<string>();
+  const newTurns = (meeting: Meeting): Turn[] => {
+    const turns = turnsOf(meeting.parts).filter((row) => 'text' in row);
+    // The next part goes on with it.
+    const isTorn = meeting.endedAt === undefined && !ENDED.test(turns.at(-1)?.text ?? '');
+    return (isTorn ? turns.slice(0, -1) : turns).filter(({ atMs, text }) => {
+      const key = `${atMs} ${text}`;
+      const isNew = !told.has(key);
+      told.add(key);
+      return isNew;
+    });
+  };
   return {
     ...transcripts,
     async get(id) {
       const meeting = await transcripts.get(id);
-      meeting?.parts.forEach((part) => told.add(part.startMs));
+      if (meeting) newTurns(meeting);
       return meeting;
     },
     save(meeting) {
       transcripts.save(meeting);
-      for (const part of meeting.parts) {
-        if (!told.has(part.startMs)) tell(textOf(part));
-        told.add(part.startMs);
-      }
-      if (meeting.endedAt === undefined) return;
+      const { id, startedAt, endedAt } = meeting;
+      const lines = newTurns(meeting).map(
+        ({ speaker, mine, atMs, text }) =>
+          `${duration(atMs - startedAt)}  ${mine ? 'You' : speaker || 'Someone'}: ${text}`,
+      );
+      if (lines.length > 0) tell(lines.join('\n'));
+      if (endedAt === undefined || over.has(id)) return;
+      over.add(id);
       tell(
         isWordless(meeting)
           ? 'The meeting has ended, and nothing was written down.'
@@ -78,14 +110,4 @@ export function toldTranscripts(transcripts: Transcripts): Transcripts {
       );
     },
   };
-}
-
-function textOf({ lines, notice }: Part): string {
-  const said = lines.map(
-    ({ speaker, text, mine, atMs }) =>
-      `${clockTime(atMs)}  ${speaker || 'Someone'}${mine ? ' (you)' : ''}: ${text}`,
-  );
-  if (!notice) return said.join('\n');
-  const noticed = notice.kind === 'question' ? 'You were asked' : 'Noticed';
-  return [...said, `       ${noticed}: ${notice.text}`].join('\n');
 }

@@ -1,0 +1,17 @@
+import { expect, test } from 'vitest';
+
+import { wrapLines } from './wrapLines.ts';
+
+test('a long line goes on below its text, and every word stays', () => {
+  const text = ['0:39  You: Yes, I think so.', '', '      - Longer delay: no new code', 'word'];
+  expect(wrapLines(text.join('\n'), 20).split('\n')).toEqual([
+    '0:39  You: Yes, I',
+    '      think so.',
+    '',
+    '      - Longer',
+    '        delay: no',
+    '        new code',
+    'word',
+  ]);
+  expect(wrapLines('a-word-that-is-too-long b', 5)).toBe('a-word-that-is-too-long\nb');
+});
