@@ -4,9 +4,9 @@ import type { ConnectorService } from './connectorDeps.ts';
 import { classifyError, CONNECTION_FAILURES } from './errorCodes.ts';
 
 /**
- * Runs a tool's call with the service's credentials and client, or says which of them is missing.
- * Never rejects: whatever the call throws comes back as a typed failure. `badQuery` is what the model
- * reads when the service turned down the query itself.
+ * Runs a tool's call with the service's credentials and client, or says which of them is missing. Never
+ * rejects: anything the call throws is returned as a typed failure. The model reads `badQuery` if the
+ * service rejected the query itself.
  */
 export async function callService<Creds, Client>(
   service: ConnectorService,
@@ -27,7 +27,9 @@ export async function callService<Creds, Client>(
   }
 }
 
-/** For a query language that the model writes itself: without this it sends the same query again. */
+/**
+ * For query languages that the model writes itself. Without this advice, it sends the same query again.
+ */
 export function badQueryAdvisory(service: string, language: string): string {
   return `${service} rejected this query as malformed (HTTP 400) — the ${language} syntax is invalid. Do NOT resend it; the identical query will fail again. Either fix the ${language} syntax, drop to plain keywords, or answer from what you already have.`;
 }

@@ -12,7 +12,7 @@ const CONFLUENCE_STALENESS_TRAILER =
   'REMINDER — everything above is a WRITTEN DOC, the lowest-authority source. Do not present its plans, dates, or specs as current without checking the meeting archive for a later decision that superseded them.';
 const CONFLUENCE_BAD_QUERY = badQueryAdvisory('Confluence', 'CQL');
 const MAX_DOCUMENTS = 10;
-/** After a longer body the model has forgotten what stood before it. */
+/** After a body longer than this, the model has forgotten what came before it. */
 const LONG_BODY_CHARS = 1500;
 
 export function searchConfluenceImpl(

@@ -6,13 +6,13 @@ import type { JiraService } from './clients/jira.ts';
 import type { SlackService } from './clients/slack.ts';
 import type { EgressPolicy } from './egressScrub.ts';
 
-/** What the engineer connects, each with credentials of its own. */
+/** What the engineer can connect. Each service has its own credentials. */
 export type ConnectorService = 'figma' | 'slack' | 'jira' | 'confluence' | 'brave';
 
-/** Where credentials are read from, at every call: a change in the settings counts at once. */
+/** Where credentials are read at every call, so that changed settings apply immediately. */
 export type CredentialSource = Pick<SecureKeyStore, 'get'>;
 
-/** What one run hands to its connector tools. Without a client its tools say so. */
+/** What a run passes to its connector tools. If a client is missing, its tools say so. */
 export interface ConnectorDeps {
   readonly keyStore?: CredentialSource | undefined;
   readonly figma?: FigmaService | undefined;
@@ -20,8 +20,8 @@ export interface ConnectorDeps {
   readonly jira?: JiraService | undefined;
   readonly confluence?: ConfluenceService | undefined;
   readonly web?: WebSearchService | undefined;
-  /** The design file of a call that names none. */
+  /** The design file for calls that don't name one. */
   readonly defaultFigmaFileKey?: string | undefined;
-  /** Asked before each web search; it may take a while to learn the engineer's projects. */
+  /** Called before each web search. It may take a while to look up the engineer's projects. */
   readonly egressPolicy?: (() => Promise<EgressPolicy>) | undefined;
 }

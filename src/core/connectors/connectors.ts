@@ -7,7 +7,7 @@ import { createJiraService } from './clients/jira.ts';
 import { createSlackService } from './clients/slack.ts';
 import type { ConnectorDeps, CredentialSource } from './connectorDeps.ts';
 
-/** One client for each work tool. They keep nothing, so all runs can share them. */
+/** Creates one client per work tool. They have no state, so all runs can share them. */
 export function createConnectorClients(fetchImpl: HttpFetch = globalFetch()) {
   return {
     figma: createFigmaService(fetchImpl),
@@ -18,7 +18,10 @@ export function createConnectorClients(fetchImpl: HttpFetch = globalFetch()) {
   };
 }
 
-/** What one run gets. Made anew for each, so that it knows the design file that is chosen now. */
+/**
+ * Returns what one run needs. Call it for each run, so that it knows the design file that is selected
+ * now.
+ */
 export function connectorsForRun(
   clients: ReturnType<typeof createConnectorClients>,
   keyStore: CredentialSource | undefined,

@@ -8,7 +8,7 @@ const store = (slots: Partial<Record<ServiceKey, string>>) => ({
 });
 const account = (apiKey: string) => ({ apiKey, serviceUrl: 'acme', serviceEmail: 'a@b.example' });
 
-test('a captured session goes before a token, unless it is damaged', () => {
+test('a captured session takes priority over a token, unless it is damaged', () => {
   const session = JSON.stringify({ xoxc: 'c', xoxd: 'd' });
   const auth = (slack_session: string) => resolveSlackAuth(store({ slack_session, slack: 't' }));
   expect(auth(session)).toEqual({ mode: 'session', xoxc: 'c', xoxd: 'd' });

@@ -4,8 +4,8 @@ import type { SlackAuth } from './clients/slack.ts';
 import type { CredentialSource } from './connectorDeps.ts';
 
 /**
- * Each gives what the key store holds for one service now, or null when the service isn't connected.
- * An entry that can't be read or lacks something counts as none.
+ * Each function returns what the key store holds for one service, or null if the service isn't
+ * connected. An entry that can't be read or is incomplete counts as missing.
  */
 
 export function resolveFigmaToken(keyStore?: CredentialSource): string | null {
@@ -16,7 +16,10 @@ export function resolveBraveToken(keyStore?: CredentialSource): string | null {
   return keyStore?.get('brave') || null;
 }
 
-/** A captured session goes before an app's token: it sees all that the engineer sees. */
+/**
+ * A captured session takes priority over an app's token, because it sees everything that the engineer
+ * sees.
+ */
 export function resolveSlackAuth(keyStore?: CredentialSource): SlackAuth | null {
   const session = parseJson(keyStore?.get('slack_session') ?? '');
   const [xoxc, xoxd] = [textField(session, 'xoxc'), textField(session, 'xoxd')];
@@ -29,7 +32,7 @@ export function resolveJiraCreds(keyStore?: CredentialSource): AtlassianCreds | 
   return parseAtlassianCreds(keyStore?.get('jira'));
 }
 
-/** One Atlassian account serves both services. */
+/** One Atlassian account works for both services. */
 export function resolveConfluenceCreds(keyStore?: CredentialSource): AtlassianCreds | null {
   return parseAtlassianCreds(keyStore?.get('confluence')) ?? resolveJiraCreds(keyStore);
 }

@@ -30,11 +30,11 @@ test.each([
   expect(scrubWebSearchQuery(` ${query} `, POLICY)).toEqual({ allowed: true, query });
 });
 
-test('without known projects a ticket-shaped word passes', () => {
+test('without known projects, a word that looks like a ticket is allowed', () => {
   expect(scrubWebSearchQuery('ORD-421')).toMatchObject({ allowed: true });
 });
 
-test('while the projects are unknown, only names known to be public pass for no ticket', () => {
+test('while the projects are unknown, only names known to be public are allowed', () => {
   const scrub = (query: string) => scrubWebSearchQuery(query, { projectsUnknown: true });
   expect(scrub('utf-8 in CVE-2024-3094')).toMatchObject({ allowed: true });
   expect(scrub('UTF-8 in ord-421')).toMatchObject({ allowed: false, matched: 'ord-421' });

@@ -1,11 +1,11 @@
 import { cutText, escapePattern } from '../../shared/text.ts';
 import { isTicketPrefix } from '../../shared/ticketPrefix.ts';
 
-/** What is known of the engineer's internal names. */
+/** What is known about the engineer's internal names. */
 export interface EgressPolicy {
-  /** Keys of the issue tracker's projects; their tickets are never searched for in public. */
+  /** Keys of the issue tracker's projects. Their tickets are never searched for in public. */
   readonly projectKeys?: readonly string[] | undefined;
-  /** The tracker couldn't say which projects there are: whatever looks like a ticket counts as one. */
+  /** The tracker couldn't list its projects, so anything that looks like a ticket counts as one. */
   readonly projectsUnknown?: boolean | undefined;
   readonly internalDomains?: readonly string[] | undefined;
 }
@@ -14,7 +14,7 @@ type ScrubVerdict =
   | { readonly allowed: true; readonly query: string }
   | {
       readonly allowed: false;
-      /** Written for the model, so that it can ask again as a public question. */
+      /** Written for the model, so that it can try again with a public question. */
       readonly reason: string;
       readonly matched: string;
     };
@@ -23,12 +23,14 @@ const PRIVATE_ADDRESS =
   /\b(?:(?:10|127)\.\d{1,3}|192\.168|172\.(?:1[6-9]|2\d|3[01]))\.\d{1,3}\.\d{1,3}\b/;
 const INTERNAL_HOST = /\b[a-z\d][a-z\d-]*\.(?:internal|corp|local|lan|intranet)\b/i;
 
-/** The service takes 400; a model that repeats itself without end would keep the rules busy for seconds. */
+/**
+ * The service accepts 400. A model that repeats itself endlessly would keep the rules busy for seconds.
+ */
 const MAX_QUERY_CHARS = 1_000;
 
 /**
- * Whether a web query may leave the machine. Plain rules in code: no instruction to a model can talk
- * its way past them.
+ * Decides whether a web query may leave the machine. These are plain rules in code, so no prompt can
+ * talk its way past them.
  */
 export function scrubWebSearchQuery(
   query: string | undefined,
@@ -68,13 +70,16 @@ export function scrubWebSearchQuery(
   return { allowed: true, query: text };
 }
 
-/** The first word that looks like a ticket's id, and isn't known to be public, as "UTF-8" is. */
+/** Returns the first word that looks like a ticket's id and isn't known to be public, as "UTF-8" is. */
 function possibleTicket(text: string): string | undefined {
   const ids = [...text.matchAll(/\b([a-z][a-z\d_]*)-\d+\b/gi)];
   return ids.find(([, prefix = '']) => isTicketPrefix(prefix))?.[0];
 }
 
-/** Models write other dashes into a ticket's id, and invisible characters: search engines read them alike. */
+/**
+ * Models sometimes write ticket ids with other dashes or invisible characters, and search engines treat
+ * them alike.
+ */
 function inPlainCharacters(text: string): string {
   return text
     .normalize('NFKC')
@@ -82,7 +87,7 @@ function inPlainCharacters(text: string): string {
     .replace(/[\p{Pd}\u2212]/gu, '-');
 }
 
-/** The filled entries as patterns that match just these texts. */
+/** Returns the non-empty entries as patterns that match exactly these texts. */
 function literals(texts: readonly string[] = []): string[] {
   return texts.map((text) => escapePattern(text.trim())).filter((text) => text !== '');
 }

@@ -1,6 +1,6 @@
 import type { ConnectorService } from './connectorDeps.ts';
 
-/** How a service or the network failed, as opposed to the query. */
+/** Failures of the service or the network, not of the query. */
 export const HARD_FAILURE_CODES = [
   'NOT_FOUND',
   'AUTH_FAILED',
@@ -8,7 +8,7 @@ export const HARD_FAILURE_CODES = [
   'CONNECTOR_ERROR',
 ] as const;
 
-/** `BAD_QUERY`: the service rejects this very query, and would again. */
+/** `BAD_QUERY`: the service rejects this particular query, and would do so again. */
 type CallFailureCode = (typeof HARD_FAILURE_CODES)[number] | 'BAD_QUERY';
 
 interface Failure {
@@ -17,7 +17,7 @@ interface Failure {
   readonly text: string;
 }
 
-/** Why a service can't be asked at all: no credentials, or no client. */
+/** Why a service can't be called at all: no credentials, or no client. */
 export const CONNECTION_FAILURES: Readonly<
   Record<ConnectorService, { readonly notConfigured: Failure; readonly unavailable: Failure }>
 > = {
@@ -73,7 +73,7 @@ export const CONNECTION_FAILURES: Readonly<
   },
 };
 
-/** Words of the clients' and the services' messages; the first class that has one decides. */
+/** Words in the messages of clients and services. The first class with a match decides. */
 const CLASSES: readonly [CallFailureCode, readonly string[]][] = [
   ['RATE_LIMITED', ['429', 'rate', 'budget']],
   ['AUTH_FAILED', ['401', '403', 'auth']],
@@ -81,7 +81,7 @@ const CLASSES: readonly [CallFailureCode, readonly string[]][] = [
   ['BAD_QUERY', ['400', '422']],
 ];
 
-/** The coarse class of a failed call, free of content. */
+/** Returns the general class of a failed call, without any content. */
 export function classifyError(message: string): CallFailureCode {
   const text = message.toLowerCase();
   const found = CLASSES.find(([, words]) => words.some((word) => text.includes(word)));

@@ -62,7 +62,7 @@ export function renderFigmaFrameImpl(
   });
 }
 
-/** Every design tool reads one file: the one that the call names, else the usual one. */
+/** Every design tool reads one file: the one that the call names, or the default. */
 function callFigma(
   input: UnknownRecord,
   deps: ConnectorDeps,

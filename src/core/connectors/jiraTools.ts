@@ -40,7 +40,7 @@ export function getJiraTicketImpl(input: UnknownRecord, deps: ConnectorDeps): Pr
       const ticket = await jira.getTicket(creds, textArgument(input, 'key'));
       const { parent, siblings = [] } = ticket;
       const more = siblings.length - MAX_SIBLINGS;
-      // The description stands last: it is what a cut may take.
+      // The description comes last, because that is what may be cut.
       const shown = {
         key: ticket.key,
         summary: ticket.summary,

@@ -2,22 +2,22 @@ import { shortenText } from '../../shared/text.ts';
 import type { JiraPmFields, JiraTicketRef, JiraTicketView } from './clients/jiraTicket.ts';
 import { MAX_CONNECTOR_BODY_CHARS } from './results.ts';
 
-/** How much of a ticket's planning fields is shown. */
+/** How many of a ticket's planning fields are shown. */
 interface PmBudget {
   readonly maxLinks: number;
-  /** Most versions, and most labels. */
+  /** The most versions, and the most labels. */
   readonly maxList: number;
   readonly textChars: number;
-  /** Where the model finds what is left out. */
+  /** Where the model can find what is left out. */
   readonly moreLinksHint: string;
 }
 
-/** What is shed for size: nothing, links, or links, versions and labels. */
+/** What is dropped to save space: nothing, links, or links, versions and labels. */
 type Degrade = 0 | 1 | 2;
 
 const SEARCH_BUDGET = { maxLinks: 5, maxList: 10, textChars: 80 };
 
-/** The reference with a summary that isn't too long. */
+/** Returns the reference with its summary cut to a reasonable length. */
 export function clipSummary<Ref extends Pick<JiraTicketRef, 'summary'>>(ref: Ref, max: number) {
   return ref.summary === undefined ? ref : { ...ref, summary: shortenText(ref.summary, max) };
 }
@@ -51,8 +51,8 @@ export function renderPmFields(
 }
 
 /**
- * A search's tickets as JSON. It sheds detail until it fits the budget, and is never cut: half a list
- * would read as the whole one.
+ * Returns the tickets of a search as JSON. Drops details until they fit the budget, but never cuts the
+ * list: half of it would look like all of it.
  */
 export function renderJiraSearch(total: number, tickets: readonly JiraTicketView[]): string {
   const render = (degrade: Degrade): string =>

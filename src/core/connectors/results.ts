@@ -2,7 +2,7 @@ import { textField, type UnknownRecord } from '../../shared/input.ts';
 import { cutText } from '../../shared/text.ts';
 import type { ToolResult } from '../../shared/toolResult.ts';
 
-/** How much text one result may put before a model. */
+/** How much text a single result may show a model. */
 export const MAX_CONNECTOR_BODY_CHARS = 12_000;
 
 export function success(value: unknown, resultCount: number): ToolResult {
@@ -13,14 +13,16 @@ export function failure(errorCode: string, text: string): ToolResult {
   return { ok: false, errorCode, text };
 }
 
-/** The text, cut where it gets too long for a model: what matters stands first. */
+/** Returns the text, cut if it is too long for a model. What matters comes first. */
 export function capBody(text: string, what: string): string {
   if (text.length <= MAX_CONNECTOR_BODY_CHARS) return text;
   const notice = `[TRUNCATED at ${MAX_CONNECTOR_BODY_CHARS} chars — this ${what} is longer. Open the url for the rest.]`;
   return `${cutText(text, MAX_CONNECTOR_BODY_CHARS)}\n${notice}`;
 }
 
-/** An argument as the model wrote it: missing, or of another kind, it reads as empty. */
+/**
+ * Returns an argument as the model wrote it, or an empty string if it is missing or has another type.
+ */
 export function textArgument(input: UnknownRecord, name: string): string {
   return textField(input, name) ?? '';
 }

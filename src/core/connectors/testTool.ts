@@ -2,7 +2,7 @@ import { z } from 'zod';
 
 import type { KelvoTool, ToolContentResult } from '../tools/toolTypes.ts';
 
-/** A tool that answers these results in turn, the last one again and again. */
+/** Returns a tool that answers with these results in turn, and then keeps repeating the last one. */
 export function testTool(name: string, ...results: readonly ToolContentResult[]) {
   let calls = 0;
   const tool: KelvoTool = {

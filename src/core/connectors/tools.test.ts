@@ -36,11 +36,11 @@ beforeEach(() => server.reset());
 afterAll(() => server.close());
 
 const json = (body: unknown, status = 200) => ({ status, body });
-// Tests reach deep into what the model reads.
+// Tests look deep into what the model reads.
 // eslint-disable-next-line typescript/no-explicit-any
 const read = ({ text }: ToolResult) => parseJson(text) as any;
 
-test('the ticket search sends the query as JQL and answers compact JSON', async () => {
+test('the ticket search sends the query as JQL and returns compact JSON', async () => {
   const fields = { summary: 'Retry twice', status: { name: 'To Do' }, customfield_10016: 0 };
   server.script(json({ issues: [{ key: 'ORD-1', fields }] }));
   const found = await searchJiraImpl({ query: 'retry "worker"' }, deps);
@@ -62,7 +62,7 @@ test('the ticket search sends the query as JQL and answers compact JSON', async 
   );
 });
 
-test('a ticket search that gets too long sheds links first, then lists, and stays whole', async () => {
+test('a ticket search that gets too long drops links first, then lists, and stays complete', async () => {
   const type = { outward: 'blocks' };
   const issuelinks = Array.from({ length: 7 }, (_, index) => ({
     type,
@@ -102,7 +102,7 @@ test('a ticket search that gets too long sheds links first, then lists, and stay
   expect(bare[3].omitted).toBe('fixVersions/labels omitted for size — use get_jira_ticket ORD-3');
 });
 
-test('a ticket comes with its family, and its description is what a cut takes', async () => {
+test('a ticket includes its relatives, and only its description may be cut', async () => {
   const family = Array.from({ length: 20 }, (_, index) => ({ key: `ORD-${index + 100}` }));
   const ticket = (description: string) =>
     json({ key: 'ORD-1', fields: { description, parent: { key: 'ORD-9' } } });
@@ -129,7 +129,7 @@ test('a ticket comes with its family, and its description is what a cut takes', 
     maxResults: 50,
   });
 
-  // The look-up of the siblings hangs: the ticket comes without them.
+  // Looking up the siblings hangs, so the ticket is returned without them.
   const noSiblings = sampleConnectors(server.url, SAMPLE_KEYS, (url, request) =>
     fetchFrom(server.url, request?.method === 'POST' ? 50 : undefined)(url, request),
   );
@@ -140,7 +140,7 @@ test('a ticket comes with its family, and its description is what a cut takes', 
   );
 });
 
-test('wiki keywords are looked for in titles, then in the text; its pages come with a caveat', async () => {
+test('wiki keywords are searched for in titles, then in the text; pages come with a caveat', async () => {
   const titled = read(await searchConfluenceImpl({ query: ' retry worker ' }, deps));
   expect(titled).toMatchObject({ totalResults: 1, matchedOn: 'page title' });
   expect(titled.advisory).toMatch(/^Confluence pages are often STALE — /);
@@ -187,7 +187,7 @@ test('projects and spaces are listed, and a failure keeps its code', async () =>
   ]);
 });
 
-test('design frames are named as hints, comments filtered, a frame comes as a picture', async () => {
+test('design frames are listed as hints, comments are filtered, a frame is returned as a picture', async () => {
   const frames = await listFigmaFrameCandidatesImpl({ query: 'TWICE' }, deps);
   expect(read(frames)).toEqual({
     fileKey: SAMPLE_KEYS.figma_file_key,
@@ -201,7 +201,7 @@ test('design frames are named as hints, comments filtered, a frame comes as a pi
   expect(comments.resultCount).toBe(3);
   expect(read(comments).comments).toHaveLength(1);
 
-  // As links to the frame write it.
+  // As written in links to the frame.
   expect(await renderFigmaFrameImpl({ nodeId: '1%3A14' }, deps)).toMatchObject({ ok: true });
   server.reset();
   const frame = await renderFigmaFrameImpl({ nodeId: '1-14' }, deps);
@@ -211,7 +211,7 @@ test('design frames are named as hints, comments filtered, a frame comes as a pi
       .subarray(1, 4)
       .toString(),
   ).toBe('PNG');
-  // The picture lies on another host.
+  // The picture is on another host.
   expect(server.requests.map(({ headers }) => headers['x-figma-token'])).toEqual([
     SAMPLE_TOKENS.figma,
     undefined,
@@ -234,7 +234,7 @@ test('a frame that can’t be rendered says whether another id would help', asyn
   });
 });
 
-test('a model gets no picture that its vendor would refuse', async () => {
+test('a model gets no picture that its vendor would reject', async () => {
   const render = () => renderFigmaFrameImpl({ nodeId: '1:14' }, deps);
   const images = json({ images: { '1:14': `${server.url}/rendered/none` } });
   const create = { width: 300, height: 9000, channels: 4 as const, background: 'red' };
@@ -275,7 +275,7 @@ test('a web query that names something internal is answered without a request', 
     text: 'Web search blocked: query contains an internal ticket reference — web search is public-only; rephrase without the ticket ID. Web search is PUBLIC-only — do not include internal ticket IDs, service/host names, or private addresses. Rephrase as a general/public question and try again.',
   });
   expect((await webSearchImpl({}, deps)).errorCode).toBe('QUERY_BLOCKED');
-  // While nobody knows the projects' keys, every id could be a ticket's.
+  // As long as nobody knows the projects' keys, every id could be a ticket's.
   const unsure = { ...deps, egressPolicy: () => Promise.reject(new Error('tracker is down')) };
   const guess = await webSearchImpl({ query: 'why does ord-421 fail' }, unsure);
   expect(guess.text).toContain('may contain an internal ticket reference');
@@ -287,7 +287,7 @@ test('a web query that names something internal is answered without a request', 
   expect(server.requests[0]?.query.toString()).toBe('q=idempotency+key&count=20');
 });
 
-test('each way to fail has its code, and the model reads what to do', async () => {
+test('each failure has its code, and the model reads what to do about it', async () => {
   const page = {
     status: 200,
     headers: { 'content-type': 'text/html' },
@@ -317,7 +317,7 @@ test('each way to fail has its code, and the model reads what to do', async () =
   ]);
 });
 
-test('an expired token is told as such by every service', async () => {
+test('an expired token is reported as such for every service', async () => {
   const old = 'expired-token';
   const account = { apiKey: old, serviceUrl: 'acme', serviceEmail: 'mira@kelvo.example' };
   const keys = { jira: JSON.stringify(account), figma: old, figma_file_key: 'file', slack: old };
@@ -331,7 +331,7 @@ test('an expired token is told as such by every service', async () => {
   expect(results.map(({ errorCode }) => errorCode)).toEqual(Array(4).fill('AUTH_FAILED'));
 });
 
-test('a service without credentials or without a client says so', async () => {
+test('a service without credentials or a client says so', async () => {
   const tools = [
     listFigmaFrameCandidatesImpl,
     slackSearchImpl,

@@ -28,7 +28,7 @@ export function webSearchImpl(input: UnknownRecord, deps: ConnectorDeps): Promis
   });
 }
 
-/** A tracker that is down or slow must not let its tickets' ids out. */
+/** The ids of tickets must not get out just because the tracker is down or slow. */
 async function policyOf({ egressPolicy }: ConnectorDeps): Promise<EgressPolicy | undefined> {
   const isLate = wait(POLICY_WAIT_MS, PROJECTS_UNKNOWN, { ref: false });
   return await Promise.race([egressPolicy?.(), isLate]).catch(() => PROJECTS_UNKNOWN);

@@ -16,31 +16,33 @@ import type { StaticDiscoveryCache } from './staticDiscovery.ts';
 import type { WarmedArchitectures } from './warmedArchitecture.ts';
 
 /**
- * What the model runs that the page starts use of the rest of the program, whichever channel they come
- * by. There is one for the process, and it remembers nothing that Settings can change.
+ * What the page's model runs need from the rest of the program, on every channel. There is one per
+ * process, and it stores nothing that can be changed in the settings.
  */
 export interface AgentContext extends EngineSources {
-  /** None in test mode and when it could not be built: the built-in prompts hold then. */
+  /** Returns undefined in test mode and if it couldn't be built. The built-in prompts are used then. */
   readonly getBundle: () => EffectiveBundle | undefined;
   readonly costModeSettings?: Readable<CostMode> | undefined;
   readonly statusStore: LlmStatusStore;
   readonly telemetry: TelemetrySink;
-  /** Where the runs of all surfaces put their content records. */
+  /** Where the runs of all surfaces store their records with content. */
   readonly interactions: InteractionsDump;
-  /** Marks a capture in the event log, once for each meeting. */
+  /** Marks a capture in the event log, once per meeting. */
   readonly emitCaptureSession: StampCaptureSession;
 
-  /** None until the memory is up. */
+  /** Returns undefined until the memory is open. */
   readonly getMemory: () => Pick<MemoryManager, 'forUser'> | undefined;
-  /** The user's own name, of whoever is signed in unless given; none while it isn't known. */
+  /**
+   * Returns the user's own name, by default that of the signed-in user. Undefined until it is known.
+   */
   readonly getSelfName: (userId?: UserId) => string | undefined;
   readonly connectorClients: ReturnType<typeof createConnectorClients>;
   readonly repoServices: RepoServices;
   readonly calendar: Pick<CalendarService, 'listRange' | 'listToday' | 'attendeeNamesForEvent'>;
-  /** What the engineer lets a run see of the shared screen. */
+  /** Returns what the engineer lets a run see of the shared screen. */
   readonly grabFrame: GrabFrame;
   readonly warmed: WarmedArchitectures;
   readonly discovery: StaticDiscoveryCache;
-  /** Where agents leave files for the engineer; made when the first one is written. */
+  /** Where agents leave files for the engineer. Created with the first file. */
   readonly handoffsDir: string;
 }

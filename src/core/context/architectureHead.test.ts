@@ -9,7 +9,7 @@ import { composeArchitectureHead } from './architectureHead.ts';
 
 const HEADER = 'Project notes (durable, from recent meetings):';
 
-/** Notes in the order of their writing; all are of the same day. */
+/** Notes in the order in which they were written, all on the same day. */
 function memoryOf(notes: Partial<Record<ProjectMemorySection, string[]>>) {
   const sections = emptyProjectMemorySections();
   for (const [section, contents] of Object.entries(notes)) {
@@ -33,7 +33,7 @@ const head = (
     ...(maxChars === undefined ? {} : { maxChars }),
   });
 
-it('puts the digest before what changes slowly, the newest of each section first', () => {
+it('puts the digest before what rarely changes, with the newest entries of each section first', () => {
   const all = Object.fromEntries(PROJECT_MEMORY_SECTIONS.map((name) => [name, [name]]));
   expect(head(' Digest ', { ...all, decisions: ['old', ' ', 'new'] })).toBe(
     `Digest\n${HEADER}\n- [2026-08-10] user\n- [2026-08-10] summary\n- [2026-08-10] architecture\n- [2026-08-10] new\n- [2026-08-10] old`,
@@ -42,7 +42,7 @@ it('puts the digest before what changes slowly, the newest of each section first
   expect(head(undefined)).toBe('');
 });
 
-it('never outgrows its room, and cuts no part in two', () => {
+it('never exceeds its limit, and never cuts a part in two', () => {
   const notes = { user: ['first'], decisions: ['short', 'x'.repeat(50)] };
   const first = '- [2026-08-10] first';
   const whole = `Digest\n${HEADER}\n${first}`;

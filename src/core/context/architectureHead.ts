@@ -1,10 +1,10 @@
 import type { ProjectMemory } from '../../data/memory/projectMemory.ts';
 import type { RepoDigest } from './repoDigest.ts';
 
-/** The head rides every turn of every gather, so it stays short. */
+/** Every turn of every gather includes this, so it stays short. */
 const DEFAULT_MAX_CHARS = 2000;
 
-/** What changes slowly: only that still holds when a meeting is under way. */
+/** What rarely changes. Nothing else would still be true in the middle of a meeting. */
 const SLOW_SECTIONS = ['user', 'summary', 'architecture', 'decisions'] as const;
 
 const NOTES_HEADER = 'Project notes (durable, from recent meetings):';
@@ -16,8 +16,9 @@ export interface HeadInput {
 }
 
 /**
- * What prompts begin with: the repositories' orientation, whole or not at all, then notes of the
- * project memory, the newest of each section first, until one no longer fits.
+ * Returns the start of every prompt: the description of the repositories, either all of it or none,
+ * followed by notes from the project memory. The newest of each section come first, until one doesn't
+ * fit any more.
  */
 export function composeArchitectureHead(input: HeadInput): string {
   const { repoDigest, projectMemory, maxChars = DEFAULT_MAX_CHARS } = input;
@@ -32,7 +33,7 @@ export function composeArchitectureHead(input: HeadInput): string {
   const orientation = repoDigest?.archDigest.trim();
   if (orientation) append(orientation);
   const notes = SLOW_SECTIONS.flatMap((section) => notesOf(projectMemory, section));
-  // A header without a note below it says nothing.
+  // A heading without any notes below it is no use.
   if (notes[0] !== undefined) append(NOTES_HEADER, `\n${notes[0]}`);
   notes.every((note) => append(note));
   return head;

@@ -21,7 +21,10 @@ export interface CaptureStampSources {
   readonly env?: Env;
 }
 
-/** Gives the configuration in force at the moment of the call, as a capture's marker records it. */
+/**
+ * Returns a function that describes the configuration in force at the time of the call, as recorded in
+ * a capture's marker.
+ */
 export function createCaptureStampResolver(sources: CaptureStampSources): () => CaptureStamps {
   const { providerSettings, inferenceModeSettings, costModeSettings, env = process.env } = sources;
 
@@ -34,7 +37,7 @@ export function createCaptureStampResolver(sources: CaptureStampSources): () => 
       const perceptionMode = !fused ? 'two_stage' : local ? 'local_fused' : 'cloud_fused';
       return { inferenceMode: mode, perceptionMode };
     } catch {
-      // The rest of the marker stands without them.
+      // The rest of the marker is valid without them.
       return {};
     }
   }

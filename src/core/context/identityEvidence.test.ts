@@ -13,7 +13,7 @@ let day = 0;
 beforeEach(() => {
   db = openDatabase(':memory:');
   day = 0;
-  // Each record is a day younger than the one before.
+  // Each record is one day newer than the one before.
   store = createLocalStore(db, { now: () => Date.UTC(2026, 0, (day += 1)) });
 });
 
@@ -22,7 +22,7 @@ const note = (content: string) =>
 const analyse = (meetingId: unknown, analysis: unknown) =>
   store.append({ recordType: ANALYSIS_RECORD_TYPE, userId: 'u', payload: { meetingId, analysis } });
 
-it('takes one text of the cards of each meeting, but none of earlier phone answers', async () => {
+it('uses one text from the cards of each meeting, but none from earlier phone answers', async () => {
   for (const [id, meetingId] of [
     ['1', 'm'],
     ['2', 'm'],
@@ -43,7 +43,7 @@ it('takes one text of the cards of each meeting, but none of earlier phone answe
   ]);
 });
 
-it('takes notes and the last analysis of each meeting, the newest first', async () => {
+it('uses notes and the last analysis of each meeting, newest first', async () => {
   await note('Older note');
   analyse('m', { summary: 'outdated' });
   analyse('m', {
@@ -63,7 +63,7 @@ it('takes notes and the last analysis of each meeting, the newest first', async 
   expect(await texts(2)).toEqual(['Newer note', 'Retries\nQPX-1\nQPX-2']);
 });
 
-it('leaves out the oldest of many', async () => {
+it('leaves out the oldest if there are many', async () => {
   for (let n = 1; n <= 301; n += 1) await note(`Note ${n}`);
   const docs = await collectIdentityEvidence(db, 'u');
   expect(docs).toHaveLength(300);

@@ -19,9 +19,9 @@ import type { IdentityEvidenceDoc } from './projectIdentity.ts';
 const DEFAULT_MAX_DOCS = 300;
 
 /**
- * The newest texts of a user's memory in which tickets are named: cards, project memory and analyses.
- * Transcripts are left out, since speech recognition seldom writes a spoken ticket key as one. It reads
- * a little at a time, for this runs while a meeting begins.
+ * Yields the newest texts in a user's memory that mention tickets: cards, project memory and analyses.
+ * Leaves out transcripts, since speech recognition rarely writes a spoken ticket key correctly. Reads a
+ * little at a time, because this runs while a meeting starts.
  */
 export async function collectIdentityEvidence(
   db: MemoryDb,
@@ -45,7 +45,7 @@ async function take<Item>(max: number, items: AsyncIterable<Item>): Promise<Item
   return taken;
 }
 
-/** One for each meeting, so that one with many cards weighs no more than any other. */
+/** One per meeting, so that a meeting with many cards has no more weight than any other. */
 async function* cardEvidenceDocs(
   db: MemoryDb,
   userId: UserId,
@@ -63,7 +63,7 @@ function cardTexts({ card, detail }: StoredCard): (string | undefined)[] {
   return [textField(card, 'title'), ...contentWords(card), ...contentWords(detail)];
 }
 
-/** What was superseded counts too: the ticket was named all the same. */
+/** Replaced notes count too, because they also mentioned the ticket. */
 async function* entryDocs(db: MemoryDb): AsyncGenerator<IdentityEvidenceDoc, void, void> {
   for await (const { id, createdAt, payload } of newestRecords(db, PROJECT_MEMORY_RECORD_TYPE)) {
     const text = joined([textField(payload, 'content')]);

@@ -10,7 +10,7 @@ import {
 const NOW = Date.parse('2026-08-10T00:00:00Z');
 const daysAgo = (days: number) => new Date(NOW - days * 86_400_000).toISOString();
 
-/** Each doc has a source of its own unless told otherwise. */
+/** Each text has a source of its own, unless one is given. */
 const docs = (...given: [text: string, days: number, sourceId?: string][]): IdentityEvidenceDoc[] =>
   given.map(([text, days, sourceId], n) => ({
     text,
@@ -18,7 +18,7 @@ const docs = (...given: [text: string, days: number, sourceId?: string][]): Iden
     sourceId: sourceId ?? `source-${n}`,
   }));
 
-it('finds ticket keys and nothing that only looks like one', () => {
+it('finds ticket keys, and nothing that only looks like one', () => {
   const text = `(QPX-12), QPX-012 and AB-123456; xQPX-1 QPX-1a QPX_12 qpx-3 AB-1234567 ABCDEFGHIJK-1 A-1
     SHA-1 SHA-256 UTF-8 UTF-16`;
   expect(extractTicketKeys(text)).toEqual([
@@ -32,7 +32,7 @@ describe('the project identity', () => {
   const dominantOf = (...given: Parameters<typeof docs>) =>
     deriveProjectIdentity({ docs: docs(...given), now: NOW })?.dominant;
 
-  it('counts tickets, and each meeting once', () => {
+  it('counts tickets, and each meeting only once', () => {
     const identity = deriveProjectIdentity({
       docs: docs(['QPX-7 QPX-07 QPX-8', 1, 'm'], ['QPX-9', 3, 'm'], ['QPX-9', 5]),
       now: NOW,
@@ -44,7 +44,7 @@ describe('the project identity', () => {
     });
   });
 
-  it('needs two tickets that were named within ninety days', () => {
+  it('needs two tickets that were mentioned within ninety days', () => {
     expect(dominantOf(['QPX-1 QPX-1', 1], ['QPX-01', 2])).toBeUndefined();
     expect(dominantOf(['QPX-1 QPX-2', 91])).toBeUndefined();
     expect(dominantOf(['QPX-1 QPX-2', 90])).toMatchObject({ prefix: 'QPX' });
@@ -83,7 +83,7 @@ describe('the project identity', () => {
     expect(dominantOf(...given)).toMatchObject({ prefix });
   });
 
-  it('names the last three boards that went quiet, and no second current one', () => {
+  it('lists the last three boards that have gone quiet, but no second current one', () => {
     const old = ['VA', 'VB', 'VC', 'VD'].map((prefix, n): [string, number] => [
       `${prefix}-1 ${prefix}-2`,
       400 - n * 50,

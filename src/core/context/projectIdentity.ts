@@ -2,12 +2,12 @@ import type { IdentityPrefix, ProjectIdentity } from '../../data/prompts/project
 import { compareTexts } from '../../shared/text.ts';
 import { isTicketPrefix } from '../../shared/ticketPrefix.ts';
 
-/** A text of the engineer's memory in which tickets may be named. */
+/** A text in the engineer's memory that may mention tickets. */
 export interface IdentityEvidenceDoc {
   readonly text: string;
   /** ISO 8601 in UTC. */
   readonly date: string;
-  /** What is said of one meeting in several places has one source. */
+  /** Texts about the same meeting have the same source. */
   readonly sourceId: string;
 }
 
@@ -18,13 +18,13 @@ export interface TicketKey {
 
 const TICKET_RE = /\b([A-Z]{2,10})-(\d{1,6})\b/g;
 
-/** One number alone, however often it is named, makes no board. */
+/** A single ticket, however often it is mentioned, doesn't make a board. */
 const MIN_DISTINCT_TICKETS = 2;
 const DEFAULT_CURRENT_WINDOW_DAYS = 90;
 const DEFAULT_MAX_HISTORICAL = 3;
 const DAY_MS = 86_400_000;
 
-/** In the order of the text, repeated ones included. */
+/** In the order of the text, including repeated ones. */
 export function extractTicketKeys(text: string): TicketKey[] {
   return [...text.matchAll(TICKET_RE)]
     .map(([, prefix = '', digits]) => ({ prefix, number: Number(digits) }))
@@ -32,7 +32,7 @@ export function extractTicketKeys(text: string): TicketKey[] {
 }
 
 export interface IdentityInput {
-  /** The newest first. */
+  /** Newest first. */
   readonly docs: readonly IdentityEvidenceDoc[];
   /** Epoch milliseconds. */
   readonly now: number;
@@ -41,8 +41,8 @@ export interface IdentityInput {
 }
 
 /**
- * The board with the most tickets among those seen lately, and boards that have gone quiet. None when
- * nothing was seen lately.
+ * Returns the board with the most tickets among those seen recently, and the boards that have gone
+ * quiet. Null if none has been seen recently.
  */
 export function deriveProjectIdentity(input: IdentityInput): ProjectIdentity | null {
   const { currentWindowDays = DEFAULT_CURRENT_WINDOW_DAYS } = input;
@@ -62,7 +62,7 @@ export function deriveProjectIdentity(input: IdentityInput): ProjectIdentity | n
   return { origin: 'derived', dominant, historical };
 }
 
-/** Each prefix with its evidence, in the order in which they are first met. */
+/** Returns each prefix with its evidence, in the order in which they first occur. */
 function countTickets(docs: readonly IdentityEvidenceDoc[]): IdentityPrefix[] {
   const seen = new Map<string, { tickets: Set<number>; sources: Set<string>; lastSeen: string }>();
   for (const { text, date, sourceId } of docs) {
@@ -84,10 +84,13 @@ function countTickets(docs: readonly IdentityEvidenceDoc[]): IdentityPrefix[] {
   }));
 }
 
-/** "QPX" or "QPX — Storefront"; unlike a derived prefix, a set one may hold digits. */
+/** "QPX" or "QPX — Storefront". Unlike a derived prefix, this one may contain digits. */
 const BOARD_LINE = /^([A-Z][A-Z0-9]{1,9})(?:\s*[—–:-]\s*(.+))?$/;
 
-/** The engineer's own line as an identity; none when it is blank. Any text will do. */
+/**
+ * Reads the line that the engineer wrote as an identity. Any text is valid; returns null if it is
+ * blank.
+ */
 export function parseIdentityOverride(line: string): ProjectIdentity | null {
   const overrideText = line.trim();
   if (overrideText === '') return null;

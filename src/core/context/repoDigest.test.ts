@@ -29,7 +29,7 @@ async function connected(...files: Record<string, string>[]) {
   return createRepoServices(repositories);
 }
 
-/** Each reply in turn; an error is thrown. */
+/** Returns each reply in turn. An error is thrown. */
 function modelThatSays(...replies: (string | Error)[]) {
   return vi.fn(async (_call: CompletionCall) => {
     const reply = replies.shift() ?? new Error('no reply left');
@@ -39,7 +39,7 @@ function modelThatSays(...replies: (string | Error)[]) {
 }
 
 describe('the digest of the repositories', () => {
-  it('is made from all folders, and from what the first repository says of itself', async () => {
+  it('is made from all folders, and from the first repository’s own description', async () => {
     const services = await connected(
       {
         'README.md': `Orders ${'x'.repeat(5000)}`,
@@ -94,7 +94,7 @@ describe('the digest of the repositories', () => {
     expect(prompt.length).toBeLessThan(9000);
   });
 
-  it('takes the first reply that can be used, of three at the most', async () => {
+  it('uses the first valid reply of up to three', async () => {
     const services = await connected({ 'README.md': 'Orders' });
     const unusable = ['{"archDigest": "cut', JSON.stringify({ archDigest: ' ', repoMap: 7 })];
     const third = modelThatSays(...unusable, JSON.stringify(DIGEST));
@@ -104,7 +104,7 @@ describe('the digest of the repositories', () => {
     expect(never).toHaveBeenCalledTimes(3);
   });
 
-  it('asks no model when there is nothing to digest', async () => {
+  it('asks no model if there is nothing to summarise', async () => {
     const llm = modelThatSays();
     expect(await buildRepoDigest(await connected(), llm)).toBeUndefined();
     expect(llm).not.toHaveBeenCalled();
@@ -112,7 +112,7 @@ describe('the digest of the repositories', () => {
 });
 
 describe('the stored digest', () => {
-  it('is built once for all who ask meanwhile, and is there after a restart', async () => {
+  it('is built once for everybody who asks in the meantime, and survives a restart', async () => {
     const folder = newTestFolder();
     const store = createDefaultRepoDigestStore(folder);
     const build = vi.fn(async () => DIGEST);
@@ -148,7 +148,7 @@ describe('the stored digest', () => {
     expect(JSON.parse(await readFile(path, 'utf8'))).toMatchObject(DIGEST);
   });
 
-  it('belongs to the repositories and their branches, in whatever order they are listed', () => {
+  it('depends on the repositories and their branches, but not on their order', () => {
     const repo = (id: string, currentBranch?: string) => ({
       id,
       name: id,

@@ -9,11 +9,11 @@ import {
   repoDigestPrompt,
 } from './repoDigestPrompt.ts';
 
-/** What a model made of the connected repositories. One of the two may be empty. */
+/** A model's summary of the connected repositories. Either part may be empty. */
 export interface RepoDigest {
-  /** A short orientation: the stack, the key systems, the commands. */
+  /** A short overview: the stack, the main systems, the commands. */
   readonly archDigest: string;
-  /** Which folder holds what. */
+  /** Which folder contains what. */
   readonly repoMap: string;
 }
 
@@ -29,8 +29,9 @@ const TEMPERATURE = 0.1;
 type DigestedServices = Pick<RepoServices, 'listRepos' | 'listFolders' | 'readFile'>;
 
 /**
- * Has a model digest the connected repositories, from the names of their folders and the first one's
- * own description. Never fails: none without repositories, and when no reply can be used.
+ * Has a model summarise the connected repositories, based on the names of their folders and the first
+ * one's own description. Never fails. Resolves to undefined if there are no repositories or no reply
+ * can be used.
  */
 export async function buildRepoDigest(
   repoServices: DigestedServices,
@@ -64,7 +65,7 @@ export async function buildRepoDigest(
   return undefined;
 }
 
-/** What can't be read is left out. */
+/** Leaves out whatever can't be read. */
 async function gatherSignals(services: DigestedServices): Promise<string> {
   const repos = await services.listRepos().catch(() => []);
   const [first] = repos;
@@ -92,7 +93,7 @@ async function gatherSignals(services: DigestedServices): Promise<string> {
   return lines.join('\n');
 }
 
-/** Of a large repository the deep folders are left out, not those at the end of the alphabet. */
+/** In a large repository, leaves out the deepest folders, not those at the end of the alphabet. */
 async function foldersOf(services: DigestedServices, repoId: string): Promise<string[]> {
   const folders: string[] = [];
   let room = MAX_FOLDER_CHARS;

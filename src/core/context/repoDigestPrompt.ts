@@ -22,7 +22,7 @@ export const REPO_DIGEST_JSON_SCHEMA = {
   },
 };
 
-/** `signals`: what was read of the repositories. */
+/** `signals` is what was read from the repositories. */
 export function repoDigestPrompt(signals: string): string {
   return [
     'Repository signals (read-only):',

@@ -9,17 +9,17 @@ import type { RepoDigest } from './repoDigest.ts';
 export interface PersistedRepoDigest extends RepoDigest {
   /** Epoch milliseconds. */
   readonly builtAt: number;
-  /** Of the repositories that it was built from. */
+  /** Identifies the repositories that it was built from. */
   readonly fingerprint: string;
 }
 
-/** The last digest, whoever is signed in: repositories are connected to the machine. */
+/** The last digest, whoever is signed in, because repositories are connected to the machine. */
 export interface RepoDigestStore {
-  /** None when there is no readable one. */
+  /** Resolves to undefined if there is none, or if it can't be read. */
   load(): Promise<PersistedRepoDigest | undefined>;
   /**
-   * Has a digest built and keeps it. Who asks for the same repositories meanwhile gets the same one: a
-   * build takes minutes, and costs.
+   * Builds a digest and stores it. Anybody who asks for the same repositories in the meantime gets the
+   * same one, since a build takes minutes and costs money.
    */
   renew(
     fingerprint: string,
@@ -45,7 +45,7 @@ export function createRepoDigestStore(path: string, now: () => number = Date.now
         if (!built) return undefined;
         const { archDigest, repoMap } = built;
         const digest = { archDigest, repoMap, builtAt: now(), fingerprint };
-        // The repositories may have changed since, and a later build have ended first.
+        // The repositories may have changed since, and a later build may have finished first.
         if (newest === mine) {
           await file.save(digest).catch((error: unknown) => {
             console.warn('[warm-digest] the digest cannot be kept:', errorText(error));
@@ -66,7 +66,7 @@ export function createDefaultRepoDigestStore(userDataFolder: string): RepoDigest
   return createRepoDigestStore(join(userDataFolder, 'kelvo-repo-digest.json'));
 }
 
-/** Another one for other repositories and for other branches of them. */
+/** Returns a different value for other repositories, and for other branches of the same ones. */
 export function repoFingerprint(repos: readonly RepoConfig[]): string {
   return repos
     .map(({ id, currentBranch = '' }) => `${id}@${currentBranch}`)

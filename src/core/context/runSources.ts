@@ -6,14 +6,14 @@ import { connectorsForRun } from '../connectors/connectors.ts';
 import type { MeetingsDeps } from '../meetings/archive.ts';
 import type { AgentContext } from './agentContext.ts';
 
-// What one run gets of the engineer's sources. Call these as its request arrives.
+// What one run gets from the engineer's sources. Call these functions when its request arrives.
 
 export function connectorsOf(context: AgentContext): ConnectorDeps {
   const connectors = connectorsForRun(context.connectorClients, context.keyStore, context.env);
   return { ...connectors, egressPolicy: () => context.discovery.egressPolicy({ connectors }) };
 }
 
-/** The engineer's own name; none until the account is known. */
+/** Returns the engineer's own name, or undefined until the account is known. */
 export function userNameOf(
   { getSelfName, env = process.env }: AgentContext,
   userId?: UserId,
@@ -21,7 +21,7 @@ export function userNameOf(
   return envText(env, 'KELVO_LOCAL_USER_NAME')?.trim() || getSelfName(userId);
 }
 
-/** None without a user, and when their memory can't be opened. */
+/** Resolves to undefined without a user, or if their memory can't be opened. */
 export async function meetingsOf(
   context: AgentContext,
   userId: UserId | undefined,

@@ -17,7 +17,7 @@ const CREDS = JSON.stringify({
   serviceEmail: 'm@a.test',
 });
 
-/** What the tracker and the wiki do with the next requests; the last one goes on. */
+/** How the tracker and the wiki react to the next requests. The last entry repeats. */
 function startWorld(tracker: ('ok' | 'down' | 'hangs')[], isConnected = true) {
   const asked: string[] = [];
   const fetchImpl: HttpFetch = async (url) => {
@@ -50,7 +50,7 @@ const PROJECTS = [{ key: 'QPX', name: 'Storefront' }];
 const SPACES = [{ key: 'ENG', name: 'Team' }];
 const ALL = { repos: REPOS, jiraProjects: PROJECTS, confluenceSpaces: SPACES };
 
-it('asks each source once in half an hour, however many gathers begin', async () => {
+it('asks each source once in half an hour, however many gathers start', async () => {
   const { cache, deps, asked, pass } = startWorld(['ok']);
   expect(cache.peek()).toBeUndefined();
   expect(await Promise.all([cache.get(deps), cache.get(deps)])).toEqual([ALL, ALL]);
@@ -64,19 +64,19 @@ it('asks each source once in half an hour, however many gathers begin', async ()
   expect(asked).toHaveLength(4);
 });
 
-it('asks a tracker that failed again, and meanwhile lets no ticket out', async () => {
+it('asks a tracker that failed again, and blocks all tickets in the meantime', async () => {
   const { cache, deps, asked, pass } = startWorld(['down', 'down', 'ok', 'down']);
   expect(await cache.get(deps)).toEqual({ repos: REPOS, confluenceSpaces: SPACES });
   expect(await cache.egressPolicy(deps)).toEqual({ projectsUnknown: true });
   expect(await cache.egressPolicy(deps)).toEqual({ projectKeys: ['QPX'] });
   expect(await cache.get(deps)).toEqual(ALL);
   expect(asked.toSorted()).toEqual(['tracker', 'tracker', 'tracker', 'wiki']);
-  // What was known still holds while it is down.
+  // What was known stays valid while it is down.
   pass(30 * MINUTE);
   expect(await cache.egressPolicy(deps)).toEqual({ projectKeys: ['QPX'] });
 });
 
-it('waits for a tracker that hangs only once, and only so long', async () => {
+it('waits only once for a tracker that hangs, and only for a limited time', async () => {
   const { cache, deps, asked } = startWorld(['hangs']);
   const others = { repos: REPOS, confluenceSpaces: SPACES };
   const first = cache.get(deps);
@@ -89,7 +89,7 @@ it('waits for a tracker that hangs only once, and only so long', async () => {
   expect(asked.toSorted()).toEqual(['tracker', 'wiki']);
 });
 
-it('asks anew once another account is connected', async () => {
+it('asks again when another account is connected', async () => {
   const { cache, deps, asked } = startWorld(['ok', 'down']);
   expect(await cache.get(deps)).toEqual(ALL);
   const apiKey = 'of another site';
@@ -99,7 +99,7 @@ it('asks anew once another account is connected', async () => {
   expect(asked.filter((service) => service === 'tracker')).toHaveLength(2);
 });
 
-it('has nothing of services that are not connected, and forgets those that no longer are', async () => {
+it('lists nothing from services that aren’t connected, and forgets those that no longer are', async () => {
   const { cache, deps, pass } = startWorld(['ok']);
   const { deps: others, asked } = startWorld(['ok'], false);
   expect(await cache.get({ connectors: others.connectors })).toEqual({});

@@ -24,22 +24,25 @@ export interface DiscoveryDeps {
 }
 
 /**
- * The engineer's repositories, projects and spaces, as the tools list them. They change rarely, so a
- * gather gets them with its prompt and needs no turn for them.
+ * The engineer's repositories, projects and spaces, as the tools list them. They rarely change, so a
+ * gather gets them in its prompt and needs no turn for them.
  */
 export interface StaticDiscoveryCache {
-  /** Asks the sources whose answer is missing or old, and waits for each only so long. Never rejects. */
+  /**
+   * Queries the sources whose answer is missing or old, and waits for each for a limited time. Never
+   * rejects.
+   */
   get(deps: DiscoveryDeps): Promise<DiscoveredContext>;
-  /** What is at hand now, or none. Asks nobody. */
+  /** Returns what is available now, or undefined. Sends no requests. */
   peek(): DiscoveredContext | undefined;
-  /** What web searches must not name. Waits for the issue tracker, within the limit. */
+  /** Returns what web searches must not mention. Waits for the issue tracker, within the limit. */
   egressPolicy(deps: DiscoveryDeps): Promise<EgressPolicy>;
 }
 
 export interface StaticDiscoveryOptions {
-  /** How long an answer holds. */
+  /** How long an answer is valid. */
   readonly ttlMs?: number;
-  /** How long one source may keep a card waiting. */
+  /** How long one source may delay a card. */
   readonly limitMs?: number;
   readonly now?: () => number;
 }
@@ -52,7 +55,9 @@ export function createStaticDiscoveryCache(
 ): StaticDiscoveryCache {
   let account = '';
   let sources = createSources(options);
-  /** Another account has other projects, whose ticket ids must stay out of web searches from now on. */
+  /**
+   * Another account has other projects, and from now on their ticket ids must stay out of web searches.
+   */
   function sourcesOf({ connectors }: DiscoveryDeps): typeof sources {
     const current = JSON.stringify([
       resolveJiraCreds(connectors?.keyStore),
@@ -119,8 +124,8 @@ function createSources(options: StaticDiscoveryOptions) {
 }
 
 /**
- * One list. A source that gave nothing is asked again each time: without the tracker's projects nobody
- * knows which ticket ids must stay out of web searches.
+ * Keeps one list. A source that returned nothing is queried again each time: without the tracker's
+ * projects, nobody knows which ticket ids must stay out of web searches.
  */
 function createSource<Item>(
   ask: (deps: DiscoveryDeps) => Promise<ToolResult> | undefined,
@@ -133,7 +138,7 @@ function createSource<Item>(
   let asked: Promise<unknown> | undefined;
 
   async function load(deps: DiscoveryDeps): Promise<void> {
-    // A source that only fails now still has what it had.
+    // A source that has only started to fail keeps its last result.
     isKnown = items.length > 0;
     try {
       const result = await ask(deps);
@@ -149,14 +154,14 @@ function createSource<Item>(
   return {
     async get(deps: DiscoveryDeps): Promise<readonly Item[]> {
       if (expiresAt <= now()) {
-        // Whoever comes later waits for the rest of the time only; a late answer serves the next one.
+        // Later callers wait only for the rest of the time. A late answer is used for the next one.
         asked ??= Promise.race([load(deps), wait(limitMs, undefined, { ref: false })]);
         await asked;
       }
       return items;
     },
     peek: () => (expiresAt > now() ? items : []),
-    /** Whether it has said what there is, be it nothing. */
+    /** Whether the source has answered, even with an empty list. */
     isKnown: () => isKnown,
   };
 }
@@ -172,7 +177,7 @@ function keyedNames(list: unknown): { key: string; name: string }[] {
   });
 }
 
-/** Without the lists that are empty. */
+/** Leaves out empty lists. */
 function filled(context: DiscoveredContext): DiscoveredContext {
   return Object.fromEntries(
     Object.entries(context).filter(([, list]) => Array.isArray(list) && list.length > 0),

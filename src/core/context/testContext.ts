@@ -13,8 +13,8 @@ import { createStaticDiscoveryCache } from './staticDiscovery.ts';
 import { createWarmedArchitectures } from './warmedArchitecture.ts';
 
 /**
- * What the page's runs share, with nothing in it yet and all that it keeps below `folder`. `keys` is the
- * key store, to be changed at will.
+ * Returns the context that the page's runs share. It is empty, and stores everything below `folder`.
+ * `keys` is the key store, and can be changed at will.
  */
 export function newTestContext(
   folder: string,
@@ -43,7 +43,7 @@ export function newTestContext(
     },
     grabFrame: async () => ({ frame: null }),
     warmed: createWarmedArchitectures(),
-    // A busy machine may need longer than a card waits for it.
+    // A busy machine may need longer than a card would wait.
     discovery: createStaticDiscoveryCache({ limitMs: 60_000 }),
     handoffsDir: join(folder, 'handoffs'),
     env: {},

@@ -38,7 +38,7 @@ const digestAnswer = (archDigest: string) =>
 
 type Projects = Awaited<ReturnType<JiraService['getMyProjects']>>;
 
-/** A machine with one repository, on which several people sign in. */
+/** A machine with one repository on which several people sign in. */
 async function startMachine(projects: () => Promise<Projects>, userDataDir = newTestFolder()) {
   const repositories = createDefaultRepositories(userDataDir);
   if ((await repositories.repoConfigService.listRepos()).length === 0) {
@@ -71,7 +71,7 @@ async function startMachine(projects: () => Promise<Projects>, userDataDir = new
 const noProjects = async (): Promise<Projects> => ({ ok: true, projects: [] });
 const hangs = () => new Promise<never>(() => undefined);
 
-it('has the notes and the board at once; the board’s name and the digest follow', async () => {
+it('has the notes and the board immediately; the board’s name and the digest follow', async () => {
   let answer = (_projects: Projects): void => undefined;
   const machine = await startMachine(() => new Promise((resolve) => (answer = resolve)));
   const { warm, warmed, note, userDataDir } = machine;
@@ -91,7 +91,7 @@ it('has the notes and the board at once; the board’s name and the digest follo
   answer({ ok: true, projects: [{ key: 'qpx', name: 'Storefront' }] });
   await vi.waitFor(() => expect(warmed.read('mira').identity?.boardName).toBe('Storefront'));
 
-  // The program ends while the model is at work: the next start asks anew, and keeps the digest.
+  // The program ends while the model is working, so the next start asks again and stores the digest.
   await vi.waitFor(() => expect(model.requests).toHaveLength(1));
   model.script(digestAnswer('A shop.'));
   const later = await startMachine(noProjects, userDataDir);
@@ -103,7 +103,7 @@ it('has the notes and the board at once; the board’s name and the digest follo
   expect(last.warmed.read('mira')).toMatchObject(withDigest);
 });
 
-it('keeps apart what belongs to different people', async () => {
+it('keeps what belongs to different people separate', async () => {
   const { warm, warmed, note } = await startMachine(noProjects);
   await note('mira', 'Of Mira');
   await note('callum', 'Of Callum');
@@ -119,7 +119,7 @@ it('keeps apart what belongs to different people', async () => {
   expect(warmed.read(undefined).head).toBe('');
 });
 
-it('lets the newest warm-up alone write, however long an older one takes', async () => {
+it('only the newest warm-up may write, however long an older one takes', async () => {
   const answers: ((projects: Projects) => void)[] = [];
   const machine = await startMachine(() => new Promise((resolve) => answers.push(resolve)));
   const { warm, warmed, note, settings } = machine;
@@ -131,11 +131,11 @@ it('lets the newest warm-up alone write, however long an older one takes', async
   answers[0]?.({ ok: true, projects: [{ key: 'QPX', name: 'Storefront' }] });
   await new Promise((resolve) => setTimeout(resolve, 20));
   expect(warmed.read('mira').identity).toMatchObject({ boardName: 'Checkout' });
-  // A line of the engineer's own is never looked up.
+  // The engineer's own line is never looked up.
   expect(answers).toHaveLength(1);
 });
 
-it('pays for one digest, though several warm-ups need it while a model and a tracker hang', async () => {
+it('pays for one digest, even if several warm-ups need it while a model and a tracker hang', async () => {
   const { warm, warmed, note, userDataDir } = await startMachine(hangs);
   await note('mira', 'QPX-1 QPX-2');
   await Promise.all([warm('mira'), warm('mira'), warm('callum')]);
@@ -146,7 +146,7 @@ it('pays for one digest, though several warm-ups need it while a model and a tra
   await expect(readFile(join(userDataDir, 'kelvo-repo-digest.json'))).rejects.toThrow('ENOENT');
 });
 
-it('goes without what fails, and never rejects', async () => {
+it('manages without whatever fails, and never rejects', async () => {
   const { warm, warmed, note, memory } = await startMachine(() =>
     Promise.reject(new Error('down')),
   );

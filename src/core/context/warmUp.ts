@@ -18,21 +18,21 @@ export interface ArchitectureWarmDeps {
   readonly repoServices: Pick<RepoServices, 'listRepos'>;
   readonly digestStore: RepoDigestStore;
   readonly buildDigest: () => Promise<RepoDigest | undefined>;
-  /** Asked anew for each write. */
+  /** Called again for each write. */
   readonly loadProjectMemory: () => Promise<ProjectMemory>;
   readonly loadIdentityEvidence: () => Promise<readonly IdentityEvidenceDoc[]>;
-  /** The engineer's own line; blank when the identity is to be derived. */
+  /** The engineer's own line. Blank if the identity should be derived. */
   readonly identityOverride: string;
-  /** What the issue tracker calls the board; none when it can't say. */
+  /** Returns the issue tracker's name for the board, or undefined if it can't say. */
   readonly resolveBoardName: (prefix: string) => Promise<string | undefined>;
   readonly setWarmed: (warmed: WarmedArchitecture) => void;
   readonly now?: () => number;
 }
 
 /**
- * Makes what a user's prompts start from. Resolves once that is there, from what the machine holds. The
- * board's name and a new digest of the repositories follow by themselves, since a tracker may hang and a
- * model takes minutes. Never fails.
+ * Prepares what a user's prompts start from. Resolves once everything that the machine itself knows is
+ * there. The board's name and a new digest of the repositories follow later, since a tracker may hang
+ * and a model takes minutes. Never fails.
  */
 export async function warmArchitectureHead(deps: ArchitectureWarmDeps): Promise<void> {
   const { digestStore, now = Date.now } = deps;
@@ -41,7 +41,7 @@ export async function warmArchitectureHead(deps: ArchitectureWarmDeps): Promise<
     const fingerprint = repoFingerprint(repos);
     let identity = await findIdentity(deps, now());
     const cached = await digestStore.load();
-    // One of other repositories or branches would mislead; an old one is still better than none.
+    // A digest of other repositories or branches would mislead, but an old one is better than none.
     const isUsable = cached?.fingerprint === fingerprint;
     let digest: RepoDigest | undefined = isUsable ? cached : undefined;
 
@@ -83,7 +83,10 @@ export async function warmArchitectureHead(deps: ArchitectureWarmDeps): Promise<
   }
 }
 
-/** The engineer's own line, else what their memory says. Without an identity all else is still of use. */
+/**
+ * Returns the engineer's own line, or otherwise what their memory says. Everything else is useful even
+ * without an identity.
+ */
 async function findIdentity(
   deps: Pick<ArchitectureWarmDeps, 'identityOverride' | 'loadIdentityEvidence'>,
   now: number,

@@ -13,24 +13,26 @@ import type { RepoDigestStore } from './repoDigestStore.ts';
 import type { WarmedArchitectures } from './warmedArchitecture.ts';
 import { warmArchitectureHead } from './warmUp.ts';
 
-/** All of it is asked anew for each warm-up. */
+/** All of this is read again for each warm-up. */
 export interface WarmUpServices extends EngineSources {
   readonly warmed: WarmedArchitectures;
   readonly repoServices: RepoServices;
   readonly digestStore: RepoDigestStore;
-  /** None until the memory is up. */
+  /** Returns undefined until the memory is open. */
   readonly getMemory: () => Pick<MemoryManager, 'forUser'> | undefined;
   readonly projectIdentitySettings?: { get(): string } | undefined;
   readonly jira: Pick<JiraService, 'getMyProjects'>;
 }
 
-/** Resolves once the user's head is there anew; what needs the network goes on. Never fails. */
+/**
+ * Resolves once the user's head has been renewed; whatever needs the network continues. Never fails.
+ */
 export type WarmArchitectureForCapture = (userId: UserId) => Promise<void>;
 
 export function createWarmUpForUser(services: WarmUpServices): WarmArchitectureForCapture {
   const { warmed, repoServices, digestStore, keyStore } = services;
 
-  /** The model that writes up meetings digests the repositories too. */
+  /** The model that writes up meetings also summarises the repositories. */
   function digestBuilder() {
     const { provider, apiKey, model } = resolveEngine('enrichment', services);
     console.log(

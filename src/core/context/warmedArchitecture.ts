@@ -1,13 +1,13 @@
 import type { ProjectIdentity } from '../../data/prompts/projectIdentityBlock.ts';
 import type { UserId } from '../../shared/ids.ts';
 
-/** What prompts start from. An empty text counts as absent. */
+/** What prompts start from. An empty string counts as missing. */
 export interface WarmedArchitecture {
-  /** Rides every gather. */
+  /** Included in every gather. */
   readonly head: string;
-  /** The same with far more notes, for a question from the phone. */
+  /** The same with many more notes, for questions from the phone. */
   readonly consultHead: string;
-  /** Which folder of the repositories holds what. */
+  /** Which folder of the repositories contains what. */
   readonly repoMap: string;
   readonly identity: ProjectIdentity | null;
 }
@@ -20,13 +20,16 @@ const NOTHING_WARMED: WarmedArchitecture = {
 };
 
 /**
- * What the last warm-up made for each user. It is kept apart by user: a meeting may be written up, and
- * its user's head made anew, after somebody else has signed in.
+ * What the last warm-up prepared for each user. Users are kept apart, because a meeting may be written
+ * up, and its user's head renewed, after somebody else has signed in.
  */
 export interface WarmedArchitectures {
-  /** Empty for a user without a warm-up, and for none. */
+  /** Returns empty texts for a user without a warm-up, or if there is no user. */
   read(userId: UserId | undefined): WarmedArchitecture;
-  /** Begins a warm-up. What it gives writes until the user's next warm-up begins, and then does nothing. */
+  /**
+   * Starts a warm-up. The function that it returns writes until the user's next warm-up starts, and
+   * then does nothing.
+   */
   begin(userId: UserId): (warmed: WarmedArchitecture) => void;
 }
 

@@ -10,7 +10,7 @@ import {
 } from './archive.ts';
 import { buildIndex } from './meetingIndex.ts';
 
-/** What was taken on in all meetings: the engineer's own items first, then what affects them. */
+/** Lists the action items of all meetings: first the engineer's own, then those that affect them. */
 export async function listActionItemsImpl(
   args: UnknownRecord,
   deps: MeetingsDeps | undefined,
@@ -30,7 +30,7 @@ export async function listActionItemsImpl(
       })),
     )
     .filter(({ action }) => action !== '')
-    // The meetings come newest first, and a sort keeps the order of equals.
+    // The meetings come newest first, and the sort is stable.
     .toSorted(
       (a, b) => Number(b.isOwn) - Number(a.isOwn) || Number(b.affectsUser) - Number(a.affectsUser),
     );

@@ -9,19 +9,19 @@ export interface MeetingsDeps {
   readonly db: MemoryDb;
   readonly store: LocalStore;
   readonly userId: UserId;
-  /** The engineer's name, by which their own action items are known. */
+  /** The engineer's name, to recognise their own action items. */
   readonly userName?: string | undefined;
   /**
-   * The meeting in which the run takes place. Until it is written up it is no past one: its cards are
-   * what Kelvo itself said a moment ago, and would come back as a source.
+   * The meeting in which the run takes place. It isn't in the past until it has been written up: its
+   * cards are what Kelvo itself said a moment ago, and would come back as a source.
    */
   readonly underWay?: MeetingId | undefined;
 }
 
-/** How many meetings, lines or action items a model gets at once. */
+/** The most meetings, lines or action items that a model gets at once. */
 export const MAX_HITS = 20;
 
-/** Runs without a signed-in user, or whose memory didn't open, have no archive. */
+/** Runs without a signed-in user, or whose memory couldn't be opened, have no archive. */
 export function hasArchive(deps: Partial<MeetingsDeps> | undefined): deps is MeetingsDeps {
   return Boolean(deps?.db && deps.store && deps.userId);
 }
@@ -31,20 +31,20 @@ export const NO_ARCHIVE: ToolResult = {
   text: 'The meeting archive is not available in this run.',
 };
 
-/** The text argument, trimmed; empty when there is none. */
+/** Returns the text argument, trimmed, or an empty string. */
 export function textArg(args: UnknownRecord, name: string): string {
   const value = args[name];
   return typeof value === 'string' ? value.trim() : '';
 }
 
-/** Whether a day is within `dateFrom` and `dateTo`, both included. What has no date always is. */
+/** Returns whether a day is between `dateFrom` and `dateTo`, inclusive. A missing date always is. */
 export function isWithinDates(args: UnknownRecord, date: string): boolean {
   const from = textArg(args, 'dateFrom');
   const to = textArg(args, 'dateTo');
   return date === '' || ((from === '' || date >= from) && (to === '' || date <= to));
 }
 
-/** How a meeting is named at the head of a line. */
+/** Returns a meeting's date as it appears at the start of a line. */
 export function dated(date: string): string {
   return `[${date || UNKNOWN_DATE}]`;
 }

@@ -2,8 +2,8 @@ import { normalizeTextItem } from '../../data/memory/meetingAnalysis.ts';
 import { recordsOf, textField, textsOf, type UnknownRecord } from '../../shared/input.ts';
 
 /**
- * A stored analysis as the archive reads it. Any member may be missing in the store, where it is kept
- * as a model gave it: here every text is a text and every list a list.
+ * A stored analysis as the archive reads it. Any field may be missing in the store, which keeps what a
+ * model returned. Here, every text is a string and every list an array.
  */
 export interface ArchivedAnalysis {
   readonly summary: string;

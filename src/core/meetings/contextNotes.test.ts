@@ -4,7 +4,7 @@ import { getProjectMemory } from '../../data/memory/projectMemory.ts';
 import { recordContextNoteImpl } from './contextNotes.ts';
 import { newTestArchive } from './testArchive.ts';
 
-test('a correction takes the place of what was believed', async () => {
+test('a correction replaces what was believed before', async () => {
   const { deps } = newTestArchive();
   const fact = { kind: 'project_fact', section: 'team', content: 'Ana leads the team' };
   await recordContextNoteImpl(fact, deps);

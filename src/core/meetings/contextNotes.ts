@@ -10,11 +10,11 @@ import { textArg } from './archive.ts';
 export interface ContextNoteDeps {
   readonly store: LocalStore;
   readonly userId: UserId;
-  /** The phone question during whose answer the note is taken. */
+  /** The phone's question during whose answer the note is stored. */
   readonly sourceQuestionId?: string | undefined;
 }
 
-/** Where a note may go. What is derived from code and meetings isn't written by hand. */
+/** Where a note may be stored. What is derived from code and meetings isn't written by hand. */
 export const CONTEXT_NOTE_SECTIONS = [
   'team',
   'user',
@@ -38,15 +38,15 @@ export interface ContextNote {
 
 export interface ContextNoteResult {
   readonly ok: boolean;
-  /** Written for the model; on failure it says what to do instead. */
+  /** Written for the model. After a failure, it says what to do instead. */
   readonly text: string;
-  /** What was noted. */
+  /** The stored note. */
   readonly note?: ContextNote;
 }
 
 /**
- * Keeps one fact in the engineer's project memory for good. The belief that it replaces never enters
- * its content, which later readers take for true.
+ * Stores one fact permanently in the engineer's project memory. The belief that it replaces never
+ * becomes part of its content, because later readers take that to be true.
  */
 export async function recordContextNoteImpl(
   args: UnknownRecord,
@@ -55,7 +55,7 @@ export async function recordContextNoteImpl(
   return keepContextNote(args, deps);
 }
 
-/** The same at once, for what must hold together with it in one transaction. */
+/** Does the same synchronously, for use inside a transaction. */
 export function keepContextNote(
   args: UnknownRecord,
   deps: ContextNoteDeps | undefined,

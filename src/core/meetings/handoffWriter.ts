@@ -2,11 +2,11 @@ import { mkdir, readFile, realpath, stat } from 'node:fs/promises';
 
 import { replaceFile } from '../../shared/settingsFile.ts';
 
-/** How handoff files are read and written. Whatever fails is raised with a message. */
+/** How handoff files are read and written. Rejects with a message if anything fails. */
 export interface HandoffWriter {
-  /** With every missing parent; an existing folder is fine. */
+  /** Creates all missing parents. An existing folder is fine. */
   ensureDir(path: string): Promise<void>;
-  /** Replaces the whole content in one step: a crash or a full disk leaves the old notes. */
+  /** Replaces the whole content in one step, so that a crash or a full disk leaves the old notes. */
   writeFile(path: string, text: string): Promise<void>;
   readFile(path: string): Promise<string>;
 }
@@ -16,7 +16,7 @@ export const handoffWriter: HandoffWriter = {
     await mkdir(path, { recursive: true });
   },
   async writeFile(path, text) {
-    // The engineer may keep the notes elsewhere, with a link in this place.
+    // The engineer may keep the notes somewhere else, with a link here.
     const file = await realpath(path).catch(() => path);
     const { mode = 0o666 } = (await stat(file).catch(() => undefined)) ?? {};
     await replaceFile(file, text, mode & 0o777);

@@ -29,7 +29,7 @@ function newHandoffs() {
   };
 }
 
-test('writes and edits notes, whatever their text holds', async () => {
+test('writes and edits notes, whatever text they contain', async () => {
   const { write, update, contentOf } = newHandoffs();
   expect(await write(' a/../b.md ', 'cost: 5 (net). cost: 5')).toEqual({
     ok: true,
@@ -51,7 +51,7 @@ test('writes and edits notes, whatever their text holds', async () => {
   expect(contentOf('sub/c.md')).toBe('a');
 });
 
-test('loses no edit when one turn makes several of one file', async () => {
+test('loses no edit if one turn makes several in the same file', async () => {
   const { write, update, contentOf } = newHandoffs();
   const numbers = Array.from({ length: 20 }, (_, n) => `<${n}>`);
   void write('notes.md', numbers.join(''));
@@ -60,7 +60,7 @@ test('loses no edit when one turn makes several of one file', async () => {
   expect(contentOf('notes.md')).toBe('x'.repeat(20));
 });
 
-test('an edit never touches the old notes before the new ones are whole', async () => {
+test('an edit never touches the old notes before the new ones are complete', async () => {
   const { parent, write, update, contentOf } = newHandoffs();
   await write('notes.md', 'Old notes.');
   const elsewhere = join(parent, 'elsewhere.md');
@@ -77,7 +77,7 @@ test('an edit never touches the old notes before the new ones are whole', async 
   expect(statSync(elsewhere).mode & 0o777).toBe(0o640);
 });
 
-test('refuses what is no edit of a file in the folder, and touches nothing', async () => {
+test('refuses anything that isn’t an edit of a file in the folder, and touches nothing', async () => {
   const { parent, write, update } = newHandoffs();
   const codes = await Promise.all([
     write(' '),

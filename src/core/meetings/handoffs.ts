@@ -68,7 +68,7 @@ export async function updateHandoffImpl(
   });
 }
 
-/** The file that a name stands for, or the refusal: nothing outside the folder is ever touched. */
+/** Returns the path of the named file, or a refusal. Nothing outside the folder is ever touched. */
 export function resolveInsideHandoffs(folder: string, requested: string): string | ToolResult {
   const name = requested.trim();
   if (name === '') return refused('INVALID_FILENAME', 'A filename is required.');
@@ -81,12 +81,12 @@ export function resolveInsideHandoffs(folder: string, requested: string): string
 
 interface Handoff {
   readonly path: string;
-  /** As it was asked for. */
+  /** As requested. */
   readonly filename: string;
   readonly writer: HandoffWriter;
 }
 
-/** The last piece of work on each file: one model turn may edit a file twice at once. */
+/** The last operation on each file, since one model turn may edit a file twice at once. */
 const busy = new Map<string, Promise<unknown>>();
 
 async function onHandoff(
@@ -103,7 +103,7 @@ async function onHandoff(
   const filename = textArg(args, 'filename');
   const path = resolveInsideHandoffs(handoffsDir, filename);
   if (typeof path !== 'string') return path;
-  // A disk may take names that differ in case for one.
+  // A disk may treat names that differ only in case as the same.
   const key = path.toLowerCase();
   const done = (busy.get(key) ?? Promise.resolve()).then(() => work({ path, filename, writer }));
   busy.set(key, done);

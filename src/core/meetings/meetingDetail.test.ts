@@ -59,7 +59,7 @@ Henrik Dahl, Ana, Mira
 ### untitled`);
 });
 
-test('says what a long page leaves out, and where it is', async () => {
+test('says what a long page leaves out, and where to find it', async () => {
   const { deps, addCard, analyse } = newTestArchive();
   const times = <Item>(count: number, item: Item) => Array<Item>(count).fill(item);
   await analyse('m1', {
@@ -88,7 +88,7 @@ test.each(['empty', 'gone', 'mobile-qa:2026-06-01'])('has no page for %s', async
   });
 });
 
-test('what the engineer corrected comes back corrected', async () => {
+test('what the engineer corrected is returned corrected', async () => {
   const { deps, addCard } = newTestArchive();
   const sections = [{ heading: 'Retries', items: ['sixty seconds'] }];
   const correctedByUser = { note: 'They come every thirty seconds.', at: '' };

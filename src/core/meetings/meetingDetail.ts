@@ -28,7 +28,7 @@ const DETAIL_MAX_ACTIONS = 15;
 const DETAIL_MAX_OPEN_QUESTIONS = 10;
 const DETAIL_FIELD_MAX_CHARS = 240;
 
-/** One meeting as a page of Markdown. */
+/** Returns one meeting as a page of Markdown. */
 export async function getMeetingDetailImpl(
   args: UnknownRecord,
   deps: MeetingsDeps | undefined,
@@ -76,7 +76,7 @@ export async function getMeetingDetailImpl(
   return { ok: true, text: lines.join('\n') };
 }
 
-/** What the rest of a list is called, and where it is found. */
+/** What the rest of a list is called, and where to find it. */
 interface Rest {
   readonly words: readonly [one: string, more: string];
   readonly hint: string;
@@ -146,7 +146,7 @@ const MARKDOWN: CardForm<string> = {
   sideBySideDiagrams: leftOut,
 };
 
-/** How a card was corrected, and its sections; empty when none says anything. */
+/** Returns a card's correction and its sections. Empty if there is no text in any of them. */
 export function renderCardMarkdown(card: UnknownRecord): string {
   const lines = contentPieces(readContents(card), MARKDOWN);
   return [correctionLine(card) ?? [], lines].flat().join('\n');

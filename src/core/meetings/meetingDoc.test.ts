@@ -29,8 +29,8 @@ const ANALYSIS = {
 };
 
 /**
- * What each format gives. A changed text gets a number of its own here: under the old one, meetings
- * whose documents are stored would never be found by what is new.
+ * The text that each format produces. A changed text needs a new number here: under the old one,
+ * meetings whose documents are already stored could never be found by what is new.
  */
 const TEXT_BY_FORMAT: Readonly<Record<number, string>> = {
   2: `Order sync

@@ -8,10 +8,13 @@ import {
 import { textField, type UnknownRecord } from '../../shared/input.ts';
 import type { MeetingIndexEntry } from './meetingIndex.ts';
 
-/** Raise it with every change to what `meetingDoc` gives: stored documents are then made anew. */
+/**
+ * Increase this with every change to the result of `meetingDoc`, so that stored documents are made
+ * again.
+ */
 export const DOC_FORMAT = 2;
 
-/** Everything by which a search finds the meeting. The cards come oldest first. */
+/** Returns everything by which a search can find the meeting. The cards must be sorted oldest first. */
 export function meetingDoc(
   { title, analysis }: MeetingIndexEntry,
   cards: readonly UnknownRecord[],
@@ -34,14 +37,16 @@ export function meetingDoc(
     .join('\n');
 }
 
-/** The words of a card: its title, how it was corrected, headings and items. */
+/** Returns the text of a card: its title, its correction, its headings and its items. */
 export function cardText(card: UnknownRecord): string {
   return [textField(card, 'title'), correctionLine(card), ...contentWords(card)]
     .filter((piece) => piece !== undefined)
     .join('\n');
 }
 
-/** Stands before what the card says: without it, a claim that was put right would come back as a source. */
+/**
+ * Shown before the text of a card. Without it, a claim that was corrected would come back as a source.
+ */
 export function correctionLine(card: UnknownRecord): string | undefined {
   const correction = correctionOf(card);
   return (
@@ -55,7 +60,7 @@ const WORDS: CardForm<string | undefined> = {
   sideBySideDiagrams: leftOut,
 };
 
-/** The words of a card below its title, or of its detail. */
+/** Returns the text of a card without its title, or the text of its detail. */
 export function contentWords(card: unknown): (string | undefined)[] {
   return contentPieces(readContents(card), WORDS);
 }

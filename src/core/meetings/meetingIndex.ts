@@ -7,20 +7,20 @@ import type { ArchivedAnalysis } from './archivedAnalysis.ts';
 import { readMeetingRecords } from './meetingRecords.ts';
 import { MOBILE_QA_PREFIX } from './mobileQa.ts';
 
-/** One meeting of the archive: it has an analysis, or cards, or both. */
+/** A meeting in the archive. It has an analysis, cards, or both. */
 export interface MeetingIndexEntry {
   readonly meetingId: MeetingId;
-  /** The calendar's, or one made of the date. */
+  /** The calendar's title, or one made from the date. */
   readonly title: string;
-  /** The local day, as YYYY-MM-DD; empty when no time is known. */
+  /** The local day, as YYYY-MM-DD. Empty if the time is unknown. */
   readonly date: string;
   /** The newest one. */
   readonly analysis: ArchivedAnalysis | undefined;
-  /** The place of that analysis in the log, which changes with each new one; 0 without one. */
+  /** The position of that analysis in the log, which changes with each new one. 0 if there is none. */
   readonly analysisSeq: number;
 }
 
-/** All past meetings, newest first, those without a date last. */
+/** Returns all past meetings, newest first, with undated ones at the end. */
 export function buildIndex({ db, userId, underWay }: MeetingsDeps): MeetingIndexEntry[] {
   const { analysed, ofSeries } = readMeetingRecords(db);
   const ids = new Set([
@@ -49,7 +49,7 @@ export function titleByDate(date: string): string {
   return `Meeting on ${date || UNKNOWN_DATE}`;
 }
 
-/** The local day of a stored time; empty when it can't be read. */
+/** Returns the local day of a stored time, or an empty string if it isn't valid. */
 export function dayOf(time: string | null | undefined): string {
   const date = new Date(time ?? Number.NaN);
   return Number.isNaN(date.getTime()) ? '' : localDay(date);

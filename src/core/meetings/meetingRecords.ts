@@ -11,18 +11,18 @@ import { firstHeardAt } from './utterances.ts';
 export interface AnalysedMeeting {
   readonly analysis: ArchivedAnalysis;
   readonly createdAt: string;
-  /** When its first word was heard: it may have been written up days later. */
+  /** When its first words were heard. It may have been written up days later. */
   readonly heldAt: string;
   readonly seq: number;
 }
 
-/** What the calendar knew of a meeting of a series. */
+/** What the calendar knew about a meeting that belongs to a series. */
 export interface SeriesMeeting {
   readonly title: string;
   readonly startedAt: string;
 }
 
-/** Each map is in the order of the last record of its meetings. */
+/** Each map is sorted by the last record of its meetings. */
 export interface MeetingRecords {
   readonly analysed: ReadonlyMap<MeetingId, AnalysedMeeting>;
   readonly ofSeries: ReadonlyMap<MeetingId, SeriesMeeting>;
@@ -31,17 +31,17 @@ export interface MeetingRecords {
 interface Kept {
   readonly analysed: Map<MeetingId, AnalysedMeeting>;
   readonly ofSeries: Map<MeetingId, SeriesMeeting>;
-  /** The last record read of each type. */
+  /** The last record of each type that has been read. */
   readonly readUpTo: Map<string, number>;
 }
 
 /**
- * What was read of each memory. Records are only ever added, so each call reads just the new ones; and
- * a connection is one user's, so nobody gets another's.
+ * What has been read from each memory. Records are only ever added, so each call reads only the new
+ * ones. A connection belongs to one user, so nobody gets somebody else's.
  */
 const memories = new WeakMap<MemoryDb, Kept>();
 
-/** A record that can't be read is passed over, and an earlier one of its meeting holds. */
+/** Skips records that can't be read; an earlier one of the same meeting then stays valid. */
 export function readMeetingRecords(db: MemoryDb): MeetingRecords {
   let kept = memories.get(db);
   if (!kept)

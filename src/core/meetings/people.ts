@@ -3,7 +3,10 @@ import type { MeetingId } from '../../shared/ids.ts';
 import type { ArchivedAnalysis } from './archivedAnalysis.ts';
 import { meetingSpeakers } from './utterances.ts';
 
-/** The people of a meeting: who spoke, who decided, who took something on. Each once, as first met. */
+/**
+ * Returns the people in a meeting: who spoke, who decided, and who took something on. Without
+ * duplicates, in the order in which they first occur.
+ */
 export function peopleOf(
   db: MemoryDb,
   meetingId: MeetingId,

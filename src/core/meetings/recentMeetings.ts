@@ -11,7 +11,10 @@ const DEFAULT_RECENT_LIMIT = 15;
 const SUMMARY_MAX_CHARS = 140;
 const MEETINGS_AT_ONCE = 50;
 
-/** The newest meetings with their people and topics, by which a question's meeting is recognised. */
+/**
+ * Lists the newest meetings with their people and topics, which helps to recognise the meeting that a
+ * question is about.
+ */
 export async function listRecentMeetingsImpl(
   args: UnknownRecord,
   deps: MeetingsDeps | undefined,
@@ -26,7 +29,7 @@ export async function listRecentMeetingsImpl(
   }
   const lines: string[] = [];
   for (const [place, { meetingId, title, date, analysis }] of meetings.entries()) {
-    // A model may ask for years of them: others get their turn in between.
+    // A model may ask for years of meetings, so others get a turn in between.
     if (place % MEETINGS_AT_ONCE === MEETINGS_AT_ONCE - 1) await nextTurn();
     const people = peopleOf(deps.db, meetingId, analysis);
     const topics = analysis?.topics.map(({ name }) => name).filter((name) => name.trim() !== '');

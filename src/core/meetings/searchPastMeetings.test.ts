@@ -27,7 +27,7 @@ async function archiveOfThree() {
   return { ...archive, search };
 }
 
-test('finds meetings by title, analysis and cards, never by earlier phone answers', async () => {
+test('finds meetings by title, analysis and cards, but never by earlier phone answers', async () => {
   const { search } = await archiveOfThree();
   expect(await search({ query: ' warehouse order ' })).toMatchObject({
     ok: true,
@@ -53,7 +53,7 @@ test('finds meetings by title, analysis and cards, never by earlier phone answer
   expect(await searchPastMeetingsImpl({ query: 'orders' }, undefined)).toMatchObject({ ok: false });
 });
 
-test('the meeting under way is no past one until it is written up', async () => {
+test('the current meeting doesn’t count as past until it has been written up', async () => {
   const { deps, addCard, analyse, say } = newTestArchive();
   await addCard('m1', { title: 'Kafka lag' });
   await addCard('m2', { title: 'Kafka lag' });
@@ -61,14 +61,14 @@ test('the meeting under way is no past one until it is written up', async () => 
   const during = { ...deps, underWay: 'm1' } as const;
   const find = async () => (await searchPastMeetingsImpl({ query: 'kafka' }, during)).text;
   expect(await find()).toMatch(/^1 matching.*meetingId: m2/s);
-  // What was said in it is there to be looked up.
+  // What was said in it can be looked up.
   const said = await searchTranscriptImpl({ query: 'kafka' }, during);
   expect(said.text).toContain('[2026-06-01] Meeting on 2026-06-01 — Callum: "Kafka lags');
   await analyse('m1', { summary: 'Kafka' });
   expect(await find()).toContain('meetingId: m1');
 });
 
-test('follows every change between two searches', async () => {
+test('notices every change between two searches', async () => {
   const { deps, search, analyse, inSeries, addCard } = await archiveOfThree();
   const find = async (query: string) => (await search({ query })).ids;
   expect(await find('postgres')).toEqual([]);
@@ -89,7 +89,7 @@ test('follows every change between two searches', async () => {
   expect(await find('moved')).toEqual([]);
 });
 
-test('passes over records and cards that can’t be read', async () => {
+test('skips records and cards that can’t be read', async () => {
   const { deps, search, analyse } = await archiveOfThree();
   await analyse('m1', { summary: 'a newer one' });
   deps.db.exec(`UPDATE memory_records SET payload = '{"meetingId": "m1", "ana'
@@ -98,7 +98,7 @@ test('passes over records and cards that can’t be read', async () => {
   expect((await search({ query: 'retry worker, outage' })).ids).toEqual(['m1']);
 });
 
-test('shows the twenty best of many', async () => {
+test('shows the best twenty of many', async () => {
   const { deps, analyse } = newTestArchive();
   for (let n = 0; n < 25; n += 1) await analyse(asMeetingId(`m${n}`), { summary: 'budget' });
   expect((await searchPastMeetingsImpl({ query: 'budget' }, deps)).resultCount).toBe(20);

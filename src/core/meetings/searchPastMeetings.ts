@@ -18,7 +18,7 @@ import {
 import { DOC_FORMAT, meetingDoc } from './meetingDoc.ts';
 import { buildIndex, type MeetingIndexEntry } from './meetingIndex.ts';
 
-/** The meetings that are about the query, best first. */
+/** Returns the meetings that match the query, best first. */
 export async function searchPastMeetingsImpl(
   args: UnknownRecord,
   deps: MeetingsDeps | undefined,
@@ -48,7 +48,7 @@ export async function searchPastMeetingsImpl(
   return { ok: true, resultCount: hits.length, text: [head, ...lines].join('\n') };
 }
 
-/** Only meetings whose title, analysis or cards changed since their document was made get a new one. */
+/** Renews the documents of those meetings whose title, analysis or cards have changed. */
 async function updateDocs({ db, userId }: MeetingsDeps, index: readonly MeetingIndexEntry[]) {
   const changes = prepared<[UserId], { meetingId: MeetingId; change: number }>(
     db,

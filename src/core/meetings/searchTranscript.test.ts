@@ -21,7 +21,7 @@ async function transcripts() {
   return { ...archive, search };
 }
 
-test('finds who said some words, and the exchange around them', async () => {
+test('finds who said certain words, and what was said around them', async () => {
   const { search } = await transcripts();
   expect((await search({ query: 'budget', speaker: 'ØDEG' })).text).toBe(
     `1 ${HEAD}\n- [2026-05-29] Order sync — Ødegård: "The budget is fine" (meetingId: sync)`,
@@ -44,7 +44,7 @@ test('finds who said some words, and the exchange around them', async () => {
   expect(await search({ query: ' ', speaker: '', offset: 3 })).toMatchObject({ ok: false });
 });
 
-test('finds a meeting’s lines however often the words are said elsewhere', async () => {
+test('finds a meeting’s lines, however often the same words are said elsewhere', async () => {
   const { search, say } = await transcripts();
   await say('other', '2026-06-03T09:00:00.000Z', Array<string>(400).fill('Ana: budget'));
   for (const scope of [{ meetingId: 'sync' }, { dateTo: '2026-05-31' }]) {

@@ -30,7 +30,10 @@ const MAX_HITS_WITH_CONTEXT = 8;
 const MAX_CONTEXT_LINES = 5;
 const READ_MODE_UTTERANCE_MAX_CHARS = 240;
 
-/** Who said what: what is said about some words, or every line of a speaker or a meeting in order. */
+/**
+ * Returns who said what: the lines around certain words, or every line of a speaker or a meeting in
+ * order.
+ */
 export async function searchTranscriptImpl(
   args: UnknownRecord,
   deps: MeetingsDeps | undefined,
@@ -51,7 +54,7 @@ export async function searchTranscriptImpl(
     : findWords(args, db, scope, nameOf);
 }
 
-/** How a meeting is called, whether it is in the index or has nothing but its transcript yet. */
+/** Returns a meeting's name, also if there is only a transcript of it so far. */
 type NameOf = (meetingId: MeetingId) => { readonly title: string; readonly date: string };
 
 function meetingNames(deps: MeetingsDeps): NameOf {
@@ -145,7 +148,7 @@ function line(utterance: Utterance, shown: string, nameOf: NameOf): string {
   return `- ${dated(date)} ${title} — ${said} (meetingId: ${utterance.meetingId})`;
 }
 
-/** The utterance among its neighbours, marked. */
+/** Returns the utterance with its neighbours, marked. */
 function exchange(hit: Utterance, around: readonly Utterance[], nameOf: NameOf): string {
   const { title, date } = nameOf(hit.meetingId);
   const lines = around.map((utterance) => {

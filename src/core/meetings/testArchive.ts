@@ -10,7 +10,7 @@ import type { MeetingsDeps } from './archive.ts';
 
 const FIRST_OF_JUNE = '2026-06-01T10:00:00.000Z';
 
-/** An empty archive that tests fill. Times are ISO 8601. */
+/** Returns an empty archive for tests to fill. Times are ISO 8601. */
 export function newTestArchive() {
   const db = openDatabase(':memory:');
   let now = FIRST_OF_JUNE;
@@ -37,7 +37,7 @@ export function newTestArchive() {
       cards += 1;
       await saveCard(db, { userId, meetingId, card: { id: `card-${cards}`, ...card } });
     },
-    /** Lines as "Speaker: text", ten seconds apart; without a speaker, the text alone. */
+    /** Lines as "Speaker: text", ten seconds apart. Without a speaker, only the text. */
     async say(meetingId: MeetingId, startedAt: string, lines: readonly string[]) {
       const segments = lines.map((line, place) => {
         const [, speaker, text] = /^(?:([^:]+): )?(.*)$/s.exec(line) ?? [];

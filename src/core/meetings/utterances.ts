@@ -7,7 +7,7 @@ import { prepared } from '../../shared/sqlite.ts';
 
 /** A final utterance. */
 export interface Utterance {
-  /** Its place in the order of insertion. */
+  /** Its position in the order of insertion. */
   readonly ord: number;
   readonly meetingId: MeetingId;
   readonly speaker: string | null;
@@ -20,17 +20,17 @@ const COLUMNS = 'ord, meeting_id AS meetingId, speaker, text, timestamp';
 export interface Page {
   readonly offset: number;
   readonly limit: number;
-  /** How many there are in all. */
+  /** How many there are in total. */
   readonly total: number;
 }
 
-/** Some of the scope's utterances, in the order of time. */
+/** Returns part of the scope's utterances, sorted by time. */
 export function pageOfUtterances(
   db: MemoryDb,
   scope: SegmentScope,
   { offset, limit, total }: Page,
 ): Utterance[] {
-  // The way to a page leads past all before it, so a late one is read from the end.
+  // To reach a page, SQLite must walk past all earlier ones, so a late one is read from the end.
   const isLate = offset > total / 2;
   const order = isLate ? 'timestamp DESC, ord DESC' : 'timestamp, ord';
   return prepared<[object], Utterance>(
@@ -46,7 +46,7 @@ export function pageOfUtterances(
   });
 }
 
-/** Counting years of meetings takes a while: others get their turn in between. */
+/** Counting years of meetings takes a while, so others get a turn in between. */
 const MEETINGS_COUNTED_AT_ONCE = 50;
 
 export async function countUtterances(db: MemoryDb, scope: SegmentScope): Promise<number> {
@@ -69,9 +69,11 @@ function countAtOnce(db: MemoryDb, scope: SegmentScope): number {
   return row?.count ?? 0;
 }
 
-/** The utterance with so many before and after it in its meeting, in the order of insertion. */
+/**
+ * Returns the utterance with this many before and after it in its meeting, in the order of insertion.
+ */
 export function utterancesAround(db: MemoryDb, hit: Utterance, count: number): Utterance[] {
-  // The plus keeps SQLite from walking through all other meetings in search of this one.
+  // The plus stops SQLite from searching all other meetings for this one.
   const side = (condition: string) =>
     prepared<[string, number, number], Utterance>(
       db,
@@ -81,7 +83,7 @@ export function utterancesAround(db: MemoryDb, hit: Utterance, count: number): U
   return [...side('< ? ORDER BY ord DESC').reverse(), hit, ...side('> ? ORDER BY ord')];
 }
 
-/** Every label that a final utterance bears, found by leaps through the index of speakers. */
+/** Returns every label of a final utterance, by jumping through the index of speakers. */
 export function speakerLabels(db: MemoryDb): string[] {
   return prepared<[], { speaker: string }>(
     db,
@@ -97,7 +99,7 @@ export function speakerLabels(db: MemoryDb): string[] {
     .map(({ speaker }) => speaker);
 }
 
-/** The labels of one meeting in the order in which they are first heard. */
+/** Returns the labels of one meeting in the order in which they are first heard. */
 export function meetingSpeakers(db: MemoryDb, meetingId: MeetingId): string[] {
   return prepared<[MeetingId], { speaker: string }>(
     db,
@@ -109,7 +111,7 @@ export function meetingSpeakers(db: MemoryDb, meetingId: MeetingId): string[] {
     .map(({ speaker }) => speaker);
 }
 
-/** Every meeting that was heard, by leaps through the index of meetings. */
+/** Returns every meeting with a transcript, by jumping through the index of meetings. */
 export function transcribedMeetings(db: MemoryDb): MeetingId[] {
   return prepared<[], { id: MeetingId }>(
     db,
@@ -124,7 +126,7 @@ export function transcribedMeetings(db: MemoryDb): MeetingId[] {
     .map(({ id }) => id);
 }
 
-/** When a meeting's first final utterance was heard; none without any. */
+/** Returns when a meeting's first final utterance was heard, or null if there is none. */
 export function firstHeardAt(db: MemoryDb, meetingId: MeetingId): string | null {
   const row = prepared<[MeetingId], { first: string | null }>(
     db,

@@ -12,7 +12,7 @@ export interface CaptureStamps {
   readonly inferenceMode?: string | undefined;
 }
 
-/** Marks a meeting's capture in the event log, once for each meeting in this process. */
+/** Marks a meeting's capture in the event log, once per meeting in this process. */
 export type StampCaptureSession = (
   meetingId: MeetingId | undefined,
   extras?: { readonly userId?: UserId | undefined },
@@ -29,7 +29,7 @@ export function createCaptureSessionStamper(
     try {
       void telemetry.emit(captureSessionEvent(meetingId, extras?.userId, resolveStamps()));
     } catch {
-      // The capture goes on without its marker.
+      // The capture continues without its marker.
     }
   };
 }
@@ -42,7 +42,7 @@ function captureSessionEvent(
   return {
     kind: 'capture_session',
     meetingId,
-    // An explicit null says "no experiment"; a missing field would say nothing.
+    // An explicit null means "no experiment"; a missing field would mean nothing.
     abArm: null,
     userId: userId || undefined,
     bundleVersion: stamps.bundleVersion || undefined,

@@ -46,13 +46,13 @@ function setUp() {
   };
 }
 
-test('a yes holds for six hours without another word, and a no at once', async () => {
+test('a "yes" is valid for six hours without confirmation, and a "no" applies immediately', async () => {
   const { state, consent, refresh, answer } = setUp();
   expect([await refresh(), consent.allowed()]).toEqual([false, false]);
   expect([await answer(YES), consent.allowed()]).toEqual([true, true]);
   state.now = -3_600_000;
   expect(consent.allowed()).toBe(true);
-  // Neither silence nor an answer of an older back end renews it or takes it back.
+  // Neither silence nor an answer from an older back end renews or withdraws it.
   state.now = CONSENT_MAX_AGE_MS;
   for (const check of [
     { status: 'unreachable' },
@@ -70,7 +70,7 @@ test('a yes holds for six hours without another word, and a no at once', async (
   expect(consent.allowed()).toBe(false);
 });
 
-test('what one account agreed to says nothing of the next', async () => {
+test('one account’s consent says nothing about the next', async () => {
   const { state, consent, refresh, answer, stamped } = setUp();
   await answer(YES);
   expect(stamped()).toEqual(['2026-07', 'pm']);
@@ -86,7 +86,7 @@ test('what one account agreed to says nothing of the next', async () => {
   expect(stamped()).toEqual(['unverified', 'unset']);
 });
 
-test('the heartbeat goes out once, as soon as the account is known or after its time', async () => {
+test('the heartbeat is sent once, as soon as the account is known or its time is up', async () => {
   vi.useFakeTimers();
   const start = () => {
     const emit = vi.fn();

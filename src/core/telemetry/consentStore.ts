@@ -2,7 +2,7 @@ import type { SignedInAccount } from '../../data/account/signedInAccount.ts';
 import { textField } from '../../shared/input.ts';
 import { setAcceptedTosVersion, setUserRole } from './accountStamps.ts';
 
-/** The back end's last definite word on whether questions may be read by others than the engineer. */
+/** The back end's last clear answer to whether people other than the engineer may read questions. */
 export interface ConsentSnapshot {
   readonly optedIn: boolean;
   /** Epoch milliseconds. */
@@ -10,22 +10,22 @@ export interface ConsentSnapshot {
 }
 
 /**
- * What the account agreed to. Only in memory, so that each launch begins without a permission, and only
- * for the token that was asked about: with another one all of it reads as unknown.
+ * What the account has agreed to. It is only kept in memory, so every launch starts without permission.
+ * It applies only to the token that was used to ask: with any other one, everything is unknown.
  */
 export interface StreamCConsentStore {
   get(): ConsentSnapshot | undefined;
-  /** Whether the text of questions may leave the machine now. */
+  /** Returns whether the text of questions may leave the machine now. */
   allowed(): boolean;
-  /** Asks the back end once; true when it gave a definite answer. Never fails. */
+  /** Asks the back end once. Returns true if the answer was clear. Never fails. */
   refresh(): Promise<boolean>;
-  /** Told each definite answer. */
+  /** Called with each clear answer. */
   onAnswer(listener: (optedIn: boolean) => void): void;
   acceptedTosVersion(): string | undefined;
   userRole(): string | undefined;
 }
 
-/** How long a yes holds while nobody can be asked. */
+/** How long a "yes" is valid while the back end can't be asked. */
 export const CONSENT_MAX_AGE_MS = 6 * 60 * 60 * 1000;
 
 export function createStreamCConsentStore({
@@ -55,7 +55,7 @@ export function createStreamCConsentStore({
       if (check.status !== 'ok') return false;
       const { token, reply } = check;
       const optedIn = reply['telemetryQuestionsOptIn'];
-      // An older back end doesn't know the question: that is no refusal.
+      // An older back end doesn't know the question, which isn't a refusal.
       if (typeof optedIn !== 'boolean') return false;
       latest = {
         token,
@@ -74,7 +74,7 @@ export function createStreamCConsentStore({
 }
 
 export interface AccountStamps {
-  /** Brings the stamps of later telemetry lines up to date; true when the back end answered. */
+  /** Updates the stamps of later telemetry lines. Returns true if the back end answered. */
   refresh(): Promise<boolean>;
 }
 
@@ -85,7 +85,7 @@ export function createAccountStamps(store: StreamCConsentStore): AccountStamps {
   };
   return {
     async refresh() {
-      // Another account's are gone before its own are known.
+      // Another account's stamps are cleared before this one's are known.
       stamp();
       const isAnswered = await store.refresh();
       stamp();

@@ -6,23 +6,26 @@ import type { TelemetrySink } from '../../shared/telemetry.ts';
 import type { ShellApp } from '../../shell/types.ts';
 import { getTosStamp, getUserRoleStamp } from './accountStamps.ts';
 
-/** The program's event file: one JSON line an event, only ever appended to, never sent from here. */
+/**
+ * The program's event file, with one line of JSON per event. It is only ever appended to, and never
+ * sent from here.
+ */
 export interface Telemetry extends TelemetrySink {
   readonly filePath: string;
 }
 
 type Fields = Readonly<Record<string, unknown>>;
 
-/** The envelope's fields are read anew for each line, so getters stay current. */
+/** The envelope's fields are read again for each line, so getters stay current. */
 export function createTelemetry(
   folder: string,
   now: () => number = Date.now,
   envelope: Fields = {},
 ): Telemetry {
   const filePath = join(folder, 'events.ndjson');
-  /** The folder is there, and the file doesn't end in half a line. */
+  /** The folder exists, and the file doesn't end in half a line. */
   let isReady = false;
-  /** One line at a time: one that is still being written looks like a torn one. */
+  /** Writes one line at a time, because a line that is still being written looks like a torn one. */
   let latest = Promise.resolve();
 
   const write = async (line: Buffer): Promise<void> => {
@@ -42,15 +45,15 @@ export function createTelemetry(
         latest = written.catch(() => void (isReady = false));
         await written;
       } catch {
-        // What is reported must never break what reports it. Its folder may have been removed.
+        // Reporting must never break the code that reports. The folder may have been deleted.
       }
     },
   };
 }
 
 /**
- * In a single write: lines that are written in pieces would mix with others. Says whether all of it
- * found room.
+ * Uses a single write, because lines written in pieces would mix with others. Returns whether all of it
+ * fitted on the disk.
  */
 async function appendAtOnce(path: string, line: Buffer): Promise<boolean> {
   const file = await open(path, 'a');
@@ -62,7 +65,9 @@ async function appendAtOnce(path: string, line: Buffer): Promise<boolean> {
   }
 }
 
-/** The only way the running program makes a sink: no line goes out without its envelope. */
+/**
+ * The running program must create its sinks only here, so that no line is written without its envelope.
+ */
 export function createAppTelemetry(app: Pick<ShellApp, 'getVersion' | 'getPath'>): Telemetry {
   return createTelemetry(join(app.getPath('userData'), 'telemetry'), Date.now, {
     appVersion: app.getVersion(),
@@ -77,8 +82,8 @@ export function createAppTelemetry(app: Pick<ShellApp, 'getVersion' | 'getPath'>
 }
 
 /**
- * The same sink with a request's own ids on each event; an event's own field wins. Make one for
- * each request: a shared one would carry one capture's ids into another's events.
+ * Returns the same sink, but adds a request's ids to each event. The event's own fields take priority.
+ * Create one per request: a shared one would add one capture's ids to another's events.
  */
 export function withContext<Sink extends TelemetrySink>(base: Sink, context: Fields): Sink {
   const present = Object.fromEntries(

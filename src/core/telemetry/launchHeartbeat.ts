@@ -4,10 +4,13 @@ import type { TelemetrySink } from '../../shared/telemetry.ts';
 /** The key store's slots for keys of model providers. */
 export const PROVIDER_SLOTS = ['google', 'openai', 'claude'] as const;
 
-/** How long the heartbeat waits until it is known whose it is. */
+/** How long the heartbeat waits to find out whose it is. */
 export const APP_SESSION_STAMP_TIMEOUT_MS = 20_000;
 
-/** Without any the product can do nothing for the engineer. No key is read for it. */
+/**
+ * Without any key, the product can't do anything for the engineer. This doesn't read the keys
+ * themselves.
+ */
 export function hasAnyProviderKey(keyStore: Pick<SecureKeyStore, 'has'> | undefined): boolean {
   return PROVIDER_SLOTS.some((slot) => keyStore?.has(slot));
 }
@@ -17,12 +20,12 @@ export function emitAppSession(telemetry: TelemetrySink, hasProviderKey: boolean
 }
 
 /**
- * Sends the heartbeat once: as soon as the account's stamps are known, and without them when that takes
+ * Sends the heartbeat once: as soon as the account's stamps are known, or without them if that takes
  * too long. Each later token still renews the stamps.
  */
 export function emitAppSessionOnceStamped(options: {
   readonly emit: () => void;
-  /** True when the stamps are known now. */
+  /** Returns true if the stamps are known now. */
   readonly refreshStamps: () => Promise<boolean>;
   readonly onTokenArrival: (listener: () => void) => void;
   readonly timeoutMs?: number;

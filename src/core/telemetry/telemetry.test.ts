@@ -29,11 +29,11 @@ const linesOf = async (sink: Telemetry) =>
     .split('\n')
     .map((line) => JSON.parse(line) as Record<string, unknown>);
 
-/** The log takes whatever it is given; only its callers are held to the known kinds. */
+/** The log accepts anything; only the types of its callers restrict the kinds. */
 const anEvent = (fields: object) => fields as TelemetryEvent;
 
 describe('the event log', () => {
-  it('puts the envelope of the moment before each event', async () => {
+  it('writes the current envelope before each event', async () => {
     const sink = createAppTelemetry({ getVersion: () => '1.2.3', getPath: () => folder });
     await sink.emit(anEvent({ kind: 'first' }));
     setAcceptedTosVersion('2026-05');
@@ -57,7 +57,7 @@ describe('the event log', () => {
     expect(second).toMatchObject({ tosVersion: '2026-05', userRole: 'own' });
   });
 
-  it('adds the ids of a request that has them; the event wins', async () => {
+  it('adds a request’s ids if there are any; the event’s own fields take priority', async () => {
     const sink = createTelemetry(folder, () => 7);
     const request = withContext(sink, { meetingId: undefined, cardId: 'c', runId: null });
     await request.emit(anEvent({ kind: 'a' }));
@@ -106,7 +106,7 @@ it.each([
   expect([getTosStamp(), getUserRoleStamp()]).toEqual([tosStamp, roleStamp]);
 });
 
-it('marks each capture once, with what is known of its configuration in a fixed order', async () => {
+it('marks each capture once, with its known configuration in a fixed order', async () => {
   const sink = createTelemetry(folder, () => 7);
   const emitted: Promise<void>[] = [];
   const stamps: CaptureStamps[] = [

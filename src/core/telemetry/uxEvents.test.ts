@@ -62,7 +62,7 @@ test.each<[unknown, object | null]>([
   expect(JSON.stringify(sanitizeUxEvent(raw))).toBe(JSON.stringify(event));
 });
 
-test('only what passes gets from the page into the log', () => {
+test('only valid events get from the page into the log', () => {
   const router = createTestRouter();
   const emitted: unknown[] = [];
   registerUxEventIpc(router, { emit: async (event) => void emitted.push(event) });

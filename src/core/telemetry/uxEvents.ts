@@ -11,9 +11,9 @@ export const UX_CARD_ACTIONS = [
   'copied_external',
   'dismissed',
 ] as const;
-/** Why a card was no help. */
+/** Why a card didn't help. */
 export const CARD_REASONS = ['wrong', 'too_late', 'wrong_level', 'already_knew'] as const;
-/** While the meeting goes on, or when it is looked at later. */
+/** During the meeting, or when it is reviewed later. */
 export const CARD_SURFACES = ['live', 'review'] as const;
 export const CHAT_ACTIONS = ['open', 'turn'] as const;
 export const CHAT_MODES = ['detail', 'thread'] as const;
@@ -24,10 +24,10 @@ export const OUTCOME_VERDICTS = ['yes', 'no', 'not_needed'] as const;
 export const MOMENT_VALENCES = ['positive', 'negative', 'neutral'] as const;
 export const CORRECTION_TYPES = ['speaker_name', 'project_memory', 'fact'] as const;
 
-/** A field that may pass, with what is let through of it. */
+/** A field that is accepted, and what remains of it. */
 interface UxField<Value = unknown, IsRequired = boolean> {
   readonly passes: (value: unknown) => value is Value;
-  /** Without it the event says nothing. */
+  /** Without this field, the event is useless. */
   readonly isRequired: IsRequired;
 }
 
@@ -44,7 +44,7 @@ const required = <const Item extends string>(list: readonly Item[]): UxField<Ite
   isRequired: true,
 });
 const isText = (value: unknown): value is string => typeof value === 'string' && value !== '';
-/** An id may be any text: these only say what an event belongs to, and are none of its own fields. */
+/** An id may be any string. Ids only say what an event belongs to, and aren't fields of its own. */
 const uxStr = { ...maybe(isText), isId: true } as const;
 const uxMeeting = { ...maybe((value): value is MeetingId => isText(value)), isId: true } as const;
 const uxNum = maybe((value): value is number => Number.isFinite(value));
@@ -54,7 +54,10 @@ type UxFields<Kind extends TelemetryKind> = {
   readonly [Name in keyof EventFields[Kind]]: UxField<EventFields[Kind][Name]> & { isId?: never };
 } & { readonly [Name in keyof EventScope]?: UxField<EventScope[Name]> };
 
-/** What can pass, in the order in which it is written. A field that is missing here never does. */
+/**
+ * What is accepted, in the order in which it is written. A field that is missing here is always
+ * dropped.
+ */
 const UX_KINDS = {
   card_event: {
     action: required(UX_CARD_ACTIONS),
@@ -99,8 +102,8 @@ export type UxEvent = {
 }[keyof UxKinds];
 
 /**
- * The page's event built anew from what may be in it, or null when it is none. The page is not
- * trusted: nothing that a person said or wrote gets through here.
+ * Rebuilds the page's event from the fields that it may have, or returns null if it isn't valid. The
+ * page isn't trusted: nothing that a person said or wrote may get through here.
  */
 export function sanitizeUxEvent(raw: unknown): UxEvent | null {
   if (!isRecord(raw)) return null;

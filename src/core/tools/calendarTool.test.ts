@@ -6,7 +6,7 @@ import { asRecord, parseJson, recordsOf } from '../../shared/input.ts';
 import { toLocalISO } from '../../shared/localTime.ts';
 import { getUpcomingMeetingsImpl } from './calendarTool.ts';
 
-test('meetings come with the time that they are seen from, as many as were asked for', async () => {
+test('meetings include the time from which they are seen, and as many as were requested are listed', async () => {
   const calendar = createCalendarService({ runScript: async (script) => answerScript(script) });
   const now = new Date();
   const week = await getUpcomingMeetingsImpl({ limit: 'all' }, calendar, () => now);
@@ -34,7 +34,7 @@ test.each([
   expect(result.text).toMatch(/^(Grant|Open|Failed)/);
 });
 
-test('series go on for ever, and nobody is kept waiting for all of it', async () => {
+test('series never end, but nobody has to wait for all of it', async () => {
   const calendar = createCalendarService({ runScript: async (script) => answerScript(script) });
   const args = { rangeHours: 1e9, limit: 1e9 };
   expect((await getUpcomingMeetingsImpl(args, calendar)).resultCount).toBeLessThan(400);

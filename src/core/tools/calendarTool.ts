@@ -7,10 +7,10 @@ import type { ToolResult } from '../../shared/toolResult.ts';
 /** What agents may do with the engineer's calendar. */
 export type CalendarReader = Pick<CalendarService, 'listRange'>;
 
-/** Nobody prepares for what comes later, and series go on for ever. */
+/** Nobody prepares for anything later than this, and series never end. */
 const MAX_DAYS = 366;
 
-/** Whole days from today on, so that earlier meetings of today are there too. */
+/** Covers whole days from today, so that earlier meetings of today are included. */
 export async function getUpcomingMeetingsImpl(
   input: UnknownRecord,
   calendar: CalendarReader | undefined,
@@ -31,7 +31,7 @@ export async function getUpcomingMeetingsImpl(
   }
 }
 
-/** In words that the model can pass on. Outlook's own may quote a script or a calendar. */
+/** Worded so that the model can pass it on. Outlook's own message may quote a script or a calendar. */
 const FAILURES: Readonly<Record<CalendarFailure, readonly [errorCode: string, text: string]>> = {
   'not-allowed': [
     'OUTLOOK_PERMISSION_REQUIRED',

@@ -11,16 +11,16 @@ interface TerminalToolDefinition<Name extends Callback> {
   readonly name: RegisteredToolName;
   readonly description: string;
   readonly input: z.ZodRawShape;
-  /** Where the run takes the product. */
+  /** Where the run receives the product. */
   readonly callback: Name;
-  /** Hands the product to the run. False when the arguments don't make one. */
+  /** Passes the product to the run. Returns false if the arguments aren't valid. */
   deliver(args: UnknownRecord, take: NonNullable<RegistryDeps[Name]>, deps: RegistryDeps): boolean;
   readonly accepted: string;
   /** Says what the product lacks, so that the model can call again. */
   readonly rejected: string;
 }
 
-/** A tool through which a run delivers what it was started for. */
+/** Defines a tool through which a run delivers its result. */
 export function defineTerminalTool<Name extends Callback>({
   name,
   description,
@@ -37,7 +37,7 @@ export function defineTerminalTool<Name extends Callback>({
     gated: false,
     async execute(args, deps = {}) {
       const take = deps[callback];
-      // The run forgot to take its product: without this it would get lost without a word.
+      // The run forgot to accept its product, which would otherwise be lost silently.
       if (!take) throw new Error(`${shortToolName(name)}: ctx.${callback} not provided by runner`);
       return deliver(args, take, deps)
         ? { content: [{ type: 'text', text: accepted }] }

@@ -5,13 +5,16 @@ import type { ToolResult } from '../../shared/toolResult.ts';
 import type { RegisteredToolName } from './definitions/access.ts';
 import type { KelvoTool, RegistryDeps, ToolContentResult } from './toolTypes.ts';
 
-/** A tool that has said what it looks into, as all of the registry have. */
+/** A tool that has declared where it looks, as every tool in the registry must. */
 export type RegisteredTool = KelvoTool & { readonly name: RegisteredToolName };
 
 interface ToolDefinition<Name extends string> {
   readonly name: Name;
   readonly description: string;
-  /** Defaults stand in the fields' descriptions alone: not every provider's loop checks arguments. */
+  /**
+   * Defaults are only mentioned in the fields' descriptions, because not every provider's loop checks
+   * arguments.
+   */
   readonly input: z.ZodRawShape;
   readonly gated?: boolean;
   run(args: UnknownRecord, deps: RegistryDeps): Promise<ToolResult>;
@@ -31,7 +34,7 @@ export function defineTool<Name extends string>({
   };
 }
 
-/** The count goes along with every result: call budgets and the record of a run judge by it. */
+/** Every result includes the count, which call budgets and the record of a run depend on. */
 function contentOf({ ok, text, media, ...outcome }: ToolResult): ToolContentResult {
   return {
     content: [{ type: 'text', text }, ...(media ? [{ type: 'image' as const, ...media }] : [])],

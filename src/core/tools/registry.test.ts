@@ -11,15 +11,15 @@ import {
 } from './registry.ts';
 import { shortToolName } from './toolTypes.ts';
 
-test('every tool that says what it looks into belongs to one group', () => {
+test('every tool that declares where it looks belongs to one group', () => {
   const named = KELVO_TOOLS.map(({ name }) => shortToolName(name));
   expect(named.toSorted()).toEqual(Object.keys(TOOL_ACCESS).toSorted());
 });
 
-test('descriptions stay short and name only tools and arguments that exist', () => {
+test('descriptions stay short, and mention only tools and arguments that exist', () => {
   const known = new Set(KELVO_TOOLS.map(({ name }) => shortToolName(name)));
   for (const { description, inputSchema } of KELVO_TOOLS) {
-    // Every description travels with every model request.
+    // Every model request includes every description.
     expect(description.length).toBeLessThanOrEqual(700);
     const schema = z.toJSONSchema(inputSchema, { io: 'input' });
     const withoutTexts = JSON.stringify(schema, (key, value: unknown) =>
@@ -31,7 +31,7 @@ test('descriptions stay short and name only tools and arguments that exist', () 
   }
 });
 
-/** Whatever is written with underscores. */
+/** Returns everything written with underscores. */
 function namesIn(text: string): string[] {
   return text.match(/\b[a-z]+(?:_[a-z]+)+\b/g) ?? [];
 }
@@ -42,14 +42,14 @@ test('only what writes outside the program’s own memory waits for the engineer
   expect(gated).toEqual(['mcp__kelvo__write_handoff', 'mcp__kelvo__update']);
 });
 
-test('the tools of a group look into what the group is for', () => {
+test('the tools of a group look where the group is meant to', () => {
   const { meetings, repo, connector } = REGISTRY_TOOL_NAMES_BY_GROUP;
   expect(new Set(toolsOver('archive'))).toEqual(new Set(meetings));
   expect(new Set(toolsOver('repo'))).toEqual(new Set(repo));
   expect(new Set(Object.values(CONNECTOR_TOOLS_BY_SERVICE).flat())).toEqual(new Set(connector));
 });
 
-test('a run is offered the connector tools whose credentials are there at that moment', () => {
+test('a run is offered the connector tools whose credentials exist at that moment', () => {
   const { figma, slack, jira, confluence, brave } = CONNECTOR_TOOLS_BY_SERVICE;
   const account = { apiKey: 'key', serviceUrl: 'https://a.example', serviceEmail: 'a@b.example' };
   const keys: Partial<Record<ServiceKey, string>> = {};

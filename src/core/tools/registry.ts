@@ -25,7 +25,7 @@ import {
 } from './definitions/work.ts';
 import type { KelvoTool } from './toolTypes.ts';
 
-/** By what a run is for: a surface offers whole groups, in this order. */
+/** Grouped by purpose. A surface offers whole groups, in this order. */
 const TOOLS_BY_GROUP = {
   calendar: [getUpcomingMeetings],
   repo: REPOSITORY_TOOLS,
@@ -43,16 +43,16 @@ const TOOLS_BY_GROUP = {
 
 export type ToolGroup = keyof typeof TOOLS_BY_GROUP;
 
-/** Every tool that an agent run may call. Nothing of a tool stands anywhere else. */
+/** Every tool that an agent run may call. Nothing about a tool is defined anywhere else. */
 export const KELVO_TOOLS: readonly KelvoTool[] = Object.values(TOOLS_BY_GROUP).flat();
 
-/** Full names, those of work tools that aren't connected included: a run takes `offeredToolNames`. */
+/** Full names, including those of work tools that aren't connected. Runs use `offeredToolNames`. */
 export const REGISTRY_TOOL_NAMES_BY_GROUP: Readonly<Record<ToolGroup, readonly string[]>> =
   Object.fromEntries(
     Object.entries(TOOLS_BY_GROUP).map(([group, tools]) => [group, tools.map(({ name }) => name)]),
   ) as Record<ToolGroup, string[]>;
 
-/** Full names of the tools that each service's credentials are for. */
+/** Full names of the tools that use each service's credentials. */
 export const CONNECTOR_TOOLS_BY_SERVICE: Readonly<Record<ConnectorService, readonly string[]>> = {
   figma: toolsOver('figma'),
   slack: toolsOver('slack'),
@@ -61,7 +61,10 @@ export const CONNECTOR_TOOLS_BY_SERVICE: Readonly<Record<ConnectorService, reado
   brave: toolsOver('web'),
 };
 
-/** What a run of these groups offers now: of the work tools, those that are connected. Full names. */
+/**
+ * Returns the full names of the tools that a run with these groups offers now. Of the work tools, only
+ * those that are connected.
+ */
 export function offeredToolNames(
   groups: readonly ToolGroup[],
   keyStore: CredentialSource | undefined,
@@ -74,7 +77,7 @@ export function offeredToolNames(
 }
 
 /**
- * The connector tools that can work now. Asked anew for each run: the others could only fail, and
+ * Returns the connector tools that can work now. Call it for each run: the others could only fail, and
  * the engineer may connect a service at any time.
  */
 export function configuredConnectorToolNames(keyStore: CredentialSource | undefined): string[] {

@@ -2,7 +2,7 @@ import type { RepoFileContent } from '../../data/localRepoServer/services/fileSe
 import type { GlobResult, GrepResult } from '../../data/localRepoServer/services/searchService.ts';
 import { cutText } from '../../shared/text.ts';
 
-/** How much of a repository one result may put before a model: about 3,000 tokens. */
+/** How much of a repository a single result may show a model: about 3,000 tokens. */
 export const MAX_TOOL_RESULT_CHARS = 12_000;
 
 export function capText(text: string): string {
@@ -11,7 +11,7 @@ export function capText(text: string): string {
   return `${cutText(text, MAX_TOOL_RESULT_CHARS)}\n${notice}`;
 }
 
-/** One page of a search's lines, with where the next one begins. */
+/** Returns one page of a search's lines, and says where the next one starts. */
 export function grepText(
   { lines, mode }: GrepResult,
   { offset, limit }: { readonly offset: number; readonly limit: number },
@@ -44,7 +44,7 @@ export function globText(pattern: string, { files, totalFiles, truncated }: Glob
   );
 }
 
-/** The lines with their numbers in the file, as many as fit. */
+/** Returns the lines with their numbers in the file, as many as fit. */
 export function fileText(file: RepoFileContent): string {
   const { path, startLine, endLine, totalLines, language } = file;
   const head = `${path} (lines ${startLine}-${endLine} of ${totalLines}, ${language}):`;

@@ -10,7 +10,7 @@ import { newTestRepository } from '../../shared/testRepository.ts';
 import { createRepoServices } from './localRepoServices.ts';
 import { gitLogImpl, globImpl, grepImpl, listRepositoriesImpl, readFileImpl } from './repoTools.ts';
 
-/** The tools' services over real repositories, connected in the order of their files. */
+/** Connects the tools' services to real repositories, in the order of their files. */
 async function connect(...contents: readonly Readonly<Record<string, string>>[]) {
   const repositories = createDefaultRepositories(newTestFolder());
   const connected = [];
@@ -26,7 +26,7 @@ async function connect(...contents: readonly Readonly<Record<string, string>>[])
 const numbered = (count: number, line: (index: number) => string) =>
   Array.from({ length: count }, (_, index) => line(index + 1)).join('\n');
 
-test('the only connected repository needs no id; several are listed to choose from', async () => {
+test('the only connected repository needs no id; if there are several, they are listed to choose from', async () => {
   const one = await connect({ 'src/retry.ts': 'export const RETRIES = 2;\n' });
   expect(await grepImpl({ pattern: 'RETRIES' }, one.services)).toEqual({
     ok: true,
@@ -41,7 +41,7 @@ test('the only connected repository needs no id; several are listed to choose fr
     errorCode: 'REPO_ID_REQUIRED',
     text: `Several repositories are connected — retry with a repoId: ${choices}`,
   });
-  // A name isn't an id. Without this a search would say that the code isn't there.
+  // A name isn't an id. Without this check, a search would say that the code doesn't exist.
   const steer = {
     ok: false,
     errorCode: 'REPO_ID_REQUIRED',
@@ -60,7 +60,7 @@ test('the only connected repository needs no id; several are listed to choose fr
   });
 });
 
-test('a search comes in pages that say where the next one begins', async () => {
+test('a search returns pages that say where the next one starts', async () => {
   const files = Object.fromEntries(
     Array.from({ length: 60 }, (_, index) => [`f${String(index).padStart(2, '0')}.ts`, 'hit\nhit']),
   );
@@ -86,7 +86,7 @@ test('a search comes in pages that say where the next one begins', async () => {
   );
 });
 
-test('files of several repositories are told apart by name', async () => {
+test('files from several repositories are distinguished by name', async () => {
   const { services } = await connect({ 'a.json': '1', 'b.md': '' }, { 'a.json': '2' });
   const both = await globImpl({ pattern: '*.json' }, services);
   expect(both.text.split('\n').toSorted()).toEqual([
@@ -107,7 +107,7 @@ test('files of several repositories are told apart by name', async () => {
   });
 });
 
-test('a file comes with its line numbers, in slices or as much as fits', async () => {
+test('a file is returned with line numbers, in slices or as much as fits', async () => {
   const { services } = await connect({
     'src/a.ts': numbered(30, (line) => `line ${line}`),
     'long.txt': numbered(2000, (line) => `entry ${line}`),
@@ -120,7 +120,7 @@ test('a file comes with its line numbers, in slices or as much as fits', async (
     text: 'src/a.ts (lines 10-11 of 30, typescript):\n    10\tline 10\n    11\tline 11',
   });
   expect((await read({ offset: 29 })).resultCount).toBe(2);
-  // An end of 0 would read the whole file, a start past the end a line that isn't there.
+  // An end of 0 would read the whole file, and a start past the end a line that doesn't exist.
   for (const slice of [{ limit: 0 }, { offset: 31 }, { offset: 500, limit: 5 }]) {
     const { text, resultCount } = await read(slice);
     expect(resultCount).toBe(0);
@@ -139,7 +139,7 @@ test('a file comes with its line numbers, in slices or as much as fits', async (
   expect((await read({ path: 'min.js' })).text.split('\n')[1]).toHaveLength(12_000);
 });
 
-test('what a file or path refuses has a code of its own, whatever words the path holds', async () => {
+test('each reason to refuse a file or path has its own code, whatever words the path contains', async () => {
   const { services } = await connect({ 'a/b.ts': '', '.env': 'KEY=1', 'b.bin': 'a\0b' });
   const codes = async (path: unknown) => (await readFileImpl({ path }, services)).errorCode;
   expect(await codes('gone.ts')).toBe('NOT_FOUND');
@@ -150,7 +150,7 @@ test('what a file or path refuses has a code of its own, whatever words the path
   expect(await codes(7)).toBe('REPO_ERROR');
 });
 
-test('history comes as compact JSON, and a branch is never read as an option of git', async () => {
+test('history is returned as compact JSON, and a branch is never taken for an option of git', async () => {
   const { services, connected } = await connect({ 'a.ts': '1' }, { 'b.ts': '1' });
   const [{ id, repository }] = connected as [(typeof connected)[0]];
   await repository.git('checkout', '-q', '-b', 'topic');

@@ -41,7 +41,7 @@ export function grepImpl(
     });
     if (found.lines.length === 0) {
       const where = path ? ` in ${path}` : '';
-      // Without "multiline" a line break in a pattern is looked for as the two characters.
+      // Without "multiline", a line break in a pattern is searched for as those two characters.
       const hint =
         pattern.includes('\\n') && input['multiline'] !== true
           ? ' A pattern that spans lines needs multiline.'
@@ -96,7 +96,7 @@ export function readFileImpl(
     const path = requiredText(input, 'path');
     const first = countField(input, 'offset') || 1;
     const limit = countField(input, 'limit');
-    // Without an end the file service reads the whole file, so even no lines need one.
+    // Without an end, the file service reads the whole file, so even an empty range needs one.
     const last = limit === undefined ? undefined : first + Math.max(limit, 1) - 1;
     const file = await readFile(repoId, path, first, last);
     if (limit === 0 || file.endLine < file.startLine) {
@@ -128,7 +128,7 @@ export function gitLogImpl(
   });
 }
 
-/** Runs the call on the repository that the input names, or on the only one that there is. */
+/** Runs the call on the repository that the input names, or on the only one there is. */
 function inRepo(
   input: UnknownRecord,
   services: RepoServices | undefined,
@@ -151,8 +151,8 @@ function inRepo(
 }
 
 /**
- * What to say instead of a result that found nothing, when no repository has the id. Models give a
- * repository's name, and a search answers them that the code isn't there.
+ * Returns what to say instead of an empty result if no repository has the id. Models sometimes give a
+ * repository's name, and would then conclude that the code doesn't exist.
  */
 async function unknownRepo(
   { ok, errorCode, resultCount }: ToolResult,
@@ -182,7 +182,7 @@ function choices(repos: readonly RepoConfig[]): string {
   return repos.map(({ id, name }) => `${id} (${name})`).join(', ');
 }
 
-/** Whatever fails becomes a result that the model can act on. */
+/** Turns any failure into a result that the model can act on. */
 async function attempt(
   services: RepoServices | undefined,
   call: (services: RepoServices) => Promise<ToolResult>,
@@ -203,7 +203,7 @@ async function attempt(
 
 const GUARD_ERROR_CODES = ['PATH_OUTSIDE_REPO', 'SECRET_FILE_BLOCKED'] as const;
 
-/** By the words of the services' messages; the first that fits counts. */
+/** Words in the services' messages. The first match counts. */
 const CODES_BY_WORD = [
   ['not found', 'NOT_FOUND'],
   ['binary', 'BINARY_FILE'],
@@ -214,7 +214,7 @@ const CODES_BY_WORD = [
 ] as const;
 
 function errorCodeOf(error: unknown): string {
-  // The guard's messages repeat the path that was asked for, which may hold any word.
+  // The guard's messages repeat the requested path, which may contain any word.
   const guardCode = GUARD_ERROR_CODES.find((code) => code === asRecord(error)['code']);
   if (guardCode) return guardCode;
   const message = errorText(error).toLowerCase();
@@ -227,7 +227,7 @@ function requiredText(input: UnknownRecord, name: string): string {
   return text;
 }
 
-/** The argument from 0 on; none when it isn't a number. */
+/** Returns the argument, but at least 0, or undefined if it isn't a number. */
 function countField(input: UnknownRecord, name: string): number | undefined {
   const value = wholeField(input, name);
   return value === undefined ? undefined : Math.max(0, value);

@@ -12,7 +12,7 @@ const toolWith = (name: string, inputSchema: KelvoTool['inputSchema']): KelvoToo
   execute: () => Promise.resolve({ content: [] }),
 });
 
-test('declarations have short names and no keyword that the API refuses, at any depth', () => {
+test('declarations have short names, and no keyword that the API rejects at any depth', () => {
   const diagram = z.strictObject({ kind: z.enum(['flow', 'tree']), title: z.string().optional() });
   const declarations = toGeminiFunctionDeclarations([
     toolWith(
@@ -46,7 +46,7 @@ test('declarations have short names and no keyword that the API refuses, at any 
           diagramSchema,
           {
             type: 'object',
-            // A field's name, not the keyword.
+            // This is a field's name, not the keyword.
             properties: { additionalProperties: { type: 'boolean' } },
             required: ['additionalProperties'],
           },

@@ -6,11 +6,11 @@ import { type KelvoTool, shortToolName } from './toolTypes.ts';
 export interface GeminiFunctionDeclaration {
   readonly name: string;
   readonly description: string;
-  /** JSON Schema as far as the API takes it. */
+  /** JSON Schema, as far as the API supports it. */
   readonly parameters: UnknownRecord;
 }
 
-/** One declaration for each tool, in order. */
+/** Returns one declaration per tool, in order. */
 export function toGeminiFunctionDeclarations(
   tools: readonly KelvoTool[],
 ): GeminiFunctionDeclaration[] {
@@ -24,7 +24,7 @@ export function toGeminiFunctionDeclarations(
 const LEFT_OUT = new Set(['$schema', 'additionalProperties']);
 const HOLD_SCHEMAS = new Set(['items', 'anyOf', 'oneOf', 'allOf']);
 
-/** The API refuses declarations that say `additionalProperties` at any depth. */
+/** The API rejects declarations that contain `additionalProperties` at any depth. */
 function adaptSchema(schema: unknown): unknown {
   if (Array.isArray(schema)) return schema.map(adaptSchema);
   if (!isRecord(schema)) return schema;
@@ -38,7 +38,7 @@ function adaptSchema(schema: unknown): unknown {
   );
 }
 
-/** Here the keys are fields' names, not keywords. */
+/** The keys here are names of fields, not keywords. */
 function adaptFields(fields: unknown): unknown {
   return Object.fromEntries(
     Object.entries(asRecord(fields)).map(([field, schema]) => [field, adaptSchema(schema)]),

@@ -3,19 +3,22 @@ import type { createSdkMcpServer, query, tool } from '@anthropic-ai/claude-agent
 import type { UnknownRecord } from '../../shared/input.ts';
 import { type KelvoTool, shortToolName, type ToolContentResult } from './toolTypes.ts';
 
-/** What the program uses of Anthropic's agent SDK. */
+/** What the program uses from Anthropic's agent SDK. */
 export interface SdkBits {
   readonly createSdkMcpServer: typeof createSdkMcpServer;
   readonly query: typeof query;
   readonly tool: typeof tool;
 }
 
-/** What the agent SDK puts before a tool's name: the server's name makes it the program's own prefix. */
+/**
+ * The agent SDK puts the server's name before that of each tool. This one results in the program's own
+ * prefix.
+ */
 const SERVER_NAME = 'kelvo';
 
 /**
- * The tools, in order, as a server within this process, which the agent SDK calls back. `run` carries
- * out one call, by the tool's short name.
+ * Returns the tools, in order, as a server inside this process, which the agent SDK calls. `run`
+ * handles one call, by the tool's short name.
  */
 export function toMcpServer(
   tools: readonly KelvoTool[],
@@ -35,7 +38,7 @@ export function toMcpServer(
           const { content, isError = false } = await run({ name, args });
           return { content: content.map((block) => ({ ...block })), isError };
         },
-        // The calls of one turn run together then, as with every other provider.
+        // With this hint the calls of a turn run in parallel, as with every other provider.
         { annotations: { readOnlyHint: !gated } },
       );
     }),

@@ -3,7 +3,7 @@ import { z } from 'zod';
 
 import { toOpenAITools } from './toOpenAITools.ts';
 
-test('functions have short names and closed schemas that require only what is required', () => {
+test('functions have short names and closed schemas, with only the mandatory fields required', () => {
   const inputSchema = z.strictObject({
     items: z.array(z.strictObject({ kind: z.enum(['a', 'b']) })).describe('In order.'),
     note: z.string().optional(),

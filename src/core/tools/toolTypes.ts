@@ -12,24 +12,24 @@ import type { CodingSessionReader } from './codingSessionReader.ts';
 import type { MobileAnswer } from './deliveries/mobileAnswer.ts';
 import type { RepoServices } from './localRepoServices.ts';
 
-/** What stands before a tool's short name in every name list, gate and trace of the program. */
+/** Comes before a tool's short name in all of the program's name lists, gates and traces. */
 export const TOOL_NAME_PREFIX = 'mcp__kelvo__';
 
-/** The name under which a model sees the tool: without the leading prefix. */
+/** Returns the name under which a model sees the tool, without the prefix. */
 export function shortToolName(name: string): string {
   return name.startsWith(TOOL_NAME_PREFIX) ? name.slice(TOOL_NAME_PREFIX.length) : name;
 }
 
-/** One tool that agent runs may call, in a form that every model provider's adapter can read. */
+/** A tool that agent runs may call, in a form that every model provider's adapter can read. */
 export interface KelvoTool {
-  /** The full name, prefix included; a run's own copy may carry the short one. */
+  /** The full name, including the prefix. A run's own copy may have the short one. */
   readonly name: string;
-  /** What the model reads; it travels with every model request, so at most 700 characters. */
+  /** What the model reads. Every model request includes it, so it has at most 700 characters. */
   readonly description: string;
   readonly inputSchema: ZodObject;
-  /** A call must pass the run's approval gate before `execute` runs. */
+  /** Whether a call must pass the run's approval gate before `execute` runs. */
   readonly gated: boolean;
-  /** Keeps no state between calls: whatever a run provides arrives in `deps`. */
+  /** Keeps no state between calls. Everything that a run provides is in `deps`. */
   execute(args: UnknownRecord, deps?: RegistryDeps): Promise<ToolContentResult>;
 }
 
@@ -37,19 +37,19 @@ export type ToolContentBlock =
   | { readonly type: 'text'; readonly text: string }
   | { readonly type: 'image'; readonly data: string; readonly mimeType: string };
 
-/** What a tool gives back to a tool loop or to the agent SDK's tool server. */
+/** What a tool returns to a tool loop or to the agent SDK's tool server. */
 export interface ToolContentResult {
   /** The first block is always text. Image data is base64. */
   readonly content: readonly ToolContentBlock[];
-  /** Absent counts as success. */
+  /** If missing, the call succeeded. */
   readonly isError?: boolean;
-  /** Coarse and free of content: it goes into telemetry. */
+  /** General and free of content, because telemetry includes it. */
   readonly errorCode?: string;
-  /** How many hits the tool reported. */
+  /** How many results the tool reported. */
   readonly resultCount?: number;
 }
 
-/** All that a result says in words. */
+/** Returns all text in a result. */
 export function resultText({ content }: ToolContentResult): string {
   return content.map((block) => (block.type === 'text' ? block.text : '')).join('');
 }
@@ -58,33 +58,34 @@ export function resultImages({ content }: ToolContentResult) {
   return content.filter((block) => block.type === 'image');
 }
 
-/** What one run hands to its tools; a runner fills the fields that its tools need. */
+/** What a run passes to its tools. A runner sets the fields that its tools need. */
 export interface RegistryDeps {
   readonly calendar?: CalendarReader | undefined;
   readonly repoServices?: RepoServices | undefined;
   /** The compact map of the codebase. */
   readonly compactRepoMap?: string | undefined;
-  /** The work tools' clients, and where their credentials are read from. */
+  /** The clients of the work tools, and where their credentials are read. */
   readonly connectors?: ConnectorDeps | undefined;
-  /** Folder of the handoff files. */
+  /** The folder for handoff files. */
   readonly handoffsDir?: string | undefined;
   readonly handoffWriter?: HandoffWriter | undefined;
   readonly meetings?: MeetingsDeps | undefined;
-  /** Where notes to the engineer's own memory go. */
+  /** Where notes for the engineer's own memory are stored. */
   readonly memory?: ContextNoteDeps | undefined;
-  /** Reads web pages in the engineer's browser, bound to the run that asks. */
+  /** Reads web pages in the engineer's browser, on behalf of the run. */
   readonly browse?: ((args: UnknownRecord) => Promise<ToolResult>) | undefined;
   readonly codingSessions?: CodingSessionReader | undefined;
-  /** By which a card's claims about its sources are judged; without it they all stay. */
+  /** Used to check a card's claims about its sources. Without it, all of them stay. */
   readonly cardEvidence?: CardSourceEvidence | undefined;
 
-  // A run that delivers by a tool takes the product here, before the model is told that it arrived.
+  // A run that delivers through a tool receives the product here, before the model is told that it
+  // arrived.
   readonly onCard?: ((card: SurfacingCardPayload) => void) | undefined;
-  /** Takes the arguments as the model wrote them, and says whether they make a reply. */
+  /** Takes the arguments as the model wrote them, and returns whether they make a valid reply. */
   readonly onReply?: ((args: UnknownRecord) => boolean) | undefined;
   /** Five lists, in the order of the briefing's headings. */
   readonly onBriefing?: ((sections: readonly (readonly string[])[]) => void) | undefined;
   readonly onMobileAnswer?: ((answer: MobileAnswer) => void) | undefined;
-  /** Told of each note that was kept. */
+  /** Called with each note that was stored. */
   readonly onContextNote?: ((note: ContextNote) => void) | undefined;
 }

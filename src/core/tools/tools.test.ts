@@ -24,14 +24,14 @@ afterAll(() => server.close());
 
 const TOOLS = new Map(KELVO_TOOLS.map((tool) => [shortToolName(tool.name), tool]));
 
-/** The result of one call, its text on its own. */
+/** Returns the result of one call with its text. */
 async function call(name: string, args: UnknownRecord, deps?: RegistryDeps) {
   const { content, ...result } = await TOOLS.get(name)!.execute(args, deps);
   const [first, ...others] = content;
   return { ...result, text: first?.type === 'text' ? first.text : '', others };
 }
 
-test('a run that brings nothing gets words from every tool, except where its product would be lost', async () => {
+test('without any dependencies, every tool answers in words, unless its product would be lost', async () => {
   for (const [name] of TOOLS) {
     if (name.startsWith('emit_')) {
       const missing = new RegExp(`^${name}: ctx\\.on\\w+ not provided by runner$`);
@@ -46,7 +46,7 @@ test('a run that brings nothing gets words from every tool, except where its pro
   expect(await call('browse_business_tool', {})).toMatchObject({ errorCode: 'BROWSE_UNAVAILABLE' });
 });
 
-test('the tools reach code, archive, memory, notes and work tools of the run', async () => {
+test('the tools reach the run’s code, archive, memory, notes and work tools', async () => {
   const repository = await newTestRepository();
   await repository.commit('Retry twice', { 'src/retry.ts': 'export const RETRIES = 2;\n' });
   const repositories = createDefaultRepositories(newTestFolder());
@@ -113,7 +113,7 @@ test('the tools reach code, archive, memory, notes and work tools of the run', a
     { content: fact.content },
   ]);
 
-  // It got something to read after all, and telemetry hears that it wasn't all.
+  // The model still gets something to read, and telemetry is told that it was incomplete.
   expect(await call('browse_business_tool', { url: 'a' }, deps)).toEqual({
     ...success,
     text: 'read a',
@@ -161,7 +161,7 @@ test.each<[string, keyof RegistryDeps, UnknownRecord, unknown, UnknownRecord, st
   expect(taken).toEqual([product]);
 });
 
-test('a card needs more than its title, and a drawing is enough', async () => {
+test('a card needs more than its title, and a diagram is enough', async () => {
   const taken: unknown[] = [];
   const deps = { onCard: (one: unknown) => taken.push(one) };
   const titled = { type: 'context', title: 'Retries', sections: [{ items: [] }] };
@@ -176,7 +176,7 @@ test('a card needs more than its title, and a drawing is enough', async () => {
   expect(taken).toEqual(drawings.map((drawing) => ({ ...titled, ...drawing, sections: [] })));
 });
 
-test('a card reply is judged by its run, which knows what was asked', async () => {
+test('the run decides about a card reply, because it knows the question', async () => {
   const args = { sections: 'as written' };
   const taken: unknown[] = [];
   const run = (accepts: boolean) =>

@@ -17,7 +17,10 @@ const LINES: readonly unknown[] = [
   'rule',
 ];
 
-/** Plain text of a document in Atlassian's format, or of what was a plain text already. */
+/**
+ * Returns the plain text of a document in Atlassian's format. Text that already is plain is returned
+ * unchanged.
+ */
 export function adfToText(description: unknown): string {
   if (typeof description === 'string') return description.trim();
   return textOf(description)
@@ -32,7 +35,7 @@ function textOf(value: unknown): string {
   return `${ownText(node)}${children}${LINES.includes(type) ? '\n' : ''}`;
 }
 
-/** What the node itself shows: many keep it among their attributes. */
+/** Returns what the node itself shows. Many nodes store that in their attributes. */
 function ownText(node: UnknownRecord): string {
   const attributes = asRecord(node['attrs']);
   switch (node['type']) {

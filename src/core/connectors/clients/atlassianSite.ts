@@ -2,7 +2,7 @@ import { errorText } from '../../../shared/errors.ts';
 import type { UnknownRecord } from '../../../shared/input.ts';
 import { fetchRecord, type HttpFetch, StatusError } from './http.ts';
 
-/** The credentials of one Atlassian account; the clients get them with every call. */
+/** The credentials of one Atlassian account. The clients receive them with every call. */
 export interface AtlassianCreds {
   readonly apiKey: string;
   /** The site as the engineer typed it: its name, its host or its address. */
@@ -13,7 +13,8 @@ export interface AtlassianCreds {
 const CLOUD_DOMAIN = '.atlassian.net';
 
 /**
- * The address that every path is appended to. Always encrypted: each request carries the API token.
+ * Returns the address to which every path is appended. It is always encrypted, because each request
+ * carries the API token.
  */
 export function normalizeAtlassianBaseUrl(serviceUrl: string): string {
   const address = `https://${serviceUrl.replace(/^https?:\/\//i, '')}`;
@@ -29,12 +30,12 @@ export function atlassianHeaders(creds: AtlassianCreds) {
   return { Authorization: `Basic ${account}`, Accept: 'application/json' };
 }
 
-/** The text between the quotes of a JQL or CQL string. */
+/** Escapes a text for use between the quotes of a JQL or CQL string. */
 export function escapeQuoted(text: string): string {
   return text.replace(/[\\"]/g, '\\$&');
 }
 
-/** What the account's site answers at the path; with a body it is posted as JSON. */
+/** Requests a path from the account's site. A body is posted as JSON. */
 export function askSite(
   fetchImpl: HttpFetch,
   creds: AtlassianCreds,
@@ -56,7 +57,7 @@ export interface DiscoveryFailure {
   readonly text: string;
 }
 
-/** One list of what the engineer has on the site. Never rejects. */
+/** Returns one list of what the engineer has on the site. Never rejects. */
 export async function discover<Item>(
   fetchImpl: HttpFetch,
   creds: AtlassianCreds,

@@ -7,7 +7,7 @@ interface WebSearchHit {
   readonly description: string;
 }
 
-/** Searches the public web. Only queries that passed the egress scrub may come here. */
+/** Searches the public web. Only queries that have passed the egress scrub may be sent. */
 export interface WebSearchService {
   search(
     token: string,

@@ -12,7 +12,7 @@ import { htmlToSummary } from './storageText.ts';
 
 const EXCERPT_CHARS = 200;
 
-/** One search hit. Models read its members in this order. */
+/** One search result. Models read its fields in this order. */
 interface ConfluenceDocument {
   readonly id: string;
   readonly title: string;
@@ -22,7 +22,7 @@ interface ConfluenceDocument {
 }
 
 interface ConfluenceSearchResult {
-  /** How many there are, when the service says so; else how many came. */
+  /** How many there are, if the service says so; otherwise how many were returned. */
   readonly total: number;
   readonly documents: readonly ConfluenceDocument[];
 }
@@ -46,9 +46,9 @@ type ConfluenceSpacesResult =
   | { readonly ok: true; readonly spaces: readonly ConfluenceSpace[] }
   | ({ readonly ok: false; readonly spaces: readonly [] } & DiscoveryFailure);
 
-/** Reads an engineer's wiki. It only ever reads, and keeps nothing between calls. */
+/** Reads an engineer's wiki. It never writes, and stores nothing between calls. */
 export interface ConfluenceService {
-  /** By CQL or by plain keywords. */
+  /** Takes CQL or plain keywords. */
   searchContent(
     creds: AtlassianCreds,
     query: string,
@@ -63,12 +63,12 @@ export function isCql(query: string): boolean {
   return /[=~]|\b(?:and|or)\b|\bin\s*\(|\border\s+by\b|\bcurrentuser\s*\(/i.test(query);
 }
 
-/** A search for pages that have the keywords in one field. */
+/** Returns a search for pages with the keywords in one field. */
 export function pagesWith(field: 'title' | 'text', keywords: string): string {
   return `${field} ~ "${escapeQuoted(keywords)}" AND type = "page"`;
 }
 
-/** The query as CQL: plain keywords become a search of the pages' text. */
+/** Returns the query as CQL. Plain keywords become a search of the pages' text. */
 export function buildPageCql(query: string): string {
   return isCql(query) ? query : pagesWith('text', query);
 }

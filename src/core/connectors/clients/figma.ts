@@ -12,20 +12,20 @@ import { type ShownImage, toShownImage } from './renderedImage.ts';
 interface FigmaComment {
   readonly message: string;
   readonly author: string;
-  /** As the service sent them. */
+  /** As sent by the service. */
   readonly createdAt: unknown;
   readonly resolvedAt: unknown;
 }
 
 /**
- * `view_only`: the file's owner lets nobody render it. `not_found`: another node id may work. The two
- * ask for different things of a model, so they stay apart.
+ * `view_only`: the file's owner doesn't allow rendering. `not_found`: another node id may work. They
+ * are separate because the model should react differently.
  */
 type FigmaRenderResult =
   | ({ readonly kind: 'success' } & ShownImage)
   | { readonly kind: 'view_only' | 'not_found' | 'fetch_failed'; readonly message: string };
 
-/** Reads an engineer's design files. It only ever reads, and keeps nothing between calls. */
+/** Reads an engineer's design files. It never writes, and stores nothing between calls. */
 export interface FigmaService {
   searchFrames(token: string, fileKey: string, query: string): Promise<readonly FigmaFrameMatch[]>;
   getComments(token: string, fileKey: string): Promise<readonly FigmaComment[]>;
@@ -40,7 +40,8 @@ export function createFigmaService(fetchImpl: HttpFetch): FigmaService {
 
   return {
     async searchFrames(token, fileKey, query) {
-      // Pages, their frames and what lies directly in those: whole files can have 100 MB.
+      // Requests the pages, their frames and the direct children of those, since whole files can have
+      // 100 MB.
       const file = await read(token, `files/${encodeURIComponent(fileKey)}?depth=3`);
       return walkMatchingFrames(file['document'], query);
     },
@@ -60,12 +61,12 @@ export function createFigmaService(fetchImpl: HttpFetch): FigmaService {
       const { images } = await read(token, `images/${file}?ids=${ids}&format=png&scale=2`);
       const image = interpretFigmaImages(images, nodeId, fileKey);
       if (image.kind === 'view_only') {
-        // A node that doesn't exist gets the same null image.
+        // A node that doesn't exist also returns null for its image.
         const nodes = await read(token, `files/${file}/nodes?ids=${ids}`).catch(() => undefined);
         return nodes && !figmaNodeExists(nodes, nodeId) ? unknownNode(nodeId, fileKey) : image;
       }
       if (image.kind !== 'success') return image;
-      // The address lies on another host, which the token is none of the business of.
+      // The address is on another host, which must not receive the token.
       const download = await fetchImpl(image.imageUrl);
       const failure = `Failed to fetch rendered Figma image: HTTP ${download.status}`;
       if (!download.ok) return { kind: 'fetch_failed', message: failure };

@@ -1,6 +1,6 @@
 import { asRecord, recordsOf, textField } from '../../../shared/input.ts';
 
-/** A node whose name matched. The name is a hint at most: it often outlives a copied design. */
+/** A node with a matching name. The name is only a hint, because it often outlives a copied design. */
 export interface FigmaFrameMatch {
   readonly name: string;
   readonly type: string;
@@ -10,7 +10,9 @@ export interface FigmaFrameMatch {
 
 type Problem = { readonly kind: 'view_only' | 'not_found'; readonly message: string };
 
-/** The nodes below a document's pages whose name holds the query, in the order of the file. */
+/**
+ * Returns the nodes below a document's pages whose name contains the query, in the order of the file.
+ */
 export function walkMatchingFrames(document: unknown, query: string): FigmaFrameMatch[] {
   const wanted = query.toLowerCase();
   const matchesBelow = (parent: unknown, pageName: string): FigmaFrameMatch[] =>
@@ -26,7 +28,7 @@ export function walkMatchingFrames(document: unknown, query: string): FigmaFrame
   );
 }
 
-/** What the map from node to image address says of one node. */
+/** Returns what the service's map of image addresses says about one node. */
 export function interpretFigmaImages(
   images: unknown,
   nodeId: string,

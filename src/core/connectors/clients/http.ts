@@ -1,9 +1,9 @@
 import { httpRequest } from '../../../shared/http.ts';
 import { asRecord, type UnknownRecord } from '../../../shared/input.ts';
 
-/** The part of the platform's response that the clients read. */
+/** The parts of the platform's response that the clients read. */
 interface HttpResponse {
-  /** A status from 200 to 299. */
+  /** Whether the status is between 200 and 299. */
   readonly ok: boolean;
   readonly status: number;
   readonly headers: { get(name: string): string | null };
@@ -12,7 +12,7 @@ interface HttpResponse {
   arrayBuffer(): Promise<ArrayBuffer>;
 }
 
-/** The one thing that a work tool's client needs. Fails only when no response arrives. */
+/** All that a work tool's client needs. Rejects only if no response arrives. */
 export type HttpFetch = (
   url: string,
   request?: {
@@ -22,10 +22,10 @@ export type HttpFetch = (
   },
 ) => Promise<HttpResponse>;
 
-/** A meeting goes on: an answer that takes longer is of no use to anybody. */
+/** During a meeting, an answer that takes longer is no use to anybody. */
 const TIMEOUT_MS = 20_000;
 
-/** The platform's own client, with a time limit over each whole exchange. */
+/** Returns the platform's own `fetch`, with a time limit for the whole exchange. */
 export function globalFetch(timeoutMs: number = TIMEOUT_MS): HttpFetch {
   return async (url, request) => {
     const reply = await httpRequest(fetch, { url, ...request, timeoutMs });
@@ -55,7 +55,7 @@ export class StatusError extends Error {
   }
 }
 
-/** The record that the service answers; any status but a success fails with a `StatusError`. */
+/** Returns the record in the service's answer. Any unsuccessful status throws a `StatusError`. */
 export async function fetchRecord(
   fetchImpl: HttpFetch,
   failure: string,

@@ -25,12 +25,12 @@ const JIRA_SIBLING_FETCH_MAX = 50;
 interface JiraTicketDetail extends JiraTicketView {
   readonly description: string;
   readonly parent?: JiraTicketRef | undefined;
-  /** The parent's other children; absent when they could not be looked up. */
+  /** The parent's other children. Missing if they couldn't be looked up. */
   readonly siblings?: readonly JiraTicketRef[] | undefined;
 }
 
 interface JiraSearchResult {
-  /** How many tickets this answer holds, not how many there are. */
+  /** How many tickets this answer contains, not how many there are. */
   readonly total: number;
   readonly tickets: readonly JiraTicketView[];
 }
@@ -50,9 +50,9 @@ type JiraProjectsResult =
   | { readonly ok: true; readonly projects: readonly JiraProject[] }
   | ({ readonly ok: false; readonly projects: readonly [] } & DiscoveryFailure);
 
-/** Reads an engineer's issue tracker. It only ever reads, and keeps nothing between calls. */
+/** Reads an engineer's issue tracker. It never writes, and stores nothing between calls. */
 export interface JiraService {
-  /** By JQL or by plain keywords. */
+  /** Takes JQL or plain keywords. */
   searchTickets(
     creds: AtlassianCreds,
     query: string,
@@ -64,11 +64,11 @@ export interface JiraService {
     key: string,
     max: number,
   ): Promise<readonly JiraComment[]>;
-  /** The projects that the engineer used last. Never rejects. */
+  /** Returns the projects that the engineer has used most recently. Never rejects. */
   getMyProjects(creds: AtlassianCreds, recentN?: number): Promise<JiraProjectsResult>;
 }
 
-/** The query as JQL: plain keywords become a search of the whole text. */
+/** Returns the query as JQL. Plain keywords become a full-text search. */
 export function buildJql(query: string): string {
   const isJql = /[=~]|\border\s+by\b|\bin\s*\(|\bis\s+(?:not\s+)?empty\b/i.test(query);
   return isJql ? query : `text ~ "${escapeQuoted(query)}" ORDER BY updated DESC`;
@@ -117,7 +117,7 @@ export function createJiraService(fetchImpl: HttpFetch): JiraService {
         ...ticket,
         description: adfToText(fields['description']),
         parent,
-        // Only a help to the reader: the ticket is worth having without them.
+        // These only help the reader, so the ticket is worth having without them.
         siblings:
           parent && (await fetchSiblings(creds, parent.key, ticket.key).catch(() => undefined)),
       };

@@ -6,7 +6,7 @@ import {
   type UnknownRecord,
 } from '../../../shared/input.ts';
 
-/** The issue field that holds the story points on most sites. */
+/** The issue field that contains the story points on most sites. */
 const STORY_POINTS_FIELD = 'customfield_10016';
 
 const PLANNING_FIELDS = ['fixVersions', 'issuelinks', 'resolution', 'labels', 'priority'];
@@ -50,14 +50,14 @@ interface JiraFixVersion {
 }
 
 interface JiraIssueLink {
-  /** Read from this ticket towards the other: "blocks", "is blocked by". */
+  /** Read from this ticket's point of view: "blocks", "is blocked by". */
   readonly type: string;
   readonly key: string;
   readonly summary?: string | undefined;
   readonly status?: string | undefined;
 }
 
-/** Each is absent when it holds nothing. */
+/** Empty fields are missing. */
 export interface JiraPmFields {
   readonly fixVersions?: readonly JiraFixVersion[] | undefined;
   readonly resolution?: string | undefined;
@@ -66,7 +66,7 @@ export interface JiraPmFields {
   readonly issueLinks?: readonly JiraIssueLink[] | undefined;
 }
 
-/** One ticket. Models read its members in this order. */
+/** One ticket. Models read its fields in this order. */
 export interface JiraTicketView extends JiraPmFields {
   readonly key: string;
   readonly summary: string;
@@ -74,11 +74,11 @@ export interface JiraTicketView extends JiraPmFields {
   readonly storyPoints?: number | undefined;
   readonly url: string;
   readonly assignee: string | null;
-  /** As the service sent it. */
+  /** As sent by the service. */
   readonly updatedAt?: string | undefined;
 }
 
-/** The ticket of one issue; `ownKey` stands in where the service names none. */
+/** Returns the ticket for an issue. `ownKey` is used if the service doesn't name one. */
 export function parseTicket(site: string, issue: unknown, ownKey = ''): JiraTicketView {
   const key = textField(issue, 'key') ?? ownKey;
   const fields = asRecord(asRecord(issue)['fields']);
@@ -133,7 +133,7 @@ function parseLink(link: UnknownRecord): JiraIssueLink[] {
   return [{ type, key: other.key, summary: other.summary, status: other.status }];
 }
 
-/** The field when it is a text with more than blanks in it. */
+/** Returns the field if it is a string that isn't blank. */
 function filled(value: unknown, name: string): string | undefined {
   const text = textField(value, name);
   return text?.trim() ? text : undefined;

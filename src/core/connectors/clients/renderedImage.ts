@@ -1,16 +1,17 @@
-/** What a model can be shown. */
+/** A picture that a model can be shown. */
 export interface ShownImage {
   readonly imageBase64: string;
   readonly mimeType: 'image/png' | 'image/jpeg';
 }
 
-// A vendor that finds a picture too large refuses the whole request: these are the strictest one's limits.
+// A vendor rejects the whole request if a picture is too large. These are the strictest vendor's
+// limits.
 const MAX_BYTES = 3_700_000;
 const MAX_SIDE = 8_000;
 
 const SMALLER_SIDE = 3_000;
 
-/** The downloaded picture, made smaller where it has to be; none when it is no picture at all. */
+/** Returns the downloaded picture, made smaller if necessary, or undefined if it isn't a picture. */
 export async function toShownImage(png: Buffer): Promise<ShownImage | undefined> {
   const { default: sharp } = await import('sharp');
   const image = sharp(png);

@@ -13,7 +13,7 @@ export type SlackAuth =
   | { readonly mode: 'session'; readonly xoxc: string; readonly xoxd: string }
   | { readonly mode: 'oauth'; readonly token: string };
 
-/** One search hit. What has no type here is passed on as the service sent it. */
+/** One search result. Fields without a type here are passed on as the service sent them. */
 interface SlackMessageHit {
   readonly ts: unknown;
   readonly text: unknown;
@@ -22,14 +22,14 @@ interface SlackMessageHit {
   readonly permalink: unknown;
 }
 
-/** Reads an engineer's team chat. It only ever reads, and keeps nothing between calls. */
+/** Reads an engineer's team chat. It never writes, and stores nothing between calls. */
 export interface SlackService {
   searchMessages(
     auth: SlackAuth,
     query: string,
     count: number,
   ): Promise<readonly SlackMessageHit[]>;
-  /** The thread's messages as the service sends them. */
+  /** Returns the thread's messages as the service sends them. */
   readThread(auth: SlackAuth, channel: string, ts: string): Promise<readonly UnknownRecord[]>;
 }
 

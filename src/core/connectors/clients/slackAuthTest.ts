@@ -6,7 +6,7 @@ export type SlackValidation =
   | { readonly ok: true; readonly teamId: string | null; readonly teamName: string | null }
   | { readonly ok: false; readonly error: string };
 
-/** Whether the service takes a captured session, and whose it is. Never rejects. */
+/** Returns whether the service accepts a captured session, and whose it is. Never rejects. */
 export async function slackAuthTest(
   xoxc: string,
   xoxd: string,

@@ -9,13 +9,16 @@ const ENTITIES: Readonly<Record<string, string>> = {
   '&#39;': "'",
 };
 
-/** A code block's text, or a tag. What never ends is taken to the end, so that each part is read once. */
+/**
+ * The text of a code block, or a tag. One without an end extends to the end of the text, so that every
+ * part is read only once.
+ */
 const TAG = /<!\[CDATA\[([^]*?)(?:\]\]>|$)|<[^>]*(>?)/g;
 
 /**
- * A wiki page's stored HTML as one line of plain text, cut after `maxLength` characters. Code blocks
- * stand in CDATA sections, whose text is taken as it is. Pages have megabytes, and a search brings ten of
- * them: no more is read than is given.
+ * Returns a wiki page's stored HTML as one line of plain text, cut after `maxLength` characters. Code
+ * blocks are in CDATA sections, whose text is used unchanged. Pages can be megabytes long, and a search
+ * returns ten of them, so this stops reading once it has enough.
  */
 export function htmlToSummary(html: string, maxLength: number): string {
   let text = '';
@@ -31,7 +34,7 @@ export function htmlToSummary(html: string, maxLength: number): string {
     add(decoded(html.slice(from, index)));
     add(code ?? (end ? ' ' : decoded(tag)));
     from = index + tag.length;
-    // One more may be a blank at the end.
+    // One more, because the last one may be a space.
     if (text.length > maxLength + 1) break;
   }
   if (text.length <= maxLength + 1) add(decoded(html.slice(from)));

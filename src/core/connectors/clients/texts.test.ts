@@ -8,7 +8,7 @@ import { buildJql } from './jira.ts';
 import { parsePmFields } from './jiraTicket.ts';
 import { htmlToSummary } from './storageText.ts';
 
-test('a site as somebody typed it becomes its address, always an encrypted one', () => {
+test('a site becomes an encrypted address, however somebody typed it', () => {
   const typed = ['acme', 'acme.atlassian.net', 'https://acme.atlassian.net/', 'http://acme'];
   expect(typed.map(normalizeAtlassianBaseUrl)).toEqual([
     'https://acme.atlassian.net',
@@ -18,7 +18,7 @@ test('a site as somebody typed it becomes its address, always an encrypted one',
   ]);
 });
 
-test('a query in the service’s language goes out as it is, keywords become a text search', () => {
+test('a query in the service’s language is sent unchanged, keywords become a text search', () => {
   for (const jql of ['status != Done', 'sprint IS EMPTY', 'key in (A-1)', 'order  by rank']) {
     expect(buildJql(jql)).toBe(jql);
   }
@@ -30,7 +30,7 @@ test('a query in the service’s language goes out as it is, keywords become a t
 });
 
 test('keywords stay inside their quotes', () => {
-  // Without the backslash escaped first, the text would end the string and go on as a query.
+  // If the backslash weren't escaped first, the text would end the string and continue as a query.
   expect(buildJql('a\\" b')).toBe(String.raw`text ~ "a\\\" b" ORDER BY updated DESC`);
   expect(buildPageCql('path\\')).toBe(String.raw`text ~ "path\\" AND type = "page"`);
 });
@@ -46,7 +46,7 @@ test.each([
   expect(htmlToSummary(html, max)).toBe(text);
 });
 
-test('a document becomes lines', () => {
+test('a document is converted line by line', () => {
   const paragraph = (text?: string) => ({
     type: 'paragraph',
     content: text === undefined ? [] : [{ type: 'text', text }],
@@ -61,7 +61,7 @@ test('a document becomes lines', () => {
   expect([adfToText('  plain '), adfToText(null)]).toEqual(['plain', '']);
 });
 
-test('what a document keeps among its attributes is read as it is shown', () => {
+test('text in a document’s attributes is included as it would be shown', () => {
   const words = (text: string) => ({ type: 'text', text });
   const node = (type: string, attrs: object) => ({ type, attrs });
   const content = [
@@ -98,7 +98,7 @@ test('what a document keeps among its attributes is read as it is shown', () => 
   ]);
 });
 
-test('planning fields that hold nothing are absent, and links read from the ticket’s side', () => {
+test('empty planning fields are left out, and links are read from the ticket’s side', () => {
   const empty = parsePmFields({
     fixVersions: [{ releaseDate: '2026-01-01' }],
     labels: [' '],
@@ -124,7 +124,7 @@ test('planning fields that hold nothing are absent, and links read from the tick
   ]);
 });
 
-test('frames are found by name in the order of the file, never the pages themselves', () => {
+test('frames are found by name in the order of the file, but never the pages themselves', () => {
   const frame = (name: string, ...children: unknown[]) => ({ name, type: 'FRAME', children });
   const document = {
     children: [

@@ -13,8 +13,9 @@ interface ToolAccess {
   /** Null for a tool that only writes or delivers. */
   readonly looksInto: ToolSource | null;
   /**
-   * Which of its calls a run's budget counts: none, all, or also those that find nothing, for a search
-   * that a model keeps rephrasing. In meetings several empty searches are nothing odd.
+   * Which of its calls count towards a run's budget: none, all, or also those that find nothing. The
+   * last is for searches that a model keeps rephrasing. When searching meetings, several empty results
+   * are normal.
    */
   readonly limit: 'none' | 'calls' | 'callsAndMisses';
 }
@@ -22,8 +23,8 @@ interface ToolAccess {
 const ONLY_WRITES = { looksInto: null, limit: 'none' } as const;
 
 /**
- * The part of every tool's definition that the window's page reads too, so it stands apart from the
- * code that the tools run. A tool without a line here doesn't compile.
+ * The part of each tool's definition that the window's page reads too, so it is separate from the code
+ * that the tools run. A tool without a line here doesn't compile.
  */
 export const TOOL_ACCESS = {
   get_upcoming_meetings: { looksInto: 'calendar', limit: 'none' },
@@ -67,22 +68,22 @@ export const TOOL_ACCESS = {
   emit_mobile_answer: ONLY_WRITES,
 } as const satisfies Record<string, ToolAccess>;
 
-/** The full name of a tool that has said what it looks into. */
+/** The full name of a tool that has declared where it looks. */
 export type RegisteredToolName = `${typeof TOOL_NAME_PREFIX}${keyof typeof TOOL_ACCESS}`;
 
 const ACCESS_BY_NAME: ReadonlyMap<string, ToolAccess> = new Map(Object.entries(TOOL_ACCESS));
 
-/** Where the tool looks, by its short or full name. */
+/** Returns where the tool looks, by its short or full name. */
 export function sourceOfTool(name: string): ToolSource | undefined {
   return ACCESS_BY_NAME.get(shortToolName(name))?.looksInto ?? undefined;
 }
 
-/** Full names of the tools that look there. */
+/** Returns the full names of the tools that look there. */
 export function toolsOver(source: ToolSource | SectionSource): string[] {
   return toolsWhere(({ looksInto }) => looksInto === source);
 }
 
-/** Full names of the tools with that limit. */
+/** Returns the full names of the tools with this limit. */
 export function toolsLimitedBy(wanted: ToolAccess['limit']): string[] {
   return toolsWhere(({ limit }) => limit === wanted);
 }

@@ -33,7 +33,7 @@ const fileKey = z
   .optional()
   .describe('Figma file key. Omit it for the configured default file.');
 
-/** Read-only, all of them. */
+/** All of them only read. */
 export const CONNECTOR_TOOLS: readonly RegisteredTool[] = [
   defineTool({
     name: 'mcp__kelvo__list_figma_frame_candidates',

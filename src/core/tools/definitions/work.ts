@@ -71,7 +71,10 @@ export const HANDOFF_TOOLS: readonly RegisteredTool[] = [
   }),
 ];
 
-/** The phone's answers put a longer description in place, with the sites that are allowed already. */
+/**
+ * The phone's answers replace this with a longer description, which lists the sites that are already
+ * allowed.
+ */
 export const browseBusinessTool = defineTool({
   name: BROWSE_TOOL_NAME,
   description:

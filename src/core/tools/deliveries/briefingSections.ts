@@ -1,6 +1,6 @@
 import { isRecord, textsOf } from '../../../shared/input.ts';
 
-/** The briefing tool's input fields, in the order of their headings. */
+/** The input fields of the briefing tool, in the order of their headings. */
 export const BRIEFING_SECTION_KEYS = [
   'context',
   'recentActivity',
@@ -9,7 +9,7 @@ export const BRIEFING_SECTION_KEYS = [
   'headsUp',
 ] as const;
 
-/** The titles under which a briefing's lists are shown, by position. */
+/** The titles above a briefing's lists, by position. */
 export const BRIEFING_SECTION_HEADINGS = [
   'Context',
   'Recent activity',
@@ -18,20 +18,23 @@ export const BRIEFING_SECTION_HEADINGS = [
   'Heads up',
 ] as const;
 
-/** One generated briefing, as the page gets it and as it is kept. */
+/** A generated briefing, as sent to the page and as stored. */
 export interface BriefingDraft {
-  /** Five lists, one for each heading, of which any may be empty; null when the model gave nothing. */
+  /** Five lists, one per heading, any of which may be empty. Null if the model returned nothing. */
   readonly bullets: readonly (readonly string[])[] | null;
   /** ISO 8601 in UTC with milliseconds. */
   readonly generatedAt: string;
-  /** Of a kept one of a series: when its making began. What was written up later isn't in it. */
+  /**
+   * Set on a stored briefing of a series: when the work on it started. It doesn't include anything
+   * written up later.
+   */
   readonly begunAt?: string;
 }
 
 const MAX_BULLETS = 3;
 
 /**
- * Five lists of at most three bullets from the briefing tool's input; null when nothing in it can
+ * Returns five lists of at most three bullets from the briefing tool's input. Null if nothing in it can
  * be shown, which means that there is no briefing.
  */
 export function normalizeBriefingSections(input: unknown): string[][] | null {

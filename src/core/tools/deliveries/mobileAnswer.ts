@@ -2,15 +2,18 @@ import { textField } from '../../../shared/input.ts';
 
 /** The answer to a question that was asked on the phone. */
 export interface MobileAnswer {
-  /** Read aloud: no markdown. */
+  /** Read aloud, so it contains no Markdown. */
   readonly spokenAnswer: string;
-  /** Its fuller written twin, kept in the history. */
+  /** The longer written version, stored in the history. */
   readonly answerMarkdown: string;
-  /** How current the answer is; may be empty. */
+  /** How current the answer is. May be empty. */
   readonly freshnessNote: string;
 }
 
-/** The answer in a model's arguments; null when there is nothing to say or nothing to read. */
+/**
+ * Reads the answer from a model's arguments. Returns null if there is nothing to say or nothing to
+ * read.
+ */
 export function normalizeMobileAnswer(input: unknown): MobileAnswer | null {
   const text = (name: keyof MobileAnswer) => textField(input, name)?.trim() ?? '';
   const answer = {

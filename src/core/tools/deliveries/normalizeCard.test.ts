@@ -9,7 +9,7 @@ const card = {
   sections: [{ heading: 'Why', items: ['Twice'] }],
 };
 
-test('a sound card comes back as it is; one without type or title is none', () => {
+test('a valid card is returned unchanged; one without a type or title isn’t a card', () => {
   expect(normalizeCard(card)).toEqual(card);
   for (const broken of [{ type: 'banner' }, { type: 'Context' }, { title: ' ' }, { title: 4 }]) {
     expect(normalizeCard({ ...card, ...broken })).toBeNull();
@@ -17,7 +17,7 @@ test('a sound card comes back as it is; one without type or title is none', () =
   for (const input of [undefined, null, 'nope', 7, [card]]) expect(normalizeCard(input)).toBeNull();
 });
 
-test('what a model got wrong within a card is left out, and the rest stays', () => {
+test('what a model got wrong within a card is left out, and the rest is kept', () => {
   const given = {
     type: 'comparison',
     title: ' Queue or table ',
@@ -45,7 +45,7 @@ test('what a model got wrong within a card is left out, and the rest stays', () 
   expect(normalizeCard({ ...card, ...empty, ...oneSide })).toEqual({ ...card, sections: [] });
 });
 
-test('a section keeps its source only when the run looked there', () => {
+test('a section keeps its source only if the run looked there', () => {
   const claim = (sources: readonly string[], calledTools: readonly string[], frame = false) => {
     const rejected: SectionSource[] = [];
     const sections = sources.map((source) => ({ items: ['said'], source }));

@@ -11,13 +11,13 @@ import { asRecord, recordsOf, textField } from '../../../shared/input.ts';
 import { toolsOver } from '../definitions/access.ts';
 import { shortToolName } from '../toolTypes.ts';
 
-/** What was said, and what the model concluded, need no lookup. */
+/** What was said, and what the model concluded, can be known without looking anything up. */
 const ALWAYS_ADMISSIBLE = ['transcript', 'inferred'] as const;
 
-/** A section may name a source once one of its tools was called. */
+/** A section may name a source once one of its tools has been called. */
 const TOOLS_BY_SOURCE = SECTION_SOURCES.map((source) => ({ source, tools: toolsOver(source) }));
 
-/** The labels that the run has earned by now. */
+/** Returns the source labels that the run is entitled to by now. */
 function admissibleSources({ calledTools, frameAttached }: CardSourceEvidence): Set<SectionSource> {
   const called = new Set([...calledTools].map(shortToolName));
   const earned = TOOLS_BY_SOURCE.filter(({ tools }) =>
@@ -27,9 +27,9 @@ function admissibleSources({ calledTools, frameAttached }: CardSourceEvidence): 
 }
 
 /**
- * The card in a model's arguments; null when its type or title is missing. A source that the run
- * didn't look at is taken off its section: the engineer would trust the card more than it deserves.
- * Without evidence every known label stays.
+ * Reads the card from a model's arguments. Returns null if its type or title is missing. If the run
+ * didn't look at a source, its label is removed from the section; otherwise the engineer would trust
+ * the card too much. Without evidence, every known label is kept.
  */
 export function normalizeCard(
   input: unknown,
