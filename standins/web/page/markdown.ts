@@ -1,90 +1,143 @@
+import {
+  lexer,
+  Lexer,
+  Marked,
+  type MarkedToken,
+  type Token,
+  type Tokens,
+  walkTokens,
+} from 'marked';
+
 import { type Child, el } from './ui.ts';
 
-export type Block =
-  | { readonly kind: 'text' | 'heading' | 'code'; readonly text: string }
-  | { readonly kind: 'points'; readonly items: readonly string[] }
-  /** `first` is the number of the first one: an answer can begin with "57." and mean it. */
-  | { readonly kind: 'steps'; readonly items: readonly string[]; readonly first: number };
-
-const FENCE = /^\s*```/;
-const HEADING = /^#{1,6}\s+/;
-const POINT = /^\s*[-*•]\s+/;
-const STEP = /^\s*(\d+)[.)]\s+/;
-
-/** The parts of a model's answer, as far as models use Markdown. What isn't known stays text. */
-export function blocksOf(markdown: string): Block[] {
-  const blocks: Block[] = [];
-  let open: { kind: Block['kind']; lines: string[]; first: number } | undefined;
-  const close = (): void => {
-    if (open) blocks.push(blockOf(open.kind, open.lines, open.first));
-    open = undefined;
-  };
-  const add = (kind: Block['kind'], line: string): void => {
-    if (open?.kind !== kind) close();
-    open ??= { kind, lines: [], first: Number(STEP.exec(line)?.[1]) };
-    open.lines.push(kind === 'steps' ? line.replace(STEP, '') : line);
-  };
-  let isFenced = false;
-  for (const line of markdown.trim().split('\n')) {
-    if (FENCE.test(line)) {
-      isFenced = !isFenced;
-      close();
-    } else if (isFenced) add('code', line);
-    // Columns stand below each other there.
-    else if (line.startsWith('|')) add('code', line);
-    else if (line.trim() === '') close();
-    else if (HEADING.test(line)) {
-      close();
-      blocks.push({ kind: 'heading', text: line.replace(HEADING, '') });
-    } else if (POINT.test(line)) add('points', line.replace(POINT, ''));
-    else if (STEP.test(line)) add('steps', line);
-    else if (open?.kind === 'points' || open?.kind === 'steps') {
-      open.lines.push(`${open.lines.pop()} ${line.trim()}`);
-    } else add('text', line.trim());
+/** Returns a model's answer, which is Markdown, as elements. HTML in it is shown as text and never runs. */
+export function markdown(text: string): Child[] {
+  try {
+    const tokens = lexer(text);
+    levelHeadings(tokens);
+    return viewsOf(tokens);
+  } catch {
+    // Nested too deep for the stack. An answer that throws would keep the chat from opening.
+    return [el('p', {}, text)];
   }
-  close();
-  return blocks;
 }
 
-function blockOf(kind: Block['kind'], lines: readonly string[], first: number): Block {
-  if (kind === 'points') return { kind, items: lines };
-  if (kind === 'steps') return { kind, items: lines, first };
-  return { kind, text: lines.join('\n') };
-}
+const ignore = (): undefined => undefined;
 
-/** A model's answer as elements: nothing in it can run. */
-export function markdown(text: string): HTMLElement[] {
-  return blocksOf(text).map((block) => {
-    switch (block.kind) {
-      case 'points':
-        return el('ul', { className: block.kind }, ...itemsOf(block));
-      case 'steps':
-        return el('ol', { className: block.kind, start: block.first }, ...itemsOf(block));
-      case 'code':
-        return el('pre', { tabIndex: 0 }, block.text);
-      case 'heading':
-        return el('h2', {}, ...wordsOf(block.text));
-      case 'text':
-        return el('p', {}, ...wordsOf(block.text));
-    }
-  });
-}
+/** Points of cards and briefings aren't Markdown: only emphasis, code and links in them are formatted. */
+const POINT_OPTIONS = new Marked({
+  tokenizer: {
+    escape: ignore,
+    tag: ignore,
+    reflink: ignore,
+    br: ignore,
+    del: ignore,
+    // `false` falls back to the package's own tokenizer.
+    emStrong: (rest) => (rest.startsWith('*') ? false : undefined),
+    link: (rest) => (/^\[[^\]]+\]\(https?:/.test(rest) ? false : undefined),
+  },
+}).defaults;
 
-const itemsOf = ({ items }: { readonly items: readonly string[] }): HTMLElement[] =>
-  items.map((item) => el('li', {}, ...wordsOf(item)));
-
-const SPECIAL =
-  /(`[^`\n]+`|\*\*[^*\n]+\*\*|\*(?!\s)[^*\n]+(?<!\s)\*|\[[^\]\n]+\]\(https?:\/\/[^\s)]+\)|https?:\/\/[^\s<>)]+)/;
-
-/** One line with its emphasis, code and links. */
+/** Returns one point of a card or a briefing, with its emphasis, code and links. */
 export function wordsOf(text: string): Child[] {
-  return text.split(SPECIAL).map((part, index) => {
-    if (index % 2 === 0) return part;
-    if (part.startsWith('`')) return el('code', {}, part.slice(1, -1));
-    if (part.startsWith('**')) return el('strong', {}, part.slice(2, -2));
-    if (part.startsWith('*')) return el('em', {}, part.slice(1, -1));
-    const [, name = part, href = part] = /^\[(.+)\]\((.+)\)$/.exec(part) ?? [];
-    // The name is the model's, and may promise another place.
-    return el('a', { href, title: href, target: '_blank', rel: 'noreferrer' }, name);
+  return viewsOf(Lexer.lexInline(text, POINT_OPTIONS));
+}
+
+/** Makes the headings follow the page's `h1` without skipping a level. */
+function levelHeadings(tokens: Token[]): void {
+  const above: number[] = [];
+  void walkTokens(tokens, (token) => {
+    if (token.type !== 'heading') return;
+    while ((above.at(-1) ?? 0) >= token.depth) above.pop();
+    above.push(token.depth);
+    token.depth = Math.min(above.length + 1, 6);
   });
+}
+
+const viewsOf = (tokens: readonly Token[]): Child[] => (tokens as MarkedToken[]).flatMap(viewOf);
+
+function viewOf(token: MarkedToken): Child | Child[] {
+  switch (token.type) {
+    case 'paragraph':
+      return el('p', {}, ...viewsOf(token.tokens));
+    case 'heading':
+      return el(`h${token.depth as 2}`, {}, ...viewsOf(token.tokens));
+    case 'list':
+      return listView(token);
+    case 'checkbox':
+      return token.checked ? '☑ ' : '☐ ';
+    case 'code':
+      return el('pre', { tabIndex: 0 }, token.text);
+    case 'table':
+      return tableView(token);
+    case 'blockquote':
+      return el('blockquote', {}, ...viewsOf(token.tokens));
+    case 'hr':
+      return el('hr');
+    case 'strong':
+    case 'em':
+    case 'del':
+      return el(token.type, {}, ...viewsOf(token.tokens));
+    case 'codespan':
+      return el('code', {}, token.text);
+    case 'br':
+      return el('br');
+    case 'link':
+      return linkView(token, viewsOf(token.tokens));
+    case 'image':
+      return linkView(token, [token.text]);
+    case 'html':
+      return token.block ? el('p', {}, token.text.trim()) : token.text;
+    case 'escape':
+      return token.text;
+    case 'text':
+      return token.tokens ? viewsOf(token.tokens) : decodeEntities(token.text);
+    default:
+      return undefined;
+  }
+}
+
+function listView({ ordered, start, items }: Tokens.List): HTMLElement {
+  const views = items.map(({ task, tokens }) =>
+    el('li', task ? { className: 'task' } : {}, ...viewsOf(tokens)),
+  );
+  return ordered
+    ? el('ol', { className: 'steps', start: Number(start) }, ...views)
+    : el('ul', { className: 'points' }, ...views);
+}
+
+function tableView({ header, rows }: Tokens.Table): HTMLElement {
+  const rowView = (cells: readonly Tokens.TableCell[]): HTMLElement =>
+    el('tr', {}, ...cells.map(cellView));
+  return el(
+    'div',
+    { className: 'table', tabIndex: 0 },
+    el('table', {}, el('thead', {}, rowView(header)), el('tbody', {}, ...rows.map(rowView))),
+  );
+}
+
+function cellView({ header, align, tokens }: Tokens.TableCell): HTMLElement {
+  const cell = el(header ? 'th' : 'td', {}, ...viewsOf(tokens));
+  cell.style.textAlign = align ?? '';
+  return cell;
+}
+
+/** Returns a link to a web page. Any other address, such as a path in the code, is shown as text. */
+function linkView({ href, text }: Tokens.Link | Tokens.Image, name: Child[]): Child[] {
+  const address = decodeEntities(href).replace(/^mailto:/, '');
+  const shown = text === '' ? [address] : name;
+  if (!/^https?:\/\//i.test(address)) {
+    return [...shown, text !== '' && text !== address && ` (${address})`];
+  }
+  // The model chose the name, which may hide where the link leads.
+  const link = { href: address, title: address, target: '_blank', rel: 'noreferrer' };
+  return [el('a', link, ...shown)];
+}
+
+/** Replaces HTML entities such as `&rarr;` with their characters. */
+function decodeEntities(text: string): string {
+  return text.replace(
+    /&#?\w+;/g,
+    (entity) => new DOMParser().parseFromString(entity, 'text/html').body.textContent,
+  );
 }

@@ -25,7 +25,7 @@ export type ShownPart = Part | { readonly startMs: number; readonly isLate: bool
 
 /**
  * What a transcript shows of its parts, so that nobody sees where one ends and the next begins. A
- * sentence that has only begun waits for its end, unless that may take long or never come.
+ * sentence that has only begun is held back while the rest of it is on its way.
  */
 export function turnsOf(parts: readonly ShownPart[], goesOn = false): (Turn | Gap)[] {
   const rows: (Turn | Gap)[] = [];

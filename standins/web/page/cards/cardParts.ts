@@ -75,5 +75,5 @@ export function correctedView(correction: string): HTMLElement {
 
 /** A line to say aloud. */
 export function sayView(text: string): HTMLElement {
-  return el('p', { className: 'say' }, el('span', {}, 'You can say'), text);
+  return el('p', { className: 'say' }, el('span', {}, 'You can say'), ...wordsOf(text));
 }

@@ -1,6 +1,8 @@
+import { lexer, type MarkedToken } from 'marked';
+
 import type { CalendarEventV1, MeetingPrepV1 } from '../../../../src/agent/mobile/relay/bundle.ts';
 import { icon } from '../icons.ts';
-import { blocksOf, wordsOf } from '../markdown.ts';
+import { wordsOf } from '../markdown.ts';
 import { clockTime, dayOf } from '../times.ts';
 import { NOTHING } from '../today/briefingView.ts';
 import { type Child, el, quiet } from '../ui.ts';
@@ -58,10 +60,12 @@ function meetingView({ title, startsAt }: CalendarEventV1, prep: MeetingPrepV1):
 /** What matters most stands last in a briefing, and first here. */
 function pointsOf({ detailedBriefMarkdown, openQuestions, jiraTickets }: MeetingPrepV1): Child[][] {
   const sections: string[][] = [[]];
-  for (const block of blocksOf(detailedBriefMarkdown)) {
-    if (block.kind === 'heading') sections.push([]);
-    else if ('items' in block) sections.at(-1)?.push(...block.items);
-    else sections.at(-1)?.push(block.text.replace(/^_(.*)_$/s, '$1'));
+  for (const token of lexer(detailedBriefMarkdown) as MarkedToken[]) {
+    if (token.type === 'heading') sections.push([]);
+    else if (token.type === 'list') sections.at(-1)?.push(...token.items.map(({ text }) => text));
+    else if (token.type === 'paragraph') {
+      sections.at(-1)?.push(token.text.replace(/^_(.*)_$/s, '$1'));
+    }
   }
   const points = sections
     .toReversed()
@@ -79,7 +83,7 @@ function pointsOf({ detailedBriefMarkdown, openQuestions, jiraTickets }: Meeting
 }
 
 function textOf(markdown: string): string {
-  return blocksOf(markdown)
-    .flatMap((block) => (block.kind === 'text' ? [block.text] : []))
+  return (lexer(markdown) as MarkedToken[])
+    .flatMap((token) => (token.type === 'paragraph' ? [token.text] : []))
     .join(' ');
 }

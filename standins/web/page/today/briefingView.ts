@@ -3,7 +3,8 @@ import {
   type BriefingDraft,
 } from '../../../../src/core/tools/deliveries/briefingSections.ts';
 import { facts } from '../facts.ts';
-import { quiet } from '../ui.ts';
+import { wordsOf } from '../markdown.ts';
+import { el, quiet } from '../ui.ts';
 
 /** What a model writes into a section that has nothing to say. */
 export const NOTHING = 'Nothing notable.';
@@ -26,5 +27,11 @@ export function pointsToRead(briefing: BriefingDraft | null): Section[] {
 export function briefingView(briefing: BriefingDraft): HTMLElement {
   const sections = pointsToRead(briefing);
   if (sections[0]?.title === '') return quiet(NOTHING);
-  return facts(sections.map((section, place) => ({ ...section, first: place === 0 })));
+  return facts(
+    sections.map(({ title, points }, place) => ({
+      title,
+      points: points.map((point) => el('div', {}, ...wordsOf(point))),
+      first: place === 0,
+    })),
+  );
 }

@@ -1,3 +1,4 @@
+import { wordsOf } from '../markdown.ts';
 import { clockTime } from '../times.ts';
 import { el } from '../ui.ts';
 import { pointsToRead } from './briefingView.ts';
@@ -53,7 +54,11 @@ function createEntry(): Entry {
       title.textContent = meeting.title;
       const [point] = pointsToRead(briefing).flatMap(({ points }) => points);
       gist.className = isPreparing ? 'quiet busy' : point === undefined ? 'problem' : 'quiet';
-      gist.textContent = isPreparing ? 'Preparing the briefing' : (point ?? 'No briefing');
+      const words = point === undefined ? ['No briefing'] : wordsOf(point);
+      // The entry is a link already, so the text has none.
+      gist.textContent = isPreparing
+        ? 'Preparing the briefing'
+        : el('span', {}, ...words).textContent;
     },
   };
 }
