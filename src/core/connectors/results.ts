@@ -22,9 +22,11 @@ export function capBody(text: string, what: string): string {
 
 /**
  * Returns an argument as the model wrote it, or an empty string if it is missing or has another type.
+ * Some models write an id as a number.
  */
 export function textArgument(input: UnknownRecord, name: string): string {
-  return textField(input, name) ?? '';
+  const value = input[name];
+  return typeof value === 'number' ? String(value) : (textField(input, name) ?? '');
 }
 
 export function numberArgument(input: UnknownRecord, name: string, otherwise: number): number {

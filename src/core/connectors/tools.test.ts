@@ -159,7 +159,8 @@ test('wiki keywords are searched for in titles, then in the text; pages come wit
     text: '{"totalResults":0,"matchedOn":"full-text body (no title match — noisier, filter hard)","documents":[]}',
   });
 
-  const page = read(await getConfluencePageImpl({ id: '65714' }, deps));
+  // Some models write an id as the number that it looks like.
+  const page = read(await getConfluencePageImpl({ id: 65714 }, deps));
   expect(page.body).toContain("where created_at > now() - interval '1 day'");
   expect(page).not.toHaveProperty('advisoryRepeated');
   const body = { storage: { value: 'b'.repeat(1501) } };
@@ -239,12 +240,15 @@ test('a model gets no picture that its vendor would reject', async () => {
   const images = json({ images: { '1:14': `${server.url}/rendered/none` } });
   const create = { width: 300, height: 9000, channels: 4 as const, background: 'red' };
   const body = await sharp({ create }).png().toBuffer();
-  server.script(images, { status: 200, body }, images, { status: 200, body: '<html>Sign in' });
+  server.script(images, { status: 200, body });
   const { media } = await render();
   const shown = await sharp(Buffer.from(media?.data ?? '', 'base64')).metadata();
   expect(media?.mimeType).toBe('image/jpeg');
   expect(shown).toMatchObject({ format: 'jpeg', width: 100, height: 3000 });
-  expect((await render()).errorCode).toBe('FIGMA_IMAGE_FETCH_FAILED');
+  for (const broken of ['<html>Sign in', '', body.subarray(0, -20)]) {
+    server.script(images, { status: 200, body: broken });
+    expect((await render()).errorCode).toBe('FIGMA_IMAGE_FETCH_FAILED');
+  }
 });
 
 test('chat messages and threads are passed on as the service sends them', async () => {

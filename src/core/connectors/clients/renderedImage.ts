@@ -11,8 +11,12 @@ const MAX_SIDE = 8_000;
 
 const SMALLER_SIDE = 3_000;
 
-/** Returns the downloaded picture, made smaller if necessary, or undefined if it isn't a picture. */
+/**
+ * Returns the downloaded picture, made smaller if necessary, or undefined if it isn't a whole picture.
+ */
 export async function toShownImage(png: Buffer): Promise<ShownImage | undefined> {
+  // Vendors reject the whole conversation if a picture in it is cut off.
+  if (!png.subarray(-12).includes('IEND')) return undefined;
   const { default: sharp } = await import('sharp');
   const image = sharp(png);
   const size = await image.metadata().catch(() => undefined);
