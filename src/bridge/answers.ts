@@ -1,10 +1,10 @@
 import type { FailureClass } from '../shared/llmErrors.ts';
 
-/** An operation that was refused or failed, in words for the page. */
+/** An operation that was refused or failed, worded for the page. */
 export interface Refusal {
   readonly ok: false;
   readonly error: string;
-  /** Why a model gave no answer, where that is the reason. */
+  /** Why a model didn't answer, if that is the reason. */
   readonly errorClass?: FailureClass;
 }
 

@@ -2,13 +2,13 @@ import type { ShellPage } from '../shell/types.ts';
 import type { PushedPayloads } from './contract.ts';
 
 /**
- * The document that asked for a run. The next one on the same page, after a reload say, knows nothing
- * of the run and is told nothing of it.
+ * The document that requested a run. The next document on the same page, for example after a reload,
+ * knows nothing about the run and receives nothing from it.
  */
 export interface AskingPage {
-  /** Fires when the document goes. Its runs go on to their end. */
+  /** Aborts when the document goes away. Its runs continue to their end. */
   readonly gone: AbortSignal;
-  /** Does nothing once the document has gone. */
+  /** Does nothing once the document is gone. */
   push<Channel extends keyof PushedPayloads>(
     channel: Channel,
     payload: PushedPayloads[Channel],
@@ -17,7 +17,7 @@ export interface AskingPage {
 
 const documents = new WeakMap<ShellPage, { current: AbortController }>();
 
-/** Call it as the request arrives. */
+/** Call this when the request arrives. */
 export function askingPage({ sender: page }: { readonly sender: ShellPage }): AskingPage {
   const gone = page.isDestroyed() ? AbortSignal.abort() : documentOf(page).signal;
   return {

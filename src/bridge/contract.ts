@@ -54,9 +54,9 @@ import type { MeetingId, UserId } from '../shared/ids.ts';
 import type { Answer, Refusal } from './answers.ts';
 
 /**
- * What the page can ask for: what travels on each channel, and what its handler must reply. The page
- * is held to these types, and its functions are made from them; a handler reads what arrives as
- * unknown input all the same. Only types are imported.
+ * What the page can request: the arguments of each channel, and what its handler must reply. The page's
+ * functions are made from these types, and its code is checked against them. A handler must
+ * nevertheless treat its arguments as unknown input. Imports only types.
  */
 export interface Requests extends SettingRequests {
   'get-sources'(): CaptureSource[];
@@ -92,7 +92,7 @@ export interface Requests extends SettingRequests {
   'provider:set'(request: { provider: ProviderId }): Answer;
   'glossary:get'(): { terms: readonly string[]; max: number };
   'glossary:set'(request: { terms: readonly string[] }): Answer<{ terms: readonly string[] }>;
-  /** For runs by hand: no page is lent it. */
+  /** Started by hand; not exposed to any page. */
   'mobile:publish-now'(): MobilePublishResult;
   'mobile-pairing:info'(): Answer<{ provider: ProviderId; displayName: string | null }>;
   'mobile-pairing:show-qr'(request: {
@@ -107,7 +107,7 @@ export interface Requests extends SettingRequests {
 
   'memory:status'(request: OfUser): Answer<{ total: number; unsynced: number }>;
   'memory:debugAppend'(request: OfUser & { note: string }): Answer<{ id: string; seq: number }>;
-  /** It succeeds whenever the meeting was looked at: `diag` tells how far the models came. */
+  /** Succeeds whenever the meeting was examined. `diag` says how far the models got. */
   'memory:enrichMeeting'(
     request: OfMeeting & { localUserName: string } & SeriesFields,
   ): Answer<{ entriesAdded: number; diag: EnrichmentDiag }>;
@@ -130,9 +130,9 @@ export interface Requests extends SettingRequests {
     voices: HeardVoice[];
     knownNames: string[];
     candidates: NameCandidates;
-    /** The least speech that a voice can be learnt from; missing without voices. */
+    /** The least speech from which a voice can be learnt. Missing if there are no voices. */
     minSeconds?: number;
-    /** The names that the engineer gave in this meeting; missing when there are none. */
+    /** The names that the engineer has assigned in this meeting. Missing if there are none. */
     named?: NamedVoice[];
   }>;
   'voiceprint:sample'(request: OfVoice): Answer<{
@@ -145,7 +145,7 @@ export interface Requests extends SettingRequests {
   'voiceprint:list'(request: OfUser): Answer<{
     people: KnownPerson[];
     pending: UnconfirmedPerson[];
-    /** No voices can be told apart on this machine; missing where they can. */
+    /** Set if voices can't be told apart on this machine. */
     lacksModel?: boolean;
   }>;
   'voiceprint:resolve'(
@@ -154,7 +154,7 @@ export interface Requests extends SettingRequests {
   'voiceprint:unname'(request: OfVoice & { name: string }): Answer<{ removed: boolean }>;
   'voiceprint:forgetMeeting'(request: OfMeeting): Answer<{ forgotten: string[] }>;
 
-  /** Once the run has ended. What became of it, a failure included, is told by its events. */
+  /** Replies when the run has ended. Its events report the result, including failures. */
   'live-surface:run'(request: LiveLook): Answer<{ topicDetected: boolean }>;
   'ask-kelvo:run'(request: CardWish & { userQuery: string }): Answer<{ topicDetected: boolean }>;
 
@@ -170,13 +170,13 @@ export interface Requests extends SettingRequests {
   'cards:thread'(request: OfUser & { cardId: string }): Answer<{ turns: ThreadTurn[] }>;
   'cards:correct'(request: OfMeeting & { cardId: string; correction: string }): Answer;
 
-  /** Once the feed is complete. What became of it is told by its events. */
+  /** Replies when the feed is complete. Its events report the result. */
   'briefing:run'(request: OfUser & { requestId: string }): Answer;
 
-  /** By day, the newest first. */
+  /** Sorted by day, newest first. */
   'mobile-qa:list'(request: OfUser): Answer<{ groups: MobileQaGroup[] }>;
   'mobile-qa:drain-now'(request: object): DispatchDrainOutcome;
-  /** For runs by hand: no page is lent it. */
+  /** Started by hand; not exposed to any page. */
   'mobile-question:drain-now'(): QuestionDrainOutcome;
 
   'repos:status'(): { ok: true; health: { status: 'ok'; version: string; uptime: number } };
@@ -198,7 +198,7 @@ export interface Requests extends SettingRequests {
 
   'coding-agent:get-settings'(): CodingSettings;
   'coding-agent:set-enabled'(enabled: boolean): Answer;
-  /** Not done and without an error when the engineer chooses no folder. */
+  /** If the engineer chooses no folder, `ok` is false and there is no error. */
   'coding-agent:pick-repo-folder'(
     projectKey: string,
   ): Answer<{ path: string }> | { readonly ok: false };
@@ -207,7 +207,7 @@ export interface Requests extends SettingRequests {
 
   'coding-agent-page:state'(): Answer<{ enabled: boolean; sessions: CodingSessionRecord[] }>;
   'coding-agent-page:attach'(ref: string): Answer<{ view: CodingSessionView | null }>;
-  /** What stands in the way of a request is told by its card. */
+  /** If something prevents a request, its card says so. */
   'coding-agent-page:prepare'(
     request: string,
     ticketKey?: string,
@@ -241,7 +241,7 @@ export interface Requests extends SettingRequests {
   'corpus:stop'(): Answer<{ readonly meetingId: string }>;
 }
 
-/** What the page tells without waiting for a reply. */
+/** What the page reports without waiting for a reply. */
 export interface Messages {
   'agent:permission-response'(decision: PermissionDecision & { permissionId: string }): void;
   'telemetry:ux-event'(event: UxEvent): void;
@@ -251,7 +251,7 @@ export type RequestChannel = keyof Requests;
 export type MessageChannel = keyof Messages;
 export type ChannelReplies = { [Channel in RequestChannel]: ReturnType<Requests[Channel]> };
 
-/** What is pushed to the page that asked for a run, by the channel on which it subscribes. */
+/** What is pushed to the page that requested a run, by the channel to which it subscribes. */
 export interface PushedPayloads {
   'live-surface:event': SurfacingEnvelope;
   'ask-kelvo:event': SurfacingEnvelope;
@@ -273,7 +273,7 @@ interface OfVoice extends OfMeeting {
   clusterId: number;
 }
 
-/** So far, with the question at its end. */
+/** So far, ending with the question. */
 export interface Conversation {
   messages: readonly HistoryMessage[];
 }
@@ -293,13 +293,13 @@ interface CardWish extends OfMeeting {
 
 interface LiveLook extends CardWish {
   screenChangeTriggered: boolean;
-  /** What came with the text of the window that is looked at. */
+  /** What came with the text of the window in question. */
   detect?: FusedDetect & { windowStartMs: number };
   recentCards: readonly RecentCard[];
   captureStartBrief: boolean;
 }
 
-/** With whatever else the page keeps of it; the program reads what it needs. */
+/** Includes whatever else the page stores with it. The program reads only what it needs. */
 interface WholeCard {
   readonly id: string;
 }
@@ -318,11 +318,11 @@ type Bytes = ArrayBuffer | ArrayBufferView;
 interface KeySlots {
   /** The slots that are filled. */
   services: ServiceKey[];
-  /** The system's own secret store encrypts them. */
+  /** Whether the system's own secret store encrypts them. */
   secure: boolean;
 }
 
-/** What a channel's successful reply says beyond "ok". */
+/** The fields of a channel's successful reply, without "ok". */
 export type AnswerFields<Channel extends RequestChannel> = Omit<
   Exclude<ChannelReplies[Channel], Refusal>,
   'ok'

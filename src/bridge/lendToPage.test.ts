@@ -11,7 +11,7 @@ type LentObject = Record<string, Operation & Record<string, Operation>>;
 
 const APP_ARG = '--kelvo-app-origin=https://app.kelvo.example';
 
-/** What a document is lent, and what its calls send. */
+/** Returns what is exposed to a document, and what its calls send. */
 function load(host: Partial<BridgeHost>) {
   vi.spyOn(console, 'info').mockImplementation(() => undefined);
   const lent: Record<string, LentObject> = {};
@@ -55,7 +55,7 @@ test.each([
   expect(Object.keys(load(host).lent)).toEqual(names);
 });
 
-test('arguments travel as each member says', async () => {
+test('arguments are sent in the form that each member defines', async () => {
   const { lent, sent } = load({});
   const bridge = lent['kelvoDesktop']!;
   await bridge['captureScreenshot']!('');
@@ -87,7 +87,7 @@ test('arguments travel as each member says', async () => {
   ]);
 });
 
-test('a wrong call does not compile, and a page that makes it all the same sends what it has', () => {
+test('a wrong call does not compile, but if a page makes it anyway, it sends what it has', () => {
   const { lent, sent } = load({});
   const bridge = lent['kelvoDesktop'] as unknown as Lent<typeof DESKTOP_BRIDGE>;
   const [user, meeting] = [asUserId('u1'), asMeetingId('m1')];
@@ -109,7 +109,7 @@ test('a wrong call does not compile, and a page that makes it all the same sends
   ]);
 });
 
-test('the coding page’s arguments travel as they are', () => {
+test('the coding page’s arguments are sent unchanged', () => {
   const pageUrl = 'file:///kelvo/agent/codingAgent/page/index.html';
   const { lent, sent } = load({ pageUrl, argv: [] });
   const program = lent['codingAgentPage'] as unknown as Lent<typeof CODING_PAGE_BRIDGE>;
@@ -122,7 +122,7 @@ test('the coding page’s arguments travel as they are', () => {
   ]);
 });
 
-test('a subscription gets the payload alone until it ends, and ends alone', () => {
+test('a subscription receives only the payload until it ends, and ends on its own', () => {
   const { lent, push } = load({});
   const [first, second] = [vi.fn(), vi.fn()];
   const end = lent['kelvoDesktop']!['onAgentChunk']!(first) as () => void;
@@ -135,7 +135,7 @@ test('a subscription gets the payload alone until it ends, and ends alone', () =
   expect(second).toHaveBeenCalledTimes(2);
 });
 
-test('a subscriber that fails keeps nothing from the others', () => {
+test('a subscriber that fails doesn’t affect the others', () => {
   const { lent, push } = load({});
   const error = vi.spyOn(console, 'error').mockReturnValue();
   const later = vi.fn();
@@ -161,7 +161,7 @@ test.each([
   expect('corpus' in load(host).lent['kelvoDesktop']!).toBe(isLent);
 });
 
-test('only a development build honours test mode, which leaves system audio alone', async () => {
+test('only a development build respects test mode, which leaves system audio alone', async () => {
   const env = { KELVO_RUN_MODE: 'test' };
   const development = load({ env });
   await development.lent['kelvoDesktop']!['enableLoopbackAudio']!();

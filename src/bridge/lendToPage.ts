@@ -11,9 +11,9 @@ import { BRIDGE_NAME, CODING_PAGE_BRIDGE_NAME, CODING_PAGE_PATH, DESKTOP_FLAG } 
 import { CODING_PAGE_BRIDGE, DESKTOP_BRIDGE } from './table.ts';
 
 /**
- * Runs before the scripts of every document that a window of the program shows, and decides from
- * the document's address what the page is lent. It shares no environment with the main process, so
- * it settles the recording policy once more for itself.
+ * Runs before the scripts of every document in the program's windows, and decides by the document's
+ * address which API the page gets. It shares no environment with the main process, so it also has to
+ * apply the recording policy itself.
  */
 export function lendToPage(host: BridgeHost | undefined): void {
   const flavour = resolveBuildFlavour({

@@ -1,7 +1,9 @@
 import type { ChannelReplies, PushedPayloads, RequestChannel, Requests } from './contract.ts';
 import type { ChoiceMember, MessageMember, RequestMember, SubscriptionMember } from './members.ts';
 
-/** What a page gets of a table: a function for each member, which gives the channel's reply. */
+/**
+ * The API that a page gets from a table: one function per member, which returns the channel's reply.
+ */
 export type Lent<Member> =
   Member extends SubscriptionMember<infer Channel>
     ? (callback: (payload: PushedOn<Channel>) => void) => () => void

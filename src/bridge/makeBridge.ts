@@ -3,7 +3,7 @@ import type { BridgeMember, BridgeTable } from './members.ts';
 
 type Wire = Pick<BridgeHost, 'invoke' | 'send' | 'on'>;
 
-/** The object that a page is lent: one function for each member of the table. */
+/** Creates the object that a page gets, with one function per member of the table. */
 export function makeBridge(table: BridgeTable, wire: Wire): Record<string, unknown> {
   return Object.fromEntries(
     Object.entries(table).map(([name, entry]) => [
@@ -32,7 +32,7 @@ function makeOperation(member: BridgeMember, wire: Wire): (...args: never[]) => 
           try {
             callback(payload);
           } catch (error) {
-            // Thrown on, it would keep the push from those who subscribed later.
+            // If this were thrown, later subscribers wouldn't receive the push.
             console.error(`A subscriber of '${member.channel}' failed:`, error);
           }
         });

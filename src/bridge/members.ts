@@ -1,11 +1,11 @@
 import type { MessageChannel, Messages, RequestChannel, Requests } from './contract.ts';
 
 /**
- * The kinds of operation that the bridge lends a page. A member names its channel and says how the
- * page's arguments travel on it.
+ * The kinds of operation that the bridge offers a page. Each member names its channel and defines how
+ * the page's arguments are sent.
  */
 
-/** Makes what travels on the channel from the arguments that the page passes. */
+/** Turns the arguments that the page passes into what the channel sends. */
 type Pack<Args extends unknown[], Sent = unknown[]> = (...args: Args) => Sent;
 
 export interface RequestMember<Channel extends string = string, Args extends unknown[] = never[]> {
@@ -14,10 +14,10 @@ export interface RequestMember<Channel extends string = string, Args extends unk
   readonly pack: Pack<Args>;
 }
 
-/** A request that goes out on one of two channels, as its first argument is given or not. */
+/** A request that uses one of two channels, depending on whether it has its first argument. */
 export interface ChoiceMember<With extends string = string, Without extends string = string> {
   readonly kind: 'choice';
-  /** Used with the argument alone when it is a non-empty text. */
+  /** Used, with only that argument, if it is a non-empty string. */
   readonly withArgument: With;
   readonly withoutArgument: Without;
 }
@@ -29,7 +29,10 @@ export interface MessageMember<Channel extends string = string, Args extends unk
   readonly pack: Pack<Args>;
 }
 
-/** Takes a callback for what is pushed on the channel; gives the function that ends it. */
+/**
+ * Takes a callback for what is pushed on the channel, and returns a function that ends the
+ * subscription.
+ */
 export interface SubscriptionMember<Channel extends string = string> {
   readonly kind: 'subscription';
   readonly channel: Channel;
@@ -37,36 +40,39 @@ export interface SubscriptionMember<Channel extends string = string> {
 
 export type BridgeMember = RequestMember | ChoiceMember | MessageMember | SubscriptionMember;
 
-/** Members by name; a group is a record of members one level down. */
+/** Members by name. A group is a record of members one level down. */
 export type BridgeTable = Readonly<
   Record<string, BridgeMember | Readonly<Record<string, BridgeMember>>>
 >;
 
-/** The first argument travels as it is. */
+/** Sends the first argument unchanged. */
 export function theArgument<Argument>(): Pack<[argument: Argument], [Argument]> {
   return (argument) => [argument];
 }
 
-/** Every argument travels as it is, in order. */
+/** Sends every argument unchanged, in order. */
 export function allArguments<Args extends unknown[]>(): Pack<Args, Args> {
   return (...args) => args;
 }
 
-/** One record: each argument under its name. */
+/** Sends one record with each argument under its name. */
 export function fields<Sent extends object, const Names extends readonly (keyof Sent)[]>(
   ...names: Names & Complete<Sent, Names>
 ): Pack<Named<Sent, Names>, [Sent]> {
   return (...args) => [recordOf(names, args) as Sent];
 }
 
-/** One record: the named arguments, then the fields of the argument after them, which win. */
+/**
+ * Sends one record with the named arguments, followed by the fields of the next argument, which take
+ * priority.
+ */
 export function fieldsAndRest<Sent extends object, const Names extends readonly (keyof Sent)[]>(
   ...names: Names
 ): Pack<[...Named<Sent, Names>, rest: Omit<Sent, Names[number]>], [Sent]> {
   return (...args) => [{ ...recordOf(names, args), ...(args[names.length] as object) } as Sent];
 }
 
-/** The types of the named fields in order. Those at the end that may be missing can be left out. */
+/** The types of the named fields, in order. Optional ones at the end can be left out. */
 type Named<Sent, Names extends readonly unknown[]> = Names extends readonly [
   infer Name extends keyof Sent,
   ...infer Others,
@@ -76,7 +82,7 @@ type Named<Sent, Names extends readonly unknown[]> = Names extends readonly [
     : [Sent[Name], ...Named<Sent, Others>]
   : [];
 
-/** Keeps a table from compiling that forgets a field. */
+/** Makes a table with a missing field a compile error. */
 type Complete<Sent, Names extends readonly unknown[]> = [
   Exclude<keyof Sent, Names[number]>,
 ] extends [never]
@@ -94,7 +100,7 @@ function recordOf(
   return record;
 }
 
-/** Channels on which nothing travels. */
+/** Channels without arguments. */
 type BareChannel = {
   [Channel in RequestChannel]: Parameters<Requests[Channel]> extends [] ? Channel : never;
 }[RequestChannel];

@@ -1,4 +1,4 @@
-// The script that each window runs before its page's own; built into one file.
+// The script that each window runs before its page's own scripts. It is built into a single file.
 import { findBridgeHost } from '../shell/findBridgeHost.ts';
 import { appBridgeAllowedFor } from '../trust/appOrigin.ts';
 import { lendToPage } from './lendToPage.ts';

@@ -3,8 +3,8 @@ import type { IpcMainEvent, IpcMainInvokeEvent } from 'electron';
 import type { ChannelReplies, MessageChannel, RequestChannel } from './contract.ts';
 
 /**
- * The message router as subsystems get it: guarded, and open only for the channels that stand in
- * `contract.ts`. A handler reads its arguments as unknown input.
+ * The message router as subsystems use it: guarded, and open only for the channels in `contract.ts`. A
+ * handler reads its arguments as unknown input.
  */
 export interface MessageRouter {
   handle<Channel extends RequestChannel, Reply extends ChannelReplies[Channel]>(

@@ -1,9 +1,9 @@
 import type { BridgeHost } from '../shell/bridgeHost.ts';
 
 /**
- * Leaving breaks off what a document still has to load, also when the program then keeps it from
- * leaving. So an address outside the app that is asked for meanwhile is opened as a link in a new
- * window would be, and the document stays.
+ * Leaving a document aborts whatever it is still loading, even if the program then prevents the
+ * navigation. So if an address outside the app is requested while the document is loading, it is opened
+ * like a link to a new window, and the document stays.
  */
 export function stayWhole(host: BridgeHost): void {
   navigation.addEventListener('navigate', (event) => {

@@ -12,8 +12,8 @@ import {
 } from './members.ts';
 
 /**
- * Everything that the trusted page can ask of the program: on which channel, and how its arguments
- * travel there. The page's script is made from this table.
+ * Everything that the trusted page can request from the program: on which channel, and how its
+ * arguments are sent. The page's script is made from this table.
  */
 export const DESKTOP_BRIDGE = {
   // the window, the screen and the token
@@ -186,7 +186,7 @@ export const DESKTOP_BRIDGE = {
   },
   telemetry: { emitUxEvent: message('telemetry:ux-event', theArgument()) },
 
-  /** Lent only where the program records a corpus of meetings. */
+  /** Only exposed if the program records a corpus of meetings. */
   corpus: {
     start: request('corpus:start', fields('meetingId', 'meta')),
     audio: request('corpus:audio', fields('pcm')),
@@ -197,7 +197,7 @@ export const DESKTOP_BRIDGE = {
   },
 } as const;
 
-/** What the program's own local coding page can ask. */
+/** What the program's own local coding page can request. */
 export const CODING_PAGE_BRIDGE = {
   state: request('coding-agent-page:state', allArguments()),
   attach: request('coding-agent-page:attach', allArguments()),

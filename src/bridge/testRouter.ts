@@ -4,9 +4,12 @@ import type { ShellPage } from '../shell/types.ts';
 import type { MessageChannel, RequestChannel } from './contract.ts';
 import type { MessageRouter } from './router.ts';
 
-/** A router without a shell, for tests of channels: what `sender` would send is called directly. */
+/**
+ * A router without a shell, for testing channels. Tests call the handlers directly, on behalf of
+ * `sender`.
+ */
 export interface TestRouter extends MessageRouter {
-  /** Calls the channel's handler; rejects, as the page's promise does, when there is none. */
+  /** Calls the channel's handler. Rejects if there is none, like the page's promise does. */
   request(channel: RequestChannel, ...args: unknown[]): Promise<unknown>;
   /** Delivers a message to the channel's listeners. */
   message(channel: MessageChannel, ...args: unknown[]): void;

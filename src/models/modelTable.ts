@@ -1,16 +1,16 @@
-/** What one model costs, in US dollars for a million tokens. */
+/** The price of a model, in US dollars per million tokens. */
 export interface PriceRow {
-  /** Input that came from no cache. */
+  /** Input that wasn't read from a cache. */
   readonly inputPerMTok: number;
-  /** Output, reasoning included. */
+  /** Output, including reasoning. */
   readonly outputPerMTok: number;
-  /** Input read from a cache; the input rate when absent. */
+  /** Input read from a cache. Defaults to the input rate. */
   readonly cachedInputPerMTok?: number;
-  /** The audio part of the input; the input rate when absent. Large prompts don't change it. */
+  /** The audio part of the input. Defaults to the input rate. Large prompts don't change it. */
   readonly audioInputPerMTok?: number;
-  /** The prompt size above which `largePrompt` holds. */
+  /** The prompt size above which `largePrompt` applies. */
   readonly largePromptThresholdTok?: number;
-  /** Replaces the three rates above for the whole of a large prompt. */
+  /** Replaces the three rates above for an entire large prompt. */
   readonly largePrompt?: Pick<PriceRow, 'inputPerMTok' | 'outputPerMTok' | 'cachedInputPerMTok'>;
 }
 
@@ -20,17 +20,20 @@ export const LEVELS = ['minimal', 'low', 'medium', 'high'] as const;
 export type ThinkingLevelName = (typeof LEVELS)[number];
 
 interface Model {
-  /** Whether a picture may go to it. */
+  /** Whether it accepts pictures. */
   readonly seesPictures: boolean;
 }
 
-/** Every model but the local ones, which cost nothing. */
+/** Every model except the local ones, which cost nothing. */
 interface PricedModel extends Model {
   readonly price: PriceRow;
 }
 
 interface GoogleModel extends PricedModel {
-  /** It takes a budget of tokens for its thinking; or else a level, and this is the lowest. */
+  /**
+   * Whether its thinking is limited by a budget of tokens. If not, it takes a level, and this is the
+   * lowest.
+   */
   readonly thinking: 'budget' | ThinkingLevelName;
 }
 
@@ -48,7 +51,10 @@ const perMTok = (
   ...more,
 });
 
-/** All that the program knows of each model that a run may name. Prices: input, output, cached input. */
+/**
+ * Everything that the program knows about each model that a run may name. Prices: input, output, cached
+ * input.
+ */
 export const MODELS = {
   anthropic: {
     'claude-haiku-4-5': { price: perMTok(1, 5, 0.1), seesPictures: true },
@@ -81,7 +87,7 @@ export const MODELS = {
       seesPictures: true,
       thinking: 'minimal',
     },
-    // It takes a budget too, but ignores it and bills the thinking.
+    // It accepts a budget too, but ignores it and charges for the thinking.
     'gemini-3.7-flash': { price: perMTok(0.75, 3.75, 0.075), seesPictures: true, thinking: 'low' },
     'gemini-3.8-flash': {
       price: perMTok(0.75, 3.75, 0.075),
@@ -124,26 +130,26 @@ export const MODELS = {
 /** The models of a provider that have a row. */
 export type ModelId<Provider extends keyof typeof MODELS> = keyof (typeof MODELS)[Provider];
 
-/** Models that do nothing but write down speech, in US dollars for a minute of it. */
+/** The price of models that only transcribe speech, in US dollars per minute. */
 export const OPENAI_ASR_PER_MIN_USD: Readonly<Record<string, number>> = {
   'gpt-4o-transcribe-diarize': 0.006,
   'gpt-4o-transcribe': 0.006,
   'gpt-4o-mini-transcribe': 0.003,
 };
 
-// Variables and the signed configuration may name a model that has no row. Its family, which is how
-// its id begins, then tells what can be expected of it.
+// Variables and the signed configuration may name a model that has no row. Its family, which is how its
+// id begins, then tells what to expect from it.
 
 const VISION_FAMILIES = /^(?:claude-|gpt-5|gpt-4o|gpt-4\.1|o\d|gemini-)/;
 
-/** The families that must be given a level of thinking, with the lowest one that each accepts. */
+/** The families that require a level of thinking, with the lowest one that each accepts. */
 const LEVEL_ONLY: readonly (readonly [family: string, floor: ThinkingLevelName])[] = [
   ['gemini-3.6-', 'minimal'],
   ['gemini-3.5-flash-lite', 'minimal'],
   ['gemini-3.7-', 'low'],
 ];
 
-/** Whether a picture may go to the model; one that isn't known gets text only. */
+/** Returns whether the model accepts pictures. An unknown model gets only text. */
 export function isVisionCapableModel(model: string): boolean {
   const id = model.trim().toLowerCase();
   for (const rows of Object.values<Rows<Model>>(MODELS)) {
@@ -153,7 +159,10 @@ export function isVisionCapableModel(model: string): boolean {
   return VISION_FAMILIES.test(id);
 }
 
-/** The lowest level of thinking of a Gemini model that takes no budget; none for one that does. */
+/**
+ * Returns the lowest level of thinking of a Gemini model that takes no budget. Undefined for one that
+ * does.
+ */
 export function levelOnlyFloor(model: string): ThinkingLevelName | undefined {
   const row = rowIn<GoogleModel>(MODELS.google, model);
   if (row) return row.thinking === 'budget' ? undefined : row.thinking;

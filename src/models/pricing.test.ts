@@ -42,7 +42,7 @@ test.each<[string, string, ToolLoopUsage, number | undefined]>([
   expect(estimateCostUsd(provider, model, used)).toBe(expected);
 });
 
-test('a pushed price replaces the built-in row whole', () => {
+test('a pushed price replaces the whole built-in row', () => {
   setPricingOverlay({
     google: {
       'gemini-3.5-flash': { inputPerMTok: 3, outputPerMTok: 10 },

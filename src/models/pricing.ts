@@ -1,6 +1,6 @@
 import { MODELS, type PriceRow } from './modelTable.ts';
 
-/** Provider to model id to price. */
+/** Maps providers to model ids to prices. */
 export type PriceTable = Readonly<Record<string, Readonly<Record<string, PriceRow>>>>;
 
 const pricesOf = (models: Readonly<Record<string, { readonly price: PriceRow }>>) =>
@@ -15,40 +15,45 @@ export const PRICING: PriceTable = {
 
 let overlay: PriceTable | undefined;
 
-/** Puts the prices of the signed configuration above the built-in ones; none removes them. */
+/**
+ * Gives the prices of the signed configuration priority over the built-in ones. Undefined removes them.
+ */
 export function setPricingOverlay(prices: PriceTable | undefined): void {
   overlay = prices;
 }
 
-/** Whether the built-in table alone prices the model. */
+/** Returns whether the built-in table has a price for the model. */
 export function hasCompiledPricing(provider: string, model: string): boolean {
   return priceIn(PRICING, provider, model) !== undefined;
 }
 
-/** Whether `estimateCostUsd` can tell what the model costs. */
+/** Returns whether `estimateCostUsd` knows the price of the model. */
 export function hasPrice(provider: string, model: string): boolean {
   return estimateCostUsd(provider, model, { inputTokens: 0, outputTokens: 0 }) !== undefined;
 }
 
-/** Token usage of one call or one run: what prices are computed from. */
+/** The token usage of a call or a run, from which costs are calculated. */
 export interface ToolLoopUsage {
-  /** Input billed at the plain rate: cache reads are not in it. */
+  /** Input billed at the normal rate, without tokens read from a cache. */
   inputTokens: number;
   /** Output without the tokens counted as reasoning. */
   outputTokens: number;
   cacheReadInputTokens?: number;
-  /** Anthropic only. */
+  /** Only for Anthropic. */
   cacheCreationInputTokens?: number;
-  /** Gemini's thinking, billed as output. Present only above 0. */
+  /** Gemini's thinking, which is billed as output. Missing if 0. */
   reasoningTokens?: number;
-  /** The part of `inputTokens` that was audio. Present only above 0. */
+  /** The part of `inputTokens` that was audio. Missing if 0. */
   audioInputTokens?: number;
 }
 
 const M = 1_000_000;
 const ANTHROPIC_CACHE_WRITE_FACTOR = 1.25;
 
-/** The usage in US dollars, to six places, or none for a model without a price: never a guess. */
+/**
+ * Returns the cost in US dollars, rounded to six decimals, or undefined for a model without a price.
+ * Never guesses.
+ */
 export function estimateCostUsd(
   provider: string,
   model: string,
@@ -62,7 +67,7 @@ export function estimateCostUsd(
   const rates = (isLarge ? price.largePrompt : undefined) ?? price;
   const audioRate = price.audioInputPerMTok;
   const audio = audioRate === undefined ? 0 : Math.min(usage.audioInputTokens ?? 0, inputTokens);
-  // Sums of fractions depend on their order: this one is what stored estimates were made with.
+  // Sums of fractions depend on their order, and stored estimates were calculated in this one.
   let cost = (audio / M) * (audioRate ?? 0);
   cost += ((inputTokens - audio) / M) * rates.inputPerMTok;
   cost += (outputTokens / M) * rates.outputPerMTok;

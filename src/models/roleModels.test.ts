@@ -44,7 +44,7 @@ test.each<[string, ModelRole, Record<string, string>, string | undefined, object
   expect(resolveRoleModel(role, env, provider, bundle as Record<string, unknown>)).toBe(expected);
 });
 
-test('browsing is always on Gemini', () => {
+test('browsing always uses Gemini', () => {
   expect(resolveBrowseModel({}, { browse: { openai: 'x' } })).toBe('gemini-3.8-flash');
   expect(builtInRoleModel('browse', 'openai')).toBe('');
 });

@@ -3,7 +3,7 @@ import { asRecord, type UnknownRecord } from '../shared/input.ts';
 import type { ModelId } from './modelTable.ts';
 import type { ProviderId } from './providerIds.ts';
 
-/** What a model is picked for. Signed overrides may name exactly these. */
+/** The jobs for which a model is chosen. Signed overrides may name exactly these. */
 export type ModelRole =
   | 'chat'
   | 'surfacingDetect'
@@ -14,10 +14,10 @@ export type ModelRole =
   | 'enrichment'
   | 'browse';
 
-/** The local server answers with the model that it was started with, whatever it is asked for. */
+/** The local server always answers with the model that it was started with. */
 const LOCAL_MODEL_TAG = 'gemma-4-12b';
 
-/** The built-in model of each role. An empty text: the provider has none for the role. */
+/** The built-in model of each role. An empty string means that the provider has none for it. */
 export const MODEL_REGISTRY: Readonly<
   Record<ModelRole, { readonly [Provider in ProviderId]: ModelId<Provider> | '' }>
 > = {
@@ -66,7 +66,7 @@ export const MODEL_REGISTRY: Readonly<
   browse: { anthropic: '', openai: '', google: 'gemini-3.8-flash', local: '' },
 };
 
-/** The first variable that is set wins, for every provider alike. */
+/** The first variable that is set wins, for every provider. */
 const ROLE_ENV_OVERRIDE: Readonly<Record<ModelRole, readonly string[]>> = {
   chat: ['KELVO_CHAT_MODEL', 'KELVO_AGENT_MODEL'],
   surfacingDetect: ['KELVO_SURFACE_DETECT_MODEL'],
@@ -78,12 +78,15 @@ const ROLE_ENV_OVERRIDE: Readonly<Record<ModelRole, readonly string[]>> = {
   browse: ['KELVO_BROWSE_MODEL'],
 };
 
-/** Models pushed by signed configuration: role to provider to model id. Read cell by cell. */
+/**
+ * Models pushed by the signed configuration: role to provider to model id. Each value is validated when
+ * it is read.
+ */
 export type BundleModels = UnknownRecord;
 
 /**
- * The model of a role: the environment's, else the pushed one, else the built-in one. Ask at every
- * use, with the provider that the call goes to.
+ * Returns the model for a role: the environment's, or the pushed one, or the built-in one. Call it for
+ * every use, with the provider that is about to be called.
  */
 export function resolveRoleModel(
   role: ModelRole,
@@ -101,12 +104,12 @@ export function resolveRoleModel(
   return MODEL_REGISTRY[role][column];
 }
 
-/** The compiled-in model, to fall back to when a pushed or overridden one is unknown. */
+/** Returns the built-in model, as a fallback if a pushed or overridden one is unknown. */
 export function builtInRoleModel(role: ModelRole, provider: string | undefined): string {
   return MODEL_REGISTRY[role][normalizeProvider(provider)];
 }
 
-/** Computer use is Gemini's, whichever provider the main run has. */
+/** Computer use needs Gemini, whichever provider the main run has. */
 export function resolveBrowseModel(env: Env = process.env, bundleModels?: BundleModels): string {
   return resolveRoleModel('browse', env, 'google', bundleModels);
 }

@@ -3,7 +3,7 @@ import { dirname } from 'node:path';
 
 const LINE_FEED = 10;
 
-/** Adds a line, with its end, to a file that only its owner can read. */
+/** Adds a line, with its line break, to a file that only its owner can read. */
 export async function appendLine(path: string, line: string | Buffer): Promise<void> {
   await mkdir(dirname(path), { recursive: true, mode: 0o700 });
   await endTornLine(path);
@@ -11,8 +11,8 @@ export async function appendLine(path: string, line: string | Buffer): Promise<v
 }
 
 /**
- * Call it before a line is appended in another way. A killed program or a full disk can leave half a line
- * at the end of the file, and the next one would be lost with it.
+ * Call this before appending a line in any other way. A killed program or a full disk can leave half a
+ * line at the end of the file, which would make the next one unreadable too.
  */
 export async function endTornLine(path: string): Promise<void> {
   const file = await open(path).catch(() => undefined);

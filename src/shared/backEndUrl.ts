@@ -1,4 +1,4 @@
-/** The address of a route of the back end, which answers on the web app's own origin. */
+/** Returns the address of a back-end route. The back end has the same origin as the web app. */
 export function backEndUrl(webAppUrl: string, route: `/api/${string}`): string {
   return `${webAppUrl.replace(/\/$/, '')}${route}`;
 }

@@ -2,13 +2,13 @@ import { delimiter, isAbsolute } from 'node:path';
 
 import type { Env } from './env.ts';
 
-/** What programs need in order to find themselves, their user's files and their language. */
+/** What programs need to find themselves, their user's files and their language. */
 const NEEDED =
   /^(PATH|HOME|USER|LOGNAME|SHELL|TMPDIR|TZ|LANG|LC_\w+|XDG_\w+|SSH_AUTH_SOCK|SYSTEMROOT|WINDIR|COMSPEC|PATHEXT|TEMP|TMP|USERPROFILE|APPDATA|LOCALAPPDATA|PROGRAMDATA|PROGRAMFILES)$/i;
 
 /**
- * An environment for programs that this one starts. Its own may hold tokens and keys, and variables
- * such as `GIT_DIR` that would lead the other program astray.
+ * Returns an environment for programs that this one starts. Its own may contain tokens and keys, and
+ * variables such as `GIT_DIR` that would mislead the other program.
  */
 export function childEnvironment(
   own: Env = process.env,
@@ -23,8 +23,9 @@ export function childEnvironment(
 }
 
 /**
- * Without "." and the like, for which an empty entry stands too: a program that works in a repository
- * would be looked for there, and whoever writes into it could put one of their own in its place.
+ * Removes "." and other relative entries, including empty ones, which mean the same. Otherwise a
+ * program that works in a repository would be searched for there, and anybody who can write to that
+ * repository could replace it.
  */
 export function absoluteSearchPath(path: string): string {
   return path
@@ -33,14 +34,14 @@ export function absoluteSearchPath(path: string): string {
     .join(delimiter);
 }
 
-/** Names of keys and tokens, whoever they belong to, and what is meant for this program alone. */
+/** Matches the names of all keys and tokens, and whatever is meant only for this program. */
 const WITHHELD =
   /^KELVO_|^NODE_OPTIONS$|KEYS?(?:_|$)|TOKEN|SECRET|PASS(?:WORD|WD|PHRASE)|CREDENTIAL|_PAT$/i;
 
 /**
- * For programs that show a window or use the machine's devices: what a desktop, a proxy or a driver has
- * set for them is more than could be listed. Any other one must do with `childEnvironment`: where there
- * is a display, git would ask for a password on it.
+ * Returns an environment for programs that show a window or use the machine's devices. A desktop, a
+ * proxy or a driver sets more variables for them than could be listed. All others must use
+ * `childEnvironment`: if there is a display, git would use it to ask for a password.
  */
 export function environmentWithoutSecrets(own: Env = process.env): Env {
   return Object.fromEntries(Object.entries(own).filter(([name]) => !WITHHELD.test(name)));

@@ -7,7 +7,7 @@ export interface PcmAudio {
   readonly channels: number;
 }
 
-/** The beginning of a 16-bit PCM WAV file that holds so many bytes of samples. */
+/** Returns the header of a 16-bit PCM WAV file with this many bytes of samples. */
 export function buildWavHeader(sampleRate: number, channels: number, dataBytes: number): Buffer {
   const header = Buffer.alloc(WAV_HEADER_BYTES);
   header.write('RIFF', 0, 'latin1');
@@ -25,7 +25,7 @@ export function buildWavHeader(sampleRate: number, channels: number, dataBytes: 
   return header;
 }
 
-/** The audio as the bytes of a 16-bit PCM WAV file. */
+/** Returns the audio as the bytes of a 16-bit PCM WAV file. */
 export function encodeWav({ samples, sampleRate, channels }: PcmAudio): Buffer {
   const { buffer, byteOffset, byteLength } = samples;
   return Buffer.concat([

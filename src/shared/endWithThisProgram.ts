@@ -1,16 +1,18 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 
 /**
- * Ends a process when this one has gone, however suddenly: its side of the pipe closes then. A negative
- * id means a whole group. `folder` goes with it. Kill what comes back once the process has ended.
- * Windows has no such shell: there, what a killed program started goes on.
+ * Ends another process when this one is gone, even if it is killed, because its end of the pipe closes
+ * then. A negative id stands for a whole process group. Also deletes `folder`. Kill the returned
+ * process once the other one has ended. On Windows, which lacks such a shell, whatever a killed program
+ * has started continues.
  */
 export function endWithThisProgram(pid: number, folder = ''): ChildProcess | undefined {
   if (process.platform === 'win32') return undefined;
   const script = 'read -r _; kill -9 "$0"; rm -rf "$1"';
   const watcher = spawn('/bin/sh', ['-c', script, String(pid), folder], {
     stdio: ['pipe', 'ignore', 'ignore'],
-    // Whatever ends this process's whole group would end the watcher before it has done its work.
+    // Something that kills this process's whole group must not kill the watcher, which still has work
+    // to do.
     detached: true,
     env: { PATH: '/bin:/usr/bin' },
   });

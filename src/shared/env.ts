@@ -1,16 +1,16 @@
-/** An environment as a process has it: a variable is a text or absent. */
+/** A process environment. Every variable is a string or undefined. */
 export type Env = Readonly<Record<string, string | undefined>>;
 
-/** Longest delay the event loop's timers take; anything above fires at once. */
+/** The longest delay that timers accept. Anything longer fires immediately. */
 export const MAX_TIMER_MS = 2_147_483_647;
 
-/** The variable's text; an empty value counts as unset. */
+/** Returns the variable's value. An empty value counts as unset. */
 export function envText(env: Env, name: string): string | undefined {
   const value = env[name];
   return value === undefined || value === '' ? undefined : value;
 }
 
-/** The variable as a finite number; empty, blank or anything else counts as unset. */
+/** Returns the variable as a finite number. Any other value counts as unset. */
 export function envNumber(env: Env, name: string): number | undefined {
   const value = env[name]?.trim();
   if (value === undefined || value === '') return undefined;
@@ -18,13 +18,16 @@ export function envNumber(env: Env, name: string): number | undefined {
   return Number.isFinite(number) ? number : undefined;
 }
 
-/** The whole number that the variable's text begins with, as 30 in "30s"; none when it doesn't. */
+/**
+ * Returns the integer at the start of the variable, such as 30 for "30s", or undefined if there is
+ * none.
+ */
 export function envLeadingInteger(env: Env, name: string): number | undefined {
   const value = Number.parseInt(env[name] ?? '', 10);
   return Number.isNaN(value) ? undefined : value;
 }
 
-/** On only for exactly "1". */
+/** Returns true only for exactly "1". */
 export function envSwitch(env: Env, name: string): boolean {
   return env[name] === '1';
 }

@@ -1,6 +1,8 @@
 import { failureText, tellable } from './failureText.ts';
 
-/** What went wrong as one text of a fit length, with anything that looks like a key masked. */
+/**
+ * Describes what went wrong in a text of reasonable length, with anything that looks like a key masked.
+ */
 export function errorText(error: unknown): string {
   if (error instanceof Error || typeof error === 'string') return tellable(failureText(error));
   try {

@@ -3,8 +3,8 @@ import { maskSecrets } from './maskSecrets.ts';
 import { cutText } from './text.ts';
 
 /**
- * The failure's own words, to be searched for keywords. They may quote a key: what is logged, shown
- * or thrown on goes through `errorText` or `maskedError`.
+ * Returns the failure's own words, to search them for keywords. They may quote a key, so use
+ * `errorText` or `maskedError` for anything that is logged, shown or thrown again.
  */
 export function failureText(failure: unknown): string {
   try {
@@ -15,9 +15,9 @@ export function failureText(failure: unknown): string {
 }
 
 /**
- * A proxy or a firewall answers with a page of its own, and clients take it into their message whole.
- * Its "unauthorized" or "billing" must not read as the provider's. Of a long one, a parser quotes only the
- * first characters.
+ * A proxy or a firewall answers with a web page, and clients put all of it into their message. Its
+ * "unauthorized" or "billing" must not be taken for the provider's. If the page is long, a parser
+ * quotes only its first characters.
  */
 function withoutWebPage(text: string): string {
   return text.replace(/<(?:!doctype|html)\b[^]*/i, `(${WEB_PAGE_CAME})`);
@@ -28,15 +28,19 @@ export const WEB_PAGE_CAME =
 
 const MAX_TOLD = 2000;
 
-/** What of a text can be logged and shown: vendors answer with megabytes, and quote keys. */
+/**
+ * Returns the part of a text that can be logged and shown: vendors answer with megabytes, and quote
+ * keys.
+ */
 export function tellable(text: string, known: readonly string[] = []): string {
   return cutText(maskSecrets(text, known), MAX_TOLD);
 }
 
 /**
- * The failure as an error that quotes no key, `known` ones included. An error without any comes back
- * as it is. Otherwise a plain one stands for it: its stack and its cause repeat the message. A
- * provider's normaliser goes first, since only message, cause and class are kept.
+ * Returns the failure as an error that quotes no key, including those in `known`. An error without any
+ * is returned unchanged. Otherwise it is replaced by a plain one, because its stack and its cause
+ * repeat the message. Call a provider's normaliser first, since only the message, the cause and the
+ * class are kept.
  */
 export function maskedError(failure: unknown, known: readonly string[] = []): Error {
   const text = failureText(failure);

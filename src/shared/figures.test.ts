@@ -10,7 +10,7 @@ test.each([
   expect(medianOf(numbers)).toBe(middle);
 });
 
-test('percentiles are measurements', () => {
+test('percentiles are actual measurements', () => {
   const twenty = Array.from({ length: 20 }, (_, index) => 20 - index);
   const found = [percentile(twenty, 0.5), percentile(twenty, 0.95), percentile([], 0.5)];
   expect(found).toEqual([10, 19, Number.NaN]);

@@ -3,11 +3,11 @@ import { repeatLater } from './startRepeating.ts';
 const LOOK_MS = 60_000;
 
 /**
- * Keeps local times right on a machine that travels. Node reads the system's time zone once, and again
- * whenever its own variable for it changes.
+ * Keeps local times correct when the machine travels. Node reads the system's time zone only once, and
+ * again if its own variable for it changes.
  */
 export function followTimeZone(lookMs = LOOK_MS): void {
-  // Whoever has set it wants that one.
+  // If the user has set it, they want that time zone.
   if (process.env['TZ'] !== undefined) return;
   repeatLater(async () => {
     delete process.env['TZ'];

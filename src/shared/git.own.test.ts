@@ -6,7 +6,7 @@ import { expect, it, vi } from 'vitest';
 import { gitOutput, runGit } from './git.ts';
 import { newTestFolder } from './testFolder.ts';
 
-it('asks the folder’s own repository, and takes paths by their names', async () => {
+it('uses the folder’s own repository, and takes paths literally', async () => {
   const folder = newTestFolder();
   const other = newTestFolder();
   await gitOutput(other, ['init', '-q', '-b', 'other']);
@@ -23,7 +23,7 @@ it('asks the folder’s own repository, and takes paths by their names', async (
   expect(await gitOutput(folder, args)).toBe('[id]/page.tsx\n');
 });
 
-it('fails with git’s own words, in English', async () => {
+it('fails with git’s own message, in English', async () => {
   const folder = newTestFolder();
   await expect(gitOutput(folder, ['log'])).rejects.toThrow('not a git repository');
   expect(await runGit(folder, ['log'])).toMatchObject({ code: 128 });

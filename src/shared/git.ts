@@ -2,20 +2,20 @@ import { childEnvironment } from './childEnvironment.ts';
 import { type ProgramOptions, type ProgramResult, runProgram } from './runProgram.ts';
 
 export interface GitOptions extends Omit<ProgramOptions, 'cwd' | 'env' | 'timeoutMs'> {
-  /** Variables beside the usual ones. */
+  /** Variables in addition to the usual ones. */
   readonly env?: Readonly<Record<string, string>>;
-  /** 30 seconds unless given. */
+  /** Defaults to 30 seconds. */
   readonly timeoutMs?: number;
 }
 
 const GIT_ENVIRONMENT = {
-  // A path is a name, never a pattern: `app/[id]/page.tsx` must not match `app/i/page.tsx`.
+  // Takes paths literally, never as patterns: `app/[id]/page.tsx` must not match `app/i/page.tsx`.
   GIT_LITERAL_PATHSPECS: '1',
-  // Looking at a repository must not get in the way of the engineer's own git.
+  // Reading a repository must not get in the way of the engineer's own git.
   GIT_OPTIONAL_LOCKS: '0',
   // Nobody could answer.
   GIT_TERMINAL_PROMPT: '0',
-  // Failures are told apart by git's English words.
+  // Failures are recognised by git's English messages.
   LC_ALL: 'C',
 };
 
@@ -33,7 +33,7 @@ export function runGit(
   });
 }
 
-/** What git prints. Rejects with git's own words when it fails or is ended. */
+/** Returns what git prints. Rejects with git's own message if it fails or is ended. */
 export async function gitOutput(
   folder: string,
   args: readonly string[],

@@ -1,4 +1,4 @@
-/** A short fingerprint, by which two texts can be told apart without keeping them. Not for secrets. */
+/** Returns a short fingerprint, to compare texts without storing them. Not for secrets. */
 export function hashString(text: string): string {
   let hash = 5381;
   for (let index = 0; index < text.length; index += 1) {

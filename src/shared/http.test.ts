@@ -6,7 +6,7 @@ import { expect, test } from 'vitest';
 
 import { httpRequest } from './http.ts';
 
-test('a token that no header can carry fails the request, and is not quoted', async () => {
+test('a token that can’t be sent in a header fails the request, and is not quoted', async () => {
   for (const token of ['first-half\nsecond-half', 'token-with-a-✓']) {
     const reply = await httpRequest(fetch, { url: 'http://127.0.0.1:1', token, timeoutMs: 60_000 });
     expect(reply).toMatchObject({ ok: false, status: 0, reason: 'network' });
@@ -14,7 +14,7 @@ test('a token that no header can carry fails the request, and is not quoted', as
   }
 });
 
-test('method, own headers and bytes go out, and bytes come back', async () => {
+test('the method, headers and bytes are sent, and bytes are returned', async () => {
   await using server = await serve((request, response) => {
     response.writeHead(201, { 'x-method': request.method, 'x-kind': request.headers['x-kind'] });
     request.pipe(response);
@@ -33,7 +33,7 @@ test('method, own headers and bytes go out, and bytes come back', async () => {
   expect(reply.bytes.equals(bytes)).toBe(true);
 });
 
-test('a reply that is too long, never ends or is no longer wanted ends with its reason', async () => {
+test('a reply that is too long, never ends or is no longer wanted ends with a reason', async () => {
   await using server = await serve((_request, response) => {
     response.writeHead(200);
     response.write('x'.repeat(1000));
@@ -55,7 +55,7 @@ test('a reply that is too long, never ends or is no longer wanted ends with its 
   ]);
 });
 
-test('neither a key nor what is sent goes along to another host', async () => {
+test('neither a key nor the body is sent on to another host', async () => {
   const seen: string[] = [];
   await using elsewhere = await serve((_request, response) => {
     seen.push('elsewhere');
@@ -78,7 +78,7 @@ test('neither a key nor what is sent goes along to another host', async () => {
   expect(await ask('away', { headers })).toBe(308);
   expect(await ask('away', { method: 'POST', json: {} })).toBe(308);
   expect(seen).toEqual(['GET /', 'GET /moved', 'POST /', 'POST /moved', 'GET /away', 'POST /away']);
-  // A picture's address is anybody's.
+  // The address of a picture may be anywhere.
   expect(await ask('away')).toBe(200);
 });
 

@@ -7,35 +7,35 @@ import { type FetchFn, withinHost } from './withinHost.ts';
 
 export type { FetchFn };
 
-/** Far above any reply that the program expects: what an answer may take of its memory. */
+/** Far more than any reply that the program expects. Limits how much memory an answer may take. */
 export const MAX_REPLY_BYTES = 64 * 1024 * 1024;
 
 export interface HttpRequest {
   url: string;
-  /** GET unless given. */
+  /** Defaults to GET. */
   method?: string | undefined;
   headers?: Readonly<Record<string, string>> | undefined;
-  /** Sent as bearer; an empty one is not sent. */
+  /** Sent as a bearer token, unless it is empty. */
   token?: string | undefined;
   /** Sent as JSON. */
   json?: unknown;
-  /** Sent as it is, in place of `json`. */
+  /** Sent unchanged, instead of `json`. */
   body?: string | Uint8Array<ArrayBuffer> | undefined;
   timeoutMs: number;
-  /** A longer reply fails with `size`; 64 MB unless given. */
+  /** A longer reply fails with `size`. Defaults to 64 MB. */
   maxBytes?: number | undefined;
-  /** Ends the request from outside. */
+  /** Aborts the request from outside. */
   signal?: AbortSignal | undefined;
 }
 
-/** A reply of any status. */
+/** A reply with any status. */
 export interface HttpReply {
   readonly ok: boolean;
   readonly status: number;
   readonly headers: Headers;
   readonly bytes: Buffer<ArrayBuffer>;
   readonly text: string;
-  /** The body as JSON, or none when it is not JSON. */
+  /** The body as JSON, or undefined if it isn't JSON. */
   readonly json: unknown;
 }
 
@@ -49,7 +49,7 @@ export interface HttpFailure {
 
 export type HttpResult = HttpReply | HttpFailure;
 
-/** One request with a time-out over the whole exchange, body included. Never rejects. */
+/** Makes one request, with a timeout for the whole exchange including the body. Never rejects. */
 export async function httpRequest(fetchFn: FetchFn, request: HttpRequest): Promise<HttpResult> {
   const exchange = new AbortController();
   let reason: HttpFailure['reason'] = 'network';
@@ -87,7 +87,7 @@ export async function httpRequest(fetchFn: FetchFn, request: HttpRequest): Promi
   }
 }
 
-/** The whole body. Rejects when it is too long, and reads no further. */
+/** Returns the whole body. If it is too long, stops reading and rejects. */
 export async function readBody(
   reply: Response,
   maxBytes = MAX_REPLY_BYTES,
@@ -106,7 +106,7 @@ export async function readBody(
   return Buffer.concat(chunks, length);
 }
 
-/** Text and JSON are made when they are first asked for: a picture needs neither. */
+/** The text and the JSON are only created when they are needed. A picture needs neither. */
 class WholeReply implements HttpReply {
   readonly ok: boolean;
   readonly status: number;

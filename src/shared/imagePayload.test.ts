@@ -43,13 +43,13 @@ test.each([
   expect(findImagePayload(value)).toBeNull();
 });
 
-test('what is nested too deeply to look at is a hit', () => {
+test('anything nested too deeply to examine counts as a hit', () => {
   const loop: { self?: unknown } = {};
   loop.self = loop;
   expect(findImagePayload(nested(65))?.reason).toBe('unscannable');
   expect(findImagePayload(loop)?.reason).toBe('unscannable');
 });
 
-test('a text of many megabytes is looked through', () => {
+test('a string of many megabytes is searched completely', () => {
   expect(findImagePayload(`sound: ${'A'.repeat(40_000_000)}`)?.reason).toBe('base64-blob');
 });

@@ -1,7 +1,7 @@
 import { isAnyArrayBuffer } from 'node:util/types';
 
 export interface ImagePayload {
-  /** From the root "$", as in `$.items[2].frame`. */
+  /** Starts at the root "$", for example `$.items[2].frame`. */
   readonly path: string;
   readonly reason:
     | 'data-uri'
@@ -12,19 +12,20 @@ export interface ImagePayload {
     | 'unscannable';
 }
 
-/** A longer unbroken run of base64 is called an opaque blob. */
+/** A longer uninterrupted run of base64 counts as an opaque blob. */
 const BASE64_BLOB_MIN_CHARS = 1024;
 const MAX_DEPTH = 64;
-/** As much base64 as holds every signature; no more of a value is ever decoded. */
+/** Enough base64 for every signature. Nothing beyond that is ever decoded. */
 const HEAD_CHARS = 32;
 
 /**
- * The first place in a request's body that holds image or video data. It judges bytes, never the name
- * of a key, and tells nothing of the value: a hit may be logged.
+ * Returns the first place in a request's body that contains image or video data. It examines bytes,
+ * never the names of keys, and reveals nothing about the value, so a hit may be logged.
  */
 export function findImagePayload(value: unknown, path = '$', depth = 0): ImagePayload | null {
   if (value == null) return null;
-  // What can't be looked at counts as a hit; a structure that holds itself ends here too.
+  // Anything that can't be examined counts as a hit. This also ends the search in a structure that
+  // contains itself.
   if (depth > MAX_DEPTH) return { path, reason: 'unscannable' };
   if (typeof value === 'string') {
     const reason = classifyString(value.trim());
@@ -48,7 +49,7 @@ const EMBEDDED_MEDIA_URI =
   /data:\s*(?:image|video)\/[a-z0-9.+-]+\s*;\s*base64\s*,\s*[a-z0-9+/]{64}/i;
 const MEDIA_TYPE = /^(?:image|video)\/[a-z0-9.+-]+$/i;
 const BASE64 = /^[A-Za-z0-9+/]+={0,2}$/;
-/** Written so that a run of many megabytes doesn't exhaust the expression's stack. */
+/** Written so that a run of many megabytes doesn't overflow the regular expression's stack. */
 const BASE64_RUNS = /[A-Za-z0-9+/]{64}[A-Za-z0-9+/]*={0,2}/g;
 
 function classifyString(text: string): ImagePayload['reason'] | null {
@@ -64,7 +65,10 @@ function sniffBase64Head(base64: string): boolean {
   return chars >= 8 && hasMediaMagic(Buffer.from(base64.slice(0, chars), 'base64'));
 }
 
-/** JPEG, PNG, GIF, BMP and Matroska by their first bytes; WebP and MP4 by a mark further in. */
+/**
+ * Recognises JPEG, PNG, GIF, BMP and Matroska by their first bytes, and WebP and MP4 by a marker
+ * further on.
+ */
 function hasMediaMagic(bytes: Buffer): boolean {
   if (bytes.length < 4) return false;
   const text = bytes.toString('latin1');

@@ -3,7 +3,10 @@ import { readFile } from 'node:fs/promises';
 import { appendLine } from './appendLine.ts';
 import { replaceFile } from './settingsFile.ts';
 
-/** Throws for a damaged one with its path: the parser's own message quotes what a meeting said. */
+/**
+ * Throws for a damaged file and names its path. The parser's own message would quote what was said in a
+ * meeting.
+ */
 export async function readJsonFile<Content = unknown>(path: string): Promise<Content> {
   const text = await readFile(path, 'utf8');
   try {
@@ -13,12 +16,15 @@ export async function readJsonFile<Content = unknown>(path: string): Promise<Con
   }
 }
 
-/** Replaces the file whole, also when the program is killed meanwhile. It may hold the words of a meeting. */
+/**
+ * Replaces the whole file or nothing, even if the program is killed meanwhile. The file may contain
+ * what was said in a meeting.
+ */
 export async function writeJsonFile(path: string, value: unknown, indent = 2): Promise<void> {
   await replaceFile(path, `${JSON.stringify(value, null, indent)}\n`);
 }
 
-/** Adds a line to a file of such lines, whatever a killed run has left at its end. */
+/** Adds a line to a file with one JSON value per line, whatever a killed run has left at its end. */
 export async function appendJsonLine(path: string, value: unknown): Promise<void> {
   await appendLine(path, `${JSON.stringify(value)}\n`);
 }

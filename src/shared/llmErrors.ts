@@ -1,34 +1,37 @@
 import { failureText } from './failureText.ts';
 import { isTransientNetworkError } from './transientRetry.ts';
 
-/** What a failed model call comes down to. Says nothing of the message, the prompt or the key. */
+/** What a failed model call amounts to. Reveals nothing about the message, the prompt or the key. */
 export type LlmErrorCode =
-  /** Out of credit or quota, or a matter of payment. */
+  /** No credit or quota left, or another payment problem. */
   | 'CREDITS'
-  /** The key was refused. */
+  /** The key was rejected. */
   | 'AUTH'
   | 'RATE_LIMIT'
   /** The provider doesn't know the model. */
   | 'MODEL'
   | 'OVERLOADED'
-  /** A deadline of our own fired. */
+  /** One of our own deadlines passed. */
   | 'TIMEOUT'
   | 'ERROR';
 
-/** Known only from the response itself, never from words. Everywhere but on the page they are "ERROR". */
+/**
+ * These can only be recognised from the response itself, never from words. Everywhere except on the
+ * page they count as "ERROR".
+ */
 type ResponseClass =
-  /** A proxy, a firewall or a network's sign-in page answered in the provider's place. */
+  /** A proxy, a firewall or a network's sign-in page answered instead of the provider. */
   | 'WEB_PAGE'
   /** The provider's servers failed. */
   | 'SERVER';
 
-/** What a response tells of a failure. */
+/** What a response reveals about a failure. */
 export type KnownClass = LlmErrorCode | ResponseClass;
 
-/** Why there is no answer, as the page is told it. */
+/** Why there is no answer, as reported to the page. */
 export type FailureClass = KnownClass | 'NETWORK' | 'NO_KEY';
 
-/** An error that knows its class from more than its words. */
+/** An error whose class comes from more than its words. */
 export interface ClassedError extends Error {
   readonly errorClass?: KnownClass | undefined;
 }
@@ -38,14 +41,14 @@ export function withClass(error: Error, errorClass: KnownClass | undefined): Cla
 }
 
 interface ErrorWords {
-  /** Any of these decides, on the message in lower case. */
+  /** Any one of these decides, compared with the message in lower case. */
   readonly words: readonly string[];
   readonly pattern?: RegExp;
-  /** So does one line with a word of each group, in this order. */
+  /** A line that contains a word of each group, in this order, also decides. */
   readonly inOrder?: readonly (readonly string[])[];
 }
 
-/** The first that fits holds. */
+/** The first match counts. */
 const CLASSES: Readonly<Record<Exclude<LlmErrorCode, 'ERROR'>, ErrorWords>> = {
   CREDITS: {
     words: ['credit balance', 'billing', 'payment'],
@@ -64,15 +67,15 @@ const CLASSES: Readonly<Record<Exclude<LlmErrorCode, 'ERROR'>, ErrorWords>> = {
 const CODES = Object.keys(CLASSES) as (keyof typeof CLASSES)[];
 
 /**
- * The class of whatever a model call threw. Every provider's normaliser says it where the HTTP status
- * or the vendor's code tells it. Otherwise the keywords of the message decide.
+ * Returns the class of anything that a model call threw. Every provider's normaliser sets it if the
+ * HTTP status or the vendor's code determines it. Otherwise the keywords in the message decide.
  */
 export function classifyLlmError(failure: unknown): LlmErrorCode {
   const known = knownClass(failure) ?? classByWords(failure);
   return known === 'WEB_PAGE' || known === 'SERVER' ? 'ERROR' : known;
 }
 
-/** The same, with a class of its own for a connection that failed. */
+/** Does the same, with a separate class for failed connections. */
 export function failureClassOf(failure: unknown): Exclude<FailureClass, 'NO_KEY'> {
   const known = knownClass(failure);
   if (known) return known;
@@ -93,7 +96,9 @@ function classByWords(failure: unknown): LlmErrorCode {
   return CODES.find((code) => fits(CLASSES[code])) ?? 'ERROR';
 }
 
-/** Plain searches: a pattern with several gaps takes seconds on a long message. */
+/**
+ * Uses plain searches, because a regular expression with several gaps takes seconds on a long message.
+ */
 function hasLineWith(message: string, groups: readonly (readonly string[])[]): boolean {
   return message.split(/[\n\r\u2028\u2029]/).some((line) => {
     let end = 0;

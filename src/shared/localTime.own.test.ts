@@ -24,7 +24,7 @@ test.each([
   expect(localWeekday(date)).toBe(weekday);
 });
 
-test('a midnight days later stays a midnight when the clocks change in between', () => {
+test('a midnight several days later stays a midnight if the clocks change in between', () => {
   process.env['TZ'] = 'America/New_York';
   const noonBefore = new Date('2026-03-07T17:00:00.000Z');
   expect(toLocalISO(localMidnight(noonBefore))).toBe('2026-03-07T00:00:00-05:00');

@@ -1,9 +1,9 @@
 /**
- * Times as the engineer lives them, in the machine's time zone. What is stored or compared stays in
- * UTC; what a person or a model reads by day or by clock comes from here.
+ * Times in the engineer's own time zone. What is stored or compared stays in UTC. Any day or clock time
+ * that a person or a model reads comes from here.
  */
 
-/** Indexed as `getDay` counts. */
+/** Indexed like `getDay`. */
 export const WEEKDAYS = [
   'Sunday',
   'Monday',
@@ -16,7 +16,7 @@ export const WEEKDAYS = [
 
 export type Weekday = (typeof WEEKDAYS)[number];
 
-/** The local day as YYYY-MM-DD. */
+/** Returns the local day as YYYY-MM-DD. */
 export function localDay(date: Date): string {
   const year = String(date.getFullYear()).padStart(4, '0');
   return `${year}-${two(date.getMonth() + 1)}-${two(date.getDate())}`;
@@ -27,8 +27,8 @@ export function localWeekday(date: Date): Weekday {
 }
 
 /**
- * Local time with the offset in force at that instant, as 2026-06-01T12:00:00+10:00. Models repeat
- * the clock time that they read, so they never get one in UTC.
+ * Returns local time with the offset in force at that moment, such as 2026-06-01T12:00:00+10:00. Models
+ * repeat the clock time that they read, so they never get one in UTC.
  */
 export function toLocalISO(date: Date): string {
   const clock = [date.getHours(), date.getMinutes(), date.getSeconds()].map(two).join(':');
@@ -38,7 +38,7 @@ export function toLocalISO(date: Date): string {
   return `${localDay(date)}T${clock}${sign}${two(Math.floor(offset / 60))}:${two(offset % 60)}`;
 }
 
-/** Local midnight of the day that lies so many calendar days after the given instant's. */
+/** Returns the local midnight of the day that is this many calendar days after the given time. */
 export function localMidnight(date: Date, daysLater = 0): Date {
   return new Date(date.getFullYear(), date.getMonth(), date.getDate() + daysLater);
 }

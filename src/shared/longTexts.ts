@@ -2,20 +2,20 @@ import { randomUUID } from 'node:crypto';
 
 const LONG = 100_000;
 
-/** What JSON would escape, or what takes more than one byte. */
+/** Characters that JSON would escape, or that take more than one byte. */
 const NOT_PLAIN = /[^ !#-[\]-~]/;
 
 /**
- * Keeps long plain texts, such as a window's sound in base64, out of the JSON that they travel in. A
- * JSON text of megabytes holds up the whole program for tens of milliseconds. So a mark stands for
- * each of them until the JSON becomes bytes.
+ * Keeps long plain strings, such as a window's sound in base64, out of the JSON that contains them. A
+ * JSON string of several megabytes blocks the whole program for tens of milliseconds, so each is
+ * replaced by a placeholder until the JSON is turned into bytes.
  */
 export interface LongTexts {
-  /** A long text's mark; any other text as it is. */
+  /** Returns the placeholder of a long string. Any other string is returned unchanged. */
   shorten(text: string): string;
-  /** The JSON with the texts in place of their marks; as it is when there are none. */
+  /** Returns the JSON with the strings restored. Unchanged if it has no placeholders. */
   restore(json: string): string | Buffer<ArrayBuffer>;
-  /** Restores what it sends, for clients that make their JSON themselves. */
+  /** Restores what it sends, for clients that create their own JSON. */
   readonly fetch: typeof globalThis.fetch;
 }
 
@@ -40,7 +40,7 @@ export function createLongTexts(): LongTexts {
   };
 }
 
-/** The value in JSON, as bytes when long texts are in it, with `end` behind it. */
+/** Returns the value as JSON followed by `end`, as bytes if it contains long strings. */
 export function toJson(value: unknown, end = ''): string | Buffer<ArrayBuffer> {
   const long = createLongTexts();
   const json = JSON.stringify(value, (_key, field: unknown) =>

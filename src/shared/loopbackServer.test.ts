@@ -43,7 +43,7 @@ afterEach(async () => {
 
 const THING = '/api/things/bl%C3%A5%2Fb/part?q=x&n=12abc&n2=3';
 
-it('hands over the open parts, the query and the JSON body', async () => {
+it('passes on the variable parts of the path, the query and the JSON body', async () => {
   await server.start();
   const body = { a: [1] };
   expect(await send('POST', THING, {}, JSON.stringify(body))).toMatchObject({
@@ -53,7 +53,7 @@ it('hands over the open parts, the query and the JSON body', async () => {
   expect((await send('POST', '/api/things/1/part?q=x&q=y&n=no')).json).toEqual({ id: '1' });
 });
 
-it('answers only loopback hosts, and only the pages that may call', async () => {
+it('answers only loopback hosts, and only pages that are allowed to call', async () => {
   await server.start();
   const refused = { status: 403, json: { error: { code: 'CORS_ERROR' } } };
   for (const headers of [
@@ -77,7 +77,7 @@ it('answers only loopback hosts, and only the pages that may call', async () => 
   });
 });
 
-it('tells unknown endpoints, broken bodies and failures apart without their reasons', async () => {
+it('distinguishes unknown endpoints, invalid bodies and failures, without their reasons', async () => {
   await server.start();
   const failed = { error: { code: 'INTERNAL_ERROR', message: 'Internal server error' } };
   for (const [method, path, body, status, json] of [
@@ -88,11 +88,11 @@ it('tells unknown endpoints, broken bodies and failures apart without their reas
   ] as const) {
     expect(await send(method, path, {}, body)).toMatchObject({ status, json });
   }
-  // Over the connection that the large body came by.
+  // Uses the same connection as the large body.
   expect(await send('GET', THING)).toMatchObject({ status: 404 });
 });
 
-it('runs once, says when its port is taken, and can start again', async () => {
+it('runs once, says if its port is taken, and can start again', async () => {
   const other = createServer().listen(port, '127.0.0.1');
   await vi.waitFor(() => expect(other.listening).toBe(true));
   await expect(server.start()).rejects.toThrow(`Port ${port} is already in use`);
@@ -108,7 +108,7 @@ it('runs once, says when its port is taken, and can start again', async () => {
   expect(await server.start()).toBe(port);
 });
 
-/** With `fetch` no test could set the host or the origin. */
+/** With `fetch`, no test could set the host or the origin. */
 function send(method: string, path: string, headers = {}, body?: string) {
   return new Promise<{ status: number; headers: unknown; json: unknown }>((resolve, reject) => {
     const type = body === undefined ? {} : { 'content-type': 'application/json' };
@@ -131,7 +131,10 @@ function send(method: string, path: string, headers = {}, body?: string) {
   });
 }
 
-/** Below those that the system gives away: no other test gets it before the server does. */
+/**
+ * Below the range from which the system assigns ports, so that no other test gets it before the server
+ * does.
+ */
 async function freePort(): Promise<number> {
   const free = randomInt(20_000, 30_000);
   const probe = createServer().listen(free, '127.0.0.1');

@@ -4,11 +4,11 @@ import { errorText } from './errors.ts';
 import { parseJson } from './input.ts';
 
 export interface LoopbackRequest {
-  /** The parts of the path that the route leaves open, by their names. */
+  /** The variable parts of the path, by name. */
   readonly params: Readonly<Record<string, string>>;
-  /** The query's value; none when it is absent or given more than once. */
+  /** Returns the query's value, or undefined if it is missing or given more than once. */
   query(name: string): string | undefined;
-  /** The whole number that the query's value begins with, as 12 in "12abc". */
+  /** Returns the integer at the start of the query's value, such as 12 for "12abc". */
   queryInteger(name: string): number | undefined;
   /** The JSON body as unknown input. */
   readonly body: unknown;
@@ -21,26 +21,29 @@ export interface LoopbackReply {
 
 export interface LoopbackRoute {
   readonly method: 'GET' | 'POST' | 'DELETE';
-  /** As `/api/repos/:id/refresh`. */
+  /** For example `/api/repos/:id/refresh`. */
   readonly path: string;
   readonly answer: (request: LoopbackRequest) => LoopbackReply | Promise<LoopbackReply>;
 }
 
 export interface LoopbackServerOptions {
-  /** Stands before its log lines. */
+  /** Comes before its log lines. */
   readonly name: string;
   readonly defaultPort: number;
-  /** The pages that may call it; programs that send no origin may too. */
+  /** The pages that may call it. Programs that send no origin may too. */
   readonly allowedOrigins: readonly string[];
   readonly routes: readonly LoopbackRoute[];
-  /** Whether a refused page leaves a line in the log. */
+  /** Whether to log that a page was refused. */
   readonly logsRefusals?: boolean;
 }
 
 export interface LoopbackServer {
-  /** A server with these routes that doesn't listen yet. */
+  /** Returns a server with these routes that isn't listening yet. */
   create(): Server;
-  /** The port, once it listens. At most one runs: a second start changes nothing. */
+  /**
+   * Resolves to the port once it is listening. Only one server runs at a time, so a second start does
+   * nothing.
+   */
   start(options?: { readonly port?: number }): Promise<number>;
   stop(): Promise<void>;
   isRunning(): boolean;
@@ -62,7 +65,7 @@ export const errorReply = (
   json: { error: { code, message, ...(details !== undefined && { details }) } },
 });
 
-/** An HTTP server for pages of the web app in a browser and for programs on this machine. */
+/** Creates an HTTP server for pages of the web app in a browser, and for programs on this machine. */
 export function createLoopbackServer(options: LoopbackServerOptions): LoopbackServer {
   const log = (message: string) => console.log(`[${options.name}] ${message}`);
   let running: { readonly server: Server; readonly listening: Promise<number> } | undefined;
@@ -150,7 +153,7 @@ async function answer(
   response.end(JSON.stringify(reply.json));
 }
 
-/** A page whose own host name was made to point here sends that name, and no origin. */
+/** If a page makes its own host name point here, the request has that name and no origin. */
 function isLoopbackHost(host: string | undefined): boolean {
   return host !== undefined && LOOPBACK_NAMES.includes(host.replace(/:\d+$/, '').toLowerCase());
 }
@@ -192,7 +195,7 @@ async function route(
   return errorReply(404, 'NOT_FOUND', 'Endpoint not found');
 }
 
-/** The open parts of the route's path, or none when the path is another one. */
+/** Returns the variable parts of the route's path, or undefined if the path doesn't match. */
 function matchPath(route: string, path: string): Record<string, string> | undefined {
   const expected = route.split('/');
   const given = path.split('/');
@@ -210,7 +213,7 @@ async function readJson(request: IncomingMessage): Promise<unknown> {
   if (!/^application\/json\b/i.test(request.headers['content-type'] ?? '')) return undefined;
   const chunks: Buffer[] = [];
   let size = 0;
-  // Leaving the loop early must not close the connection: the reply goes over it.
+  // Leaving the loop early must not close the connection, because the reply still has to be sent.
   const body: AsyncIterable<Buffer> = request.iterator({ destroyOnReturn: false });
   for await (const chunk of body) {
     size += chunk.length;
@@ -218,7 +221,7 @@ async function readJson(request: IncomingMessage): Promise<unknown> {
     chunks.push(chunk);
   }
   if (size > MAX_BODY_BYTES) {
-    // What is left of it would stand in the way of the connection's next request.
+    // Any remaining bytes would get in the way of the connection's next request.
     request.resume();
     throw new Error('the body is too large');
   }

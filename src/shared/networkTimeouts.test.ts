@@ -20,7 +20,7 @@ test.each([
   expect(resolveGoogleCallTimeoutMs({ KELVO_GOOGLE_CALL_TIMEOUT_MS: value })).toBe(expected);
 });
 
-test('the connect window is set for the process, however large the wish', () => {
+test('the connection timeout is set for the whole process, however large the value', () => {
   const set = (wish?: string) =>
     applyConnectAttemptTimeout(undefined, { KELVO_CONNECT_ATTEMPT_TIMEOUT_MS: wish });
   expect(set('99999999999')).toBe(true);

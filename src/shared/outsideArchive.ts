@@ -1,6 +1,6 @@
 import { sep } from 'node:path';
 
-/** Nothing can be started from within a packaged app's archive: programs lie unpacked beside it. */
+/** Nothing inside a packaged app's archive can be executed, so programs are unpacked next to it. */
 export function outsideArchive(path: string): string {
   return path.replace(`app.asar${sep}`, `app.asar.unpacked${sep}`);
 }

@@ -11,7 +11,7 @@ import { holdTimers } from './testTimers.ts';
 
 const node = (script: string) => ['-e', script];
 
-it('gives both outputs and the exit status, and takes arguments literally', async () => {
+it('returns both outputs and the exit status, and passes arguments literally', async () => {
   const script = 'console.log(process.argv[1]); console.error("blåbær"); process.exitCode = 3';
   const result = await runProgram(process.execPath, [...node(script), '$HOME; "x" *'], {
     timeoutMs: 60_000,
@@ -19,7 +19,7 @@ it('gives both outputs and the exit status, and takes arguments literally', asyn
   expect(result).toEqual({ code: 3, stdout: '$HOME; "x" *\n', stderr: 'blåbær\n' });
 });
 
-it('answers for programs that cannot be started', async () => {
+it('returns a result for programs that can’t be started', async () => {
   const missing = { code: null, stdout: '', reason: 'missing' };
   const options = { timeoutMs: 60_000 };
   expect(await runProgram('kelvo-no-such-program', [], options)).toMatchObject(missing);
@@ -27,7 +27,7 @@ it('answers for programs that cannot be started', async () => {
   expect(await runProgram('ls', [], { ...options, cwd: '/no/such/folder' })).toMatchObject(missing);
 });
 
-it('ends a program at its time limit with everything that it started', async () => {
+it('kills a program at its time limit, with everything that it started', async () => {
   holdTimers();
   const stubborn = `sh -c 'trap "" TERM; echo $$; exec sleep 60' & wait`;
   let pid = 0;
@@ -43,7 +43,7 @@ it('ends a program at its time limit with everything that it started', async () 
   await vi.waitFor(() => expect(isRunning(pid)).toBe(false));
 });
 
-it('ends a program also when this one is killed, if that is wanted', async () => {
+it('kills a program when this one is killed, if requested', async () => {
   const note = join(newTestFolder(), 'pid');
   const script = `
     import { runProgram } from ${JSON.stringify(join(import.meta.dirname, 'runProgram.ts'))};
@@ -62,18 +62,18 @@ it('ends a program also when this one is killed, if that is wanted', async () =>
 });
 
 it('does not wait for what a finished program left behind', async () => {
-  // Else it would end at its time limit, and say so.
+  // Otherwise it would end at its time limit, and say so.
   const result = await runProgram('sh', ['-c', 'sleep 600 & echo done'], { timeoutMs: 30_000 });
   expect(result).toEqual({ code: 0, stdout: 'done\n', stderr: '' });
 });
 
-it('ends a program that writes too much, and keeps the beginning whole', async () => {
+it('kills a program that writes too much, and keeps the beginning intact', async () => {
   const result = await runProgram('yes', ['æø'], { timeoutMs: 60_000, maxOutputBytes: 1_002 });
   expect(result.reason).toBe('output');
   expect(result.stdout).toBe(`${'æø\n'.repeat(200)}æ`);
 });
 
-it('ends a program when it is no longer wanted', async () => {
+it('kills a program when it is no longer wanted', async () => {
   const abort = new AbortController();
   const options = { timeoutMs: 60_000, signal: abort.signal };
   const run = runProgram('sleep', ['30'], options);
@@ -82,7 +82,7 @@ it('ends a program when it is no longer wanted', async () => {
   expect(await runProgram('sleep', ['30'], options)).toMatchObject({ reason: 'aborted' });
 });
 
-it('hands over whole lines until there are enough', async () => {
+it('passes on whole lines until there are enough', async () => {
   const lines: string[] = [];
   const all = await runProgram(
     process.execPath,
@@ -109,7 +109,7 @@ it('keeps keys and misleading variables from other programs', () => {
   });
 });
 
-it('keeps no more than secrets from programs that show a window', () => {
+it('withholds only secrets from programs that show a window', () => {
   const desktop = {
     DBUS_SESSION_BUS_ADDRESS: 'unix:path=/run/bus',
     GNOME_KEYRING_CONTROL: '/run/keyring',

@@ -7,56 +7,58 @@ import { clampTimerMs, type Env } from './env.ts';
 
 export interface ProgramOptions {
   readonly cwd?: string | undefined;
-  /** The whole environment; `childEnvironment()` unless given. */
+  /** The whole environment. Defaults to `childEnvironment()`. */
   readonly env?: Env | undefined;
   readonly timeoutMs: number;
-  /** Both streams together; the program ends when it writes more. 16 MB unless given. */
+  /**
+   * The limit for both streams together; the program is killed if it writes more. Defaults to 16 MB.
+   */
   readonly maxOutputBytes?: number | undefined;
   readonly signal?: AbortSignal | undefined;
   /**
-   * Takes each line of the output as it comes; `stdout` stays empty then. The program ends when this
-   * returns false.
+   * Receives each line of the output as it arrives; `stdout` then stays empty. If it returns false, the
+   * program is killed.
    */
   readonly onLine?: ((line: string) => boolean | void) | undefined;
-  /** These take the output as it comes; `stdout` or `stderr` stays empty then. */
+  /** These receive the output as it arrives; `stdout` or `stderr` then stays empty. */
   readonly onStdout?: ((bytes: Buffer) => void) | undefined;
   readonly onStderr?: ((bytes: Buffer) => void) | undefined;
   /**
-   * Ends the program also when this one is killed: its time limit and its signal are gone then. Costs
-   * another small process.
+   * Whether the program is also killed if this one is, since nothing would enforce its time limit then.
+   * Costs another small process.
    */
   readonly endsWithUs?: boolean | undefined;
-  /** How long the program may tidy up after it was told to end; 2 seconds unless given. */
+  /** How long the program may take to clean up after it was told to end. Defaults to 2 seconds. */
   readonly graceMs?: number | undefined;
 }
 
 export interface ProgramResult {
-  /** None when the program ended by a signal or never started. */
+  /** Null if a signal ended the program, or if it never started. */
   readonly code: number | null;
-  /** What came until the end, or until the program was ended. */
+  /** Everything written until the end, or until the program was killed. */
   readonly stdout: string;
-  /** For a program that couldn't be started: why. */
+  /** If the program couldn't be started, this says why. */
   readonly stderr: string;
   /**
-   * Why the program didn't end by itself. `output`: it wrote more than was wanted; `missing`: it
-   * couldn't be started.
+   * Why the program didn't end by itself. `output`: it wrote more than allowed. `missing`: it couldn't
+   * be started.
    */
   readonly reason?: 'timeout' | 'output' | 'aborted' | 'missing';
 }
 
 const MAX_OUTPUT_BYTES = 16 * 1024 * 1024;
 const GRACE_MS = 2_000;
-/** How long what it left running may keep its output open. */
+/** How long processes that it left running may keep its output open. */
 const DRAIN_MS = 1_000;
 
 const hasGroups = process.platform !== 'win32';
-/** Groups of their own don't end with this process by themselves. */
+/** Processes in groups of their own don't end automatically with this one. */
 const running = new Set<ChildProcess>();
 process.once('exit', () => running.forEach((child) => endGroup(child, 'SIGKILL')));
 
 /**
- * Runs a program to its end, without a shell. Never rejects. Whatever the program started goes with
- * it, at the time limit as at its own end.
+ * Runs a program to its end, without a shell. Never rejects. Anything that the program started ends
+ * with it, whether at the time limit or at its own end.
  */
 export function runProgram(
   command: string,
@@ -72,7 +74,7 @@ export function runProgram(
       cwd: options.cwd,
       env: options.env ?? childEnvironment(),
       stdio: ['ignore', 'pipe', 'pipe'],
-      // A group of its own, so that it can be ended with everything that it starts.
+      // In a group of its own, so that it can be killed with everything that it starts.
       detached: hasGroups,
       windowsHide: true,
     });
@@ -128,7 +130,8 @@ export function runProgram(
       running.delete(child);
       watcher?.kill('SIGKILL');
       endGroup(child, 'SIGKILL');
-      // What got away from the group may hold the output open; what is written already is read first.
+      // A process that left the group may keep the output open. What has already been written is read
+      // first.
       killTimer ??= setTimeout(() => setImmediate(closeStreams), DRAIN_MS);
     });
     child.once('close', (code) => {
@@ -147,7 +150,7 @@ export function runProgram(
   });
 }
 
-/** Cuts the output into lines; the last one may lack its line feed. */
+/** Splits the output into lines. The last one may lack its line feed. */
 function splitLines(onLine: (line: string) => boolean | void, stop: () => void) {
   const decoder = new StringDecoder('utf8');
   let rest = '';
@@ -170,7 +173,7 @@ function splitLines(onLine: (line: string) => boolean | void, stop: () => void) 
   };
 }
 
-/** A character that was cut in two at the limit is left out. */
+/** Leaves out a character that the limit cut in two. */
 function decode(chunks: readonly Buffer[]): string {
   return new StringDecoder('utf8').write(Buffer.concat(chunks));
 }
@@ -181,6 +184,6 @@ function endGroup(child: ChildProcess, signal: NodeJS.Signals): void {
     if (hasGroups) process.kill(-child.pid, signal);
     else child.kill(signal);
   } catch {
-    // All of it has ended already.
+    // Everything in it has already ended.
   }
 }

@@ -13,7 +13,7 @@ function newPath(): string {
 beforeEach(() => void vi.spyOn(console, 'warn').mockReturnValue());
 afterEach(() => void vi.restoreAllMocks());
 
-test('saves that overlap land in order, whole and owner-only, and leave nothing else behind', async () => {
+test('overlapping saves finish in order, complete and owner-only, and leave nothing else behind', async () => {
   const path = newPath();
   const file = createSettingsFile(path);
   expect(await file.load()).toBeUndefined();
@@ -24,14 +24,14 @@ test('saves that overlap land in order, whole and owner-only, and leave nothing 
   expect(await readdir(join(path, '..'))).toEqual(['settings.json']);
 });
 
-test('a damaged file reads as nothing stored, stays in place and outlives the next save', async () => {
+test('a damaged file counts as empty, stays in place, and is kept when the next save replaces it', async () => {
   const path = newPath();
   await createSettingsFile(path).save({ keys: 1 });
   await writeFile(path, '{"keys": "half a');
   const file = createSettingsFile(path);
   expect(await file.load()).toBeUndefined();
   expect(console.warn).toHaveBeenCalledOnce();
-  // There is no text for it: the write fails, as on a full disk.
+  // This can't be converted to JSON, so the write fails, as on a full disk.
   await expect(file.save(undefined)).rejects.toThrow();
   expect(await readFile(path, 'utf8')).toBe('{"keys": "half a');
   await file.save({ keys: 2 });
@@ -40,7 +40,7 @@ test('a damaged file reads as nothing stored, stays in place and outlives the ne
   expect(await file.load()).toEqual({ keys: 3 });
 });
 
-test('what stands there but cannot be read is kept aside as well', async () => {
+test('something that can’t be read as a file is set aside as well', async () => {
   const path = newPath();
   await mkdir(path, { recursive: true });
   await writeFile(join(path, 'inside'), 'kept');

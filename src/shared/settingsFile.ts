@@ -4,29 +4,29 @@ import { basename, dirname } from 'node:path';
 
 import { parseJson } from './input.ts';
 
-/** One small JSON file that its owner alone may read, always whole on the disk. */
+/** A small JSON file that only its owner can read, and that is always complete on disk. */
 export interface SettingsFile {
-  /** What is stored, or none when there is nothing. Never fails. */
+  /** Returns what is stored, or undefined if there is nothing. Never fails. */
   load(): Promise<unknown>;
   /** Replaces the whole file. Saves run one at a time, in the order of the calls. */
   save(value: unknown): Promise<void>;
 }
 
 export interface SettingsFileOptions {
-  /** Pretty-prints the JSON for files that people read. */
+  /** Indents the JSON in files that people read. */
   readonly indent?: number | undefined;
   /** For files without secrets. */
   readonly mode?: number;
-  /** Says no to JSON that can't be what was saved; such a file can't be read either. */
+  /** Returns false for JSON that can't be what was saved. Such a file counts as unreadable. */
   readonly isValid?: ((value: unknown) => boolean) | undefined;
-  /** What a file that is there and can't be read counts as; none unless it is given. */
+  /** The value to use for a file that exists but can't be read. Defaults to undefined. */
   readonly ifUnreadable?: unknown;
 }
 
 export function createSettingsFile(path: string, options: SettingsFileOptions = {}): SettingsFile {
   const { isValid = (value) => value !== undefined } = options;
   let last: Promise<unknown> = Promise.resolve();
-  // A file that couldn't be read may still hold what somebody needs back: no save may destroy it.
+  // A file that couldn't be read may still contain what somebody needs, so no save may destroy it.
   let unread = false;
   return {
     async load() {
@@ -54,9 +54,10 @@ export function createSettingsFile(path: string, options: SettingsFileOptions = 
 }
 
 /**
- * Puts a file in place in one step: a crash at any moment leaves the old content or the new.
- * `mode` is the new file's, owner-only unless said otherwise. The old file goes to `oldPath` where that is
- * given, once the new one is complete: on a full disk it stays, and with it what it counts as.
+ * Puts a file in place in one step, so that a crash at any moment leaves either the old content or the
+ * new. `mode` is that of the new file, and defaults to owner-only. If `oldPath` is given, the old file
+ * is moved there once the new one is complete. On a full disk the old file stays, and with it the value
+ * that it counts as.
  */
 export async function replaceFile(
   path: string,

@@ -1,4 +1,4 @@
-/** The text as one word of a POSIX shell, whatever is in it. */
+/** Quotes a text as one word of a POSIX shell, whatever it contains. */
 export function shellWord(text: string): string {
   return `'${text.replaceAll("'", String.raw`'\''`)}'`;
 }

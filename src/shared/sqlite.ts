@@ -1,6 +1,6 @@
 import type Database from 'better-sqlite3';
 
-/** A statement that others use too: without the modes that would change it for them. */
+/** A statement that is shared, without the modes that would change it for the others. */
 export type SharedStatement<Parameters extends unknown[], Row> = Pick<
   Database.Statement<Parameters, Row>,
   'run' | 'get' | 'all'
@@ -10,8 +10,8 @@ const statements = new WeakMap<Database.Database, Map<string, SharedStatement<ne
 const menders = new WeakMap<Database.Database, (error: unknown) => boolean>();
 
 /**
- * The statement, compiled once for each connection. Of a write that returns rows take `all`: `get` stops
- * at the first one and never learns that the commit failed.
+ * Returns the statement, compiled once per connection. Use `all` for writes that return rows: `get`
+ * stops at the first row and never notices if the commit fails.
  */
 export function prepared<Parameters extends unknown[], Row = unknown>(
   db: Database.Database,
@@ -33,15 +33,15 @@ export function prepared<Parameters extends unknown[], Row = unknown>(
 }
 
 /**
- * Runs what takes more than one statement: all of it holds, or none. It locks the file first, since a
- * second process may have it open and write between a read and the write that rests on it. The work may
- * run twice, so it changes nothing but the database.
+ * Runs several statements so that either all of them take effect or none. It locks the file first,
+ * because a second process may have it open and write between a read and the write that depends on it.
+ * The work may run twice, so it must change nothing but the database.
  */
 export function inTransaction<Result>(db: Database.Database, work: () => Result): Result {
   return mending(db, () => db.transaction(work).immediate());
 }
 
-/** Whatever fails on the connection from now on runs once more when `mend` says that it helped. */
+/** From now on, whatever fails on the connection runs once more if `mend` returns true. */
 export function mendWith(db: Database.Database, mend: (error: unknown) => boolean): void {
   menders.set(db, mend);
 }
@@ -50,7 +50,7 @@ function mending<Result>(db: Database.Database, work: () => Result): Result {
   try {
     return work();
   } catch (error) {
-    // Half a transaction can't run again: its outermost caller sees to that.
+    // Half a transaction can't be repeated, so its outermost caller does that.
     if (db.inTransaction || !menders.get(db)?.(error)) throw error;
     return work();
   }

@@ -1,15 +1,15 @@
 import { clampTimerMs } from './env.ts';
 
 /**
- * Starts the task now and then after each interval, however long it takes, until the stop that it gives.
- * It keeps no process alive. The task handles its own failures.
+ * Starts the task now, and again after each interval, however long it takes. Returns a function that
+ * stops it. Doesn't keep the process alive. The task handles its own failures.
  */
 export function startRepeating(task: () => Promise<unknown>, intervalMs: number): () => void {
   void task();
   return repeatLater(task, intervalMs);
 }
 
-/** The same for a task whose first time comes after an interval, or is somebody else's to start. */
+/** Does the same for a task that first runs after an interval, or that is started by something else. */
 export function repeatLater(task: () => Promise<unknown>, intervalMs: number): () => void {
   const timer = setInterval(() => void task(), clampTimerMs(intervalMs));
   timer.unref();

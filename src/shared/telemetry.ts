@@ -1,14 +1,14 @@
 import type { MeetingId, UserId } from './ids.ts';
 
 /**
- * Everything that is ever reported, by kind. Events are content-free: counts, durations, ids, codes
- * and model names, never text that a person said or wrote. So a text field stands here only when it
- * can hold nothing else, and a kind or a field that is missing here doesn't compile.
+ * Everything that is ever reported, by kind. Events contain no content: only counts, durations, ids,
+ * codes and model names, never text that a person said or wrote. A string field may therefore only be
+ * added if it can't contain anything else. A kind or a field that is missing here doesn't compile.
  */
 export interface EventFields {
   memory_sync: { pushed: number; failed: boolean; batchSize: number };
   capture_session: {
-    /** No experiment arm; a missing field would say nothing. */
+    /** No experiment. A missing field would mean nothing. */
     abArm: null;
     bundleVersion: string;
     detectModel: string;
@@ -43,7 +43,7 @@ export interface EventFields {
     };
   detect_negative: {
     reason: string;
-    /** That there was a topic, never which. */
+    /** That there was a topic, but never which. */
     topicConsidered: true;
     affectsUser: boolean;
     materiality: Materiality;
@@ -56,13 +56,13 @@ export interface EventFields {
       role: string;
       model: string;
       numTurns: number;
-      /** These two are the agent SDK's. */
+      /** These two come from the agent SDK. */
       cacheReadTokens: number;
       cacheCreationTokens: number;
       stopReason: 'forced_emit' | 'natural_emit' | 'capped_no_card' | 'no_card';
       cardEmitted: boolean;
     };
-  /** One for each run of live surfacing. */
+  /** One per run of live surfacing. */
   live_surface: Outcome & {
     topicDetected: boolean;
     cardType: string;
@@ -83,12 +83,12 @@ export interface EventFields {
     visionSkipReason: string;
     visionCacheHit: true;
     visionCapped: true;
-    /** Names of sources, of a closed list. */
+    /** Names of sources, from a fixed list. */
     rejectedSourceLabels: readonly string[];
     fusedDetect: true;
     affectsUser: boolean;
     detectMateriality: Materiality;
-    /** That there was a question, never which. */
+    /** That there was a question, but never which. */
     directedQuestion: true;
     captureStartBrief: true;
     provider: string;
@@ -119,7 +119,7 @@ export interface EventFields {
   /** One for each look into the engineer's browser. */
   browse_run: Pick<Tokens, 'inputTokens' | 'outputTokens'> & {
     parentRunId: string;
-    /** Of a closed list: a host may be named after somebody's employer. */
+    /** From a fixed list, because a host may be named after somebody's employer. */
     toolKey: string;
     model: string;
     thinkingLevel: string;
@@ -136,7 +136,7 @@ export interface EventFields {
     /** How the engineer answered, and how often nobody was asked. */
     sitePrompts: Readonly<Record<'once' | 'always' | 'deny' | 'blocked', number>>;
   };
-  /** One for each run of the coding agent. */
+  /** One per run of the coding agent. */
   coding_run: Outcome & {
     sessionRef: string;
     /** The phone's token for the conversation. */
@@ -161,7 +161,7 @@ export interface EventFields {
     conversationTurnsPassed: number;
     resumedSessionAgeMs: number;
   };
-  /** One for each briefing that is made. */
+  /** One per briefing. */
   briefing: Outcome &
     Pick<Tokens, 'inputTokens' | 'outputTokens' | 'estimatedCostUsd'> & {
       hadBullets: boolean;
@@ -189,7 +189,7 @@ export interface EventFields {
   mobile_rtdb_connect: Pick<Outcome, 'ok' | 'errorCode'>;
   mobile_answer_run: Outcome &
     Pick<Tokens, 'inputTokens' | 'outputTokens' | 'estimatedCostUsd'> & {
-      /** The phone's own id of the question. */
+      /** The phone's own id for the question. */
       dispatchClientId: string;
       turns: number;
       toolCalls: number;
@@ -205,10 +205,10 @@ export interface EventFields {
     jiraTickets: number;
   };
 
-  /** One for each launch, so that an installation that never captures is seen as well. */
+  /** One per launch, so that an installation that never captures is counted too. */
   app_session: { hasProviderKey: boolean };
 
-  // What the engineer does with it all, as the page reports it: each text is of a closed list.
+  // What the engineer does, as reported by the page. Every string comes from a fixed list.
   card_event: {
     action: string;
     msSinceSurfaced: number;
@@ -259,7 +259,7 @@ export type TelemetryEvent<Kind extends TelemetryKind = TelemetryKind> = {
   [Each in Kind]: { readonly kind: Each } & MaybeFields<EventFields[Each] & EventScope>;
 }[Kind];
 
-/** Where events go. An emit never fails; callers may leave it unawaited. */
+/** Where events are sent. Emitting never fails, and doesn't have to be awaited. */
 export interface TelemetrySink {
   emit(event: TelemetryEvent): Promise<void>;
 }

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 
 import { onTestFinished } from 'vitest';
 
-/** An empty folder for the test that is running; it goes with the test. */
+/** Returns an empty folder for the current test, which is deleted with it. */
 export function newTestFolder(parent = tmpdir()): string {
   const folder = mkdtempSync(join(parent, 'kelvo-test-'));
   onTestFinished(() => rm(folder, { recursive: true, force: true, maxRetries: 5 }));

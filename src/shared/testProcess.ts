@@ -1,6 +1,9 @@
 import { readFileSync } from 'node:fs';
 
-/** For tests: one that has ended but that nobody fetched, as in a container without an init, runs no longer. */
+/**
+ * For tests. A process that has ended but hasn't been reaped doesn't count as running. That happens in
+ * a container without an init process.
+ */
 export function isRunning(pid: number): boolean {
   try {
     process.kill(pid, 0);

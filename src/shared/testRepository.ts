@@ -4,11 +4,11 @@ import { dirname, join } from 'node:path';
 import { gitOutput } from './git.ts';
 import { newTestFolder } from './testFolder.ts';
 
-/** A git repository for the test that is running. */
+/** A git repository for the current test. */
 export interface TestRepository {
   readonly folder: string;
   git(...args: string[]): Promise<string>;
-  /** Writes files by their paths, without a commit. */
+  /** Writes files by their paths, without committing. */
   write(files: Readonly<Record<string, string | Uint8Array>>): Promise<void>;
   /** Writes the files and commits everything. */
   commit(message: string, files?: Readonly<Record<string, string | Uint8Array>>): Promise<void>;

@@ -4,13 +4,13 @@ import timersPromises from 'node:timers/promises';
 import { onTestFinished, vi } from 'vitest';
 
 /**
- * Until the test ends, a time limit passes when the test says so (`vi.advanceTimersByTime`), however
- * busy the machine is. Each look of `vi.waitFor` lets 50 ms pass.
+ * Until the test ends, time limits only pass when the test says so (`vi.advanceTimersByTime`), however
+ * busy the machine is. Each attempt of `vi.waitFor` lets 50 ms pass.
  */
 export function holdTimers(): void {
   const { setTimeout: realWait } = timersPromises;
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
-  // Vitest doesn't replace this one. Signals have no effect on it.
+  // Vitest doesn't replace this one. Abort signals have no effect on it.
   replaceWait((ms, value) => new Promise((resolve) => setTimeout(() => resolve(value!), ms)));
   onTestFinished(() => {
     vi.useRealTimers();
@@ -20,6 +20,6 @@ export function holdTimers(): void {
 
 function replaceWait(wait: typeof timersPromises.setTimeout): void {
   timersPromises.setTimeout = wait;
-  // Reaches those who import it by its name.
+  // Updates modules that import it by name.
   syncBuiltinESMExports();
 }

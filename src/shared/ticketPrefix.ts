@@ -1,4 +1,4 @@
-/** They look like tickets and come with several numbers, as SHA-1 and SHA-256 do. */
+/** These look like tickets but have several numbers, such as SHA-1 and SHA-256. */
 const NOT_TICKET_PREFIXES = new Set(
   (
     'UTF ISO RFC CVE AES SHA MD GPT HTTP HTTPS IPV TLS SSL RGB CMYK UTC GMT ANSI IEEE NIST SOC ' +
@@ -6,7 +6,7 @@ const NOT_TICKET_PREFIXES = new Set(
   ).split(' '),
 );
 
-/** False for UTF in "UTF-8" and its like, in any letter case. */
+/** Returns false for prefixes such as UTF in "UTF-8", ignoring case. */
 export function isTicketPrefix(prefix: string): boolean {
   return !NOT_TICKET_PREFIXES.has(prefix.toUpperCase());
 }

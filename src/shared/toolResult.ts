@@ -1,9 +1,9 @@
-/** What a tool's implementation gives back. Implementations never throw. */
+/** What a tool's implementation returns. Implementations never throw. */
 export interface ToolResult {
   readonly ok: boolean;
-  /** Written for the model; on failure it says what to do instead. */
+  /** Written for the model. After a failure, it says what to do instead. */
   readonly text: string;
-  /** Upper case and free of content, `JIRA_NOT_CONFIGURED` for example. */
+  /** In upper case and free of content, for example `JIRA_NOT_CONFIGURED`. */
   readonly errorCode?: string;
   readonly resultCount?: number;
   /** An image for the model, in base64. */

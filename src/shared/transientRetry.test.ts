@@ -15,7 +15,7 @@ test.each([
   expect(isTransientNetworkError(failure)).toBe(expected);
 });
 
-test('a call is repeated after connection failures, with growing waits', async () => {
+test('a call is repeated after connection failures, with increasing delays', async () => {
   const waits: number[] = [];
   const onRetry = vi.fn();
   const operation = vi

@@ -5,32 +5,36 @@ import { failureText } from './failureText.ts';
 const TRANSIENT =
   /fetch failed|socket hang up|network error|timed out|timeout|terminated|connection (?:reset|refused|closed)|econnreset|econnrefused|etimedout|enotfound|eai_again|epipe|\bund_err/i;
 
-/** Whether the failure, or its direct cause, says that no response came over the network. */
+/**
+ * Returns whether the failure, or its direct cause, means that no response arrived over the network.
+ */
 export function isTransientNetworkError(failure: unknown): boolean {
   if (TRANSIENT.test(failureText(failure))) return true;
   const cause = failure instanceof Error ? failure.cause : undefined;
   return cause !== undefined && TRANSIENT.test(failureText(cause));
 }
 
-/** What a vendor's client waits for an answer, less a margin. */
+/** How long a vendor's client waits for an answer, minus a margin. */
 const RETRY_WITHIN_MS = 540_000;
 
 export interface TransientRetryOptions {
-  /** Attempts after the first one, 2 unless given. */
+  /** Attempts after the first one. Defaults to 2. */
   retries?: number;
-  /** Wait before the first retry, 300 ms unless given; the n-th waits n times as long. */
+  /**
+   * The delay before the first retry. Defaults to 300 ms; before the n-th retry it is n times as long.
+   */
   delayMs?: number;
-  /** Told the number of the retry, from 1, before the wait. */
+  /** Called before the delay, with the number of the retry, starting at 1. */
   onRetry?: (retry: number, failure: unknown) => void;
-  /** Which failures are worth another attempt: those of the network unless given. */
+  /** Which failures are worth another attempt. Defaults to those of the network. */
   isTransient?: (failure: unknown) => boolean;
   sleep?: (ms: number) => Promise<unknown>;
 }
 
 /**
- * Repeats a call whose connection failed. Only for calls that do nothing before their response is
- * there. Every other failure, and the last one, is thrown on unchanged, and so is one that came when
- * a call's whole time-out was used up: nobody waits for three of these.
+ * Repeats a call whose connection failed. Only for calls that have no effect before their response
+ * arrives. Any other failure, and the last one, is thrown unchanged. So is a failure after a call's
+ * entire timeout, because nobody waits for three of those.
  */
 export async function withTransientRetry<T>(
   operation: () => Promise<T>,

@@ -3,8 +3,9 @@ export type FetchFn = typeof globalThis.fetch;
 const MAX_REDIRECTS = 5;
 
 /**
- * A fetch that follows redirects on the same host only. The plain one would take keys in headers of
- * their own, and what is sent, along to any other. A redirect that isn't followed is the reply.
+ * Wraps `fetch` so that it follows redirects only within the same host. Otherwise custom headers with
+ * keys, and the body, would be sent on to any other host. A redirect that isn't followed is returned as
+ * the reply.
  */
 export function withinHost(fetchFn: FetchFn): FetchFn {
   return async (address, given) => {
@@ -14,7 +15,7 @@ export function withinHost(fetchFn: FetchFn): FetchFn {
     for (let redirects = 0; ; redirects += 1) {
       const reply = await fetchFn(url, { ...init, redirect: 'manual' });
       const isPlain = init?.method === undefined || init.method === 'GET';
-      // The others would turn what is sent into a question without a body.
+      // The other codes would turn the request into a GET without a body.
       const isFollowed = (isPlain ? [301, 302, 303, 307, 308] : [307, 308]).includes(reply.status);
       const location = isFollowed && reply.headers.get('location');
       if (!location || redirects === MAX_REDIRECTS) return reply;
@@ -27,7 +28,7 @@ export function withinHost(fetchFn: FetchFn): FetchFn {
   };
 }
 
-/** With the body as bytes, which can be sent again. */
+/** Reads the body as bytes, so that it can be sent again. */
 async function partsOf(request: Request): Promise<RequestInit> {
   const { method, headers, signal } = request;
   return { method, headers, signal, ...(request.body && { body: await request.arrayBuffer() }) };

@@ -21,11 +21,11 @@ test.each([
   expect(isTrustedAppUrl(url, APP)).toBe(trusted);
 });
 
-test('an app origin that does not parse trusts nothing, itself included', () => {
+test('an invalid app origin trusts nothing, not even itself', () => {
   expect(isTrustedAppUrl('not an origin', 'not an origin')).toBe(false);
 });
 
-test('the first origin argument decides, and an empty one lends nothing', () => {
+test('the first origin argument decides, and an empty one exposes nothing', () => {
   const args = ['page', `--kelvo-app-origin=${APP}`, '--kelvo-app-origin=https://evil.example'];
   expect(readAppOriginArg(args)).toBe(APP);
   expect(appBridgeAllowedFor(`${APP}/dashboard`, args)).toBe(true);

@@ -8,7 +8,7 @@ import {
 } from './appRuntime.ts';
 import { RUN_MODE_VARIABLE } from './runMode.ts';
 
-test('a packaged build takes nothing from the environment', () => {
+test('a packaged build reads nothing from the environment', () => {
   const env = {
     KELVO_WEB_URL: 'https://evil.example',
     KELVO_RELAY_URL: 'https://evil.example',

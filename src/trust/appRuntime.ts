@@ -3,33 +3,33 @@ import { originOf } from './appOrigin.ts';
 import { RUN_MODE_VARIABLE } from './runMode.ts';
 
 /**
- * The production web app. It receives the desktop token and is the back end's address, so a
- * packaged build takes it from here and from nowhere else.
+ * The production web app. It receives the desktop token and is the address of the back end, so a
+ * packaged build always uses this constant.
  */
 export const PROD_WEB_URL = 'https://app.kelvo.example';
 
 export const DEV_WEB_URL = 'http://localhost:4002';
 
-/** The web app's page that the main window opens on. */
+/** The web app's page that the main window opens. */
 export const APP_ENTRY_PATH = '/dashboard';
 
 export type BuildFlavour = 'dev' | 'packaged';
 
-/** Where this process belongs and whom it trusts; settled once, before anything else starts. */
+/** Where this process belongs and whom it trusts. Decided once, before anything else starts. */
 export interface AppRuntime {
   readonly packaged: boolean;
-  /** Shows developer tools and copies the page's console into the log. */
+  /** Whether to show developer tools and copy the page's console into the log. */
   readonly isDev: boolean;
-  /** Leaves out what needs the network, the system's prompts or the screen. */
+  /** Whether to skip everything that needs the network, the system's prompts or the screen. */
   readonly isTestMode: boolean;
   readonly webUrlOverride: string | undefined;
   readonly devWebUrl: string;
   readonly prodWebUrl: string;
-  /** The web app in force, and the base of the back end's routes. */
+  /** The web app in use, and the base URL of the back end's routes. */
   readonly webAppUrl: string;
-  /** The one origin whose page is trusted. */
+  /** The only origin whose pages are trusted. */
   readonly appOrigin: string;
-  /** The base of the phone's and the coding agent's relay routes. */
+  /** The base URL of the relay routes for the phone and the coding agent. */
   readonly relayUrl: string;
 }
 
@@ -65,7 +65,7 @@ export function resolveAppRuntime(env: Env, flavour: BuildFlavour): AppRuntime {
   };
 }
 
-/** Paths are put right behind these addresses, so a slash at their end would be one too many. */
+/** Paths are appended directly to these addresses, so a trailing slash would be one too many. */
 function envAddress(env: Env, name: string): string | undefined {
   return envText(env, name)?.replace(/\/$/, '');
 }
@@ -73,8 +73,8 @@ function envAddress(env: Env, name: string): string | undefined {
 const LOOPBACK_HOSTS = ['localhost', '127.0.0.1', '[::1]'];
 
 /**
- * The origin that the shell must be told to treat as a secure context: a development web app
- * served over plain http by another machine. Without that its page could not capture audio.
+ * Returns the origin that the shell must treat as a secure context: a development web app that another
+ * machine serves over plain http. Otherwise its page couldn't capture audio.
  */
 export function resolveRemoteSecureOrigin(webAppUrl: string | undefined): string | undefined {
   if (!webAppUrl || !URL.canParse(webAppUrl)) return undefined;

@@ -5,7 +5,7 @@ export interface PendingNavigation {
   preventDefault(): void;
 }
 
-/** The page contents that the guard is installed on. */
+/** The page contents on which the guard is installed. */
 export interface NavigatingPage {
   on(
     event: 'will-navigate' | 'will-redirect',
@@ -31,7 +31,7 @@ export function decideNavigation(
   return EXTERNAL_SCHEMES.includes(schemeOf(url)) ? 'external' : 'deny';
 }
 
-/** Keeps the window on the pages it is meant for; other links go to the user's browser. */
+/** Keeps the window on the pages that it is meant for. Other links open in the user's browser. */
 export function installNavigationGuard(
   page: NavigatingPage,
   { isAllowed, openExternal }: NavigationGuardOptions,
@@ -46,7 +46,7 @@ export function installNavigationGuard(
   }
   page.on('will-navigate', (navigation) => guard('navigation', navigation));
   page.on('will-redirect', (navigation) => {
-    // A subframe never gets the bridge, so where it is sent does not matter here.
+    // A subframe never gets the bridge, so it doesn't matter where it navigates.
     if (navigation.isMainFrame !== false) guard('redirect', navigation);
   });
 }

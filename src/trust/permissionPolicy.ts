@@ -2,14 +2,14 @@ import type { Session } from 'electron';
 
 import { isTrustedAppUrl } from './appOrigin.ts';
 
-/** What the web app uses. Anything else that a page asks for is denied. */
+/** What the web app uses. Any other permission that a page requests is denied. */
 const APP_PERMISSIONS: readonly string[] = [
   'media',
   'display-capture',
   'clipboard-sanitized-write',
 ];
 
-/** `externalURL` is the link that would be handed to another program. */
+/** `externalURL` is the link that would be passed to another program. */
 export function decidePermission(
   permission: string,
   requestingUrl: string,
@@ -24,7 +24,7 @@ export function decidePermission(
   return APP_PERMISSIONS.includes(permission);
 }
 
-/** Without a policy the shell grants everything, so this comes before the first window. */
+/** Call this before the first window opens, because without a policy the shell grants everything. */
 export function installPermissionPolicy(
   session: Pick<Session, 'setPermissionRequestHandler' | 'setPermissionCheckHandler'>,
   readAppOrigin: () => string,

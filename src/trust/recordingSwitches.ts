@@ -1,7 +1,7 @@
 import type { Env } from '../shared/env.ts';
 import type { BuildFlavour } from './appRuntime.ts';
 
-/** Every stream that writes meeting content to the disk, by the variable that can switch it off. */
+/** Every stream that writes meeting content to disk, by the variable that can switch it off. */
 export const CORPUS_RECORDING_ENV_VARS = [
   'KELVO_CAPTURE_DUMP',
   'KELVO_PERSIST_FRAMES',
@@ -11,7 +11,7 @@ export const CORPUS_RECORDING_ENV_VARS = [
 
 const OFF_WORDS = ['0', 'false', 'off', 'no'];
 
-/** A stream is on unless its variable says one of the words for off. */
+/** A stream is on unless its variable contains one of the words for "off". */
 export function isExplicitlyDisabled(value: string | undefined): boolean {
   return value !== undefined && OFF_WORDS.includes(value.trim().toLowerCase());
 }
@@ -32,12 +32,13 @@ export function interactionsDumpEnabled(env: Env = process.env): boolean {
   return !isExplicitlyDisabled(env['KELVO_INTERACTIONS_DUMP']);
 }
 
-/** The desktop shell's own executable; its page processes add " helper" and more to the name. */
+/** The desktop shell's own executable. Its page processes add " helper" and more to the name. */
 const STOCK_EXECUTABLE = 'electron';
 
 /**
- * Whether this process belongs to a packaged build. A page's process can't ask the shell, so the
- * executable's name decides there. Every doubt is "packaged": nothing is recorded then.
+ * Returns whether this process belongs to a packaged build. A page's process can't ask the shell, so
+ * there the name of the executable decides. In case of doubt the answer is "packaged", and nothing is
+ * recorded.
  */
 export function resolveBuildFlavour(process: {
   appIsPackaged?: boolean | undefined;
@@ -52,7 +53,7 @@ export function resolveBuildFlavour(process: {
   return isStock || isStockHelper ? 'dev' : 'packaged';
 }
 
-/** A packaged build records nothing, whatever its environment said. */
+/** A packaged build records nothing, whatever its environment says. */
 export function applyCorpusRecordingPolicy(
   env: Record<string, string | undefined>,
   flavour: BuildFlavour,

@@ -1,2 +1,2 @@
-/** "development", "test" or anything else for an ordinary run; ignored by a packaged build. */
+/** "development", "test", or anything else for a normal run. A packaged build ignores it. */
 export const RUN_MODE_VARIABLE = 'KELVO_RUN_MODE';

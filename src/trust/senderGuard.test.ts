@@ -10,7 +10,7 @@ const CODING_PAGE = 'file:///program/agent/codingAgent/page/index.html';
 type Frame = { url: string; parent: unknown } | null;
 type Listener = (event: { senderFrame: Frame }, ...args: unknown[]) => void;
 
-/** What the shell's router does, without a shell. */
+/** Does what the shell's router does, without a shell. */
 class Router extends EventEmitter {
   readonly handlers = new Map<string, (event: unknown, ...args: unknown[]) => unknown>();
   handle(channel: string, handler: (event: unknown, ...args: unknown[]) => unknown) {
@@ -84,7 +84,7 @@ test.each([
   }
 });
 
-test('an untrusted message is dropped and does not use up a listener for one message', () => {
+test('an untrusted message is dropped, and doesn’t use up a one-shot listener', () => {
   const { router } = guardedRouter();
   const heard = vi.fn();
   router.once('note', heard);
@@ -95,7 +95,7 @@ test('an untrusted message is dropped and does not use up a listener for one mes
   expect(heard).toHaveBeenCalledTimes(1);
 });
 
-test('listeners leave by their own function, the earliest first', () => {
+test('listeners are removed by their own function, the earliest first', () => {
   const { router, on } = guardedRouter();
   const heard = vi.fn();
   on('note', heard);
@@ -108,7 +108,7 @@ test('listeners leave by their own function, the earliest first', () => {
   expect(heard).toHaveBeenCalledTimes(1);
 });
 
-test('a one-shot listener that has fired is not what a later removal takes away', () => {
+test('a later removal doesn’t affect a one-shot listener that has already fired', () => {
   const { router, on } = guardedRouter();
   const heard = vi.fn();
   router.once('note', heard);

@@ -2,7 +2,7 @@ import type { IpcMain, IpcMainEvent, IpcMainInvokeEvent } from 'electron';
 
 import { documentUrl, isTrustedAppUrl } from './appOrigin.ts';
 
-/** A page of the program's own that may call the channels with its prefix, and no others. */
+/** A page of the program's own that may call only the channels with its prefix. */
 export interface LocalPage {
   /** The page's exact URL, without query or fragment. */
   readonly url: string;
@@ -51,8 +51,8 @@ export function isTrustedIpcSender(
 }
 
 /**
- * Makes every handler and listener that is registered from now on check its sender first, whoever
- * registers it. The router is changed in place, and the policy is read on every call.
+ * Makes every handler and listener that is registered from now on check its sender first. Changes the
+ * router in place, and reads the policy on every call.
  */
 export function guardMessageRouter<Router extends GuardableRouter>(
   router: Router,
@@ -82,7 +82,7 @@ export function guardMessageRouter<Router extends GuardableRouter>(
     });
   }
 
-  // Callers remove a listener by their own function, so the wrappers made for it are remembered.
+  // Callers remove a listener by passing the original function, so its wrappers are remembered.
   const wrappers = new Map<string, WeakMap<Listener, Listener[]>>();
 
   function addListener(add: typeof append, isOneShot: boolean) {
@@ -135,7 +135,7 @@ export function guardMessageRouter<Router extends GuardableRouter>(
   return router;
 }
 
-/** The calling frame, or none when it has gone: reading one that was destroyed fails. */
+/** Returns the calling frame, or undefined if it is gone, because reading a destroyed frame throws. */
 function frameOf(event: CallEvent): { url: string; isSubframe: boolean } | undefined {
   try {
     const frame = event.senderFrame;
@@ -146,7 +146,7 @@ function frameOf(event: CallEvent): { url: string; isSubframe: boolean } | undef
   }
 }
 
-/** Enough to find the caller, and nothing of what it sent. */
+/** Enough to identify the caller, but nothing of what it sent. */
 function describeSender(event: CallEvent): string {
   const url = frameOf(event)?.url;
   if (!url) return 'no frame';

@@ -2,7 +2,7 @@ import { originOf } from './appOrigin.ts';
 
 export type WindowOpenRoute = 'in-app' | 'external' | 'deny';
 
-/** Where a new window that the page asks for belongs: in the app, in the browser or nowhere. */
+/** Decides where a new window requested by the page opens: in the app, in the browser or nowhere. */
 export function routeWindowOpen(url: string, appOrigin: string): WindowOpenRoute {
   if (!URL.canParse(url)) return 'deny';
   const { protocol, origin } = new URL(url);
