@@ -2,9 +2,9 @@ import { localDay } from '../../shared/localTime.ts';
 import { type BridgeCalendarEvent, byStart } from './calendarEvent.ts';
 
 /**
- * The client's own events and those worked out from rules as one list, earliest first. An occurrence
- * gives way to the client's event of its title on its day, which knows of moves and edits. Otherwise two
- * are one only when they begin together too, as in two calendars: people have two interviews a day.
+ * Returns Outlook's own events and the expanded occurrences as one list, sorted by start. An occurrence is
+ * left out if Outlook has an event with its title on that day, which may have been moved or edited. Other
+ * events with the same title are merged only if they start together, as when a meeting is in two calendars.
  */
 export function mergeOccurrences(
   materialized: readonly BridgeCalendarEvent[],

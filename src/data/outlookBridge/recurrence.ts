@@ -186,17 +186,23 @@ function dateInMonth(
   return relativeDayOfMonth(year, month, weekdays, master.ordinal);
 }
 
-/** Any day, a working day, a day of the weekend: a series can be on the last of each too. Sunday first. */
+/**
+ * Outlook can also place a series on the first or last day, working day or weekend day of a month. It then
+ * sets the flags of all these weekdays, Sunday first.
+ */
 const KINDS_OF_DAY = ['1111111', '0111110', '1000001'];
 
-/** The weekdays (0 for Sunday) of a monthly rule: the first one, unless together they are a kind of day. */
+/**
+ * Returns the weekdays on which a monthly rule can fall, 0 for Sunday. Other combinations of flags count as
+ * the first weekday alone.
+ */
 export function monthlyWeekdays(daysOfWeek: readonly boolean[]): number[] {
   const enabled = daysOfWeek.flatMap((isEnabled, weekday) => (isEnabled ? [weekday] : []));
   const isKind = KINDS_OF_DAY.includes(daysOfWeek.map(Number).join(''));
   return isKind ? enabled : enabled.slice(0, 1);
 }
 
-/** The n-th day of the month that falls on one of the weekdays, the last one for 5 and more. */
+/** Returns the nth day of the month that is one of the weekdays, or the last one if `ordinal` is 5 or more. */
 export function relativeDayOfMonth(
   year: number,
   month: number,
