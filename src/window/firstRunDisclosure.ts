@@ -9,8 +9,9 @@ import { createSettingsFile } from '../shared/settingsFile.ts';
 /** A new version shows the text again to everybody: any change of substance to the body needs one. */
 export const DISCLOSURE_VERSION = '2026-09-20';
 export const DISCLOSURE_TITLE = 'Before your first capture';
+const HERE = process.platform === 'darwin' ? 'this Mac' : 'this computer';
 export const DISCLOSURE_BODY = [
-  'Kelvo records the audio of your meetings from this Mac, including everyone who speaks, and stores the recording, its transcript, and a voice profile for each speaker on this device.',
+  `Kelvo records the audio of your meetings from ${HERE}, including everyone who speaks, and stores the recording, its transcript, and a voice profile for each speaker on this device.`,
   'Kelvo does not appear in the attendee list and does not trigger the recording banner that Teams, Zoom, or Google Meet show when their own recording is started. The other people in your meeting are not told that a capture is running.',
   'Recording laws differ by state and country, and many require the consent of everyone present. Having Kelvo installed is not permission to record. That is yours to obtain, and we recommend telling participants.',
 ].join('\n\n');

@@ -74,7 +74,7 @@ test('a meeting that is over is summarised once, under its name in the calendar;
     await evaluate(`document.querySelector('.meetings .mending button').click()`);
     await vi.waitFor(() => expect(asked).toHaveLength(2));
     answer({ stage: 'analysis', errorCode: 'RATE_LIMIT' });
-    await says('meetings', 'OpenAI gets too many requests just now.');
+    await says('meetings', 'OpenAI is getting too many requests just now.');
     await evaluate(`document.querySelector('.meetings .mending button').click()`);
     await vi.waitFor(() => expect(asked).toHaveLength(3));
     await window.load();

@@ -49,8 +49,10 @@ export async function call<Reply>(request: Promise<Reply>): Promise<Fulfilled<Re
     });
   }
   if (isRecord(reply) && reply['ok'] === false) {
-    // Some reasons name the operation where a person would look for the program.
-    const reason = textField(reply, 'error')?.replace(/^[a-z-]+:[a-z-]+(?= )/, 'Kelvo');
+    // Some reasons name the operation where a person would look for the program, or a Mac anywhere.
+    const reason = textField(reply, 'error')
+      ?.replace(/^[a-z-]+:[a-z-]+(?= )/, 'Kelvo')
+      .replace(/\bthis Mac\b/, 'this computer');
     if (reason?.endsWith('not available') === true) throw new NotAvailable('Not available yet');
     const errorClass = reply['errorClass'] as FailureClass | undefined;
     throw new Refused(reason ?? 'Kelvo could not do that.', errorClass);

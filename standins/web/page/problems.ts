@@ -18,7 +18,7 @@ export interface Failure {
   readonly errorCode?: string | undefined;
 }
 
-const MODELS = {
+export const MODELS = {
   google: 'Google',
   openai: 'OpenAI',
   anthropic: 'Anthropic',
@@ -37,10 +37,10 @@ const WORDS: Readonly<Record<Exclude<FailureClass, 'ERROR'>, Words>> = {
   NO_KEY: mend((model) => `Kelvo has no key for ${model} yet.`),
   AUTH: mend((model) => `${model} refused your key.`),
   CREDITS: mend((model) => `Your ${model} account has no credit left.`),
-  MODEL: mend((model) => `${model} doesn’t know the model that was asked.`),
-  RATE_LIMIT: retry((model) => `${model} gets too many requests just now.`),
+  MODEL: mend((model) => `${model} doesn’t know the model that Kelvo asked for.`),
+  RATE_LIMIT: retry((model) => `${model} is getting too many requests just now.`),
   OVERLOADED: retry((model) => `${model} is overloaded just now.`),
-  SERVER: retry((model) => `${model} has a fault of its own just now.`),
+  SERVER: retry((model) => `${model} is having trouble just now.`),
   TIMEOUT: retry((model) => `${model} didn’t answer in time.`),
   NETWORK: retry((model) => `${model} can’t be reached. Is the network there?`),
   WEB_PAGE: retry(
@@ -111,5 +111,10 @@ export async function keyProblem(
   provider: ProviderId,
 ): Promise<Problem | undefined> {
   const reply = await bridge.keys.validate(provider);
-  return reply.ok ? undefined : problemWith(provider, reply, reply.error);
+  if (reply.ok) return undefined;
+  // Only the program says where credit for a Google key is added.
+  const isTold = provider === 'google' && reply.errorClass === 'CREDITS';
+  return isTold
+    ? { text: reply.error, isInSettings: true }
+    : problemWith(provider, reply, reply.error);
 }

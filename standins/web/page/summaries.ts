@@ -110,7 +110,7 @@ async function stateAfter(
   const { stage, error = '', errorCode } = diag;
   if (stage === 'ok') return 'written';
   if (stage === 'empty_transcript') {
-    return withoutSummary({ text: 'Kelvo’s memory has no word of it.', isInSettings: false });
+    return withoutSummary({ text: 'Kelvo has no transcript of it.', isInSettings: false });
   }
   const problem =
     errorCode === 'WRITE'

@@ -226,5 +226,6 @@ program.onEvent((event) => {
 });
 
 document.body.classList.toggle('pop-out', popOutRef !== undefined);
+if (!navigator.userAgent.includes('Mac')) part('finder').textContent = 'Open the folder';
 void loadList();
 void loadView();

@@ -110,9 +110,18 @@ async function openMicrophone(): Promise<MediaStream> {
       audio: { echoCancellation: true, noiseSuppression: true, autoGainControl: false },
     });
   } catch (error) {
-    throw new Error('Kelvo can’t hear your microphone. Allow it for this window and try again.', {
-      cause: error,
-    });
+    throw new Error(whyUnheard(error), { cause: error });
+  }
+}
+
+function whyUnheard(error: unknown): string {
+  switch (error instanceof DOMException ? error.name : '') {
+    case 'NotFoundError':
+      return 'Kelvo can’t find a microphone. Plug one in and try again.';
+    case 'NotAllowedError':
+      return 'Kelvo may not use your microphone. Allow it in the system’s settings and try again.';
+    default:
+      return 'Your microphone can’t be heard. Another program may be using it: close that one and try again.';
   }
 }
 

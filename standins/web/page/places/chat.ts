@@ -44,7 +44,7 @@ export const chatPlace: Place = {
     const another = el('button', { type: 'button', className: 'button push' }, 'New chat');
     const askLine = createAskLine((question) => {
       if (run && !last) {
-        toast('Kelvo still answers the last question.');
+        toast('Kelvo is still answering the last question.');
         return false;
       }
       void ask(question);
@@ -139,7 +139,7 @@ export const chatPlace: Place = {
       });
       view.ask(form);
       form.scrollIntoView({ block: 'nearest' });
-      if (!stage.checkVisibility()) toast('Kelvo waits for your yes or no in the chat.');
+      if (!stage.checkVisibility()) toast('Kelvo is waiting for your yes or no in the chat.');
     });
 
     another.addEventListener('click', () => {

@@ -27,13 +27,8 @@ export const livePlace: Place = {
     const summary = createSummaryNote(context);
     // Whoever has read up to the last card sees where it goes on.
     followEnd(stage, summary, '');
-    const meeting = el(
-      'div',
-      {},
-      cards.element,
-      el('p', { className: 'after empty quiet' }, 'Cards appear here when something concerns you.'),
-      summary,
-    );
+    const noCards = el('p', { className: 'after empty quiet' });
+    const meeting = el('div', {}, cards.element, noCards, summary);
     log.role = 'log';
     log.ariaLabel = 'Transcript';
     log.append(transcript.element, before, followEnd(log, transcript.element, 'Newer words below'));
@@ -65,7 +60,11 @@ export const livePlace: Place = {
     recorder.listen({
       onChange() {
         const { meeting: current } = recorder;
+        noCards.textContent = current
+          ? 'Cards appear here when something concerns you.'
+          : 'No cards came up in this meeting.';
         if (!current) {
+          before.textContent = '';
           // It could not start.
           if (!transcript.element.hasChildNodes()) show(undefined);
           transcript.end();
@@ -83,7 +82,9 @@ export const livePlace: Place = {
       onTried(tried, startMs, part) {
         if (tried !== shown) return;
         transcript.show(startMs, part);
-        before.textContent = part && isWordless(tried) ? 'Nobody has said anything yet.' : '';
+        const isOn = recorder.meeting === tried;
+        const nothing = isOn ? 'Nobody has said anything yet.' : 'Nobody said anything.';
+        before.textContent = part && isWordless(tried) ? nothing : '';
       },
     });
 

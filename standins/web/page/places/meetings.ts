@@ -145,9 +145,9 @@ export const meetingsPlace: Place = {
 
     const showStatus = async (): Promise<void> => {
       const { total, unsynced } = await call(bridge.memory.status(account.id));
-      const copied = unsynced === 0 ? 'all copied' : `${unsynced} still to be copied`;
-      status.textContent =
-        total === 0 ? '' : `${count(total, 'record')}, ${copied} to your account`;
+      const copied =
+        unsynced === 0 ? 'All copied to your account' : 'Not all copied to your account yet';
+      status.textContent = total === 0 ? '' : copied;
     };
 
     return (next) => {

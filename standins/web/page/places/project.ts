@@ -74,7 +74,11 @@ export const projectPlace: Place = {
       'Bring in facts from my account',
       async () => {
         const { imported, skipped } = await call(bridge.memory.migrateProjectMemory(account.id));
-        toast(skipped ? 'That was done before.' : `${imported} facts came over.`);
+        toast(
+          skipped
+            ? 'They are here already.'
+            : `${imported === 1 ? 'One fact' : `${imported} facts`} brought in.`,
+        );
         await refresh();
       },
       { className: 'push' },

@@ -36,7 +36,7 @@ export const accountPage: SettingsPage = {
     group('This program', '', () =>
       Promise.resolve([
         quiet(
-          `Kelvo ${bridge.appVersion}. Once installed, it brings new versions by itself and never interrupts a meeting. `,
+          `Kelvo ${bridge.appVersion}. Once installed, it updates itself, and never during a meeting. `,
           el('a', { href: '/download', target: '_blank' }, 'Download by hand'),
         ),
       ]),

@@ -57,7 +57,11 @@ function folders({ bridge }: Session): Group {
       ariaLabel: 'Key of the Jira project',
     });
     const choose = el('button', { className: 'button' }, icon('folder'), 'Choose its folder');
-    const hint = el('span', { className: 'quiet' }, 'Its tickets are worked on in the folder.');
+    const hint = el(
+      'span',
+      { className: 'quiet' },
+      'Enter a project’s key, then choose its folder.',
+    );
     const line = el('form', {}, key, hint, choose);
     line.addEventListener('submit', (event) => {
       event.preventDefault();

@@ -107,8 +107,8 @@ function extension({ bridge }: Session): Group {
 
 function sampleBrowser(): Group {
   return group(
-    'Without the store',
-    'A browser that has the extension, with a sample of a business tool.',
+    'Sample browser',
+    'It has the extension already, and a sample business tool to ask about.',
     () =>
       Promise.resolve([
         taskButton('Open the sample browser', openSampleBrowser),

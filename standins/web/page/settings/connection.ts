@@ -17,6 +17,8 @@ export interface Connection {
   /** What the form asks for, in a sentence. */
   readonly hint: string;
   readonly fields: readonly ConnectionField[];
+  /** What opens the form, in place of "Connect" or "Change". */
+  readonly opens?: string;
   /** What the button does: "Save the token". */
   readonly action: string;
   /** What Kelvo does without as long as this fails. */
@@ -35,9 +37,9 @@ export function connectionRow(connection: Connection): HTMLElement {
   const close = (): void => {
     form.remove();
     fill(middle, connection.state);
-    action.textContent = isConnected ? 'Change' : 'Connect';
-    action.className = isConnected ? 'button plain' : 'button';
-    action.ariaLabel = `${action.textContent} ${name}`;
+    action.textContent = connection.opens ?? (isConnected ? 'Change' : 'Connect');
+    action.className = action.textContent === 'Connect' ? 'button' : 'button plain';
+    action.ariaLabel = `${action.textContent}: ${name}`;
   };
   const open = (): void => {
     fill(middle, el('span', { className: 'quiet' }, hint));

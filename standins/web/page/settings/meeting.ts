@@ -33,19 +33,23 @@ function depth({ bridge }: Session): Group {
 
 /** Whether what is shared on the screen may help to understand the meeting. */
 function screen({ bridge }: Session): Group {
-  return group('Screen', 'Names and topics on the shared screen help to understand.', async () => {
-    const { enabled } = await call(bridge.screenCapture.get());
-    return [
-      checkRow('Kelvo may look at the shared screen in a meeting', enabled, (wanted) =>
-        call(bridge.screenCapture.set(wanted)),
-      ),
-    ];
-  });
+  return group(
+    'Screen',
+    'Names and topics on the shared screen help Kelvo follow the meeting.',
+    async () => {
+      const { enabled } = await call(bridge.screenCapture.get());
+      return [
+        checkRow('Kelvo may look at the shared screen in a meeting', enabled, (wanted) =>
+          call(bridge.screenCapture.set(wanted)),
+        ),
+      ];
+    },
+  );
 }
 
 /** Words that a transcription should know how to spell. */
 function spelling({ bridge }: Session): Group {
-  return group('Spelling', 'Names of products, systems and people, one a line.', async () => {
+  return group('Spelling', 'Names of products, systems and people, one per line.', async () => {
     const { terms, max } = await call(bridge.glossary.get());
     const text = el('textarea', {
       className: 'field',
@@ -59,7 +63,7 @@ function spelling({ bridge }: Session): Group {
         const lines = text.value.split('\n').filter((line) => line.trim() !== '');
         const stored = await call(bridge.glossary.set(lines));
         text.value = stored.terms.join('\n');
-        return `${stored.terms.length} of at most ${max} words are kept.`;
+        return `Saved: ${stored.terms.length} of at most ${max}.`;
       }),
     ];
   });

@@ -1,4 +1,5 @@
 import { call } from '../bridge.ts';
+import { keyProblem } from '../problems.ts';
 import type { Session } from '../session.ts';
 import { el, fill, group, type Group, quiet, reasonOf, runTask, state } from '../ui.ts';
 import { connectionRow } from './connection.ts';
@@ -18,14 +19,13 @@ export function modelKeys({ bridge }: Session): Group {
   const troubleWith = ({ id }: Provider): Promise<string | undefined> => {
     const check =
       checks.get(id) ??
-      call(bridge.keys.validate(id)).then(
-        () => undefined,
-        (error: unknown) => {
+      keyProblem({ bridge }, id)
+        .then((problem) => problem?.text, reasonOf)
+        .then((trouble) => {
           // It may have been the network.
-          checks.delete(id);
-          return reasonOf(error);
-        },
-      );
+          if (trouble !== undefined) checks.delete(id);
+          return trouble;
+        });
     checks.set(id, check);
     return check;
   };
@@ -89,11 +89,11 @@ export function modelKeys({ bridge }: Session): Group {
           ),
         ),
         quiet(
-          'Google hears who speaks. OpenAI gives the others letters in place of names, new ones every half minute. Anthropic’s models can’t hear: with them, Google listens, with your Google key.',
+          'In meetings, Google tells who is speaking. OpenAI calls the others A, B and so on, and starts over every half minute. Anthropic can’t listen: with it, Google writes down what is said, with your Google key.',
         ),
         !secure &&
           quiet(
-            'This computer offers no secret store, so the keys lie in a file only you can read.',
+            'Kelvo can’t use a key ring on this computer, so your keys are kept in a file that only you can read.',
           ),
       ];
     },

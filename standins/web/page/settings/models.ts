@@ -12,9 +12,11 @@ export const modelsPage: SettingsPage = {
 };
 
 function inferenceMode({ bridge }: Session): Group {
-  return group('Where models run', '', async () => {
+  const where = group('Where models run', '', async () => {
     const { mode, localEnabled } = await call(bridge.inferenceMode.get());
-    if (!localEnabled) return [quiet('In the cloud, with your key.')];
+    // Without another choice there is nothing to say.
+    where.element.hidden = !localEnabled;
+    if (!localEnabled) return [];
     // An unreachable server is an answer here, not a failure.
     const healthy = await call(bridge.inferenceMode.health()).then(
       () => true,
@@ -34,4 +36,5 @@ function inferenceMode({ bridge }: Session): Group {
       quiet(healthy ? 'The local model server answers.' : 'The local model server doesn’t answer.'),
     ];
   });
+  return where;
 }

@@ -3,7 +3,8 @@ import type { StoredCard } from '../../../../src/data/memory/cardStore.ts';
 import { textField } from '../../../../src/shared/input.ts';
 import { call, NotAvailable } from '../bridge.ts';
 import { contentViews } from '../cards/cardParts.ts';
-import { el, fill, group, quiet, reasonOf, taskButton } from '../ui.ts';
+import { MODELS } from '../problems.ts';
+import { el, fill, group, quiet, taskButton } from '../ui.ts';
 import { newPairingCode } from '../webApp.ts';
 import type { SettingsPage } from './settingsPage.ts';
 
@@ -15,11 +16,18 @@ export const phonePage: SettingsPage = {
     group('Phone', 'Ask Kelvo from the companion app.', async () => {
       const info = await call(bridge.mobilePairing.getInfo()).catch((error: unknown) => {
         if (error instanceof NotAvailable) throw error;
-        return reasonOf(error);
+        return undefined;
       });
-      if (typeof info === 'string') return [quiet(info)];
+      if (!info) {
+        return [
+          quiet(
+            'The app answers with your own key, and none is saved for the model that you chose. ',
+            el('a', { href: '#settings/models' }, 'Add your key'),
+          ),
+        ];
+      }
       return [
-        el('p', {}, `The code hands your ${info.provider} key to the phone that scans it.`),
+        el('p', {}, `The code hands your ${MODELS[info.provider]} key to the phone that scans it.`),
         el(
           'div',
           { className: 'row' },

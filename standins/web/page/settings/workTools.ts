@@ -1,7 +1,7 @@
 import type { ServiceKey } from '../../../../src/data/secureStore/serviceKeys.ts';
 import { call } from '../bridge.ts';
 import type { Session } from '../session.ts';
-import { el, group, type Group, state } from '../ui.ts';
+import { el, group, type Group, quiet, state } from '../ui.ts';
 import { type Connection, type ConnectionField, connectionRow } from './connection.ts';
 
 /** A service whose key is pasted, and how the slots of the key store hold it. */
@@ -74,14 +74,19 @@ const WEB_SEARCH = token(
   'Paste a subscription key of the Brave Search API.',
 );
 
-const notConnected = (): HTMLElement => el('span', { className: 'quiet' }, 'Not connected');
+const words = (text: string): HTMLElement => el('span', { className: 'quiet' }, text);
+const notConnected = (): HTMLElement => words('Not connected');
+
+const isOfWorkTool = (service: ServiceKey): boolean =>
+  [JIRA, CONFLUENCE, FIGMA, WEB_SEARCH].some((tool) => tool.service === service);
 
 /** The services at work that Kelvo may look into. */
 export function workTools({ bridge }: Session): Group {
   const connection = (tool: WorkTool, isConnected: boolean): Connection => ({
     ...tool,
     isConnected,
-    state: isConnected ? state(true, 'Key saved') : notConnected(),
+    // Nobody has asked the service yet whether it takes the key.
+    state: isConnected ? words('Key saved') : notConnected(),
     async save(values) {
       for (const [service, value] of tool.slots(values)) {
         await call(value === '' ? bridge.keys.delete(service) : bridge.keys.set(service, value));
@@ -129,13 +134,19 @@ export function workTools({ bridge }: Session): Group {
           connectionRow(
             // One Atlassian account serves both.
             services.includes('jira') && !confluence.isConnected
-              ? { ...confluence, state: state(true, 'With your Jira account') }
+              ? { ...confluence, state: words('With your Jira account'), opens: 'Change' }
               : confluence,
           ),
           connectionRow(slack(services.some((service) => service.startsWith('slack')))),
           row(FIGMA),
           row(WEB_SEARCH),
         ),
+        services.some(isOfWorkTool) &&
+          quiet(
+            'Keys aren’t tested when you save them. To see whether one works, ',
+            el('a', { href: '#chat' }, 'ask in the chat'),
+            ' for something from that tool, such as a ticket.',
+          ),
       ];
     },
   );

@@ -69,7 +69,11 @@ export function knownVoices({ bridge, account }: Session, onChanged: () => Promi
             'li',
             {},
             el('strong', {}, name),
-            el('span', { className: 'quiet' }, `${seconds} s from ${meetings} meetings`),
+            el(
+              'span',
+              { className: 'quiet' },
+              `${seconds} s from ${meetings === 1 ? 'one meeting' : `${meetings} meetings`}`,
+            ),
             resolve(name, 'forget', 'Forget', `${name} is forgotten.`),
           ),
         ),
