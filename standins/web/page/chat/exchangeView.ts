@@ -70,6 +70,6 @@ export function createExchangeView(
 
 /** The reason, and the way to where it can be mended. */
 function failed(reason: string, isInSettings: boolean): HTMLElement {
-  const settings = el('a', { href: '#settings/models' }, 'Open the settings');
+  const settings = el('a', { href: '#settings/models' }, 'Open Settings');
   return el('p', { className: 'problem' }, `${reason} `, isInSettings && settings);
 }
