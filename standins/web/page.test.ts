@@ -196,9 +196,10 @@ test('what has no text yet of the meeting before stands under its name, and wait
     );
   const tells = async (isAgainOffered: boolean) => {
     await page.until(`${banner}.includes('Try again') === ${isAgainOffered}`);
-    expect(await page.evaluate(banner)).toMatch(
-      /Order service \(\d\d:\d\d\): One part is not written down/,
-    );
+    const told = String(await page.evaluate(banner));
+    expect(told).toMatch(/Order service \(\d\d:\d\d\): One part is not written down/);
+    // Two meetings wait for the same at the end.
+    expect(told.match(/Google can’t be reached/g) ?? []).toHaveLength(isAgainOffered ? 1 : 0);
   };
   try {
     await page.startMeeting();
@@ -210,6 +211,9 @@ test('what has no text yet of the meeting before stands under its name, and wait
     await page.until(`document.querySelector('.clock').checkVisibility()`);
     await tells(false);
     await click('Stop');
+    await tells(true);
+    await page.load();
+    await page.until(`document.querySelector('.troubles')?.innerText.includes('Try again')`);
     await tells(true);
   } finally {
     await page.close();

@@ -3,6 +3,7 @@ import { BRIDGE_NAME } from '../../../src/bridge/names.ts';
 import type { DESKTOP_BRIDGE } from '../../../src/bridge/table.ts';
 import { isRecord, textField } from '../../../src/shared/input.ts';
 import type { FailureClass } from '../../../src/shared/llmErrors.ts';
+import { inPlainWords } from './plainWords.ts';
 
 /** The reply without its refusals. */
 export type Fulfilled<Reply> = Exclude<Reply, { readonly ok: false }>;
@@ -49,13 +50,10 @@ export async function call<Reply>(request: Promise<Reply>): Promise<Fulfilled<Re
     });
   }
   if (isRecord(reply) && reply['ok'] === false) {
-    // Some reasons name the operation where a person would look for the program, or a Mac anywhere.
-    const reason = textField(reply, 'error')
-      ?.replace(/^[a-z-]+:[a-z-]+(?= )/, 'Kelvo')
-      .replace(/\bthis Mac\b/, 'this computer');
+    const reason = textField(reply, 'error');
     if (reason?.endsWith('not available') === true) throw new NotAvailable('Not available yet');
     const errorClass = reply['errorClass'] as FailureClass | undefined;
-    throw new Refused(reason ?? 'Kelvo could not do that.', errorClass);
+    throw new Refused(inPlainWords(reason ?? 'Kelvo could not do that.'), errorClass);
   }
   return reply as Fulfilled<Reply>;
 }

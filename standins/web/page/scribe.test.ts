@@ -37,6 +37,7 @@ function setUp(failureAt: (startMs: number) => FailureClass | undefined) {
         Promise.resolve({ startMs, samples: new Int16Array(2) }),
       finish: (_id: string, _startMs: number, write: () => Promise<unknown>) => write(),
       remove: () => Promise.resolve(),
+      eventOf: () => Promise.resolve(undefined),
     } as unknown as UnwrittenWindows,
     surfacedTitles: () => [],
     onTried: (_meeting, startMs, part) => part && written.push(startMs),

@@ -96,8 +96,9 @@ export function createScribe(options: {
     const whyLast = (windows: readonly WaitingWindow[]): Problem | undefined =>
       windows.findLast(({ failure }) => failure)?.failure?.problem;
     const meetings = new Set(waiting.map(({ meeting }) => meeting));
+    const inOrder = [...meetings].toSorted((one, other) => one.startedAt - other.startedAt);
     onWaiting(
-      [...meetings].map((meeting) => {
+      inOrder.map((meeting) => {
         const own = waiting.filter((window) => window.meeting === meeting);
         // An outage keeps others from being tried.
         return { meeting, parts: own.length, problem: whyLast(own) ?? whyLast(waiting) };
@@ -109,6 +110,8 @@ export function createScribe(options: {
     for (const [id, starts] of meetings) {
       const [startedAt = 0] = starts;
       const meeting: Meeting = (await transcripts.get(id)) ?? { id, startedAt, parts: [] };
+      const event = meeting.event ?? (await unwritten.eventOf(id).catch(() => undefined));
+      if (event) meeting.event = event;
       meeting.endedAt ??= starts.at(-1) ?? startedAt;
       for (const startMs of starts) {
         // That page was closed between the two.

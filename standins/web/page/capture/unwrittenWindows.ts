@@ -1,5 +1,6 @@
 import type { MeetingId, UserId } from '../../../../src/shared/ids.ts';
 import { openDatabase, resultOf } from '../database.ts';
+import type { CalendarMeeting } from '../transcripts.ts';
 import type { AudioWindow } from './windowCutter.ts';
 
 /**
@@ -15,6 +16,9 @@ export interface UnwrittenWindows {
   /** Where the windows begin, in order, by their meeting. */
   list(): Promise<Map<MeetingId, number[]>>;
   remove(meetingId: MeetingId, startMs: number): Promise<void>;
+  /** Keeps what the calendar knows of a meeting: without a word, the meeting itself isn't kept. */
+  keepEvent(meetingId: MeetingId, event: CalendarMeeting): void;
+  eventOf(meetingId: MeetingId): Promise<CalendarMeeting | undefined>;
   /** Notes that a meeting is being recorded now, or that nothing is. */
   noteRecording(isRecording: boolean): void;
   /** When such a note was last made of a recording that nobody has stopped, if there is one. It is given once. */
@@ -24,16 +28,24 @@ export interface UnwrittenWindows {
 const PIECES = 'pieces';
 /** One moment in epoch milliseconds, or nothing. */
 const RECORDING = 'recording';
+const EVENTS = 'events';
 
 /** The samples alone, unless they are a room's. */
 type StoredPiece = Int16Array | Pick<AudioWindow, 'samples' | 'isRoom'>;
 
 export function openUnwrittenWindows(userId: UserId): UnwrittenWindows {
-  const database = openDatabase(`kelvo.unwritten.${userId}`, PIECES, RECORDING);
+  const database = openDatabase(`kelvo.unwritten.${userId}`, PIECES, RECORDING, EVENTS);
   const pieces = async (mode: IDBTransactionMode): Promise<IDBObjectStore> =>
     (await database()).transaction(PIECES, mode).objectStore(PIECES);
   const recording = async (): Promise<IDBObjectStore> =>
     (await database()).transaction(RECORDING, 'readwrite').objectStore(RECORDING);
+  const events = async (mode: IDBTransactionMode): Promise<IDBObjectStore> =>
+    (await database()).transaction(EVENTS, mode).objectStore(EVENTS);
+  const forgetEvents = async (isNeeded: (meetingId: MeetingId) => boolean): Promise<void> => {
+    const store = await events('readwrite');
+    const ids = (await resultOf(store.getAllKeys())) as MeetingId[];
+    for (const id of ids) if (!isNeeded(id)) store.delete(id);
+  };
   const remove = async (window: IDBValidKey[]): Promise<void> => {
     await resultOf((await pieces('readwrite')).delete(allOf(window)));
   };
@@ -69,9 +81,19 @@ export function openUnwrittenWindows(userId: UserId): UnwrittenWindows {
         if (starts.at(-1) !== startMs) starts.push(startMs);
         meetings.set(meetingId, starts);
       }
+      await forgetEvents((id) => meetings.has(id)).catch(ignore);
       return meetings;
     },
     remove: (meetingId, startMs) => remove([meetingId, startMs]),
+    keepEvent(meetingId, event) {
+      events('readwrite')
+        .then((store) => resultOf(store.put(event, meetingId)))
+        .catch(ignore);
+    },
+    async eventOf(meetingId) {
+      const stored = (await events('readonly')).get(meetingId);
+      return (await resultOf(stored)) as CalendarMeeting | undefined;
+    },
     noteRecording(isRecording) {
       recording()
         .then((store) => resultOf(store.put(isRecording ? Date.now() : undefined, RECORDING)))

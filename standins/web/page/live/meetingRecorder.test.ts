@@ -45,6 +45,7 @@ function setUp({ captureFails = false, kept = [] as Meeting[] } = {}) {
     list: () => Promise.resolve(new Map()),
     finish: (_id: string, _start: number, write: () => Promise<unknown>) => write(),
     noteRecording: () => undefined,
+    keepEvent: () => undefined,
   } as unknown as UnwrittenWindows;
   let hear!: CaptureOptions['onWindow'];
   const recorder = createMeetingRecorder({

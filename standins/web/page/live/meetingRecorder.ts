@@ -174,12 +174,14 @@ export function createMeetingRecorder(options: {
       parts: [],
       ...(event && { event }),
     };
+    if (event) unwritten.keepEvent(starting.id, event);
     const writing: Promise<void>[] = [];
     let eventAt = (_atMs: number): CalendarMeeting | undefined => undefined;
     const nameMeeting = (atMs: number): void => {
       const found = eventAt(atMs);
       if (!found) return;
       starting.event = found;
+      unwritten.keepEvent(starting.id, found);
       tell((listener) => listener.onNamed?.());
     };
     /** It takes a while; the meeting's summary waits for it. */

@@ -75,7 +75,10 @@ export const livePlace: Place = {
         show(current);
       },
       onNamed: showTitle,
-      onWindow: transcript.expect,
+      onWindow(startMs) {
+        before.textContent = '';
+        transcript.expect(startMs);
+      },
       onNotice(of, part) {
         if (of === shown) transcript.show(part.startMs, part);
       },

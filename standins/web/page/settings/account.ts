@@ -24,7 +24,7 @@ export const accountPage: SettingsPage = {
     ),
     group(
       'Your questions',
-      'Kelvo’s makers see how it is used, and never what is said in a meeting.',
+      'Kelvo’s makers see how it is used, but never what is said in a meeting.',
       async () => [
         checkRow(
           'They may also read the questions that I ask Kelvo',

@@ -9,7 +9,7 @@ export const projectPage: SettingsPage = {
   groups: ({ bridge }) => [
     group(
       'Your project',
-      'One line about what you work on. Left empty, Kelvo tells from your meetings.',
+      'One line about what you work on. Leave it empty, and Kelvo works it out from your meetings.',
       async () => {
         const { identity } = await call(bridge.projectIdentity.get());
         const line = el('input', {

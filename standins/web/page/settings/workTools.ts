@@ -1,7 +1,7 @@
 import type { ServiceKey } from '../../../../src/data/secureStore/serviceKeys.ts';
 import { call } from '../bridge.ts';
 import type { Session } from '../session.ts';
-import { el, group, type Group, quiet, reasonOf, state } from '../ui.ts';
+import { el, group, type Group, quiet, state } from '../ui.ts';
 import { type Connection, type ConnectionField, connectionRow } from './connection.ts';
 
 /** A service whose key is pasted, and how the slots of the key store hold it. */
@@ -77,14 +77,6 @@ const WEB_SEARCH = token(
 const words = (text: string): HTMLElement => el('span', { className: 'quiet' }, text);
 const notConnected = (): HTMLElement => words('Not connected');
 
-/** What the program says of a sign-in to Slack that came to nothing, and what a person would. */
-const NOT_SIGNED_IN = [
-  [/cancelled/, 'Slack’s window was closed before you had signed in.'],
-  [/timed out/i, 'Nobody has signed in for five minutes.'],
-  [/could not (load|reach)/i, 'Slack can’t be reached. Is the network there?'],
-  [/rejected/, 'Slack didn’t accept the sign-in. Sign in again.'],
-] as const;
-
 const isOfWorkTool = (service: ServiceKey): boolean =>
   [JIRA, CONFLUENCE, FIGMA, WEB_SEARCH].some((tool) => tool.service === service);
 
@@ -116,10 +108,7 @@ export function workTools({ bridge }: Session): Group {
     action: isConnected ? 'Sign in again' : 'Sign in to Slack',
     loss: 'Until then, cards and briefings leave your channels out.',
     async save() {
-      await call(bridge.connectSlack()).catch((error: unknown) => {
-        const [, why] = NOT_SIGNED_IN.find(([said]) => said.test(reasonOf(error))) ?? [];
-        throw why === undefined ? error : new Error(why, { cause: error });
-      });
+      await call(bridge.connectSlack());
       await tools.refresh();
     },
     async remove() {

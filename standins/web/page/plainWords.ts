@@ -1,0 +1,18 @@
+/** What the program says, and what a person would say. Its own texts are for all its callers. */
+const PLAIN: readonly (readonly [said: RegExp, plain: string])[] = [
+  [/^(Selected folder|Path) is not a git repository/, 'This folder isn’t a git repository.'],
+  [/^Repository already configured/, 'Kelvo has this repository already.'],
+  [/^Repository path no longer exists/, 'This folder isn’t there any more.'],
+  [/^migration failed/, 'The facts in your account can’t be read just now. Try again later.'],
+  [/^Slack connection cancelled/, 'Slack’s window was closed before you had signed in.'],
+  [/^Timed out waiting for Slack/, 'Nobody has signed in for five minutes.'],
+  [/^Could not (load|reach) Slack/, 'Slack can’t be reached. Is the network there?'],
+  [/^Slack rejected/, 'Slack didn’t accept the sign-in. Sign in again.'],
+];
+
+export function inPlainWords(reason: string): string {
+  const known = PLAIN.find(([said]) => said.test(reason));
+  if (known) return known[1];
+  // Some reasons name the operation where a person would look for the program, or a Mac anywhere.
+  return reason.replace(/^[a-z-]+:[a-z-]+(?= )/, 'Kelvo').replace(/\bthis Mac\b/, 'this computer');
+}
