@@ -56,7 +56,7 @@ export function openUnwrittenWindows(userId: UserId): UnwrittenWindows {
       const key = [meetingId, startMs, added++];
       const piece: StoredPiece = isRoom ? { samples, isRoom } : samples;
       pieces('readwrite')
-        .then((store) => resultOf(store.add(piece, key)))
+        .then((store) => written(store, store.add(piece, key)))
         .catch(ignore);
     },
     async read(meetingId, startMs) {
@@ -87,7 +87,7 @@ export function openUnwrittenWindows(userId: UserId): UnwrittenWindows {
     remove: (meetingId, startMs) => remove([meetingId, startMs]),
     keepEvent(meetingId, event) {
       events('readwrite')
-        .then((store) => resultOf(store.put(event, meetingId)))
+        .then((store) => written(store, store.put(event, meetingId)))
         .catch(ignore);
     },
     async eventOf(meetingId) {
@@ -106,6 +106,12 @@ export function openUnwrittenWindows(userId: UserId): UnwrittenWindows {
       return await at;
     },
   };
+}
+
+/** Also for a page that is closed right after it, when it is busy. */
+function written(store: IDBObjectStore, request: IDBRequest): Promise<unknown> {
+  store.transaction.commit();
+  return resultOf(request);
 }
 
 /** The meeting, the window's start, and the pieces' order. */

@@ -83,6 +83,7 @@ export function createTroubles(context: PlaceContext): Troubles {
         isNew && !isLater && problem?.isInSettings === true && settingsLink(),
         taskButton('Leave out', () => recorder.dropRest(meeting), { className: 'plain' }),
       );
+      lines.get(writingOf(meeting))?.classList.toggle('same', !isNew);
     }
   };
 
