@@ -13,7 +13,7 @@ const TOPICS: readonly {
     search: 'search_confluence',
     args: { query: 'orders sent to the warehouse twice' },
     reply: (found) => ({
-      content: 'Those that have two attempts with the same request.',
+      content: 'Duplicates are attempts that share their request.',
       sections: [
         { heading: 'Count them', items: [COUNT] },
         ...recordsOf(asRecord(found)['documents'])

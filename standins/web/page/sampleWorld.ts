@@ -93,7 +93,8 @@ async function addMeeting(
     parts: [{ startMs: start, lines: said }],
   };
   // Lines can only be added: an earlier try that was cut short may have got this far.
-  if ((await summarise(session, meeting)).stage === 'empty_transcript') {
+  const isNew = (await summarise(session, meeting)).stage === 'empty_transcript';
+  if (isNew) {
     const segments = said.map(({ speaker, text, mine, atMs }) => ({
       text,
       speaker,
@@ -102,7 +103,8 @@ async function addMeeting(
       isFinal: true,
     }));
     await call(bridge.transcript.append(account.id, id, segments));
-    if (mayAskModel) await summarise(session, meeting);
   }
+  // Before its summary, which would stand in the list without a title.
   transcripts.save(meeting);
+  if (isNew && mayAskModel) await summarise(session, meeting);
 }
