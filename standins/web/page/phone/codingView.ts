@@ -91,8 +91,7 @@ function stopButton(ref: string, rows: readonly CodingAgentEvent[]): Child {
 function rowView(row: CodingAgentEvent, all: readonly CodingAgentEvent[]): Child[] {
   const { id, type, data, response } = row;
   const text = (name: string): string => textField(data, name) ?? '';
-  const answer = (label: string, words: object): HTMLElement =>
-    taskButton(label, () => respondToCoding(id, words));
+  const respond = (words: object) => () => respondToCoding(id, words);
   switch (type) {
     case 'start':
       return [
@@ -104,31 +103,28 @@ function rowView(row: CodingAgentEvent, all: readonly CodingAgentEvent[]): Child
       return [el('p', {}, el('strong', {}, text('text')))];
     case 'confirm': {
       if (text('problem')) return [el('p', { className: 'problem' }, text('problem'))];
-      const buttons = el(
-        'div',
-        { className: 'row' },
-        answer('Start', { action: 'start' }),
-        answer('Cancel', { action: 'cancel' }),
+      const buttons = answers(
+        ['Start', respond({ action: 'start' })],
+        ['Cancel', respond({ action: 'cancel' })],
       );
       return [el('p', {}, text('brief')), !response && row === all.at(-1) && buttons];
     }
     case 'progress':
       return (recordsOf(data['steps']) as unknown as CodingProgressStep[]).map(stepView);
     case 'question': {
-      const options = textsOf(data['options']).map((option) =>
-        taskButton(option, () => tellCoding(row.sessionRef, 'reply', { text: option })),
-      );
+      const options = textsOf(data['options']).map((option): Answer => [
+        option,
+        () => tellCoding(row.sessionRef, 'reply', { text: option }),
+      ]);
       const isOpen = row === all.at(-1);
-      return [el('p', {}, text('text')), isOpen && el('div', { className: 'row' }, ...options)];
+      return [el('p', {}, text('text')), isOpen && answers(...options)];
     }
     case 'permission': {
       const isOpen =
         !response && !all.some(({ data: { permissionEventId } }) => permissionEventId === id);
-      const buttons = el(
-        'div',
-        { className: 'row' },
-        answer('Approve', { allow: true }),
-        answer('Deny', { allow: false }),
+      const buttons = answers(
+        ['Approve', respond({ allow: true })],
+        ['Deny', respond({ allow: false })],
       );
       return [
         el('p', {}, 'Kelvo wants to run ', el('code', {}, text('command')), `: ${text('reason')}.`),
@@ -149,6 +145,19 @@ function rowView(row: CodingAgentEvent, all: readonly CodingAgentEvent[]): Child
     default:
       return [];
   }
+}
+
+type Answer = readonly [label: string, send: () => Promise<void>];
+
+/** A button for each answer. Only the first one counts: the buttons go with it. */
+function answers(...choices: readonly Answer[]): HTMLElement {
+  const row = el('div', { className: 'row' });
+  const choose = (send: Answer[1]) => async (): Promise<void> => {
+    await send();
+    row.remove();
+  };
+  row.append(...choices.map(([label, send]) => taskButton(label, choose(send))));
+  return row;
 }
 
 const saidView = (text: string): HTMLElement =>
