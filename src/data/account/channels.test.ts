@@ -3,7 +3,7 @@ import { expect, test, vi } from 'vitest';
 import { createTestRouter } from '../../bridge/testRouter.ts';
 import { noticeNamedUsers, registerAuthTokenChannel } from './channels.ts';
 
-test('the token goes to the account and never into the log', async () => {
+test('the token is passed to the account, and never to the log', async () => {
   const log = vi.spyOn(console, 'log').mockReturnValue();
   const router = createTestRouter();
   const tokens: unknown[] = [];
@@ -18,7 +18,7 @@ test('the token goes to the account and never into the log', async () => {
   log.mockRestore();
 });
 
-test('a request names its user as it arrives, whenever it is answered', async () => {
+test('a request names its user when it arrives, however late it is answered', async () => {
   const router = createTestRouter();
   const named: string[] = [];
   const watched = noticeNamedUsers(router, { userNamed: (userId) => void named.push(userId) });

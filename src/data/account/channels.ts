@@ -3,7 +3,7 @@ import { userIdOf } from '../../shared/input.ts';
 import type { SignedInAccount } from './signedInAccount.ts';
 import { isPossibleUserId } from './userId.ts';
 
-/** Takes the back end's token from the page. No channel gives it back. */
+/** Receives the back end's token from the page. No channel returns it. */
 export function registerAuthTokenChannel(
   router: MessageRouter,
   account: Pick<SignedInAccount, 'setToken'>,
@@ -17,8 +17,8 @@ export function registerAuthTokenChannel(
 }
 
 /**
- * The router through which the account learns whom the page works for: each request that names a user
- * tells it as it arrives, so that an answer which comes late changes nothing.
+ * Wraps the router so that the account learns for whom the page works. Each request that names a user
+ * reports it on arrival, so that a late answer changes nothing.
  */
 export function noticeNamedUsers(
   router: MessageRouter,

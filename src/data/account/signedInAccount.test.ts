@@ -39,14 +39,14 @@ const tomas: Account = {
 const tokensFor = () => Promise.all([mira, tomas].map(({ userId }) => account.tokenFor(userId)));
 const checks = () => web.backEnd.requests.filter((r) => r === 'GET /api/desktop/validate').length;
 
-test('listeners are told who is signed in once all is known', async () => {
+test('listeners are told who is signed in once everything is known', async () => {
   const told: Account[] = [];
   account.onCurrent((now) => told.push(now));
   account.setToken(mira.token);
   expect(account.current()).toBeUndefined();
   await vi.waitFor(() => expect(told).toEqual([mira]));
 
-  // The page hands it over again at each launch and sign-in, and something may be waiting by then.
+  // The page sends it again at each launch and sign-in, when something may already be waiting.
   account.setToken(mira.token);
   expect(told).toEqual([mira, mira]);
   await account.validate();
@@ -70,12 +70,12 @@ test('listeners are told who is signed in once all is known', async () => {
   expect([account.current(), account.getToken()]).toEqual([undefined, undefined]);
   expect(await tokensFor()).toEqual([undefined, undefined]);
 
-  // After a sign-out nobody's requests stand against the next account.
+  // After a sign-out, no earlier requests count against the next account.
   account.setToken(mira.token);
   await vi.waitFor(() => expect(told.at(-1)).toEqual(mira));
 });
 
-test('a word on an earlier token says nothing of the one in force', async () => {
+test('an answer about an earlier token says nothing about the current one', async () => {
   let goOn = () => {};
   network = new Promise((resolve) => (goOn = resolve));
   account.setToken(mira.token);
@@ -86,7 +86,7 @@ test('a word on an earlier token says nothing of the one in force', async () => 
   expect(checks()).toBe(2);
 });
 
-test('while the back end says nothing a token is nobody\u2019s, and it is asked again', async () => {
+test('while the back end doesn\u2019t answer, a token belongs to nobody, and the question is repeated', async () => {
   account.setToken(mira.token);
   account.userNamed(mira.userId);
   for (const availability of ['unreachable', 'unavailable'] as const) {
@@ -101,7 +101,7 @@ test('while the back end says nothing a token is nobody\u2019s, and it is asked 
   expect(await tokensFor()).toEqual([undefined, undefined]);
 });
 
-test('listeners are told once the back end can be reached again', async () => {
+test('listeners are told when the back end can be reached again', async () => {
   account = createSignedInAccount({ webAppUrl: web.url, initialToken: mira.token, retryMs: 20 });
   web.availability = 'unreachable';
   const told = vi.fn();
@@ -112,7 +112,7 @@ test('listeners are told once the back end can be reached again', async () => {
   await vi.waitFor(() => expect(told.mock.calls).toEqual([[mira]]));
 });
 
-test('of a back end that names no user, the token serves who is named under it first', async () => {
+test('if the back end names no user, the token belongs to the first user named with it', async () => {
   web.backEnd.namesUsers = false;
   account.userNamed(tomas.userId);
   account.setToken(mira.token);
@@ -127,7 +127,7 @@ test('of a back end that names no user, the token serves who is named under it f
   expect(await tokensFor()).toEqual([undefined, tomas.token]);
 });
 
-test('a back end that names no user tells a renewed token from another person\u2019s by their name', async () => {
+test('a back end that names no user can tell a renewed token from another person\u2019s by their name', async () => {
   web.backEnd.namesUsers = false;
   account.setToken(mira.token);
   account.userNamed(mira.userId);
@@ -135,7 +135,7 @@ test('a back end that names no user tells a renewed token from another person\u2
   account.onCurrent(told);
   await vi.waitFor(() => expect(told).toHaveBeenCalledWith(mira));
 
-  // Nobody is at the window.
+  // Nobody is using the window.
   const renewed = { ...mira, token: `${mira.token}.2` };
   account.setToken(renewed.token);
   expect([account.current(), account.pageUser()]).toEqual([undefined, mira.userId]);
@@ -143,7 +143,7 @@ test('a back end that names no user tells a renewed token from another person\u2
   account.userNamed(tomas.userId);
   expect(await tokensFor()).toEqual([renewed.token, undefined]);
 
-  // A request of the former page may still arrive.
+  // A request from the previous page may still arrive.
   account.setToken(tomas.token);
   account.userNamed(mira.userId);
   expect(await tokensFor()).toEqual([undefined, undefined]);
@@ -153,7 +153,7 @@ test('a back end that names no user tells a renewed token from another person\u2
   expect(account.pageUser()).toBeUndefined();
 });
 
-test('after a restart a back end that names no user still serves whoever was signed in, and nobody else', async () => {
+test('after a restart, a back end that names no user still serves whoever was signed in, and nobody else', async () => {
   web.backEnd.namesUsers = false;
   const path = join(newTestFolder(), 'last-account.json');
   const restart = () => {
@@ -169,7 +169,7 @@ test('after a restart a back end that names no user still serves whoever was sig
   await vi.waitFor(() => expect(told).toHaveBeenCalledWith(mira));
   await vi.waitFor(() => expect(readFileSync(path, 'utf8')).toContain(mira.userId));
 
-  // Nobody is at the window.
+  // Nobody is using the window.
   const again = restart();
   account.setToken(mira.token);
   await vi.waitFor(() => expect(again).toHaveBeenCalledWith(mira));
@@ -209,7 +209,7 @@ test.each<[string, object, object, 'hers' | 'hers once named' | 'the next one\u2
   expect(await tokensFor()).toEqual(isNext ? [undefined, 't2'] : ['t2', undefined]);
 });
 
-test('each token is told to every listener in turn, and none to nobody', () => {
+test('each token is reported to every listener in turn, and a missing one to none', () => {
   const error = vi.spyOn(console, 'error').mockReturnValue();
   const heard: string[] = [];
   account.onToken(() => heard.push(`first ${account.getToken()}`));

@@ -5,48 +5,57 @@ import { textField, type UnknownRecord, userIdOf } from '../../shared/input.ts';
 import type { SettingsFile } from '../../shared/settingsFile.ts';
 import { type TokenCheck, validateToken } from './validateToken.ts';
 
-/** Who is signed in. Another token, user or name makes another value. */
+/** Who is signed in. A different token, user or name makes a new object. */
 export interface Account {
-  /** The back end's bearer: it files what it receives under this user, and answers with their data. */
+  /**
+   * The bearer token for the back end, which files what it receives under this user, and answers with
+   * their data.
+   */
   readonly token: string;
   readonly userId: UserId;
-  /** None when the back end knows none. */
+  /** Undefined if the back end doesn't know one. */
   readonly name: string | undefined;
 }
 
 /**
- * The signed-in account, and the only place of the back end's token: in memory, set by the page, never
- * logged and never handed back to it. Ask at each request and keep no copy.
+ * The signed-in account, and the only place that holds the back end's token. The token is set by the
+ * page, kept in memory, never logged, and never returned to the page. Ask again for each request, and
+ * don't store a copy.
  */
 export interface SignedInAccount {
-  /** The token in force, whosever it is: only for requests that concern no user. */
+  /** Returns the current token, whoever it belongs to. Only for requests that don't concern a user. */
   getToken(): string | undefined;
-  /** Replaces the token; none signs out, and then the page works for nobody. */
+  /** Replaces the token. Undefined signs out, and the page then works for nobody. */
   setToken(token: string | undefined): void;
-  /** Told at each token that the page sets, before it is known whose it is. */
+  /** Called for each token that the page sets, before its owner is known. */
   onToken(listener: () => void): void;
 
-  /** The page works for this user from now on. Call it as a request arrives, never with its answer. */
+  /**
+   * From now on, the page works for this user. Call this when a request arrives, never with its answer.
+   */
   userNamed(userId: UserId): void;
   /**
-   * For whom the page works while somebody is signed in. What is begun now is theirs, also before it is
-   * known whose the token is.
+   * Returns the user for whom the page works while somebody is signed in. Anything started now is
+   * theirs, even before the owner of the token is known.
    */
   pageUser(): UserId | undefined;
   /**
-   * The account whose memory the page has open. None until all is known of it, and while the page works
-   * for somebody else: background work then does nothing.
+   * Returns the account whose memory the page has open. Undefined until everything about it is known,
+   * and while the page works for somebody else. Background work does nothing then.
    */
   current(): Account | undefined;
   /**
-   * Told at each new `current` account, and of the same one whenever the page hands over its token: what
-   * waits at the back end is looked for then. At once when there is one.
+   * Called with each new `current` account, and again whenever the page sends the same token, as a
+   * signal to check what is waiting at the back end. Called immediately if there already is one.
    */
   onCurrent(listener: (account: Account) => void): void;
-  /** The token when it is this user's, else none. Asks the back end first when that isn't known yet. */
+  /**
+   * Returns the token if it belongs to this user, otherwise undefined. Asks the back end first if that
+   * isn't known yet.
+   */
   tokenFor(userId: UserId): Promise<string | undefined>;
 
-  /** Asks the back end about the token anew. Requests that overlap share the answer. */
+  /** Asks the back end about the token again. Overlapping requests share the answer. */
   validate(): Promise<TokenCheck>;
 }
 
@@ -54,16 +63,16 @@ export interface SignedInAccountOptions {
   readonly webAppUrl: string;
   readonly initialToken?: string | undefined;
   readonly fetchFn?: FetchFn;
-  /** When to ask again for listeners who wait for an answer. */
+  /** When to ask again for listeners that are waiting for an answer. */
   readonly retryMs?: number;
   /**
-   * Remembers over a restart whose the token was, for a back end that gives no ids: the phone is served
-   * again before anybody uses the window.
+   * Remembers the owner of the token across restarts, for a back end that returns no ids. That way, the
+   * phone is served even before anybody uses the window.
    */
   readonly ownerFile?: SettingsFile;
 }
 
-/** What the back end says of whoever a token belongs to. */
+/** What the back end says about the owner of a token. */
 interface Person {
   readonly name: string | undefined;
   readonly email: string | undefined;
@@ -71,7 +80,9 @@ interface Person {
 
 interface Owner extends Person {
   readonly userId: UserId;
-  /** Signed in when the program ended. Anybody may have come since, also without a sign-out. */
+  /**
+   * Was signed in when the program ended. Somebody else may have come since, even without a sign-out.
+   */
   readonly isOfLastRun?: boolean;
 }
 
@@ -81,13 +92,15 @@ export function createSignedInAccount(options: SignedInAccountOptions): SignedIn
   const watchers: { listener: (account: Account) => void; told: Account | undefined }[] = [];
 
   let token = options.initialToken || undefined;
-  /** What the back end said of the token in force. */
+  /** What the back end said about the current token. */
   let reply: UnknownRecord | undefined;
   let account: Account | undefined;
   let namedUser: UserId | undefined;
-  /** For a back end that gives no ids: whom the page named under this token, the first one first. */
+  /**
+   * For a back end that returns no ids: the users that the page has named with this token, in order.
+   */
   const named = new Set<UserId>();
-  /** The same: whose the token was that this one replaced without a sign-out. */
+  /** Also for that: the owner of the previous token, if it was replaced without a sign-out. */
   let former: Owner | undefined;
   let running: { token: string; check: Promise<TokenCheck> } | undefined;
   let retry: NodeJS.Timeout | undefined;
@@ -103,9 +116,10 @@ export function createSignedInAccount(options: SignedInAccountOptions): SignedIn
   };
 
   /**
-   * Whose the token is, by the back end's word. Where that has no id, it is the first user's who is named
-   * while the token is held. A token that took another's place may be its renewal, and then it is the same
-   * person's: the next user's memory must not get what the back end knows of them.
+   * Returns the owner of the token, according to the back end. If its answer has no id, that is the
+   * first user named while the token is set. A token that replaces another may be its renewal, and then
+   * it belongs to the same person: the next user's memory must not receive what the back end knows
+   * about them.
    */
   function owner(): UserId | undefined {
     if (!reply) return undefined;
@@ -141,7 +155,7 @@ export function createSignedInAccount(options: SignedInAccountOptions): SignedIn
 
   async function check(asked: string): Promise<TokenCheck> {
     const result = await validateToken(fetchFn, webAppUrl, asked);
-    // It says nothing of a token that has come since.
+    // This answer says nothing about a token that has arrived since.
     if (asked !== token) return await validate();
     if (result.status === 'ok') {
       reply = result.reply;
@@ -166,7 +180,7 @@ export function createSignedInAccount(options: SignedInAccountOptions): SignedIn
   return {
     getToken: () => token,
     setToken(next) {
-      // Whoever signs in next is served at once, not only from their first request on.
+      // The next user to sign in is served immediately, not only from their first request.
       if (!next) namedUser = undefined;
       if ((next || undefined) !== token) {
         if (!next) {
@@ -211,17 +225,17 @@ function personIn(reply: UnknownRecord | undefined): Person {
   return { name: read('name'), email: read('email') };
 }
 
-/** None when too little is known of them. */
+/** Returns undefined if too little is known about them. */
 function isSamePerson(a: Person, b: Person): boolean | undefined {
   const haveAddresses = a.email !== undefined && b.email !== undefined;
   if (haveAddresses && a.email !== b.email) return false;
   if (!a.name || !b.name) return undefined;
   if (a.name === b.name) return true;
-  // Somebody with another name, or two who share an address.
+  // Either somebody with another name, or two people who share an address.
   return haveAddresses ? undefined : false;
 }
 
-/** Listeners start their work and return; one that fails keeps no other from it. */
+/** Listeners start their work and return. One that fails doesn't affect the others. */
 function tell(listener: () => void): void {
   try {
     listener();

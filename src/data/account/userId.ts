@@ -1,6 +1,6 @@
 import type { UserId } from '../../shared/ids.ts';
 
-/** Text in angle brackets as a whole, or what a folder name made of "<userId>" looks like. */
+/** Matches a whole text in angle brackets, or a folder name made from "<userId>". */
 const PLACEHOLDER = /^(<[^>]*>|_user_?id_)$/i;
 
 export function isPossibleUserId(userId: UserId): boolean {
@@ -8,8 +8,8 @@ export function isPossibleUserId(userId: UserId): boolean {
 }
 
 /**
- * Raises for an id that no user can have, before anything is created for it: a wrong call must not
- * leave a misleading folder and database behind.
+ * Throws for an id that no user can have, before anything is created for it. Otherwise a wrong call
+ * would leave a misleading folder and database behind.
  */
 export function assertValidUserId(userId: UserId): void {
   if (isPossibleUserId(userId)) return;

@@ -2,13 +2,13 @@ import { backEndUrl } from '../../shared/backEndUrl.ts';
 import { type FetchFn, httpRequest } from '../../shared/http.ts';
 import { isRecord, type UnknownRecord } from '../../shared/input.ts';
 
-/** What the back end says of a token. */
+/** What the back end says about a token. */
 export type TokenCheck =
-  /** The reply holds the token's `user` and what that account agreed to. */
+  /** The reply contains the token's `user` and what that account agreed to. */
   | { readonly status: 'ok'; readonly token: string; readonly reply: UnknownRecord }
-  /** There is no token, or the back end refused it. */
+  /** There is no token, or the back end rejected it. */
   | { readonly status: 'unauthorized' }
-  /** No definite answer. */
+  /** No clear answer. */
   | { readonly status: 'unreachable' };
 
 const TIMEOUT_MS = 30_000;

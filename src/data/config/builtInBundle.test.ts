@@ -4,7 +4,7 @@ import { ACCESS_CLAIM_RULE } from '../prompts/accessClaimRule.ts';
 import { BUILT_IN_SYSTEM_PROMPTS, DEFAULT_BUNDLE, resolveSystemPrompt } from './builtInBundle.ts';
 import { type ConfigBundle, isValidBundle } from './configBundle.ts';
 
-test('every prompt that answers questions carries the capability rule once', () => {
+test('every prompt that answers questions contains the capability rule once', () => {
   const occurrences = Object.fromEntries(
     Object.entries(BUILT_IN_SYSTEM_PROMPTS).map(([key, prompt]) => [
       key,
@@ -20,7 +20,7 @@ test('every prompt that answers questions carries the capability rule once', () 
   });
 });
 
-test("a bundle's text wins only where it says something", () => {
+test("a bundle's text is used only if it isn't blank", () => {
   const bundle: ConfigBundle = {
     ...DEFAULT_BUNDLE,
     prompts: {

@@ -14,12 +14,12 @@ export const BUILT_IN_SYSTEM_PROMPTS: Readonly<Record<SystemPromptKey, string>> 
   cardChat: buildCardChatSystemPrompt(),
 };
 
-/** What holds until the back end's first bundle arrives. */
+/** Used until the back end's first bundle arrives. */
 export const DEFAULT_BUNDLE: ConfigBundle = {
   version: 'default-2026-06-11',
   publishedAt: '2026-06-11T00:00:00.000Z',
   prompts: {
-    // The form of both answers is set by the requests' schemas, so nothing here speaks of it.
+    // The requests' schemas define the form of both answers, so these texts don't mention it.
     meetingAnalysis: {
       system: [
         'You are a meeting analyst working for a senior software engineer.',
@@ -43,7 +43,10 @@ export const DEFAULT_BUNDLE: ConfigBundle = {
   },
 };
 
-/** The surface's system prompt: the bundle's text when it says anything, else the built-in one. */
+/**
+ * Returns the surface's system prompt: the bundle's text unless it is blank, otherwise the built-in
+ * one.
+ */
 export function resolveSystemPrompt(
   bundle: ConfigBundle | null | undefined,
   key: SystemPromptKey,

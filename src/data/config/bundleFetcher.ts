@@ -1,10 +1,13 @@
 import { type FetchFn, httpRequest } from '../../shared/http.ts';
 
-/** A bundle newer than the version named, as it came, or none; fails when it can't be said now. */
+/**
+ * Resolves to a newer bundle than the given version, unchanged, or to undefined if there is none.
+ * Rejects if this can't be found out now.
+ */
 export type BundleFetcher = (since: string) => Promise<unknown>;
 
 const TIMEOUT_MS = 30_000;
-/** Many times what the prompts take; a longer answer would hold up the program as it is read. */
+/** Many times the size of the prompts. Reading a longer answer would block the program. */
 const MAX_BYTES = 4 * 1024 * 1024;
 
 export function httpBundleFetcher(options: {

@@ -10,32 +10,32 @@ export type SystemPromptKey =
 
 export interface PromptTemplate {
   readonly system: string;
-  /** Ends the assembled prompt when it isn't blank. */
+  /** Comes at the end of the assembled prompt, unless it is blank. */
   readonly outputInstructions: string;
 }
 
 /**
- * What the back end can change without a release. Typed as far as `isValidBundle` looks: the rest is
- * kept as it came, fields of newer versions included.
+ * What the back end can change without a release. Typed only as far as `isValidBundle` checks. The rest
+ * is kept unchanged, including fields of newer versions.
  */
 export interface ConfigBundle {
-  /** Compared for equality only. */
+  /** Only compared for equality. */
   readonly version: string;
   readonly publishedAt?: unknown;
   readonly prompts: {
     readonly meetingAnalysis: PromptTemplate;
     readonly contextEnrichment: PromptTemplate;
-    /** Texts by `SystemPromptKey`; whatever is missing or blank is the built-in text. */
+    /** Texts by `SystemPromptKey`. A missing or blank one is replaced by the built-in text. */
     readonly systems?: unknown;
   };
-  /** Never takes effect: models come from signed overrides. */
+  /** Never used, because models come from signed overrides. */
   readonly models?: unknown;
   readonly signedOverrides?: unknown;
 }
 
 /**
- * Each request for the next bundle carries the version of this one in its address. One that can't go
- * there would end all updates, across restarts.
+ * Each request for the next bundle has this one's version in its address. A version that can't be part
+ * of an address would stop all updates, even after a restart.
  */
 function isVersion(value: unknown): value is string {
   return (
@@ -43,7 +43,7 @@ function isVersion(value: unknown): value is string {
   );
 }
 
-/** Whether a fetched or cached value can be used as a bundle. */
+/** Returns whether a fetched or cached value can be used as a bundle. */
 export function isValidBundle(value: unknown): value is ConfigBundle {
   const { version, prompts, models } = asRecord(value);
   if (!isVersion(version) || (models !== undefined && !isRecord(models))) return false;

@@ -18,7 +18,7 @@ import {
 
 const bundle = (version: string) => ({ ...DEFAULT_BUNDLE, version });
 
-/** A store over answers that the test sets one by one; a fetch without one fails. */
+/** Creates a store whose answers the test sets one by one. A fetch without an answer fails. */
 function storeOver(options: Partial<ConfigStoreOptions> & { cached?: unknown } = {}) {
   const answers: unknown[] = [];
   const asked: string[] = [];
@@ -42,14 +42,14 @@ function storeOver(options: Partial<ConfigStoreOptions> & { cached?: unknown } =
   return { store, answers, asked, saved, changes, waits };
 }
 
-test('starts with the cached bundle, or the built-in one when the cache is of no use', () => {
+test('starts with the cached bundle, or with the built-in one if the cache can’t be used', () => {
   expect(storeOver({ cached: bundle('cached-1') }).changes).toEqual(['cached-1']);
   expect(storeOver({ cached: { version: 'bad' } }).store.get().version).toBe(
     DEFAULT_BUNDLE.version,
   );
 });
 
-test('adopts only another valid bundle, once', async () => {
+test('accepts only a valid bundle that differs, and only once', async () => {
   const { store, answers, asked, saved, changes } = storeOver();
   answers.push(bundle('cloud-2'), bundle('cloud-2'), { version: 'evil' }, undefined);
   const adopted = [];
@@ -61,7 +61,7 @@ test('adopts only another valid bundle, once', async () => {
   expect(asked.slice(0, 2)).toEqual([DEFAULT_BUNDLE.version, 'cloud-2']);
 });
 
-test('a bundle that cannot be cached takes effect all the same', async () => {
+test('a bundle that can’t be cached still takes effect', async () => {
   const lines: string[] = [];
   const { store, answers, changes } = storeOver({
     persistence: { load: () => undefined, save: () => Promise.reject(new Error('disk full')) },
@@ -74,7 +74,7 @@ test('a bundle that cannot be cached takes effect all the same', async () => {
   expect(lines).toEqual(['[config] bundle cloud-2 could not be cached: disk full']);
 });
 
-test('of two bundles that are saved at once the later one stays', async () => {
+test('if two bundles are saved at once, the later one stays', async () => {
   const path = join(newTestFolder(), 'config', 'bundle.json');
   const persistence = fileBundlePersistence(path);
   const older = { ...bundle('cloud-2'), publishedAt: 'x'.repeat(4_000_000) };
@@ -82,7 +82,7 @@ test('of two bundles that are saved at once the later one stays', async () => {
   expect(fileBundlePersistence(path).load()).toEqual(bundle('cloud-3'));
 });
 
-test('bad overrides by the thousand cost no more than a few, and forge no lines of the log', async () => {
+test('thousands of invalid overrides cost no more than a few, and can’t forge log lines', async () => {
   const lines: string[] = [];
   const { store, answers } = storeOver({ log: (line) => void lines.push(line) });
   const bad = {
@@ -102,7 +102,7 @@ test('bad overrides by the thousand cost no more than a few, and forge no lines 
   expect(lines[100]).toBe('[config] signed override #100 rejected: list: only 100 entries count');
 });
 
-test('nothing changes under a capture; what came meanwhile holds afterwards', async () => {
+test('nothing changes during a capture; anything that arrives takes effect afterwards', async () => {
   const { store, answers, changes } = storeOver();
   store.pin();
   answers.push(bundle('cloud-2'));
@@ -117,7 +117,7 @@ test('nothing changes under a capture; what came meanwhile holds afterwards', as
   expect(changes).toEqual([DEFAULT_BUNDLE.version, 'cloud-2']);
 });
 
-test('retries failures only, and waits only between attempts', async () => {
+test('retries only failures, and waits only between attempts', async () => {
   const offline = storeOver();
   expect(await offline.store.refreshWithRetry()).toBe(false);
   expect(offline.asked).toHaveLength(5);
@@ -129,7 +129,7 @@ test('retries failures only, and waits only between attempts', async () => {
   expect(unchanged.asked).toHaveLength(1);
 });
 
-test('fetches with the token, takes over the signed override and keeps it for the next start', async () => {
+test('fetches with the token, applies the signed override and keeps it for the next start', async () => {
   const userDataDir = await mkdtemp(join(tmpdir(), 'kelvo-config-'));
   onTestFinished(() => rm(userDataDir, { recursive: true }));
   const requests: string[] = [];

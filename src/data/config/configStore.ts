@@ -13,33 +13,33 @@ import { type ConfigBundle, isValidBundle } from './configBundle.ts';
 import { type MergedOverrides, verifyAndMergeOverrides } from './signedOverrides.ts';
 import { BUNDLE_SIGNING_KEYS, type SigningKeys } from './signingKeys.ts';
 
-/** A bundle as it came, with the models, tunables and prices of its verified overrides. */
+/** A bundle unchanged, with the models, tunables and prices of its verified overrides. */
 export type EffectiveBundle = Omit<ConfigBundle, 'models'> &
   Pick<MergedOverrides, 'models' | 'tunables' | 'pricing'>;
 
 export interface ConfigStoreOptions {
   readonly persistence: BundlePersistence;
   readonly fetcher: BundleFetcher;
-  /** Without a version no signed override applies. */
+  /** Without a version, no signed override applies. */
   readonly appVersion?: string;
   readonly signingKeys?: SigningKeys;
-  /** Called with each bundle that takes effect, the first one during construction. */
+  /** Called with each bundle that takes effect. The first call happens during construction. */
   readonly onEffectiveChange?: ((bundle: EffectiveBundle) => void) | undefined;
   readonly log?: ((line: string) => void) | undefined;
   readonly sleep?: (ms: number) => Promise<unknown>;
 }
 
 export interface ConfigStore {
-  /** The bundle in force. Ask at every use; it costs nothing. */
+  /** Returns the bundle in force. This costs nothing, so call it for every use. */
   get(): EffectiveBundle;
-  /** Keeps the bundle in force as it is, until `unpin`: a meeting isn't changed under way. */
+  /** Keeps the bundle in force until `unpin`, so that a meeting never changes halfway. */
   pin(): void;
   unpin(): void;
-  /** Asks the back end once. True when another bundle was adopted; never fails. */
+  /** Asks the back end once. Returns true if another bundle was accepted. Never fails. */
   refresh(): Promise<boolean>;
-  /** Repeats failed attempts; an answer, whatever it says, is final. */
+  /** Repeats failed attempts. Any answer is final. */
   refreshWithRetry(options?: { attempts?: number; delayMs?: number }): Promise<boolean>;
-  /** Refreshes from time to time; gives the function that ends it. */
+  /** Refreshes regularly. Returns a function that stops it. */
   start(intervalMs?: number): () => void;
 }
 
@@ -47,7 +47,7 @@ export const DEFAULT_REFRESH_INTERVAL_MS = 6 * 60 * 60 * 1000;
 
 export function createConfigStore(options: ConfigStoreOptions): ConfigStore {
   const { persistence, fetcher, onEffectiveChange } = options;
-  // Much of what is told comes from the back end.
+  // Much of this text comes from the back end.
   const log = (line: string) => options.log?.(logText(line));
   const { sleep = (ms) => wait(ms, undefined, { ref: false }) } = options;
 
@@ -82,7 +82,7 @@ export function createConfigStore(options: ConfigStoreOptions): ConfigStore {
     try {
       await persistence.save(candidate);
     } catch (error) {
-      // The bundle holds all the same: from now on the back end answers that it is unchanged.
+      // The bundle is valid anyway, and from now on the back end answers that nothing has changed.
       log(`[config] bundle ${candidate.version} could not be cached: ${errorText(error)}`);
     }
     return true;

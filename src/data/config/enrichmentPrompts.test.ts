@@ -6,7 +6,7 @@ import { composeEnrichmentPrompts } from './enrichmentPrompts.ts';
 
 const builtIn = composeEnrichmentPrompts(DEFAULT_BUNDLE);
 
-test('the analysis prompt holds only what is known, and ends with the transcript', () => {
+test('the analysis prompt contains only what is known, and ends with the transcript', () => {
   const { prompt } = builtIn.analysis({
     transcript: 'Ana: hi\nthe last line',
     participants: [' Ana ', ' '],

@@ -10,7 +10,7 @@ export interface PromptPair {
   readonly prompt: string;
 }
 
-/** The prompts of the two passes that follow a meeting. Both take the memory as formatted text. */
+/** The prompts of the two passes after a meeting. Both take the memory as formatted text. */
 export interface EnrichmentPrompts {
   analysis(input: {
     readonly transcript: string;
@@ -24,7 +24,7 @@ export interface EnrichmentPrompts {
   }): PromptPair;
 }
 
-/** Joins what belongs to one meeting to the bundle's templates; nothing of it leaves the program. */
+/** Adds what belongs to one meeting to the bundle's templates. None of it leaves the program. */
 export function composeEnrichmentPrompts(bundle: ConfigBundle): EnrichmentPrompts {
   const { meetingAnalysis, contextEnrichment } = bundle.prompts;
   return {
@@ -70,7 +70,7 @@ function participantsBlock(participants: readonly string[]): string {
   ].join('\n');
 }
 
-/** The model left out what it liked from decisions, actions and topics. */
+/** The model may have left out any of the decisions, actions and topics. */
 function analysisSummary(analysis: MeetingAnalysis): string {
   const list = (heading: string, lines: readonly string[]) =>
     lines.length > 0 ? ['', heading, ...lines.map((line) => `- ${line}`)] : [];

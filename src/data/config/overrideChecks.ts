@@ -7,23 +7,23 @@ import { type RoleTunables, TUNABLE_ROLES, type TunablesOverlay } from './tunabl
 
 export type PushedModels = Partial<Record<ModelRole, Partial<Record<ProviderId, string>>>>;
 
-/** Why an override is refused, in words for the log. */
+/** Why an override is refused, worded for the log. */
 export class OverrideRejection extends Error {}
 
 function demand(condition: boolean, reason: string): asserts condition {
   if (!condition) throw new OverrideRejection(reason);
 }
 
-/** The block as a record; anything else refuses the override. */
+/** Returns the block as a record. Anything else causes the override to be refused. */
 function demandRecord(value: unknown, name: string): UnknownRecord {
   demand(isRecord(value), `${name}: not an object`);
   return value;
 }
 
-// An id may be any word, "constructor" included: look it up as an own property only.
+// An id may be any word, even "constructor", so look it up only as an own property.
 const MODEL_ID = /^[A-Za-z0-9][A-Za-z0-9._:/-]{0,127}$/;
 
-/** Lowest and highest value, both allowed. */
+/** The lowest and the highest value, both allowed. */
 const RANGES: Readonly<Record<keyof RoleTunables, readonly [low: number, high: number]>> = {
   timeoutMs: [10_000, 600_000],
   maxTokens: [256, 65_536],

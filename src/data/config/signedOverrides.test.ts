@@ -79,7 +79,7 @@ test.each<[reason: string, entry: unknown]>([
   });
 });
 
-test('later entries win by field, and a price row whole', () => {
+test('later entries override earlier ones by field, but a price row only as a whole', () => {
   const { rejected, ...merged } = merge([
     signed({
       reason: 'first',
@@ -105,13 +105,13 @@ test('later entries win by field, and a price row whole', () => {
   });
 });
 
-test('a price counts from an earlier entry, not from a later one', () => {
+test('a price counts if it is in an earlier entry, but not in a later one', () => {
   const price = valid({ pricing: { google: { 'new-model': PRICE } } });
   expect(merge([price, valid(NEW_MODEL)]).rejected).toEqual([]);
   expect(merge([valid(NEW_MODEL), price]).rejected).toHaveLength(1);
 });
 
-test('without a version of the build nothing applies; without a list there is nothing', () => {
+test('without a build version nothing applies; without a list there is nothing to apply', () => {
   expect(merge([valid({})], '').rejected).toEqual([{ index: 0, reason: 'app version unknown' }]);
   expect(merge({ 0: valid({}) })).toMatchObject({ applied: [], rejected: [] });
 });

@@ -15,11 +15,11 @@ import {
 import type { SigningKeys } from './signingKeys.ts';
 import type { TunablesOverlay } from './tunables.ts';
 
-/** One signed change of models, tunables and prices, as a bundle carries it. */
+/** A signed change of models, tunables and prices, as contained in a bundle. */
 export interface SignedOverrideEntry {
   /** The JSON text exactly as it was signed. */
   readonly payload: string;
-  /** Base64 of the Ed25519 signature over the payload's UTF-8 bytes. */
+  /** The Ed25519 signature of the payload's UTF-8 bytes, in base64. */
   readonly signature: string;
   readonly keyid: string;
 }
@@ -28,7 +28,7 @@ export interface MergedOverrides {
   readonly models: PushedModels;
   readonly tunables: TunablesOverlay;
   readonly pricing: PriceTable;
-  /** The reasons of the accepted entries, in order. */
+  /** The reasons given in the accepted entries, in order. */
   readonly applied: readonly string[];
   readonly rejected: readonly { readonly index: number; readonly reason: string }[];
 }
@@ -36,11 +36,11 @@ export interface MergedOverrides {
 export interface OverrideOptions {
   readonly appVersion: string;
   readonly keys: SigningKeys;
-  /** Whether the program itself knows what the model costs. */
+  /** Returns whether the program itself knows what the model costs. */
   hasCompiledPricing(provider: string, model: string): boolean;
 }
 
-/** Nothing but these can be pushed: no credentials, endpoints, permissions or privacy settings. */
+/** Nothing else can be pushed: no credentials, endpoints, permissions or privacy settings. */
 const TOP_LEVEL = [
   'reason',
   'issuedAt',
@@ -51,12 +51,12 @@ const TOP_LEVEL = [
   'pricing',
 ];
 
-/** Each costs a check of its signature, a good one or not, while everything else waits. */
+/** The signature of each entry has to be checked, valid or not, while everything else waits. */
 const MAX_ENTRIES = 100;
 
 /**
- * Merges the entries that pass every check, the later one winning. An entry counts whole or not at
- * all, and a refused one never stops those after it.
+ * Merges the entries that pass every check, with later ones overriding earlier ones. An entry is
+ * accepted completely or not at all, and a refused one never affects those after it.
  */
 export function verifyAndMergeOverrides(
   entries: unknown,
@@ -109,7 +109,7 @@ export function verifyAndMergeOverrides(
   return { models, tunables, pricing, applied, rejected };
 }
 
-/** The payload, parsed from exactly the bytes that the signature holds for. */
+/** Returns the payload, parsed from exactly the bytes that were signed. */
 function verifiedPayload(entry: unknown, keys: SigningKeys): UnknownRecord {
   if (!isRecord(entry)) throw new OverrideRejection('entry: not an object');
   const { payload, signature, keyid } = entry;
@@ -134,7 +134,7 @@ function isSignedBy(key: SigningKeys[string], bytes: Buffer, signature: string):
   }
 }
 
-/** Checks everything but the pushed blocks; gives the reason under which the entry is logged. */
+/** Checks everything except the pushed blocks, and returns the reason to log with the entry. */
 function checkEnvelope(payload: UnknownRecord, appVersion: string): string {
   const stranger = Object.keys(payload).find((key) => !TOP_LEVEL.includes(key));
   if (stranger !== undefined) {
@@ -169,7 +169,10 @@ function hasPrice(table: PriceTable, provider: string, model: string): boolean {
   return Object.hasOwn(table, provider) && Object.hasOwn(table[provider] ?? {}, model);
 }
 
-/** Puts the fields of each group over those that are there; groups and fields not named stay. */
+/**
+ * Merges the fields of each group into the existing ones. Groups and fields that aren't named stay
+ * unchanged.
+ */
 function mergeFields<Group extends object>(
   target: Record<string, Group>,
   source: Readonly<Record<string, Group>>,

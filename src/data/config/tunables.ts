@@ -1,4 +1,4 @@
-/** The calls whose limits a signed configuration can tune, and what can be tuned. */
+/** The calls whose limits a signed configuration can tune, and which limits. */
 export const TUNABLE_ROLES = [
   'enrichment',
   'enrichmentEntries',
@@ -10,11 +10,11 @@ export const TUNABLE_ROLES = [
 export type TunableRole = (typeof TUNABLE_ROLES)[number];
 
 export interface RoleTunables {
-  /** Time-out of each model call. */
+  /** The timeout of each model call. */
   timeoutMs?: number;
-  /** Output token cap. */
+  /** The limit for output tokens. */
   maxTokens?: number;
-  /** -1: the model decides; 0: no thinking; above: a token budget. */
+  /** -1: the model decides. 0: no thinking. Above 0: a budget of tokens. */
   thinkingBudget?: number;
 }
 
@@ -22,12 +22,12 @@ export type TunablesOverlay = Partial<Record<TunableRole, RoleTunables>>;
 
 let overlay: TunablesOverlay = {};
 
-/** Replaces everything that was tuned before; none clears it. */
+/** Replaces everything tuned before. Undefined clears it. */
 export function setTunablesOverlay(tunables: TunablesOverlay | undefined): void {
   overlay = tunables ?? {};
 }
 
-/** The tuned value, or none: the caller's own default holds then. */
+/** Returns the tuned value, or undefined, in which case the caller's own default applies. */
 export function roleTunable(role: TunableRole, field: keyof RoleTunables): number | undefined {
   return overlay[role]?.[field];
 }

@@ -37,7 +37,7 @@ beforeEach(async () => {
 
 const failure = (code: string, error: string) => ({ ok: false, code, error });
 
-it('connects only what was chosen in the dialog in this run', async () => {
+it('connects only folders chosen in the dialog during this run', async () => {
   const add = { path: source.folder, name: 'Mine' };
   const pickFirst = failure(
     'PICK_REQUIRED',
@@ -59,7 +59,7 @@ it('connects only what was chosen in the dialog in this run', async () => {
   expect(await router.request('repos:list')).toMatchObject({ repos: [{ name: 'Mine' }] });
 });
 
-it('answers what goes wrong by its code', async () => {
+it('reports each problem with its code', async () => {
   choice = undefined;
   expect(await router.request('repos:pick')).toEqual({ ok: true, canceled: true });
   choice = newTestFolder();
@@ -85,7 +85,7 @@ it('answers what goes wrong by its code', async () => {
   }
 });
 
-it('lists the repositories with their files and languages, also when their folder is gone', async () => {
+it('lists the repositories with their files and languages, even if their folder is gone', async () => {
   await source.write({ 'a.ts': '', 'b.tsx': '', 'notes.MD': '', 'util.h': '', Makefile: '' });
   await source.write({ 'sub/c.py': '' });
   await mkdir(join(source.folder, 'd.go'));

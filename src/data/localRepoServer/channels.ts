@@ -12,14 +12,14 @@ import { isInWorkTree } from './services/repoGit.ts';
 export interface RepoChannelsOptions {
   readonly repoConfigService: RepoConfigService;
   readonly pickFolder: FolderPicker;
-  /** The program's. */
+  /** The version of the program. */
   readonly version: string;
   readonly now?: () => number;
 }
 
 /**
- * The page's view of the connected repositories. Agents can read what is connected, so only folders
- * that the engineer has chosen in the system's own dialog get there.
+ * Gives the page access to the connected repositories. Agents can read whatever is connected, so only
+ * folders that the engineer has chosen in the system's own dialog are accepted.
  */
 export function registerRepoIpc(
   router: MessageRouter,
@@ -87,7 +87,7 @@ export function registerRepoIpc(
 const refuse = (error: string, code: RepoErrorCode): RepoRefusal => ({ ok: false, error, code });
 const unknownRepo = () => refuse('Repository not found', 'REPO_NOT_FOUND');
 
-/** What the work comes to. A failure is answered with its own words, or with `failure`. */
+/** Returns the result of the work. A failure is reported in its own words, or as `failure`. */
 async function answer<Reply>(
   failure: string,
   work: () => Promise<Reply>,

@@ -1,6 +1,6 @@
 import type { ShellDialog, ShellWindow } from '../../shell/types.ts';
 
-/** Asks the engineer for a folder; none when they cancel. */
+/** Asks the engineer for a folder. Resolves to undefined if they cancel. */
 export type FolderPicker = () => Promise<string | undefined>;
 
 export function createFolderPicker(

@@ -2,7 +2,7 @@ import type { Refusal } from '../../bridge/answers.ts';
 
 export type RepoErrorCode =
   | 'INVALID_REQUEST'
-  /** The engineer hasn't chosen the folder in this run of the program. */
+  /** The engineer hasn't chosen this folder since the program started. */
   | 'PICK_REQUIRED'
   | 'REPO_NOT_FOUND'
   | 'PATH_NOT_FOUND'

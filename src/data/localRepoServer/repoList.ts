@@ -3,13 +3,13 @@ import { extname } from 'node:path';
 
 import type { RepoConfig } from './services/repoConfig.ts';
 
-/** A connected repository with what lies in its folder itself, not in those below. */
+/** A connected repository with the direct contents of its folder. */
 export interface RepoListEntry extends RepoConfig {
   readonly fileCount: number;
   readonly languages: readonly string[];
 }
 
-/** A folder that can't be listed counts as empty: its repository can still be removed. */
+/** A folder that can't be listed counts as empty, so that its repository can still be removed. */
 export function describeRepos(
   repos: readonly RepoConfig[],
   names: Readonly<Record<string, string>>,
@@ -23,7 +23,7 @@ export function describeRepos(
   );
 }
 
-/** Each once, in the order of the files. */
+/** Without duplicates, in the order of the files. */
 function languagesOf(files: readonly string[], names: Readonly<Record<string, string>>): string[] {
   const languages = files.map((file) => names[extname(file).toLowerCase()]);
   return [...new Set(languages)].filter((language) => language !== undefined);

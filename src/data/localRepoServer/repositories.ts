@@ -5,7 +5,7 @@ import { createGitService, type GitService } from './services/gitService.ts';
 import { createRepoConfigService, type RepoConfigService } from './services/repoConfig.ts';
 import { createSearchService, type SearchService } from './services/searchService.ts';
 
-/** The engineer's connected repositories: their list, and what can be read of them. */
+/** The engineer's connected repositories: their list, and what can be read from them. */
 export interface Repositories {
   readonly repoConfigService: RepoConfigService;
   readonly fileService: FileService;
@@ -13,7 +13,7 @@ export interface Repositories {
   readonly gitService: GitService;
 }
 
-/** Over `repos.json` of the user-data folder, which is first read when somebody asks. */
+/** Stored in `repos.json` in the user-data folder, which is read when it is first needed. */
 export function createDefaultRepositories(userDataFolder: string): Repositories {
   const repoConfigService = createRepoConfigService(join(userDataFolder, 'repos.json'));
   return {

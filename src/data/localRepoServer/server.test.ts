@@ -12,7 +12,7 @@ let server: Server;
 let source: TestRepository;
 let choice: string | undefined;
 let clock: number;
-/** The connected repository's. */
+/** The id of the connected repository. */
 let id: string;
 
 beforeEach(async () => {
@@ -51,7 +51,7 @@ async function send(method: string, path: string, json?: unknown) {
 
 const failure = (code: string, message: string) => ({ error: { code, message } });
 
-it('answers what is asked of a repository', async () => {
+it('answers requests about a repository', async () => {
   clock += 61_999;
   const timestamp = '2026-06-02T08:01:01.999Z';
   const commit = { message: 'first', author: 'Åse Berg' };
@@ -109,7 +109,7 @@ it('manages the list', async () => {
   ]);
 });
 
-it('tells failures apart', async () => {
+it('distinguishes failures', async () => {
   const outside = failure('PATH_OUTSIDE_REPO', 'Path traversal attempt blocked');
   const folder = newTestFolder();
   choice = folder;

@@ -16,12 +16,15 @@ import { DEFAULT_SETTINGS } from './services/repoConfig.ts';
 export interface LocalRepoServerOptions {
   readonly repositories: Repositories;
   readonly pickFolder: FolderPicker;
-  /** The program's. */
+  /** The version of the program. */
   readonly version: string;
   readonly now?: () => number;
 }
 
-/** The connected repositories over HTTP, for the web app in a browser and programs of this machine. */
+/**
+ * Serves the connected repositories over HTTP, for the web app in a browser and for programs on this
+ * machine.
+ */
 export function createLocalRepoServer(options: LocalRepoServerOptions): LoopbackServer {
   const { repositories, pickFolder, version, now = Date.now } = options;
   const startedAt = now();

@@ -18,7 +18,7 @@ const analysis = (more: Partial<MeetingAnalysis> = {}): MeetingAnalysis => ({
 });
 
 describe('analyses of meetings', () => {
-  it('gives the analysis stored last, whatever the clock said', async () => {
+  it('returns the analysis that was stored last, whatever the clock said', async () => {
     const store = newStore();
     expect([getMeetingAnalysis(store, 'a'), listMeetings(store)]).toEqual([null, []]);
     await saveMeetingAnalysis(store, 'u', 'a', analysis({ summary: 'first' }));
@@ -41,7 +41,7 @@ describe('analyses of meetings', () => {
     ]);
   });
 
-  it('reads what earlier builds stored and skips what is no analysis', async () => {
+  it('reads what earlier versions stored, and skips anything that isn’t an analysis', async () => {
     const store = newStore();
     const append = (payload: unknown, recordType = 'meeting_analysis') =>
       store.append({ recordType, userId: 'u', payload });
@@ -62,7 +62,7 @@ describe('analyses of meetings', () => {
     ]);
   });
 
-  it('lists a meeting whatever its summary is, and what is stored after the first look', async () => {
+  it('lists a meeting whatever its summary contains, and whatever is stored after the first call', async () => {
     const store = newStore();
     const odd = { summary: 5, shortSummary: { text: 'x' } } as unknown as MeetingAnalysis;
     await saveMeetingAnalysis(store, 'u', 'odd', odd);
@@ -79,7 +79,7 @@ describe('analyses of meetings', () => {
     ]);
   });
 
-  it('shows the other meetings, and an earlier analysis, when a row is damaged', async () => {
+  it('if a row is damaged, shows the other meetings and an earlier analysis', async () => {
     const store = newStore();
     for (const meeting of ['a', 'b', 'a'] as const) {
       await saveMeetingAnalysis(store, 'u', meeting, analysis());

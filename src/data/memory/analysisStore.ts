@@ -22,7 +22,7 @@ export interface StoredMeetingAnalysis {
   readonly createdAt: string;
 }
 
-/** One meeting in a list: counts where the analysis has lists. */
+/** One meeting in a list, with counts instead of the analysis's lists. */
 export interface MeetingListRow {
   readonly meetingId: MeetingId;
   readonly shortSummary: string;
@@ -41,7 +41,7 @@ interface AnalysisRow {
 export const ANALYSIS_RECORD_TYPE = 'meeting_analysis';
 const SHORT_SUMMARY_MAX_CHARS = 140;
 
-/** Appends: the newest analysis of a meeting holds. A blank meeting id stores nothing. */
+/** Adds an analysis; the newest one of a meeting counts. Stores nothing for a blank meeting id. */
 export async function saveMeetingAnalysis(
   store: LocalStore,
   userId: UserId,
@@ -66,15 +66,15 @@ export function getMeetingAnalysis(
 }
 
 interface MeetingList {
-  /** The newest first. */
+  /** Newest first. */
   rows: ReadonlyMap<MeetingId, MeetingListRow>;
   readUpTo: number;
 }
 
-/** Of each memory that is open. Records are only ever added, so each call reads just the new ones. */
+/** One list per open memory. Records are only ever added, so each call reads only the new ones. */
 const lists = new WeakMap<MemoryDb, MeetingList>();
 
-/** Every meeting that has an analysis, the last analysed first. */
+/** Returns every meeting with an analysis, the most recently analysed first. */
 export function listMeetings({ db }: LocalStore): MeetingListRow[] {
   const list = lists.get(db) ?? { rows: new Map(), readUpTo: 0 };
   lists.set(db, list);

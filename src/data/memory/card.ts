@@ -1,8 +1,7 @@
 import { asRecord, textField } from '../../shared/input.ts';
 
 /**
- * What a section of a card may name as what it rests on, in the order in which the model is offered
- * them.
+ * The sources that a section of a card may name, in the order in which they are offered to the model.
  */
 export const SECTION_SOURCES = [
   'transcript',
@@ -20,15 +19,15 @@ export const SECTION_SOURCES = [
 export type SectionSource = (typeof SECTION_SOURCES)[number];
 
 /**
- * What the run that built a card did, by which the card's claims are judged. Read when the card is
- * emitted: the run may still call tools or attach a frame before that.
+ * What the run that makes a card has done, to check the card's claims. Read when the card is delivered,
+ * because the run may call tools or attach a frame until then.
  */
 export interface CardSourceEvidence {
-  /** By short or full name, from the moment a call started. */
+  /** By short or full name. Includes a tool as soon as a call has started. */
   readonly calledTools: Iterable<string>;
   /** Whether the model sees a frame of the shared screen. */
   readonly frameAttached: boolean;
-  /** Told of each label that was claimed without ground. */
+  /** Called with each source that the card named without having used it. */
   readonly onReject?: ((label: SectionSource) => void) | undefined;
 }
 
@@ -36,9 +35,9 @@ export const CARD_TYPES = ['context', 'comparison', 'investigation'] as const;
 
 export interface CardSection {
   heading?: string;
-  /** Light emphasis marks (`**` and `*`) stay in the text. */
+  /** Simple emphasis (`**` and `*`) stays in the text. */
   items: string[];
-  /** Only when the run that built the card earned it. */
+  /** Only set if the run that made the card really used this source. */
   source?: SectionSource;
 }
 
@@ -47,33 +46,38 @@ export interface CardDiagram {
   content: string;
 }
 
-/** What a card says below its title. Each text and view made from cards deals with each of these. */
+/**
+ * The contents of a card without its title. Every text and view made from cards has to handle each of
+ * these.
+ */
 export interface CardContents {
   sections: CardSection[];
   diagrams?: CardDiagram[];
   sideBySideDiagrams?: { left: CardDiagram; right: CardDiagram };
 }
 
-/** A card as a run emits it, before anybody stored it. */
+/** A card as delivered by a run, before it is stored. */
 export interface SurfacingCardPayload extends CardContents {
   type: (typeof CARD_TYPES)[number];
   title: string;
-  /** Id of an earlier card of the meeting that this one corrects and replaces. */
+  /** The id of an earlier card of the meeting that this one corrects and replaces. */
   supersedes?: string;
 }
 
-/** A card as it is stored. Cards of earlier builds and of the phone may lack members or have more. */
+/**
+ * A card as it is stored. Cards from earlier versions and from the phone may have fewer or more fields.
+ */
 export interface StoredCardPayload extends SurfacingCardPayload {
-  /** "srf_" or "ask_" and the run's request id, or the id of a phone exchange. */
+  /** "srf_" or "ask_" followed by the run's request id, or the id of an exchange on the phone. */
   id: string;
   affectsUser?: boolean;
-  /** The engineer asked for it with `requestedQuery`. */
+  /** The engineer requested it with `requestedQuery`. */
   isRequested?: boolean;
   requestedQuery?: string;
   correctedByUser?: { note: string; at: string };
 }
 
-/** How a stored card was corrected; none for one that stands as it was made. */
+/** Returns how a stored card was corrected, or undefined if it wasn't. */
 export function correctionOf(card: unknown): StoredCardPayload['correctedByUser'] {
   const correction = asRecord(card)['correctedByUser'];
   const note = textField(correction, 'note');

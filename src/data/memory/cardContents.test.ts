@@ -9,11 +9,11 @@ const EVERY_KIND: Required<CardContents> = {
   sideBySideDiagrams: { left: { content: 'queue' }, right: { label: 'Table', content: 'rows' } },
 };
 
-test('each kind of content reads back as it was stored', () => {
+test('each kind of content is read back as it was stored', () => {
   expect(readContents({ title: 'Retries', ...EVERY_KIND })).toEqual(EVERY_KIND);
 });
 
-test('what is damaged is left out, and the rest stays', () => {
+test('damaged parts are left out, and the rest is kept', () => {
   const damaged = {
     sections: [null, { heading: 3, items: ['kept', 4], source: 'web' }, 'text'],
     diagrams: [{ label: 'Nothing drawn' }, 7],
@@ -25,7 +25,7 @@ test('what is damaged is left out, and the rest stays', () => {
   }
 });
 
-test('a text has the kinds in the order in which its form names them', () => {
+test('a text contains the kinds in the order in which its form lists them', () => {
   const pieces = contentPieces(EVERY_KIND, {
     sideBySideDiagrams: ({ left, right }) => [left.content, right.content],
     diagrams: (diagrams) => diagrams.map(({ content }) => content),

@@ -2,8 +2,9 @@ import { asRecord, recordsOf, textField, textsOf } from '../../shared/input.ts';
 import { type CardContents, type CardDiagram, type CardSection, SECTION_SOURCES } from './card.ts';
 
 /**
- * What cards say, as the page, the phone, a model or an earlier build left it, and the one way to make
- * texts and views of it. What has the wrong type is left out.
+ * Reads the contents of cards, whether they come from the page, the phone, a model or an earlier
+ * version, and turns them into texts and views. Nothing else does either. Values of the wrong type are
+ * left out.
  */
 
 type EveryKind = Required<CardContents>;
@@ -28,7 +29,7 @@ function readSourcedSection(value: unknown): CardSection {
   return { ...readSection(value), ...(source && { source }) };
 }
 
-/** Without its source, which only a run can vouch for. */
+/** Leaves out the source, which only a run can confirm. */
 export function readSection(value: unknown): CardSection {
   const heading = textField(value, 'heading');
   const items = textsOf(asRecord(value)['items']);
@@ -41,7 +42,7 @@ export function readDiagrams(value: unknown): CardDiagram[] {
     .filter((diagram) => diagram !== undefined);
 }
 
-/** None when there is nothing to draw. */
+/** Returns undefined if there is nothing to draw. */
 function readDiagram(value: unknown): CardDiagram | undefined {
   const content = textField(value, 'content');
   if (!content) return undefined;
@@ -49,7 +50,7 @@ function readDiagram(value: unknown): CardDiagram | undefined {
   return label === undefined ? { content } : { label, content };
 }
 
-/** What a text or a view shows of each kind of content, in the order in which it names them. */
+/** What a text or a view shows of each kind of content, in the order in which they are listed here. */
 export type CardForm<Piece> = {
   readonly [Each in Kind]: (content: EveryKind[Each]) => readonly Piece[];
 };
@@ -71,7 +72,7 @@ const EVERYTHING: CardForm<unknown> = {
   sideBySideDiagrams: (pair) => [pair],
 };
 
-/** False for a card that has nothing but its title. */
+/** Returns false for a card with nothing but a title. */
 export function hasContents(contents: CardContents): boolean {
   return contentPieces(contents, EVERYTHING).length > 0;
 }
@@ -82,7 +83,7 @@ const POINTS: CardForm<string> = {
   sideBySideDiagrams: leftOut,
 };
 
-/** What a card says in short: where it stands as the answer to a question, or as one line of a list. */
+/** Returns the main points of a card, for use as the answer to a question or as one line of a list. */
 export function pointsOf(contents: CardContents): string[] {
   return contentPieces(contents, POINTS);
 }

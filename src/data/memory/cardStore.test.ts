@@ -24,7 +24,7 @@ const listed = (meetingId: MeetingId, userId: UserId = 'u') =>
   listCards(db, userId, meetingId).map(({ card }) => card['id']);
 
 describe('stored cards', () => {
-  it('keep their detail, time and place when they are saved again', async () => {
+  it('keep their detail, time and position when they are saved again', async () => {
     for (const id of ['c', 'a', 'b']) await save(id);
     db.exec(`UPDATE surfacing_cards SET created_at = '2026-01-01'`);
     await saveCardDetail(db, 'u', 'a', { sections: [] });
@@ -42,7 +42,7 @@ describe('stored cards', () => {
     expect([listed('m'), listed('other')]).toEqual([['a', 'b', 'unknown'], ['c']]);
   });
 
-  it('are found by the beginning of their meeting, and only by their user', async () => {
+  it('are found by the start of their meeting’s id, and only by their user', async () => {
     await save('a', 'mobile-qa:2026-06-01');
     await save('b', 'mobile-qa:2026-06-01');
     await save('c', 'mobile-qa:2026-06-02');
@@ -61,7 +61,7 @@ describe('threads of cards', () => {
   const question = { role: 'user', content: 'Why?' };
   const answer = { role: 'assistant', content: { content: 'So.', sections: [{ items: ['a'] }] } };
 
-  it('number the turns of each card and user', async () => {
+  it('number the turns separately for each card and user', async () => {
     await appendThreadTurn(db, 'u', 'a', question);
     await appendThreadTurn(db, 'u', 'b', question);
     await appendThreadTurn(db, 'them', 'a', question);
@@ -75,7 +75,7 @@ describe('threads of cards', () => {
     expect(getThread(db, 'u', 'c')).toEqual([]);
   });
 
-  it('keep no question without its answer', async () => {
+  it('never store a question without its answer', async () => {
     const unstorable = { role: 'assistant', content: undefined };
     await expect(appendThreadExchange(db, 'u', 'a', question, unstorable)).rejects.toThrow();
     expect(getThread(db, 'u', 'a')).toEqual([]);

@@ -4,12 +4,12 @@ import { inTransaction, prepared } from '../../shared/sqlite.ts';
 import type { MemoryDb } from './database.ts';
 
 /**
- * Cards, their details and the conversations held on them, for good. A card is handed back as it
- * was saved; nothing but its `id` is read here. One user never sees what is stored for another.
+ * Stores cards, their details and the conversations about them permanently. A card is returned exactly
+ * as it was saved; only its `id` is read here. One user never sees what is stored for another.
  */
 export interface StoredCard {
   readonly card: UnknownRecord;
-  /** None until one was saved. */
+  /** Null until one has been saved. */
   readonly detail: unknown;
   /** When the card was first saved. */
   readonly createdAt: string;
@@ -22,7 +22,7 @@ export interface NewThreadTurn {
 }
 
 export interface ThreadTurn extends NewThreadTurn {
-  /** From 1, without a gap. */
+  /** Numbered from 1 without gaps. */
   readonly seq: number;
 }
 
@@ -39,14 +39,14 @@ interface CardRow {
 }
 
 /**
- * Saving a card again replaces it and may move it to another meeting. It keeps its detail, its time
- * of creation and so its place in the list.
+ * Saves a card. Saving it again replaces it, and may move it to another meeting, but it keeps its
+ * detail, its creation time and therefore its place in the list.
  */
 export async function saveCard(db: MemoryDb, saved: SavedCard): Promise<void> {
   saveCardNow(db, saved);
 }
 
-/** The same at once, for what must hold together with it in one transaction. */
+/** Does the same synchronously, for use inside a transaction. */
 export function saveCardNow(db: MemoryDb, saved: SavedCard): void {
   prepared(
     db,
@@ -69,12 +69,15 @@ export function getCard(
   return row ? parseCard(row) : null;
 }
 
-/** The cards of one meeting, in the order in which they were first saved. */
+/** Returns the cards of one meeting, in the order in which they were first saved. */
 export function listCards(db: MemoryDb, userId: UserId, meetingId: MeetingId): StoredCard[] {
   return readCards(db, userId, meetingId, -1, 0).flatMap(toStoredCard);
 }
 
-/** The same so many at a time: whoever reads them all lets a live meeting have its turn between. */
+/**
+ * Does the same, a limited number at a time, so that a caller who reads them all can give a live
+ * meeting its turn in between.
+ */
 export function* listCardPages(
   db: MemoryDb,
   userId: UserId,
@@ -102,15 +105,15 @@ function readCards(
   ).all(userId, meetingId, limit, offset);
 }
 
-/** None for a card that can't be read. */
+/** Returns an empty list for a card that can't be read. */
 function toStoredCard(row: CardRow): StoredCard[] {
   const parsed = parseCard(row);
   return parsed ? [{ ...parsed, createdAt: row.createdAt }] : [];
 }
 
 /**
- * The meetings under which the user has cards, each once, in no order. `%` and `_` in the prefix are
- * wildcards; the empty prefix gives all.
+ * Returns the meetings for which the user has cards, without duplicates and unsorted. `%` and `_` in
+ * the prefix are wildcards. An empty prefix matches all.
  */
 export function listMeetingIdsByPrefix(db: MemoryDb, userId: UserId, prefix: string): MeetingId[] {
   return prepared<[UserId, string], { meetingId: MeetingId }>(
@@ -122,7 +125,9 @@ export function listMeetingIdsByPrefix(db: MemoryDb, userId: UserId, prefix: str
     .map(({ meetingId }) => meetingId);
 }
 
-/** The meetings under which the user has cards, the one with the newest card first. */
+/**
+ * Returns the meetings for which the user has cards, starting with the one that has the newest card.
+ */
 export function listMeetingIdsByNewestCard(db: MemoryDb, userId: UserId): MeetingId[] {
   return prepared<[UserId], { meetingId: MeetingId }>(
     db,
@@ -133,7 +138,7 @@ export function listMeetingIdsByNewestCard(db: MemoryDb, userId: UserId): Meetin
     .map(({ meetingId }) => meetingId);
 }
 
-/** Replaces an earlier detail. Without such a card nothing is kept. */
+/** Replaces an earlier detail. Does nothing if there is no such card. */
 export async function saveCardDetail(
   db: MemoryDb,
   userId: UserId,
@@ -147,7 +152,7 @@ export async function saveCardDetail(
   );
 }
 
-/** The card itself need not be stored. */
+/** The card itself doesn't have to be stored. */
 export async function appendThreadTurn(
   db: MemoryDb,
   userId: UserId,
@@ -157,7 +162,7 @@ export async function appendThreadTurn(
   insertTurns(db, userId, cardId, [turn]);
 }
 
-/** A question and its answer, one after the other: both are kept or neither. */
+/** Stores a question and its answer, either both or neither. */
 export async function appendThreadExchange(
   db: MemoryDb,
   userId: UserId,
@@ -198,7 +203,7 @@ function insertTurns(
   });
 }
 
-/** None for a card that can't be read: the others are shown all the same. */
+/** Returns null for a card that can't be read, so that the others are still shown. */
 function parseCard({ payload, detail }: CardRow): Pick<StoredCard, 'card' | 'detail'> | null {
   const card = parseJson(payload);
   return isRecord(card)

@@ -63,7 +63,7 @@ describe('the memory channels', () => {
     expect(readdirSync(userDataDir)).toEqual([]);
   });
 
-  it('tell a placeholder for a user from a failure of the disk where the page asks for it', async () => {
+  it('report a placeholder for a user differently from a failure of the disk, where the page distinguishes them', async () => {
     const router = register();
     const input = { userId: '<userId>', meetingId: 'm' };
     for (const channel of READS) {
@@ -77,7 +77,7 @@ describe('the memory channels', () => {
     expect(readdirSync(userDataDir)).toEqual([]);
   });
 
-  it('store what the page transcribed and count all that it sent', async () => {
+  it('store what the page transcribed, and count everything that it sent', async () => {
     const router = register();
     const segment = { text: 'hello', timestamp: '2026-01-01T10:00:00.000Z', isFinal: true };
     const append = (segments: unknown) =>
@@ -88,7 +88,7 @@ describe('the memory channels', () => {
     expect(await transcripts.getFinalSegments('m')).toHaveLength(2);
   });
 
-  it('read the meetings of the user whom the request names', async () => {
+  it('read the meetings of the user that the request names', async () => {
     const router = register();
     const { store } = await manager.forUser('u');
     const analysis = {
@@ -117,7 +117,7 @@ describe('the memory channels', () => {
     });
   });
 
-  it('write and count a record in development only', async () => {
+  it('write and count a record only in development', async () => {
     const router = register();
     expect(await router.request('memory:debugAppend', { userId: 'u' })).toEqual({
       ok: true,
@@ -147,10 +147,10 @@ const enriched = (entriesAdded: number) => ({
   diag: { stage: 'ok' } as AnswerFields<'memory:enrichMeeting'>['diag'],
 });
 
-describe('what the memory channels hand on', () => {
+describe('what the memory channels pass on', () => {
   const input = { userId: 'u', meetingId: 'm' };
 
-  it('is refused while nobody takes it, whatever the request says', async () => {
+  it('is refused as long as nothing handles it, whatever the request says', async () => {
     const router = register();
     expect(await router.request('memory:enrichMeeting')).toEqual({
       ok: false,
@@ -162,7 +162,7 @@ describe('what the memory channels hand on', () => {
     });
   });
 
-  it('is a meeting with what the page knows of its calendar event', async () => {
+  it('is a meeting with what the page knows about its calendar event', async () => {
     const enrichMeeting = vi.fn(async () => enriched(0));
     const router = register({ enrichMeeting });
     const known = { title: 'Sync', seriesMasterId: 's', startedAt: '2026-01-01' };
@@ -185,7 +185,7 @@ describe('what the memory channels hand on', () => {
     expect(onMemoryChanged).toHaveBeenCalledTimes(times);
   });
 
-  it('answers for what fails', async () => {
+  it('reports its failures', async () => {
     const fail = () => Promise.reject(new Error('with a secret'));
     const router = register({ enrichMeeting: fail, migrateProjectMemory: fail });
     expect(await router.request('memory:enrichMeeting', input)).toEqual({

@@ -15,7 +15,7 @@ import type { MemoryManager, UserMemory } from './memoryManager.ts';
 import { getProjectMemory } from './projectMemory.ts';
 import type { SeriesFields } from './seriesStore.ts';
 
-/** The page gets the reply as it is. */
+/** The page receives the reply unchanged. */
 export type EnrichMeeting = (
   userId: UserId,
   meetingId: MeetingId,
@@ -25,14 +25,14 @@ export type EnrichMeeting = (
 
 export interface MemoryIpcOptions {
   readonly manager: Pick<MemoryManager, 'forUser'>;
-  /** Lends the page the channel that writes a record and sends it at once. */
+  /** Whether the page gets the channel that writes a record and sends it immediately. */
   readonly isDev: boolean;
   readonly enrichMeeting?: EnrichMeeting | undefined;
-  /** The import of project memory from the back end. The page gets the reply as it is. */
+  /** Imports the project memory from the back end. The page receives the reply unchanged. */
   readonly migrateProjectMemory?:
     | ((userId: UserId) => Promise<ChannelReplies['memory:migrateProjectMemory']>)
     | undefined;
-  /** Called after an enrichment added to a user's project memory. */
+  /** Called after an enrichment has added to a user's project memory. */
   readonly onMemoryChanged?: ((userId: UserId) => unknown) | undefined;
 }
 
@@ -45,11 +45,13 @@ const refusal = (error: string): Refusal => ({ ok: false, error });
 const USER_REQUIRED = refusal('userId required');
 const MEETING_REQUIRED = refusal('meetingId required');
 
-/** The page's way to the memory of meetings. Each request names its user. */
+/** Gives the page access to the memory of meetings. Each request names its user. */
 export function registerMemoryIpc(router: MessageRouter, options: MemoryIpcOptions): void {
   const { manager, isDev, enrichMeeting, migrateProjectMemory, onMemoryChanged } = options;
 
-  /** Registers what needs a user; anything else is refused before a partition is opened. */
+  /**
+   * Registers a handler that needs a user. Any other request is refused before a partition is opened.
+   */
   function handle<Channel extends MemoryChannel>(
     channel: Channel,
     answer: (
@@ -121,7 +123,7 @@ export function registerMemoryIpc(router: MessageRouter, options: MemoryIpcOptio
     try {
       await onMemoryChanged?.(userId);
     } catch {
-      // The enrichment stands whatever its listener makes of it.
+      // The enrichment is valid, even if its listener fails.
     }
   }
 

@@ -42,7 +42,7 @@ const linesOf = async (db: MemoryDb) =>
   (await createTranscriptStore(db).getFinalSegments('m')).map(({ text }) => text);
 const append = (db: MemoryDb, text: string) => createTranscriptStore(db).append('m', [line(text)]);
 
-/** Fills the file and gives the pages of its parts, by their names. */
+/** Fills the file, and returns the pages of each of its parts by name. */
 async function fill(): Promise<Map<string, number[]>> {
   const db = openSoundDatabase(path);
   const lines = Array.from({ length: LINES }, (_, n) => line(`line${n} ${'and more '.repeat(30)}`));
@@ -102,7 +102,7 @@ test.each([
   db.close();
 });
 
-test('a damaged page takes only its own lines with it, from the next start on', async () => {
+test('a damaged page loses only its own rows, from the next start on', async () => {
   const pages = await fill();
   const [, second, , fourth] = pages.get('transcript_segments')!;
   for (const page of [second!, fourth!]) overwrite((page - 1) * PAGE, PAGE);
@@ -139,7 +139,7 @@ test.each(['emptied', 'gone'])(
   },
 );
 
-test('what a killed process had begun to put in place is finished', async () => {
+test('a replacement that a killed process had started is completed', async () => {
   await fill();
   renameSync(path, `${path}.rebuilt`);
   const db = openSoundDatabase(path);

@@ -18,8 +18,8 @@ import { damageNote, isDamage, mendIndexes } from './damagedIndex.ts';
 import { type MemoryDb, openDatabase } from './database.ts';
 
 /**
- * Opens a memory file. One that is damaged is kept aside, and what can be read of it is in the new one
- * that opens in its place.
+ * Opens a memory file. If it is damaged, sets it aside, and copies everything that can be read to a new
+ * file in its place.
  */
 export function openSoundDatabase(path: string): MemoryDb {
   const db = openOrCopy(path);
@@ -46,8 +46,8 @@ function openOrCopy(path: string): MemoryDb {
 }
 
 /**
- * SQLite deletes the write-ahead log of an empty file, where the newest meetings may stand. Gives whether
- * there is one: a copy is kept then, and what is in it can be read.
+ * SQLite deletes the write-ahead log of an empty file, although it may contain the newest meetings.
+ * Returns whether there is such a log. If so, a copy is kept, which can be read.
  */
 function keepLogOfEmptied(path: string): boolean {
   const sizeOf = (file: string) => statSync(file, { throwIfNoEntry: false })?.size ?? 0;
@@ -57,10 +57,10 @@ function keepLogOfEmptied(path: string): boolean {
   return true;
 }
 
-/** Complete, and not yet in the place of the damaged file. */
+/** Complete, but not yet in the place of the damaged file. */
 const copyOf = (path: string) => `${path}.rebuilt`;
 
-/** Also finishes what a process that was killed had begun. Gives the damaged file's new name. */
+/** Also completes what a killed process had started. Returns the damaged file's new name. */
 function putInPlace(path: string): string | undefined {
   if (!existsSync(copyOf(path))) return undefined;
   const kept = nameOfDamaged(path);
@@ -72,7 +72,7 @@ function putInPlace(path: string): string | undefined {
   return basename(kept);
 }
 
-/** The first such name that is free. */
+/** Returns the first such name that isn't taken. */
 function nameOfDamaged(path: string): string {
   let number = 1;
   while (existsSync(`${path}.damaged-${number}`)) number += 1;
@@ -111,14 +111,15 @@ function tablesOf(db: MemoryDb): { name: string; sql: string }[] {
     .all();
 }
 
-/** Where the head says how many pages there are, and which are free. Zeros stand for unknown. */
+/** Where the header stores how many pages there are, and which are free. Zeros mean unknown. */
 const SIZES = [28, 40] as const;
 const HEAD = [0, 100] as const;
 const FIRST_PAGE = [0, 4096] as const;
 
 /**
- * Opens the damaged file. Its head is the same in every memory file, but for numbers that SQLite can do
- * without, and so is the whole first page in those of one build: a new file's takes the place of it.
+ * Opens the damaged file. The header is the same in every memory file, except for numbers that SQLite
+ * can do without. The whole first page is the same in all files of one version. So it can be replaced
+ * with that of a new file.
  */
 function openReadable(path: string): MemoryDb {
   for (const [from, to] of [hasSoundHead(path) ? SIZES : HEAD, HEAD, FIRST_PAGE]) {
@@ -126,7 +127,7 @@ function openReadable(path: string): MemoryDb {
     const db = new Database(path);
     try {
       db.unsafeMode(true);
-      // What is wrong in the list of tables is passed over.
+      // Ignores errors in the list of tables.
       db.pragma('writable_schema = ON');
       if (tablesOf(db).length > 0) return db;
     } catch (error) {
@@ -150,13 +151,13 @@ function newFirstPage(): Buffer {
   const db = openDatabase(':memory:');
   const page = db.serialize().subarray(...FIRST_PAGE);
   db.close();
-  // It is read with its write-ahead log.
+  // Says that the file has a write-ahead log.
   page.fill(2, 18, 20);
   page.fill(0, ...SIZES);
   return page;
 }
 
-/** The parts of the head that are the same in every memory file. */
+/** The parts of the header that are the same in every memory file. */
 const FIXED: readonly [from: number, to: number][] = [
   [0, 24],
   [44, 48],
@@ -174,7 +175,7 @@ function hasSoundHead(path: string): boolean {
   return FIXED.every(([from, to]) => head.subarray(from, to).equals(fresh.subarray(from, to)));
 }
 
-/** Copies what can be read of a table, also after a damaged place. */
+/** Copies everything that can be read from a table, including what comes after a damaged part. */
 function copyRows(from: MemoryDb, to: MemoryDb, table: string): number {
   const columns = from.pragma(`table_info("${table}")`) as { name: string }[];
   const names = columns.map(({ name }) => `"${name}"`).join(', ');
@@ -202,7 +203,7 @@ function copyRows(from: MemoryDb, to: MemoryDb, table: string): number {
     try {
       for (const [row, ...values] of read.iterate(last)) {
         rows += insert.run(...values).changes;
-        // A damaged page may number its rows anyhow, and lead back to earlier ones.
+        // A damaged page may number its rows in any way, and lead back to earlier ones.
         const gap = Number(row) - last;
         if (gap > 0 && gap <= MAX_GAP_ROWS) last += gap;
       }
@@ -215,10 +216,10 @@ function copyRows(from: MemoryDb, to: MemoryDb, table: string): number {
   return rows;
 }
 
-/** Far more than are ever deleted, or lost with one page, in a row. */
+/** Far more rows than are ever deleted, or lost with one page, in sequence. */
 const MAX_GAP_ROWS = 2 ** 24;
 
-/** The first row number after a damaged place from which rows can be read again. */
+/** Returns the first row number after a damaged part from which rows can be read again. */
 function nextSoundPlace(
   last: number,
   isReadableAfter: (row: number) => boolean,

@@ -5,17 +5,18 @@ import { SqliteError } from 'better-sqlite3';
 import { mendWith } from '../../shared/sqlite.ts';
 import type { MemoryDb } from './database.ts';
 
-/** Whether SQLite found the file itself damaged. */
+/** Returns whether SQLite found the file itself damaged. */
 export function isDamage(error: unknown): boolean {
   return error instanceof SqliteError && /^SQLITE_(CORRUPT|NOTADB)/.test(error.code);
 }
 
-/** Tells the next opening of the file to copy what can be read into a new one. */
+/** If this file exists, the memory file is copied to a new one the next time it is opened. */
 export const damageNote = (path: string) => `${path}.damaged`;
 
 /**
- * Makes all indexes anew when the file turns out to be damaged: most of what is written is indexes, so it
- * is mostly them that break. Where that was not enough, the next opening reads what it can.
+ * Recreates all indexes if the file turns out to be damaged. Most of what is written belongs to
+ * indexes, so they are usually what breaks. If that isn't enough, the next opening copies everything
+ * that can be read.
  */
 export function mendIndexes(db: MemoryDb): void {
   let isRenewed = false;
@@ -28,7 +29,7 @@ export function mendIndexes(db: MemoryDb): void {
         console.warn('[memory] The memory file was damaged: its indexes were made anew');
         return true;
       } catch {
-        // More than an index is broken.
+        // More than an index is damaged.
       }
     }
     writeFileSync(damageNote(db.name), '');
@@ -38,7 +39,7 @@ export function mendIndexes(db: MemoryDb): void {
 
 const REMADE = `(type IN ('index', 'trigger') OR sql LIKE 'CREATE VIRTUAL%') AND sql IS NOT NULL`;
 
-/** Dropping an index reads its pages. So the file forgets them, and they stay unused. */
+/** Dropping an index would read its pages. Instead, the file forgets them, and they stay unused. */
 function renewIndexes(db: MemoryDb): void {
   db.unsafeMode(true);
   try {

@@ -28,7 +28,10 @@ const found = (db: MemoryDb, word: string) =>
 const objects = (db: MemoryDb) =>
   db.prepare(`SELECT type, name, sql FROM sqlite_master ORDER BY type, name`).all();
 
-/** Each table with the columns that it had when it came: a new one is added here, and never changed. */
+/**
+ * Each table with the columns that it originally had. Add new tables here, but never change existing
+ * ones.
+ */
 const FIRST_TABLES = {
   memory_records:
     'id, record_type, user_id, seq, created_at, updated_at, tier, payload, synced DEFAULT 0',
@@ -49,7 +52,7 @@ const columns = (db: MemoryDb) =>
     .all();
 
 describe('openDatabase', () => {
-  it('gives a file of the first build every column that a new file has', () => {
+  it('adds every column of a new file to a file from the first version', () => {
     const old = new Database(path);
     for (const [table, had] of Object.entries(FIRST_TABLES)) {
       old.exec(`CREATE TABLE ${table} (${had})`);
@@ -64,7 +67,7 @@ describe('openDatabase', () => {
     fresh.close();
   });
 
-  it('keeps the index of segments in step with each write', () => {
+  it('keeps the index of segments up to date with each write', () => {
     const db = openDatabase(':memory:');
     insertSegment(db, 'they deployed twice');
     expect([found(db, 'deploy'), found(db, 'budget')]).toEqual([1, 0]);
@@ -76,7 +79,7 @@ describe('openDatabase', () => {
     expect(found(db, 'budget')).toBe(0);
   });
 
-  it('changes nothing in a file that it made itself', () => {
+  it('changes nothing in a file that it created itself', () => {
     const first = openDatabase(path);
     insertSegment(first, 'hello');
     const before = objects(first);
@@ -88,7 +91,7 @@ describe('openDatabase', () => {
     second.close();
   });
 
-  it('brings a file of an earlier build up to date, its rows in place and found', () => {
+  it('upgrades a file from an earlier version, with its rows in place and searchable', () => {
     const old = new Database(path);
     old.exec(`
       CREATE TABLE transcript_segments (
@@ -121,7 +124,7 @@ describe('openDatabase', () => {
   });
 });
 
-it('lets no other process write between a read and the write that rests on it', () => {
+it('lets no other process write between a read and the write that depends on it', () => {
   const db = openDatabase(path);
   const other = openDatabase(path);
   other.pragma('busy_timeout = 0');
@@ -137,7 +140,7 @@ it('lets no other process write between a read and the write that rests on it', 
 });
 
 describe('migrate', () => {
-  it('passes over a new file, whose schema has every change, and catches up with an older one', () => {
+  it('skips a new file, whose schema has every change, and upgrades an older one', () => {
     const addTier = (db: MemoryDb) => {
       db.exec(`ALTER TABLE memory_records ADD COLUMN tier TEXT NOT NULL DEFAULT 'eager'`);
     };

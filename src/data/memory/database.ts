@@ -4,12 +4,12 @@ import { migrate, type Migration, MIGRATIONS } from './migrations.ts';
 import { SCHEMA } from './schema.ts';
 
 /**
- * The one connection to a user's memory file. Everything that works on the partition shares it, and
- * every statement runs at once on the calling thread.
+ * The only connection to a user's memory file. Everything that uses the partition shares it, and every
+ * statement runs synchronously.
  */
 export type MemoryDb = Database.Database;
 
-/** Opens the file, whose folder must exist, or `:memory:`. Raises whatever goes wrong. */
+/** Opens the file, whose folder must exist, or `:memory:`. Throws if anything goes wrong. */
 export function openDatabase(
   path: string,
   migrations: readonly Migration[] = MIGRATIONS,
@@ -21,7 +21,7 @@ export function openDatabase(
     if (!isNew) migrate(db, migrations);
     db.transaction(() => {
       db.exec(SCHEMA);
-      // What the migrations change is in the schema already.
+      // The schema already contains what the migrations change.
       if (isNew) db.pragma(`user_version = ${migrations.length}`);
     })();
     indexOlderSegments(db);
@@ -32,9 +32,9 @@ export function openDatabase(
   }
 }
 
-/** The triggers cover only what was written since they exist. */
+/** The triggers only cover what has been written since they were added. */
 function indexOlderSegments(db: MemoryDb): void {
-  // A count over seg_fts itself would read the segments' table and always agree.
+  // Counting seg_fts itself would read the segments' table, and would always match.
   const counts = db
     .prepare<[], { stored: number; indexed: number }>(
       `SELECT (SELECT count(*) FROM transcript_segments) AS stored,

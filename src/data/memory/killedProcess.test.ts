@@ -2,7 +2,7 @@ import { expect, it } from 'vitest';
 
 import { killWriters } from '../../../bench/memory/kills.ts';
 
-it('keeps every segment that was stored when the process is killed', async () => {
+it('keeps every stored segment if the process is killed', async () => {
   const { acknowledged, lost } = await killWriters(5);
   expect(acknowledged).toBeGreaterThan(0);
   expect(lost).toBe(0);

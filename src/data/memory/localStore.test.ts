@@ -9,7 +9,7 @@ const newStore = (options?: Parameters<typeof createLocalStore>[1]) =>
 const note = (payload?: unknown) => ({ recordType: 'note', userId: 'u', payload }) as const;
 
 describe('the record log', () => {
-  it('numbers appends over all types and reads them back whole', () => {
+  it('numbers records across all types, and reads them back unchanged', () => {
     const store = newStore({ now: () => Date.UTC(2026, 5, 2, 10) });
     const payload = { text: 'a "quoted" word', list: [1, null, { deep: true }] };
     const first = store.append(note(payload));
@@ -26,7 +26,7 @@ describe('the record log', () => {
     expect(store.readAll('note').map(({ seq }) => seq)).toEqual([1, 3]);
   });
 
-  it('goes on after the highest number, accepted or not', () => {
+  it('continues after the highest number, whether or not that record was accepted', () => {
     const store = newStore();
     store.append(note());
     store.db.exec(`UPDATE memory_records SET seq = 5`);
@@ -35,7 +35,7 @@ describe('the record log', () => {
     expect(store.append(note()).seq).toBe(7);
   });
 
-  it('hands out what the back end has not accepted, as much of it as asked for', () => {
+  it('returns what the back end has not accepted, up to the requested limit', () => {
     const store = newStore();
     const ids = [1, 2, 3, 4].map((number) => store.append(note(number)).id);
     store.markSynced([]);
@@ -47,9 +47,9 @@ describe('the record log', () => {
     expect(store.count()).toEqual({ total: 4, unsynced: 3 });
   });
 
-  it('tells of a commit that fails, as on a full disk', () => {
+  it('reports a failed commit, as on a full disk', () => {
     const db = new Database(':memory:');
-    // The reference is checked only at the commit.
+    // The reference is only checked at the commit.
     db.exec(`CREATE TABLE disk (id TEXT PRIMARY KEY);
       CREATE TABLE memory_records (
         id TEXT PRIMARY KEY, record_type TEXT, user_id TEXT, seq INTEGER, created_at TEXT,
@@ -60,7 +60,7 @@ describe('the record log', () => {
     expect(store.count().total).toBe(0);
   });
 
-  it('passes over a record that a damaged disk left unreadable', () => {
+  it('skips a record that a damaged disk made unreadable', () => {
     const store = newStore();
     for (const payload of ['a', 'b']) store.append(note(payload));
     store.db.exec(`UPDATE memory_records SET payload = '"a' WHERE seq = 1`);
@@ -68,7 +68,7 @@ describe('the record log', () => {
     expect(store.getUnsynced().map(({ payload }) => payload)).toEqual(['b']);
   });
 
-  it('draws a generated id again when it is taken, and refuses a given one', () => {
+  it('generates another id if one is taken, but refuses a given one', () => {
     const draws = ['a', 'a', 'a', 'b'];
     const store = newStore({ genId: () => draws.shift() ?? 'a' });
     expect([store.append(note()).id, store.append(note()).id]).toEqual(['a', 'b']);

@@ -5,18 +5,18 @@ import { parseJson } from '../../shared/input.ts';
 import { inTransaction, prepared } from '../../shared/sqlite.ts';
 import type { MemoryDb } from './database.ts';
 
-/** One entry of the record log. It never changes: a later version is a new record. */
+/** One entry in the record log. It never changes: a later version is a new record. */
 export interface MemoryRecord {
   readonly id: string;
   readonly recordType: string;
   readonly userId: UserId;
-  /** Position in the log, over all types; the first record has 1. */
+  /** Its position in the log, across all types, starting at 1. */
   readonly seq: number;
   /** ISO 8601 in UTC with milliseconds. */
   readonly createdAt: string;
   /** Always equal to `createdAt`. */
   readonly updatedAt: string;
-  /** Travels with the record; nothing on this side acts on it. */
+  /** Sent along with the record. Nothing in this program uses it. */
   readonly tier: string;
   /** Any JSON value. */
   readonly payload: unknown;
@@ -25,24 +25,27 @@ export interface MemoryRecord {
 export interface NewRecord {
   readonly recordType: string;
   readonly userId: UserId;
-  /** Stored as null when missing. */
+  /** Stored as null if missing. */
   readonly payload?: unknown;
   readonly id?: string | undefined;
-  /** "eager" unless given. */
+  /** Defaults to "eager". */
   readonly tier?: string | undefined;
 }
 
-/** A user's append-only record log, the authoritative copy of what the back end mirrors. */
+/**
+ * A user's record log, which is only ever added to. The back end has a copy of it, but this is the
+ * authoritative one.
+ */
 export interface LocalStore {
-  /** The connection beneath, for reads in SQL and for several appends in one transaction. */
+  /** The underlying connection, for reads in SQL and for several appends in one transaction. */
   readonly db: MemoryDb;
-  /** Raises when the given id exists already. */
+  /** Throws if the given id already exists. */
   append(record: NewRecord): MemoryRecord;
-  /** In the order of `seq`; all types without a record type. */
+  /** Sorted by `seq`. Without a record type, returns all types. */
   readAll(recordType?: string): MemoryRecord[];
-  /** What the back end has not accepted yet, in the order of `seq`. */
+  /** Returns what the back end has not accepted yet, sorted by `seq`. */
   getUnsynced(options?: { limit?: number; afterSeq?: number }): MemoryRecord[];
-  /** Unknown ids are ignored. */
+  /** Ignores unknown ids. */
   markSynced(ids: readonly string[]): void;
   count(): { total: number; unsynced: number };
 }
@@ -66,7 +69,8 @@ interface RecordRow {
 
 const COLUMNS = 'id, record_type, user_id, seq, created_at, updated_at, tier, payload';
 
-// The highest seq of each half of idx_records_synced: two look-ups where max(seq) reads the table.
+// Reads the highest seq of each half of idx_records_synced: two look-ups, whereas max(seq) would read
+// the whole table.
 const INSERT = `
 INSERT INTO memory_records (${COLUMNS}, synced)
 SELECT @id, @recordType, @userId,
@@ -77,7 +81,7 @@ SELECT @id, @recordType, @userId,
   @createdAt, @createdAt, @tier, @payload, 0
 RETURNING seq`;
 
-/** Far more than chance needs, and an end for an id maker that repeats itself. */
+/** Far more than chance requires, and a limit for a generator that repeats itself. */
 const MAX_ID_DRAWS = 20;
 
 export function createLocalStore(db: MemoryDb, options: LocalStoreOptions = {}): LocalStore {
@@ -87,7 +91,7 @@ export function createLocalStore(db: MemoryDb, options: LocalStoreOptions = {}):
   function insert(id: string, record: NewRecord): MemoryRecord {
     const { recordType, userId, payload, tier = 'eager' } = record;
     const createdAt = new Date(now()).toISOString();
-    // Only `all` reads on to the end of the statement, where a commit that failed is told.
+    // Only `all` reads to the end of the statement, which is where a failed commit is reported.
     const [row] = prepared<[object], { seq: number }>(db, INSERT).all({
       id,
       recordType,
@@ -154,7 +158,10 @@ function isTakenId(error: unknown): boolean {
   return error instanceof SqliteError && error.code === 'SQLITE_CONSTRAINT_PRIMARYKEY';
 }
 
-/** Nothing for a record that a damaged disk left unreadable: the others don't go with it. */
+/**
+ * Returns an empty list for a record that a damaged disk made unreadable, so that the others aren't
+ * affected.
+ */
 function toRecord(row: RecordRow): MemoryRecord[] {
   const payload = parseJson(row.payload);
   if (payload === undefined) return [];

@@ -1,10 +1,10 @@
 /**
- * What enrichment made of a meeting. The items of decisions, actions and topics are kept as the
- * model gave them: any of their members may be missing.
+ * What enrichment made of a meeting. The items of decisions, actions and topics are stored as the model
+ * returned them, so any of their fields may be missing.
  */
 export interface MeetingAnalysis {
   summary: string;
-  /** One line; may be empty. */
+  /** One line. May be empty. */
   shortSummary: string;
   decisions: MeetingDecision[];
   actions: MeetingAction[];
@@ -17,13 +17,13 @@ export interface MeetingDecision {
   decision?: string;
   context?: string;
   participants?: string[];
-  /** It concerns the engineer whom the program serves. So below. */
+  /** Whether it concerns the engineer whom the program serves. The same applies below. */
   affectsUser?: boolean;
 }
 
 export interface MeetingAction {
   action?: string;
-  /** Owner and deadline as they were said; empty when they weren't. */
+  /** The owner and the deadline as they were said. Empty if they weren't. */
   owner?: string;
   deadline?: string;
   context?: string;
@@ -40,7 +40,7 @@ export interface TextItem {
   affectsUser?: boolean;
 }
 
-/** An open question or next step as an item: earlier versions stored plain texts. */
+/** Returns an open question or next step as an item. Earlier versions stored plain strings. */
 export function normalizeTextItem(item: unknown): TextItem {
   if (typeof item === 'string') return { text: item };
   if (typeof item !== 'object' || item === null) return { text: String(item) };

@@ -4,10 +4,13 @@ import type { MeetingId } from '../../shared/ids.ts';
 import { inTransaction, prepared } from '../../shared/sqlite.ts';
 import type { MemoryDb } from './database.ts';
 
-/** What can be searched of one meeting beside its transcript. */
+/** What can be searched of a meeting, apart from its transcript. */
 export interface MeetingDoc {
   readonly meetingId: MeetingId;
-  /** Names the state of everything that the document is made from: it is made anew with the next one. */
+  /**
+   * Identifies the state of everything from which the document is made. When it changes, the document
+   * is made again.
+   */
   readonly madeFrom: string;
   readonly makeDoc: () => string;
 }
@@ -15,20 +18,20 @@ export interface MeetingDoc {
 const DOCS_AT_ONCE = 25;
 
 /**
- * Makes the given documents, one for each meeting, the only ones. Callers do so before each search, so
- * few are new; many are written a few at a time. A live meeting waits for neither all of them nor the
- * search that follows.
+ * Replaces all documents with the given ones, one per meeting. Callers do so before each search, so few
+ * are new. If there are many, they are written a few at a time. A live meeting waits neither for all of
+ * them nor for the search that follows.
  */
 export async function rebuildMeetingDocs(db: MemoryDb, docs: readonly MeetingDoc[]): Promise<void> {
   let isDone = false;
-  // Others may write between two turns, so each looks up anew what is missing.
+  // Others may write between two turns, so each turn checks again what is missing.
   for (let turns = docs.length / DOCS_AT_ONCE; turns >= 0 && !isDone; turns -= 1) {
     isDone = writeDocs(db, docs);
     await nextTurn();
   }
 }
 
-/** Says whether nothing is left to do. */
+/** Returns whether there is nothing left to do. */
 function writeDocs(db: MemoryDb, docs: readonly MeetingDoc[]): boolean {
   const stored = new Map(storedDocs(db).map((row) => [row.meetingId, row]));
   const outdated = docs.filter(
@@ -74,7 +77,7 @@ function storedDocs(db: MemoryDb): StoredDoc[] {
     'SELECT count(*) AS count FROM doc_fts_docsize',
   ).get();
   if (indexed?.count === rows.length) return rows;
-  // An index that was damaged starts anew, empty.
+  // A damaged index is recreated empty.
   inTransaction(db, () => {
     prepared(db, 'DELETE FROM doc_fts').run();
     prepared(db, 'DELETE FROM meeting_docs').run();

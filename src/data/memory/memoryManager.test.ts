@@ -63,14 +63,14 @@ describe('the partition of a user', () => {
     expect(await manager.forUser(userId)).toBe(partition);
   });
 
-  it('is closed to other people, and what was there before stays as it is', async () => {
+  it('is closed to other people, and leaves existing files as they are', async () => {
     const mode = (folder: string) => statSync(folder).mode & 0o777;
     chmodSync(userDataDir, 0o755);
     const { dir } = await manager.forUser('u');
     expect([userDataDir, dirname(dir), dir].map(mode)).toEqual([0o755, 0o700, 0o700]);
   });
 
-  it('is shared with nobody whose id maps to the same name, after a restart too', async () => {
+  it('is never shared with somebody whose id maps to the same name, even after a restart', async () => {
     const ids: UserId[] = ['a.b', 'a_b', 'a@b'];
     const open = () => Promise.all(ids.map((id) => manager.forUser(id)));
     const first = await open();
@@ -86,7 +86,7 @@ describe('the partition of a user', () => {
     );
   });
 
-  it('is whole in its one file once the program has ended', async () => {
+  it('is complete in its single file once the program has ended', async () => {
     const { dir, store } = await manager.forUser('u');
     store.append({ recordType: 'note', userId: 'u' });
     manager.closeAll();
@@ -94,7 +94,7 @@ describe('the partition of a user', () => {
     expect((await manager.forUser('u')).store.count().total).toBe(1);
   });
 
-  it('tells of a memory file that has gone, and goes on with a new one', async () => {
+  it('reports a memory file that has disappeared, and continues with a new one', async () => {
     const warn = vi.spyOn(console, 'warn').mockReturnValue();
     const { dir } = await manager.forUser('u');
     manager.closeAll();
@@ -105,7 +105,7 @@ describe('the partition of a user', () => {
     warn.mockRestore();
   });
 
-  it('opens once what was in the way is gone', async () => {
+  it('opens once the obstacle is gone', async () => {
     const obstacle = join(userDataDir, 'memory');
     writeFileSync(obstacle, '');
     const error = vi.spyOn(console, 'error').mockReturnValue();
@@ -153,7 +153,7 @@ describe('the sync of partitions', () => {
     expect(new Set(received(tomas.id))).toEqual(new Set([tomas.id]));
   });
 
-  it('takes up after a restart what the back end missed', async () => {
+  it('sends after a restart what the back end missed', async () => {
     const { id, token } = web.backEnd.accounts[0]!;
     account.setToken(token);
     await account.validate();

@@ -15,7 +15,7 @@ import { createSyncClient, type SyncClient } from './syncClient.ts';
 import { createFetchTransport } from './syncTransport.ts';
 import { createTranscriptStore, type TranscriptStore } from './transcriptStore.ts';
 
-/** One user's open partition: a folder with a database, and what works on it. */
+/** A user's open partition: a folder with a database, and everything that works on it. */
 export interface UserMemory {
   readonly userId: UserId;
   readonly dir: string;
@@ -23,21 +23,27 @@ export interface UserMemory {
   readonly store: LocalStore;
   readonly transcripts: TranscriptStore;
   readonly sync: SyncClient;
-  /** The back end's token when it is this user's: no other may fetch or send for them. */
+  /**
+   * Returns the back end's token if it belongs to this user. No other token may be used to fetch or
+   * send their data.
+   */
   readonly getToken: () => Promise<string | undefined>;
-  /** Stops the repeated sync. */
+  /** Stops the regular sync. */
   readonly stopSync: () => void;
 }
 
 export interface MemoryManager {
   /**
-   * The user's partition, opened at the first call and kept. Throws at once, before there is a promise,
-   * for an id that no user can have.
+   * Returns the user's partition, which is opened by the first call and then kept. Throws immediately,
+   * not through the promise, for an id that no user can have.
    */
   forUser(userId: UserId): Promise<UserMemory>;
-  /** Stops every repeated sync and forgets the partitions; their databases stay open. */
+  /** Stops every regular sync and forgets the partitions. Their databases stay open. */
   stopAll(): void;
-  /** The same at the program's end, with the databases: all that they hold is in their one file then. */
+  /**
+   * Does the same when the program ends, and also closes the databases, after which everything is in
+   * their single files.
+   */
   closeAll(): void;
 }
 
@@ -81,7 +87,7 @@ export function createMemoryManager(options: MemoryManagerOptions): MemoryManage
       try {
         partition = open(userId);
       } catch (error) {
-        // It is not kept: the next call tries again.
+        // The failed partition isn't kept, so the next call tries again.
         tellFailure(error);
         throw error;
       }

@@ -1,14 +1,15 @@
 import type { Database } from 'better-sqlite3';
 
 /**
- * Changes objects of a file that holds rows. Runs once for each file that is older, and before the schema
- * adds what is missing: so a table that isn't there yet comes with the change, and is left to it.
+ * Changes the structure of a file that contains rows. Runs once for each older file, before the schema
+ * adds what is missing. A table that doesn't exist yet is therefore created with the change, and the
+ * migration must skip it.
  */
 export type Migration = (db: Database) => void;
 
 /**
- * Numbered by their place, from 1: append only, never reorder or change one that shipped. A new file
- * has them all behind it.
+ * Numbered by their position, from 1. Only add to the end, and never reorder or change one that has
+ * been released. A new file counts as having had them all.
  */
 export const MIGRATIONS: readonly Migration[] = [addWindowOfSegments];
 
@@ -19,12 +20,15 @@ function addWindowOfSegments(db: Database): void {
   db.exec('ALTER TABLE transcript_segments ADD COLUMN window_ms INTEGER');
 }
 
-/** Runs what the file has not had yet, all or none. Its `user_version` is the number of the last one. */
+/**
+ * Runs the migrations that the file hasn't had yet, either all or none. Its `user_version` is the
+ * number of the last one.
+ */
 export function migrate(db: Database, migrations: readonly Migration[]): void {
   const done = () => db.pragma('user_version', { simple: true }) as number;
   if (done() >= migrations.length) return;
   db.transaction(() => {
-    // Asked again behind the lock: another process may have opened the file at the same time.
+    // Checked again after locking, because another process may have opened the file at the same time.
     for (const migration of migrations.slice(done())) migration(db);
     db.pragma(`user_version = ${migrations.length}`);
   }).immediate();

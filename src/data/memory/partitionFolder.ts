@@ -6,9 +6,9 @@ import type { UserId } from '../../shared/ids.ts';
 import { parseJson, userIdOf } from '../../shared/input.ts';
 
 /**
- * The user's own folder, made when there is none. Ids can map to the same name, and some disks take
- * names that differ only in case for one, so each folder remembers whose it is: the next user of a
- * name gets a folder with a hash of the id appended.
+ * Returns the user's own folder, and creates it if necessary. Several ids can map to the same name, and
+ * some disks don't distinguish upper and lower case. So each folder records its owner, and the next
+ * user with the same name gets a folder with a hash of the id appended.
  */
 export function partitionFolder(memoryDir: string, userId: UserId): string {
   for (const folder of possibleFolders(memoryDir, userId)) {
@@ -17,7 +17,7 @@ export function partitionFolder(memoryDir: string, userId: UserId): string {
   throw new Error(`No folder of ${memoryDir} is free for the user.`);
 }
 
-/** The user's own folder if there is one; nothing is made. */
+/** Returns the user's own folder if there is one. Creates nothing. */
 export function findPartition(memoryDir: string, userId: UserId): string | undefined {
   for (const folder of possibleFolders(memoryDir, userId)) {
     const owner = ownerOf(folder);
@@ -34,14 +34,15 @@ function* possibleFolders(memoryDir: string, userId: UserId): Generator<string> 
   }
 }
 
-/** Whose the folder is; none when it is nobody's. */
+/** Returns the owner of the folder, or undefined if it has none. */
 export function ownerOf(folder: string): UserId | undefined {
   const note = join(folder, 'owner.json');
   return existsSync(note) ? userIdOf(parseJson(readFileSync(note, 'utf8'))) : undefined;
 }
 
 function takeFolder(folder: string, userId: UserId): UserId {
-  // It holds transcripts: what is made here, missing parents too, is the owner's alone.
+  // It contains transcripts, so everything created here, including missing parents, is accessible only
+  // to the owner.
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   writeFileSync(join(folder, 'owner.json'), JSON.stringify({ userId }));
   return userId;

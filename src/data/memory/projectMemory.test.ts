@@ -14,7 +14,7 @@ import {
 const newStore = () => createLocalStore(openDatabase(':memory:'));
 
 describe('project memory', () => {
-  it('keeps entries by section, with the fields that hold something', async () => {
+  it('stores entries by section, without empty fields', async () => {
     const store = newStore();
     expect(getProjectMemory(store)).toEqual({ sections: emptyProjectMemorySections() });
     expect(formatProjectMemoryForPrompt(getProjectMemory(store))).toBe('');
@@ -63,7 +63,7 @@ describe('project memory', () => {
     );
   });
 
-  it('gives prompts the newest of a memory that years of meetings filled', () => {
+  it('gives prompts the newest entries of a memory filled by years of meetings', () => {
     const entries = (name: string, count: number) =>
       Array.from({ length: count }, (_, place) => ({
         id: `${name}${place}`,

@@ -6,7 +6,7 @@ import type { LocalStore, MemoryRecord } from './localStore.ts';
 import { newestRecords } from './newestRecords.ts';
 import { payloadMember } from './schema.ts';
 
-/** What the assistant durably knows, in the order in which it is shown and put into prompts. */
+/** What the assistant knows permanently, in the order in which it is shown and added to prompts. */
 export const PROJECT_MEMORY_SECTIONS = [
   'summary',
   'architecture',
@@ -21,19 +21,19 @@ export const PROJECT_MEMORY_SECTIONS = [
 
 export type ProjectMemorySection = (typeof PROJECT_MEMORY_SECTIONS)[number];
 
-/** What a writer hands over. Optional fields that are empty are not stored. */
+/** What callers pass to store an entry. Empty optional fields aren't stored. */
 export interface NewProjectMemoryEntry {
   readonly content: string;
-  /** Why it is believed; may be empty. */
+  /** Why it is believed. May be empty. */
   readonly reason: string;
   readonly sourceMeetingId?: MeetingId | undefined;
   /** "qa-context-note" for what was noted while answering a question. */
   readonly origin?: string | undefined;
-  /** "correction", "user_fact" or "project_fact" where a note says so. */
+  /** "correction", "user_fact" or "project_fact", if a note says so. */
   readonly kind?: string | undefined;
   /** The text of the belief that this entry replaces, never an id. */
   readonly supersedes?: string | undefined;
-  /** The phone question during whose answer it was noted. */
+  /** The phone's question during whose answer it was noted. */
   readonly sourceQuestionId?: string | undefined;
 }
 
@@ -43,7 +43,7 @@ export interface ProjectMemoryEntry extends NewProjectMemoryEntry {
 }
 
 export interface ProjectMemory {
-  /** All nine sections, each in the order of writing, without what was superseded. */
+  /** All nine sections, each in the order of writing, without replaced entries. */
   readonly sections: Record<ProjectMemorySection, ProjectMemoryEntry[]>;
 }
 
@@ -78,7 +78,7 @@ export function emptyProjectMemorySections(): ProjectMemory['sections'] {
   return Object.fromEntries(sections) as unknown as ProjectMemory['sections'];
 }
 
-/** The section is the caller's to check with `isProjectMemorySection`. */
+/** Callers must check the section with `isProjectMemorySection`. */
 export async function addProjectMemoryEntry(
   store: LocalStore,
   userId: UserId,
@@ -90,8 +90,8 @@ export async function addProjectMemoryEntry(
 }
 
 /**
- * Adds the entries whose section and text the memory doesn't hold yet, and gives their number. A known
- * fact is added all the same if it retires another one.
+ * Adds the entries whose section and text aren't in the memory yet, and returns how many there were. A
+ * known fact is added anyway if it replaces another one.
  */
 export async function addNewFacts(
   store: LocalStore,
@@ -117,7 +117,7 @@ export async function addNewFacts(
   return added;
 }
 
-/** An entry as its record holds it. */
+/** Returns an entry in the form in which its record stores it. */
 export function projectMemoryPayload(section: ProjectMemorySection, entry: NewProjectMemoryEntry) {
   const { content, reason, sourceMeetingId, ...others } = entry;
   return {
@@ -134,14 +134,14 @@ export function getProjectMemory(store: LocalStore): ProjectMemory {
   return view.end();
 }
 
-/** The same, read a few entries at a time: for work in the background of a live meeting. */
+/** Does the same, but reads a few entries at a time, for background work during a live meeting. */
 export async function readProjectMemory(db: MemoryDb): Promise<ProjectMemory> {
   const view = createView();
   for await (const record of newestRecords(db, PROJECT_MEMORY_RECORD_TYPE)) view.add(record);
   return view.end();
 }
 
-/** When the engineer last corrected what had come up in the meeting. */
+/** Returns when the engineer last corrected something that had come up in the meeting. */
 export function lastCorrectedAt({ db }: LocalStore, meetingId: MeetingId): string | undefined {
   return prepared<[MeetingId], { createdAt: string }>(
     db,
@@ -153,8 +153,8 @@ export function lastCorrectedAt({ db }: LocalStore, meetingId: MeetingId): strin
 }
 
 /**
- * Takes the newest entry first: an entry goes when a later one names its text as what it replaces.
- * Stated again after that, it shows again.
+ * Takes the newest entry first. An entry is left out if a later one names its text as what it replaces.
+ * If it is stated again after that, it appears again.
  */
 function createView() {
   const sections = emptyProjectMemorySections();
@@ -176,12 +176,15 @@ function createView() {
   };
 }
 
-/** Every meeting adds to the memory, and each prompt with it is paid for and has to fit the model. */
+/**
+ * Every meeting adds to the memory, but each prompt that includes it costs money and has to fit the
+ * model.
+ */
 const PROMPT_MAX_CHARS = 100_000;
 
 /**
- * Markdown with a heading for each section that has entries; empty when none has. Of a memory that has
- * grown too long the newest entries of all sections stay.
+ * Returns Markdown with a heading for each section that has entries, or an empty string. If the memory
+ * has grown too long, keeps the newest entries of all sections.
  */
 export function formatProjectMemoryForPrompt(memory: ProjectMemory): string {
   const sections = newestEntries(memory.sections, PROMPT_MAX_CHARS);
@@ -197,7 +200,7 @@ export function formatProjectMemoryForPrompt(memory: ProjectMemory): string {
   return lines.length === 0 ? '' : ['# Project Memory', ...lines].join('\n');
 }
 
-/** Takes them from the sections in turn, so that a long one leaves the others whole. */
+/** Takes entries from each section in turn, so that a long section doesn't push out the others. */
 function newestEntries(
   sections: ProjectMemory['sections'],
   maxChars: number,
@@ -228,7 +231,7 @@ function presentFields(
   );
 }
 
-/** The same for all spellings that say the same. */
+/** Returns the same key for all spellings of the same fact. */
 function factIn(section: ProjectMemorySection, text: string): string {
   return `${section} ${text.trim().replaceAll(/\s+/g, ' ').replace(/\.$/, '').toLowerCase()}`;
 }

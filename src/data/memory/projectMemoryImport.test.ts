@@ -53,7 +53,7 @@ function importer(answer: () => Response) {
 }
 
 describe('the import of project memory', () => {
-  it('copies the entries of known sections once, also for requests that overlap', async () => {
+  it('copies the entries of known sections once, even for overlapping requests', async () => {
     const { run, requests, drains } = importer(() => Response.json(CLOUD));
     const done = { ok: true, imported: 3, skipped: false };
     expect(await Promise.all([run('u'), run('u')])).toEqual([done, done]);
@@ -93,7 +93,7 @@ describe('the import of project memory', () => {
     expect(store.count().total).toBe(0);
   });
 
-  it('writes nothing twice after it failed on the way', async () => {
+  it('writes nothing twice after it failed halfway', async () => {
     const { run } = importer(() => Response.json(CLOUD));
     store.db.exec(`CREATE TRIGGER full BEFORE INSERT ON memory_records WHEN new.seq = 3
                    BEGIN SELECT raise(ABORT, 'disk full'); END`);

@@ -17,18 +17,20 @@ import {
 export interface ProjectMemoryImportPorts {
   readonly userId: UserId;
   readonly store: LocalStore;
-  /** The project memory that the back end holds for the account. A failure leaves all as it was. */
+  /**
+   * Fetches the project memory that the back end has for the account. If this fails, nothing changes.
+   */
   readonly fetchCloud: () => Promise<unknown>;
   readonly alreadyMigrated: () => boolean;
   readonly markMigrated: () => Promise<void>;
 }
 
 export interface ProjectMemoryImportResult {
-  /** Entries written. */
+  /** How many entries were written. */
   readonly imported: number;
-  /** An earlier import is complete. */
+  /** Whether an earlier import was already complete. */
   readonly skipped: boolean;
-  /** None when this import is complete. */
+  /** Undefined if this import was completed. */
   readonly reason?: 'already migrated' | 'fetch failed' | 'no cloud memory';
 }
 
@@ -65,7 +67,10 @@ function cloudEntries(sections: Readonly<Record<string, unknown>>) {
   });
 }
 
-/** All or none. What is there already stays single: an earlier import may have lost its mark. */
+/**
+ * Adds all or none. Existing entries aren't added again, because an earlier import may have failed to
+ * mark itself as complete.
+ */
 function appendMissing(
   { store, userId }: ProjectMemoryImportPorts,
   payloads: readonly object[],
@@ -101,7 +106,7 @@ export type ProjectMemoryImportReply =
 const MARKER_FILE = 'migrated.json';
 const FETCH_TIMEOUT_MS = 60_000;
 
-/** The import of one user's project memory from the back end. Requests that overlap share a run. */
+/** Imports one user's project memory from the back end. Overlapping requests share a run. */
 export function createProjectMemoryImporter(
   options: ProjectMemoryImporterOptions,
 ): (userId: UserId) => Promise<ProjectMemoryImportReply> {

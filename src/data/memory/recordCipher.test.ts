@@ -20,7 +20,7 @@ const record: MemoryRecord = {
 const sealed = encryptRecord(record, keys);
 
 describe('a sealed record', () => {
-  it('opens to what it was, and never looks the same twice', () => {
+  it('opens to the original, and never looks the same twice', () => {
     expect(decryptRecord(sealed, keys)).toEqual(record);
     const again = encryptRecord(record, keys);
     expect(again.ciphertext).not.toBe(sealed.ciphertext);
@@ -43,7 +43,7 @@ describe('a sealed record', () => {
     expect(() => decryptRecord({ ...sealed, ...change }, keys)).toThrow(message);
   });
 
-  it('does not open with another key', () => {
+  it('doesn’t open with another key', () => {
     expect(() => decryptRecord(sealed, { getKey: () => randomBytes(32) })).toThrow(/authenticate/);
   });
 });

@@ -3,26 +3,29 @@ import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
 import type { MemoryRecord } from './localStore.ts';
 
 export interface KeyProvider {
-  /** The 32 bytes under which each record's own key is sealed. */
+  /** Returns the 32-byte key that encrypts each record's own key. */
   getKey(): Uint8Array;
 }
 
-/** A record whose payload only the holder of the key can read, and nobody can change or move. */
+/** A record whose payload only the holder of the key can read, and that nobody can change or move. */
 export interface RecordEnvelope extends Omit<MemoryRecord, 'payload'> {
   readonly alg: 'AES-256-GCM';
-  /** The record's own key, sealed. */
+  /** The record's own key, encrypted. */
   readonly wrappedDek: string;
-  /** The payload's JSON, sealed under the record's own key. */
+  /** The payload's JSON, encrypted with the record's own key. */
   readonly ciphertext: string;
 }
 
 const CIPHER = 'aes-256-gcm';
 const NONCE_BYTES = 12;
 const TAG_BYTES = 16;
-/** Part of every sealed key: changing it makes all of them unreadable. */
+/** Part of every encrypted key. Changing it makes all of them unreadable. */
 const KEY_LABEL = 'kelvo.record.dek';
 
-/** For copies that others may keep but not read. The sync does without: the back end reads records. */
+/**
+ * For copies that others may store but not read. The sync doesn't use this, because the back end reads
+ * the records.
+ */
 export function encryptRecord(record: MemoryRecord, keys: KeyProvider): RecordEnvelope {
   const { payload, ...head } = record;
   const recordKey = randomBytes(32);
@@ -34,7 +37,7 @@ export function encryptRecord(record: MemoryRecord, keys: KeyProvider): RecordEn
   };
 }
 
-/** Raises for a wrong key, and for an envelope that was changed. */
+/** Throws for a wrong key, and for an envelope that was changed. */
 export function decryptRecord(envelope: RecordEnvelope, keys: KeyProvider): MemoryRecord {
   const { alg: _, wrappedDek, ciphertext, ...head } = envelope;
   const recordKey = unseal(wrappedDek, keys.getKey(), KEY_LABEL);
@@ -57,7 +60,7 @@ function unseal(blob: string, key: Uint8Array, associated: string): Buffer {
   const parts = blob.split(':').map((part) => Buffer.from(part, 'hex'));
   const [nonce, sealed, tag] = parts;
   if (!nonce || !sealed || !tag || parts.length !== 3) throw new Error('malformed sealed blob');
-  // Without the length a tag cut to a few bytes would pass.
+  // Without the length, a tag that was cut to a few bytes would be accepted.
   const decipher = createDecipheriv(CIPHER, key, nonce, { authTagLength: TAG_BYTES })
     .setAAD(Buffer.from(associated))
     .setAuthTag(tag);

@@ -1,14 +1,15 @@
 /**
- * A member of a record's payload, as the indexes below hold it: only a query with this very text uses
- * them. SQLite's JSON functions raise for a damaged payload, and one such row would hide all others.
+ * Returns the SQL for a field of a record's payload. The indexes below use exactly this text, and only
+ * queries with the same text can use them. SQLite's JSON functions fail for a damaged payload, and a
+ * single such row would hide all others.
  */
 export const payloadMember = (name: string): string =>
   `iif(json_valid(payload), json_extract(payload, '$.${name}'), NULL)`;
 
 /**
- * Applied at every open: each statement creates its object only where it is missing, so a file of
- * an earlier build gains every table, index and trigger that came since. What must change an object
- * that exists is a migration (migrations.ts).
+ * Applied every time a file is opened. Each statement creates its object only if it is missing, so a
+ * file from an earlier version gets every table, index and trigger that has been added since. Changes
+ * to existing objects need a migration (migrations.ts).
  */
 export const SCHEMA = `
 CREATE TABLE IF NOT EXISTS memory_records (

@@ -22,7 +22,7 @@ const found = (db: MemoryDb, query: string, limit?: number) =>
   searchSegments(db, query, { limit }).map(({ text }) => text);
 
 describe('searchSegments', () => {
-  it('ranks what holds every word, by its stem, before what holds some', async () => {
+  it('ranks segments with every word, by its stem, before those with only some', async () => {
     const every = `The releases were ${'long and quite boringly '.repeat(8)} postponed`;
     const db = await transcriptOf(
       'release release',
@@ -49,7 +49,7 @@ describe('searchSegments', () => {
     expect(snippet).toMatch(/^….* postponed$/);
   });
 
-  it('takes whatever is typed as words', async () => {
+  it('treats anything that is typed as words', async () => {
     const db = await transcriptOf('say not or near', 'the co-op’s text: café');
     for (const query of ['NOT', '"near', 'or*', 'NEAR(say', '-say', '^say', 'text:say']) {
       expect(found(db, query)[0], query).toBe('say not or near');
@@ -61,13 +61,13 @@ describe('searchSegments', () => {
     expect([found(db, `${twelve} say`), found(db, `say ${twelve}`)]).toMatchObject([[], [{}]]);
   });
 
-  it('goes on behind interim utterances that rank higher', async () => {
+  it('continues past interim utterances that rank higher', async () => {
     const interim = Array.from({ length: 30 }, () => ({ interim: 'budget' }));
     const db = await transcriptOf(...interim, 'the budget of next year', 'a budget');
     expect(found(db, 'budget', 2)).toEqual(['a budget', 'the budget of next year']);
   });
 
-  it('finds what the rarer words say where the others are everywhere', async () => {
+  it('finds segments by the rarer words if the others are everywhere', async () => {
     const common = Array.from({ length: 41_000 }, (_, index) =>
       index % 2 ? 'we talk' : 'we plan',
     );
@@ -104,7 +104,7 @@ describe('searchSegments within a scope', () => {
   });
 });
 
-it('finds what was said word for word, however common the words are', async () => {
+it('finds an exact phrase, however common its words are', async () => {
   const many = (count: number, text: string) => Array<string>(count).fill(text);
   const others = [...many(7200, 'when'), ...many(7000, 'a release'), ...many(6900, 'a date')];
   const said = 'So the release date moves to the end of the month, as far as anybody knows';
@@ -120,7 +120,7 @@ describe('searchMeetingDocs', () => {
       makeDoc: () => doc,
     }));
 
-  it('gives each meeting once and only from the last documents', async () => {
+  it('returns each meeting once, and only from the latest documents', async () => {
     const db = openDatabase(':memory:');
     await rebuildMeetingDocs(db, docsOf({ gone: 'release', a: 'release of the budget' }));
     await rebuildMeetingDocs(
@@ -139,7 +139,7 @@ describe('searchMeetingDocs', () => {
     expect(searchMeetingDocs(db, 'release')).toEqual([]);
   });
 
-  it('makes only what changed, also when asked twice at once, and all again in an empty index', async () => {
+  it('rebuilds only what changed, even if asked twice at once, and everything for an empty index', async () => {
     const db = openDatabase(':memory:');
     const made: string[] = [];
     const docs = (changed = 'm1') =>

@@ -3,15 +3,15 @@ import { prepared } from '../../shared/sqlite.ts';
 import type { MemoryDb } from './database.ts';
 import { inScope, type SegmentScope, scopeValues } from './segmentScope.ts';
 
-/** One final utterance that a search found. */
+/** A final utterance that a search found. */
 export interface SegmentSearchHit {
-  /** The segment's place in the order of insertion; unique. */
+  /** The segment's position in the order of insertion. Unique. */
   readonly ord: number;
   readonly meetingId: MeetingId;
   readonly speaker: string | null;
   readonly text: string;
   readonly timestamp: string;
-  /** The text around the words found, with "…" where it was cut. */
+  /** The text around the words that were found, with "…" where it was cut. */
   readonly snippet: string;
 }
 
@@ -21,7 +21,7 @@ export interface MeetingDocHit {
 }
 
 export interface SearchOptions {
-  /** 200 unless given. */
+  /** Defaults to 200. */
   readonly limit?: number | undefined;
 }
 
@@ -29,18 +29,18 @@ const DEFAULT_LIMIT = 200;
 const MAX_QUERY_TOKENS = 12;
 
 /**
- * A live meeting waits while a search ranks, about a millisecond for every two thousand rows. As long
- * as the words of a query are in no more rows than this together, every match is ranked.
+ * A live meeting has to wait while a search ranks, about a millisecond for every two thousand rows. As
+ * long as the words of a query occur in no more rows than this in total, every match is ranked.
  */
 const MAX_RANKED_ROWS = 20_000;
-/** A word that is in more rows than this says next to nothing. */
+/** A word that occurs in more rows than this says next to nothing. */
 const MAX_TERM_ROWS = 40_000;
-/** The index reads each row of each word, though it ranks only some of them. */
+/** The index reads every row of each word, even though it ranks only some of them. */
 const MAX_READ_ROWS = 80_000;
 
 /**
- * Final utterances that hold every word of the query, best first, then those that hold some. Words
- * match by their stem.
+ * Returns the final utterances that contain every word of the query, best first, followed by those that
+ * contain some. Words match by their stem.
  */
 export function searchSegments(
   db: MemoryDb,
@@ -50,7 +50,7 @@ export function searchSegments(
   return search(db, 'seg_fts', query, limit, rankSegments(scope), scope?.meetingIds);
 }
 
-/** Meetings by their documents, in the same order; of the given ones only, where some are given. */
+/** Returns meetings by their documents, in the same order. If any are given, searches only those. */
 export function searchMeetingDocs(
   db: MemoryDb,
   query: string,
@@ -61,21 +61,21 @@ export function searchMeetingDocs(
 
 type Index = 'seg_fts' | 'doc_fts';
 
-/** What the index looks for, and how many rows hold it at most. */
+/** What the index searches for, and the maximum number of rows that contain it. */
 interface Term {
   readonly text: string;
   readonly rows: number;
 }
 
 interface Ranked<Hit> {
-  /** What is found once only. */
+  /** Identifies the result, so that it is returned only once. */
   readonly key: unknown;
-  /** The lower, the better. */
+  /** Lower is better. */
   readonly score: number;
   readonly toHit: () => Hit;
 }
 
-/** A stretch of an index. */
+/** A range of an index. */
 interface Rows {
   readonly after: number;
   readonly upTo: number;
@@ -83,11 +83,11 @@ interface Rows {
 
 const ALL_ROWS: Rows = { after: 0, upTo: Number.MAX_SAFE_INTEGER };
 
-/** Numbers are bound as floats, and by those an index doesn't narrow its walk. */
+/** Numbers are bound as floats, and an index can't use those to narrow its range. */
 const rowsOf = (index: Index) =>
   `${index}.rowid > CAST(@after AS INTEGER) AND ${index}.rowid <= CAST(@upTo AS INTEGER)`;
 
-/** Ranks those of the rows that match, the best first. */
+/** Ranks the matching rows, best first. */
 type Rank<Hit> = (db: MemoryDb, match: string, rows: Rows, limit: number) => Ranked<Hit>[];
 
 function search<Hit>(
@@ -101,7 +101,7 @@ function search<Hit>(
   const typed = (query.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? []).slice(0, MAX_QUERY_TOKENS);
   const words = [...new Set(typed)];
   if (words.length === 0 || limit <= 0) return [];
-  // In quotes, nothing that was typed is an operator.
+  // In quotes, nothing that somebody typed is an operator.
   const terms = words.map((word) => ({
     text: `"${word}"`,
     rows: countRows(db, index, `"${word}"`),
@@ -120,9 +120,9 @@ function search<Hit>(
 }
 
 /**
- * What finds the rows with any of the terms, which come in the order of the query. Where those are too
- * many to rank, it finds the ones that are likely to rank high: with two terms side by side, with a
- * rarer one and a commoner one, or with one of the rarest.
+ * Returns queries for rows with any of the terms, which come in the order of the query. If there are
+ * too many rows to rank, the queries select those that are likely to rank high: with two terms side by
+ * side, with a rarer term and a more common one, or with one of the rarest.
  */
 function matchesOfSome(terms: readonly Term[]): string[] {
   const counted = byRarity(terms).filter(({ rows }, place) => place === 0 || rows <= MAX_TERM_ROWS);
@@ -139,7 +139,7 @@ function matchesOfSome(terms: readonly Term[]): string[] {
   ];
 }
 
-/** However common its words are, what was said in just these words is found. */
+/** Finds an exact phrase, however common its words are. */
 function twoSideBySide(terms: readonly Term[]): string {
   const pairs = terms.slice(1).map((term, place) => {
     const before = terms[place]!;
@@ -152,7 +152,10 @@ function byRarity(terms: readonly Term[]): Term[] {
   return terms.toSorted((a, b) => a.rows - b.rows);
 }
 
-/** The first of the terms, and more of them as long as all are in so many rows at most. */
+/**
+ * Returns the first term, and further ones as long as they occur in no more than this many rows in
+ * total.
+ */
 function rarestWithin(terms: readonly Term[], maxRows: number): Term[] {
   let rows = 0;
   return terms.filter((term, place) => {
@@ -165,11 +168,11 @@ function anyOf(terms: readonly Term[]): string {
   return terms.map(({ text }) => text).join(' OR ');
 }
 
-/** Counts of common words. They only steer what is ranked, so they may fall behind. */
+/** How often common words occur. This only decides what is ranked, so it may be out of date. */
 const knownCounts = new WeakMap<MemoryDb, Map<string, number>>();
 const COMMON_FROM_ROWS = 1_000;
 
-/** How many rows hold the term; it stops counting where a term says next to nothing. */
+/** Returns how many rows contain the term. Stops counting when a term says next to nothing. */
 function countRows(db: MemoryDb, index: Index, term: string): number {
   let known = knownCounts.get(db);
   if (!known) knownCounts.set(db, (known = new Map()));
@@ -186,12 +189,12 @@ function countRows(db: MemoryDb, index: Index, term: string): number {
   return rows;
 }
 
-/** Finding the ends of more meetings than this costs more than it mostly saves. */
+/** For more meetings than this, finding their ends usually costs more than it saves. */
 const MAX_MEETINGS_WITH_ENDS = 100;
 
 /**
- * The stretch in which the meetings lie, since they are stored one after the other. Where even the
- * rarest term is everywhere, only the newest rows of it.
+ * Returns the range that contains the meetings, since they are stored one after the other. If even the
+ * rarest term is everywhere, returns only its newest rows.
  */
 function rowsToRank(
   db: MemoryDb,
@@ -223,7 +226,7 @@ function rowsOfMeetings(db: MemoryDb, meetingIds: readonly MeetingId[]): Rows {
 }
 
 function rankSegments(scope: SegmentScope | undefined): Rank<SegmentSearchHit> {
-  // Looking up each match costs as much as ranking it. Without a scope, interim ones are sorted out
+  // Looking up each match costs as much as ranking it. Without a scope, interim ones are removed
   // afterwards.
   const narrowed = scope
     ? {
@@ -265,7 +268,7 @@ function rankDocs(meetingIds: readonly MeetingId[] | undefined): Rank<MeetingDoc
      FROM doc_fts CROSS JOIN meeting_docs ON doc_row = doc_fts.rowid
      WHERE doc_fts MATCH @match AND ${rowsOf('doc_fts')} ${within}
      ORDER BY score LIMIT @limit`;
-  // Cutting a long document costs far more than ranking it: only what is returned is cut.
+  // Cutting a long document costs far more than ranking it, so only what is returned is cut.
   const cut = (db: MemoryDb, match: string, docRow: number) =>
     prepared<[string, number], { snippet: string }>(
       db,

@@ -1,13 +1,16 @@
 import type { MeetingId } from '../../shared/ids.ts';
 
-/** Narrows reads of final utterances. What is missing doesn't narrow them. */
+/** Limits which final utterances are read. A missing field doesn't limit them. */
 export interface SegmentScope {
   readonly meetingIds?: readonly MeetingId[] | undefined;
   /** Labels exactly as they are stored. */
   readonly speakers?: readonly string[] | undefined;
 }
 
-/** What holds for each row of `transcript_segments` in the scope; `scopeValues` has its parameters. */
+/**
+ * Returns the SQL condition for rows of `transcript_segments` in the scope; `scopeValues` returns its
+ * parameters.
+ */
 export function inScope({ meetingIds, speakers }: SegmentScope): string {
   const conditions = ['is_final = 1'];
   if (meetingIds) conditions.push('meeting_id IN (SELECT value FROM json_each(@meetingIds))');

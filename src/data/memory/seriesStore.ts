@@ -3,19 +3,19 @@ import { prepared } from '../../shared/sqlite.ts';
 import type { LocalStore } from './localStore.ts';
 import { payloadMember } from './schema.ts';
 
-/** What the page knows of the calendar event behind a meeting. */
+/** What the page knows about the calendar event of a meeting. */
 export interface SeriesFields {
   readonly title?: string | undefined;
-  /** Null when the event does not recur. */
+  /** Null if the event doesn't recur. */
   readonly seriesMasterId?: string | null | undefined;
   readonly startedAt?: string | undefined;
 }
 
-/** One time that a recurring meeting met. */
+/** One occurrence of a recurring meeting. */
 export interface MeetingSeriesInstance {
   readonly meetingId: MeetingId;
   readonly title: string;
-  /** The calendar's id of the series. */
+  /** The calendar's id for the series. */
   readonly seriesMasterId: string;
   /** ISO 8601. */
   readonly startedAt: string;
@@ -23,7 +23,7 @@ export interface MeetingSeriesInstance {
 
 export const SERIES_RECORD_TYPE = 'meeting_series_instance';
 
-/** A blank series or meeting id stores nothing. */
+/** Stores nothing for a blank series or meeting id. */
 export async function saveMeetingSeriesInstance(
   store: LocalStore,
   userId: UserId,
@@ -34,8 +34,8 @@ export async function saveMeetingSeriesInstance(
 }
 
 /**
- * The last instance of the series that started before the given time; of two with one start, the
- * one saved later. Times are compared as texts, so both need the same ISO form.
+ * Returns the last occurrence of the series that started before the given time. If two have the same
+ * start, the one that was saved later. Times are compared as strings, so both need the same ISO form.
  */
 export function getPriorSeriesInstance(
   store: LocalStore,

@@ -38,7 +38,7 @@ const received = () => web.backEnd.recordsOf(web.backEnd.accounts[0]!.id);
 const requests = () => web.backEnd.requests.filter((request) => request === SYNC).length;
 
 describe('the sync of records', () => {
-  it('sends all records as they are, in batches, and none twice', async () => {
+  it('sends all records unchanged, in batches, and none twice', async () => {
     const records = append(120);
     const client = newClient();
     expect(await client.drainAll()).toEqual({ pushed: 120, failed: false });
@@ -62,7 +62,7 @@ describe('the sync of records', () => {
     },
   );
 
-  it('asks once when nothing is accepted, goes on after that next time, and comes back to it', async () => {
+  it('sends one request if nothing is accepted, continues after that batch next time, and comes back to it', async () => {
     const refused = new Set(append(55).map(({ id }) => id));
     append(10);
     web.backEnd.refuses = (record) => refused.has(record['id'] as string);
@@ -99,7 +99,7 @@ describe('the sync of records', () => {
     expect(await client.drainAll()).toEqual({ pushed: 0, failed: true });
   });
 
-  it('drains at each interval until it is stopped', async () => {
+  it('drains after each interval until it is stopped', async () => {
     append(1);
     const stop = newClient().start(20);
     expect(requests()).toBe(0);
@@ -111,13 +111,13 @@ describe('the sync of records', () => {
   });
 });
 
-describe('a batch that the back end refuses as a whole', () => {
+describe('a batch that the back end rejects as a whole', () => {
   let sent: number[][];
   beforeEach(() => {
     sent = [];
   });
 
-  /** One unacceptable record is enough for it. */
+  /** A single invalid record makes it reject the batch. */
   const strictClient = (isAcceptable: (n: number) => boolean) =>
     createSyncClient({
       store,

@@ -5,23 +5,26 @@ import type { SyncTransport, SyncVerdict } from './syncTransport.ts';
 export interface SyncResult {
   /** Records that the back end accepted. */
   readonly pushed: number;
-  /** Something went wrong on the way. What is left is sent another time. */
+  /** Whether something went wrong on the way. What is left is sent later. */
   readonly failed: boolean;
 }
 
-/** One pass, content-free. */
+/** One pass, without any content. */
 export interface SyncTrace extends SyncResult {
   /** Records that were sent. */
   readonly batchSize: number;
 }
 
-/** Mirrors a record log to the back end, trailing it. Nothing here ever fails its caller. */
+/** Copies a record log to the back end, with some delay. None of this ever fails its caller. */
 export interface SyncClient {
-  /** Sends the oldest records that the back end has not accepted. */
+  /** Sends the oldest records that the back end hasn't accepted. */
   drainOnce(): Promise<SyncResult>;
-  /** Sends on as long as the back end accepts something. Does nothing while one runs. */
+  /**
+   * Sends more for as long as the back end accepts something. Does nothing while another drain is
+   * running.
+   */
   drainAll(): Promise<SyncResult>;
-  /** Drains at each interval, the first time after one, and gives what stops it. */
+  /** Drains regularly, first after one interval. Returns a function that stops it. */
   start(intervalMs?: number): () => void;
 }
 
@@ -29,18 +32,18 @@ export interface SyncClientOptions {
   readonly store: Pick<LocalStore, 'getUnsynced' | 'markSynced'>;
   readonly transport: SyncTransport;
   readonly batchSize?: number;
-  /** Told of each pass that had something to send. */
+  /** Called for each pass that had something to send. */
   readonly onTrace?: (trace: SyncTrace) => void;
 }
 
-/** Where a pass begins, and how much it sends at most. */
+/** Where a pass starts, and how much it sends at most. */
 interface Span {
   readonly afterSeq: number;
   readonly limit: number;
 }
 
 interface Pass extends SyncResult {
-  /** What the pass after it sends, also in a later drain. */
+  /** What the next pass sends, which may be in a later drain. */
   readonly next: Span;
 }
 
@@ -51,10 +54,12 @@ export function createSyncClient(options: SyncClientOptions): SyncClient {
   const { store, transport, batchSize: maxLimit = BATCH_SIZE, onTrace } = options;
   const oldest: Span = { afterSeq: 0, limit: maxLimit };
   let draining = false;
-  /** Each drain goes on where the last one ended, so refused records don't hold up those after them. */
+  /**
+   * Each drain continues where the last one ended, so rejected records don't hold up those after them.
+   */
   let next = oldest;
 
-  /** After the newest records come the oldest again. */
+  /** After the newest records, it starts again with the oldest. */
   function read({ afterSeq, limit }: Span): MemoryRecord[] {
     const batch = store.getUnsynced({ afterSeq, limit });
     return batch.length === 0 && afterSeq > 0 ? store.getUnsynced({ limit }) : batch;
@@ -80,7 +85,8 @@ export function createSyncClient(options: SyncClientOptions): SyncClient {
     const { limit } = span;
     const [firstSeq = 0, lastSeq = firstSeq] = [batch[0]?.seq, batch.at(-1)?.seq];
     if (verdict === 'refused') {
-      // One record is enough for that: smaller batches find it, and the next drain steps past it.
+      // A single record may have caused the rejection. Smaller batches find it, and the next drain
+      // skips it.
       const rest =
         batch.length === 1
           ? { afterSeq: lastSeq, limit }
@@ -94,7 +100,10 @@ export function createSyncClient(options: SyncClientOptions): SyncClient {
     return { pushed: ids.length, failed: false, next: following };
   }
 
-  /** Ends with the first pass in which nothing is accepted: that may be so of everything. */
+  /**
+   * Ends with the first pass in which nothing is accepted, because the back end may be rejecting
+   * everything.
+   */
   async function drainAll(): Promise<SyncResult> {
     if (draining) return { pushed: 0, failed: false };
     draining = true;

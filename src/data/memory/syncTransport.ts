@@ -3,25 +3,25 @@ import { isRecord } from '../../shared/input.ts';
 import type { MemoryRecord } from './localStore.ts';
 
 /**
- * The ids of the records that the back end stored, "refused" when it turned the whole batch down, or
- * none when it did not judge them.
+ * The ids of the records that the back end stored, "refused" if it rejected the whole batch, or
+ * undefined if it didn't decide.
  */
 export type SyncVerdict = readonly unknown[] | 'refused' | undefined;
 
 export interface SyncTransport {
-  /** Raises when the request fails. */
+  /** Rejects if the request fails. */
   push(records: readonly MemoryRecord[]): Promise<SyncVerdict>;
 }
 
 export interface FetchTransportOptions {
   readonly syncUrl: string;
-  /** Without a token nothing is sent. */
+  /** Without a token, nothing is sent. */
   readonly getToken: () => Promise<string | undefined>;
   readonly fetch?: FetchFn;
 }
 
 const TIMEOUT_MS = 60_000;
-/** What is wrong is what was sent. Any other failure passes, with time or with another token. */
+/** The request itself is at fault. Any other failure goes away, with time or with another token. */
 const REFUSALS: readonly number[] = [400, 413, 422];
 
 export function createFetchTransport(options: FetchTransportOptions): SyncTransport {

@@ -12,7 +12,7 @@ const said = (text: string, second: number, more: object = {}) => ({
 });
 
 describe('the transcript store', () => {
-  it('reads back the final segments of one meeting in the order of time', async () => {
+  it('reads back the final segments of one meeting, sorted by time', async () => {
     const store = createTranscriptStore(openDatabase(':memory:'));
     await store.append('m1', [
       said('third', 3),
@@ -40,7 +40,7 @@ describe('the transcript store', () => {
     expect(await store.getFinalText('m3')).toBe('');
   });
 
-  it('stores what is sound of a malformed batch', async () => {
+  it('stores the valid parts of a malformed batch', async () => {
     const store = createTranscriptStore(openDatabase(':memory:'));
     const odd = { speaker: { name: 'Ana' }, channel: true, confidence: '1' };
     await store.append('m', [null, 5, said('kept', 1, odd), { text: 5, timestamp: at(1) }]);
@@ -49,7 +49,7 @@ describe('the transcript store', () => {
     ]);
   });
 
-  it('stores a batch of any length whole, or nothing of it', async () => {
+  it('stores a batch of any length completely, or nothing of it', async () => {
     const db = openDatabase(':memory:');
     const store = createTranscriptStore(db);
     const batch = Array.from({ length: 10_000 }, (_, index) => said(`line ${index}`, 1));
@@ -63,7 +63,7 @@ describe('the transcript store', () => {
 });
 
 describe('formatSegmentsForInsights', () => {
-  it('names who spoke, where anybody knows', () => {
+  it('names the speaker if they are known', () => {
     const speakers = ['Ana ', '  ', '', null, undefined];
     expect(formatSegmentsForInsights(speakers.map((speaker) => ({ speaker, text: 'hi' })))).toBe(
       ['[Ana ]: hi', ...Array<string>(4).fill('[Unknown]: hi')].join('\n'),

@@ -3,34 +3,34 @@ import { isRecord, type UnknownRecord } from '../../shared/input.ts';
 import { inTransaction, prepared } from '../../shared/sqlite.ts';
 import type { MemoryDb } from './database.ts';
 
-/** One utterance of a meeting. */
+/** One utterance in a meeting. */
 export interface TranscriptSegment {
   /** May be empty. */
   readonly text: string;
-  /** A name or a diarisation label. */
+  /** A name, or a label from diarisation. */
   readonly speaker?: string | null | undefined;
-  /** The audio channel in the writer's own words. */
+  /** The audio channel, in the terms of whoever wrote it. */
   readonly channel?: string | null | undefined;
-  /** ISO 8601 in UTC with milliseconds: segments are ordered by comparing it as text. */
+  /** ISO 8601 in UTC with milliseconds, because segments are sorted by comparing it as a string. */
   readonly timestamp: string;
   readonly isFinal: boolean;
   readonly confidence?: number | undefined;
-  /** When the window of the capture began in which it was heard, in epoch milliseconds. Isn't read back. */
+  /** When the capture window in which it was heard started, in epoch milliseconds. Isn't read back. */
   readonly windowStartMs?: number | undefined;
 }
 
 /** The transcripts of one user's meetings. Each call does its work before it first yields. */
 export interface TranscriptStore {
   /**
-   * Stores the batch whole or not at all. Entries without a text and a timestamp are left out, and
-   * so are fields that a segment doesn't have.
+   * Stores the batch completely or not at all. Leaves out entries without a text and a timestamp, and
+   * fields that a segment doesn't have.
    */
   append(meetingId: MeetingId, segments: readonly unknown[]): Promise<void>;
-  /** In the order of time. Interim segments are stored, but never read back. */
+  /** Sorted by time. Interim segments are stored, but never read back. */
   getFinalSegments(meetingId: MeetingId): Promise<TranscriptSegment[]>;
-  /** The final segments of one window of the capture, in the order in which they were stored. */
+  /** Returns the final segments of one capture window, in the order in which they were stored. */
   getWindowSegments(meetingId: MeetingId, windowStartMs: number): Promise<TranscriptSegment[]>;
-  /** The final segments as `formatSegmentsForInsights` writes them. */
+  /** Returns the final segments in the format of `formatSegmentsForInsights`. */
   getFinalText(meetingId: MeetingId): Promise<string>;
 }
 
@@ -77,7 +77,7 @@ function finalSegment({ confidence, ...segment }: SegmentRow): TranscriptSegment
   return { ...segment, isFinal: true, ...(confidence === null ? {} : { confidence }) };
 }
 
-/** Puts others in the place of all that a meeting has, or changes nothing. */
+/** Replaces everything that a meeting has, or changes nothing. */
 export function replaceSegments(
   db: MemoryDb,
   meetingId: MeetingId,
@@ -113,7 +113,7 @@ function insertSegments(db: MemoryDb, meetingId: MeetingId, segments: readonly u
   }
 }
 
-/** One line for each segment: "[Speaker]: text". */
+/** Returns one line per segment: "[Speaker]: text". */
 export function formatSegmentsForInsights(
   segments: readonly Pick<TranscriptSegment, 'speaker' | 'text'>[],
 ): string {

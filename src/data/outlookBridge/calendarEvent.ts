@@ -1,20 +1,20 @@
 import { compareTexts, cutText } from '../../shared/text.ts';
 
-/** An event of the engineer's calendar. Its fields stand in the order in which they are served. */
+/** An event in the engineer's calendar. Its fields are in the order in which they are served. */
 export interface BridgeCalendarEvent {
-  /** The client's number; for an occurrence of a series "series::start". */
+  /** The client's number, or "series::start" for an occurrence of a series. */
   readonly id: string;
   readonly title: string;
-  /** ISO 8601 in UTC with milliseconds, as the end is. */
+  /** ISO 8601 in UTC with milliseconds, like the end. */
   readonly startAt: string;
   readonly endAt: string;
   readonly isAllDay: boolean;
-  /** There is a link to join by. */
+  /** Whether there is a link to join. */
   readonly isOnlineMeeting: boolean;
   readonly onlineMeetingUrl: string | null;
-  /** Set only on occurrences that were worked out from the series' rule. */
+  /** Only set on occurrences that were calculated from the series' rule. */
   readonly seriesMasterId: string | null;
-  /** Always empty, as the organiser is: reading them for each event of a list takes too long. */
+  /** Always empty, like the organiser, because reading them for each event in a list takes too long. */
   readonly attendeeEmails: readonly string[];
   readonly organizerEmail: string | null;
   readonly bodyPreview: string;
@@ -52,14 +52,14 @@ export function toCalendarEvent(content: EventContent): BridgeCalendarEvent {
   };
 }
 
-/** In the order in which they are looked for: an invitation may name a second way to join. */
+/** In order of priority, since an invitation may mention a second way to join. */
 const JOIN_LINKS = [
   /https:\/\/teams\.microsoft\.com\/l\/meetup-join\/[^\s<>"')]+/i,
   /https:\/\/(?:[\w.-]+\.)?zoom\.us\/j\/[^\s<>"')]+/i,
   /https:\/\/meet\.google\.com\/[^\s<>"')]+/i,
 ];
 
-/** The link by which an online meeting is joined, as it stands in the event's text. */
+/** Returns the link to join an online meeting, as written in the event's text. */
 export function extractJoinUrl(body: string | null | undefined): string | null {
   for (const link of JOIN_LINKS) {
     const found = link.exec(body ?? '');

@@ -1,8 +1,8 @@
 import { failureText } from '../../shared/failureText.ts';
 
 /**
- * Why a calendar read failed: the engineer hasn't allowed this program to control Outlook, Outlook isn't
- * running, or anything else.
+ * Why reading the calendar failed: the engineer hasn't allowed this program to control Outlook, Outlook
+ * isn't running, or anything else.
  */
 export type CalendarFailure = 'not-allowed' | 'not-running' | 'other';
 

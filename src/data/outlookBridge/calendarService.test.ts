@@ -15,7 +15,7 @@ function record(...fields: (string | number)[]): string {
   return fields.join(UNIT_SEP) + RECORD_SEP;
 }
 
-/** An hour of the given day in June; what comes after it goes into the event's text. */
+/** An hour on the given day in June. Anything after it is added to the event's text. */
 function event(
   id: number,
   title: string,
@@ -90,13 +90,13 @@ it('lists the client’s events and the occurrences that it leaves out, earliest
   expect(scripts[0]).toContain('midnight + (2 * days)');
 });
 
-it('shows a meeting that is in two calendars once, and two of one title on one day both', async () => {
+it('shows a meeting from two calendars once, but two with the same title on one day both', async () => {
   const list = [event(1, 'Sync', 1, 9), event(2, 'sync ', 1, 9), event(3, 'Sync', 1, 15)].join('');
   const { calendar } = calendarOf({ list });
   expect((await calendar.listToday()).map(({ id }) => id)).toEqual(['1', '3']);
 });
 
-it('shows the client’s events when the series can’t be read, and fails with the client’s words', async () => {
+it('shows the client’s events if the series can’t be read, and fails with the client’s own message', async () => {
   const { calendar } = calendarOf({ list: event(1, 'Sync', 1, 9), masters: new Error('slow') });
   expect(await calendar.listToday()).toHaveLength(1);
   expect(logged).toHaveBeenCalledWith('[OutlookBridge] recurrence expansion failed:', 'slow');
@@ -104,13 +104,13 @@ it('shows the client’s events when the series can’t be read, and fails with 
   await expect(refused.calendar.freeBusy(7)).rejects.toThrow('-1743');
 });
 
-it('gives busy times without whole days', async () => {
+it('returns busy times without all-day events', async () => {
   const list = [event(1, 'a', 1, 9), event(2, 'b', 1, 9), event(3, 'c', 1, 0, '', 1)].join('');
   const nine = { startAt: new Date(2026, 5, 1, 9).toISOString() };
   expect(await calendarOf({ list }).calendar.freeBusy(1)).toMatchObject([nine, nine]);
 });
 
-it('reads the people of one event, and nobody when that fails', async () => {
+it('reads the people in one event, or nobody if that fails', async () => {
   const { calendar, scripts } = calendarOf({ one: ['Ana', '', ' Bea '].join(UNIT_SEP) });
   expect(await calendar.attendeeNamesForEvent('12::2026-06-01T09:00:00.000Z')).toEqual([
     'Ana',

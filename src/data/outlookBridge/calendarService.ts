@@ -18,26 +18,29 @@ import {
 export type BusyInterval = Pick<BridgeCalendarEvent, 'startAt' | 'endAt'>;
 
 /**
- * The engineer's calendar, read from the Outlook client on this machine. Nothing is kept: each read asks
- * the client anew, which takes a while.
+ * The engineer's calendar, read from the Outlook client on this machine. Nothing is cached: every read
+ * asks the client again, which takes a while.
  */
 export interface CalendarService {
   /**
-   * What starts within the days, counted from today's local midnight, earliest first. Rejects when the
-   * client can't be asked: `calendarFailure` tells why.
+   * Returns what starts within these days, counted from today's local midnight, earliest first. Rejects
+   * if the client can't be asked; `calendarFailure` returns the reason.
    */
   listRange(startOffsetDays: number, endOffsetDays: number): Promise<BridgeCalendarEvent[]>;
   listToday(): Promise<BridgeCalendarEvent[]>;
-  /** Required attendees first. Empty when they can't be read: no capture waits or fails for it. */
+  /**
+   * Required attendees first. Empty if they can't be read, because no capture should wait or fail for
+   * them.
+   */
   attendeeNamesForEvent(eventId: string): Promise<string[]>;
-  /** An address; empty when it can't be read. */
+  /** Returns an address, or an empty string if it can't be read. */
   organizerEmailForEvent(eventId: string): Promise<string>;
-  /** Not joined where they overlap. Without all-day events. */
+  /** Overlapping times aren't merged. Leaves out all-day events. */
   freeBusy(days: number): Promise<BusyInterval[]>;
 }
 
 export interface CalendarOptions {
-  /** Runs an AppleScript and gives what it prints. */
+  /** Runs an AppleScript and returns what it prints. */
   readonly runScript: (script: string) => Promise<string>;
   readonly now?: () => Date;
 }
@@ -52,7 +55,7 @@ export function createCalendarService(options: CalendarOptions): CalendarService
       const expanded: BridgeCalendarEvent[] = [];
       for (const master of masters) {
         expanded.push(...expandRecurrenceRule(master, start, end));
-        // A year of many series takes a while: others get their turn in between.
+        // A year of many series takes a while, so others get a turn in between.
         await nextTurn();
       }
       return expanded;
@@ -64,7 +67,7 @@ export function createCalendarService(options: CalendarOptions): CalendarService
 
   async function listRange(startOffsetDays: number, endOffsetDays: number) {
     const [from, to] = [Math.trunc(startOffsetDays), Math.trunc(endOffsetDays)];
-    // The client holds few of the coming occurrences of a series as events of their own.
+    // The client stores only a few of a series' future occurrences as separate events.
     const listed = parseCalendarOutput(await runScript(buildListScript(from, to)));
     return mergeOccurrences(listed, await expandSeries(from, to));
   }

@@ -3,7 +3,7 @@ import { RECORD_SEP, UNIT_SEP } from './scripts.ts';
 
 const EVENT_FIELDS = 16;
 
-/** What the list script printed, earliest first. Records that make no event are left out. */
+/** Parses what the list script printed, earliest first. Leaves out records that aren't valid events. */
 export function parseCalendarOutput(raw: string | null | undefined): BridgeCalendarEvent[] {
   return parseRecords(raw, EVENT_FIELDS)
     .flatMap((fields) => {
@@ -18,7 +18,7 @@ export function parseCalendarOutput(raw: string | null | undefined): BridgeCalen
     .toSorted(byStart);
 }
 
-/** The names that the attendees script printed. */
+/** Returns the names that the attendees script printed. */
 export function parseAttendeeOutput(raw: string | null | undefined): string[] {
   return (raw ?? '')
     .split(UNIT_SEP)
@@ -26,7 +26,7 @@ export function parseAttendeeOutput(raw: string | null | undefined): string[] {
     .filter((name) => name !== '');
 }
 
-/** The records that have all their fields. */
+/** Returns the records that have all their fields. */
 export function parseRecords(raw: string | null | undefined, fieldCount: number): string[][] {
   return (raw ?? '')
     .split(RECORD_SEP)
@@ -35,12 +35,12 @@ export function parseRecords(raw: string | null | undefined, fieldCount: number)
     .filter((fields) => fields.length >= fieldCount);
 }
 
-/** The whole number that a text begins with; 0 without one. */
+/** Returns the integer at the start of a string, or 0. */
 export function leadingInteger(text: string | undefined): number {
   return Number.parseInt(text ?? '', 10) || 0;
 }
 
-/** Year, month from 1, day, hours, minutes and seconds as the clock on the wall shows them. */
+/** Year, month (from 1), day, hours, minutes and seconds in local time. */
 function localTime(fields: readonly string[]): Date {
   const [year = 0, month = 0, day = 0, hours = 0, minutes = 0, seconds = 0] =
     fields.map(leadingInteger);

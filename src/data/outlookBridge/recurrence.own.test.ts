@@ -33,7 +33,9 @@ const SERIES: RecurringMaster = {
 };
 const on = (...weekdays: number[]) => SERIES.daysOfWeek.map((_, day) => weekdays.includes(day));
 
-/** The local days, from the first day up to the last one, of a series that starts on 1 June 2026. */
+/**
+ * Returns the local days, between the first and the last one, of a series that starts on 1 June 2026.
+ */
 function daysOf(series: Partial<RecurringMaster>, from: string, to: string): string[] {
   const [start, end] = [new Date(`${from}T00:00`), new Date(`${to}T00:00`)];
   return expandRecurrenceRule({ ...SERIES, ...series }, start, end).map(({ startAt }) =>
@@ -168,7 +170,7 @@ test.each(['Australia/Sydney', 'America/New_York'])(
   },
 );
 
-test('reads the rules that the client gives', () => {
+test('reads the rules that the client returns', () => {
   const rule = [
     ['12', 'Sync', '0', '9', '5', '30', 'weekly', '0', '2026', '6', '1'],
     ['0', '1', '0', '0', '0', '0', '0', '0', '0', '0'],

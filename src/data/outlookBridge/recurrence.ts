@@ -1,7 +1,7 @@
 import { type BridgeCalendarEvent, toCalendarEvent } from './calendarEvent.ts';
 import { leadingInteger, parseRecords } from './parseCalendar.ts';
 
-/** A recurring series with its rule. Times are those of the engineer's clock. */
+/** A recurring series with its rule. Times are in the engineer's time zone. */
 export interface RecurringMaster {
   readonly masterId: string;
   readonly title: string;
@@ -9,12 +9,15 @@ export interface RecurringMaster {
   readonly startHour: number;
   readonly startMinute: number;
   readonly durationMin: number;
-  /** "daily", "weekly", "absolute monthly", "relative monthly", "absolute yearly" or another yearly one. */
+  /**
+   * "daily", "weekly", "absolute monthly", "relative monthly", "absolute yearly" or another yearly
+   * type.
+   */
   readonly type: string;
   /** At least 1. */
   readonly interval: number;
   readonly recStartY: number;
-  /** From 1. */
+  /** Starting at 1. */
   readonly recStartMo: number;
   readonly recStartD: number;
   /** Sunday first. */
@@ -59,7 +62,9 @@ export function parseMastersOutput(raw: string | null | undefined): RecurringMas
   });
 }
 
-/** The occurrences that start within the window, in order. Each is at the series' time of day. */
+/**
+ * Returns the occurrences that start within the window, in order. Each is at the series' time of day.
+ */
 export function expandRecurrenceRule(
   master: RecurringMaster,
   winStart: Date,
@@ -93,7 +98,7 @@ function buildOccurrence(master: RecurringMaster, start: Date): BridgeCalendarEv
 
 interface Occurrence {
   readonly day: number;
-  /** 1 for the series' first occurrence. */
+  /** 1 for the first occurrence of the series. */
   readonly count: number;
 }
 
@@ -122,7 +127,7 @@ function* daily({ interval, ...master }: RecurringMaster, fromDay: number): Occu
   }
 }
 
-/** Weeks begin on Sunday; those of the rule are counted from the one in which the series starts. */
+/** Weeks start on Sunday. The interval is counted from the week in which the series starts. */
 function* weekly(master: RecurringMaster, fromDay: number): Occurrences {
   const { interval, daysOfWeek } = master;
   const first = firstDay(master);
@@ -152,7 +157,10 @@ function* weekly(master: RecurringMaster, fromDay: number): Occurrences {
   }
 }
 
-/** Every rule that has one occurrence in a month: so few that all are counted from the first. */
+/**
+ * Covers every rule with one occurrence per month. There are so few that all are counted from the
+ * first.
+ */
 function* byMonths(master: RecurringMaster, fromDay: number, lastYear: number): Occurrences {
   const isMonthly = master.type === 'absolute monthly' || master.type === 'relative monthly';
   const step = isMonthly ? master.interval : master.interval * 12;
@@ -167,7 +175,7 @@ function* byMonths(master: RecurringMaster, fromDay: number, lastYear: number): 
     const date = dateInMonth(master, weekdays, year, month);
     if (date === undefined) continue;
     const day = dayOf(year, month, date);
-    // In the first month the rule's weekday can fall before the start.
+    // In the first month, the rule's weekday can come before the start.
     if (day < first) continue;
     count += 1;
     if (day >= fromDay) yield { day, count };
@@ -219,7 +227,7 @@ export function relativeDayOfMonth(
   return ordinal >= 5 ? dates.at(-1) : dates[ordinal - 1];
 }
 
-// Days are counted on the calendar from 1 January 1970: no change of the clocks makes one longer.
+// Days are numbered from 1 January 1970 on the calendar, so clock changes don't affect their length.
 
 const DAY_MS = 86_400_000;
 
@@ -227,7 +235,7 @@ function dayOf(year: number, month: number, date: number): number {
   return Date.UTC(year, month - 1, date) / DAY_MS;
 }
 
-/** The day on which the engineer's clock stands at that time. */
+/** Returns the number of the local day at that time. */
 function dayNumber(time: Date): number {
   return dayOf(time.getFullYear(), time.getMonth() + 1, time.getDate());
 }

@@ -1,14 +1,16 @@
 /**
- * The AppleScripts that ask the Outlook client for the calendar. They can only be tried on a Mac with
- * the classic Outlook: change them there, and nowhere else than here.
+ * The AppleScripts that read the calendar from the Outlook client. They can only be tested on a Mac
+ * with the classic Outlook, so make any changes on one.
  *
- * What they print is fields, each ended by U+001F, in records, each ended by U+001E; calendar text holds
+ * They print fields, each ended by U+001F, in records, each ended by U+001E. Calendar text contains
  * neither. The last field of a record ends with the record.
  */
 export const UNIT_SEP = '\u001F';
 export const RECORD_SEP = '\u001E';
 
-/** Above every script. The handlers stand outside the client's own terms, some of which they share. */
+/**
+ * Comes before every script. The handlers are outside the client's own terms, some of which they share.
+ */
 const COMMON = `
 property unitSep : character id 31
 property recordSep : character id 30
@@ -40,7 +42,10 @@ on flagOf(value)
 end flagOf
 `;
 
-/** One record of 16 fields for each event that starts within the days, counted from today's midnight. */
+/**
+ * Prints one record of 16 fields for each event that starts within these days, counted from today's
+ * midnight.
+ */
 export function buildListScript(startOffsetDays: number, endOffsetDays: number): string {
   return `${COMMON}
 set midnight to current date
@@ -75,7 +80,7 @@ end tell
 return output`;
 }
 
-/** One record of 27 fields for each recurring series, whenever it was. */
+/** Prints one record of 27 fields for each recurring series, whatever its dates. */
 export function buildMastersScript(): string {
   return `${COMMON}
 set output to ""
@@ -144,7 +149,7 @@ end tell
 return output`;
 }
 
-/** The names of an event's attendees, required ones first. */
+/** Prints the names of an event's attendees, required ones first. */
 export function buildAttendeesScript(eventId: string): string {
   return `${COMMON}
 set output to ""
@@ -163,7 +168,7 @@ end tell
 return output`;
 }
 
-/** The organiser's address, which is all that the client gives of them. */
+/** Prints the organiser's address, which is all that the client knows about them. */
 export function buildOrganizerScript(eventId: string): string {
   return `${withEvent(eventId)}
   return (organizer of theEvent) as text
@@ -179,12 +184,15 @@ tell application "Microsoft Outlook"
   set theEvent to first calendar event whose id is lookupId`;
 }
 
-/** The id by which the client finds an event: for an expanded occurrence that of its series. */
+/**
+ * Returns the id by which the client finds an event. For a calculated occurrence, that is the id of its
+ * series.
+ */
 export function attendeeLookupId(eventId: string): string {
   return eventId.split('::')[0] ?? '';
 }
 
-/** What stands between the quotes of an AppleScript text. */
+/** Escapes a text for use between the quotes of an AppleScript string. */
 function literal(text: string): string {
   return text.replaceAll('\\', '\\\\').replaceAll('"', '\\"');
 }

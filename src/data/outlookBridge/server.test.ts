@@ -7,7 +7,7 @@ import { createOutlookBridge } from './server.ts';
 
 afterEach(() => vi.restoreAllMocks());
 
-/** Serves a calendar that answers with what it was asked. */
+/** Serves a calendar that answers with the arguments of the call. */
 async function serve(read: (...asked: unknown[]) => unknown) {
   const calendar = {
     listToday: async () => read('today'),
@@ -26,7 +26,7 @@ async function serve(read: (...asked: unknown[]) => unknown) {
   };
 }
 
-it('reads the days that are asked for', async () => {
+it('reads the requested days', async () => {
   const { get, stop } = await serve((...asked) => asked);
   for (const [path, json] of [
     ['health', { status: 'ok', service: 'outlook-bridge', platform: process.platform }],

@@ -14,7 +14,7 @@ import type { CalendarService } from './calendarService.ts';
 const DEFAULT_PORT = 9877;
 const DEFAULT_DAYS = 7;
 
-/** The calendar over HTTP, for the web app in a browser. */
+/** Serves the calendar over HTTP, for the web app in a browser. */
 export function createOutlookBridge(calendar: CalendarService): LoopbackServer {
   return createLoopbackServer({
     name: 'OutlookBridge',

@@ -8,7 +8,7 @@ afterEach(() => {
   else process.env['TZ'] = zoneBefore;
 });
 
-test('a model reads meetings by the engineer’s clock', () => {
+test('a model reads meetings in the engineer’s local time', () => {
   process.env['TZ'] = 'Australia/Sydney';
   const event = {
     title: 'Sync',

@@ -16,8 +16,8 @@ export type BridgeEventLike = Pick<
 >;
 
 /**
- * The calendar as a model reads it: with the time that it is now, and every time by the engineer's clock
- * and with its weekday, since models repeat what they read and work out weekdays badly.
+ * The calendar as a model reads it. It includes the current time, and every time is local and has its
+ * weekday, because models repeat what they read and are bad at working out weekdays.
  */
 export interface UpcomingMeetingsPayload {
   readonly asOf: {
@@ -69,7 +69,10 @@ export function shapeUpcomingMeetings(
   };
 }
 
-/** The days of the calendar that cover so many hours from now: today whole, also what is over. */
+/**
+ * Returns the days of the calendar that cover this many hours from now. Today is included completely,
+ * even what is over.
+ */
 export function hoursToDayWindow(rangeHours: unknown): { startDays: number; endDays: number } {
   const hours = typeof rangeHours === 'number' && rangeHours > 0 ? rangeHours : DEFAULT_RANGE_HOURS;
   return { startDays: 0, endDays: Math.max(Math.ceil(hours / 24), 1) };

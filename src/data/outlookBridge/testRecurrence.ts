@@ -1,6 +1,6 @@
 import { monthlyWeekdays, relativeDayOfMonth, type RecurringMaster } from './recurrence.ts';
 
-/** The same numbers between 0 and 1 in every run. */
+/** Returns the same numbers between 0 and 1 in every run. */
 export function seededRandom(seed: number): () => number {
   let state = seed;
   return () => {
@@ -9,7 +9,7 @@ export function seededRandom(seed: number): () => number {
   };
 }
 
-/** A window of up to three weeks in 2026 or 2027. */
+/** Returns a window of up to three weeks in 2026 or 2027. */
 export function randomWindow(random: () => number): { start: Date; end: Date } {
   const day = Math.floor(random() * 730);
   const length = Math.floor(random() * 21);
@@ -25,7 +25,7 @@ const TYPES = [
   'relative yearly',
 ];
 
-/** A series that began between 2014 and 2027. */
+/** Returns a series that started between 2014 and 2027. */
 export function randomMaster(random: () => number): RecurringMaster {
   const upTo = (max: number) => Math.floor(random() * (max + 1));
   const type = TYPES[upTo(TYPES.length - 1)]!;
@@ -52,13 +52,13 @@ export function randomMaster(random: () => number): RecurringMaster {
   };
 }
 
-/** Every day or month since the series began, one after the other: slow, and plain to see. */
+/** Goes through every day or month since the series started. This is slow, but easy to verify. */
 export function walkFromStart(master: RecurringMaster, winStart: Date, winEnd: Date): Date[] {
   const { interval, startHour, startMinute, daysOfWeek } = master;
   const endDay = new Date(master.endY, master.endMo - 1, master.endD);
   const found: Date[] = [];
   let count = 0;
-  /** Says whether the walk goes on. */
+  /** Returns whether to continue. */
   const visit = (day: Date, isOccurrence: boolean): boolean => {
     const start = new Date(
       day.getFullYear(),

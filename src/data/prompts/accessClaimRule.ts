@@ -1,6 +1,6 @@
 /**
- * When a model may say that a source is out of its reach. The prompt of every surface that answers
- * the engineer's questions carries these three lines once, as they stand.
+ * When a model may say that it can't access a source. The prompt of every surface that answers the
+ * engineer's questions contains these three lines once, unchanged.
  */
 export const ACCESS_CLAIM_RULE = [
   'CAPABILITY CLAIMS — never tell the user you lack access to something you have not tried.',
@@ -8,7 +8,7 @@ export const ACCESS_CLAIM_RULE = [
   'When a question is about past meetings, stand-ups, retrospectives, or what was said or decided before, and a meeting tool is among your tools, call that tool BEFORE you say anything about what you can or cannot see.',
 ].join('\n');
 
-/** The surfaces whose prompts carry the rule. One that newly answers questions joins the list. */
+/** The surfaces whose prompts contain the rule. Add any new surface that answers questions. */
 export const ASK_PROMPT_SURFACES = [
   'chat',
   'surfacingGather',

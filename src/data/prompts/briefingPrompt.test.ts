@@ -28,7 +28,7 @@ test.each<[string, BriefingPromptContext, RegExp]>([
   expect(prompt.endsWith(CLOSING)).toBe(true);
 });
 
-test('sections are trimmed, capped after blanks are dropped, and kept by position', () => {
+test('sections are trimmed, limited after removing blank items, and kept by position', () => {
   const sections = normalizeBriefingSections({
     context: ['', ' a ', 7, 'b', 'c', 'd'],
     keyItems: 'not a list',

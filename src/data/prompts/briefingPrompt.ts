@@ -3,18 +3,20 @@ import { ACCESS_CLAIM_RULE } from './accessClaimRule.ts';
 /** Short name of the tool through which a briefing run delivers its briefing. */
 export const EMIT_BRIEFING_TOOL = 'emit_briefing';
 
-/** The last recorded meeting of the same series. A list is never empty: nothing in it is null. */
+/**
+ * The last recorded meeting of the same series. Its lists are either null or have at least one item.
+ */
 export interface PriorInstanceContext {
   readonly title: string;
-  /** As it was recorded. */
+  /** As recorded. */
   readonly startedAt: string;
   readonly summary?: string | null | undefined;
   readonly keyTopics?: readonly string[] | null | undefined;
   readonly decisions?: readonly string[] | null | undefined;
   readonly actionItems?: readonly string[] | null | undefined;
-  /** When it was written up, in UTC with milliseconds; none as long as it isn't. */
+  /** When it was written up, in UTC with milliseconds. Undefined until then. */
   readonly analysedAt?: string | undefined;
-  /** When the engineer last put right what had come up in it. */
+  /** When the engineer last corrected something that had come up in it. */
   readonly correctedAt?: string | undefined;
 }
 
@@ -22,13 +24,16 @@ export interface BriefingPromptContext {
   readonly meetingTitle: string;
   readonly scheduledAt?: string | undefined;
   readonly attendees?: readonly string[] | undefined;
-  /** The invite's text. */
+  /** The text of the invitation. */
   readonly calendarNotes?: string | undefined;
   readonly projectMemoryMarkdown?: string | undefined;
   readonly priorInstance?: PriorInstanceContext | null | undefined;
 }
 
-/** The same for every meeting, so that a day's parallel runs share a provider's prompt cache. */
+/**
+ * Returns the same text for every meeting, so that parallel runs for one day share a provider's prompt
+ * cache.
+ */
 export function buildBriefingSystemPrompt(): string {
   return [
     "You are Kelvo, a private career copilot preparing a senior software engineer for an upcoming meeting. You produce a tight, scannable pre-meeting briefing grounded in the engineer's own context: project memory, the calendar invite and live data from the connected tools.",

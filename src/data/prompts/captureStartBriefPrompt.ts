@@ -1,9 +1,9 @@
 import { EMIT_SURFACING_CARD_TOOL } from './emitSurfacingCardTool.ts';
 
-/** The calendar invite of the meeting that is about to start. */
+/** The calendar invitation for the meeting that is about to start. */
 export interface CaptureStartBriefEvent {
   readonly title: string;
-  /** As the calendar gives it. */
+  /** As returned by the calendar. */
   readonly startAt: string;
   readonly attendeeNames: readonly string[];
   readonly bodyPreview?: string | undefined;
@@ -14,7 +14,10 @@ export interface CaptureStartBrief {
   readonly jiraProjects?: readonly { key: string; name: string }[] | undefined;
 }
 
-/** For the minute in which people join: nobody talks yet, so the invite takes the transcript's place. */
+/**
+ * For the minute in which people join. Nobody is talking yet, so the invitation replaces the
+ * transcript.
+ */
 export function buildCaptureStartBriefPrompt({
   event,
   jiraProjects = [],

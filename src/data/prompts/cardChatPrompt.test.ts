@@ -12,7 +12,7 @@ const CARD: CardChatCard = {
   triggerTranscript: 'Ana: the keys',
 };
 
-test('a detail request shows the card and ignores the thread', () => {
+test('a request for more detail shows the card and ignores the thread', () => {
   const prompt = buildCardChatUserPrompt({
     card: CARD,
     mode: 'detail',
@@ -47,7 +47,7 @@ test('a detail request shows the card and ignores the thread', () => {
   expect(prompt).not.toMatch(/before|and now|Recent meeting transcript|General knowledge/);
 });
 
-test('a thread request shows the turns under their speakers, then the question', () => {
+test('a request in a thread shows the turns with their speakers, then the question', () => {
   const prompt = buildCardChatUserPrompt({
     card: { ...CARD, diagrams: [], requestedQuery: '', triggerTranscript: '' },
     mode: 'thread',

@@ -6,7 +6,7 @@ import { type ProjectIdentity, renderProjectIdentityBlock } from './projectIdent
 /** Short name of the tool through which a card chat run delivers its reply. */
 export const EMIT_CARD_REPLY_TOOL = 'emit_card_reply';
 
-/** A card as the page holds it; fields that no prompt shows are left out here. */
+/** A card as the page stores it, without the fields that no prompt shows. */
 export type CardChatCard = CardContents &
   Pick<StoredCardPayload, 'id' | 'type' | 'title' | 'requestedQuery' | 'correctedByUser'> & {
     triggerTranscript?: string;
@@ -17,13 +17,13 @@ export interface CardChatTurn extends Readonly<Partial<CardContents>> {
   readonly content: string;
 }
 
-/** What the user prompt of one card chat turn is made of. */
+/** What the user prompt for one turn of a card chat is made from. */
 export interface CardChatPromptInput {
   readonly card: CardChatCard;
-  /** "detail": more on the card itself. "thread": a question asked under it. */
+  /** "detail": more about the card itself. "thread": a question about it. */
   readonly mode: 'detail' | 'thread';
   readonly userMessage?: string | undefined;
-  /** The thread so far, oldest first. */
+  /** The thread so far, oldest turn first. */
   readonly priorTurns?: readonly CardChatTurn[] | undefined;
   readonly transcriptWindow?: string | undefined;
   readonly projectIdentity?: ProjectIdentity | null | undefined;
@@ -103,7 +103,7 @@ function serializeTurns(turns: readonly CardChatTurn[], userName: string | undef
 }
 
 const LINES: CardForm<string> = {
-  // The page may hold a section without its items.
+  // The page may send a section without its items.
   sections: (sections: readonly Partial<CardSection>[]) =>
     sections.flatMap(({ heading, items = [] }) => [
       ...(heading ? [`${heading}:`] : []),

@@ -1,13 +1,13 @@
 import { normalizeSurfacedRefs } from './surfacedRefs.ts';
 
 export interface DetectInput {
-  /** The most recent line last; the engineer's own lines carry "(engineer)" after the speaker. */
+  /** The most recent line comes last. The engineer's own lines have "(engineer)" after the speaker. */
   readonly transcriptWindow: string;
-  /** As the page sent it: titles, or records with a title. */
+  /** As sent by the page: titles, or records with a title. */
   readonly alreadySurfacedTitles?: unknown;
 }
 
-/** Says nothing about the form of the answer: the request's schema does. */
+/** Says nothing about the form of the answer, which the request's schema defines. */
 export function buildDetectSystemPrompt(): string {
   return [
     'You are a fast topic classifier for a live meeting copilot that serves a senior software engineer. Every few seconds you see a rolling transcript window and decide whether it holds ONE concrete, surfaceable topic worth grounding with private context: a system, service, repository, ticket, design, technical decision, tradeoff, named tool or library, or a question the engineer could answer more sharply.',

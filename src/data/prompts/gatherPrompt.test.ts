@@ -16,7 +16,7 @@ const HEAD = {
   architectureMap: ' services/ holds the API ',
 } satisfies Partial<SurfacingPromptInput>;
 
-test('the head is the same bytes from window to window, and the prompt is head and tail', () => {
+test('the head is identical from window to window, and the prompt consists of head and tail', () => {
   const first = { ...HEAD, transcriptWindow: 'Ana: the cache', detectedTopic: 'cache' };
   const later = {
     ...HEAD,
@@ -31,7 +31,7 @@ test('the head is the same bytes from window to window, and the prompt is head a
   expect(stableHead).not.toContain('Confluence spaces:');
 });
 
-test('nothing stable gives an empty head', () => {
+test('if nothing is stable, the head is empty', () => {
   const { stableHead, variableTail } = splitSurfacingUserPrompt({
     transcriptWindow: 'x',
     discoveredContext: { repos: [] },
@@ -91,7 +91,7 @@ test('lists what was surfaced, whatever the page sent', () => {
   expect(prompt).toMatch(/\n- A\n- \[srf_1\] B\nThese cards are not frozen/);
 });
 
-test('the brief takes the place of transcript and task', () => {
+test('the brief replaces the transcript and the task', () => {
   const prompt = buildSurfacingUserPrompt({
     ...everything,
     captureStartBrief: {
@@ -113,7 +113,7 @@ test('the brief takes the place of transcript and task', () => {
   expect(prompt).not.toMatch(/Invite notes|Recent meeting transcript|Another participant/);
 });
 
-test('the first answer is asked for with what is at hand only', () => {
+test('the first answer may use only what is already known', () => {
   const prompt = buildAnswerFirstPrompt({ ...everything, recentCards: [] });
   expect(prompt).toContain('"can we ship?"');
   expect(prompt).not.toContain("engineer's screen");

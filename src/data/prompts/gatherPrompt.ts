@@ -5,23 +5,23 @@ import { gatherPromptHead, type GatherPromptHeadInput } from './gatherPromptHead
 import { type RecentCard, renderRecentCards } from './recentCards.ts';
 import { normalizeSurfacedRefs } from './surfacedRefs.ts';
 
-/** What one gather is about. Of the questions and triggers, the first one given sets the task. */
+/** What one gather is about. The first of the questions and triggers that is set defines the task. */
 export interface SurfacingPromptInput extends GatherPromptHeadInput {
   readonly transcriptWindow: string;
-  /** As the page sent it: titles, or records of a title and perhaps a card id. */
+  /** As sent by the page: titles, or records with a title and possibly a card id. */
   readonly alreadySurfacedTitles?: unknown;
-  /** The most recent last; used only to answer a directed question. */
+  /** The most recent one comes last. Only used to answer a question to the engineer. */
   readonly recentCards?: readonly RecentCard[] | undefined;
-  /** Takes the place of everything that follows the head. */
+  /** Replaces everything after the head. */
   readonly captureStartBrief?: CaptureStartBrief | undefined;
-  /** The engineer's typed question. */
+  /** The question that the engineer typed. */
   readonly explicitQuery?: string | undefined;
-  /** What another participant just asked the engineer. */
+  /** What another participant has just asked the engineer. */
   readonly directedQuestion?: string | undefined;
-  /** The shared screen changed while nobody spoke about it. */
+  /** The shared screen changed while nobody was talking about it. */
   readonly screenChangeTriggered?: boolean | undefined;
   readonly detectedTopic?: string | undefined;
-  /** An image of the shared screen goes along. */
+  /** The request includes an image of the shared screen. */
   readonly visionFrameAttached?: boolean | undefined;
 }
 
@@ -51,7 +51,10 @@ export function buildSurfacingSystemPrompt(): string {
   ].join('\n');
 }
 
-/** The user prompt's lines; the first `headLen` of them stay the same through the meeting. */
+/**
+ * Returns the lines of the user prompt. The first `headLen` of them stay the same throughout the
+ * meeting.
+ */
 export function buildSurfacingUserPromptParts(input: SurfacingPromptInput): {
   parts: string[];
   headLen: number;
@@ -71,7 +74,7 @@ export function buildSurfacingUserPrompt(input: SurfacingPromptInput): string {
   return buildSurfacingUserPromptParts(input).parts.join('\n');
 }
 
-/** The prompt cut after its head, so that a provider's cache can hold the head. */
+/** Returns the prompt split after its head, so that a provider can cache the head. */
 export function splitSurfacingUserPrompt(input: SurfacingPromptInput): {
   stableHead: string;
   variableTail: string;
@@ -83,7 +86,10 @@ export function splitSurfacingUserPrompt(input: SurfacingPromptInput): {
   };
 }
 
-/** Asks for one sayable answer, from what is at hand, while the gather is still at work. */
+/**
+ * Asks for one answer that the engineer can say, from what is already known, while the gather is still
+ * working.
+ */
 export function buildAnswerFirstPrompt(input: {
   readonly directedQuestion: string;
   readonly transcriptWindow: string;
@@ -121,7 +127,7 @@ function alreadySurfacedBlock(sent: unknown): string[] {
   ];
 }
 
-/** Somebody waits for the answer, so "no topic" is none. */
+/** Somebody is waiting for the answer, so "no topic" isn't enough. */
 export function isAnswerDue(input: SurfacingPromptInput): boolean {
   const asked = input.explicitQuery?.trim() || input.directedQuestion?.trim();
   return Boolean(asked) && !input.captureStartBrief;
@@ -130,7 +136,9 @@ export function isAnswerDue(input: SurfacingPromptInput): boolean {
 const ANSWER_IS_DUE =
   'An answer is always due here, also on what was surfaced before: never reply NO_TOPIC.';
 
-/** By it the record of a gather shows that the engineer asked, and that no topic was detected. */
+/**
+ * This line shows in the record of a gather that the engineer asked, and that no topic was detected.
+ */
 export function typedQuestionLine(question: string): string {
   return `The engineer asked you directly: "${question.trim()}".`;
 }

@@ -1,6 +1,6 @@
 import { type ProjectIdentity, renderProjectIdentityBlock } from './projectIdentityBlock.ts';
 
-/** What was found of the engineer's sources; an empty list is left out. */
+/** What was found in the engineer's sources. Empty lists are left out. */
 export interface DiscoveredContext {
   readonly repos?: readonly { id: string; name: string; branch?: string | undefined }[] | undefined;
   readonly jiraProjects?: readonly { key: string; name: string }[] | undefined;
@@ -15,8 +15,8 @@ export interface GatherPromptHeadInput {
 }
 
 /**
- * What stays the same through a meeting, as prompt lines. Providers cache a prompt by its identical
- * beginning, so nothing that changes from window to window may come in here.
+ * Returns the lines of the prompt that stay the same throughout a meeting. Providers cache a prompt by
+ * its identical start, so nothing that changes from window to window may be added here.
  */
 export function gatherPromptHead(input: GatherPromptHeadInput): string[] {
   return [

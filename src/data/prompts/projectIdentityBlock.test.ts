@@ -25,7 +25,7 @@ test.each<[string, ProjectIdentity, string[]]>([
   expect(lines.at(-1)).toBe('');
 });
 
-test('says nothing without a board', () => {
+test('returns nothing without a board', () => {
   expect(renderProjectIdentityBlock(undefined)).toEqual([]);
   const quietOnly: ProjectIdentity = { origin: 'derived', dominant: null, historical: [QUIET] };
   expect(renderProjectIdentityBlock(quietOnly)).toEqual([]);

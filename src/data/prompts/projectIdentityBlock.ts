@@ -1,24 +1,24 @@
-/** A ticket prefix of the engineer's, with the evidence for it. */
+/** One of the engineer's ticket prefixes, with the evidence for it. */
 export interface IdentityPrefix {
   readonly prefix: string;
-  /** Distinct ticket numbers seen; 0 when the engineer set the prefix. */
+  /** How many different ticket numbers were seen. 0 if the engineer set the prefix. */
   readonly tickets: number;
-  /** Distinct meetings and notes in which it was seen. */
+  /** How many different meetings and notes contained it. */
   readonly sources: number;
-  /** YYYY-MM-DD; empty when the engineer set the prefix. */
+  /** YYYY-MM-DD. Empty if the engineer set the prefix. */
   readonly lastSeen: string;
 }
 
 /** The engineer's current project. */
 export interface ProjectIdentity {
-  /** Worked out from meetings, or the engineer's own line. */
+  /** Derived from meetings, or set by the engineer. */
   readonly origin: 'derived' | 'override';
-  /** The current board; none when the engineer's line is free text. */
+  /** The current board. Null if the engineer's line is free text. */
   readonly dominant: IdentityPrefix | null;
   /** Boards that have gone quiet, most recent first. */
   readonly historical: readonly IdentityPrefix[];
   readonly boardName?: string | undefined;
-  /** The engineer's line as it was written. */
+  /** The engineer's line as written. */
   readonly overrideText?: string | undefined;
 }
 
@@ -27,7 +27,9 @@ const OFF_BOARD_RULE = [
   '- A ticket OUTSIDE that board is NOT evidence of current work, whatever its status field says — a tracker will happily report `In Progress` with this engineer as assignee on a ticket abandoned a year ago and never closed. Check its last-updated date before presenting it as what they are working on, and say how old it is.',
 ];
 
-/** The identity as prompt lines that end with an empty one; no lines when there is nothing to say. */
+/**
+ * Returns the identity as prompt lines that end with an empty one. No lines if there is nothing to say.
+ */
 export function renderProjectIdentityBlock(identity: ProjectIdentity | null | undefined): string[] {
   if (!identity) return [];
   const isOverride = identity.origin === 'override';

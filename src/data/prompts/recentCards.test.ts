@@ -4,7 +4,7 @@ import { renderRecentCards } from './recentCards.ts';
 
 const card = (title: string, length: number) => ({ title, content: 'x'.repeat(length) });
 
-test('keeps the newest cards, skips unusable ones and drops the oldest until the rest fit', () => {
+test('keeps the newest cards, skips invalid ones and drops the oldest until the rest fit', () => {
   const cards = [card('a', 9), card('b', 700), card('c', 700), card('d', 0), card('e', 700)];
   const headings = renderRecentCards(cards).filter((line) => line.startsWith('#'));
   expect(headings).toEqual(['### c', '### e']);

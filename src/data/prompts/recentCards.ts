@@ -8,8 +8,8 @@ export interface RecentCard {
 }
 
 /**
- * The newest cards as prompt lines, a heading and the content for each. Older ones go first when
- * they are too long together; the newest is cut, never left out.
+ * Returns the newest cards as prompt lines, each with a heading and its content. If they are too long
+ * together, older ones are dropped first. The newest is cut, but never left out.
  */
 export function renderRecentCards(
   cards: readonly RecentCard[] | undefined,

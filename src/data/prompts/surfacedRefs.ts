@@ -1,17 +1,19 @@
 import { asRecord, textField } from '../../shared/input.ts';
 
-/** A card that was already surfaced in this meeting. */
+/** A card that has already been surfaced in this meeting. */
 export interface SurfacedRef {
   readonly cardId?: string;
   readonly title: string;
   /**
-   * The title is a question that was put to the engineer, and a card is there for it or on its way. The
-   * page names it for as long as the transcript holds it.
+   * Set if the title is a question to the engineer that has a card, or will get one. The page includes
+   * it for as long as the transcript contains it.
    */
   readonly isQuestion?: boolean;
 }
 
-/** What the page sent as already surfaced: titles, or records of a title and perhaps a card id. */
+/**
+ * Reads what the page sent as already surfaced: titles, or records with a title and possibly a card id.
+ */
 export function normalizeSurfacedRefs(sent: unknown): SurfacedRef[] {
   if (!Array.isArray(sent)) return [];
   return sent.flatMap((entry: unknown) => {

@@ -8,7 +8,7 @@ import { createCaptureDump } from './captureDump.ts';
 
 const window = { windowStartMs: 1, audioWavBase64: 'UklG' };
 
-test('rows of overlapping windows are whole lines of an owner-only file', async () => {
+test('rows of overlapping windows are whole lines in an owner-only file', async () => {
   const root = await mkdtemp(join(tmpdir(), 'kelvo-dump-'));
   onTestFinished(() => rm(root, { recursive: true }));
   const dir = join(root, 'live-captures');
@@ -28,7 +28,7 @@ test('rows of overlapping windows are whole lines of an owner-only file', async 
   expect((await stat(file)).mode & 0o777).toBe(0o600);
 });
 
-test('after a row that was cut off, the next one begins anew', async () => {
+test('after a row that was cut off, the next one starts on a new line', async () => {
   const dir = await mkdtemp(join(tmpdir(), 'kelvo-dump-'));
   onTestFinished(() => rm(dir, { recursive: true }));
   const file = join(dir, 'm.jsonl');
@@ -38,7 +38,7 @@ test('after a row that was cut off, the next one begins anew', async () => {
   expect(await readFile(file, 'utf8')).toBe('{"windowStartMs":0}\n{"windowSta\n{"a":1}\n{"a":2}\n');
 });
 
-test('a failed row is told to its own caller and holds up no other', async () => {
+test('a failed row is reported only to its own caller, and doesn’t hold up the others', async () => {
   const written: string[] = [];
   const dump = createCaptureDump('dir', async (file, line) => {
     if (line.includes('"windowStartMs":1,')) throw new Error('disk full');

@@ -2,10 +2,10 @@ import type { MeetingId } from '../../shared/ids.ts';
 import { toJson } from '../../shared/longTexts.ts';
 import { createLineFiles } from './lineFiles.ts';
 
-/** Every live window on disk, a file of JSON lines for each meeting. */
+/** Writes every live window to disk, in one file of JSON lines per meeting. */
 export interface CaptureDump {
   readonly dir: string;
-  /** Rows are written one at a time, in the order of the calls; a failed one holds up no other. */
+  /** Writes one row at a time, in the order of the calls. A failed row doesn't hold up the others. */
   append(meetingId: MeetingId, row: object): Promise<void>;
 }
 

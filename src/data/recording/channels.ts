@@ -15,7 +15,10 @@ export function isRecorderEnabled(env: Env = process.env): boolean {
   return bakeoffRecordEnabled(env);
 }
 
-/** Takes what the page records of a meeting. Without recordings there is no channel for it, and null. */
+/**
+ * Receives what the page records of a meeting. If recording is off, there are no channels for it, and
+ * this returns null.
+ */
 export function registerCorpusRecorderIpc(
   router: MessageRouter,
   options: RecorderOptions = {},
@@ -72,7 +75,7 @@ function numberField(value: unknown, name: string): number | undefined {
   return typeof field === 'number' && Number.isFinite(field) ? field : undefined;
 }
 
-/** Whatever kind of view the page used. */
+/** Accepts any kind of view that the page may use. */
 function bytesField(value: unknown, name: string): Uint8Array | undefined {
   const field = asRecord(value)[name];
   if (ArrayBuffer.isView(field)) {

@@ -8,8 +8,8 @@ import { readJsonFile, writeJsonFile } from '../../shared/jsonFile.ts';
 import { kelvoCorpusRoot } from './corpusRoot.ts';
 
 /**
- * A recorded meeting is a folder: its sound in two channels, the far end and the engineer, with what was
- * seen and said. The recorder makes it, and developers' tools read it and add to it.
+ * A recorded meeting is a folder with its sound in two channels, the far end and the engineer, and with
+ * what was seen and said. The recorder creates it, and developers' tools read it and add to it.
  */
 export interface CorpusPaths {
   readonly dir: string;
@@ -20,31 +20,31 @@ export interface CorpusPaths {
   readonly transcriptJson: string;
   readonly metaJson: string;
   readonly oracleJson: string;
-  /** A folder for each replay, and the reports over them. */
+  /** Contains a folder for each replay, and the reports about them. */
   readonly runsDir: string;
 }
 
-/** Written when a recording ends: without it the recording was cut off. */
+/** Written when a recording ends. If it is missing, the recording was cut off. */
 export interface CorpusMeta {
-  /** The bundle's name, which needn't be the id that the memory has for the meeting. */
+  /** The bundle's name, which may differ from the meeting's id in the memory. */
   readonly meetingId: string;
   readonly userId: UserId;
-  /** When the sound begins, in UTC with milliseconds. */
+  /** When the sound starts, in UTC with milliseconds. */
   readonly capturedAtIso: string;
-  /** Null when it could not be told. */
+  /** Null if unknown. */
   readonly durationMs: number | null;
   readonly paceBucket: string;
   readonly meetingType: string;
   readonly notes?: string | undefined;
   readonly videoBytes?: number | undefined;
-  /** What the page said of the microphone, and how it was measured. */
+  /** What the page reported about the microphone, and how it was measured. */
   readonly mic?: Readonly<Record<string, unknown>> | undefined;
   readonly frames?: CorpusFrameStamp | undefined;
-  /** Read off the tiles of the video call. */
+  /** Read from the tiles of the video call. */
   readonly tileNames?: readonly string[] | undefined;
 }
 
-/** How many windows of the meeting came with a picture. */
+/** How many windows of the meeting included a picture. */
 export interface CorpusFrameStamp {
   readonly windows: number;
   readonly withFrame: number;
@@ -52,22 +52,22 @@ export interface CorpusFrameStamp {
   readonly missRate: number;
 }
 
-/** A picture is named by its number. Entries may be in any order. */
+/** A picture's number is its file name. Entries may be in any order. */
 export interface CorpusFrame {
   readonly seq: number;
   readonly tsMs: number;
   readonly sha256: string;
 }
 
-/** How a line's side was decided. */
+/** How the side of a line was determined. */
 export type ChannelEvidence = 'name' | 'onset' | 'dominance' | 'default';
 
-/** Times count from the start of the sound. */
+/** Times are relative to the start of the sound. */
 export interface CorpusTranscriptEntry {
   readonly tsMs: number;
-  /** 1 for what the engineer said. */
+  /** 1 if the engineer said it. */
   readonly channel: 0 | 1;
-  /** The far end's names, numbered as they first appear. */
+  /** The far end's names, numbered in order of appearance. */
   readonly speaker: number | null;
   readonly text: string;
   readonly isFinal: boolean;
@@ -75,11 +75,11 @@ export interface CorpusTranscriptEntry {
   readonly speakerName?: string | undefined;
   /** The name that was withheld from the line. */
   readonly speakerRejected?: string | undefined;
-  /** How the channel was decided; by the name where it is missing. */
+  /** How the channel was determined. If missing, by the name. */
   readonly channelEvidence?: ChannelEvidence | undefined;
 }
 
-/** The folder of all bundles. */
+/** The folder that contains all bundles. */
 export function corpusRoot(): string {
   return join(kelvoCorpusRoot(), 'bakeoff-corpus');
 }
@@ -107,13 +107,13 @@ export function frameFile(paths: CorpusPaths, seq: number): string {
   return join(paths.framesDir, `${String(seq).padStart(6, '0')}.jpg`);
 }
 
-/** Why a bundle can't have this name, if it can't. */
+/** Returns why a bundle can't have this name, or undefined if it can. */
 export function bundleNameFault(bundle: string): string | undefined {
   const isFolderName = !/[/\\]/.test(bundle) && bundle !== '.' && bundle !== '..';
   return isFolderName ? undefined : 'must be a single path segment';
 }
 
-/** The paths of a bundle that is there; a mistyped name is told as such. */
+/** Returns the paths of an existing bundle. For a mistyped name, the error says so. */
 export function findBundle(bundle: string, root: string = corpusRoot()): CorpusPaths {
   const paths = corpusPaths(bundle, root);
   if (!existsSync(paths.dir)) throw new Error(`there is no bundle "${bundle}" in ${root}`);
@@ -122,7 +122,7 @@ export function findBundle(bundle: string, root: string = corpusRoot()): CorpusP
 
 export async function ensureCorpusDir(bundle: string, root?: string): Promise<CorpusPaths> {
   const paths = corpusPaths(bundle, root);
-  // Other people of this machine must not hear the meeting.
+  // Other people who use this machine must not be able to listen to the meeting.
   await mkdir(paths.framesDir, { recursive: true, mode: 0o700 });
   await mkdir(paths.runsDir, { recursive: true, mode: 0o700 });
   return paths;
@@ -146,7 +146,7 @@ export async function readTranscript(
   throw new Error(`${transcriptJson} holds no transcript`);
 }
 
-/** Empty without a readable index, as after a recording that was cut off. */
+/** Returns an empty list if the index can't be read, as after a recording that was cut off. */
 export async function readFramesIndex(bundle: string, root?: string): Promise<CorpusFrame[]> {
   const { framesJson } = corpusPaths(bundle, root);
   return await readJsonFile<CorpusFrame[]>(framesJson).catch(() => []);

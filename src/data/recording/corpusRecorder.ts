@@ -25,7 +25,7 @@ import { openRecordedSound, type RecordedSound } from './recordedSound.ts';
 import { createRecordedVideo, type RecordedVideo } from './recordedVideo.ts';
 import { RECORD_FRAME_BYTES } from './recordingFormat.ts';
 
-/** What the page says of a recording. */
+/** What the page says about a recording. */
 export interface RecordingMeta {
   readonly userId?: UserId | undefined;
   readonly paceBucket?: string | undefined;
@@ -37,9 +37,9 @@ export interface RecordingMeta {
 }
 
 /**
- * What the corpus recorder takes of live windows. Each window's start tells which recording it is of: the
- * last words of a meeting often come when the next one is being recorded. Without a recording of its sound
- * nothing is done.
+ * What the corpus recorder receives about live windows. Each window's start shows which recording it
+ * belongs to, because the last words of a meeting often arrive when the next one is already being
+ * recorded. Does nothing if the sound isn't being recorded.
  */
 export interface CorpusRecorderPort {
   pushTranscript(entry: {
@@ -58,11 +58,11 @@ export interface CorpusRecorderPort {
 }
 
 /**
- * Records one meeting at a time into a bundle, beside the live path and without any effect on it. Sound,
- * video and frames are on the disk at once; the rest follows when the recording stops.
+ * Records one meeting at a time into a bundle, without affecting the live path. Sound, video and frames
+ * are written to disk immediately, and the rest when the recording stops.
  */
 export interface CorpusRecorder extends CorpusRecorderPort {
-  /** A recording that still runs is finished first. One under the same id is gone on with. */
+  /** Finishes any current recording first. A recording with the same id is continued. */
   start(meetingId: string, meta?: RecordingMeta): Promise<Answer>;
   /** Interleaved 16-bit samples of both channels. */
   pushAudio(pcm: Uint8Array): Promise<Answer>;
@@ -79,35 +79,38 @@ interface Session {
   readonly meetingId: string;
   readonly meta: RecordingMeta;
   readonly paths: CorpusPaths;
-  /** Epoch milliseconds of the first sample. */
+  /** When the first sample was heard, in epoch milliseconds. */
   readonly startedAt: number;
-  /** No sound that began later is in it. */
+  /** It contains no sound that started later. */
   endedAt: number;
   readonly sound: RecordedSound;
   readonly microphone: MicrophoneMeter;
   readonly video: RecordedVideo;
   readonly lines: RecordedLines;
   readonly frames: CorpusFrame[];
-  /** What is still on its way to the disk. */
+  /** What is still being written to disk. */
   readonly writing: Set<Promise<unknown>>;
   nextSeq: number;
   windows: number;
   withFrame: number;
   tileNames: readonly string[];
-  /** Once it has ended: all that was told of it until now is on the disk. */
+  /** Resolves after the end, when everything reported so far is on disk. */
   saved: Promise<void>;
   isSaveDue: boolean;
 }
 
-/** The page may be wrong about when a recording began, but not by more than it takes to start one. */
+/**
+ * The page may be wrong about when a recording started, but by no more than the time it takes to start
+ * one.
+ */
 const LONGEST_START_MS = 60_000;
-/** A page that doesn't tell it starts the recording a little after the sound. */
+/** If the page doesn't say when the sound started, it was slightly before the recording. */
 const LATE_START_MS = 1000;
 
 const NOT_RECORDING = { ok: false, error: 'no active session' } as const;
 
 export interface RecorderOptions {
-  /** Where the bundles lie. */
+  /** The folder for the bundles. */
   readonly root?: string;
   readonly now?: () => number;
 }
@@ -115,9 +118,9 @@ export interface RecorderOptions {
 export function createCorpusRecorder(options: RecorderOptions = {}): CorpusRecorder {
   const { root, now = Date.now } = options;
   let session: Session | undefined;
-  /** The one before, of which there may be more to tell. */
+  /** The previous recording, about which more may still arrive. */
   let ended: Session | undefined;
-  /** Starts run one after the other, and an end that comes meanwhile waits for them. */
+  /** Starts run one after the other, and an end that arrives in the meantime waits for them. */
   let starting: Promise<unknown> = Promise.resolve();
 
   const openSession = async (
@@ -162,7 +165,7 @@ export function createCorpusRecorder(options: RecorderOptions = {}): CorpusRecor
     await save(ending);
   };
 
-  /** Detaches the running session at once. */
+  /** Detaches the current session immediately. */
   const end = async (ending: Session, endedAt = now()): Promise<void> => {
     session = undefined;
     ending.endedAt = endedAt;
@@ -172,7 +175,10 @@ export function createCorpusRecorder(options: RecorderOptions = {}): CorpusRecor
     await finished;
   };
 
-  /** The recording that the window's sound is in; the running one for whoever doesn't tell. */
+  /**
+   * Returns the recording that contains the window's sound. If the caller doesn't say when it started,
+   * that is the current one.
+   */
   const recordingOf = (windowStartMs: number | undefined): Session | undefined =>
     windowStartMs === undefined
       ? session
@@ -181,7 +187,7 @@ export function createCorpusRecorder(options: RecorderOptions = {}): CorpusRecor
             each && windowStartMs > each.startedAt - LATE_START_MS && windowStartMs < each.endedAt,
         );
 
-  /** What is told of a recording that has ended is saved once more. */
+  /** If more is reported about a finished recording, it is saved again. */
   const noteChange = (changed: Session): void => {
     if (changed === session || changed.isSaveDue) return;
     changed.isSaveDue = true;
@@ -196,7 +202,7 @@ export function createCorpusRecorder(options: RecorderOptions = {}): CorpusRecor
   const offsetIn = ({ startedAt }: Session, absTsMs = now()): number =>
     Math.max(0, Math.round((Number.isFinite(absTsMs) ? absTsMs : now()) - startedAt));
 
-  /** Works on the session of the call, whose end waits for it. */
+  /** Runs on the session that is current at the time of the call. That session's end waits for it. */
   const write = <Result>(work: (to: Session) => Promise<Result>): Promise<Result | Refusal> => {
     if (!session) return Promise.resolve(NOT_RECORDING);
     const { writing } = session;
@@ -215,12 +221,12 @@ export function createCorpusRecorder(options: RecorderOptions = {}): CorpusRecor
       const calledAt = now();
       const { startedAt: told = calledAt } = meta;
       const startedAt = Math.abs(calledAt - told) <= LONGEST_START_MS ? told : calledAt;
-      // What is missing of the last recording keeps the next one from nothing.
+      // If the last recording is incomplete, that doesn't affect the next one.
       const finished = session && end(session, startedAt).catch(tellFailure);
       const started = starting.then(async () => {
         await finished;
         await ended?.saved;
-        // It is gone on with.
+        // The recording is being continued.
         if (ended?.meetingId === meetingId) ended = undefined;
         session = await openSession(meetingId, meta, startedAt);
       });

@@ -3,7 +3,10 @@ import { join } from 'node:path';
 
 import { type Env, envText } from '../../shared/env.ts';
 
-/** Where a development build keeps what it records. Each writer makes its folder when it writes. */
+/**
+ * Returns where a development build stores its recordings. Each writer creates its folder when it first
+ * writes.
+ */
 export function resolveCorpusRoot(env: Env = process.env): {
   root: string;
   source: 'env' | 'internal';

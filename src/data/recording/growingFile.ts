@@ -1,10 +1,10 @@
 import type { FileHandle } from 'node:fs/promises';
 
-/** A file that is written piece by piece while more pieces come. */
+/** A file that is written piece by piece, while more pieces arrive. */
 export interface GrowingFile {
-  /** Where the next piece will begin, also of pieces that are still being written. */
+  /** Where the next piece will start, including pieces that are still being written. */
   readonly end: number;
-  /** Its place is settled at the call, whatever order the pieces reach the disk in. */
+  /** The position is determined by the call, in whatever order the pieces reach the disk. */
   append(bytes: Uint8Array): Promise<void>;
 }
 
@@ -22,7 +22,10 @@ export function createGrowingFile(file: FileHandle, start: number): GrowingFile 
   };
 }
 
-/** One write may take only a part, as when the disk is nearly full: the next one then says why. */
+/**
+ * A single write may only store a part, for example if the disk is nearly full. The next one then fails
+ * with the reason.
+ */
 export async function writeWhole(
   file: FileHandle,
   bytes: Uint8Array,

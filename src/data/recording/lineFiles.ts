@@ -7,8 +7,8 @@ export type Line = string | Buffer;
 /** Files of lines in one folder, which only their owner can read. */
 export interface LineFiles {
   /**
-   * Lines are made and written one at a time, in the order of the calls; a failed one holds up no
-   * other. `name` becomes the file's, whatever stands in it.
+   * Creates and writes one line at a time, in the order of the calls. A failed line doesn't hold up the
+   * others. `name` becomes the name of the file, whatever it contains.
    */
   append(name: string, makeLine: () => Line | Promise<Line>): Promise<void>;
 }

@@ -3,16 +3,19 @@ import { RECORD_FRAME_BYTES, RECORD_SAMPLE_RATE } from './recordingFormat.ts';
 
 /** Ten milliseconds. */
 const MIC_FRAME_SAMPLES = 160;
-/** Louder frames hold a voice. */
+/** Louder frames contain a voice. */
 const MIC_VOICED_RMS = 0.012;
-/** Below this mean nothing came from the microphone. */
+/** If the mean is below this, nothing came from the microphone. */
 const MIC_SILENCE_RMS = 0.001;
 
-/** Whether the engineer's microphone was heard, by all that was recorded of it. */
+/** Determines from the whole recording whether the engineer's microphone was heard. */
 export interface MicrophoneMeter {
-  /** Takes both channels as they are recorded. What is left of the last frame is not counted. */
+  /** Takes both channels as they are recorded. Doesn't count an incomplete last frame. */
   add(samples: Uint8Array): void;
-  /** What the page declared, with what was measured in place of its guesses; none without either. */
+  /**
+   * Returns what the page declared, with measurements in place of its guesses. Undefined if there are
+   * neither.
+   */
   stamp(
     declared: Readonly<Record<string, unknown>> | undefined,
   ): Record<string, unknown> | undefined;
@@ -48,7 +51,7 @@ export function createMicrophoneMeter(): MicrophoneMeter {
   };
 }
 
-/** The second channel's, where 1 is as loud as it gets. */
+/** Returns the RMS of the second channel, where 1 is the maximum. */
 function microphoneRms(samples: DataView, start: number, end: number): number {
   let sum = 0;
   for (let at = start + 2; at < end; at += RECORD_FRAME_BYTES) {

@@ -1,9 +1,9 @@
 import type { ChannelEvidence, CorpusTranscriptEntry } from './corpusBundle.ts';
 
-/** Something said in a meeting that is recorded. */
+/** Something that was said in a meeting while it is being recorded. */
 export interface RecordedLine {
   readonly text: string;
-  /** 1 for what the engineer said; anything else is the far end's. */
+  /** 1 if the engineer said it. Anything else means the far end. */
   readonly channel?: unknown;
   readonly speaker?: number | null | undefined;
   readonly speakerName?: string | undefined;
@@ -11,9 +11,9 @@ export interface RecordedLine {
   readonly channelEvidence?: ChannelEvidence | undefined;
   readonly isFinal?: boolean | undefined;
   readonly confidence?: number | undefined;
-  /** Epoch milliseconds; now unless given. */
+  /** Epoch milliseconds. Defaults to now. */
   readonly absTsMs?: number | undefined;
-  /** When the sound began in which it was heard. */
+  /** When the sound that contained it started. */
   readonly windowStartMs?: number | undefined;
 }
 
@@ -22,7 +22,7 @@ export interface RecordedLines {
   add(line: RecordedLine, tsMs: number): void;
 }
 
-/** Numbers the far end's names as they first appear, after those of the entries that are there. */
+/** Numbers the far end's names in order of appearance, continuing after the existing entries. */
 export function createRecordedLines(earlier: readonly CorpusTranscriptEntry[]): RecordedLines {
   const entries = [...earlier];
   const numbers = new Map<string, number>();

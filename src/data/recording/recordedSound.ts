@@ -5,15 +5,18 @@ import { buildWavHeader, WAV_HEADER_BYTES } from '../../shared/encodeWav.ts';
 import { createGrowingFile, writeWhole } from './growingFile.ts';
 import { RECORD_CHANNELS, RECORD_FRAME_BYTES, RECORD_SAMPLE_RATE } from './recordingFormat.ts';
 
-/** The sound of a recording: a whole WAV file after each piece, whatever becomes of the program. */
+/**
+ * The sound of a recording. After each piece it is a complete WAV file, whatever happens to the
+ * program.
+ */
 export interface RecordedSound {
-  /** How long it plays, with the pieces that are still being written. */
+  /** How long it plays, including pieces that are still being written. */
   readonly ms: number;
   append(samples: Uint8Array): Promise<void>;
   close(): Promise<void>;
 }
 
-/** Goes on behind the sound that the file holds already. */
+/** Continues after the sound that the file already contains. */
 export async function openRecordedSound(path: string): Promise<RecordedSound> {
   const file = await open(path, constants.O_RDWR | constants.O_CREAT);
   const { size } = await file.stat();
@@ -38,7 +41,7 @@ export async function openRecordedSound(path: string): Promise<RecordedSound> {
       await writeHeader();
     },
     async close() {
-      // The headers of two pieces may have changed places.
+      // The headers for two pieces may have been written in the wrong order.
       await writeHeader().catch(() => undefined);
       await close();
     },

@@ -2,14 +2,17 @@ import { type FileHandle, open } from 'node:fs/promises';
 
 import { createGrowingFile, type GrowingFile } from './growingFile.ts';
 
-/** The screen as the page recorded it: one stream in pieces. There is no file before the first one. */
+/**
+ * The screen as recorded by the page: one stream in pieces. There is no file until the first one
+ * arrives.
+ */
 export interface RecordedVideo {
   readonly bytes: number;
   append(chunk: Uint8Array): Promise<void>;
   close(): Promise<void>;
 }
 
-/** Two streams don't make one: `otherPath` is for a recording that goes on behind an earlier one. */
+/** Two streams can't be joined, so a recording that is continued uses `otherPath`. */
 export function createRecordedVideo(path: string, otherPath: string): RecordedVideo {
   let opened: Promise<{ file: FileHandle; pieces: GrowingFile }> | undefined;
   let bytes = 0;

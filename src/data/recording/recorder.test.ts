@@ -21,18 +21,21 @@ beforeEach(() => {
   recorder = createCorpusRecorder({ root, now: () => clock });
 });
 
-/** A tenth of a second, the second channel as loud as said and the first one numbered. */
+/**
+ * Returns a tenth of a second. The second channel has the given loudness, and the first contains the
+ * number.
+ */
 function piece(number: number, loudness = 0): Uint8Array {
   const samples = Int16Array.from({ length: 3200 }, (_, at) => (at % 2 === 0 ? number : loudness));
   return new Uint8Array(samples.buffer);
 }
 
-test('a meeting becomes a bundle, with its sound in the order in which it came', async () => {
+test('a meeting becomes a bundle, with its sound in the order in which it arrived', async () => {
   const mic = { device: 'Headset', healthy: false, fault: 'guess' };
   expect(await recorder.start('mtg-1', { userId: 'u', mic })).toEqual({ ok: true });
   await Promise.all([1, 2, 3].map((number) => recorder.pushAudio(piece(number, 16_384))));
   const { audioWav, dir } = corpusPaths('mtg-1', root);
-  // Nobody else on the machine may hear it.
+  // Nobody else on the machine may listen to it.
   expect(statSync(dir).mode & 0o777).toBe(0o700);
   const file = readFileSync(audioWav);
   expect([file.length, file.readUInt32LE(4), file.readUInt32LE(40)]).toEqual([
@@ -106,13 +109,13 @@ test('a meeting becomes a bundle, with its sound in the order in which it came',
   expect(readFileSync(paths.videoWebm, 'utf8')).toBe('webm');
 });
 
-test('a recording that is started again goes on behind what it holds', async () => {
+test('a recording that is started again continues after what it contains', async () => {
   await recorder.start('mtg-1');
   await recorder.pushAudio(piece(1));
   await recorder.pushFrame('QUFB');
   await recorder.pushVideo(Buffer.from('first'));
   recorder.pushTranscript({ text: 'Before', speakerName: 'Ana' });
-  // Another start finishes the one that runs.
+  // Another start finishes the current one.
   clock += 60_000;
   await recorder.start('mtg-1');
   await recorder.pushAudio(piece(2));
@@ -137,10 +140,10 @@ test('a recording that is started again goes on behind what it holds', async () 
   ]);
 });
 
-test('the last words of a meeting are in its own recording, also when the next one has begun', async () => {
+test('the last words of a meeting are in its own recording, even if the next one has started', async () => {
   const said = (text: string, windowStartMs: number) =>
     recorder.pushTranscript({ text, windowStartMs, absTsMs: windowStartMs + 40 });
-  // The request takes its time.
+  // The request takes a moment.
   clock += 700;
   await recorder.start('first', { startedAt: T0 });
   await recorder.pushFrame('QUFB', T0 + 300);
@@ -151,7 +154,7 @@ test('the last words of a meeting are in its own recording, also when the next o
   recorder.noteTileNames(['Ana'], T0 + 5000);
   recorder.noteTileNames(['Ben'], T0 + 8500);
   said('Goodbye', T0 + 5000);
-  // Of a meeting that was never recorded.
+  // Belongs to a meeting that was never recorded.
   expect(said('Long ago', T0 - 90_000)).toMatchObject({ ok: false });
   await recorder.stop();
 
@@ -173,7 +176,7 @@ test('the last words of a meeting are in its own recording, also when the next o
   });
 });
 
-test('what is silent is told as silent, and what was never heard as the page saw it', async () => {
+test('a silent microphone is reported as silent, and an unheard one as the page saw it', async () => {
   await recorder.start('quiet', { mic: { healthy: true } });
   await recorder.pushAudio(piece(9_000));
   await recorder.stop();
@@ -194,14 +197,14 @@ test.each(['', '..', '.', 'a/b', 'a\\b'])('%j names no bundle', async (name) => 
   expect([recorder.isActive(), readdirSync(root)]).toEqual([false, []]);
 });
 
-test('an end that comes while the recording still starts ends it', async () => {
+test('an end that arrives while the recording is still starting ends it', async () => {
   const started = recorder.start('mtg-1');
   expect(await recorder.stop()).toEqual({ ok: true, meetingId: 'mtg-1' });
   await started;
   expect(recorder.isActive()).toBe(false);
 });
 
-test('a recording that can’t be finished is told, and the next one begins', async () => {
+test('a recording that can’t be finished is reported, and the next one starts', async () => {
   const error = vi.spyOn(console, 'error').mockReturnValue();
   await recorder.start('gone');
   rmSync(join(root, 'gone'), { recursive: true });
@@ -214,7 +217,7 @@ test('a recording that can’t be finished is told, and the next one begins', as
   error.mockRestore();
 });
 
-test('the page records over the bridge, and only where recording is on', async () => {
+test('the page records over the bridge, but only if recording is on', async () => {
   const router = createTestRouter();
   expect(registerCorpusRecorderIpc(router, { root }, { KELVO_BAKEOFF_RECORD: 'off' })).toBeNull();
   await expect(router.request('corpus:stop')).rejects.toThrow('No handler');

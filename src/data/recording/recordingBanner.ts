@@ -15,7 +15,7 @@ const STREAMS = [
   { label: 'interactions', isOn: interactionsDumpEnabled },
 ];
 
-/** Shows at every launch what is about to be recorded, and where. */
+/** Shows at every launch what will be recorded, and where. */
 export function printRecordingBanner(flavour: BuildFlavour, env: Env = process.env): void {
   const labels = (on: boolean) =>
     STREAMS.filter((stream) => stream.isOn(env) === on)

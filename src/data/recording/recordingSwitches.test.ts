@@ -19,7 +19,7 @@ afterEach(() => {
   error.mockReset();
 });
 
-test('a stream is off for the words for off alone', () => {
+test('a stream is off only for the words that mean "off"', () => {
   const off = ['0', 'false', ' OFF ', 'No\n'];
   const on = [undefined, '', '1', 'yes', 'disabled', 'off!'];
   expect([...off, ...on].filter(isExplicitlyDisabled)).toEqual(off);

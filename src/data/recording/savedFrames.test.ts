@@ -14,7 +14,7 @@ beforeEach(async () => {
 
 const FRAME = Buffer.from('jpeg bytes').toString('base64');
 
-test('files each frame under the meeting of the moment, with an index', async () => {
+test('stores each frame under the meeting of that moment, with an index', async () => {
   const store = createFrameStore({ root, enabled: true, now: () => 7 });
   await store.persist('gather', FRAME);
   store.setMeeting('../m:1');

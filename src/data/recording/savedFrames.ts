@@ -9,13 +9,13 @@ import { capturedFramesDir } from './corpusRoot.ts';
 /** "detect": came with a window of audio. "gather": read from the screen for a card. */
 export type SavedFrameSource = 'detect' | 'gather';
 
-/** Keeps the frames that models saw as pictures to browse, a folder for each meeting. */
+/** Stores the frames that models saw as pictures to browse, in one folder per meeting. */
 export interface FrameStore {
   readonly enabled: boolean;
   readonly root: string;
-  /** Frames from now on belong to this meeting; an empty id changes nothing. */
+  /** From now on, frames belong to this meeting. An empty id changes nothing. */
   setMeeting(id: MeetingId | undefined): void;
-  /** Callers don't wait, and drop a failure: a capture never suffers from it. */
+  /** Callers don't wait, and ignore failures, because a capture must never be affected. */
   persist(source: SavedFrameSource, base64: string | undefined, tsMs?: number): Promise<void>;
 }
 
@@ -45,7 +45,7 @@ export function createFrameStore(options: {
   };
 }
 
-/** Reads its switch as it loads: by then a packaged build has switched it off. */
+/** Reads its switch when it is loaded. By then, a packaged build has switched it off. */
 export const frameStore = createFrameStore({
   root: capturedFramesDir(),
   enabled: persistFramesEnabled(),

@@ -9,7 +9,7 @@ import { createScreenCapture } from './screenCapture.ts';
 function setUp({ env = {}, platform = 'linux' }: { env?: Env; platform?: string } = {}) {
   const events: string[] = [];
   const frames: (string | undefined)[] = [];
-  /** What the screen shows, one entry a read; a read without one fails. */
+  /** What the screen shows, one entry per read. A read without an entry fails. */
   const screens: string[] = [];
   const reader = {
     ...SAMPLE_SCREEN,
@@ -49,7 +49,7 @@ function setUp({ env = {}, platform = 'linux' }: { env?: Env; platform?: string 
   return { router, capture, events, frames, screens, active };
 }
 
-test('a capture pins the configuration, and its end lets go what was held back', async () => {
+test('a capture pins the configuration, and its end releases what was held back', async () => {
   const { capture, events, frames, screens, active } = setUp();
   screens.push('A', 'A', 'A');
   await active({ active: true, userId: 'u1', sourceId: 'window:1' });
@@ -95,7 +95,7 @@ test.each<[string | undefined, number]>([
   expect(count).toBe(sent);
 });
 
-test('the screen-change experiment reads the screen only when it is on', async () => {
+test('the screen-change experiment reads the screen only if it is on', async () => {
   const off = setUp({ env: { KELVO_SCREEN_CHANGE_TRIGGER: 'true' } });
   off.capture.setActive({ active: true });
   expect(await off.router.request('screen-change:enabled')).toEqual({ enabled: false });

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 
 import { createDetectFrameCache } from './detectFrameCache.ts';
 
-test('keeps the last six windows, the one recorded again as the newest', () => {
+test('keeps the last six windows, and a window that is recorded again counts as the newest', () => {
   const cache = createDetectFrameCache();
   for (const start of [1, 2, 3, 4, 5, 6, 1, 7]) cache.record(start, `frame ${start}`);
   cache.record(8, '');

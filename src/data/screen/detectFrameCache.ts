@@ -4,13 +4,13 @@ import type { ScreenFrame } from './screenFrame.ts';
 const DEFAULT_MAX_WINDOWS = 6;
 
 /**
- * The frames of the last windows, by the window's start, so that a gather sees the very picture that
- * its topic was detected on.
+ * The frames of the last windows, by the start of the window, so that a gather sees exactly the picture
+ * in which its topic was detected.
  */
 export interface DetectFrameCache {
-  /** Ignores a window without a frame or without a usable start. */
+  /** Ignores a window without a frame or without a valid start. */
   record(windowStartMs: number, frameJpegBase64: string | undefined): void;
-  /** The frame of exactly that window: a neighbour's may show another speaker. */
+  /** Returns the frame of exactly that window, because a neighbouring one may show another speaker. */
   get(windowStartMs: number | undefined): ScreenFrame | undefined;
   reset(): void;
 }

@@ -5,7 +5,7 @@ import type { ScreenFrame } from './screenFrame.ts';
 
 const frame = (base64: string): ScreenFrame => ({ base64, mediaType: 'image/jpeg' });
 
-/** A grabber whose screen shows what `screen.shows` says. */
+/** Creates a grabber whose screen shows what `screen.shows` says. */
 function setUp(deps: Partial<FrameGrabberDeps> = {}) {
   const screen = { shows: 'A', reads: 0 };
   const grabber = createFrameGrabber({
@@ -24,7 +24,7 @@ function setUp(deps: Partial<FrameGrabberDeps> = {}) {
   return { grabber, screen, grab };
 }
 
-test('sends each new screen up to the ceiling, and a static one only once', async () => {
+test('sends each new screen up to the limit, and an unchanged one only once', async () => {
   const { grabber, grab } = setUp({ maxFramesPerSession: 2 });
   const seen = [];
   for (const shows of ['A', 'A', 'B', 'C', 'C', 'B', 'A']) seen.push(await grab(shows));
@@ -33,21 +33,21 @@ test('sends each new screen up to the ceiling, and a static one only once', asyn
   expect(await grab('B')).toBe('B');
 });
 
-test('a pinned frame takes the place of the read and passes the same checks', async () => {
+test('a pinned frame replaces the read, and passes the same checks', async () => {
   const { grabber, screen } = setUp();
   expect(await grabber.grab({ pinned: frame('P') })).toEqual({ frame: frame('P') });
   expect(await grabber.grab({ pinned: frame('P') })).toMatchObject({ skipReason: 'unchanged' });
   expect(screen.reads).toBe(0);
 });
 
-test('without a capture the screen is not read, and a pinned frame stays', async () => {
+test('without a capture the screen isn’t read, and a pinned frame stays here', async () => {
   const { grabber, screen, grab } = setUp({ isCaptureActive: () => false });
   expect(await grab('A')).toBe('inactive');
   expect(await grabber.grab({ pinned: frame('P') })).toMatchObject({ skipReason: 'inactive' });
   expect(screen.reads).toBe(0);
 });
 
-test('a stop during the read withdraws the frame, even when the next capture has begun', async () => {
+test('a stop during the read withdraws the frame, even if the next capture has started', async () => {
   let active = true;
   let duringRead = (): void => {
     active = false;

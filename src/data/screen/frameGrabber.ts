@@ -2,28 +2,31 @@ import type { ScreenFrame } from './screenFrame.ts';
 
 export type FrameSkipReason = 'inactive' | 'error' | 'no_source' | 'unchanged' | 'ceiling';
 
-/** A frame to send, or none; without a reason the engineer has switched frames off. */
+/** A frame to send, or none. If there is no reason, the engineer has switched frames off. */
 export interface FrameGrabResult {
   readonly frame: ScreenFrame | null;
   readonly skipReason?: FrameSkipReason;
 }
 
-/** The screen as it was in the given window of the meeting, by its start, or as it is now. */
+/**
+ * Returns the screen as it was in the given window of the meeting, identified by its start, or as it is
+ * now.
+ */
 export type GrabFrame = (triggerWindowMs: number | undefined) => Promise<FrameGrabResult>;
 
 export interface FrameGrabberDeps {
   isCaptureActive(): boolean;
   captureFrame(): Promise<ScreenFrame | null>;
   hashFrame?(frame: ScreenFrame): string;
-  /** Frames that may be sent in one meeting; no limit when absent. */
+  /** How many frames may be sent in one meeting. If missing, there is no limit. */
   readonly maxFramesPerSession?: number | undefined;
 }
 
-/** The one gate through which a gather sees the screen. */
+/** The only way for a gather to see the screen. */
 export interface FrameGrabber {
-  /** Never fails. A pinned frame takes the place of a new read and passes the same checks. */
+  /** Never fails. A pinned frame replaces the read, and passes the same checks. */
   grab(options?: { pinned?: ScreenFrame | undefined }): Promise<FrameGrabResult>;
-  /** Begins a new meeting. */
+  /** Starts a new meeting. */
   reset(): void;
 }
 
@@ -44,7 +47,7 @@ export function createFrameGrabber(deps: FrameGrabberDeps): FrameGrabber {
       } catch {
         return skip('error');
       }
-      // The engineer may have stopped while the screen was read: no frame leaves after a stop.
+      // The engineer may have stopped while the screen was being read. No frame may leave after that.
       if (!deps.isCaptureActive() || meeting !== meetingAtStart) return skip('inactive');
       if (!frame) return skip('no_source');
       const key = hashFrame(frame);

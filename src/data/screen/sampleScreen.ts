@@ -5,7 +5,7 @@ const PIXEL_PNG =
 const PIXEL_JPEG =
   '/9j/2wBDABALDA4MChAODQ4SERATGCgaGBYWGDEjJR0oOjM9PDkzODdASFxOQERXRTc4UG1RV19iZ2hnPk1xeXBkeFxlZ2P/wAALCAABAAEBAREA/8QAFAABAAAAAAAAAAAAAAAAAAAABv/EABQQAQAAAAAAAAAAAAAAAAAAAAD/2gAIAQEAAD8AIP/Z';
 
-/** What test mode sees in place of the real screen. */
+/** What test mode sees instead of the real screen. */
 export const SAMPLE_SCREEN: ScreenReader = {
   listSources: async () => [
     { id: 'screen:1', name: 'Screen 1', thumbnail: PIXEL_PNG },

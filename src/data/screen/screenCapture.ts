@@ -6,16 +6,19 @@ import { createScreenChangeTrigger, type ScreenChangeReason } from './screenChan
 import { hashFrame, type ScreenFrame } from './screenFrame.ts';
 import type { ScreenReader } from './screenReader.ts';
 
-/** What else a capture's start and end concern. Asked at each start and end, for parts come late. */
+/**
+ * What else depends on the start and end of a capture. Read again each time, because some parts are
+ * created late.
+ */
 export interface CaptureListeners {
-  /** Keeps the configuration as it is for the length of the capture. */
+  /** Keeps the configuration unchanged for the duration of the capture. */
   pinConfig(): void;
   unpinConfig(): void;
-  /** The user whose capture starts, when the page named one. Must not throw. */
+  /** The user whose capture is starting, if the page named one. Must not throw. */
   onUserCaptures(userId: UserId): void;
-  /** A capture starts; `onCaptureEnded` follows, whatever ends it. */
+  /** A capture is starting. `onCaptureEnded` always follows, whatever ends it. */
   onCaptureStarted(): void;
-  /** What was held back for the capture may show now. */
+  /** What was held back during the capture may be shown now. */
   onCaptureEnded(): void;
 }
 
@@ -29,21 +32,21 @@ export interface ScreenCaptureOptions {
 export interface CaptureRequest {
   readonly active: boolean;
   readonly userId?: UserId | undefined;
-  /** The meeting's window, chosen by the page. */
+  /** The meeting's window, as chosen by the page. */
   readonly sourceId?: string | undefined;
 }
 
-/** Whether a meeting is captured, and what may be seen of the screen meanwhile. */
+/** Whether a meeting is being captured, and what may be seen of the screen in the meantime. */
 export interface ScreenCapture {
   isActive(): boolean;
   /** The page starts or stops a capture. */
   setActive(request: CaptureRequest): void;
-  /** A page that reloads, leaves or crashes can't say that its capture has ended. */
+  /** A page that reloads, leaves or crashes can't report the end of its capture. */
   onPageGone(): void;
-  /** A frame for a gather, if one may be sent now. */
+  /** Returns a frame for a gather, if one may be sent now. */
   readonly grabFrame: FrameGrabber['grab'];
   readonly screenChangeEnabled: boolean;
-  /** Looks at the screen once and says whether it has just settled into a new view. */
+  /** Looks at the screen once, and returns whether it has just settled on a new view. */
   screenChangeShouldFire(): Promise<ScreenChangeCheck>;
 }
 
@@ -103,7 +106,7 @@ export function createScreenCapture(options: ScreenCaptureOptions): ScreenCaptur
       const frame = screenCaptureActive
         ? await captureCurrentScreenFrame().catch(() => null)
         : null;
-      // A capture that ended during the read takes its frame with it.
+      // If the capture ended during the read, its frame must not be used.
       if (!screenCaptureActive) {
         screenChangeTrigger.observe(null);
         return { fire: false, enabled: true, reason: 'inactive' };
@@ -113,7 +116,7 @@ export function createScreenCapture(options: ScreenCaptureOptions): ScreenCaptur
   };
 }
 
-/** A set value that is no positive number means that there is no ceiling, an empty one included. */
+/** Any value that isn't a positive number means that there is no limit, even an empty one. */
 function perCaptureCeiling(value: string | undefined, builtIn: number): number | undefined {
   if (value === undefined) return builtIn;
   const ceiling = Number(value);

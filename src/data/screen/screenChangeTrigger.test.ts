@@ -11,7 +11,7 @@ const SHORT = {
   fired: 'F',
 };
 
-/** One letter for each distinct screen, "-" for a look without a frame. */
+/** One letter for each different screen; "-" is a look without a frame. */
 function reasonsFor(screens: string, maxFiresPerSession?: number): string {
   const trigger = createScreenChangeTrigger({ maxFiresPerSession });
   return screens
@@ -35,7 +35,7 @@ test.each([
   expect(reasonsFor(screens, ceiling)).toBe(reasons);
 });
 
-test('a new meeting starts from nothing', () => {
+test('a new meeting starts from scratch', () => {
   const trigger = createScreenChangeTrigger({ maxFiresPerSession: 1 });
   const fires = () => ['A', 'B', 'B'].map((screen) => trigger.observe(screen).fire);
   expect(fires()).toEqual([false, false, true]);

@@ -11,17 +11,17 @@ export interface ScreenChangeDecision {
   readonly reason: ScreenChangeReason;
 }
 
-/** Says when the shared screen has settled into a view that wasn't there before. */
+/** Detects when the shared screen has settled on a view that wasn't there before. */
 export interface ScreenChangeTrigger {
-  /** Takes one look at the screen: the frame's hash, or null when there was none. */
+  /** Processes one look at the screen: the frame's hash, or null if there was none. */
   observe(frameHash: string | null): ScreenChangeDecision;
-  /** Begins a new meeting. */
+  /** Starts a new meeting. */
   reset(): void;
 }
 
 /**
- * Scrolling, video and typing change a screen all the time, and each false alarm costs a gather. So
- * a view counts once it has changed and then stood still for one look, and only once in a meeting.
+ * Scrolling, video and typing change a screen all the time, and each false alarm costs a gather. So a
+ * view counts only if it has changed and then stayed the same for one look, and only once per meeting.
  */
 export function createScreenChangeTrigger({
   maxFiresPerSession = Infinity,

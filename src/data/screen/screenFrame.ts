@@ -2,9 +2,9 @@ import { createHash } from 'node:crypto';
 
 import type { ShellDisplay, ShellImage } from '../../shell/types.ts';
 
-/** One picture of the screen in the form in which it goes to a model. */
+/** A picture of the screen in the form that is sent to a model. */
 export interface ScreenFrame {
-  /** JPEG bytes, without a data URL's prefix. */
+  /** JPEG bytes, without the prefix of a data URL. */
   readonly base64: string;
   readonly mediaType: 'image/jpeg';
 }
@@ -14,16 +14,16 @@ export interface Size {
   readonly height: number;
 }
 
-/** The longest side of a frame that a model gets: larger ones cost more and show no more. */
+/** The longest side of a frame for a model. Larger frames cost more without showing more. */
 export const MAX_SEND_LONG_EDGE = 2048;
-/** Lower, and small letters get a halo that models misread. */
+/** Any lower, and small letters get halos that models misread. */
 export const FRAME_JPEG_QUALITY = 92;
 
 const FALLBACK_CAPTURE_SIZE: Size = { width: 1920, height: 1080 };
 
 /**
- * The box in which to ask for captures. The system fits every source into it, so anything smaller
- * than the displays' physical pixels would blur a window before a model sees it.
+ * Returns the size in which to request captures. The system shrinks every source to fit, so anything
+ * smaller than the displays' physical pixels would blur a window before a model sees it.
  */
 export function physicalCaptureSize(
   displays: readonly Pick<ShellDisplay, 'size' | 'scaleFactor'>[],
@@ -34,7 +34,10 @@ export function physicalCaptureSize(
   return { width: longest('width'), height: longest('height') };
 }
 
-/** The size to shrink a frame to, or none when it goes as it is: frames are never enlarged. */
+/**
+ * Returns the size to which a frame must be reduced, or undefined if it can be sent unchanged. Frames
+ * are never enlarged.
+ */
 export function sendResizeTarget(
   width: number,
   height: number,
@@ -46,7 +49,7 @@ export function sendResizeTarget(
   return { width: Math.round(width * scale), height: Math.round(height * scale) };
 }
 
-/** The JPEG bytes to send. The same pixels always give the same bytes. */
+/** Returns the JPEG bytes to send. The same pixels always produce the same bytes. */
 export function encodeFrameForSend(
   image: Pick<ShellImage, 'getSize' | 'resize' | 'toJPEG'>,
 ): Buffer {
@@ -56,7 +59,7 @@ export function encodeFrameForSend(
   return frame.toJPEG(FRAME_JPEG_QUALITY);
 }
 
-/** Tells frames apart without keeping them. */
+/** Identifies frames without storing them. */
 export function hashFrame(frame: ScreenFrame): string {
   return createHash('sha256').update(frame.base64).digest('hex');
 }

@@ -80,7 +80,7 @@ test.each<[string, ShellCaptureSource[], string | undefined, string | null, stri
   warn.mockRestore();
 });
 
-test('lists previews, and gives the page what it asks for or null', async () => {
+test('lists previews, and returns what the page requests, or null', async () => {
   const { reader, asked } = readerOver(TWO_SCREENS);
   expect((await reader.listSources())[0]).toEqual({
     id: 'window:1',
@@ -94,7 +94,7 @@ test('lists previews, and gives the page what it asks for or null', async () => 
   expect(await reader.captureCurrentScreen()).toBe(jpeg('screen:1'));
 });
 
-test('reads one after the other, also after one that failed', async () => {
+test('runs reads one after the other, even after one has failed', async () => {
   const { reader, frameOf, reads } = readerOver([source('screen:1')]);
   await Promise.all([frameOf(), reader.captureCurrentScreen(), frameOf('screen:1')]);
   expect(reads.most).toBe(1);

@@ -3,7 +3,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import type { ShellCaptureSource, ShellImage, ShellScreen } from '../../shell/types.ts';
 import { encodeFrameForSend, physicalCaptureSize, type ScreenFrame } from './screenFrame.ts';
 
-/** A screen or window that can be captured, as the page lists it. */
+/** A screen or window that can be captured, as listed by the page. */
 export interface CaptureSource {
   readonly id: string;
   readonly name: string;
@@ -13,28 +13,30 @@ export interface CaptureSource {
 
 export interface ScreenReader {
   listSources(): Promise<CaptureSource[]>;
-  /** The source as a JPEG data URL, or null when it isn't there. */
+  /** Returns the source as a JPEG data URL, or null if it doesn't exist. */
   captureScreenshot(sourceId: string): Promise<string | null>;
-  /** The first screen as a JPEG data URL, or null without one. */
+  /** Returns the first screen as a JPEG data URL, or null if there is none. */
   captureCurrentScreen(): Promise<string | null>;
-  /** The window as a frame for a model; the first screen when there is no such window to see. */
+  /**
+   * Returns the window as a frame for a model. If that window isn't visible, returns the first screen.
+   */
   captureFrame(windowSourceId: string | undefined): Promise<ScreenFrame | null>;
 }
 
 type SourceKind = 'screen' | 'window';
 
 const THUMBNAIL_SIZE = { width: 150, height: 150 };
-/** Smaller ones are minimised windows. */
+/** Anything smaller is a minimised window. */
 const MIN_USABLE_FRAME_PX = 64;
-/** A read that hangs must not keep a gather waiting, nor the reads behind it. */
+/** A read that hangs must hold up neither a gather nor the reads after it. */
 const READ_TIMEOUT_MS = 10_000;
 
 export function createScreenReader(screen: ShellScreen): ScreenReader {
   let lastRead: Promise<unknown> = Promise.resolve();
 
   /**
-   * The system draws every source of the kinds asked for, some 24 MB each, to give one of them. So
-   * each caller asks for the kind that it wants, and the reads run one after the other.
+   * To return one source, the system draws all sources of the requested kinds, about 24 MB each. So
+   * callers request only the kind that they need, and reads run one after the other.
    */
   const inTurn = <Result>(read: () => Promise<Result>): Promise<Result> => {
     const result = lastRead.then(() => Promise.race([read(), readTimeout()]));

@@ -1,4 +1,4 @@
-/** How deep live surfacing may dig for a card, from the cheapest to the deepest. */
+/** How thoroughly live surfacing may research a card, from the cheapest to the most thorough. */
 export const COST_MODES = ['light', 'workhorse', 'ultra'] as const;
 
 export type CostMode = (typeof COST_MODES)[number];
@@ -6,9 +6,9 @@ export type CostMode = (typeof COST_MODES)[number];
 export const DEFAULT_COST_MODE: CostMode = 'workhorse';
 
 export interface ModeKnobs {
-  /** The most model turns of one gather: each sends all that was said before it again. */
+  /** The most model turns in one gather. Each of them sends the whole conversation again. */
   readonly maxTurns: number;
-  /** When a gather is to see the screen. Nothing acts on it yet. */
+  /** When a gather should see the screen. Not used yet. */
   readonly visionPolicy: 'on-change' | 'always';
 }
 
@@ -22,7 +22,7 @@ export function isCostMode(value: unknown): value is CostMode {
   return COST_MODES.some((mode) => mode === value);
 }
 
-/** The knobs of the mode; those of the default one for anything else. */
+/** Returns the settings of the mode. For anything else, those of the default mode. */
 export function resolveModeKnobs(mode: unknown): ModeKnobs {
   return MODE_KNOBS[isCostMode(mode) ? mode : DEFAULT_COST_MODE];
 }

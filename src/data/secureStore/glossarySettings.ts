@@ -4,20 +4,20 @@ import type { MessageRouter } from '../../bridge/router.ts';
 import { asRecord } from '../../shared/input.ts';
 import { persistInFile, type SettingPersistence } from './setting.ts';
 
-/** The whole list goes out with every audio window of a meeting. */
+/** Every audio window of a meeting includes the whole list. */
 export const MAX_GLOSSARY_TERMS = 40;
 export const MAX_TERM_LENGTH = 60;
 
-/** The engineer's own vocabulary, by which speech recognition spells. */
+/** The engineer's own vocabulary, which speech recognition uses for spelling. */
 export interface GlossarySettings {
   get(): readonly string[];
-  /** Gives the list as it was stored. */
+  /** Returns the list as it was stored. */
   set(terms: readonly unknown[]): Promise<readonly string[]>;
 }
 
 const FORM = { member: 'terms', isValid: isList, error: 'terms must be an array of strings' };
 
-/** The usable terms in their order, trimmed, each once whatever its letter case. */
+/** Returns the valid terms in their original order, trimmed and without duplicates, ignoring case. */
 export function normalizeGlossary(terms: readonly unknown[]): string[] {
   const kept = new Map<string, string>();
   for (const entry of terms) {

@@ -5,7 +5,7 @@ import type { Env } from '../../shared/env.ts';
 import { INFERENCE_MODES, type InferenceMode, localInferenceEnabled } from './inferenceModes.ts';
 import { createSetting, oneOf, persistInFile, registerSet, type Setting } from './setting.ts';
 
-/** The mode that the engineer chose, whether or not it is honoured now. */
+/** The mode that the engineer chose, whether or not it applies now. */
 export type InferenceModeSettings = Setting<InferenceMode>;
 
 const FORM = oneOf('mode', INFERENCE_MODES);
@@ -16,14 +16,14 @@ export async function createDefaultInferenceModeSettings(
   folder: string,
   env: Env = process.env,
 ): Promise<InferenceModeSettings> {
-  // What was chosen may have kept every word on this machine.
+  // The damaged choice may have kept everything that is said on this machine.
   const ifUnreadable = localInferenceEnabled(env) ? 'local' : undefined;
   return await createInferenceModeSettings(
     persistInFile(join(folder, 'kelvo-inference-mode.json'), FORM, { ifUnreadable }),
   );
 }
 
-/** `checkLocalHealth` tells whether the local model server answers. */
+/** `checkLocalHealth` returns whether the local model server responds. */
 export function registerInferenceModeIpc(
   router: MessageRouter,
   settings: InferenceModeSettings,
@@ -43,13 +43,13 @@ export function registerInferenceModeIpc(
   });
 }
 
-/** Asks the local model server's health route, which lies beside its versioned API. Never fails. */
+/** Asks the local model server's health route, which is next to its versioned API. Never fails. */
 export async function checkLocalHealth(baseUrl: string, timeoutMs = 1500): Promise<boolean> {
   try {
     const reply = await fetch(`${baseUrl.replace(/\/v1\/?$/, '')}/health`, {
       signal: AbortSignal.timeout(timeoutMs),
     });
-    // The status says it all.
+    // The status is enough.
     reply.body?.cancel().catch(() => undefined);
     return reply.ok;
   } catch {

@@ -11,7 +11,7 @@ import { createDefaultKeyStore } from './keyStore.ts';
 import { createDefaultProviderSettings } from './providerSettings.ts';
 import { seedFromEnv } from './seedFromEnv.ts';
 
-/** Seals for one user; what another one sealed doesn't open. */
+/** Encrypts for one user. What was encrypted for another one can't be decrypted. */
 function secretsOf(user: string, available = true): ShellSecretStorage {
   return {
     isEncryptionAvailable: () => available,
@@ -31,7 +31,7 @@ const keyFile = (folder: string) => join(folder, 'kelvo-keys.json');
 const members = async (folder: string) =>
   Object.keys(JSON.parse(await readFile(keyFile(folder), 'utf8')) as object);
 
-test('keys survive a restart in their order, and the file never shows one', async () => {
+test('keys survive a restart in order, and are never readable in the file', async () => {
   const folder = newTestFolder();
   const store = await createDefaultKeyStore(folder, secretsOf('ann'));
   await Promise.all([
@@ -51,7 +51,7 @@ test('keys survive a restart in their order, and the file never shows one', asyn
   expect(await members(folder)).toEqual(['figma']);
 });
 
-test('keys that cannot be opened now read as empty and outlive every write', async () => {
+test('keys that can’t be decrypted now count as empty, and survive every write', async () => {
   const folder = newTestFolder();
   const anns = await createDefaultKeyStore(folder, secretsOf('ann'));
   await anns.set('claude', 'sk-ann');
@@ -93,7 +93,7 @@ test.each([
   expect(await members(folder)).toEqual(['brave']);
 });
 
-test('without a secret store nothing is written, the call fails, and the key still serves', async () => {
+test('without a secret store nothing is written and the call fails, but the key still works', async () => {
   const folder = newTestFolder();
   const store = await createDefaultKeyStore(folder, secretsOf('ann', false));
   const router = createTestRouter();
@@ -107,7 +107,7 @@ test('without a secret store nothing is written, the call fails, and the key sti
   await expect(stat(keyFile(folder))).rejects.toThrow('ENOENT');
 });
 
-test('the page fills and empties slots, and the first provider key chooses its provider', async () => {
+test('the page fills and empties slots, and the first provider key selects its provider', async () => {
   const folder = newTestFolder();
   const store = await createDefaultKeyStore(folder, secretsOf('ann'));
   const providerSettings = await createDefaultProviderSettings(folder);
@@ -146,7 +146,7 @@ test('the page fills and empties slots, and the first provider key chooses its p
   }
 });
 
-test('empty slots are seeded from the environment, whole credentials only', async () => {
+test('empty slots are filled from the environment, but only with complete credentials', async () => {
   const store = await createDefaultKeyStore(newTestFolder(), secretsOf('ann'));
   await store.set('figma', 'entered');
   const env = {

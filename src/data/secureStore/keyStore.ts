@@ -6,32 +6,33 @@ import type { ShellSecretStorage } from '../../shell/types.ts';
 import { isServiceKey, type ServiceKey } from './serviceKeys.ts';
 
 /**
- * Every credential of the program, decrypted once and kept in memory, so that reading one never
- * waits. Values never reach the disk in the clear.
+ * All of the program's credentials, decrypted once and kept in memory, so that reading one never waits.
+ * Values are never written to disk unencrypted.
  */
 export interface SecureKeyStore {
   get(service: ServiceKey): string | null;
   has(service: ServiceKey): boolean;
-  /** The filled slots, in the order in which they were first stored. */
+  /** Returns the filled slots, in the order in which they were first stored. */
   list(): ServiceKey[];
-  /** Whether the operating system's secret store stands behind the encryption now. */
+  /** Returns whether the encryption currently uses the operating system's secret store. */
   isSecure(): boolean;
-  /** Current at once, also when writing the file fails. */
+  /** Takes effect immediately, even if writing the file fails. */
   set(service: ServiceKey, value: string): Promise<void>;
   delete(service: ServiceKey): Promise<void>;
 }
 
-/** Follows a slot's name where a new value stands beside one that can't be opened now. */
+/** Added to a slot's name if it has a new value as well as one that can't be decrypted now. */
 const EARLIER = '.earlier';
 
-/** The file holds one record: slot to the base64 of its encrypted value. */
+/** The file contains one record, from slots to their encrypted values in base64. */
 export async function createSecureKeyStore(
   encryption: ShellSecretStorage,
   file: SettingsFile,
 ): Promise<SecureKeyStore> {
   const values = new Map<ServiceKey, string>();
-  // Sealed under a key that is out of reach now, such as another user's or a locked key ring's.
-  // These slots read as empty, but a later start may open them: every write carries them over.
+  // Values encrypted with a key that isn't available now, such as another user's or one in a locked key
+  // ring. These slots count as empty, but a later start may be able to decrypt them, so every write
+  // keeps them.
   const unopened = new Map<ServiceKey, string>();
 
   for (const [name, sealed] of Object.entries(asRecord(await file.load()))) {
@@ -78,7 +79,7 @@ export async function createSecureKeyStore(
   };
 }
 
-/** The keys of `kelvo-keys.json` in the user-data folder. */
+/** Creates the store for `kelvo-keys.json` in the user-data folder. */
 export async function createDefaultKeyStore(
   userDataFolder: string,
   secretStorage: ShellSecretStorage,

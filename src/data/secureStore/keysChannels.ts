@@ -5,11 +5,11 @@ import { autoSelectProviderForKey, type ProviderSettings } from './providerSetti
 import { isServiceKey, type ServiceKey } from './serviceKeys.ts';
 
 /**
- * The page's view of the key store: it can fill and empty slots and see which are filled, but never
- * reads a value back.
+ * Gives the page access to the key store: it can fill and empty slots and see which are filled, but
+ * never read a value back.
  *
- * `onKeySet` hears of every key that was stored. `getProviderSettings` is a getter because the
- * provider settings are built after the key store.
+ * `onKeySet` is called for every key that is stored. `getProviderSettings` is a getter because the
+ * provider settings are created after the key store.
  */
 export function registerKeysIpc(
   router: MessageRouter,

@@ -12,24 +12,27 @@ import {
   type SettingPersistence,
 } from './setting.ts';
 
-/** A setting that is no more than a value. */
+/** A setting that consists of a single value. */
 interface Entry<Name, Member extends string, Value, Unset> {
   /** Its channels are `NAME:get` and `NAME:set`. */
   readonly name: Name;
   readonly file: string;
   readonly form: SettingForm<Value, Member>;
-  /** Holds until something is chosen. */
+  /** Applies until something is chosen. */
   readonly default: Value;
-  /** What the program's readers get until then, where that isn't the default. */
+  /** What the program's readers get until then, if that isn't the default. */
   readonly unset?: Unset;
-  /** Holds while the file is damaged, where the default might allow what the engineer had forbidden. */
+  /**
+   * Applies while the file is damaged, if the default might allow something that the engineer had
+   * forbidden.
+   */
   readonly ifUnreadable?: Value;
   readonly tidy?: (value: Value) => Value;
-  /** The line in the log at the start, without any words of the engineer's. */
+  /** Returns the line that is logged at the start, without any of the engineer's words. */
   readonly ready: (value: Value | Unset) => string;
 }
 
-/** The entry with all that follows from it. */
+/** Returns the entry with everything that follows from it. */
 export function plainSetting<
   const Name extends string,
   const Member extends string,
@@ -42,7 +45,7 @@ export function plainSetting<
   const createDefault = (folder: string) =>
     create(persistInFile(join(folder, file), form, { ifUnreadable }));
   const register = (router: MessageRouter, settings: Setting<Value, Unset>): void => {
-    // The channels' types are made from the entry.
+    // The types of the channels are derived from the entry.
     const reply = () => ({ [form.member]: settings.get() ?? entry.default }) as never;
     router.handle(`${name}:get` as RequestChannel, reply);
     registerSet(router, `${name}:set` as SetChannel, form, settings);

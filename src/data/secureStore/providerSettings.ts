@@ -5,7 +5,7 @@ import { PROVIDER_IDS, type ProviderId, providerForKeyService } from '../../mode
 import type { ServiceKey } from './serviceKeys.ts';
 import { createSetting, oneOf, persistInFile, registerSet, type Setting } from './setting.ts';
 
-/** The provider that the engineer chose, whatever the environment or the inference mode make of it. */
+/** The provider that the engineer chose, regardless of the environment and the inference mode. */
 export type ProviderSettings = Setting<ProviderId>;
 
 const FORM = oneOf('provider', PROVIDER_IDS);
@@ -17,8 +17,8 @@ export async function createDefaultProviderSettings(folder: string): Promise<Pro
 }
 
 /**
- * Chooses the provider whose key was just stored, as long as nothing was chosen. Gives the provider
- * that it chose.
+ * Selects the provider whose key was just stored, unless one has already been chosen. Returns the
+ * provider that it selected.
  */
 export async function autoSelectProviderForKey(
   settings: ProviderSettings,

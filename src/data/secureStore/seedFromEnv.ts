@@ -3,13 +3,13 @@ import type { SecureKeyStore } from './keyStore.ts';
 import type { ServiceKey } from './serviceKeys.ts';
 
 /**
- * Fills empty slots from the environment, for development builds; a value that somebody entered
- * always wins. Gives the slots that it filled.
+ * Fills empty slots from the environment, for development builds. A value that somebody entered always
+ * takes priority. Returns the slots that it filled.
  */
 export async function seedFromEnv(store: SecureKeyStore, env: Env): Promise<ServiceKey[]> {
   const first = (...names: string[]): string | undefined =>
     names.map((name) => envText(env, name)).find((value) => value !== undefined);
-  /** JSON of all the members, or none when a variable of one is missing. */
+  /** Returns the JSON of all fields, or undefined if one of their variables is missing. */
   const record = (variables: Readonly<Record<string, string>>): string | undefined => {
     const members = Object.entries(variables).map(([member, name]) => [member, envText(env, name)]);
     return members.some(([, value]) => value === undefined)

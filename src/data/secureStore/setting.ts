@@ -3,11 +3,11 @@ import type { MessageRouter } from '../../bridge/router.ts';
 import { asRecord } from '../../shared/input.ts';
 import { createSettingsFile } from '../../shared/settingsFile.ts';
 
-/** One choice of the engineer, kept in memory: readers ask for it afresh at each use. */
+/** One of the engineer's choices, kept in memory. Readers ask for it each time they need it. */
 export interface Setting<Value, Unset = null> {
-  /** `Unset` when nothing was chosen: null where the readers know the default. */
+  /** Returns `Unset` if nothing has been chosen: null if the readers know the default. */
   get(): Value | Unset;
-  /** Current at once, also when storing it fails. */
+  /** Takes effect immediately, even if storing it fails. */
   set(value: Value): Promise<void>;
 }
 
@@ -17,7 +17,7 @@ export interface SettingPersistence<Value> {
   save(value: Value): Promise<void>;
 }
 
-/** `tidy` brings into shape what is chosen, and what a file edited by hand holds. */
+/** `tidy` normalises what is chosen, and what a manually edited file contains. */
 export async function createSetting<Value, Unset = null>(
   persistence: SettingPersistence<Value>,
   unset: Unset = null as Unset,
@@ -35,11 +35,11 @@ export async function createSetting<Value, Unset = null>(
   };
 }
 
-/** How a setting stands in its file and in the page's requests: as the one member of a record. */
+/** The form of a setting in its file and in the page's requests: a record with this one field. */
 export interface SettingForm<Value, Member extends string = string> {
   readonly member: Member;
   readonly isValid: (value: unknown) => value is Value;
-  /** Answers a request without a valid value. */
+  /** The answer to a request without a valid value. */
   readonly error: string;
 }
 
@@ -76,8 +76,8 @@ function read<Value>({ member, isValid }: SettingForm<Value>, record: unknown): 
 }
 
 /**
- * `indent` is for files that people edit. A damaged file reads as nothing chosen, unless `ifUnreadable`
- * says what else it counts as.
+ * `indent` is for files that people edit. A damaged file counts as nothing chosen, unless
+ * `ifUnreadable` is set.
  */
 export function persistInFile<Value>(
   path: string,

@@ -35,7 +35,7 @@ import {
 interface Case {
   readonly name: string;
   readonly file: string;
-  /** Builds the setting over the folder and puts it on the router. */
+  /** Creates the setting in the folder and registers its channels. */
   readonly start: (router: MessageRouter, folder: string) => Promise<void>;
   readonly get: RequestChannel;
   readonly set: RequestChannel;
@@ -44,7 +44,7 @@ interface Case {
   readonly written: string;
   readonly refused: readonly unknown[];
   readonly error: string;
-  /** Contents that read as nothing chosen; of one that may have forbidden something there are none. */
+  /** Contents that count as nothing chosen. Empty for a setting that may have forbidden something. */
   readonly invalid: readonly string[];
 }
 
@@ -136,14 +136,14 @@ const CASES: readonly Case[] = [
 ];
 
 describe.each(CASES)('$name', (setting) => {
-  /** A process that starts over the folder. */
+  /** Starts a process that uses the folder. */
   async function started(folder: string) {
     const router = createTestRouter();
     await setting.start(router, folder);
     return router;
   }
 
-  test('survives a restart; what is refused changes nothing', async () => {
+  test('survives a restart, and a rejected value changes nothing', async () => {
     const folder = newTestFolder();
     const router = await started(folder);
     expect(await router.request(setting.get)).toEqual(setting.unset);
@@ -209,7 +209,7 @@ test('no two settings share a file or channels', () => {
   expect(new Set(settings.map(({ name }) => name)).size).toBe(settings.length);
 });
 
-test('the glossary keeps usable terms once, in their first form, up to its limit', () => {
+test('the glossary keeps valid terms once, in their first form, up to its limit', () => {
   const terms = ['  Kelvo ', 'x', '2024', 'kelvo', 'Zarn v2', 7, null, 'ZARN V2', '😀', '-1'];
   expect(normalizeGlossary(terms)).toEqual(['Kelvo', 'Zarn v2', '😀', '-1']);
   expect(normalizeGlossary(['a'.repeat(61), 'b'.repeat(60)])).toEqual(['b'.repeat(60)]);
@@ -218,7 +218,7 @@ test('the glossary keeps usable terms once, in their first form, up to its limit
   expect(normalizeGlossary([...unusable, ...many])).toEqual(many.slice(0, 40));
 });
 
-test('a project identity is trimmed, then cut, also when the file was edited by hand', async () => {
+test('a project identity is trimmed and then cut, even if the file was edited manually', async () => {
   const folder = newTestFolder();
   const path = join(folder, 'kelvo-identity.json');
   await writeFile(path, JSON.stringify({ identity: `  ${'a'.repeat(199)} tail` }));
@@ -228,7 +228,7 @@ test('a project identity is trimmed, then cut, also when the file was edited by 
   expect(settings.get()).toBe('');
 });
 
-test('the local server is healthy only when its root says so in time', async () => {
+test('the local server counts as healthy only if its root says so in time', async () => {
   const server = createServer((request, reply) => {
     if (request.url === '/health') reply.writeHead(200).write('a body that never ends');
     else if (request.url === '/busy/health') reply.writeHead(503).end();

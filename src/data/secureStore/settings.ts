@@ -4,12 +4,12 @@ import { COST_MODES, DEFAULT_COST_MODE } from './costModes.ts';
 import { plainSetting } from './plainSetting.ts';
 import { anyOf, oneOf } from './setting.ts';
 
-/** The line goes out with every model request that carries the project's context. */
+/** Every model request with the project's context includes this line. */
 export const MAX_IDENTITY_CHARS = 200;
 
 /**
- * The settings that are no more than a value, each under the name of its group in the bridge. Its
- * file, its channels with their replies, and its start follow from here.
+ * The settings that consist of a single value, each under the name of its group in the bridge. Its
+ * file, its channels with their replies, and its start are derived from this.
  */
 export const SETTINGS = {
   /** Whether live surfacing may look at the shared screen. */
@@ -22,8 +22,8 @@ export const SETTINGS = {
     ready: (enabled) => `Screen-capture setting ready (enabled: ${enabled})`,
   }),
   /**
-   * The engineer's own line on the ticket board in hand, in place of the identity that is derived
-   * from meetings. Empty means: derive it.
+   * The engineer's own line about the current ticket board, which replaces the identity derived from
+   * meetings. If it is empty, the identity is derived.
    */
   projectIdentity: plainSetting({
     name: 'project-identity',
@@ -34,7 +34,7 @@ export const SETTINGS = {
     ready: (line) =>
       `Project-identity setting ready (override: ${line ? 'set' : 'none — derived'})`,
   }),
-  /** How deep live surfacing digs for a card. */
+  /** How thoroughly live surfacing researches a card. */
   costMode: plainSetting({
     name: 'cost-mode',
     file: 'kelvo-cost-mode.json',
@@ -45,7 +45,7 @@ export const SETTINGS = {
   }),
 };
 
-// Steps of these by name, for tests and benches. A new setting needs none.
+// Some of these by name, for tests and benches. A new setting doesn't need to be added.
 export const {
   create: createScreenCaptureSettings,
   createDefault: createDefaultScreenCaptureSettings,
@@ -67,7 +67,7 @@ type RecordOf<Each extends AnySetting> = {
   [Member in Each['form']['member']]: Each['default'];
 };
 
-/** What the page can ask of these settings. */
+/** What the page can request about these settings. */
 export type SettingRequests = {
   [Each in AnySetting as `${Each['name']}:get`]: () => RecordOf<Each>;
 } & { [Each in AnySetting as `${Each['name']}:set`]: (request: RecordOf<Each>) => Answer };

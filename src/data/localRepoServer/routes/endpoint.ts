@@ -11,7 +11,9 @@ import {
   SecretFileError,
 } from '../services/repoPathGuard.ts';
 
-/** How a failure with these words is answered: with its own message unless another one is given. */
+/**
+ * How to answer a failure that contains these words: with its own message, unless another one is given.
+ */
 export interface FailureRule {
   readonly words: RegExp;
   readonly status: number;
@@ -19,17 +21,17 @@ export interface FailureRule {
   readonly message?: string;
 }
 
-/** How any other failure is answered, with status 500, and what stands before it in the log. */
+/** How to answer any other failure, with status 500, and how to start its log line. */
 export interface OtherFailure {
   readonly label: string;
   readonly code: string;
   readonly message: string;
 }
 
-/** A request that lacks something or holds something else than it should. */
+/** A request with missing or invalid content. */
 export class InvalidRequest extends Error {}
 
-/** Answers failures too; the first rule that fits one holds. */
+/** Also answers failures, using the first rule that matches. */
 export function endpoint(
   answer: (request: LoopbackRequest) => Promise<LoopbackReply>,
   rules: readonly FailureRule[],
@@ -49,7 +51,9 @@ export function endpoint(
   };
 }
 
-/** The path guard's messages repeat the path, whose words must not pass for what went wrong. */
+/**
+ * The path guard's messages repeat the path, and the words in it must not be mistaken for the reason.
+ */
 function wordsOf(error: unknown): string {
   if (error instanceof RepoPathError) return OUTSIDE_REPO_MESSAGE;
   return error instanceof SecretFileError ? SECRET_FILE_MESSAGE : errorText(error);

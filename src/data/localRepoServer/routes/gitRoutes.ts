@@ -10,7 +10,7 @@ const REPO_NOT_FOUND: FailureRule = { words: /not found/, status: 404, code: 'RE
 const MAX_COMMITS = 100;
 
 export function gitRoutes(gitService: GitService): LoopbackRoute[] {
-  /** `what` is asked for, in words for the log and the reply. */
+  /** `what` names the requested data in the log and in the reply. */
   const route = (
     name: string,
     what: string,

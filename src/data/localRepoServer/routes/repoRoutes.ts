@@ -103,7 +103,7 @@ export function repoRoutes(
   ];
 }
 
-/** Pages in a browser are told of more languages than the program's own page. */
+/** Pages in a browser see more languages than the program's own page. */
 const MORE_LANGUAGE_NAMES = {
   ...LANGUAGE_NAMES,
   '.vue': 'Vue',

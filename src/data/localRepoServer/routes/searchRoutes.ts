@@ -8,7 +8,7 @@ export function searchRoutes({
   repoConfigService,
   searchService,
 }: Pick<Repositories, 'repoConfigService' | 'searchService'>): LoopbackRoute[] {
-  /** The matching lines of each repository, with those around them. */
+  /** Returns the matching lines of each repository, with the lines around them. */
   async function searchCode(query: string, body: Readonly<Record<string, unknown>>) {
     const repoIds = listOf(body['repoIds']);
     const fileTypes = listOf(body['fileTypes']).map((type) => type.replace(/^\./, ''));

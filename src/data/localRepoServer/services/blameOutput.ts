@@ -1,8 +1,8 @@
 export interface BlameLine {
-  /** In the current file, from 1. */
+  /** In the current file, starting at 1. */
   readonly lineNumber: number;
   readonly content: string;
-  /** What changed the line last. What git doesn't tell is empty. */
+  /** The last change to the line. Whatever git doesn't say is empty. */
   readonly commit: BlameCommit;
 }
 
@@ -22,7 +22,7 @@ export interface BlameResult {
 
 const HEADER = /^([0-9a-f]{40})\s+\d+\s+(\d+)/;
 
-/** Reads `git blame --porcelain`, which describes each commit only where it first comes up. */
+/** Parses `git blame --porcelain`, which describes each commit only at its first occurrence. */
 export function parseBlameOutput(output: string): BlameResult {
   const known = new Map<string, BlameCommit>();
   const lines: BlameLine[] = [];
@@ -31,7 +31,7 @@ export function parseBlameOutput(output: string): BlameResult {
     const [, hash, lineNumber] = HEADER.exec(rows[at] ?? '') ?? [];
     if (hash === undefined) continue;
     const start = at + 1;
-    // The line's own text follows what is told of its commit, behind a tab.
+    // The line's own text follows the description of its commit, after a tab.
     for (at = start; at < rows.length && !rows[at]?.startsWith('\t'); at++);
     const commit = known.get(hash) ?? readCommit(hash, rows.slice(start, at));
     known.set(hash, commit);

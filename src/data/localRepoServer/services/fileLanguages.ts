@@ -43,7 +43,7 @@ const EXT_TO_LANGUAGE = new Map(
   ),
 );
 
-/** The language by the name's extension, as editors and models call it. */
+/** Returns the language for the name's extension, as editors and models call it. */
 export function languageLabel(path: string): string {
   return EXT_TO_LANGUAGE.get(extname(path).toLowerCase()) ?? 'plaintext';
 }

@@ -45,7 +45,7 @@ it('reads lines of a text file', async () => {
   }
 });
 
-it('says in fixed words why a file is not read', async () => {
+it('says in fixed words why a file isn’t read', async () => {
   const zeroAt = (position: number) => Buffer.from(`${'a'.repeat(position)}\0`);
   await mkdir(join(folder, 'src'));
   await writeFile(join(folder, 'large'), 'a'.repeat(1_048_577));
@@ -102,7 +102,7 @@ it('lists folders as a tree of limited depth', async () => {
   await expect(files.getTree('a', '.git')).rejects.toThrow('secret-bearing file is blocked');
 });
 
-/** A folder's names; one with children as a list that begins with its own. */
+/** Returns a folder's names. One with children becomes a list that starts with its own name. */
 function names(node: TreeNode): unknown[] {
   const children = node.type === 'directory' ? node.children : [];
   return children.map((child) => {

@@ -15,9 +15,9 @@ export interface RepoFileContent {
   /** The selected lines, without numbers. */
   readonly content: string;
   readonly language: string;
-  /** Of the whole file; a final line feed counts an empty last line. */
+  /** Of the whole file. A final line feed counts as an additional empty line. */
   readonly totalLines: number;
-  /** From 1. */
+  /** Starting at 1. */
   readonly startLine: number;
   /** Inclusive. */
   readonly endLine: number;
@@ -30,9 +30,9 @@ export type TreeNode =
   | {
       readonly name: string;
       readonly type: 'directory';
-      /** Below the repository's folder; "." for that folder itself. */
+      /** Relative to the repository's folder, which itself is ".". */
       readonly path: string;
-      /** Folders first; empty at the depth limit. */
+      /** Folders first. Empty at the depth limit. */
       readonly children: readonly TreeNode[];
     }
   | {
@@ -52,7 +52,7 @@ export interface RepoTree {
 
 /** Reads files and lists folders of the connected repositories. */
 export interface FileService {
-  /** Lines count from 1, both ends included; without them the whole file comes. */
+  /** Lines are numbered from 1, and both ends are included. Without them, returns the whole file. */
   readFile(
     repoId: string,
     filePath: string,
@@ -61,8 +61,8 @@ export interface FileService {
   ): Promise<RepoFileContent>;
   getTree(repoId: string, subPath?: string, depth?: number): Promise<RepoTree>;
   /**
-   * The folders alone, by path and the shallow ones first, of a repository of any size: it is read as far
-   * as the caller goes on.
+   * Yields only folders, shallow ones first and then by path. The repository may be of any size,
+   * because it is read only as far as the caller continues.
    */
   listFolders(repoId: string, depth: number): AsyncIterable<string>;
 }
@@ -115,13 +115,13 @@ export function createFileService(repos: Pick<RepoConfigService, 'resolveRepoPat
   };
 }
 
-/** The messages' words tell callers what was wrong. */
+/** Callers recognise the problem by the words of these messages. */
 async function readTextFile(path: string): Promise<Buffer> {
   const info = await stat(path).catch(() => {
     throw new Error('File not found');
   });
   if (info.isDirectory()) throw new Error('Path is a directory, not a file');
-  // Reading a named pipe would wait for somebody to write into it.
+  // Reading a named pipe would wait until somebody writes to it.
   if (!info.isFile()) throw new Error('Path is not a regular file');
   if (info.size > MAX_FILE_SIZE) {
     throw new Error(`File too large: ${info.size} bytes (max ${MAX_FILE_SIZE})`);
@@ -133,7 +133,7 @@ async function readTextFile(path: string): Promise<Buffer> {
   return bytes;
 }
 
-/** A folder that cannot be listed shows no children. */
+/** A folder that can't be listed has no children. */
 async function buildTree(root: string, folder: string, depth: number): Promise<TreeNode> {
   const entries = depth > 0 ? await readdir(folder, { withFileTypes: true }).catch(() => []) : [];
   const shown = entries.filter(({ name }) => isShownInTrees(name)).toSorted(foldersFirst);

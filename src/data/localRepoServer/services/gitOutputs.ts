@@ -1,14 +1,14 @@
-// What git prints for the git service, and how it is read. NUL characters part the fields: names may
-// hold anything else.
+// What git prints for the git service, and how to parse it. Fields are separated by NUL characters,
+// because names may contain anything else.
 
 export interface BranchList {
-  /** Empty when the current branch has no commit yet. */
+  /** Empty if the current branch has no commit yet. */
   readonly current: string;
   readonly branches: readonly Branch[];
 }
 
 export interface Branch {
-  /** As "main" or "origin/main". */
+  /** For example "main" or "origin/main". */
   readonly name: string;
   readonly isRemote: boolean;
   readonly lastCommit: string;
@@ -46,9 +46,9 @@ export interface ChangedFile {
 }
 
 export interface RepoStatus {
-  /** "unknown" when a commit is checked out without a branch. */
+  /** "unknown" if a commit is checked out without a branch. */
   readonly branch: string;
-  /** Commits that the upstream branch lacks. */
+  /** Commits that the upstream branch doesn't have. */
   readonly ahead: number;
   readonly behind: number;
   readonly staged: readonly string[];
@@ -61,7 +61,7 @@ export const BRANCH_FORMAT = '%(refname)%00%(symref)%00%(objectname:short)%00%(H
 export function parseBranches(output: string): BranchList {
   const branches = output.split('\n').flatMap((line): Branch[] => {
     const [ref, symref, lastCommit, mark] = line.split('\0');
-    // What stands for another branch, such as origin/HEAD, is none itself.
+    // An alias for another branch, such as origin/HEAD, isn't a branch itself.
     if (!ref || symref || lastCommit === undefined) return [];
     const name = ref.replace(/^refs\/(heads|remotes)\//, '');
     const isRemote = ref.startsWith('refs/remotes/');
@@ -72,7 +72,7 @@ export function parseBranches(output: string): BranchList {
 
 export const LOG_FORMAT = '%H%x00%an%x00%ae%x00%aI%x00%s';
 
-/** With `-z`, which ends each commit as its fields are parted. */
+/** With `-z`, commits end with the same character that separates their fields. */
 export function parseCommits(output: string): CommitList {
   const fields = output.split('\0');
   const commits: CommitSummary[] = [];
@@ -83,7 +83,7 @@ export function parseCommits(output: string): CommitList {
   return { commits, total: commits.length };
 }
 
-/** `git diff --numstat -z`: a moved file has an empty name, and its old and new one behind. */
+/** `git diff --numstat -z`: for a moved file the name is empty, and its old and new names follow. */
 export function parseDiff(output: string): DiffSummary {
   const fields = output.split('\0');
   const files: ChangedFile[] = [];
@@ -102,7 +102,7 @@ export function parseDiff(output: string): DiffSummary {
   };
 }
 
-/** How many fields stand before the path in each kind of changed entry. */
+/** How many fields come before the path in each kind of changed entry. */
 const FIELDS_BEFORE_PATH: Readonly<Record<string, number>> = { '1': 8, '2': 9, u: 10 };
 
 /** `git status --porcelain=v2 --branch -z` */
@@ -121,8 +121,8 @@ export function parseStatus(output: string): RepoStatus {
     const path = fields.slice(FIELDS_BEFORE_PATH[kind] ?? 1).join(' ');
     if (kind === '?') untracked.push(path);
     if (FIELDS_BEFORE_PATH[kind] === undefined) continue;
-    // The first letter tells of the index, the second of the work tree. A conflict
-    // is in no index yet.
+    // The first letter is for the index, the second for the work tree. A conflict isn't in the index
+    // yet.
     if (state[0] !== '.' && kind !== 'u') staged.push(path);
     if (state[1] !== '.') modified.push(path);
     // The old name of a moved file.

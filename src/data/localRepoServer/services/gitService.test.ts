@@ -60,7 +60,7 @@ it('lists commits of a branch, a folder or a file with an odd name', async () =>
   ]);
 });
 
-it('tells who changed each line last', async () => {
+it('says who last changed each line', async () => {
   await repo.commit('first', { 'blå bær.txt': 'one\n\ttwo\nthree\n' });
   await repo.commit('second', { 'blå bær.txt': 'one\n2\nthree\n', '.env': 'KEY=1' });
   await repo.write({ 'blå bær.txt': 'one\n2\nthree\nfour\n' });
@@ -84,7 +84,7 @@ it('tells who changed each line last', async () => {
   await expect(git.getBlame('a', '.env')).rejects.toMatchObject({ code: 'SECRET_FILE_BLOCKED' });
 });
 
-it('reads blame output that breaks off', () => {
+it('parses blame output that breaks off', () => {
   const hash = 'a'.repeat(40);
   const output = `\n${hash} 1 1 2\nauthor Zarn\n\tone\n${hash} 2 2\n\t\n${hash} 3 3 1\n`;
   const commit = { hash, shortHash: 'aaaaaaa', author: 'Zarn', date: '', message: '' };
@@ -94,7 +94,7 @@ it('reads blame output that breaks off', () => {
   ]);
 });
 
-it('sums up changes between commits and in the work tree', async () => {
+it('summarises changes between commits and in the work tree', async () => {
   await repo.commit('first', {
     'a\tb.txt': '1\n2\n',
     binary: Buffer.from('a\0'),
@@ -127,7 +127,7 @@ it('sums up changes between commits and in the work tree', async () => {
   }
 });
 
-it('tells branches and the state of the work tree', async () => {
+it('reports branches and the state of the work tree', async () => {
   const upstream = await newTestRepository();
   await upstream.commit('base', { 'a.txt': '1', 'b c.txt': '1', 'moved from': 'text\n' });
   await repo.git('remote', 'add', 'origin', upstream.folder);

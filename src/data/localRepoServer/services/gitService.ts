@@ -18,28 +18,28 @@ import { isInWorkTree } from './repoGit.ts';
 import { assertNotSecret } from './repoPathGuard.ts';
 
 export interface CommitOptions {
-  /** The branch that is checked out unless given. */
+  /** Defaults to the current branch. */
   readonly branch?: string | undefined;
-  /** 20 unless given. */
+  /** Defaults to 20. */
   readonly limit?: number | undefined;
-  /** Only commits that touch this file or folder. */
+  /** Only commits that changed this file or folder. */
   readonly path?: string | undefined;
 }
 
 export interface DiffOptions {
-  /** Without it, changes that aren't staged yet are shown. */
+  /** If missing, shows changes that aren't staged yet. */
   readonly fromCommit?: string | undefined;
-  /** The work tree unless given. */
+  /** Defaults to the work tree. */
   readonly toCommit?: string | undefined;
   readonly path?: string | undefined;
 }
 
-/** Reads history and state of the connected repositories. Changes nothing in them. */
+/** Reads the history and state of the connected repositories. Never changes them. */
 export interface GitService {
   getBranches(repoId: string): Promise<BranchList>;
-  /** The newest first. */
+  /** Newest first. */
   getCommits(repoId: string, options?: CommitOptions): Promise<CommitList>;
-  /** Who last changed each line; of the whole file unless both ends are given. */
+  /** Returns who last changed each line. Covers the whole file unless both ends are given. */
   getBlame(
     repoId: string,
     filePath: string,
@@ -55,7 +55,7 @@ const DEFAULT_COMMITS = 20;
 export function createGitService(
   repos: Pick<RepoConfigService, 'getRepo' | 'resolveRepoPath'>,
 ): GitService {
-  /** Runs git in the repository's folder. */
+  /** Returns a function that runs git in the repository's folder. */
   async function getGit(repoId: string): Promise<(args: readonly string[]) => Promise<string>> {
     const repo = await repos.getRepo(repoId);
     if (!repo) throw new Error('Repository not found');
@@ -63,7 +63,10 @@ export function createGitService(
     return (args) => gitOutput(repo.path, args);
   }
 
-  /** The path below the repository's folder. What a secret file held can't be asked for either. */
+  /**
+   * Returns the path relative to the repository's folder. The history of secret files is off limits
+   * too.
+   */
   async function guardedPath(repoId: string, path: string): Promise<string> {
     const resolved = await repos.resolveRepoPath(repoId, path);
     assertNotSecret(resolved, path);
@@ -107,7 +110,7 @@ export function createGitService(
         const paths = path ? [path] : [];
         return parseDiff(await git(['diff', '--numstat', '-z', ...range, '--', ...paths]));
       } catch (error) {
-        // With a path behind it, git words an unknown revision in another way.
+        // If a path follows, git words an unknown revision differently.
         const isUnknown = /unknown revision|bad revision/.test(failureText(error));
         throw isUnknown ? new Error('Invalid commit reference') : error;
       }
@@ -121,7 +124,7 @@ export function createGitService(
   };
 }
 
-/** Names from outside must never be read as options. */
+/** Names from outside must never be taken for options. */
 function revisions(...names: readonly (string | undefined)[]): string[] {
   const given = names.filter((name) => name !== undefined && name !== '');
   return given.length > 0 ? ['--end-of-options', ...(given as string[])] : [];

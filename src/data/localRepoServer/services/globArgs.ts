@@ -4,11 +4,13 @@ export interface GlobFileHit {
   readonly repoId: string;
   readonly repoName: string;
   readonly path: string;
-  /** Missing when the file was gone by then. */
+  /** Missing if the file had disappeared by then. */
   readonly mtimeMs?: number;
 }
 
-/** More than a search through contents leaves out: freshly built files would fill the newest places. */
+/**
+ * Excludes more than a search through contents, because freshly built files would always be the newest.
+ */
 export const GLOB_EXCLUDE_GLOBS = [
   '!node_modules/**',
   '!.git/**',
@@ -30,7 +32,7 @@ export function buildGlobArgs(pattern: string, path?: string): string[] {
   return ['--files', '--hidden', '--glob', pattern, ...excludeArgs(GLOB_EXCLUDE_GLOBS), '--', root];
 }
 
-/** The newest first. */
+/** Newest first. */
 export function sortAndCapByMtime(
   hits: readonly GlobFileHit[],
   limit: number,

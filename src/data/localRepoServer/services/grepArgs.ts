@@ -3,18 +3,18 @@ import { SECRET_EXCLUDE_GLOBS } from './repoPathGuard.ts';
 export interface GrepOptions {
   /** Only the first one that is connected is searched. */
   readonly repoIds?: readonly string[] | undefined;
-  /** File or folder of the repository; all of it unless given. */
+  /** A file or folder in the repository. Defaults to all of it. */
   readonly path?: string | undefined;
-  /** A regular expression as ripgrep takes it. */
+  /** A regular expression in ripgrep's syntax. */
   readonly pattern: string;
-  /** Anything else, or none, counts as "content". */
+  /** Any other value counts as "content". */
   readonly outputMode?: 'content' | 'files_with_matches' | 'count' | undefined;
   readonly caseInsensitive?: boolean | undefined;
-  /** Lets a pattern span lines, and "." match a line's end. */
+  /** Lets a pattern span several lines, and "." match a line break. */
   readonly multiline?: boolean | undefined;
-  /** On unless false. This and what follows down to `context` count for "content" only. */
+  /** Defaults to true. This and everything down to `context` apply only to "content". */
   readonly lineNumbers?: boolean | undefined;
-  /** The matching parts alone. */
+  /** Only the matching parts. */
   readonly onlyMatching?: boolean | undefined;
   readonly before?: number | undefined;
   readonly after?: number | undefined;
@@ -22,7 +22,7 @@ export interface GrepOptions {
   /** A file type by ripgrep's name. */
   readonly type?: string | undefined;
   readonly glob?: string | undefined;
-  /** Takes the pattern as plain text. */
+  /** Treats the pattern as plain text. */
   readonly literal?: boolean | undefined;
 }
 
@@ -59,7 +59,7 @@ export function buildGrepArgs(options: GrepOptions): string[] {
   ];
 }
 
-/** The later glob wins: these stand behind the caller's, and the secrets last. */
+/** Later globs take priority: these come after the caller's, and the secrets last. */
 export function excludeArgs(globs: readonly string[]): string[] {
   return [
     ...globs.flatMap((glob) => ['--glob', glob]),
@@ -72,7 +72,7 @@ function modeArgs(options: GrepOptions): string[] {
   if (options.outputMode === 'count') return ['-c'];
   const { before, after, context } = options;
   return [
-    // One line of a generated file can be longer than all that is wanted.
+    // A single line of a generated file can be longer than everything that is wanted.
     '--max-columns',
     '4000',
     '--max-columns-preview',

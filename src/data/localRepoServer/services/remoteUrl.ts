@@ -1,8 +1,8 @@
 const SCHEME = /^[a-z][a-z0-9+.-]*:\/\//i;
 
 /**
- * The remote's address without its credentials. Only over http is the user name one of them; ssh
- * can't do without it. Paths and the form `git@host:path` hold none.
+ * Returns the remote's address without its credentials. The user name is one of them only over http;
+ * ssh needs it. Paths and the form `git@host:path` contain none.
  */
 export function redactRemoteUrl<Remote extends string | undefined>(
   remote: Remote,

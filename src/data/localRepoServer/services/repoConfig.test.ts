@@ -48,7 +48,7 @@ it('connects, refreshes and removes repositories, and keeps them for the next st
   expect([await next.refreshRepo(repo.id), (await stored()).repos]).toEqual([undefined, []]);
 });
 
-it('refuses folders that cannot be connected, also when asked twice at once', async () => {
+it('refuses folders that can’t be connected, even if asked twice at once', async () => {
   const repos = createRepoConfigService(file);
   const folder = newTestFolder();
   await writeFile(join(folder, 'file'), '');
@@ -69,7 +69,7 @@ it('refuses folders that cannot be connected, also when asked twice at once', as
   expect((await stored()).repos).toHaveLength(1);
 });
 
-it('keeps a damaged list aside', async () => {
+it('sets a damaged list aside', async () => {
   const log = vi.spyOn(console, 'warn').mockReturnValue();
   const damaged = '{"repos":[{"id":"1","name":';
   await mkdir(join(file, '..'));
@@ -83,7 +83,7 @@ it('keeps a damaged list aside', async () => {
   log.mockRestore();
 });
 
-it('takes credentials out of older lists at once', async () => {
+it('removes credentials from older lists immediately', async () => {
   const repo = { id: '1', name: 'a', path: '/a', remote: 'https://token@git.example/a' };
   await mkdir(join(file, '..'));
   await writeFile(file, JSON.stringify({ settings: DEFAULT_SETTINGS, repos: [repo] }));
@@ -106,7 +106,7 @@ it('confines paths to their repository', async () => {
   });
 });
 
-it('redacts remotes and takes names from them', () => {
+it('redacts remotes and derives names from them', () => {
   for (const [remote, redacted] of [
     [undefined, undefined],
     ['', ''],

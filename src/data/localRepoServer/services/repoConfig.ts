@@ -10,13 +10,13 @@ import { redactRemoteUrl } from './remoteUrl.ts';
 import { isInWorkTree, readCheckout } from './repoGit.ts';
 import { type ResolvedRepoPath, resolveWithinRepo } from './repoPathGuard.ts';
 
-/** One connected repository. */
+/** A connected repository. */
 export interface RepoConfig {
   readonly id: string;
   readonly name: string;
   /** The folder as it was chosen. */
   readonly path: string;
-  /** Where "origin" is fetched from, without credentials. */
+  /** The address of "origin", without credentials. */
   readonly remote?: string;
   readonly currentBranch?: string;
   readonly addedAt: string;
@@ -41,23 +41,25 @@ export type PathValidation =
   | { readonly valid: false; readonly error: string };
 
 /**
- * The repositories that the engineer has connected. Answers from memory after the first load, and
- * writes every change through. Callers tell failures apart by fixed words of their messages.
+ * The repositories that the engineer has connected. After the first load it answers from memory, and it
+ * writes every change immediately. Callers recognise failures by fixed words in their messages.
  */
 export interface RepoConfigService {
   /** In the order in which they were connected. */
   listRepos(): Promise<readonly RepoConfig[]>;
   getRepo(id: string): Promise<RepoConfig | undefined>;
   addRepo(path: string, name?: string): Promise<RepoConfig>;
-  /** False when no repository has the id. The folder stays as it is. */
+  /** Returns false if no repository has this id. The folder itself isn't touched. */
   removeRepo(id: string): Promise<boolean>;
-  /** Asks git again for branch and remote; none when no repository has the id. */
+  /**
+   * Reads the branch and the remote from git again. Resolves to undefined if no repository has this id.
+   */
   refreshRepo(id: string): Promise<RepoConfig | undefined>;
   getSettings(): Promise<RepoSettings>;
   updateSettings(changes: Partial<RepoSettings>): Promise<RepoSettings>;
   /** Never fails. */
   validatePath(repoId: string, path: string): Promise<PathValidation>;
-  /** Fails for an unknown repository and for a path that leads out of it. */
+  /** Rejects for an unknown repository, and for a path that leads out of it. */
   resolveRepoPath(repoId: string, path?: string): Promise<ResolvedRepoPath & { repo: RepoConfig }>;
 }
 
@@ -66,7 +68,7 @@ interface Content {
   readonly settings: RepoSettings;
 }
 
-/** Over `repos.json`, of which this is the only writer. */
+/** Stored in `repos.json`, which nothing else may write. */
 export function createRepoConfigService(path: string): RepoConfigService {
   const file = createSettingsFile(path, { indent: 2 });
   let content: Content = { repos: [], settings: DEFAULT_SETTINGS };
@@ -75,7 +77,7 @@ export function createRepoConfigService(path: string): RepoConfigService {
 
   async function load(): Promise<void> {
     const stored = await file.load();
-    // A damaged one stays where it is until there is something to store, and is then kept aside.
+    // A damaged file stays in place until there is something to store, and is then set aside.
     if (stored === undefined && (await exists(path))) return;
     const { repos, settings } = asRecord(stored);
     const known = Array.isArray(repos) ? repos.filter(isRepoConfig) : [];
@@ -96,7 +98,7 @@ export function createRepoConfigService(path: string): RepoConfigService {
     return content;
   }
 
-  /** Changes run one at a time: two of them must not both find a folder missing from the list. */
+  /** Changes run one at a time, so that two of them can't both find a folder missing from the list. */
   function inTurn<Result>(change: () => Promise<Result>): Promise<Result> {
     const result = lastChange.then(current).then(change);
     lastChange = result.catch(() => undefined);
@@ -171,13 +173,13 @@ export function createRepoConfigService(path: string): RepoConfigService {
   return service;
 }
 
-/** The last part of the remote's address when it is a plain name, else the folder's name. */
+/** Returns the last part of the remote's address if it is a plain name, otherwise the folder's name. */
 export function extractRepoName(folder: string, remote?: string): string {
   const name = remote?.match(/\/([\w.-]+)$/)?.[1];
   return name?.replace(/(?<=.)\.git$/, '') ?? basename(folder);
 }
 
-/** Files of earlier versions may hold remotes with credentials. */
+/** Files from earlier versions may contain remotes with credentials. */
 function withoutCredentials(repo: RepoConfig): RepoConfig {
   const remote = redactRemoteUrl(repo.remote);
   return remote === undefined || remote === repo.remote ? repo : { ...repo, remote };

@@ -9,13 +9,13 @@ export async function isInWorkTree(folder: string): Promise<boolean> {
 }
 
 export interface Checkout {
-  /** "HEAD" for a commit that is checked out without a branch. */
+  /** "HEAD" if a commit is checked out without a branch. */
   readonly currentBranch?: string;
-  /** Where "origin" is fetched from, without credentials. */
+  /** The address of "origin", without credentials. */
   readonly remote?: string;
 }
 
-/** What git can't tell is left out. */
+/** Leaves out whatever git can't say. */
 export async function readCheckout(folder: string): Promise<Checkout> {
   const [branch, origin] = await Promise.all([
     runGit(folder, ['symbolic-ref', '--quiet', '--short', 'HEAD']),

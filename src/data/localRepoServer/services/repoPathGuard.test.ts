@@ -29,7 +29,7 @@ beforeEach(async () => {
   await symlink(repo, join(folder, 'way-in'));
 });
 
-it('resolves what lies inside, also through links and where nothing exists yet', async () => {
+it('resolves paths inside the repository, even through links and where nothing exists yet', async () => {
   for (const [path, relPath, realRelPath] of [
     [undefined, '.', '.'],
     ['', '.', '.'],
@@ -46,7 +46,7 @@ it('resolves what lies inside, also through links and where nothing exists yet',
   }
 });
 
-it('refuses what leads out, by its text or through a link', async () => {
+it('refuses paths that lead out of it, by their text or through a link', async () => {
   for (const path of [
     '/etc/hosts',
     'src/../../other',
@@ -57,7 +57,7 @@ it('refuses what leads out, by its text or through a link', async () => {
     'docs/new/not-yet.md',
     'later',
     'later/x',
-    // Beside what the link "deep" leads to, not beside the link.
+    // Next to the target of the link "deep", not next to the link itself.
     'around',
   ]) {
     await expect(resolveWithinRepo(repo, path), path).rejects.toMatchObject({
@@ -70,7 +70,7 @@ it('refuses what leads out, by its text or through a link', async () => {
   await expect(resolveWithinRepo(join(folder, 'gone'), 'x')).rejects.toThrow('ENOENT');
 });
 
-it('knows secret files in any letter case, and links to them', async () => {
+it('recognises secret files in any letter case, and links to them', async () => {
   for (const path of [
     '.env',
     'config/.env.local',

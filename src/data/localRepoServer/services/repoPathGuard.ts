@@ -1,13 +1,13 @@
 import { readlink, realpath } from 'node:fs/promises';
 import { isAbsolute, join, parse, relative, resolve, sep } from 'node:path';
 
-/** A path of the outside, confined to a repository. */
+/** A path from outside, confined to a repository. */
 export interface ResolvedRepoPath {
-  /** Formed by text alone; no link is followed. */
+  /** Built from the text alone, without following links. */
   readonly fullPath: string;
-  /** Below the root; "." for the root itself. */
+  /** Relative to the root, which itself is ".". */
   readonly relPath: string;
-  /** Every link followed, also where the rest of the path doesn't exist yet. */
+  /** With every link followed, even if the rest of the path doesn't exist yet. */
   readonly realPath: string;
   readonly realRelPath: string;
 }
@@ -17,7 +17,7 @@ export const SECRET_FILE_MESSAGE = 'secret-bearing file is blocked';
 
 const MAX_LINKS = 40;
 
-/** The message repeats the path, which may hold any word: callers go by the code. */
+/** The message repeats the path, which may contain any word, so callers should check the code. */
 export class RepoPathError extends Error {
   readonly code = 'PATH_OUTSIDE_REPO';
 
@@ -29,7 +29,7 @@ export class RepoPathError extends Error {
   }
 }
 
-/** Models read the message: the system's own one would tell them that a file isn't there. */
+/** Models read this message. The system's own one would tell them that a file doesn't exist. */
 export class RepoGoneError extends Error {
   readonly code = 'ENOENT';
 
@@ -51,8 +51,8 @@ export class SecretFileError extends Error {
 }
 
 /**
- * The rule of `isSecretRepoPath` for ripgrep, to be given as `--iglob`. Globs can't spare
- * ".env.example", so searches leave it out.
+ * The rule of `isSecretRepoPath` for ripgrep, to be passed as `--iglob`. Globs can't make an exception
+ * for ".env.example", so searches leave it out.
  */
 export const SECRET_EXCLUDE_GLOBS = [
   '!.env*',
@@ -65,8 +65,8 @@ export const SECRET_EXCLUDE_GLOBS = [
 ] as const;
 
 /**
- * Confines a path to the repository, by its text and by where its links lead. Fails with
- * `RepoPathError`, or with the file system's error when the repository itself can't be reached.
+ * Confines a path to the repository, by its text and by where its links lead. Rejects with
+ * `RepoPathError`, or with the file system's error if the repository itself can't be reached.
  */
 export async function resolveWithinRepo(
   repoRoot: string,
@@ -89,9 +89,9 @@ export async function resolveWithinRepo(
   };
 }
 
-/** Whether the path names a file or folder whose only purpose is to hold credentials. */
+/** Returns whether the path names a file or folder whose only purpose is to store credentials. */
 export function isSecretRepoPath(relPath: string): boolean {
-  // Disks of Macs and Windows take any letter case for the same name.
+  // On Mac and Windows, names that differ only in case are the same.
   const parts = relPath
     .toLowerCase()
     .split(/[/\\]+/)
@@ -103,7 +103,7 @@ export function isSecretRepoPath(relPath: string): boolean {
   return name.endsWith('.pem') || /^id_(rsa|dsa|ecdsa|ed25519)/.test(name);
 }
 
-/** Refuses a secret file by its own name and by that of a link to it. */
+/** Throws for a secret file, whether named directly or through a link. */
 export function assertNotSecret(
   { relPath, realRelPath }: Pick<ResolvedRepoPath, 'relPath' | 'realRelPath'>,
   userPath: string,
@@ -117,7 +117,7 @@ export function isWithin(root: string, path: string): boolean {
   return path === root || path.startsWith(root.endsWith(sep) ? root : root + sep);
 }
 
-/** Every link followed, also where the rest of the path, or a link's target, doesn't exist. */
+/** Follows every link, even if the rest of the path, or a link's target, doesn't exist. */
 export async function realPathOf(path: string): Promise<string> {
   try {
     return await realpath(path);
@@ -132,7 +132,7 @@ export async function realPathOf(path: string): Promise<string> {
       if (root) real = root;
       const [name = '', ...others] = next.slice(root.length).split(sep);
       if (others.length > 0) rest.unshift(others.join(sep));
-      // ".." behind a link leads to the parent of what the link leads to.
+      // After a link, ".." is the parent of the link's target.
       const found = join(real, name);
       const target = await readlink(found).catch(() => undefined);
       if (target === undefined) real = found;

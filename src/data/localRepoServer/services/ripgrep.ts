@@ -4,7 +4,7 @@ import { runProgram } from '../../../shared/runProgram.ts';
 const TIMEOUT_MS = 30_000;
 
 export class RipgrepError extends Error {
-  /** None when it was ended or couldn't be started. */
+  /** Null if it was killed or couldn't be started. */
   readonly exitCode: number | null;
 
   constructor(exitCode: number | null, words: string) {
@@ -14,21 +14,21 @@ export class RipgrepError extends Error {
 }
 
 /**
- * The lines that ripgrep prints when it runs in the folder, at most `maxLines`. Files that it can't
- * read are passed over; it fails for arguments that it doesn't take and at the time limit.
+ * Returns the lines that ripgrep prints when it runs in the folder, at most `maxLines`. Skips files
+ * that can't be read. Rejects for invalid arguments and at the time limit.
  */
 export async function runRipgrep(
   folder: string,
   args: readonly string[],
   maxLines: number,
 ): Promise<string[]> {
-  // Without a program for this platform the package fails as soon as it is loaded.
+  // If the package has no program for this platform, it throws when it is loaded.
   const { rgPath } = await import('@vscode/ripgrep');
   const lines: string[] = [];
   const { code, stderr, reason } = await runProgram(
     outsideArchive(rgPath),
-    // The engineer's own settings could lead it out of the folder. Without messages about single
-    // files, what it says is why it can't search at all.
+    // The engineer's own settings could lead it out of the folder. Without messages about single files,
+    // the only thing it reports is why it can't search at all.
     ['--no-config', '--no-messages', ...args],
     {
       cwd: folder,

@@ -22,7 +22,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-it('finds lines, files and counts, with paths below the repository', async () => {
+it('finds lines, files and counts, with paths relative to the repository', async () => {
   await repo.write({ 'src/b.ts': 'call(1)\ncall(2)\n', 'a/[id]/blå.ts': 'x\nCALL(3)\n' });
   for (const [options, lines] of [
     [{ pattern: 'call', outputMode: 'content' }, ['src/b.ts:1:call(1)', 'src/b.ts:2:call(2)']],
@@ -50,7 +50,7 @@ it('finds lines, files and counts, with paths below the repository', async () =>
   }
 });
 
-it('finds text that is no regular expression, with line breaks written either way', async () => {
+it('finds text that isn’t a valid regular expression, with line breaks written either way', async () => {
   await repo.write({ 'a.ts': 'log("a\\n");\ncall(\n  1);\n' });
   for (const [pattern, lines] of [
     [String.raw`a\n"`, [String.raw`a.ts:1:log("a\n");`]],
@@ -61,7 +61,7 @@ it('finds text that is no regular expression, with line breaks written either wa
   }
 });
 
-it('starts the program that lies beside a packaged app’s archive', async () => {
+it('starts the program next to a packaged app’s archive', async () => {
   const app = newTestFolder();
   await cp(rgPath, join(app, 'app.asar.unpacked/rg'));
   vi.doMock('@vscode/ripgrep', () => ({ rgPath: join(app, 'app.asar/rg') }));
@@ -73,7 +73,7 @@ it('starts the program that lies beside a packaged app’s archive', async () =>
   }
 });
 
-it('never shows what secret files hold, in any letter case', async () => {
+it('never shows the contents of secret files, in any letter case', async () => {
   const secrets = ['.env', '.ENV.local', 'a.Pem', 'keys/ID_rsa', 'sub/.env', '.git/config'];
   await repo.write(Object.fromEntries(secrets.map((path) => [path, 'SECRET\n'])));
   await repo.write({ 'open.txt': 'SECRET\n' });
@@ -100,7 +100,7 @@ it('never shows what secret files hold, in any letter case', async () => {
   });
 });
 
-it('stops at 2,000 lines, cuts very long ones, and says why it cannot search', async () => {
+it('stops at 2,000 lines, cuts very long ones, and says why it can’t search', async () => {
   await repo.write({ 'many.txt': 'line\n'.repeat(2_500) });
   expect((await search.grep({ pattern: 'line' })).lines).toHaveLength(2_000);
   await repo.write({ 'long.txt': `long${'x'.repeat(20_000_000)}\nlong\n` });
@@ -119,7 +119,7 @@ it('stops at 2,000 lines, cuts very long ones, and says why it cannot search', a
   }
 });
 
-it('searches what it may read, whatever the engineer’s own ripgrep is set to', async () => {
+it('searches everything that it may read, whatever the engineer’s own ripgrep settings', async () => {
   await repo.write({
     'open/a.txt': 'word',
     'locked/b.txt': 'word',
@@ -140,7 +140,7 @@ it('searches what it may read, whatever the engineer’s own ripgrep is set to',
   }
 });
 
-it('finds files by name in all repositories, the newest first', async () => {
+it('finds files by name in all repositories, newest first', async () => {
   const other = newTestFolder();
   await repo.write({ 'src/a.ts': '', 'src/b.ts': '', 'node_modules/c.ts': '', 'dist/d.ts': '' });
   await mkdir(join(other, 'src'));

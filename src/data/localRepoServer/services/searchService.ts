@@ -15,7 +15,7 @@ import {
 import { RipgrepError, runRipgrep } from './ripgrep.ts';
 
 export interface GrepResult {
-  /** As ripgrep prints them, with paths below the repository's folder. */
+  /** As printed by ripgrep, with paths relative to the repository's folder. */
   readonly lines: readonly string[];
   readonly mode: GrepOptions['outputMode'];
 }
@@ -23,14 +23,14 @@ export interface GrepResult {
 export interface GlobOptions {
   readonly pattern: string;
   readonly path?: string | undefined;
-  /** All repositories unless given. */
+  /** Defaults to all repositories. */
   readonly repoIds?: readonly string[] | undefined;
-  /** 100 unless given. */
+  /** Defaults to 100. */
   readonly maxResults?: number | undefined;
 }
 
 export interface GlobResult {
-  /** The newest first. */
+  /** Newest first. */
   readonly files: readonly GlobFileHit[];
   readonly totalFiles: number;
   readonly truncated: boolean;
@@ -46,7 +46,7 @@ export const MAX_GREP_LINES = 2_000;
 export const MAX_GLOB_COLLECT = 2_000;
 
 export function createSearchService(repos: Pick<RepoConfigService, 'listRepos'>): SearchService {
-  /** In the list's order; ids of no repository are passed over. */
+  /** In the order of the list. Unknown ids are skipped. */
   async function targets(repoIds: readonly string[] = []): Promise<readonly RepoConfig[]> {
     const all = await repos.listRepos();
     return repoIds.length === 0 ? all : all.filter((repo) => repoIds.includes(repo.id));
@@ -61,12 +61,13 @@ export function createSearchService(repos: Pick<RepoConfigService, 'listRepos'>)
       const search = (more?: Partial<GrepOptions>) =>
         runRipgrep(repo.path, buildGrepArgs({ ...scoped, ...more }), MAX_GREP_LINES);
       const lines = await search().catch((error: unknown) => {
-        // Code such as `call(` or `"\n"` is no regular expression, but can be looked for as it stands.
+        // Code such as `call(` or `"\n"` isn't a valid regular expression, but can be searched for
+        // literally.
         if (!(error instanceof RipgrepError) || error.exitCode !== 2) throw error;
         const hasLines = options.pattern.includes('\n');
         return search({ literal: true, multiline: hasLines || options.multiline });
       });
-      // ripgrep's order changes from run to run, and callers leaf through the files.
+      // ripgrep's order changes from run to run, but callers page through the files.
       const isFileList = mode === 'files_with_matches' || mode === 'count';
       return { lines: isFileList ? lines.toSorted() : lines, mode };
     },
@@ -92,9 +93,9 @@ export function createSearchService(repos: Pick<RepoConfigService, 'listRepos'>)
           else failure ??= `Can't search ${repo.name}: ${reason}`;
         }
       }
-      // A folder needs to be in one of them only.
+      // A folder only has to exist in one of them.
       if (withoutPath > 0 && withoutPath === repositories.length) failure = PATH_NOT_FOUND;
-      // The files may be in the one that couldn't be searched.
+      // The files may be in the repository that couldn't be searched.
       if (failure && hits.length === 0) throw new Error(failure);
       return { ...sortAndCapByMtime(hits, maxResults), totalFiles: hits.length };
     },
@@ -103,13 +104,13 @@ export function createSearchService(repos: Pick<RepoConfigService, 'listRepos'>)
 
 const PATH_NOT_FOUND = 'Path not found';
 
-/** The file or folder to search, below the repository's folder. */
+/** Returns the file or folder to search, relative to the repository's folder. */
 async function searchScope(repo: RepoConfig, path?: string): Promise<string> {
   const resolved = await resolveWithinRepo(repo.path, path);
   assertNotSecret(resolved, path ?? '.');
   const info = await stat(resolved.realPath).catch(() => undefined);
   if (!info) throw new Error(PATH_NOT_FOUND);
-  // ripgrep reads what it is told to, and a named pipe never ends.
+  // ripgrep reads whatever it is given, and a named pipe never ends.
   if (!info.isFile() && !info.isDirectory()) throw new Error('Path is not a regular file');
   return resolved.relPath;
 }

@@ -1,4 +1,4 @@
-/** Left out of trees: what is generated, fetched or kept by tools. */
+/** Left out of trees: anything generated, downloaded or maintained by tools. */
 const EXCLUDED_PATTERNS = new Set([
   'node_modules',
   '.git',
@@ -18,7 +18,7 @@ const EXCLUDED_PATTERNS = new Set([
   'target',
 ]);
 
-/** Whether a file or folder of this name belongs into the picture of a repository. */
+/** Returns whether a file or folder with this name should be shown as part of a repository. */
 export function isShownInTrees(name: string): boolean {
   return (!name.startsWith('.') || name.startsWith('.env')) && !EXCLUDED_PATTERNS.has(name);
 }

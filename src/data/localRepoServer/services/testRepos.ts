@@ -1,7 +1,7 @@
 import type { RepoConfig, RepoConfigService } from './repoConfig.ts';
 import { resolveWithinRepo } from './repoPathGuard.ts';
 
-/** A list of connected repositories without a file: each folder under its own id. */
+/** Returns a list of connected repositories without a file, each folder under its own id. */
 export function testRepos(
   folders: Readonly<Record<string, string>>,
 ): Pick<RepoConfigService, 'listRepos' | 'getRepo' | 'resolveRepoPath'> {

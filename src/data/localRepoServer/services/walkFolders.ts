@@ -3,12 +3,15 @@ import { join } from 'node:path';
 
 import { isShownInTrees } from './shownEntries.ts';
 
-/** A folder may hold a hundred thousand files, and reading its list at once would hold everybody up. */
+/**
+ * A folder may contain a hundred thousand files, and reading the whole list at once would block
+ * everything else.
+ */
 const ENTRIES_AT_ONCE = 256;
 
 /**
- * The folders below `root` down to a depth, by their paths from there, the shallow ones first. It reads
- * on only as its caller does. A folder that can't be listed shows none.
+ * Yields the folders below `root` down to a certain depth, as relative paths, shallow ones first. Reads
+ * only as far as the caller continues. A folder that can't be listed has no children.
  */
 export async function* walkFolders(
   root: string,
@@ -36,7 +39,7 @@ async function foldersIn(folder: string): Promise<string[]> {
       if (entry.isDirectory() && isShownInTrees(entry.name)) names.push(entry.name);
     }
   } catch {
-    // What was read until then is shown.
+    // What has been read so far is still returned.
   }
   return names.toSorted();
 }
