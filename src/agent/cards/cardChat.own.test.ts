@@ -88,7 +88,7 @@ function openPage(provider: ProviderId) {
 test.each(PROVIDER_IDS)('on %s: a question is looked up, answered and kept', async (provider) => {
   const page = openPage(provider);
   const message = {
-    content: 'Those that have two attempts with the same request.',
+    content: 'Duplicates are attempts that share their request.',
     sections: [
       { heading: 'Count them', items: [expect.stringContaining('having count(*) > 1')] },
       { items: ['It is step 2 of “Runbook: orders sent to the warehouse twice”.'] },
