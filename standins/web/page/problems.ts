@@ -91,18 +91,22 @@ export function problemWith(
  * that it failed: the model is asked something small.
  */
 export async function modelTrouble(session: Session): Promise<Problem | undefined> {
-  const { bridge } = session;
   const { provider } = await chosenModels(session);
   const slot = keyServiceForProvider(provider);
-  if (slot === undefined) {
-    const { ok } = await bridge.inferenceMode.health();
-    return ok ? undefined : problemWith(provider, { errorClass: 'NETWORK' });
-  }
-  const { services } = await call(bridge.keys.status());
+  if (slot === undefined) return serverProblem(session);
+  const { services } = await call(session.bridge.keys.status());
   if (!services.some((service) => service === slot)) {
     return problemWith(provider, { errorClass: 'NO_KEY' });
   }
   return keyProblem(session, provider);
+}
+
+/** Asks this machine's model server whether it is there; nothing when it is. */
+export async function serverProblem({
+  bridge,
+}: Pick<Session, 'bridge'>): Promise<Problem | undefined> {
+  const { ok } = await bridge.inferenceMode.health();
+  return ok ? undefined : problemWith('local', { errorClass: 'NETWORK' });
 }
 
 /** Asks the vendor whether the stored key works; nothing when it does. */

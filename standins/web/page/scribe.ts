@@ -6,7 +6,7 @@ import { call, type Fulfilled } from './bridge.ts';
 import type { UnwrittenWindows } from './capture/unwrittenWindows.ts';
 import { wavBase64 } from './capture/wav.ts';
 import type { AudioWindow } from './capture/windowCutter.ts';
-import { findListener } from './live/listeningKey.ts';
+import { findListener } from './live/listener.ts';
 import { PASSING, type Problem, problemWith } from './problems.ts';
 import type { Session } from './session.ts';
 import type { Line, Meeting, Notice, Part, Transcripts } from './transcripts.ts';

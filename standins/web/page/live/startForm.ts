@@ -1,11 +1,16 @@
 import { call } from '../bridge.ts';
 import { openRoom, openSampleMeeting, openSharedMeeting } from '../capture/sources.ts';
 import type { PlaceContext } from '../place.ts';
+import { type Problem, serverProblem } from '../problems.ts';
 import { SAMPLE_EVENT } from '../sampleWorld.ts';
-import { choices, el, fill, reasonOf, runTask } from '../ui.ts';
+import { whatStarts } from '../today/currentMeeting.ts';
+import { choices, el, fill, note as warn, reasonOf, runTask } from '../ui.ts';
 import { standinsInfo } from '../webApp.ts';
-import { findListener } from './listeningKey.ts';
+import { findListener } from './listener.ts';
 import type { MeetingChoice } from './meetingRecorder.ts';
+
+/** How often the form checks that what it says is still true. */
+const LOOK_AGAIN_MS = 10_000;
 
 type Kind = 'shared' | 'room' | 'sample';
 
@@ -24,18 +29,33 @@ export function createStartForm(
   context: PlaceContext,
   start: (choice: MeetingChoice) => Promise<void>,
 ): StartForm {
-  const { bridge, account } = context;
+  const { bridge, account, day } = context;
   let kind: Kind = 'shared';
   /** Prepared answers stand in for this vendor, and understand the sample meeting only. */
   let withoutKey: string | undefined;
+  /** Why nothing of the meeting could be written down. */
+  let trouble: Problem | undefined;
+  const title = el('h2');
   const kinds = el('div');
   const windows = el('select', { className: 'field', ariaLabel: 'What Kelvo may look at' });
   const look = el('label', { className: 'row', hidden: true }, 'Kelvo may look at', windows);
   const note = el('p', { className: 'quiet small', role: 'status' });
   const button = el('button', { className: 'button main' }, 'Start listening');
 
+  const showTitle = (): void => {
+    const next = whatStarts(day.state.meetings ?? [], Date.now());
+    title.textContent = next ?? `Hello, ${account.name.split(' ')[0]}`;
+  };
+  day.listen(showTitle);
+
   const showNote = (): void => {
-    if (withoutKey !== undefined && kind !== 'sample') {
+    if (trouble !== undefined) {
+      fill(
+        note,
+        el('span', { className: 'problem' }, `${trouble.text} `),
+        el('a', { href: '#settings/models' }, 'Open Settings'),
+      );
+    } else if (withoutKey !== undefined && kind !== 'sample') {
       fill(
         note,
         `Without a ${withoutKey} key, Kelvo understands the sample meeting only. `,
@@ -80,12 +100,7 @@ export function createStartForm(
   const element = el(
     'form',
     { className: 'start' },
-    el(
-      'div',
-      {},
-      el('h2', {}, `Hello, ${account.name.split(' ')[0]}`),
-      el('p', { className: 'quiet' }, 'What should Kelvo listen to?'),
-    ),
+    el('div', {}, title, el('p', { className: 'quiet' }, 'What should Kelvo listen to?')),
     kinds,
     el('div', { className: 'row' }, button, note),
     look,
@@ -100,11 +115,23 @@ export function createStartForm(
     );
   });
 
+  const lookForServer = async (): Promise<void> => {
+    trouble = await serverProblem(context);
+    if (!trouble) showNote();
+  };
+  setInterval(() => {
+    if (!element.checkVisibility()) return;
+    showTitle();
+    if (trouble) lookForServer().catch(warn);
+  }, LOOK_AGAIN_MS);
+
   return {
     element,
     focus: () => element.querySelector<HTMLElement>('input:checked')?.focus(),
     async refresh() {
       const [info, listener] = await Promise.all([standinsInfo(), findListener(context)]);
+      trouble = listener ? undefined : await serverProblem(context);
+      showTitle();
       withoutKey = info.preparedVendors.find((vendor) => vendor === listener?.name);
       if (info.sampleMeeting && (withoutKey !== undefined || info.isUnattended)) kind = 'sample';
       kinds.replaceChildren(

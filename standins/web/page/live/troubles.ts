@@ -5,7 +5,7 @@ import type { Unwritten } from '../scribe.ts';
 import { clockTime, dayAndTime, dayOf } from '../times.ts';
 import type { Meeting } from '../transcripts.ts';
 import { type Child, el, note, taskButton, toast } from '../ui.ts';
-import { keyTrouble } from './listeningKey.ts';
+import { listenerTrouble } from './listener.ts';
 
 type Kind = `writing ${string}` | 'farEnd' | 'microphone' | 'memory' | 'cards';
 
@@ -50,7 +50,7 @@ export function createTroubles(context: PlaceContext): Troubles {
   const isWaiting = (meeting: Meeting): boolean => waiting.some((each) => each.meeting === meeting);
 
   const checkKey = async (meeting: Meeting): Promise<void> => {
-    const problem = await keyTrouble(context);
+    const problem = await listenerTrouble(context);
     // What waits says why itself.
     if (recorder.meeting !== meeting || isWaiting(meeting)) return;
     keyProblem = problem;

@@ -1,11 +1,31 @@
 import type { BriefingFeedItem } from '../../../../src/agent/briefing/feed.ts';
+import { roughly } from '../times.ts';
 import type { CalendarMeeting } from '../transcripts.ts';
+
+const MINUTE_MS = 60_000;
 
 /** People join early, but not for the meeting after the next one. */
 const EARLY_MS = 15 * 60_000;
 
+/** Or they join late. */
+const LATE_MS = 5 * 60_000;
+
 /** The series, then when this one of it begins. */
 const OCCURRENCE = /^(.+)::\d{4}-\d\d-\d\dT[\d:.]+Z$/;
+
+const startOf = ({ scheduledAt }: BriefingFeedItem): number => Date.parse(scheduledAt);
+
+/** "Order service starts in 3 minutes"; undefined when no meeting begins around that time. */
+export function whatStarts(meetings: readonly BriefingFeedItem[], now: number): string | undefined {
+  const [next] = meetings
+    .map((meeting) => ({ title: meeting.title, left: startOf(meeting) - now }))
+    .filter(({ left }) => left <= EARLY_MS && left >= -LATE_MS)
+    .toSorted((one, other) => Math.abs(one.left) - Math.abs(other.left));
+  if (!next) return undefined;
+  const { title, left } = next;
+  if (Math.abs(left) < MINUTE_MS / 2) return `${title} starts now`;
+  return left > 0 ? `${title} starts in ${roughly(left)}` : `${title} began ${roughly(-left)} ago`;
+}
 
 /**
  * The meeting that is on at the given time, or else about to begin. Those that are over aren't among the
@@ -15,7 +35,6 @@ export function currentMeeting(
   meetings: readonly BriefingFeedItem[],
   now: number,
 ): CalendarMeeting | undefined {
-  const startOf = ({ scheduledAt }: BriefingFeedItem): number => Date.parse(scheduledAt);
   const found =
     meetings.findLast((each) => startOf(each) <= now) ??
     meetings.find((each) => startOf(each) - now <= EARLY_MS);

@@ -1,6 +1,6 @@
 import { call } from '../bridge.ts';
 import { chosenModels } from '../chosenModels.ts';
-import { keyProblem, type Problem } from '../problems.ts';
+import { keyProblem, type Problem, serverProblem } from '../problems.ts';
 import type { Session } from '../session.ts';
 
 /** Who writes down what is said. */
@@ -16,12 +16,12 @@ export async function findListener(session: Session): Promise<Listener | undefin
 }
 
 /**
- * Asks the vendor whether the stored key works. A wrong one would show only once the first words
- * should be there.
+ * Asks the vendor whether the stored key works, or this machine's model server whether it is there.
+ * Without this, a fault would show only once the first words should be there.
  */
-export async function keyTrouble(session: Session): Promise<Problem | undefined> {
+export async function listenerTrouble(session: Session): Promise<Problem | undefined> {
   const listener = await findListener(session);
-  if (!listener) return undefined;
+  if (!listener) return serverProblem(session);
   const { services } = await call(session.bridge.keys.status());
   if (!services.includes(listener.id)) return undefined;
   return keyProblem(session, listener.id);

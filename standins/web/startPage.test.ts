@@ -1,0 +1,50 @@
+import { expect, test } from 'vitest';
+
+import { wavBase64 } from './page/capture/wav.ts';
+import { startWebStandin } from './server.ts';
+import { openTestWindow } from './testWindow.ts';
+
+test('the start of a meeting names it, and says at once that nothing here could write it down', async () => {
+  const standin = await startWebStandin({
+    port: 0,
+    sampleMeeting: Buffer.from(wavBase64(new Int16Array(60 * 32_000).fill(900)), 'base64'),
+  });
+  let isServerThere = false;
+  let briefings = 0;
+  const { evaluate, until, signIn, close } = await openTestWindow(standin, (router) => {
+    router.handle('inference-mode:get', () => ({ mode: 'local', localEnabled: true }));
+    router.handle('inference-mode:health', () => ({ ok: isServerThere }));
+    router.handle('briefing:run', ({ sender }, { requestId }) => {
+      briefings += 1;
+      const scheduledAt = new Date(Date.now() + 14 * 60_000).toISOString();
+      const meeting = { id: 'a', title: 'Orders', scheduledAt, briefing: null, joinUrl: null };
+      sender.send('briefing:event', { requestId, event: { type: 'events', events: [meeting] } });
+      return { ok: true };
+    });
+  });
+  const open = (place: string) => evaluate(`location.hash = '${place}'`);
+  const says = (selector: string, words: string) =>
+    until(`document.querySelector('${selector}')?.innerText.includes('${words}')`);
+  const noServer = 'The local model server doesn’t answer.';
+  try {
+    await signIn();
+    await says('.start h2', 'Hello, Mira');
+    await says('.start .problem', noServer);
+    expect(briefings).toBe(0);
+    await open('today');
+    await says('.today .entries', 'Orders');
+    isServerThere = true;
+    await open('live');
+    await says('.start h2', 'Orders starts in');
+    await until(`!document.querySelector('.start .problem')`);
+    expect(briefings).toBe(1);
+
+    isServerThere = false;
+    await evaluate(`document.querySelector('.start input[value=sample]').click()`);
+    await evaluate(`document.querySelector('.start').requestSubmit()`);
+    await says('.troubles', `Nothing can be written down yet. ${noServer}`);
+  } finally {
+    await close();
+    await standin.close();
+  }
+});
