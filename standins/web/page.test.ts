@@ -151,7 +151,8 @@ test('a meeting reaches the program whole, each sample of both channels once and
 test('what was heard waits for the next start of the program, and for a model that is away', async () => {
   const standin = await startWebStandin({
     port: 0,
-    sampleMeeting: Buffer.from(wavBase64(new Int16Array(20 * 16_000).fill(900)), 'base64'),
+    // It mustn't end before the program does.
+    sampleMeeting: Buffer.from(wavBase64(new Int16Array(60 * 32_000).fill(900)), 'base64'),
     preparedVendors: () => ['Google'],
   });
   const closed = await openPage(standin, { windowMs: 60_000 });
@@ -207,6 +208,7 @@ test('what has no text yet of the meeting before stands under its name, and wait
     await tells(true);
     await click('New meeting');
     await page.until(`document.querySelector('.start').checkVisibility()`);
+    expect(await page.evaluate(`document.querySelector('.live .bar').innerText`)).toBe('Live');
     await page.evaluate(`document.querySelector('.start').requestSubmit()`);
     await page.until(`document.querySelector('.clock').checkVisibility()`);
     await tells(false);

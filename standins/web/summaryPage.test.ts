@@ -66,11 +66,15 @@ test('a meeting that is over is summarised once, under its name in the calendar;
       startedAt: scheduledAt,
     });
 
+    const read = `[...document.querySelectorAll('.live .bar a')].find((each) => each.checkVisibility())`;
+    expect(await evaluate(`${read}?.innerText`)).toBe('Read the summary');
+
     // Elsewhere and after a reload it is known that it is being written.
     await evaluate(`location.hash = 'meetings'`);
     await says('meetings', 'Writing the summary');
     answer({ stage: 'write', errorCode: 'WRITE', error: 'database or disk is full' });
     await says('meetings', 'no summary yet. It can’t be stored: database or disk is full');
+    expect(await evaluate(`document.querySelector('.live .bar .main').hidden`)).toBe(true);
     await evaluate(`document.querySelector('.meetings .mending button').click()`);
     await vi.waitFor(() => expect(asked).toHaveLength(2));
     answer({ stage: 'analysis', errorCode: 'RATE_LIMIT' });

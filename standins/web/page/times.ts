@@ -1,9 +1,19 @@
 /** As the page's own English has it, whatever the system speaks. */
 const LOCALE = 'en-GB';
 
-/** Made anew each time: one that is kept stays in the time zone in which the page was opened. */
-const format = (ms: number, parts: Intl.DateTimeFormatOptions): string =>
-  new Date(ms).toLocaleString(LOCALE, parts);
+const formats = new Map<string, Intl.DateTimeFormat>();
+
+/**
+ * Making a format takes far longer than using it, and a list has a thousand times. But each stays in the
+ * time zone in which it was made, so none is kept for longer than the page draws.
+ */
+function format(ms: number, parts: Intl.DateTimeFormatOptions): string {
+  if (formats.size === 0) setTimeout(() => formats.clear());
+  const key = Object.entries(parts).join();
+  let made = formats.get(key);
+  if (!made) formats.set(key, (made = new Intl.DateTimeFormat(LOCALE, parts)));
+  return made.format(ms);
+}
 
 export const clockTime = (ms: number): string => format(ms, { hour: '2-digit', minute: '2-digit' });
 

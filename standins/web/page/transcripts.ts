@@ -3,6 +3,7 @@ import type { MeetingId, UserId } from '../../../src/shared/ids.ts';
 import { isRecord, parseJson } from '../../../src/shared/input.ts';
 import { openDatabase, resultOf } from './database.ts';
 import { note } from './ui.ts';
+import { vocabulary, type Wanted } from './words.ts';
 
 export interface Line {
   /** Empty when nobody could tell. */
@@ -67,8 +68,8 @@ export interface Transcripts {
   /** All of them, newest first. */
   outlines(): Outline[];
   get(id: MeetingId): Promise<Meeting | undefined>;
-  /** The ids of the meetings in which all these words were said; they come in lower case. */
-  find(words: readonly string[]): Promise<Set<string>>;
+  /** The ids of the meetings in which all these words were said. */
+  find(wanted: Wanted): Promise<Set<string>>;
   /** A meeting without a word isn't kept. */
   save(meeting: Meeting): void;
 }
@@ -76,19 +77,21 @@ export interface Transcripts {
 /** Of years of meetings, only so many transcripts are held in memory. */
 const MAX_LATEST = 30;
 
-/** A year of them is long: whatever else the page does gets its turn in between. */
+/** Whatever else the page does gets its turn in between. */
 const READ_AT_ONCE = 20;
 
 const MEETINGS = 'meetings';
 /** The outlines of those before the latest. */
 const EARLIER = 'earlier';
+/** The vocabularies of all: a search that read a year of transcripts would take seconds. */
+const WORDS = 'words';
 
 /**
  * Not in the page's local storage: the browser writes that one down late, and the later the more there
  * is of it. After a crash, the last hour of a long meeting would be missing.
  */
 export async function openTranscripts(userId: UserId): Promise<Transcripts> {
-  const database = openDatabase(`kelvo.transcripts.${userId}`, MEETINGS, EARLIER);
+  const database = openDatabase(`kelvo.transcripts.${userId}`, MEETINGS, EARLIER, WORDS);
   const load = async (): Promise<{ held: Meeting[]; earlier: Outline[] }> => {
     const transaction = (await database()).transaction([MEETINGS, EARLIER]);
     const meetings = transaction.objectStore(MEETINGS);
@@ -108,8 +111,9 @@ export async function openTranscripts(userId: UserId): Promise<Transcripts> {
   const latest = (): Meeting[] => newestFirst([...held.values()]);
 
   const write = async (meeting: Meeting, outlines: readonly Outline[]): Promise<void> => {
-    const transaction = (await database()).transaction([MEETINGS, EARLIER], 'readwrite');
+    const transaction = (await database()).transaction([MEETINGS, EARLIER, WORDS], 'readwrite');
     transaction.objectStore(MEETINGS).put(meeting, meeting.id);
+    transaction.objectStore(WORDS).put(wordsOf(meeting), meeting.id);
     for (const outline of outlines) transaction.objectStore(EARLIER).put(outline, outline.id);
     // Also for a page that is closed right after it.
     transaction.commit();
@@ -126,6 +130,33 @@ export async function openTranscripts(userId: UserId): Promise<Transcripts> {
       .catch(note);
   }
 
+  /** Once somebody has searched. */
+  let vocabularies: Promise<Map<string, string>> | undefined;
+  const loadVocabularies = async (): Promise<Map<string, string>> => {
+    const transaction = (await database()).transaction([MEETINGS, WORDS]);
+    const stored = transaction.objectStore(WORDS);
+    const [ids, knownIds, known] = await Promise.all([
+      resultOf(transaction.objectStore(MEETINGS).getAllKeys()),
+      resultOf(stored.getAllKeys()),
+      resultOf(stored.getAll()),
+    ]);
+    const all = new Map((knownIds as string[]).map((id, index) => [id, known[index] as string]));
+    // Earlier builds of the page have stored meetings without.
+    const missing = (ids as string[]).filter((id) => !all.has(id));
+    while (missing.length > 0) {
+      const both = (await database()).transaction([MEETINGS, WORDS], 'readwrite');
+      const some = missing
+        .splice(0, READ_AT_ONCE)
+        .map((id) => resultOf(both.objectStore(MEETINGS).get(id)));
+      for (const meeting of (await Promise.all(some)) as Meeting[]) {
+        const words = wordsOf(meeting);
+        all.set(meeting.id, words);
+        both.objectStore(WORDS).put(words, meeting.id);
+      }
+    }
+    return all;
+  };
+
   return {
     latest,
     outlines: () => newestFirst([...latest().map(outlineOf), ...earlier.values()]),
@@ -135,26 +166,18 @@ export async function openTranscripts(userId: UserId): Promise<Transcripts> {
       const meetings = (await database()).transaction(MEETINGS).objectStore(MEETINGS);
       return (await resultOf(meetings.get(id))) as Meeting | undefined;
     },
-    async find(words) {
-      const found = new Set<string>();
-      let after = '';
-      for (;;) {
-        const store = (await database()).transaction(MEETINGS).objectStore(MEETINGS);
-        const request = store.getAll(IDBKeyRange.lowerBound(after, true), READ_AT_ONCE);
-        const meetings = (await resultOf(request)) as Meeting[];
-        for (const { id, parts } of meetings) {
-          const lines = parts.flatMap((part) => part.lines.map(({ text }) => text));
-          const said = lines.join('\n').toLowerCase();
-          if (words.every((word) => said.includes(word))) found.add(id);
-        }
-        const last = meetings.at(-1);
-        if (!last || meetings.length < READ_AT_ONCE) return found;
-        after = last.id;
-      }
+    async find(wanted) {
+      vocabularies ??= loadVocabularies();
+      const all = await vocabularies.catch((error: unknown) => {
+        vocabularies = undefined;
+        throw error;
+      });
+      return new Set([...all].flatMap(([id, words]) => (wanted.areIn(words) ? id : [])));
     },
     save(meeting) {
       if (isWordless(meeting)) return;
       held.set(meeting.id, meeting);
+      vocabularies?.then((all) => all.set(meeting.id, wordsOf(meeting))).catch(note);
       const outlines = latest().slice(MAX_LATEST).map(outlineOf);
       for (const outline of outlines) {
         held.delete(outline.id);
@@ -174,6 +197,10 @@ function formerCopies(userId: UserId): (readonly [key: string, Meeting])[] {
       ? [[key, stored as unknown as Meeting] as const]
       : [];
   });
+}
+
+function wordsOf({ parts }: Meeting): string {
+  return vocabulary(parts.flatMap(({ lines }) => lines.map(({ text }) => text)));
 }
 
 function outlineOf({ parts, ...meeting }: Meeting): Outline {

@@ -1,10 +1,20 @@
+import type { PlaceContext } from '../place.ts';
 import { duration } from '../times.ts';
+import type { Meeting } from '../transcripts.ts';
 import { el, taskButton } from '../ui.ts';
 import { createClock } from './clock.ts';
-import type { MeetingRecorder } from './meetingRecorder.ts';
 
 /** What stands beside the title: how long the meeting runs, who is heard, and how to end it. */
-export function createLiveBar(recorder: MeetingRecorder, startAnother: () => void): HTMLElement[] {
+export interface LiveBar {
+  readonly parts: readonly HTMLElement[];
+  /** Tells of the meeting that runs or has ended; of none while the next one is chosen. */
+  show(meeting: Meeting | undefined): void;
+}
+
+export function createLiveBar(
+  { recorder, summaries }: PlaceContext,
+  startAnother: () => void,
+): LiveBar {
   const clock = el(
     'span',
     { className: 'clock' },
@@ -15,25 +25,38 @@ export function createLiveBar(recorder: MeetingRecorder, startAnother: () => voi
   const microphone = meter('You');
   const stop = taskButton('Stop', recorder.stop, { className: 'stop' });
   const ended = el('span', { className: 'quiet' });
-  const another = taskButton('New meeting', async () => startAnother(), { className: 'main' });
-  let startedAt = 0;
+  const writing = el('span', { className: 'quiet', role: 'status' });
+  const read = el('a', { className: 'button main' }, 'Read the summary');
+  const another = taskButton('New meeting', async () => startAnother());
+  let over: Meeting | undefined;
 
-  const show = (): void => {
-    const { meeting } = recorder;
-    for (const each of [clock, farEnd, microphone, stop]) each.hidden = !meeting;
-    for (const each of [ended, another]) each.hidden = meeting !== undefined || startedAt === 0;
-    if (meeting) ({ startedAt } = meeting);
-    else if (startedAt > 0) ended.textContent = `Ended after ${duration(Date.now() - startedAt)}`;
+  const showSummary = (): void => {
+    const state = over && summaries.of(over.id);
+    writing.classList.toggle('busy', state === 'writing');
+    writing.textContent = state === 'writing' ? 'Writing the summary' : '';
+    // It leads to where the summary will be, too.
+    read.hidden = state === undefined || (typeof state === 'object' && 'problem' in state);
+    if (over) read.href = `#meetings/${over.id}`;
   };
-  show();
+  summaries.listen(showSummary);
   recorder.listen({
-    onChange: show,
     onLevels(others, you) {
       farEnd.style.setProperty('--level', String(others));
       microphone.style.setProperty('--level', String(you));
     },
   });
-  return [clock, ended, el('div', { className: 'row push' }, farEnd, microphone, stop, another)];
+  const buttons = el('div', { className: 'row push' }, farEnd, microphone, stop, read, another);
+  return {
+    parts: [clock, ended, writing, buttons],
+    show(meeting) {
+      const isRunning = meeting !== undefined && meeting === recorder.meeting;
+      over = isRunning ? undefined : meeting;
+      for (const each of [clock, farEnd, microphone, stop]) each.hidden = !isRunning;
+      for (const each of [ended, another]) each.hidden = !over;
+      if (over) ended.textContent = `Ended after ${duration(Date.now() - over.startedAt)}`;
+      showSummary();
+    },
+  };
 }
 
 /** Only for the eye: who isn't heard is told in words. */

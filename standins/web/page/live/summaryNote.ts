@@ -3,7 +3,7 @@ import { problemView } from '../problemView.ts';
 import type { Meeting } from '../transcripts.ts';
 import { el, fill } from '../ui.ts';
 
-/** Below the last card: where the summary is once it is written. */
+/** Below the last card: why there is no summary. Where it is otherwise, the bar says. */
 export function createSummaryNote({ recorder, summaries }: PlaceContext): HTMLElement {
   const element = el('div', { className: 'after', role: 'status' });
   /** The latest one; an earlier one's summary is under Meetings all the same. */
@@ -18,18 +18,9 @@ export function createSummaryNote({ recorder, summaries }: PlaceContext): HTMLEl
   summaries.listen((id) => {
     const meeting = latest;
     const state = summaries.of(id);
-    if (!meeting || id !== meeting.id || !state) return;
-    if (state === 'writing') {
-      fill(element, el('p', { className: 'quiet busy' }, 'Writing the summary'));
-    } else if (state !== 'written' && 'problem' in state) {
-      const { problem } = state;
-      fill(
-        element,
-        problemView(problem, () => summaries.write(meeting)),
-      );
-    } else {
-      fill(element, el('p', {}, el('a', { href: `#meetings/${id}` }, 'Read the summary')));
-    }
+    if (!meeting || id !== meeting.id) return;
+    const problem = typeof state === 'object' && 'problem' in state && state.problem;
+    fill(element, problem && problemView(problem, () => summaries.write(meeting)));
   });
   return element;
 }

@@ -1,41 +1,111 @@
+import type { Session } from '../session.ts';
+import { duration } from '../times.ts';
 import type { Transcripts } from '../transcripts.ts';
-import { el, note } from '../ui.ts';
+import { turnsOf } from '../transcriptTurns.ts';
+import { el, fill, note } from '../ui.ts';
+import { lookFor, vocabulary, type Wanted } from '../words.ts';
 import type { Entry } from './entries.ts';
+import { createWriteUps } from './writeUps.ts';
 
 /** While one still types, no search begins. */
 const TYPING_MS = 250;
 
-/** A field for words: the meetings in which all of them were said, or stand in the list, are found. */
-export function createFind(transcripts: Transcripts, onFound: () => Promise<void>) {
+export interface Find {
+  /** A field for words. */
+  readonly element: HTMLInputElement;
+  readonly wanted: Wanted;
+  /** Reads what a search looks through; gives the ids of those in whose transcript all the words are. */
+  prepare(entries: readonly Entry[]): Promise<ReadonlySet<string>>;
+  /** Those in whose transcript or write-up all the words are. */
+  among(entries: readonly Entry[]): Promise<readonly Entry[]>;
+  /** All the words were said: they are in the transcript. */
+  isSaid(entry: Entry): boolean;
+  /** Shows the words that were found once the line comes into view. */
+  showWords(entry: Entry, line: HTMLElement): void;
+}
+
+export function createFind(
+  session: Session,
+  transcripts: Transcripts,
+  onFound: () => Promise<void>,
+): Find {
   const element = el('input', {
     className: 'field find',
     type: 'search',
-    placeholder: 'Find what was said',
-    ariaLabel: 'Find what was said',
+    placeholder: 'Find in your meetings',
+    ariaLabel: 'Find in your meetings',
   });
-  let words: readonly string[] = [];
-  let heard: ReadonlySet<string> = new Set();
+  const writeUps = createWriteUps(session);
+  let wanted = lookFor('');
+  let said: ReadonlySet<string> = new Set();
+
   let latest = 0;
-  const find = async (request: number): Promise<void> => {
-    const wanted = element.value.toLowerCase().match(/\S+/g) ?? [];
-    const found = wanted.length === 0 ? new Set<string>() : await transcripts.find(wanted);
-    if (request !== latest) return;
-    words = wanted;
-    heard = found;
-    await onFound();
-  };
   element.addEventListener('input', () => {
     latest += 1;
     const request = latest;
     setTimeout(() => {
-      if (request === latest) find(request).catch(note);
+      if (request !== latest) return;
+      wanted = lookFor(element.value);
+      onFound().catch(note);
     }, TYPING_MS);
   });
+
+  /** Of a year of meetings, only what is looked at is read. */
+  const shown = new WeakMap<Element, () => Promise<void>>();
+  const watch = new IntersectionObserver((lines) => {
+    for (const { isIntersecting, target } of lines) {
+      if (!isIntersecting) continue;
+      watch.unobserve(target);
+      shown.get(target)?.().catch(note);
+    }
+  });
+
+  const foundIn = async (
+    { id, heard }: Entry,
+    words: Wanted,
+  ): Promise<[text: string, atMs?: number]> => {
+    const meeting = said.has(id) ? await transcripts.get(id) : undefined;
+    if (meeting) {
+      const turns = turnsOf(meeting.parts).filter((turn) => 'text' in turn);
+      const turn = turns[words.fullest(turns.map(({ text }) => text))];
+      if (turn) return [turn.text, turn.atMs - meeting.startedAt];
+    }
+    const lines = writeUps.of(id)?.lines ?? [];
+    return [lines[words.fullest(lines)] ?? heard?.firstWords ?? ''];
+  };
+
+  const prepare = async (entries: readonly Entry[]): Promise<ReadonlySet<string>> => {
+    const rows = entries.flatMap(({ row }) => row ?? []);
+    const [ids] = await Promise.all([transcripts.find(wanted), writeUps.read(rows).catch(note)]);
+    return ids;
+  };
+
   return {
     element,
-    has({ id, title = '', row }: Entry): boolean {
-      const listed = `${title} ${row?.shortSummary ?? ''}`.toLowerCase();
-      return heard.has(id) || words.every((word) => listed.includes(word));
+    prepare,
+    get wanted() {
+      return wanted;
+    },
+    async among(entries) {
+      const words = wanted;
+      const ids = words.isNothing ? new Set<string>() : await prepare(entries);
+      if (words === wanted) said = ids;
+      if (words.isNothing) return entries;
+      return entries.filter(
+        ({ id, title = '' }) =>
+          ids.has(id) || words.areIn(`${vocabulary([title])} ${writeUps.of(id)?.words ?? ''}`),
+      );
+    },
+    isSaid: ({ id }) => said.has(id),
+    showWords(entry, line) {
+      const words = wanted;
+      shown.set(line, async () => {
+        const [text, atMs] = await foundIn(entry, words);
+        const time = atMs !== undefined && el('span', { className: 'time' }, duration(atMs));
+        fill(line, time, ' ', words.from(text));
+        words.mark(line);
+      });
+      watch.observe(line);
     },
   };
 }

@@ -44,17 +44,17 @@ export const livePlace: Place = {
       log.hidden = next === undefined;
       meeting.hidden = next === undefined;
       cards.begin(next);
+      liveBar.show(next);
       showTitle();
       if (bar.parentElement) refocus(bar.parentElement);
     };
     const refreshForm = (): Promise<void> => form.refresh().catch(note);
 
-    bar.append(
-      ...createLiveBar(recorder, () => {
-        show(undefined);
-        void refreshForm().then(() => form.focus());
-      }),
-    );
+    const liveBar = createLiveBar(context, () => {
+      show(undefined);
+      void refreshForm().then(() => form.focus());
+    });
+    bar.append(...liveBar.parts);
     show(undefined);
 
     recorder.listen({
@@ -68,6 +68,7 @@ export const livePlace: Place = {
           // It could not start.
           if (!transcript.element.hasChildNodes()) show(undefined);
           transcript.end();
+          liveBar.show(shown);
           return;
         }
         transcript.open(current, true);

@@ -6,13 +6,24 @@ import { facts } from '../facts.ts';
 import { icon } from '../icons.ts';
 import { analysisView } from '../meetings/analysisView.ts';
 import { type Entry, loadEntries, withWhom } from '../meetings/entries.ts';
-import { createFind } from '../meetings/find.ts';
+import { createFind, type Find } from '../meetings/find.ts';
 import type { Place } from '../place.ts';
 import { problemView } from '../problemView.ts';
 import type { SummaryState } from '../summaries.ts';
 import { clockTime, dayAndTime } from '../times.ts';
 import { createTranscriptView } from '../transcriptView.ts';
-import { type Child, el, fill, filler, quiet, reasonOf, taskButton, toast } from '../ui.ts';
+import {
+  type Child,
+  el,
+  fill,
+  filler,
+  note,
+  quiet,
+  reasonOf,
+  refocus,
+  taskButton,
+  toast,
+} from '../ui.ts';
 
 /** What follows a meeting in the address when its transcript takes the list's place. */
 const TRANSCRIPT = 'transcript';
@@ -33,16 +44,31 @@ export const meetingsPlace: Place = {
     const summaryOf = ({ id, row }: Entry): SummaryState | undefined =>
       summaries.of(id, row && Date.parse(row.createdAt));
     let path: readonly string[] = [];
+    /** A transcript that closes gives the focus back to where it was opened: here, or on the page. */
+    let isOpenedInList = false;
     /** Back from a transcript, the list is where it was. */
     let listTop = 0;
     log.addEventListener('scroll', () => {
       if (list.isConnected) listTop = log.scrollTop;
     });
 
-    const find = createFind(transcripts, () => showList());
-    const showList = filler(list, async () => {
-      const entries = await loadEntries(context, transcripts);
-      const found = entries.filter(find.has);
+    /** They stay what they are while one types what to find. */
+    let loaded: Promise<Entry[]> | undefined;
+    const find = createFind(context, transcripts, () => showFound().then(showMarks));
+    find.element.addEventListener('focus', () => {
+      loaded?.then(find.prepare).catch(note);
+    });
+    const showList = (): Promise<void> => {
+      loaded = undefined;
+      return showFound();
+    };
+    const showFound = filler(list, async () => {
+      loaded ??= loadEntries(context, transcripts);
+      const entries = await loaded.catch((error: unknown) => {
+        loaded = undefined;
+        throw error;
+      });
+      const found = await find.among(entries);
       const chosen = entries.find(({ id }) => id === path[0]) ?? found[0] ?? entries[0];
       showPage(chosen);
       find.element.hidden = entries.length === 0;
@@ -51,7 +77,7 @@ export const meetingsPlace: Place = {
       return byDay(
         found,
         ({ startedAt }) => startedAt,
-        (entry) => line(entry, entry === chosen, summaryOf(entry)),
+        (entry) => line(entry, entry === chosen, summaryOf(entry), find),
         'entries',
       );
     });
@@ -69,9 +95,16 @@ export const meetingsPlace: Place = {
         fill(log, view.element);
         transcripts
           .get(entry.id)
-          .then((meeting) => meeting && view.open(meeting))
+          .then((meeting) => {
+            if (!meeting) return;
+            view.open(meeting);
+            showWords(view.element);
+          })
           .catch((error: unknown) => toast(reasonOf(error), 'error'));
         log.scrollTop = 0;
+        log.tabIndex = 0;
+        log.ariaLabel = 'Transcript';
+        refocus(log);
         fill(
           bar,
           el(
@@ -86,6 +119,8 @@ export const meetingsPlace: Place = {
       } else {
         if (!list.isConnected) fill(log, find.element, list);
         log.scrollTop = listTop;
+        log.tabIndex = -1;
+        log.ariaLabel = 'Meetings';
         fill(bar, el('h1', {}, 'Meetings'), status);
       }
       if (!entry) {
@@ -97,7 +132,22 @@ export const meetingsPlace: Place = {
       }
       const body = el('div', { className: 'read-on' });
       fill(page, !isOpened && header(entry), body);
-      void filler(body, () => contentOf(entry))();
+      void filler(body, () => contentOf(entry))().then(showMarks);
+    };
+
+    /** Leads to what was looked for in the page of the meeting. */
+    const showMarks = (): void => {
+      find.wanted.mark(page);
+      page.querySelector('mark')?.scrollIntoView({ block: 'nearest' });
+    };
+    /** The same in its transcript: to the line with most of the words. */
+    const showWords = (turns: HTMLElement): void => {
+      const { wanted } = find;
+      if (wanted.isNothing) return;
+      const texts = [...turns.children].map((turn) => turn.lastElementChild ?? turn);
+      const found = wanted.fullest(texts.map(({ textContent }) => textContent));
+      for (const text of texts) wanted.mark(text);
+      if (texts[found]?.querySelector('mark')) texts[found].scrollIntoView({ block: 'center' });
     };
 
     const contentOf = async (entry: Entry): Promise<Child[]> => {
@@ -150,9 +200,20 @@ export const meetingsPlace: Place = {
       status.textContent = total === 0 ? '' : copied;
     };
 
+    document.addEventListener('keydown', ({ key, isComposing }) => {
+      const [id, part, cardId] = path;
+      if (key !== 'Escape' || isComposing || part !== TRANSCRIPT || cardId !== undefined) return;
+      if (!log.checkVisibility() || document.querySelector('dialog[open]')) return;
+      location.hash = `#meetings/${id}`;
+    });
+
     return (next) => {
       const [id = '', part, cardId] = next;
       const isTranscript = part === TRANSCRIPT;
+      if (isTranscript && path[1] !== TRANSCRIPT) {
+        isOpenedInList = list.contains(document.activeElement);
+      }
+      const isClosed = id === path[0] && !isTranscript && path[1] === TRANSCRIPT;
       const isStillThere =
         id === path[0] && isTranscript === (path[1] === TRANSCRIPT) && page.hasChildNodes();
       const hadCard = path[2] !== undefined;
@@ -169,7 +230,12 @@ export const meetingsPlace: Place = {
       stage.scrollTop = 0;
       shown = '';
       void showList().then(() => {
-        if (id !== '') list.querySelector('[aria-current]')?.scrollIntoView({ block: 'nearest' });
+        if (id === '') return;
+        const chosen = list.querySelector<HTMLElement>('[aria-current]');
+        chosen?.scrollIntoView({ block: 'nearest' });
+        if (!isClosed) return;
+        const opener = isOpenedInList ? chosen : page.querySelector<HTMLElement>('header .button');
+        opener?.focus({ preventScroll: true });
       });
       showStatus().catch(() => (status.textContent = ''));
     };
@@ -177,24 +243,29 @@ export const meetingsPlace: Place = {
 };
 
 function line(
-  { id, startedAt, title, heard, row }: Entry,
+  entry: Entry,
   isChosen: boolean,
   summary: SummaryState | undefined,
+  find: Find,
 ): HTMLElement {
+  const { id, startedAt, title, heard, row } = entry;
   const counts = row && `${count(row.decisions, 'decision')}, ${count(row.actions, 'action item')}`;
-  const gist =
-    summary === 'writing'
-      ? el('span', { className: 'quiet busy' }, 'Writing the summary')
-      : el(
-          'span',
-          { className: 'quiet' },
-          (title && row?.shortSummary) || counts || 'No summary yet',
-        );
+  const name = el('strong', {}, title || row?.shortSummary || heard?.firstWords || 'A meeting');
+  const gist = el('span', { className: 'quiet' });
+  if (!find.wanted.isNothing) {
+    find.wanted.mark(name);
+    find.showWords(entry, gist);
+  } else if (summary === 'writing') {
+    gist.classList.add('busy');
+    gist.textContent = 'Writing the summary';
+  } else {
+    gist.textContent = (title && row?.shortSummary) || counts || 'No summary yet';
+  }
   const link = el(
     'a',
-    { href: `#meetings/${id}` },
+    { href: find.isSaid(entry) ? `#meetings/${id}/${TRANSCRIPT}` : `#meetings/${id}` },
     el('span', { className: 'time' }, clockTime(startedAt)),
-    el('strong', {}, title || row?.shortSummary || heard?.firstWords || 'A meeting'),
+    name,
     gist,
   );
   if (isChosen) link.ariaCurrent = 'true';
