@@ -1,4 +1,4 @@
-/** What on this machine keeps the program from starting, in a sentence for its user. */
+/** What prevents the program from starting on this machine, in a sentence for its user. */
 export class CannotStart extends Error {
   override readonly name = 'CannotStart';
 }

@@ -9,10 +9,10 @@ interface ElectronInPage {
   readonly ipcRenderer: IpcRenderer;
 }
 
-/** Where the Chromium shell leaves the host, in the bridge script's own world. */
+/** Where the Chromium shell puts the host, in the bridge script's own world. */
 export const BRIDGE_HOST_GLOBAL = 'kelvoBridgeHost';
 
-/** The host of the bridge script that calls this; none when it runs outside a shell. */
+/** Returns the host for the bridge script that calls this, or undefined outside a shell. */
 export function findBridgeHost(): BridgeHost | undefined {
   const given = (globalThis as Record<string, unknown>)[BRIDGE_HOST_GLOBAL];
   if (given) return given as BridgeHost;

@@ -1,6 +1,9 @@
 import { type Env, envSwitch } from '../shared/env.ts';
 
-/** Whether the program's window runs without being shown: nobody asked for it, or nobody could see it. */
+/**
+ * Returns whether the program's window runs without being shown, because that was requested or because
+ * there is no display.
+ */
 export function isHeadless(env: Env): boolean {
   return envSwitch(env, 'KELVO_HEADLESS') || !hasDisplay(env);
 }

@@ -2,7 +2,7 @@ import { EventEmitter } from 'node:events';
 
 import type { ShellPage } from './types.ts';
 
-/** A page without a browser. The test emits its events, and reads what the program pushed to it. */
+/** A page without a browser. The test emits its events, and reads what the program has pushed to it. */
 export class TestPage extends EventEmitter {
   readonly pushed: { readonly channel: string; readonly payload: unknown }[] = [];
 
@@ -15,7 +15,7 @@ export class TestPage extends EventEmitter {
     return false;
   }
 
-  /** As the program gets it. */
+  /** The page as the program receives it. */
   get shellPage(): ShellPage {
     return this as unknown as ShellPage;
   }

@@ -3,16 +3,19 @@ import type * as Electron from 'electron';
 import type { GuardableRouter } from '../trust/senderGuard.ts';
 
 /**
- * The part of the desktop shell that the program uses, in Electron's own types. Two shells give it:
- * Electron itself, and plain Node with a Chromium window.
+ * The part of the desktop shell that the program uses, in Electron's own types. There are two
+ * implementations: Electron itself, and plain Node with a Chromium window.
  */
 export interface DesktopShell {
   readonly app: ShellApp;
-  /** The raw router; the start-up guards it before anybody registers on it. */
+  /** The raw router. The start-up guards it before anything registers on it. */
   readonly ipcMain: ShellRouter;
-  /** The session of every window that names no partition of its own. */
+  /** Returns the session of all windows that don't name a partition of their own. */
   defaultSession(): ShellSession;
-  /** A session by its partition's name; one that begins "persist:" outlives the process. */
+  /**
+   * Returns the session with this partition name. If the name starts with "persist:", the session
+   * survives the process.
+   */
   sessionOf(partition: string): ShellSession;
   createWindow(options: Electron.BrowserWindowConstructorOptions): ShellWindow;
   readonly dialog: ShellDialog;
@@ -20,18 +23,18 @@ export interface DesktopShell {
   openExternal(url: string): Promise<void>;
   /** Shows the folder in the system's file manager. */
   openFolder(path: string): Promise<void>;
-  /** Puts the text on the clipboard. */
+  /** Copies the text to the clipboard. */
   copyText(text: string): Promise<void>;
-  /** Keeps the machine from going to sleep by itself until the result is called. */
+  /** Keeps the machine from going to sleep until the returned function is called. */
   keepAwake(): () => void;
   readonly secretStorage: ShellSecretStorage;
   readonly screen: ShellScreen;
   readonly mediaAccess: ShellMediaAccess;
-  /** Calls back each time the machine has woken from sleep. */
+  /** Calls back each time the machine has woken up. */
   onResume(listener: () => void): void;
-  /** Registers the two request channels that switch system audio into display captures. */
+  /** Registers the two request channels that add system audio to display captures. */
   initAudioLoopback(): void;
-  /** What downloads and installs new versions. */
+  /** Returns what downloads and installs new versions. */
   updater(): Promise<ShellUpdater>;
 }
 
@@ -60,11 +63,11 @@ export type ShellSession = Pick<
   | 'setPermissionCheckHandler'
   | 'clearStorageData'
   | 'clearCache'
-  /** For the windows that are opened after it. */
+  /** Applies to windows that are opened afterwards. */
   | 'setUserAgent'
 > & {
   readonly cookies: {
-    /** Those of the domain and what lies below it, also the ones that no page can read. */
+    /** Returns the cookies of the domain and its subdomains, including those that no page can read. */
     get(filter: { domain: string; name: string }): Promise<{ readonly value: string }[]>;
   };
 };
@@ -82,12 +85,12 @@ export interface ShellWindow {
   unmaximize(): void;
   isMaximized(): boolean;
   getBounds(): Electron.Rectangle;
-  /** Keeps the window out of screen captures. */
+  /** Hides the window from screen captures. */
   setContentProtection(enable: boolean): void;
   on(event: 'closed' | 'ready-to-show', listener: () => void): unknown;
   once(event: 'closed' | 'ready-to-show', listener: () => void): unknown;
   off(event: 'closed' | 'ready-to-show', listener: () => void): unknown;
-  /** The user closes the window, which stays when the listener prevents it. */
+  /** The user closes the window. It stays open if the listener prevents that. */
   on(event: 'close', listener: (event: ShellCloseEvent) => void): unknown;
   off(event: 'close', listener: (event: ShellCloseEvent) => void): unknown;
 }
@@ -99,17 +102,17 @@ export interface ShellCloseEvent {
 /** A navigation that the page started or a server redirected, before it happens. */
 export interface ShellNavigation {
   readonly url: string;
-  /** Absent for a page's own navigation of its top frame. */
+  /** Missing if the page itself navigates its top frame. */
   readonly isMainFrame?: boolean;
   preventDefault(): void;
 }
 
-/** A navigation of any frame that has begun, whoever started it. */
+/** A navigation in any frame that has begun, whoever started it. */
 export interface ShellStartedNavigation {
   readonly url: string;
-  /** Absent counts as the top frame. */
+  /** If missing, it is the top frame. */
   readonly isMainFrame?: boolean;
-  /** A change of the fragment or of the page's history alone; absent counts as a new document. */
+  /** Whether only the fragment or the page's history changes. If missing, it is a new document. */
   readonly isSameDocument?: boolean;
 }
 
@@ -119,8 +122,8 @@ export interface ShellPage {
   isDestroyed(): boolean;
   send(channel: string, ...args: unknown[]): void;
   /**
-   * The expression's value in the page's own world. What a page may do only at a click, such as
-   * opening a window, needs `userGesture`.
+   * Returns the expression's value in the page's own world. Anything that a page may do only after a
+   * click, such as opening a window, needs `userGesture`.
    */
   executeJavaScript(code: string, userGesture?: boolean): Promise<unknown>;
   openDevTools(): void;
@@ -138,14 +141,14 @@ export interface ShellPage {
   ): unknown;
   on(event: 'did-create-window', listener: (window: ShellWindow) => void): unknown;
   /**
-   * `did-navigate`: the top frame shows a new document, a reload included. `dom-ready`: it is read to its
-   * end and its scripts have run, though pictures may be missing.
+   * `did-navigate`: the top frame shows a new document, or the same one after a reload. `dom-ready`: it
+   * has been parsed and its scripts have run, though pictures may be missing.
    */
   on(
     event: 'did-finish-load' | 'dom-ready' | 'did-navigate' | 'render-process-gone' | 'destroyed',
     listener: () => void,
   ): unknown;
-  /** `errorCode` is the browser's own, -3 for a load that something else took the place of. */
+  /** `errorCode` is the browser's own. It is -3 if another load replaced this one. */
   on(
     event: 'did-fail-load',
     listener: (
@@ -167,7 +170,7 @@ export interface ShellConsoleMessage {
 }
 
 export interface ShellDialog {
-  /** Attached to the window when one is given. Gives the index of the button chosen. */
+  /** Attached to the window if there is one. Returns the index of the chosen button. */
   showMessageBox(
     window: ShellWindow | undefined,
     options: Electron.MessageBoxOptions,
@@ -180,7 +183,7 @@ export interface ShellDialog {
 }
 
 export interface ShellSecretStorage {
-  /** Whether the operating system's own secret store stands behind it. */
+  /** Returns whether this uses the operating system's own secret store. */
   isEncryptionAvailable(): boolean;
   encryptString(text: string): Buffer;
   decryptString(encrypted: Buffer): string;
@@ -192,7 +195,7 @@ export type ShellImage = Pick<
 >;
 
 export interface ShellCaptureSource {
-  /** Begins "screen:" or "window:". */
+  /** Starts with "screen:" or "window:". */
   readonly id: string;
   readonly name: string;
   readonly thumbnail: ShellImage;
@@ -215,18 +218,21 @@ export interface ShellScreen {
 
 export interface ShellMediaAccess {
   getStatus(medium: 'microphone' | 'screen'): string;
-  /** Asks the user; gives whether access was granted. */
+  /** Asks the user, and returns whether access was granted. */
   askForMicrophone(): Promise<boolean>;
 }
 
 export interface ShellUpdater {
   autoDownload: boolean;
   autoInstallOnAppQuit: boolean;
-  /** What is found downloads at once where `autoDownload` says so; `downloadPromise` is its end. */
+  /**
+   * If `autoDownload` is set, a new version is downloaded immediately; `downloadPromise` resolves when
+   * that is done.
+   */
   checkForUpdates(): Promise<{ readonly downloadPromise?: Promise<unknown> | null } | null>;
   quitAndInstall(): void;
   onDownloaded(listener: (update: { version: string }) => void): void;
   onError(listener: (error: Error) => void): void;
-  /** Where the updater's own messages go. */
+  /** Sets where the updater's own messages are sent. */
   setLog(log: (message: string) => void): void;
 }

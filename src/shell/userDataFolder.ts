@@ -5,12 +5,12 @@ import { join } from 'node:path';
 import { type Env, envText } from '../shared/env.ts';
 import { CannotStart } from './cannotStart.ts';
 
-/** Where a program that runs outside Electron keeps its settings and data. */
+/** Returns where a program that runs outside Electron stores its settings and data. */
 export function defaultUserDataFolder(env: Env): string {
   return envText(env, 'KELVO_USER_DATA') ?? join(configFolder(env), 'kelvo-desktop');
 }
 
-/** Makes the folder where it is missing. */
+/** Creates the folder if necessary. */
 export function openUserDataFolder(folder: string): void {
   try {
     mkdirSync(folder, { recursive: true, mode: 0o700 });

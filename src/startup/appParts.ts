@@ -15,16 +15,16 @@ import type { FirstRunDisclosure } from '../window/firstRunDisclosure.ts';
 import type { MainWindow } from '../window/mainWindow.ts';
 import type { Stops } from './stopOrder.ts';
 
-/** What exists before the shell is ready, for the steps after that. */
+/** What exists before the shell is ready, for all later steps. */
 export interface AppParts {
   readonly shell: DesktopShell;
   readonly flavour: BuildFlavour;
   readonly runtime: AppRuntime;
   readonly userDataFolder: string;
-  /** The built script that lends a window's page its bridge. */
+  /** The built script that exposes the bridge to a window's page. */
   readonly pageScriptPath: string;
   readonly codingPageUrl: string;
-  /** Guarded: nothing registers on the shell's router by another way. */
+  /** Guarded. Nothing may register on the shell's router in any other way. */
   readonly router: MessageRouter;
   readonly account: SignedInAccount;
   readonly telemetry: TelemetrySink;
@@ -35,20 +35,20 @@ export interface AppParts {
 }
 
 /**
- * Components of the ready sequence that earlier ones have to reach. Each is asked for at the moment
- * of its use, and is absent before its step and when its step failed.
+ * Components of the ready sequence that earlier ones need. Each is read when it is used. It is
+ * undefined before its step has run, and if its step failed.
  */
 export interface LateParts {
   providerSettings?: ProviderSettings | undefined;
   disclosure?: FirstRunDisclosure | undefined;
-  /** The configuration that a capture keeps as it is. */
+  /** The configuration that stays unchanged during a capture. */
   activeConfigStore?: ConfigStore | undefined;
   memory?: MemoryManager | undefined;
   selfNames?: SelfNames | undefined;
   codingAgent?: CodingAgent | undefined;
-  /** The browser of phone answers. */
+  /** The browser for phone answers. */
   browse?: BrowseToolDeps | undefined;
-  /** What starts for a user whose capture starts. */
+  /** Starts what a user needs when their capture starts. */
   onUserCaptures?: (userId: UserId) => void;
   /** Shows what the updater held back during a capture or a coding run. */
   offerUpdate?: () => void;

@@ -14,7 +14,7 @@ import { createChromiumShell } from '../shell/chromium/chromiumShell.ts';
 import type { ShellWindow } from '../shell/types.ts';
 import { composeApp } from './composeApp.ts';
 
-// The coding agent in the whole program, over a prepared model.
+// The coding agent in the whole program, with a prepared model.
 
 let web: WebStandin;
 let models: ModelStandins;
@@ -46,7 +46,7 @@ afterAll(async () => {
   await rm(folder, { recursive: true, force: true, maxRetries: 5 });
 });
 
-test('what is asked at the page stands committed on a branch, beside an untouched checkout', async () => {
+test('a request from the page is committed on a branch, next to an untouched checkout', async () => {
   const exit = vi.fn();
   const shell = createChromiumShell({ exit });
   const opened: ShellWindow[] = [];
@@ -63,7 +63,7 @@ test('what is asked at the page stands committed on a branch, beside an untouche
     });
   const isShown = (id: string) => `document.querySelector('#${id}')?.checkVisibility()`;
   const click = async (selector: string) => {
-    // What the page has only just shown may take no tap yet.
+    // Something that the page has only just shown may not accept a click yet.
     await until(
       `document.querySelector('${selector}:not([aria-disabled=true])')?.checkVisibility()`,
     );

@@ -35,8 +35,8 @@ export interface ComposeOptions {
 }
 
 /**
- * Puts in place what has to exist before the shell is ready, in this order: nothing opens a
- * connection before the first step, and nobody registers on the router before its guard.
+ * Creates what must exist before the shell is ready, in this order. Nothing opens a connection before
+ * the first step, and nothing registers on the router before its guard.
  */
 export function composeApp({ shell, flavour, programFolder }: ComposeOptions): MainWindow {
   applyConnectAttemptTimeout();
@@ -110,7 +110,7 @@ export function composeApp({ shell, flavour, programFolder }: ComposeOptions): M
   let isComposed = false;
   shell.app.on('before-quit', stops.run);
   shell.app.on('window-all-closed', () => shell.app.quit());
-  // Until the ready sequence has opened the window itself, its channels are not all there.
+  // Until the ready sequence has opened the window itself, not all of its channels exist.
   shell.app.on('activate', () => {
     if (isComposed && !mainWindow.current()) mainWindow.open();
   });

@@ -1,8 +1,8 @@
 import { errorText } from '../shared/errors.ts';
 
 /**
- * One step of the start-up. When it fails, the failure is logged behind `failure` and the component
- * is absent; the steps after it go on.
+ * Runs one step of the start-up. If it fails, the failure is logged after `failure`, the component is
+ * undefined, and the following steps continue.
  */
 export async function guarded<Result>(
   failure: string,
@@ -16,7 +16,10 @@ export async function guarded<Result>(
   }
 }
 
-/** What an earlier step gave; without it the step that needs it is skipped and its guard says so. */
+/**
+ * Returns the component from an earlier step. If it is missing, the step that needs it is skipped, and
+ * its guard says so.
+ */
 export function needed<Component>(component: Component | undefined, name: string): Component {
   if (component === undefined) throw new Error(`skipped, because there is no ${name}`);
   return component;

@@ -10,7 +10,7 @@ import { resolveAppRuntime } from '../trust/appRuntime.ts';
 import { createMainWindow } from '../window/mainWindow.ts';
 
 let desk: TestShell;
-/** Loads that the program takes for failed. */
+/** Loads that the program considers failed. */
 const failures: unknown[] = [];
 beforeEach(() => void (failures.length = 0));
 beforeAll(async () => {
@@ -30,7 +30,7 @@ const { inPage } = scriptsIn(() => {
   throw new Error('Name the window');
 });
 
-/** Opens the main window on an entry page of that content; gives what was opened outside. */
+/** Opens the main window with an entry page of that content, and returns what was opened outside. */
 function openOn(entryPage: string | Promise<string>, address = desk.site) {
   desk.takeRequests();
   desk.pages.set('/dashboard', entryPage);
@@ -49,7 +49,7 @@ function openOn(entryPage: string | Promise<string>, address = desk.site) {
 
 const text = (window: ShellWindow) => inPage('document.body.innerText', window);
 
-test('an entry page that goes on by script is followed', async () => {
+test('an entry page that redirects by script is followed', async () => {
   desk.pages.set('/sign-in', '<h1>Sign in</h1>');
   const { window } = openOn(`<h1>Wait</h1><script>location.href = '/sign-in'</script>`);
   await soon(async () => expect(await text(window)).toBe('Sign in'));
@@ -57,7 +57,7 @@ test('an entry page that goes on by script is followed', async () => {
   window.close();
 });
 
-test('an entry page that asks for an outside address stays whole, and that opens outside', async () => {
+test('an entry page that requests an outside address stays, and the address opens outside', async () => {
   const address = `${desk.otherSite}/outside`;
   const { window, outside } = openOn(
     `<h1>First</h1><script>location.href = '${address}'</script><h1>Last</h1>`,
@@ -89,7 +89,7 @@ test.each(['localhost:4002', 'http://[localhost'])(
   },
 );
 
-test('the window is up without a picture that never arrives', async () => {
+test('the window is up even if a picture never arrives', async () => {
   let answer = (_page: string): void => undefined;
   desk.pages.set('/picture', new Promise((resolve) => (answer = resolve)));
   const { window, isUp } = openOn('<h1>Here</h1><img src="/picture">');
@@ -99,7 +99,7 @@ test('the window is up without a picture that never arrives', async () => {
   window.close();
 });
 
-test('an entry page that is reloaded before it has come still comes', async () => {
+test('an entry page that is reloaded before it has arrived still arrives', async () => {
   let answer = (_page: string): void => undefined;
   const { window } = openOn(new Promise((resolve) => (answer = resolve)));
   const isAskedFor = () => soon(() => expect(desk.takeRequests()).toContain('/dashboard'));
@@ -113,7 +113,7 @@ test('an entry page that is reloaded before it has come still comes', async () =
   window.close();
 });
 
-test('a page that crashes is there again, and one that goes on crashing can be tried again', async () => {
+test('a page that crashes is restored, and one that keeps crashing can be tried again', async () => {
   const { window } = openOn('<h1>Here</h1>');
   await soon(async () => expect(await text(window)).toBe('Here'));
   await inPage(`document.body.innerText = 'Old'`, window);

@@ -32,8 +32,8 @@ interface EarlierParts {
 }
 
 /**
- * Builds what lives on the engineer's memory or on the back end, in this order. Each step has its
- * own guard: one that fails, or that lacks what an earlier one should have given, is left out alone.
+ * Creates everything that depends on the engineer's memory or on the back end, in this order. Each step
+ * has its own guard. If one fails, or lacks the result of an earlier one, only that step is left out.
  */
 export async function startMemoryBlock(
   app: AppParts,
@@ -51,7 +51,7 @@ export async function startMemoryBlock(
     createMemoryManager({ userDataDir: userDataFolder, webAppUrl, account, telemetry }),
   );
   late.memory = manager;
-  // Only then has the page handed over its last words.
+  // Not earlier, because the page has only sent its last words by then.
   if (manager) app.shell.app.on('will-quit', manager.closeAll);
   warmEachUser(account, projectContext);
   console.log('[KELVO Desktop] Memory head warmer registered (launch + user-change warm)');

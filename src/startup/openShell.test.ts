@@ -8,7 +8,7 @@ import { expect, test, vi } from 'vitest';
 
 import { isRunning } from '../shared/testProcess.ts';
 
-/** A program of its own that shows a window and would run for ever. */
+/** A separate program that shows a window and would run forever. */
 const PROGRAM = `
   const { openDesktopShell } = await import(${JSON.stringify(join(import.meta.dirname, 'openShell.ts'))});
   const shell = await openDesktopShell();
@@ -47,7 +47,7 @@ test.concurrent.each([
     let output = '';
     program.stdout.on('data', (chunk) => (output += String(chunk)));
     await vi.waitFor(() => expect(output).toContain('shown\n'));
-    // The browser notes its process in its profile.
+    // The browser writes its process id into its profile.
     const browser = Number(
       readlinkSync(join(folder, 'browser', 'SingletonLock'))
         .split('-')

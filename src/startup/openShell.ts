@@ -2,8 +2,9 @@ import type { DesktopShell } from '../shell/types.ts';
 import { defaultUserDataFolder, openUserDataFolder } from '../shell/userDataFolder.ts';
 
 /**
- * Electron where the program runs inside it; else plain Node with a Chromium window. None when a copy of
- * the program runs already: this one must end, and has written nothing yet.
+ * Returns Electron if the program runs inside it, otherwise plain Node with a Chromium window. Resolves
+ * to undefined if a copy of the program is already running. This one must then end, and has written
+ * nothing yet.
  */
 export async function openDesktopShell(): Promise<DesktopShell | undefined> {
   if (process.versions['electron']) {

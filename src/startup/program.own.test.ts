@@ -14,7 +14,7 @@ import { readMeta } from '../data/recording/corpusBundle.ts';
 import { createChromiumShell } from '../shell/chromium/chromiumShell.ts';
 import { composeApp } from './composeApp.ts';
 
-// The whole program, with its real window on the web app's page.
+// The whole program, with a real window that shows the web app's page.
 
 let web: WebStandin;
 let folder: string;
@@ -36,7 +36,7 @@ afterAll(async () => {
   await rm(folder, { recursive: true, force: true, maxRetries: 5 });
 });
 
-/** What the program writes into its log, and what it writes there as an error. */
+/** What the program logs, and what it logs as an error. */
 const log: string[] = [];
 const errors: string[] = [];
 beforeEach(() => {
@@ -54,7 +54,7 @@ afterEach(() => {
   errors.length = 0;
 });
 
-/** Starts the program; the channels named are taken already, so that their steps fail. */
+/** Starts the program. The given channels are already taken, so their steps fail. */
 async function start(takenChannels: readonly RequestChannel[] = []) {
   const exit = vi.fn();
   const shell = createChromiumShell({ exit });
@@ -68,7 +68,7 @@ async function start(takenChannels: readonly RequestChannel[] = []) {
     evaluate,
     /** The channels that have a handler. */
     handled: () => handle.mock.calls.map(([channel]) => channel),
-    /** Calls the bridge that the page was lent. */
+    /** Calls the bridge that the page received. */
     ask: (expression: string) => evaluate(`kelvoDesktop.${expression}`),
     async untilTrue(condition: string) {
       const isTrue = async () => expect(await evaluate(condition)).toBe(true);
@@ -84,7 +84,7 @@ async function start(takenChannels: readonly RequestChannel[] = []) {
   };
 }
 
-/** The channels on which a page's requests go out. */
+/** Returns the channels that a page's requests use. */
 function requestChannels(table: BridgeTable): string[] {
   return Object.values(table).flatMap((entry) => {
     if (typeof entry.kind !== 'string') return requestChannels(entry as BridgeTable);
@@ -93,14 +93,14 @@ function requestChannels(table: BridgeTable): string[] {
   });
 }
 
-/** Starts the program and waits until the web app is up in its window. */
+/** Starts the program and waits until its window shows the web app. */
 async function startOnline(takenChannels?: readonly RequestChannel[]) {
   const program = await start(takenChannels);
   await program.untilTrue('globalThis.kelvoDesktop?.isDesktop');
   return program;
 }
 
-test('what the page hands over is there after a restart, and has reached the back end', async () => {
+test('what the page stores is there after a restart, and has reached the back end', async () => {
   const [account] = web.backEnd.accounts;
   const userId = account!.id;
   const first = await startOnline();
@@ -126,7 +126,7 @@ test('what the page hands over is there after a restart, and has reached the bac
   await first.ask(`screenCapture.setActive(true, '${userId}')`);
   expect(warmUps()).toBe(2);
   const readEvents = () => readFile(join(folder, 'data', 'telemetry', 'events.ndjson'), 'utf8');
-  // Its role is known only once the back end has answered.
+  // The role is only known once the back end has answered.
   await vi.waitFor(async () => {
     await first.ask(`telemetry.emitUxEvent({ kind: 'moment_flag', note: 'Friday' })`);
     expect(await readEvents()).toMatch(/"userRole":"engineer","kind":"moment_flag"}/);
@@ -135,7 +135,7 @@ test('what the page hands over is there after a restart, and has reached the bac
   await first.quit();
   const handled = first.handled();
   const channels = [DESKTOP_BRIDGE, CODING_PAGE_BRIDGE].flatMap(requestChannels);
-  // Only development mode has this one.
+  // This one exists only in development mode.
   expect(channels.filter((channel) => !handled.includes(channel))).toEqual(['memory:debugAppend']);
   expect(await readMeta('mtg-1')).toMatchObject({ userId: 'unknown' });
   expect(await readEvents()).toMatch(/"kind":"app_session","hasProviderKey":/);
@@ -153,7 +153,7 @@ test('what the page hands over is there after a restart, and has reached the bac
 
   const memory = join(folder, 'data', 'memory');
   const [partition = ''] = await readdir(memory);
-  // Whoever copies that file has it all.
+  // Anybody who copies that file must get everything.
   expect(await readdir(join(memory, partition))).not.toContain('store.db-wal');
   const db = new Database(join(memory, partition, 'store.db'), { readonly: true });
   expect(db.prepare('SELECT text FROM transcript_segments').all()).toEqual([
@@ -162,7 +162,7 @@ test('what the page hands over is there after a restart, and has reached the bac
   db.close();
 });
 
-test('a step that fails leaves out its own component alone, and says so', async () => {
+test('a step that fails leaves out only its own component, and says so', async () => {
   const program = await startOnline([
     'repos:status',
     'keys:status',
@@ -223,7 +223,7 @@ test('started offline, the window gets the web app by Retry, and closing it ends
   expect(await program.evaluate('document.body.innerText')).toContain(web.url);
   expect(await program.evaluate('typeof kelvoDesktop')).toBe('undefined');
 
-  // Twice, as people do.
+  // Clicked twice, as people do.
   const retry = () =>
     program.evaluate(`{
       const button = document.querySelector('[role=button]');
@@ -238,7 +238,7 @@ test('started offline, the window gets the web app by Retry, and closing it ends
   await retry();
   await program.untilTrue('globalThis.kelvoDesktop?.isDesktop');
   expect(program.window()?.webContents.getURL()).toBe(`${web.url}/dashboard`);
-  // That the offline page was lent nothing is no fault, and isn't told as one.
+  // The offline page is meant to get no bridge, so that isn't reported as a fault.
   const failure = expect.stringMatching(/^Failed to load web app: /);
   expect(errors).toEqual([failure, failure]);
 

@@ -33,8 +33,8 @@ import { startSlackConnect } from './steps/slackConnect.ts';
 import { startUpdater } from './steps/updater.ts';
 
 /**
- * Builds every component once, in this order, and opens the window last, so that the page finds all
- * its channels. A step that fails leaves its component out and the others go on.
+ * Creates every component once, in this order, and opens the window last, so that the page finds all
+ * its channels. If a step fails, its component is left out and the others continue.
  */
 export async function runReadySequence(app: AppParts): Promise<void> {
   const { shell, runtime, router, mainWindow, late } = app;
@@ -82,7 +82,7 @@ export async function runReadySequence(app: AppParts): Promise<void> {
     providerSettings,
     inferenceModeSettings,
   });
-  // The first read makes the system ask the engineer, which a test mustn't.
+  // The first read makes the system ask the engineer for permission, which must not happen in a test.
   const attendeeSeeder = runtime.isTestMode ? undefined : createAttendeeSeeder(calendarService);
   const repoServices = createRepoServices(repositories);
   const connectorClients = createConnectorClients();

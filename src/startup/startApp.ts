@@ -3,7 +3,7 @@ import { CannotStart } from '../shell/cannotStart.ts';
 import { applyCorpusRecordingPolicy, resolveBuildFlavour } from '../trust/recordingSwitches.ts';
 import { openDesktopShell } from './openShell.ts';
 
-/** Starts the desktop app. `programFolder` holds the built script and the pages beside it. */
+/** Starts the desktop app. `programFolder` contains the built script and the pages next to it. */
 export async function startApp(programFolder: string): Promise<void> {
   const shell = await openDesktopShell().catch((error: unknown) => {
     // Electron shows it in a window of its own, where nobody reads the log.
@@ -18,7 +18,7 @@ export async function startApp(programFolder: string): Promise<void> {
   followTimeZone();
   const flavour = resolveBuildFlavour({ appIsPackaged: shell.app.isPackaged });
   applyCorpusRecordingPolicy(process.env, flavour);
-  // Some components read a recording switch as they load: only now may they.
+  // Some components read a recording switch when they are loaded, so they must not be imported earlier.
   const { composeApp } = await import('./composeApp.ts');
   composeApp({ shell, flavour, programFolder });
 }

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 
 import { createStops } from './stopOrder.ts';
 
-test('parts are stopped once, in their order, whatever one of them does', () => {
+test('parts are stopped once, in order, even if one of them fails', () => {
   const warn = vi.spyOn(console, 'warn').mockReturnValue();
   const stopped: string[] = [];
   const stops = createStops();

@@ -17,7 +17,7 @@ export type Stoppable = (typeof STOP_ORDER)[number];
 
 export interface Stops {
   set(part: Stoppable, stop: () => void): void;
-  /** Stops everything that runs, once; waits for nothing. */
+  /** Stops everything that is running, once, without waiting. */
   run(): void;
 }
 

@@ -16,7 +16,7 @@ test.each([
 
 const POLICY = { minSupportedVersion: '2.0.0', downloadUrl: 'https://kelvo.example/download' };
 
-test('reads the policy without a token, and only a whole one', async () => {
+test('reads the policy without a token, and only if it is complete', async () => {
   const requests: unknown[] = [];
   const answer = (body: string, status = 200) =>
     fetchAppPolicy('https://app.example/', async (url, init) => {

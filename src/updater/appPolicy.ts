@@ -4,16 +4,18 @@ import { backEndUrl } from '../shared/backEndUrl.ts';
 import { type FetchFn, httpRequest } from '../shared/http.ts';
 import { textField } from '../shared/input.ts';
 
-/** What the back end says of old versions, to everybody and without a token. */
+/** The back end's rules for old versions, which everybody can read without a token. */
 export interface AppPolicy {
   readonly minSupportedVersion: string;
-  /** Where a new version can be had by hand. */
+  /** Where a new version can be downloaded manually. */
   readonly downloadUrl: string;
 }
 
 const TIMEOUT_MS = 30_000;
 
-/** The policy, or none when there is no usable one; fails when the back end can't be asked. */
+/**
+ * Returns the policy, or undefined if there is no valid one. Rejects if the back end can't be reached.
+ */
 export async function fetchAppPolicy(
   webAppUrl: string,
   fetchFn: FetchFn = fetch,
@@ -31,7 +33,7 @@ export async function fetchAppPolicy(
   return { minSupportedVersion, downloadUrl };
 }
 
-/** True only for two sound versions: a malformed policy never blocks anybody. */
+/** Returns true only for two valid versions, so that a malformed policy never blocks anybody. */
 export function isBelowMinimum(current: string, min: string): boolean {
   return semver.valid(current) !== null && semver.valid(min) !== null && semver.lt(current, min);
 }

@@ -2,10 +2,10 @@ import { escapeHtml } from '../shared/html.ts';
 import { PRODUCT_DOMAIN } from './downloadHosts.ts';
 import type { BlockState } from './updateController.ts';
 
-/** Begins the addresses by which the page, which runs no script, says what was clicked. */
+/** The page runs no scripts, so its links report clicks with addresses that start like this. */
 export const BLOCK_ACTION_PREFIX = 'kelvo-update://';
 
-/** The page that takes the place of a program too old to be used. */
+/** Returns the page that replaces a program that is too old to be used. */
 export function renderBlockHtml(state: BlockState, currentVersion: string): string {
   const { readyVersion } = state;
   const next =

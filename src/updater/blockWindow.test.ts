@@ -75,7 +75,7 @@ test('covers the main window and always shows the newest state', () => {
   expect(pages[1]).toContain('href="kelvo-update://restart"');
 });
 
-test("does what its links say, and opens no address but the product's own", async () => {
+test("does what its links say, and opens no address except the product's own", async () => {
   const { showBlock, events, created, click } = setUp();
   const state = { downloadUrl: 'https://evil.example/', readyVersion: '2.0.0' };
   showBlock(state);
@@ -89,7 +89,7 @@ test("does what its links say, and opens no address but the product's own", asyn
     FALLBACK_DOWNLOAD_URL,
     'stopped kelvo-update://format-disk',
     'stopped kelvo-update://restart/',
-    // As long as it is there, nothing can end the program.
+    // As long as this window exists, nothing can end the program.
     'window destroyed',
     'restart',
   ]);

@@ -15,7 +15,7 @@ export interface BlockWindowOptions {
   onRestart(): void;
 }
 
-/** Gives the function that shows the forced-update window, or its newest state when it is there. */
+/** Returns a function that shows the forced-update window, or updates it if it already exists. */
 export function createBlockWindowPresenter(
   options: BlockWindowOptions,
 ): (state: BlockState) => void {
@@ -23,8 +23,8 @@ export function createBlockWindowPresenter(
   let block: ShellWindow | undefined;
   let downloadUrl = '';
 
-  // A window that can't be closed cancels the end of the program, so it goes first, however that
-  // begins. An installer closes the windows before the program is told that it is to quit.
+  // A window that can't be closed would prevent the program from ending, so it is removed first,
+  // however the end starts. An installer closes the windows before it tells the program to quit.
   const remove = () => {
     if (!block?.isDestroyed()) block?.destroy();
   };
@@ -61,7 +61,8 @@ export function createBlockWindowPresenter(
     page.on('will-navigate', (navigation) => {
       if (!navigation.url.startsWith(BLOCK_ACTION_PREFIX)) return;
       navigation.preventDefault();
-      // Later, because most of them end the window, which is just asking about this step.
+      // Runs later, because most of these actions end the window, which is still asking about this
+      // step.
       setImmediate(act, navigation.url.slice(BLOCK_ACTION_PREFIX.length).replace(/\/$/, ''));
     });
     return window;
@@ -71,7 +72,7 @@ export function createBlockWindowPresenter(
     downloadUrl = state.downloadUrl;
     if (!block || block.isDestroyed()) block = openBlock();
     const html = renderBlockHtml(state, currentVersion);
-    // A newer state may replace the page while it loads, which fails the older load.
+    // A newer state may replace the page while it is loading, which makes the older load fail.
     block
       .loadURL(`data:text/html;charset=utf-8,${encodeURIComponent(html)}`)
       .catch(() => undefined);

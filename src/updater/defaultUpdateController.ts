@@ -15,7 +15,7 @@ export interface DefaultUpdateControllerOptions {
 const RESTART_NOW = 0;
 const LATER = 1;
 
-/** Whether this run looks for updates at all. */
+/** Returns whether this run checks for updates at all. */
 export function updatesEnabled(isPackaged: boolean, env: Env = process.env): boolean {
   return isPackaged || envSwitch(env, 'KELVO_UPDATER_DEV');
 }

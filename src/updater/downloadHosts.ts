@@ -2,10 +2,10 @@ import { PROD_WEB_URL } from '../trust/appRuntime.ts';
 
 const APP_HOST = new URL(PROD_WEB_URL).hostname;
 
-/** The product's own site, beside the web app. */
+/** The product's own site, which is separate from the web app. */
 export const PRODUCT_DOMAIN = APP_HOST.replace(/^app\./, '');
 
-/** Where a published download address may lead. */
+/** The hosts to which a published download address may point. */
 export const DOWNLOAD_HOSTS: ReadonlySet<string> = new Set([
   PRODUCT_DOMAIN,
   `app.${PRODUCT_DOMAIN}`,
@@ -14,7 +14,9 @@ export const DOWNLOAD_HOSTS: ReadonlySet<string> = new Set([
 
 export const FALLBACK_DOWNLOAD_URL = `https://${PRODUCT_DOMAIN}/download`;
 
-/** The address when it is on the product's own hosts over https, else the download page. */
+/**
+ * Returns the address if it is on the product's own hosts and uses https, otherwise the download page.
+ */
 export function safeDownloadUrl(address: string): string {
   if (!URL.canParse(address)) return FALLBACK_DOWNLOAD_URL;
   const url = new URL(address);

@@ -15,7 +15,7 @@ function setUp({ enabled = true } = {}) {
   const state = {
     isCapturing: false,
     policy: undefined as AppPolicy | undefined,
-    /** The answer to the restart prompt, when it comes. */
+    /** The answer to the restart prompt, when it arrives. */
     answer: async () => false,
     found: async (): ReturnType<ShellUpdater['checkForUpdates']> => {
       throw new Error('offline');
@@ -57,7 +57,7 @@ function setUp({ enabled = true } = {}) {
   return { controller, updater, state, events, blocks, stop, download, settled };
 }
 
-test('a download waits for the end of the capture, and "Later" holds for its version', async () => {
+test('a download waits for the end of the capture, and "Later" applies to its version', async () => {
   const { controller, state, events, download, settled } = setUp();
   state.isCapturing = true;
   await download('2.0.0');
@@ -75,7 +75,7 @@ test('a download waits for the end of the capture, and "Later" holds for its ver
   ]);
 });
 
-test('never restarts over a capture that began under the open prompt', async () => {
+test('never restarts during a capture that started while the prompt was open', async () => {
   const { controller, state, events, download, settled } = setUp();
   state.answer = async () => {
     state.isCapturing = true;
@@ -91,7 +91,7 @@ test('never restarts over a capture that began under the open prompt', async () 
   expect(events.slice(2)).toEqual(['prompt 2.0.0', 'installing update 2.0.0 now', 'install']);
 });
 
-test('a failed prompt can be shown again, and none is stacked on another', async () => {
+test('a failed prompt can be shown again, and there is never more than one', async () => {
   const { controller, state, events, download, settled } = setUp();
   let close: (answer: boolean) => void = () => undefined;
   state.answer = () => new Promise((resolve) => (close = resolve));
@@ -109,7 +109,7 @@ test('a failed prompt can be shown again, and none is stacked on another', async
 
 const POLICY = { minSupportedVersion: '2.0.0', downloadUrl: 'https://kelvo.example/download' };
 
-test('a version no longer supported is blocked, but not during a capture', async () => {
+test('a version that is no longer supported is blocked, but not during a capture', async () => {
   const { controller, state, events, blocks, download } = setUp();
   state.policy = POLICY;
   state.isCapturing = true;
@@ -152,7 +152,7 @@ test('checks after a minute and then every six hours, until it is stopped', asyn
   expect(vi.getTimerCount()).toBe(0);
 });
 
-test('a download that fails leaves the program as it is', async () => {
+test('a failed download leaves the program as it is', async () => {
   const { state, events } = setUp();
   const onUnhandled = vi.fn();
   process.on('unhandledRejection', onUnhandled);

@@ -8,21 +8,21 @@ export type UpdaterPort = Omit<ShellUpdater, 'setLog'>;
 /** What the forced-update window shows. */
 export interface BlockState {
   readonly downloadUrl: string;
-  /** The new version when it has been downloaded already. */
+  /** The new version, if it has already been downloaded. */
   readonly readyVersion: string | undefined;
 }
 
 export interface UpdateControllerOptions {
   readonly updater: UpdaterPort;
   isCaptureActive(): boolean;
-  /** Asks whether to restart into the version now. */
+  /** Asks whether to restart with the new version now. */
   promptRestart(version: string): Promise<boolean>;
-  /** Otherwise nothing is checked, changed or shown. */
+  /** If false, nothing is checked, changed or shown. */
   readonly enabled: boolean;
   readonly initialDelayMs?: number;
   readonly intervalMs?: number;
   readonly log?: (message: string) => void;
-  /** What makes a version that is no longer supported stop. */
+  /** Blocks a version that is no longer supported. */
   readonly forced?: {
     readonly currentVersion: string;
     fetchPolicy(): Promise<AppPolicy | undefined>;
@@ -31,11 +31,11 @@ export interface UpdateControllerOptions {
   };
 }
 
-/** Keeps the program current, and never disturbs a capture for it. */
+/** Keeps the program up to date, but never disturbs a capture. */
 export interface UpdateController {
-  /** Begins to check; gives the function that ends it. */
+  /** Starts checking. Returns a function that stops it. */
   start(): () => void;
-  /** Shows what the capture held back. */
+  /** Shows what was held back during the capture. */
   onCaptureEnded(): void;
   installNow(): void;
 }
@@ -52,7 +52,7 @@ export function createUpdateController(options: UpdateControllerOptions): Update
   async function checkForUpdate(): Promise<void> {
     try {
       const update = await updater.checkForUpdates();
-      // A download that fails is told as an error of the updater.
+      // A failed download is reported as an error of the updater.
       update?.downloadPromise?.catch(() => undefined);
     } catch (error) {
       log(`update check failed: ${errorText(error)}`);
@@ -114,7 +114,9 @@ export function createUpdateController(options: UpdateControllerOptions): Update
     }
   }
 
-  /** Asked before the prompt and after its answer: a capture may have begun under the open prompt. */
+  /**
+   * Checked before the prompt and after its answer, since a capture may have started while it was open.
+   */
   function isHeldBack(version: string): boolean {
     const isHeld = isCaptureActive();
     if (isHeld) log(`update ${version} downloaded — held back, capture in progress`);
@@ -132,7 +134,7 @@ export function createUpdateController(options: UpdateControllerOptions): Update
       });
       updater.onError((error) => log(`updater error: ${errorText(error)}`));
 
-      // These timers alone hold the process.
+      // Nothing else refers to these timers.
       const { initialDelayMs = 60_000, intervalMs = SIX_HOURS_MS } = options;
       const firstCheck = setTimeout(() => void checkForUpdate(), clampTimerMs(initialDelayMs));
       const firstPolicyCheck =

@@ -2,8 +2,9 @@ import { SCREEN_RECORDING_PANE } from '../data/screen/screenRecordingPane.ts';
 import type { DesktopShell } from '../shell/types.ts';
 
 /**
- * Asks macOS for what a capture needs. False only when the microphone was refused. The system has
- * no prompt of its own for recording the screen, so the user is shown the way to its settings.
+ * Asks macOS for the permissions that a capture needs. Returns false only if the microphone was
+ * refused. The system can't ask for permission to record the screen, so the user is directed to its
+ * settings.
  */
 export async function requestAudioPermissions(
   shell: Pick<DesktopShell, 'dialog' | 'mediaAccess' | 'openExternal'>,

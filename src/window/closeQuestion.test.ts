@@ -18,20 +18,20 @@ beforeAll(async () => {
 });
 afterAll(() => desk.close());
 
-/** Opens the window and records in it, as somebody does who has clicked there. */
+/** Opens the window and starts recording in it, like a user who has clicked there. */
 async function record(): Promise<void> {
   window = await desk.open('/meeting');
   setRecording(true);
   await inPage('1');
 }
 
-/** Closes it as its button does: the page is asked first. */
+/** Closes it like its close button does, which asks the page first. */
 async function closeByHand(): Promise<void> {
   const browser = await (window.webContents as Page).ready;
   browser.post('Page.close');
 }
 
-test('closing the window in a meeting asks first, and closes it once that is answered', async () => {
+test('closing the window during a meeting asks first, and closes it after the answer', async () => {
   await record();
   ask.mockResolvedValue({ response: 1 });
   await closeByHand();
@@ -44,7 +44,7 @@ test('closing the window in a meeting asks first, and closes it once that is ans
   expect(ask).toHaveBeenCalledTimes(2);
 });
 
-test('nothing is asked after the meeting, when the page goes on, or when the program quits', async () => {
+test('nothing is asked after the meeting, if the page navigates, or when the program quits', async () => {
   ask.mockClear();
   await record();
   await inPage(`location.href = '/next'`);
@@ -54,7 +54,7 @@ test('nothing is asked after the meeting, when the page goes on, or when the pro
   await closeByHand();
   await soon(() => expect(window.isDestroyed()).toBe(true));
 
-  // The end of all tests quits over this one.
+  // The end of all tests quits while this one is recording.
   await record();
   expect(ask).not.toHaveBeenCalled();
 });

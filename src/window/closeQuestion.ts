@@ -4,9 +4,9 @@ const STOP_AND_CLOSE = 0;
 const CANCEL = 1;
 
 /**
- * Asks before the user closes the main window under a meeting, whose recording would end with it.
- * Quitting asks nothing, and an update restarts only without a meeting. Gives the function to call
- * when a recording starts or ends.
+ * Asks before the user closes the main window during a meeting, because that would end its recording.
+ * Quitting asks nothing, and updates never restart during a meeting. Returns the function to call when
+ * a recording starts or ends.
  */
 export function createCloseQuestion(
   shell: {
@@ -32,7 +32,7 @@ export function createCloseQuestion(
       });
       if (response === STOP_AND_CLOSE) window.destroy();
     } catch {
-      // A window that can't ask has to close all the same.
+      // If the question can't be shown, the window has to close anyway.
       window.destroy();
     } finally {
       isAsking = false;

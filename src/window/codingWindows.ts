@@ -10,13 +10,15 @@ export interface CodingWindowsOptions {
   readonly pageUrl: string;
   /** The web app's first page. */
   readonly entryUrl: string;
-  /** The built script that lends the page its bridge. */
+  /** The built script that exposes the bridge to the page. */
   readonly pageScriptPath: string;
-  /** The main window's page records a meeting, which would end with it. */
+  /** Whether the main window's page is recording a meeting, which would end with it. */
   readonly isCaptureActive: () => boolean;
 }
 
-/** The windows that show the local coding page: the main one, and those of single sessions. */
+/**
+ * The windows that show the local coding page: the main window, and separate ones for single sessions.
+ */
 export interface CodingWindows {
   openPage(): void;
   backToApp(): void;
@@ -26,7 +28,7 @@ export interface CodingWindows {
 
 export function createCodingWindows(options: CodingWindowsOptions): CodingWindows {
   const { shell, mainWindow, pageUrl, entryUrl } = options;
-  /** By what they show. */
+  /** Keyed by what they show. */
   const own = new Map<string, ShellWindow>();
 
   const showsPage = ({ webContents }: ShellWindow) => documentUrl(webContents.getURL()) === pageUrl;
@@ -70,7 +72,7 @@ export function createCodingWindows(options: CodingWindowsOptions): CodingWindow
         mainWindow.open();
         return;
       }
-      // Loaded anew, the web app would lose what it is doing.
+      // Loading the web app again would interrupt whatever it is doing.
       if (showsPage(window)) load(window, entryUrl);
       window.focus();
     },

@@ -10,7 +10,10 @@ import {
   showFirstRunDisclosure,
 } from './firstRunDisclosure.ts';
 
-/** Presents the text to a user who answers so; gives how often it was shown and what was opened. */
+/**
+ * Presents the text to a user who answers like this. Returns how often it was shown and what was
+ * opened.
+ */
 async function present(disclosure: FirstRunDisclosure, answer: number | Error) {
   const opened: string[] = [];
   let shown = 0;
@@ -27,7 +30,7 @@ async function present(disclosure: FirstRunDisclosure, answer: number | Error) {
   return { shown, opened };
 }
 
-test('shown until it was answered, then never again', async () => {
+test('shown until it is answered, then never again', async () => {
   const folder = newTestFolder();
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => undefined);
   const first = await createDefaultFirstRunDisclosure(folder);
@@ -51,7 +54,7 @@ test.each(['{"shownVersion":"2030-01-01"}', '{"shownVersion":20260920}', 'not JS
   },
 );
 
-test('an answer that cannot be stored holds for this process alone', async () => {
+test('an answer that can’t be stored applies only to this process', async () => {
   const folder = join(newTestFolder(), 'user-data');
   await writeFile(folder, 'a file where the folder should be');
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => undefined);

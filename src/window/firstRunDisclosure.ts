@@ -6,7 +6,7 @@ import { errorText } from '../shared/errors.ts';
 import { textField } from '../shared/input.ts';
 import { createSettingsFile } from '../shared/settingsFile.ts';
 
-/** A new version shows the text again to everybody: any change of substance to the body needs one. */
+/** A new version shows the text to everybody again. Any substantial change to the body needs one. */
 export const DISCLOSURE_VERSION = '2026-09-20';
 export const DISCLOSURE_TITLE = 'Before your first capture';
 const HERE = process.platform === 'darwin' ? 'this Mac' : 'this computer';
@@ -19,15 +19,17 @@ export const DISCLOSURE_BUTTONS = ['I understand', 'Read the full terms'] as con
 
 const READ_TERMS = 1;
 
-/** Whether this user still has to be told what the program captures. It gates nothing. */
+/** Whether this user still has to be told what the program captures. Nothing else depends on it. */
 export interface FirstRunDisclosure {
   needsShowing(): boolean;
-  /** Holds for this process at once, for later ones when it could be stored. Never fails. */
+  /**
+   * Takes effect immediately for this process, and for later ones if it could be stored. Never fails.
+   */
   markShown(): Promise<void>;
 }
 
 export interface DisclosurePersistence {
-  /** The version last shown. */
+  /** Returns the version that was last shown. */
   load(): Promise<string | undefined>;
   save(version: string): Promise<void>;
 }
@@ -37,7 +39,8 @@ export async function createFirstRunDisclosure(
 ): Promise<FirstRunDisclosure> {
   let shownVersion = await persistence.load().catch(() => undefined);
   return {
-    // Any other version is owed, a later one too: after a rollback its text isn't this one.
+    // Any other version counts as not shown, even a later one, because after a rollback the text is
+    // different.
     needsShowing: () => shownVersion !== DISCLOSURE_VERSION,
     async markShown() {
       shownVersion = DISCLOSURE_VERSION;
@@ -66,8 +69,8 @@ export async function createDefaultFirstRunDisclosure(
 }
 
 /**
- * Shows the text when it is owed; done once the dialog was answered. Whatever fails, the text is
- * rather shown once more than never. Never fails itself.
+ * Shows the text if necessary. Resolves when the dialog has been answered, and never rejects. If
+ * anything goes wrong, it is better to show the text twice than never.
  */
 export async function showFirstRunDisclosure(
   disclosure: FirstRunDisclosure,

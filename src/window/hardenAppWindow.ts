@@ -6,14 +6,14 @@ import { routeWindowOpen } from '../trust/windowOpenRouting.ts';
 export interface AppWindowLimits {
   /** The origin whose pages the window may show. */
   readonly appOrigin: string;
-  /** The program's own coding page, which the window may show as well. */
+  /** The program's own coding page, which the window may show too. */
   readonly codingPageUrl: string;
   readonly openExternal: DesktopShell['openExternal'];
 }
 
 /**
- * Locks a window that carries the bridge to the app, and every window that its page opens in turn.
- * To be called before the window's first load.
+ * Restricts a window with the bridge to the app, as well as every window that its page opens. Call this
+ * before the window's first load.
  */
 export function hardenAppWindow(window: ShellWindow, limits: AppWindowLimits): void {
   const { appOrigin, codingPageUrl, openExternal } = limits;

@@ -12,26 +12,28 @@ import { offlinePageUrl, WINDOW_BACKGROUND } from './offlinePage.ts';
 export interface MainWindowOptions {
   readonly shell: DesktopShell;
   readonly runtime: AppRuntime;
-  /** The built script that lends the page its bridge. */
+  /** The built script that exposes the bridge to the page. */
   readonly pageScriptPath: string;
   readonly codingPageUrl: string;
-  /** Called when the page was replaced, reloaded or has crashed: whatever it ran has ended. */
+  /**
+   * Called when the page was replaced or reloaded, or has crashed. Whatever it was running has ended.
+   */
   readonly onPageGone: () => void;
-  /** Shows what a user has to be told before a first capture, over the new window. */
+  /** Shows, above the new window, what a user must be told before their first capture. */
   readonly presentDisclosure: (window: ShellWindow) => void;
 }
 
-/** The one window that shows the web app. */
+/** The only window that shows the web app. */
 export interface MainWindow {
   current(): ShellWindow | undefined;
-  /** Creates the window and begins to load the web app, or the offline page in its place. */
+  /** Creates the window and starts loading the web app, or the offline page instead. */
   open(): void;
-  /** Settles when its first page is there or has failed: what nobody waits for begins then. */
+  /** Resolves when its first page is there or has failed. Work that nobody waits for starts then. */
   readonly isUp: Promise<void>;
 }
 
 const ABORTED = -3;
-/** A page that crashes again so soon would do so for ever. */
+/** A page that crashes again this soon would never stop crashing. */
 const CRASHES_AGAIN_MS = 10_000;
 
 export function createMainWindow(options: MainWindowOptions): MainWindow {
@@ -74,7 +76,7 @@ export function createMainWindow(options: MainWindowOptions): MainWindow {
         load(window, entryUrl);
         return;
       }
-      // The browser would show nothing for it, and tell nobody.
+      // Otherwise the browser would show nothing, and nobody would be told.
       console.error(
         'Failed to load web app:',
         `'${runtime.webAppUrl}' is no http or https address`,
@@ -82,7 +84,7 @@ export function createMainWindow(options: MainWindowOptions): MainWindow {
       showOfflinePage();
     };
     let hasBeenUp = false;
-    // Not at the end of the load: a picture that never arrives would put that off for ever.
+    // Doesn't wait for the load to finish, which a picture that never arrives would delay forever.
     page.on('dom-ready', () => {
       settleUp();
       if (!hasBeenUp && isOnApp()) {
@@ -91,11 +93,11 @@ export function createMainWindow(options: MainWindowOptions): MainWindow {
       }
     });
     page.on('did-finish-load', () => {
-      // The offline page is lent nothing, and that is no disagreement.
+      // The offline page isn't supposed to get the bridge, so there is nothing to compare.
       if (isOnApp()) void probeCorpusBridge(page, { expected: bakeoffRecordEnabled() });
     });
-    // Told for the load that fails, not for one that gives way to another: a page that goes on to its
-    // sign-in, or that is reloaded before it has come.
+    // Reported for a load that fails, but not for one that is replaced by another, as when a page
+    // redirects to its sign-in or is reloaded before it has arrived.
     page.on('did-fail-load', (_event, code, reason, url, isMainFrame) => {
       if (!isMainFrame || code === ABORTED || url.startsWith('data:')) return;
       console.error('Failed to load web app:', `${reason} (${code}) loading '${url}'`);
@@ -106,14 +108,15 @@ export function createMainWindow(options: MainWindowOptions): MainWindow {
       console.error('[KELVO Desktop] The page has crashed');
       const isAgain = performance.now() - crashedAt < CRASHES_AGAIN_MS;
       crashedAt = performance.now();
-      // Nobody could do anything in the window that is left.
+      // Otherwise the user would be left with a window that does nothing.
       if (isAgain) showOfflinePage();
       else loadApp();
     });
     let showsApp = false;
     page.on('did-navigate', () => (showsApp = isOnApp()));
     page.on('will-redirect', ({ url, isMainFrame = true }) => {
-      // The guard has sent a sign-in outside: without a page here, there would be no way back.
+      // The guard has opened a sign-in in the user's browser. Without a page here, there would be no
+      // way back.
       const isOutside = !isTrustedAppUrl(url, runtime.appOrigin);
       if (isMainFrame && isOutside && !showsApp) showOfflinePage();
     });
@@ -125,7 +128,7 @@ export function createMainWindow(options: MainWindowOptions): MainWindow {
       console.log('[KELVO Desktop] Renderer console forwarding enabled');
     }
     page.on('will-navigate', (navigation) => {
-      // The offline page's Retry: as a load of the program's own it may fail once more.
+      // The offline page's Retry. Since the program makes this load itself, it may fail again.
       if (!page.getURL().startsWith('data:')) return;
       navigation.preventDefault();
       loadApp();
@@ -147,7 +150,7 @@ export function createMainWindow(options: MainWindowOptions): MainWindow {
 const isWebAddress = (url: string): boolean =>
   URL.canParse(url) && /^https?:$/.test(new URL(url).protocol);
 
-/** What fails is told by the page's events. */
+/** The page's events report any failure. */
 export function load(window: ShellWindow, url: string): void {
   window.loadURL(url).catch(() => undefined);
 }

@@ -3,7 +3,10 @@ import { escapeHtml } from '../shared/html.ts';
 /** The window's background, so that nothing flashes while a page loads. */
 export const WINDOW_BACKGROUND = '#0f172a';
 
-/** What the window shows when the web app can't be reached; its button tries the entry page again. */
+/**
+ * Returns the page that the window shows if the web app can't be reached. Its button tries the entry
+ * page again.
+ */
 export function offlinePageUrl(webAppUrl: string, entryUrl: string): string {
   const html = `<!doctype html>
 <html lang="en">
@@ -24,7 +27,7 @@ export function offlinePageUrl(webAppUrl: string, entryUrl: string): string {
 <p>Make sure the web app is running at ${escapeHtml(webAppUrl)}</p>
 <a role="button" href="${escapeHtml(entryUrl)}">Retry</a>
 <script>
-  // Once: another click would break off the attempt.
+  // Only once, because another click would interrupt the attempt.
   const retry = document.querySelector('a');
   retry.onclick = () => setTimeout(() => {
     retry.removeAttribute('href');

@@ -46,7 +46,7 @@ class FakeWindow extends EventEmitter {
 
 const CODE = 'ABCDEFGH23';
 
-/** The program as far as the pairing needs it, and what its page asks for. */
+/** The parts of the program that pairing needs, and the requests of its page. */
 async function startPairing(
   options: {
     keys?: Record<string, string>;
@@ -92,7 +92,7 @@ async function startPairing(
     main,
     opened,
     showQr,
-    /** Asks for a code, and gives its window once the page is loading. */
+    /** Requests a code, and returns its window once the page is loading. */
     async beginQr(input?: unknown) {
       const before = opened.length;
       const reply = showQr(input);
@@ -102,7 +102,7 @@ async function startPairing(
   };
 }
 
-/** What a phone reads from the page at the size in which it is shown. */
+/** Returns what a phone reads from the page in the size in which it is shown. */
 async function scan(pageUrl: string): Promise<unknown> {
   const html = Buffer.from(pageUrl.split(',')[1] ?? '', 'base64').toString();
   const svg = /src="data:image\/svg\+xml;base64,([^"]+)"/.exec(html)?.[1] ?? '';
@@ -117,7 +117,7 @@ async function scan(pageUrl: string): Promise<unknown> {
 }
 
 describe('what the phone reads', () => {
-  test('the relay, the code and the key, while the page learns the provider alone', async () => {
+  test('the relay, the code and the key, while the page learns only the provider', async () => {
     const { router, beginQr } = await startPairing();
     expect(await router.request('mobile-pairing:info')).toEqual({
       ok: true,
@@ -134,7 +134,7 @@ describe('what the phone reads', () => {
     );
   });
 
-  test('the longest name beside the longest kind of key', async () => {
+  test('the longest name with the longest kind of key', async () => {
     const byokKey = `sk-ant-api03-${'aB3_'.repeat(24)}`;
     const env = { KELVO_PROVIDER: 'anthropic' };
     const { beginQr } = await startPairing({ keys: { claude: byokKey }, env });
@@ -181,7 +181,7 @@ test('a provider without a key has nothing to pair', async () => {
   expect(await showQr()).toEqual({ ok: false, error });
 });
 
-describe('a code that cannot be shown', () => {
+describe('a code that can’t be shown', () => {
   const failure = { ok: false, error: 'Could not show the pairing QR code' };
 
   test('its hidden window does not stay behind with the key', async () => {

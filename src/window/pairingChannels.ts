@@ -13,7 +13,7 @@ export interface PairingDisplay {
   readonly presenter: Pick<PairingQrWindowController, 'show' | 'close'>;
 }
 
-/** Pairs a phone by a code on the screen: neither the key nor the code ever reaches the page. */
+/** Pairs a phone with a code on the screen. Neither the key nor the code ever reaches the page. */
 export function registerMobilePairingIpc(
   router: MessageRouter,
   env: Env,
@@ -36,7 +36,8 @@ export function registerMobilePairingIpc(
       const payload = buildPairingQrPayload({ relayUrl, pairingCode, key, provider, displayName });
       await presenter.show(await renderQrSvg(payload), provider);
     } catch {
-      // Neither answered nor logged as it is: a failed load quotes the page, and with it the key.
+      // The error itself is neither returned nor logged, because a failed load quotes the page, and
+      // with it the key.
       return { ok: false, error: 'Could not show the pairing QR code' };
     }
     return { ok: true, provider };

@@ -6,7 +6,7 @@ import { isServiceKey } from '../data/secureStore/serviceKeys.ts';
 import { keyServiceForProvider, type ProviderId } from '../models/providerIds.ts';
 import type { Env } from '../shared/env.ts';
 
-/** What a phone would get now, or why there is nothing to give. */
+/** What a phone would receive now, or why there is nothing to send. */
 export type PairingInfo =
   | { readonly ok: true; readonly provider: ProviderId; readonly key: string }
   | { readonly ok: false; readonly error: string };
@@ -34,7 +34,7 @@ export function getMobilePairingInfo(
   return { ok: true, provider, key };
 }
 
-/** The same without the key, for the page. */
+/** Returns the same without the key, for the page. */
 export function toPublicPairingInfo(info: PairingInfo): ChannelReplies['mobile-pairing:info'] {
   return info.ok ? { ok: true, provider: info.provider, displayName: null } : info;
 }

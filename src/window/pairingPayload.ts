@@ -4,7 +4,7 @@ import { isRecord } from '../shared/input.ts';
 /** The providers that the phone can call by itself. */
 export const QR_PROVIDERS = ['google', 'anthropic', 'openai'] as const;
 
-/** The back end's alphabet of codes: nothing that reads like another character. */
+/** The characters that the back end uses for codes. None of them can be mistaken for another. */
 export const PAIRING_CODE_RE = /^[A-HJ-NP-Z2-9]{8,32}$/;
 const MIN_CODE_LENGTH = 8;
 
@@ -18,8 +18,8 @@ export type ShowQrInput =
   | { readonly ok: false; readonly error: string };
 
 /**
- * What the page may choose. Any other member is refused, not ignored: a page that names a relay, a
- * key or a provider is not the one that the program knows.
+ * Reads what the page may choose. Any other field is refused, not ignored, because a page that
+ * specifies a relay, a key or a provider isn't the one that the program knows.
  */
 export function parseShowQrInput(input: unknown): ShowQrInput {
   if (
@@ -43,18 +43,18 @@ export function parseShowQrInput(input: unknown): ShowQrInput {
   return { ok: true, pairingCode, displayName: displayName.trim() || DEFAULT_DISPLAY_NAME };
 }
 
-/** What the phone reads from the code, members in the order in which it expects them. */
+/** What the phone reads from the code, with the fields in the order in which it expects them. */
 export interface QrPairingPayloadV1 {
   readonly v: 1;
   readonly relayUrl: string;
   readonly pairingCode: string;
-  /** The engineer's own key: whoever reads the code holds it. */
+  /** The engineer's own key. Anybody who reads the code has it. */
   readonly byokKey: string;
   readonly provider: (typeof QR_PROVIDERS)[number];
   readonly displayName: string;
 }
 
-/** The text of the code. No message of a failure quotes a value. */
+/** Returns the text of the code. Error messages never quote a value. */
 export function buildPairingQrPayload(parts: {
   readonly relayUrl: string;
   readonly pairingCode: string;

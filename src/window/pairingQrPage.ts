@@ -16,7 +16,7 @@ export async function renderPairingQrSvg(text: string): Promise<string> {
   return renderSVG(text, { ecc: 'M', border: 1 });
 }
 
-/** The whole page that shows the code: no script, no link, nothing from the network. */
+/** Returns the whole page that shows the code: no script, no link, nothing from the network. */
 export function buildPairingQrHtml(svg: string, provider: ProviderId): string {
   const label = escapeHtml(PROVIDER_LABEL[provider] ?? provider);
   const image = `data:image/svg+xml;base64,${Buffer.from(svg, 'utf8').toString('base64')}`;

@@ -4,14 +4,14 @@ import type { ProviderId } from '../models/providerIds.ts';
 import type { ShellStartedNavigation, ShellWindow } from '../shell/types.ts';
 import { buildPairingQrHtml } from './pairingQrPage.ts';
 
-/** As long as a pairing code is good for at the back end. */
+/** As long as a pairing code is valid at the back end. */
 export const PAIRING_QR_TTL_MS = 10 * 60_000;
 
-/** The one window that shows a pairing code, and with it the engineer's key. */
+/** The only window that shows a pairing code, and with it the engineer's key. */
 export interface PairingQrWindowController {
   isOpen(): boolean;
   close(): void;
-  /** Takes the place of a code shown before; done when the new one is on the screen. */
+  /** Replaces any earlier code. Resolves when the new one is on the screen. */
   show(svg: string, provider: ProviderId): Promise<void>;
 }
 
@@ -36,7 +36,7 @@ export function pairingQrWindowOptions(mainWindow: ShellWindow): BrowserWindowCo
       webSecurity: true,
       spellcheck: false,
       devTools: false,
-      // Without "persist:" the partition lives in memory alone.
+      // Without "persist:", the partition exists only in memory.
       partition: 'kelvo-pairing-qr',
     },
   };
@@ -87,7 +87,7 @@ export function createPairingQrWindowController(
         `data:text/html;charset=utf-8;base64,${Buffer.from(html, 'utf8').toString('base64')}`,
       );
     } catch (error) {
-      // Hidden or not, the window holds the key.
+      // Even while it is hidden, the window contains the key.
       if (open === opened) close();
       throw error;
     }
@@ -105,8 +105,8 @@ function lock(window: ShellWindow): void {
 }
 
 /**
- * Calls back when the main window closes or shows another page than now; a change of the query or
- * the fragment alone is none. Gives the function that stops watching.
+ * Calls back when the main window closes or shows another page. A change of only the query or the
+ * fragment doesn't count. Returns a function that stops watching.
  */
 function onPageLeft(mainWindow: ShellWindow, onLeft: () => void): () => void {
   const page = mainWindow.webContents;

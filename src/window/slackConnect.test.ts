@@ -25,11 +25,11 @@ function setUp(changes: Partial<SlackConnectDeps> = {}) {
   return { deps, set, clearCaptureSession };
 }
 
-test('the session is stored and the page learns only the workspace', async () => {
+test('the session is stored, and the page learns only the workspace', async () => {
   const { deps, set, clearCaptureSession } = setUp();
   const router = createTestRouter();
   registerSlackConnectIpc(router, deps);
-  // A second request joins the attempt that runs.
+  // A second request joins the current attempt.
   const replies = await Promise.all([
     router.request('slack-connect'),
     router.request('slack-connect'),
@@ -54,14 +54,14 @@ test.each<[Partial<SlackConnectDeps>, string]>([
   expect(clearCaptureSession).toHaveBeenCalledOnce();
 });
 
-test('a key store that can’t be written fails the request, after the wipe', async () => {
+test('if the key store can’t be written, the request fails, but only after the wipe', async () => {
   const keyStore = { set: () => Promise.reject(new Error('disk full')) };
   const { deps, clearCaptureSession } = setUp({ getKeyStore: () => keyStore });
   await expect(connectSlackLocally(deps)).rejects.toThrow('disk full');
   expect(clearCaptureSession).toHaveBeenCalledOnce();
 });
 
-test('the service is asked whether it takes the session', async () => {
+test('the service is asked whether it accepts the session', async () => {
   const server = await startScriptedServer();
   const check = () => slackAuthTest('the-token', 'the-cookie', fetchFrom(server.url));
   server.script(

@@ -8,7 +8,7 @@ import type { CapturedSlackSession } from './slackSignIn.ts';
 type SlackConnectReply = ChannelReplies['slack-connect'];
 
 export interface SlackConnectDeps {
-  /** Gives none when the key store could not start. */
+  /** Returns undefined if the key store couldn't be started. */
   getKeyStore(): Pick<SecureKeyStore, 'set'> | undefined;
   capture(): Promise<CapturedSlackSession>;
   validate(xoxc: string, xoxd: string): Promise<SlackValidation>;
@@ -16,8 +16,8 @@ export interface SlackConnectDeps {
 }
 
 /**
- * Connects the team chat by a sign-in in a window of its own. Rejects only when the key store can't
- * be written; the window's storage is wiped whatever happens.
+ * Connects the team chat through a sign-in in a separate window. Rejects only if the key store can't be
+ * written. The window's storage is always wiped.
  */
 export async function connectSlackLocally(deps: SlackConnectDeps): Promise<SlackConnectReply> {
   try {
@@ -28,7 +28,7 @@ export async function connectSlackLocally(deps: SlackConnectDeps): Promise<Slack
 }
 
 export function registerSlackConnectIpc(router: MessageRouter, deps: SlackConnectDeps): void {
-  // Two attempts would share one partition, and the first to end would sign the other out.
+  // Two attempts would share one partition, and the first to finish would sign the other out.
   let running: Promise<SlackConnectReply> | undefined;
   router.handle('slack-connect', () => {
     running ??= connectSlackLocally(deps).finally(() => (running = undefined));

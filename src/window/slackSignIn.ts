@@ -3,7 +3,7 @@ import type { BrowserWindowConstructorOptions } from 'electron';
 import { textField } from '../shared/input.ts';
 import type { DesktopShell, ShellSession, ShellWindow } from '../shell/types.ts';
 
-/** What the web client of the team chat signs its own requests with. Never logged. */
+/** The credentials with which the team chat's web client makes its own requests. Never logged. */
 export interface CapturedSlackSession {
   readonly xoxc: string;
   readonly xoxd: string;
@@ -13,7 +13,7 @@ export interface CapturedSlackSession {
 
 const PARTITION = 'persist:kelvo-slack-connect';
 const SIGN_IN_URL = 'https://app.slack.com/client';
-/** The web client offers its sign-in page only to a browser that it knows as recent. */
+/** The web client shows its sign-in page only to browsers that it considers recent. */
 const USER_AGENT =
   'Mozilla/5.0 (Macintosh; Intel Mac OS X 10_15_7) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/139.0.0.0 Safari/537.36';
 const POLL_MS = 1500;
@@ -47,8 +47,8 @@ const READ_WORKSPACE = `(() => {
 })()`;
 
 /**
- * Has the engineer sign in to the team chat in a window of its own, as in a browser, and takes the
- * web client's session from it. Rejects with words for the page.
+ * Lets the engineer sign in to the team chat in a separate window, as in a browser, and reads the web
+ * client's session from it. Rejects with a message for the page.
  */
 export function captureSlackSession(
   shell: Pick<DesktopShell, 'sessionOf' | 'createWindow'>,
@@ -59,7 +59,7 @@ export function captureSlackSession(
 
   return new Promise((resolve, reject) => {
     const window = shell.createWindow(WINDOW);
-    // A single sign-on provider may open windows of its own.
+    // A single sign-on provider may open additional windows.
     const windows = [window];
     window.webContents.on('did-create-window', (child) => windows.push(child));
 
@@ -67,7 +67,7 @@ export function captureSlackSession(
       clearInterval(poll);
       clearTimeout(limit);
       window.off('closed', onClosed);
-      // A page could keep a window from closing.
+      // A page could prevent a window from closing.
       for (const each of windows) if (!each.isDestroyed()) each.destroy();
     };
     const fail = (reason: string) => {
@@ -76,7 +76,7 @@ export function captureSlackSession(
     };
     const onClosed = () => fail('Slack connection cancelled');
     const poll = setInterval(() => {
-      // The page may be on its way elsewhere: the next look will do.
+      // The page may be navigating, in which case the next attempt will succeed.
       readSession(session, window).then(
         (captured) => {
           if (!captured) return;
@@ -95,12 +95,12 @@ export function captureSlackSession(
         fail(`Could not load Slack sign-in page (${code})`);
       }
     });
-    // A load that fails is told above, with its code.
+    // A failed load is reported above, with its code.
     window.loadURL(SIGN_IN_URL).catch(() => undefined);
   });
 }
 
-/** Signs the window's web client out: nothing of an attempt stays on the disk. */
+/** Signs the window's web client out, so that nothing from an attempt stays on disk. */
 export async function clearSlackCaptureSession(
   shell: Pick<DesktopShell, 'sessionOf'>,
 ): Promise<void> {
@@ -123,7 +123,7 @@ async function readSession(
   return { xoxc, xoxd, teamId: teamId ?? null, teamUrl: teamUrl ?? null };
 }
 
-/** The window may go anywhere, and without handlers the shell grants what any page asks for. */
+/** The window may go anywhere, and without handlers the shell grants whatever a page requests. */
 function denyPermissions(session: ShellSession): void {
   session.setPermissionRequestHandler((_page, _permission, answer) => answer(false));
   session.setPermissionCheckHandler(() => false);

@@ -9,7 +9,7 @@ import { defaultUserDataFolder } from '../userDataFolder.ts';
 
 export interface AppOptions {
   readonly env: Env;
-  /** Called once, with the switches that were added for the browser meanwhile. */
+  /** Called once, with the switches that have been added for the browser by then. */
   readonly onReady: (switches: readonly string[]) => Promise<void>;
   /** Closes all windows and waits for their browsers to end. */
   readonly closeWindows: () => Promise<void>;
@@ -18,7 +18,7 @@ export interface AppOptions {
 
 type FolderName = Parameters<ShellApp['getPath']>[0];
 
-/** The program's life and folders, as Electron would give them. */
+/** The program's life cycle and folders, as Electron would provide them. */
 export class App extends EventEmitter implements ShellApp {
   readonly isPackaged = false;
   readonly commandLine: ShellApp['commandLine'];
@@ -80,13 +80,13 @@ export class App extends EventEmitter implements ShellApp {
     });
   }
 
-  /** Quits unless somebody else decides what happens without a window. */
+  /** Quits, unless something else decides what happens without a window. */
   onLastWindowClosed(): void {
     if (!this.#isQuitting && !this.emit('window-all-closed')) this.quit();
   }
 }
 
-/** The folder above the running script that holds the package. */
+/** Returns the folder above the running script that contains the package. */
 function folderOfProgram(): string {
   let folder = dirname(resolve(process.argv[1] ?? '.'));
   while (!existsSync(join(folder, 'package.json')) && dirname(folder) !== folder) {

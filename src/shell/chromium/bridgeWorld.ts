@@ -4,23 +4,23 @@ import type { PageWorld } from './pageWorld.ts';
 import type { createWireCodec } from './wireCodec.ts';
 import type { createWorldLink } from './worldLink.ts';
 
-/** What the host tells the bridge script of the program. */
+/** What the host tells the program's bridge script. */
 export type HostFacts = Pick<BridgeHost, 'argv' | 'env' | 'execPath' | 'platform' | 'isPackaged'>;
 
-/** Names of what the bridge's world shares with the program and the bridge script. */
+/** The names of what the bridge's world shares with the program and the bridge script. */
 export interface BridgeGlobals {
   readonly host: string;
-  /** Carries a message to the program. */
+  /** Sends a message to the program. */
   readonly toProgram: string;
-  /** Takes a message of the program. */
+  /** Receives a message from the program. */
   readonly fromProgram: string;
-  /** Hands over a message that was too long to be carried. */
+  /** Returns a message that was too long to send. */
   readonly takeParcel: string;
 }
 
 /**
- * Makes the host of the bridge script. It runs in the bridge's world, beside that script, and is
- * sent there as text: it uses nothing outside itself.
+ * Creates the host of the bridge script. This function runs next to that script in the bridge's world,
+ * where it is sent as text, so it can't use anything outside itself.
  */
 export function setUpBridgeWorld(
   linkWorlds: typeof createWorldLink,
@@ -29,7 +29,7 @@ export function setUpBridgeWorld(
   facts: HostFacts,
   globals: BridgeGlobals,
 ): void {
-  /** Text above this is fetched by the program: carrying it would hold up the page's scripts. */
+  /** The program fetches longer texts itself, because sending them would block the page's scripts. */
   const PARCEL_LENGTH = 200_000;
   const world = globalThis as unknown as Record<string, unknown>;
   const codec = createCodec();
@@ -109,7 +109,7 @@ export function setUpBridgeWorld(
     send: (channel, ...args) => tell(['send', channel, args]),
     openWindow,
     on(channel, listener) {
-      // A listener added twice is called twice, and each end takes away its own.
+      // A listener that is added twice is called twice, and each end removes its own.
       const own = (...args: unknown[]) => listener(...args);
       const all = listeners.get(channel) ?? new Set();
       listeners.set(channel, all.add(own));

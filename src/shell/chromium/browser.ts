@@ -14,62 +14,63 @@ import {
 
 export interface BrowserOptions {
   readonly program: string;
-  /** Folder of the browser's own files. */
+  /** The folder for the browser's own files. */
   readonly profile: string;
   readonly isHeadless: boolean;
-  /** Further command-line switches. */
+  /** Additional command-line switches. */
   readonly switches: readonly string[];
-  /** Called for a window that the program hasn't asked for: a page or the user has opened it. */
+  /** Called for a window that the program hasn't requested, which a page or the user has opened. */
   readonly onUnasked: (page: BrowserPage) => void;
   /**
-   * Called for every document that any frame asks for, also of a page that the browser has just
-   * opened by itself. It waits until the browser is told what to do with it.
+   * Called for every document that any frame requests, even from a page that the browser has just
+   * opened by itself. The request waits until the browser is told what to do with it.
    */
   readonly onRequest: (request: PausedRequest, browser: Protocol) => void;
 }
 
-/** A page of the browser, as new as it gets. */
+/** A page of the browser, right after it was created. */
 export interface BrowserPage {
   readonly protocol: Protocol;
   readonly sessionId: string;
   readonly target: TargetInfo;
 }
 
-/** One running Chromium. It ends with the program, however that ends: their pipe closes. */
+/** A running Chromium. It ends with the program, even if that is killed, because their pipe closes. */
 export interface Browser {
   readonly protocol: Protocol;
-  /** Opens a window of its own, without tabs or an address bar. */
+  /** Opens a separate window without tabs or an address bar. */
   openWindow(adopt: (page: BrowserPage) => void, title?: string): void;
   close(): void;
-  /** Settles when the browser has ended. */
+  /** Resolves when the browser has ended. */
   readonly ended: Promise<void>;
 }
 
 export const isRoot = process.getuid?.() === 0;
-/** How Chromium says that another one has its profile, when it can't hand its window over. */
+/** Chromium's exit code if another one has its profile and it can't pass its window on. */
 const PROFILE_IN_USE = 21;
-/** A browser that takes longer to close is stuck; one that is killed loses what pages stored last. */
+/** A browser that takes longer to close is stuck. Killing it loses whatever pages stored last. */
 const CLOSE_MS = 10_000;
 
 const HEADLESS_SWITCHES = [
   '--headless',
-  // Without a display nobody could choose what a page captures: it may have itself.
+  // Without a display, nobody could choose what a page captures, so it may capture itself.
   '--auto-accept-this-tab-capture',
-  // Further windows have an address bar here, and its suggestions take longer than their pages.
+  // Additional windows have an address bar here, and its suggestions take longer to load than their
+  // pages.
   '--disable-features=WebUIOmniboxPopup,WebUIOmniboxAimPopup',
 ];
 
 const SWITCHES = [
-  // Without it, a shared screen has no sound on Linux: an online meeting couldn't be heard.
+  // Without this, a shared screen has no sound on Linux, so an online meeting couldn't be heard.
   '--enable-features=PulseaudioLoopbackForScreenShare',
-  // It would ask its maker's server what each form of the program's pages is about.
+  // Otherwise it would ask its maker's server what each form on the program's pages is for.
   '--disable-features=AutofillServerCommunication',
-  // Or the system would count its windows among those of a browser.
+  // Otherwise the system would group its windows with those of the browser.
   '--class=Kelvo',
   '--no-first-run',
   '--no-default-browser-check',
   '--disable-background-networking',
-  // A page that is gone back to would find the program's side of its meeting ended.
+  // A page restored by "back" would find that the program's side of its meeting has ended.
   '--disable-back-forward-cache',
   '--disable-component-update',
   '--disable-default-apps',
@@ -78,8 +79,8 @@ const SWITCHES = [
   '--password-store=basic',
   '--autoplay-policy=no-user-gesture-required',
   '--window-size=1200,800',
-  // As root, and only then, Chromium won't start with its sandbox. The second keeps its warning out
-  // of the window: the program's log has one.
+  // As root, and only then, Chromium won't start with its sandbox. The second switch keeps the warning
+  // about that out of the window; the program's log contains one.
   ...(isRoot ? ['--no-sandbox', '--test-type'] : []),
 ];
 
@@ -92,13 +93,15 @@ export function launchBrowser(options: BrowserOptions): Browser {
     ...options.switches,
   ]);
   const env = environmentWithoutSecrets();
-  // The first window comes with the browser: a program that starts one wants a window at once.
+  // The first window comes with the browser, since a program that starts one needs a window
+  // immediately.
   const firstUrl = blankPage(1);
   const child = spawn(
     program,
     [
       '--remote-debugging-pipe',
-      // Or it would end with its last window, and the next one would wait for a new start.
+      // Otherwise the browser would end with its last window, and the next one would have to wait for a
+      // new start.
       '--keep-alive-for-test',
       `--app=${firstUrl}`,
       ...switches,
@@ -130,9 +133,9 @@ export function launchBrowser(options: BrowserOptions): Browser {
     });
   });
   let windows = 0;
-  /** Windows that have been asked for and aren't there yet, by their first address. */
+  /** Windows that have been requested but don't exist yet, by their first address. */
   const wanted = new Map<string, (page: BrowserPage) => void>();
-  /** The window that came with the browser, until it is asked for. */
+  /** The window that came with the browser, until it is requested. */
   let firstPage: BrowserPage | undefined;
 
   const protocol = connectProtocol(child.stdio[3] as Writable, child.stdio[4] as Readable, receive);
@@ -148,7 +151,8 @@ export function launchBrowser(options: BrowserOptions): Browser {
       () => undefined,
     );
 
-  // The browser's own, because each page's would miss what a page asks for before it is known.
+  // Uses the browser's own session, because a page's session would miss whatever is requested before
+  // the page is known.
   protocol.post('Fetch.enable', { patterns: [{ resourceType: 'Document' }] });
 
   function receive(event: ProtocolEvent): void {
@@ -158,7 +162,7 @@ export function launchBrowser(options: BrowserOptions): Browser {
     const page = { protocol, sessionId, target };
     const { url } = target;
     const adopt = wanted.get(url);
-    // Until it runs, the window has the address for its title.
+    // Until this runs, the window's title is its address.
     if (isBlankPage(url)) {
       protocol.session(sessionId, () => undefined).post('Runtime.runIfWaitingForDebugger');
     }
@@ -187,12 +191,12 @@ export function launchBrowser(options: BrowserOptions): Browser {
         protocol.post('Target.createTarget', { url, newWindow: true });
         return;
       }
-      // The running browser takes the window over from this second start, which ends at once.
+      // The running browser takes over the window from this second start, which ends immediately.
       const second = spawn(program, [`--app=${url}`, ...switches], { stdio: 'ignore', env });
       second.on('error', () => undefined);
     },
     close() {
-      // With the last window of a browser that has crashed, the program closes it as well.
+      // When a browser crashes, the program closes it along with its last window.
       isClosing ||= !child.stdio[4]?.destroyed;
       protocol.post('Browser.close');
       setTimeout(() => child.kill('SIGKILL'), CLOSE_MS).unref();
@@ -200,7 +204,7 @@ export function launchBrowser(options: BrowserOptions): Browser {
   };
 }
 
-/** One switch for each list of features: of several, the browser takes the last one alone. */
+/** Combines the switches for each list of features, because the browser uses only the last one. */
 export function joinFeatures(switches: readonly string[]): string[] {
   const joined = new Map<string, string>();
   for (const each of switches) {
@@ -211,11 +215,11 @@ export function joinFeatures(switches: readonly string[]): string[] {
   return Array.from(joined, ([name, value]) => (value ? `${name}=${value}` : name));
 }
 
-/** What to tell of a browser that ended at once because another one has its profile. */
+/** Returns an explanation if the browser ended immediately because another one has its profile. */
 function whyInUse(code: number | null, profile: string): string | undefined {
   const reason = 'Kelvo is running already, with the same data folder.';
   if (code === 0) return reason;
-  // A lock that was left under another name of the machine is never taken over.
+  // A lock from when the machine had another name is never taken over.
   return code === PROFILE_IN_USE
     ? `${reason} If it isn't, delete ${join(profile, 'SingletonLock')}`
     : undefined;

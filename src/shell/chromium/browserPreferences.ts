@@ -5,13 +5,13 @@ import { asRecord, parseJson } from '../../shared/input.ts';
 
 /** What the browser would otherwise do by itself, by the names of its preferences. */
 const PREFERENCES = {
-  // Passwords typed on the program's pages are the engineer's keys: they belong in the key store.
+  // Passwords typed on the program's pages are the engineer's keys, which belong in the key store.
   credentials_enable_service: false,
-  // A page that was fetched ahead would be shown without passing the program's guards (2: never).
+  // A prefetched page would be shown without passing the program's guards (2: never prefetch).
   net: { network_prediction_options: 2 },
 };
 
-/** To be called before the browser starts over the profile. */
+/** Call this before the browser starts with the profile. */
 export function settlePreferences(profile: string): void {
   const path = join(profile, 'Default', 'Preferences');
   const stored = asRecord(parseJson(readIfThere(path)));

@@ -7,11 +7,11 @@ import { settlePreferences } from './browserPreferences.ts';
 import { createPermissions } from './permissions.ts';
 
 export interface BrowserSessionOptions extends BrowserOptions {
-  /** Whether anything that its pages store outlives the session's last window. */
+  /** Whether anything that its pages store survives the session's last window. */
   readonly isKept: boolean;
 }
 
-/** Windows that share cookies, storage and permissions: one browser over a profile of its own. */
+/** Windows that share cookies, storage and permissions: one browser with a profile of its own. */
 export class BrowserSession implements ShellSession {
   readonly permissions = createPermissions();
   readonly setPermissionRequestHandler = this.permissions.setPermissionRequestHandler;
@@ -19,14 +19,14 @@ export class BrowserSession implements ShellSession {
   readonly #options: BrowserSessionOptions;
   #browser: Promise<Browser> | undefined;
   #userAgent: string | undefined;
-  /** Two browsers never share a profile: each waits for the one before it to end. */
+  /** Two browsers never share a profile, so each waits for the previous one to end. */
   #ended: Promise<unknown> = Promise.resolve();
 
   constructor(options: BrowserSessionOptions) {
     this.#options = options;
   }
 
-  /** The session's browser, started when it isn't running. */
+  /** Returns the session's browser, and starts it if it isn't running. */
   start(addedSwitches: readonly string[] = []): Promise<Browser> {
     this.#browser ??= this.#ended.then(() => this.#launch(addedSwitches));
     return this.#browser;
@@ -38,13 +38,13 @@ export class BrowserSession implements ShellSession {
     await this.#ended;
   }
 
-  /** Closes what is open in the session and deletes everything that it has stored. */
+  /** Closes everything that is open in the session and deletes everything that it has stored. */
   async clearStorageData(): Promise<void> {
     await this.stop();
     await this.#deleteProfile();
   }
 
-  /** The cache lies in the profile, too. */
+  /** The cache is part of the profile. */
   clearCache(): Promise<void> {
     return this.clearStorageData();
   }
@@ -65,13 +65,13 @@ export class BrowserSession implements ShellSession {
 
   async #launch(addedSwitches: readonly string[]): Promise<Browser> {
     const { isKept, profile, switches } = this.#options;
-    // A program that was killed has left its last one behind.
+    // A killed program leaves its last profile behind.
     if (!isKept) await this.#deleteProfile();
     mkdirSync(profile, { recursive: true, mode: 0o700 });
     settlePreferences(profile);
     const browser = launchBrowser({
       ...this.#options,
-      // Without the last one, addresses would be written to the profile's history.
+      // Without the last switch, addresses would be written to the profile's history.
       switches: [
         ...switches,
         ...addedSwitches,
@@ -87,7 +87,7 @@ export class BrowserSession implements ShellSession {
   }
 
   #deleteProfile(): Promise<void> {
-    // The browser's helpers may still be writing as they end.
+    // The browser's helper processes may still be writing while they end.
     return rm(this.#options.profile, { recursive: true, force: true, maxRetries: 5 });
   }
 }

@@ -22,7 +22,10 @@ afterAll(async () => {
   vi.restoreAllMocks();
 });
 
-/** Everything that the page's guards were asked, as "event address"; `stop` cancels what it names. */
+/**
+ * Records everything that the page's guards are asked, as "event address". `stop` cancels what it
+ * names.
+ */
 function watchNavigation(shown: ShellWindow, stop: string): string[] {
   const seen: string[] = [];
   for (const event of ['will-navigate', 'will-redirect'] as const) {
@@ -34,11 +37,11 @@ function watchNavigation(shown: ShellWindow, stop: string): string[] {
   return seen;
 }
 
-test('stops a navigation and a redirect before anything leaves', async () => {
+test('stops a navigation and a redirect before anything is sent', async () => {
   const shown = await desk.open('/');
   const seen = watchNavigation(shown, 'elsewhere');
   desk.takeRequests();
-  // What a page has had fetched ahead would be shown without a request.
+  // A prefetched page would be shown without a request.
   await inPage(
     `{ const rules = document.createElement('script'); rules.type = 'speculationrules';
       rules.textContent = '{"prefetch":[{"urls":["${desk.otherSite}/elsewhere/ahead"]}]}';
@@ -92,7 +95,7 @@ test('a page without a bridge or scripts reports its links and goes nowhere', as
   shown.close();
 });
 
-test('what a window in a partition stores is its own, and goes when it should', async () => {
+test('what a window in a partition stores is separate, and disappears when it should', async () => {
   const partitions = () => readdirSync(join(desk.folder, 'partitions'));
   await inPage(`localStorage.mark = 'main'`);
   const [signIn, brief] = await Promise.all(
@@ -111,7 +114,7 @@ test('what a window in a partition stores is its own, and goes when it should', 
   expect(partitions()).toEqual([]);
 });
 
-test('pictures of its own windows fit the size that is asked for, and leave out protected ones', async () => {
+test('pictures of its own windows fit the requested size, and leave out protected ones', async () => {
   const { getAllDisplays, getSources } = desk.shell.screen;
   const secret = await desk.open('/');
   secret.setContentProtection(true);
@@ -127,7 +130,7 @@ test('pictures of its own windows fit the size that is asked for, and leave out 
   secret.close();
 });
 
-test('whatever a page writes or leaves uncaught is told, with its place', async () => {
+test('everything that a page logs or leaves uncaught is reported, with its position', async () => {
   desk.pages.set(
     '/faulty',
     `<script>
@@ -174,7 +177,7 @@ test("the program's own load passes no guard, and says why it fails", async () =
   shown.close();
 });
 
-test('a page opens the windows that it may, with the bridge, and no others', async () => {
+test('a page can open only permitted windows, and they get the bridge', async () => {
   const asked: string[] = [];
   const children: ShellWindow[] = [];
   const seenByChildren: string[][] = [];
@@ -193,14 +196,14 @@ test('a page opens the windows that it may, with the bridge, and no others', asy
   expect(await inPage('bridgeAtStart', children[0])).toBe('object');
   expect(await inPage('bridge.argv.includes("--test-argument")', children[0])).toBe(true);
 
-  // The browser itself would open these two; it must neither ask for them nor freeze the page.
+  // The browser itself would open these two. It must neither ask for them nor freeze the page.
   await inPage(`open('/denied'); 0`);
   await inPage(`open('${desk.otherSite}/outside'); 0`);
   await inPage(`{ const a = document.createElement('a'); a.target = '_blank';
     a.href = 'mailto:a@b.example'; document.body.append(a); a.click(); }`);
   await soon(() => expect(asked).toHaveLength(4));
   expect(await inPage('1 + 1')).toBe(2);
-  // Each window is judged by itself, and one may overtake another.
+  // Each window is judged separately, and one may overtake another.
   expect(new Set(asked.slice(1))).toEqual(
     new Set([`${desk.site}/denied`, `${desk.otherSite}/outside`, 'mailto:a@b.example']),
   );
@@ -208,7 +211,7 @@ test('a page opens the windows that it may, with the bridge, and no others', asy
 
   // What a page may open doesn't let it through to somewhere else.
   await inPage(`open('/child').location = '${desk.otherSite}/elsewhere'; 0`);
-  // The window may have begun on its first address or not: either way somebody is asked.
+  // The window may or may not have started on its first address. Either way, somebody is asked.
   const judged = () => [...asked, ...seenByChildren.flat()].join();
   await soon(() => expect(judged()).toContain(`${desk.otherSite}/elsewhere`));
   await inPage(`location = '${desk.otherSite}/elsewhere'; 0`, children[0]);

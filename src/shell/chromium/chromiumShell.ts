@@ -26,13 +26,13 @@ import { Window } from './window.ts';
 
 export interface ChromiumShellOptions {
   readonly env?: Env;
-  /** Further switches for the browser. */
+  /** Additional switches for the browser. */
   readonly switches?: readonly string[];
-  /** Ends the program after it has quit. */
+  /** Ends the process after the program has quit. */
   readonly exit?: () => void;
 }
 
-/** Runs the program in plain Node, over windows of the machine's own Chromium. */
+/** Runs the program in plain Node, with windows of the machine's own Chromium. */
 export function createChromiumShell(options: ChromiumShellOptions = {}): DesktopShell {
   const { env = process.env, switches = [], exit = () => process.exit() } = options;
   const program = findChromium(env);
@@ -43,7 +43,7 @@ export function createChromiumShell(options: ChromiumShellOptions = {}): Desktop
   const router = new Router();
   const windows = new Set<Window>();
   const sessions = new Map<string, BrowserSession>();
-  /** Pages whose captures of a screen or tab carry its sound. */
+  /** Pages whose captures of a screen or tab include its sound. */
   const pagesWithSystemAudio = new WeakSet<object>();
   const screen = createScreen(() =>
     Array.from(windows)
@@ -56,7 +56,7 @@ export function createChromiumShell(options: ChromiumShellOptions = {}): Desktop
     exit,
     async onReady(added) {
       if (added.length === 0) return;
-      // Rare, and only known now: the browser starts anew with them.
+      // Rarely happens, and is only known now. The browser is restarted with them.
       await sessionOf('').stop();
       void sessionOf('').start(added);
     },
@@ -129,7 +129,7 @@ export function createChromiumShell(options: ChromiumShellOptions = {}): Desktop
       .then(() => window.markClosed());
   }
 
-  /** The program lives as long as one of these is open. */
+  /** The program stays alive as long as one of these is open. */
   function track(window: Window): void {
     windows.add(window);
     window.on('closed', () => {
@@ -142,15 +142,15 @@ export function createChromiumShell(options: ChromiumShellOptions = {}): Desktop
     });
   }
 
-  /** Adopts a window that a page or the user has opened, once its first address has been judged. */
+  /** Takes over a window that a page or the user has opened, once its first address has been judged. */
   function adoptPopup(partition: string, page: BrowserPage): void {
     const { openerId, url } = page.target;
     const ofSession = Array.from(windows).filter((window) => partitionOf(window) === partition);
-    // The browser doesn't say which page a link was in that the user has opened in a new tab.
+    // If the user opened a link in a new tab, the browser doesn't say which page it was on.
     const opener = openerId
       ? ofSession.find(({ targetId }) => targetId === openerId)
       : ofSession[0];
-    // One with an address of its own comes from neither.
+    // A window with an address of its own was opened by neither.
     if (!opener || url !== '') {
       page.protocol.post('Target.closeTarget', { targetId: page.target.targetId });
       return;
@@ -200,7 +200,7 @@ export function createChromiumShell(options: ChromiumShellOptions = {}): Desktop
     keepAwake,
     secretStorage: createSecretStorage(() => join(app.getPath('userData'), 'secret.key')),
     screen,
-    // The browser asks the user itself when a page wants to hear or see something.
+    // The browser itself asks the user when a page wants to use the microphone or the screen.
     mediaAccess: { getStatus: () => 'granted', askForMicrophone: async () => true },
     onResume: watchResume,
     initAudioLoopback() {
@@ -215,7 +215,7 @@ export function createChromiumShell(options: ChromiumShellOptions = {}): Desktop
   };
 }
 
-/** Empty for the session of every window that names none. */
+/** Returns an empty string for the session of all windows that name none. */
 function partitionOf(window: Window): string {
   return window.options.webPreferences?.partition ?? '';
 }

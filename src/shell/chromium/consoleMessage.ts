@@ -15,8 +15,8 @@ const LEVELS: Readonly<Record<string, ShellConsoleMessage['level']>> = {
 };
 
 /**
- * A line of a page's console in Electron's form: what the page wrote or left uncaught, or what the
- * browser noted there.
+ * Converts a line on a page's console to Electron's form: what the page logged or left uncaught, or
+ * what the browser noted there.
  */
 export function consoleMessage(event: ConsoleEvent): ShellConsoleMessage {
   switch (event.method) {
@@ -52,7 +52,7 @@ function uncaught({
   return message('error', `${text} ${thrown}`.trim(), place, lineNumber);
 }
 
-/** The browser counts lines from 0, people from 1; without a place the line is 0. */
+/** The browser numbers lines from 0, people from 1. Without a position, the line is 0. */
 function message(
   level: ShellConsoleMessage['level'] = 'info',
   text: string,

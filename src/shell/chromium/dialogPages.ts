@@ -3,7 +3,7 @@ import type { MessageBoxOptions, OpenDialogOptions } from 'electron';
 import { escapeHtml } from '../../shared/html.ts';
 import { GROUND } from './blankPage.ts';
 
-/** A page of the program's own dialogs. It puts what the user answers in a promise. */
+/** A page for the program's own dialogs. It returns the user's answer through a promise. */
 export interface DialogPage {
   readonly url: string;
   readonly title: string;
@@ -17,7 +17,7 @@ const LONG_DETAIL = 300;
 
 const CSP = "default-src 'none'; style-src 'unsafe-inline'; script-src 'unsafe-inline'";
 
-/** The colours are the web app's. */
+/** The web app's colours. */
 const STYLE = `
   :root { color-scheme: light dark; font: 14px/1.5 system-ui, sans-serif;
     --text: light-dark(#142033, #e6ebf4); --surface: light-dark(#fff, #151e31);
@@ -37,7 +37,9 @@ const STYLE = `
   option { padding: 3px 8px; border-radius: 4px; }
   :focus-visible { outline: 2px solid var(--focus); outline-offset: 2px; }`;
 
-/** The window takes the height of what it says, also when it gets its first size after the page. */
+/**
+ * Adjusts the window's height to its content, even if the window gets its first size after the page.
+ */
 const fit = (width: number) => `
   document.body.style.width = '${width}px';
   (onresize = () => resizeTo(
@@ -58,7 +60,7 @@ ${body}
   return { title, width, url: `data:text/html;charset=utf-8,${encodeURIComponent(html)}` };
 }
 
-/** `answer` comes to the index of the button chosen. */
+/** `answer` resolves to the index of the chosen button. */
 export function messagePage(options: MessageBoxOptions, cancelId: number): DialogPage {
   const { title = '', message, detail = '', buttons = [], defaultId = 0 } = options;
   const labels = buttons.length > 0 ? buttons : ['OK'];
@@ -80,7 +82,7 @@ export function messagePage(options: MessageBoxOptions, cancelId: number): Dialo
   );
 }
 
-/** What the user does in the folder page: look into a folder, choose one, or give up. */
+/** What the user does on the folder page: open a folder, choose one, or cancel. */
 export type FolderAnswer = { readonly open: string } | { readonly choose: string } | 'cancel';
 
 /** A folder as the page lists it. */
@@ -89,7 +91,7 @@ export interface ListedFolder {
   readonly path: string;
 }
 
-/** `show(path, folders)` lists a folder and comes to a `FolderAnswer`. */
+/** `show(path, folders)` lists a folder and resolves to a `FolderAnswer`. */
 export function folderPage(options: OpenDialogOptions): DialogPage {
   const { title = 'Choose a folder', message = '', buttonLabel = 'Choose' } = options;
   return dialogPage(
@@ -114,7 +116,7 @@ export function folderPage(options: OpenDialogOptions): DialogPage {
         onkeydown = ({ key, target }) => {
           if (key === 'Escape') resolve('cancel');
           if (key !== 'Enter') return;
-          // A button answers by itself.
+          // Buttons handle this key themselves.
           if (target === list && list.value) open(list.value);
           if (target === input) input.value === path ? choose.click() : open(input.value);
         };

@@ -15,7 +15,10 @@ beforeAll(async () => {
 });
 afterAll(() => desk.close());
 
-/** Dialogs at which a user does one thing after the other: scripts that run in the dialog's page. */
+/**
+ * Creates dialogs in which a user does one thing after the other. The steps are scripts that run in the
+ * dialog's page.
+ */
 function dialogsWith(...steps: string[]) {
   return createDialogs((options) => {
     const window = desk.shell.createWindow(options);
@@ -31,7 +34,7 @@ async function use(window: ShellWindow, steps: string[]): Promise<void> {
       try {
         await window.webContents.executeJavaScript(`(async () => { ${step} })()`);
       } catch (error) {
-        // An answer closes the dialog, often before the page has told that the step is done.
+        // An answer closes the dialog, often before the page has reported that the step is done.
         if (!window.isDestroyed()) throw error;
       }
     }
@@ -49,7 +52,7 @@ test.each([
   expect(await dialogsWith(step).showMessageBox(undefined, question)).toEqual({ response });
 });
 
-/** A folder dialog over `code`, which has one folder in it; gives what comes of the steps. */
+/** Opens a folder dialog on `code`, which contains one folder, and returns the result of the steps. */
 async function chooseFrom(...steps: string[]) {
   const start = newTestFolder();
   mkdirSync(join(start, 'code', 'kelvo'), { recursive: true });
@@ -65,7 +68,7 @@ const listed = (names: string) => `
   while (Array.from(list, (item) => item.text).join() !== '${names}') {
     await new Promise((resolve) => setTimeout(resolve, 5));
   }`;
-/** A key, as it comes to what has the focus. */
+/** Sends a key to the control as if it had the focus. */
 const pressOn = (control: string, key: string) =>
   `${control}.dispatchEvent(new KeyboardEvent('keydown', { key: '${key}', bubbles: true }));`;
 
@@ -103,7 +106,7 @@ test.each([
   expect(await chooseFrom(...steps)).toEqual(chosen);
 });
 
-test('the path has the focus, and every dialog says its language', async () => {
+test('the path has the focus, and every dialog declares its language', async () => {
   const seen: unknown[] = [];
   const dialogs = createDialogs((options) => {
     const window = desk.shell.createWindow(options);
@@ -119,7 +122,7 @@ test('the path has the focus, and every dialog says its language', async () => {
   expect(seen).toEqual([['en', 'Folder']]);
 });
 
-test('a dialog comes to the front with the window that it belongs to', async () => {
+test('a dialog comes to the front together with the window that it belongs to', async () => {
   const parent = await desk.open('/');
   const dialog = desk.shell.createWindow({ parent: parent as BrowserWindow, modal: true });
   await dialog.loadURL('data:text/html,<title>Question</title>');

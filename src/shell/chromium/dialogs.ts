@@ -16,13 +16,13 @@ import {
 const HEIGHT = 240;
 
 /**
- * Dialogs in small windows of their own, where no page of the program can draw or answer them.
- * Without a display a message fails, and no folder is chosen.
+ * Shows dialogs in small windows of their own, where no page of the program can draw or answer them.
+ * Without a display, a message fails, and no folder is chosen.
  */
 export function createDialogs(
   openWindow: ((options: BrowserWindowConstructorOptions) => ShellWindow) | undefined,
 ): ShellDialog {
-  /** What `ask` comes to in a window on that page; none when the user closes it. */
+  /** Returns the result of `ask` in a window with that page, or undefined if the user closes it. */
   async function inWindow<Answer>(
     parent: ShellWindow | undefined,
     { title, url, width }: DialogPage,
@@ -50,7 +50,8 @@ export function createDialogs(
   const dialogs: ShellDialog = {
     async showMessageBox(parent, options) {
       const cancelId = cancelIdOf(options);
-      // An answer would pass for the user's: what has to be told once would never be told.
+      // An answer would look as if the user had given it, and a message that has to be shown once would
+      // never be shown.
       if (!openWindow) throw new Error(`Nobody can see the dialog "${options.message}"`);
       const page = messagePage(options, cancelId);
       const chosen = await inWindow(parent, page, (run) => run('answer'));
@@ -70,7 +71,7 @@ export function createDialogs(
   return dialogs;
 }
 
-/** Electron's rule for what closing a dialog answers. */
+/** Electron's rule for the answer if a dialog is closed. */
 function cancelIdOf({ cancelId, buttons = [] }: MessageBoxOptions): number {
   return (
     cancelId ??
@@ -81,7 +82,7 @@ function cancelIdOf({ cancelId, buttons = [] }: MessageBoxOptions): number {
   );
 }
 
-/** Shows one folder after the other until the user has settled on one, or gives up. */
+/** Shows one folder after the other until the user has chosen one or cancels. */
 async function chooseFolder(
   start: string,
   run: (code: string) => Promise<unknown>,
@@ -96,7 +97,7 @@ async function chooseFolder(
     const isChosen = 'choose' in answer;
     const next = resolve(folder, isChosen ? answer.choose : answer.open);
     const insideNext = await foldersIn(next);
-    // The user sees the one before again.
+    // The user sees the previous folder again.
     if (!insideNext) continue;
     if (isChosen) return next;
     folder = next;
@@ -104,7 +105,7 @@ async function chooseFolder(
   }
 }
 
-/** With the folder above first; none when the folder can't be read. */
+/** Lists the parent folder first. Returns undefined if the folder can't be read. */
 async function foldersIn(folder: string): Promise<ListedFolder[] | undefined> {
   const entries = await readdir(folder, { withFileTypes: true }).catch(() => undefined);
   const names = entries

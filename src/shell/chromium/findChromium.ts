@@ -5,12 +5,12 @@ import { type Env, envText } from '../../shared/env.ts';
 import { CannotStart } from '../cannotStart.ts';
 
 const NAMES = ['chromium', 'chromium-browser', 'google-chrome-stable', 'google-chrome'];
-/** Programs of a Mac aren't on the search path. */
+/** On a Mac, applications aren't on the search path. */
 const MAC_PROGRAMS = ['Google Chrome', 'Chromium'].map(
   (name) => `/Applications/${name}.app/Contents/MacOS/${name}`,
 );
 
-/** The browser that `KELVO_CHROMIUM` names, else the first one in its usual place. */
+/** Returns the browser that `KELVO_CHROMIUM` names, or the first one in its usual place. */
 export function findChromium(env: Env): string {
   const chosen = envText(env, 'KELVO_CHROMIUM');
   if (chosen !== undefined) {

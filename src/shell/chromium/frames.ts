@@ -2,19 +2,21 @@ import type { ProtocolEvent } from './protocol.ts';
 
 /** A frame as handlers see it in an event's `senderFrame`. */
 export interface CallerFrame {
-  /** "null" when the document's real origin isn't the one that its address shows. */
+  /** "null" if the document's real origin isn't the one in its address. */
   readonly url: string;
   readonly origin: string;
   readonly parent: CallerFrame | null;
 }
 
-/** Tells who a script in a page is, from the number that the browser puts on each call. */
+/** Identifies a script in a page by the number that the browser adds to each call. */
 export interface FrameTable {
-  /** Notes what an event tells of frames and of the worlds that scripts run in. */
+  /** Records what an event says about frames and about the worlds in which scripts run. */
   follow(event: ProtocolEvent): void;
-  /** None once the document has gone. */
+  /** Returns undefined once the document is gone. */
   callerOf(contextId: number): { world: string; frame: CallerFrame } | undefined;
-  /** The top frame's world of that name, as the browser knows it across processes. */
+  /**
+   * Returns the browser's id for the top frame's world with this name, which is valid across processes.
+   */
   topWorld(name: string): string | undefined;
 }
 
@@ -25,10 +27,10 @@ interface World {
   readonly frameId: string;
 }
 
-/** How the browser writes the origin of a document that shares it with nobody. */
+/** How the browser writes the origin of a document that shares it with no other. */
 const OPAQUE_ORIGIN = '://';
 
-/** `topFrame` is the browser's name of the page's top frame. */
+/** `topFrame` is the browser's id for the page's top frame. */
 export function createFrameTable(topFrame: string): FrameTable {
   const frames = new Map<string, { url: string; parentId?: string }>();
   const worlds = new Map<number, World>();
@@ -81,8 +83,8 @@ export function createFrameTable(topFrame: string): FrameTable {
 }
 
 /**
- * A sandboxed document shows a trusted address and yet shares no origin with it: whoever judges a
- * caller by its address must not be deceived.
+ * A sandboxed document has a trusted address, but doesn't share its origin. Code that judges a caller
+ * by its address must not be deceived by that.
  */
 function honestUrl(url: string, origin: string): string {
   const { protocol, origin: shown } = new URL(url);

@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process';
 
 import { environmentWithoutSecrets } from '../../shared/childEnvironment.ts';
 
-/** Has the system stay awake until the result is called, or this process has gone. */
+/** Keeps the system awake until the returned function is called, or until this process is gone. */
 export function keepAwake(): () => void {
   const own = String(process.pid);
   const [program, ...args] =
@@ -18,17 +18,17 @@ export function keepAwake(): () => void {
           '-f',
           '/dev/null',
         ];
-  // A group of its own, because the one program starts the other.
+  // In a process group of its own, because one of the programs starts the other.
   const env = environmentWithoutSecrets();
   const child = spawn(program!, args, { stdio: 'ignore', detached: true, env });
-  // A system without that program sleeps as it likes.
+  // A system without this program sleeps whenever it wants to.
   child.once('error', () => undefined);
   child.unref();
   return () => {
     try {
       if (child.pid !== undefined) process.kill(-child.pid);
     } catch {
-      // It has ended already.
+      // It has already ended.
     }
   };
 }

@@ -1,6 +1,6 @@
 import type { ProtocolSession } from './protocol.ts';
 
-/** The browser's numbers for the commonest of its errors. */
+/** The browser's numbers for its most common errors. */
 const CODES: Readonly<Record<string, number>> = {
   ERR_TIMED_OUT: -7,
   ERR_NETWORK_CHANGED: -21,
@@ -23,7 +23,10 @@ const CODES: Readonly<Record<string, number>> = {
 };
 const ERR_FAILED = -2;
 
-/** What the browser's error page says, once that page is there: the protocol has no other word. */
+/**
+ * Returns what the browser's error page says, once that page is there, because the protocol doesn't
+ * report it.
+ */
 export async function readLoadFailure(
   page: ProtocolSession,
 ): Promise<{ readonly code: number; readonly name: string }> {

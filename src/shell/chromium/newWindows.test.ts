@@ -11,7 +11,8 @@ const children: ShellWindow[] = [];
 
 beforeAll(async () => {
   desk = await openTestShell();
-  // Two links to the other site and one home, each 100 pixels high, then a frame with the same.
+  // Two links to the other site and one to the app, each 100 pixels high, followed by a frame with the
+  // same links.
   const links = `<style>body { margin: 0 } a, iframe { display: block; height: 100px; border: 0 } iframe { height: 300px }</style>
     <a href="${desk.otherSite}/outside" target="_blank">New</a>
     <a href="${desk.otherSite}/outside">Here</a><a href="${desk.site}/child">Home</a>`;
@@ -46,7 +47,7 @@ test.each([
   },
 );
 
-test('a page opens no window on what it has made up', async () => {
+test('a page can’t open a window with content that it has made up', async () => {
   const made = `URL.createObjectURL(new Blob(['<h1>x'], { type: 'text/html' }))`;
   expect(await inPage(`[open(), open('about:blank'), open(${made})].map(String)`)).toEqual([
     'null',
@@ -58,7 +59,7 @@ test('a page opens no window on what it has made up', async () => {
   expect(children).toEqual([]);
 });
 
-test('a link home opens by a middle click as by any other, with the bridge', async () => {
+test('a middle click on a link to the app opens it like any other, with the bridge', async () => {
   await desk.press(window, { x: 20, y: 250 }, 'middle');
   await soon(async () => expect(await inPage('bridgeAtStart', children[0])).toBe('object'));
   expect(children[0]?.webContents.getURL()).toBe(`${desk.site}/child`);

@@ -1,6 +1,6 @@
 import type { ShellUpdater } from '../types.ts';
 
-/** Stands in for the updater: a program that runs from its source is brought up to date with it. */
+/** Replaces the updater, because a program that runs from its source is updated with it. */
 export function createNoUpdater(): ShellUpdater {
   const refuse = () => {
     throw new Error('A program that runs from its source has no updates to install');

@@ -3,19 +3,22 @@ import { join } from 'node:path';
 
 import Database from 'better-sqlite3';
 
-/** Held until the process ends, however it does. */
+/** Held until the process ends, in any way. */
 let lock: Database.Database | undefined;
 
-/** As under Electron. The lock is a database's own, which the system takes back from a dead process. */
+/**
+ * Works as under Electron. The lock belongs to a database, so the system releases it when the process
+ * dies.
+ */
 export function isOnlyCopy(userDataFolder: string): boolean {
   const path = join(userDataFolder, 'running.lock');
   try {
     return takeLock(path);
   } catch (error) {
-    // One that another copy holds is busy, damaged or not.
+    // If another copy holds the lock, it is busy, whether or not it is damaged.
     if (!isError(error, 'SQLITE_NOTADB')) throw error;
     copyFileSync(path, `${path}.damaged`);
-    // Emptied in its place: a new file could take the place of one that another copy has just locked.
+    // Emptied in place, because a new file could replace one that another copy has just locked.
     truncateSync(path);
     console.warn('[shell] running.lock was damaged. The old one is kept as running.lock.damaged.');
     return takeLock(path);
@@ -25,7 +28,7 @@ export function isOnlyCopy(userDataFolder: string): boolean {
 function takeLock(path: string): boolean {
   lock = new Database(path, { timeout: 0 });
   try {
-    // A journal on the disk would find no room on a full one.
+    // On a full disk, there would be no room for a journal.
     lock.pragma('journal_mode = MEMORY');
     lock.exec('BEGIN EXCLUSIVE');
     return true;

@@ -1,16 +1,18 @@
 import type { ProtocolSession } from './protocol.ts';
 
-/** The loads that the program itself asks of one page; only the latest counts. */
+/** The loads that the program itself requests for a page. Only the latest counts. */
 export interface OwnLoads {
-  /** Done when the page has loaded; rejects when it can't be, or another load takes its place. */
+  /**
+   * Resolves when the page has loaded. Rejects if it can't be loaded, or if another load replaces it.
+   */
   start(url: string, session: Promise<ProtocolSession>): Promise<void>;
-  /** Whether a request for that address is the one that was asked for. */
+  /** Returns whether a request for that address is the one that the program made. */
   includes(url: string): boolean;
-  /** Settles when none is under way. */
+  /** Resolves when no load is in progress. */
   finished(): Promise<void>;
-  /** The page shows another document, by the browser's name for it. */
+  /** The page shows another document, identified by the browser's id for it. */
   onDocument(loaderId: string): void;
-  /** The document that the page shows has loaded, as far as it ever will. */
+  /** The page's document has loaded, as far as it ever will. */
   onLoaded(): void;
   fail(reason: Error): void;
 }
@@ -20,7 +22,7 @@ interface Load {
   readonly done: Promise<void>;
   succeed(): void;
   fail(error: Error): void;
-  /** Its document, once the browser has begun on that. */
+  /** Its document, once the browser has started loading it. */
   loaderId?: string;
 }
 
@@ -29,7 +31,10 @@ export function createOwnLoads(): OwnLoads {
   let shown: string | undefined;
   let isLoaded = false;
 
-  /** Whether the page shows what was asked for: at first neither has a name, which is no match. */
+  /**
+   * Whether the page shows what was requested. At first neither has an id, which doesn't count as a
+   * match.
+   */
   const isShown = () => current?.loaderId !== undefined && current.loaderId === shown;
   const check = () => {
     if (isLoaded && isShown()) current?.succeed();
@@ -41,7 +46,7 @@ export function createOwnLoads(): OwnLoads {
     if (errorText) {
       load.fail(loadError(errorText.replace('net::', ''), load.url));
     } else if (loaderId === undefined) {
-      // Only the fragment changed: the document stays.
+      // Only the fragment changed, so the document stays.
       load.succeed();
     } else {
       load.loaderId = loaderId;
@@ -66,7 +71,7 @@ export function createOwnLoads(): OwnLoads {
       await current?.done.catch(() => undefined);
     },
     onDocument(loaderId) {
-      // A page that sends itself on before it has loaded is done when the next one has.
+      // If a page redirects before it has loaded, the load is complete when the next page has loaded.
       if (current && isShown()) current.loaderId = loaderId;
       shown = loaderId;
       isLoaded = false;
@@ -94,7 +99,7 @@ function loadError(code: string, url: string): Error {
   return Object.assign(new Error(`${code} loading '${url}'`), { code });
 }
 
-/** Fragments don't count: a request has none. */
+/** Ignores fragments, which requests don't have. */
 function isSameAddress(one: string, other: string): boolean {
   const bare = (url: string) => new URL(url).href.replace(/#.*$/s, '');
   return URL.canParse(other) && bare(one) === bare(other);

@@ -20,11 +20,11 @@ import type { Router } from './router.ts';
 export interface PageOptions {
   readonly router: Router;
   readonly permissions: Permissions;
-  /** Run in each document before its own; a page without them gets no bridge. */
+  /** Run in each document before its own scripts. A page without them gets no bridge. */
   readonly scripts: PageScripts | undefined;
   /** Whether the page may run scripts of its own. */
   readonly runsScripts: boolean;
-  /** Whether the page's captures of a screen or tab are to carry its sound. */
+  /** Returns whether the page's captures of a screen or tab should include its sound. */
   readonly wantsSystemAudio: (page: ShellPage) => boolean;
   readonly isHeadless: boolean;
 }
@@ -33,10 +33,10 @@ type OpenHandler = Parameters<ShellPage['setWindowOpenHandler']>[0];
 
 let lastPageId = 0;
 
-/** What a window shows: where it is, where it may go, and what it asks of the program. */
+/** The content of a window: where it is, where it may go, and what it requests from the program. */
 export class Page extends EventEmitter implements ShellPage {
   readonly id: number;
-  /** Settles once the browser has made the page and everything is in place for its first load. */
+  /** Resolves once the browser has created the page and everything is ready for its first load. */
   readonly ready: Promise<ProtocolSession>;
   #setReady!: (session: ProtocolSession) => void;
   #setNeverReady!: (reason: Error) => void;
@@ -47,23 +47,23 @@ export class Page extends EventEmitter implements ShellPage {
   #topFrame = '';
   #url = '';
   /**
-   * Whether the page that opened this one can reach into it. Its first document then takes over the
-   * globals of the blank one before it, and no script runs ahead of its own.
+   * Whether the page that opened this one can access it. In that case its first document takes over the
+   * globals of the blank one before it, and no script runs before its own.
    */
   #isBorrowed = false;
   #isFillingIn = false;
-  /** Set while the browser shows its error page in place of that one. */
+  /** Set while the browser shows its error page instead of this one. */
   #unreachableUrl: string | undefined;
-  /** They pass no guard. */
+  /** These pass no guard. */
   readonly #loads = createOwnLoads();
   #latestLoad: string | undefined;
-  /** The blank page is coming back: somebody has reloaded before the first document came. */
+  /** The blank page is coming back, because somebody reloaded before the first document arrived. */
   #isBackAtStart = false;
   #isDestroyed = false;
   #isHeld = false;
-  /** The document is about to give way to another one. */
+  /** The document is about to be replaced by another one. */
   #isGoingOn = false;
-  /** Judges the first address of a page that the program hasn't asked for, until there is one. */
+  /** Judges the first address of a page that the program hasn't requested, until it has one. */
   #judgeStart: ((url: string) => boolean) | undefined;
   #openHandler: OpenHandler = () => ({ action: 'allow' });
 
@@ -79,7 +79,7 @@ export class Page extends EventEmitter implements ShellPage {
     this.ready.catch(() => undefined);
   }
 
-  /** Takes over a page of the browser's that has loaded nothing yet. */
+  /** Takes over a page that the browser has created but not loaded yet. */
   attach(browser: ProtocolSession, session: ProtocolSession, target: TargetInfo): void {
     const { router, permissions, scripts, runsScripts, wantsSystemAudio, isHeadless } =
       this.#options;
@@ -107,7 +107,7 @@ export class Page extends EventEmitter implements ShellPage {
     session.post('Page.enable');
     session.post('Runtime.enable');
     session.post('Log.enable');
-    // The browser keeps no order between this command and the others: a load could overtake it.
+    // The browser doesn't keep this command in order with the others, so a load could overtake it.
     const scriptsSettled =
       runsScripts || session.send('Emulation.setScriptExecutionDisabled', { value: true });
     installScripts(session, scripts);
@@ -123,7 +123,7 @@ export class Page extends EventEmitter implements ShellPage {
       case 'Page.frameStartedNavigating': {
         const { url, frameId, navigationType } = event.params;
         if (isBlankPage(url)) this.#isBackAtStart = navigationType.startsWith('reload');
-        // Moves within a document are told once they are made.
+        // Navigations within a document are reported after they have happened.
         if (isBlankPage(url) || /sameDocument/i.test(navigationType)) break;
         if (frameId === this.#topFrame) this.#isGoingOn = true;
         this.#startNavigation({ url, isMainFrame: frameId === this.#topFrame });
@@ -156,7 +156,7 @@ export class Page extends EventEmitter implements ShellPage {
         else if (this.#url) this.emit('did-finish-load');
         break;
       case 'Page.frameStoppedLoading':
-        // A page that tried to leave while it was loading gets no further, and never says so.
+        // A page that tried to leave while it was loading doesn't continue, and never says so.
         if (event.params.frameId === this.#topFrame) {
           this.#isGoingOn = false;
           this.#loads.onLoaded();
@@ -204,7 +204,10 @@ export class Page extends EventEmitter implements ShellPage {
     return this.#openHandler({ url }).action === 'allow';
   }
 
-  /** Has the first address of a page judged that the program hasn't asked for; comes before `attach`. */
+  /**
+   * Has the first address of a page that the program hasn't requested judged. Call this before
+   * `attach`.
+   */
   judgeStart(judge: (url: string) => boolean): void {
     this.#judgeStart = judge;
   }
@@ -213,7 +216,7 @@ export class Page extends EventEmitter implements ShellPage {
     this.#calls?.push(channel, args);
   }
 
-  /** While it is held, a window that the user closes stays, and `held` is told. */
+  /** While this is on, a window that the user closes stays open, and emits `held`. */
   hold(isHeld: boolean): void {
     this.#isHeld = isHeld;
     this.#calls?.hold(isHeld);
@@ -223,7 +226,9 @@ export class Page extends EventEmitter implements ShellPage {
     console.log('Press F12 in the window for its developer tools.');
   }
 
-  /** Done when the page has loaded; rejects when it can't be, or another load takes its place. */
+  /**
+   * Resolves when the page has loaded. Rejects if it can't be loaded, or if another load replaces it.
+   */
   load(url: string): Promise<void> {
     this.#latestLoad = url;
     const prepared = this.ready.then((session) => {
@@ -248,7 +253,7 @@ export class Page extends EventEmitter implements ShellPage {
     return result.value;
   }
 
-  /** Tells the browser what the page on that address may use, before it gets there. */
+  /** Tells the browser what the page at this address may use, before it gets there. */
   #prepare(url: string): void {
     if (this.#browser) this.#options.permissions.prepare(this.#browser, url);
   }
@@ -257,15 +262,15 @@ export class Page extends EventEmitter implements ShellPage {
     if (!this.#session || this.listenerCount('did-fail-load') === 0) return;
     readLoadFailure(this.#session).then(
       ({ code, name }) => this.emit('did-fail-load', {}, code, name, url, true),
-      // The page has gone on.
+      // The page has moved on.
       () => undefined,
     );
   }
 
-  /** The browser's own dialogs are left to the user, save the one that stands for a held window. */
+  /** The user answers the browser's own dialogs, except for the one that appears for a held window. */
   #answerDialog(isAtEnd: boolean): void {
     const isClosing = this.#isHeld && isAtEnd && !this.#isGoingOn;
-    // Without a display nobody could answer, and the page would stand still.
+    // Without a display nobody could answer, and the page would be stuck.
     if (!this.#options.isHeadless && !(this.#isHeld && isAtEnd)) return;
     this.#session?.post('Page.handleJavaScriptDialog', { accept: isAtEnd && !isClosing });
     if (isClosing) this.emit('held');
@@ -276,8 +281,9 @@ export class Page extends EventEmitter implements ShellPage {
   }
 
   /**
-   * Each document of the top frame comes here before anything leaves the machine, save those of a
-   * site that has been shown before and answers by a service worker; and again with its answer.
+   * Every document of the top frame is checked here before anything leaves the machine, and once more
+   * with its answer. The only exceptions are documents of a site that has been shown before and answers
+   * through a service worker.
    */
   judgeRequest(request: PausedRequest): void {
     const browser = this.#browser;
@@ -323,8 +329,8 @@ export class Page extends EventEmitter implements ShellPage {
   }
 
   /**
-   * Links that never become a request, such as mail links. None of them leads anywhere by itself:
-   * the bridge's world or the browser has stopped it already.
+   * Handles links that never become a request, such as mail links. None of them leads anywhere by
+   * itself, because the bridge's world or the browser has already stopped it.
    */
   #judgeOtherLink(url: string): void {
     const isFromFile = this.#url.startsWith('file:');
@@ -341,7 +347,7 @@ export class Page extends EventEmitter implements ShellPage {
       this.#isBackAtStart = false;
       return;
     }
-    // A document that was never asked for, such as an empty one, is judged when it is there.
+    // A document without a request, such as an empty one, is judged when it appears.
     if (!this.#mayStart(url)) return;
     if (this.#isFillingIn) {
       this.#isFillingIn = false;

@@ -26,7 +26,7 @@ afterAll(async () => {
   vi.restoreAllMocks();
 });
 
-test('lends the bridge before the page starts, and nothing behind it', async () => {
+test('exposes the bridge before the page starts, and nothing behind it', async () => {
   expect(await inPage('bridgeAtStart')).toBe('object');
   expect(await inPage('bridge.argv.includes("--test-argument")')).toBe(true);
   expect(await inPage('bridge.nested.twice(21)()')).toBe(42);
@@ -35,7 +35,7 @@ test('lends the bridge before the page starts, and nothing behind it', async () 
   expect(await inPage('typeof kelvoBridgeHost + typeof kelvoToProgram')).toBe('undefinedundefined');
 });
 
-test('carries binary data, dates and long texts there and back', async () => {
+test('carries binary data, dates and long strings in both directions', async () => {
   const result = await inPage(`(async () => {
     const sound = new Float32Array(100_000).map((_, index) => Math.sin(index));
     const text = 'Grüße 🎧 '.repeat(30_000);
@@ -97,7 +97,7 @@ test('pushes to the page until it has unsubscribed', async () => {
   expect(await inPage('got')).toEqual([[{ id: 1 }, 'more'], 2, 1]);
 });
 
-test('fails a request without a handler, or whose handler fails, in the manner of Electron', async () => {
+test('a request without a handler, or whose handler fails, is rejected like in Electron', async () => {
   desk.shell.ipcMain.handle('broken', () => Promise.reject(new Error('no disk')));
   expect(await outcome('bridge.invoke("nobody")')).toBe(
     "Error invoking remote method 'nobody': Error: No handler registered for 'nobody'",
@@ -107,7 +107,7 @@ test('fails a request without a handler, or whose handler fails, in the manner o
   );
 });
 
-test('a page that reloads takes its unsent messages with it, and hears no reply to the old ones', async () => {
+test('a page that reloads loses its unsent messages, and gets no reply to the old ones', async () => {
   const report = vi.spyOn(console, 'error').mockImplementation(() => undefined);
   let answer = (_reply: string): void => undefined;
   desk.shell.ipcMain.handle('slow', () => new Promise((resolve) => (answer = resolve)));
@@ -151,7 +151,7 @@ test('the sender guard knows a page by its true origin', async () => {
   expect(frames).toEqual(['undefined', 'undefined']);
 });
 
-/** A second of sound that is loud on the left and soft on the right. */
+/** Writes a second of sound that is loud on the left and soft on the right. */
 function writeStereoSound(folder: string): string {
   const sampleRate = 48_000;
   const samples = Int16Array.from({ length: 2 * sampleRate }, (_, index) => {
@@ -191,7 +191,7 @@ test('records two channels', async () => {
   expect(left / right).toBeGreaterThan(5);
 });
 
-test('a capture of the screen carries its sound once that is switched on', async () => {
+test('a capture of the screen includes its sound once that is switched on', async () => {
   desk.shell.initAudioLoopback();
   const tracks = `navigator.mediaDevices.getDisplayMedia({ video: true })
     .then((stream) => stream.getTracks().map((track) => (track.stop(), track.kind)).sort())`;
@@ -199,14 +199,14 @@ test('a capture of the screen carries its sound once that is switched on', async
   await inPage('bridge.invoke("enable-loopback-audio")');
   expect(await inPage(tracks)).toEqual(['audio', 'video']);
   await inPage('bridge.invoke("disable-loopback-audio")');
-  // Pages written for Electron name the source in this way.
+  // Pages written for Electron name the source like this.
   const desktop = `{ mandatory: { chromeMediaSource: 'desktop', chromeMediaSourceId: 'screen:0:0' } }`;
   expect(
     await outcome(`navigator.mediaDevices.getUserMedia({ audio: false, video: ${desktop} })`),
   ).toBe('done');
 });
 
-test('captures are granted to the app alone', async () => {
+test('only the app may capture', async () => {
   const record = `navigator.mediaDevices.getUserMedia({ audio: true })`;
   expect(await outcome(record)).toBe('done');
   expect(

@@ -29,12 +29,12 @@ export interface PageOwner {
   onFocus(): void;
 }
 
-/** Carries a page's calls to the router, with the caller's true identity, and answers back. */
+/** Passes a page's calls to the router, with the caller's true identity, and sends the answers back. */
 export interface PageCalls {
   follow(event: ProtocolEvent): void;
-  /** Pushes to the bridge script of the top frame; nothing happens where none listens. */
+  /** Pushes to the bridge script of the top frame. Does nothing if nobody is listening there. */
   push(channel: string, args: unknown[]): void;
-  /** Has the page object, or no longer, when its window closes. */
+  /** Sets whether the page objects when its window closes. */
   hold(isHeld: boolean): void;
 }
 
@@ -48,7 +48,7 @@ export function createPageCalls(
   { page, router, askForCapture, mayOpenWindow, onFocus }: PageOwner,
 ): PageCalls {
   const frames = createFrameTable(topFrame);
-  /** Settles when the latest message has arrived whole; none overtakes another. */
+  /** Resolves when the latest message has arrived completely. None overtakes another. */
   let arrived: Promise<void> | undefined;
 
   function tell(world: string, message: ProgramMessage): void {
@@ -61,17 +61,17 @@ export function createPageCalls(
 
   function receive(text: string, contextId: number): void {
     const caller = frames.callerOf(contextId);
-    // A document that has gone is nobody to answer, and nobody to trust.
+    // A document that is gone can't be answered, and can't be trusted.
     if (!caller) return;
     const isParcel = /^\d+$/.test(text);
     if (!isParcel && !arrived) {
       deliver(caller, text);
       return;
     }
-    // Each may fail before its turn comes, so each deals with that itself.
+    // Each may fail before its turn comes, so each handles that itself.
     const whole = isParcel
       ? fetchParcel(caller.world, Number(text)).catch(async (error: unknown) => {
-          // What a document hasn't handed over goes with it.
+          // Whatever a document hasn't sent yet is lost with it.
           if (await isStillThere(caller.world, contextId)) reportLoss(error);
           return undefined;
         })
@@ -97,19 +97,21 @@ export function createPageCalls(
       parts.push(Buffer.from(part.data, part.base64Encoded ? 'base64' : 'utf8'));
       if (part.eof) break;
     }
-    // Otherwise the browser keeps all of it: after some hours of meetings it would run out of memory.
+    // Otherwise the browser would keep all of them, and run out of memory after a few hours of
+    // meetings.
     session.post('IO.close', { handle });
     session.post('Runtime.releaseObject', { objectId: result.objectId! });
     return Buffer.concat(parts).toString('utf8');
   }
 
   async function isStillThere(world: string, contextId: number): Promise<boolean> {
-    // A command may fail before the browser tells that the document has gone, the next one not.
+    // A command may fail before the browser reports that the document is gone, but the next one
+    // doesn't.
     await session.send('Runtime.evaluate', { expression: '0' }).catch(() => undefined);
     return frames.callerOf(contextId)?.world === world && !page.isDestroyed();
   }
 
-  /** A listener that fails must not take the program down with it. */
+  /** A listener that throws must not crash the program. */
   function deliver(caller: Caller, text: string): void {
     try {
       handle(caller, text);
@@ -144,7 +146,7 @@ export function createPageCalls(
     }
   }
 
-  /** Opens it as the page would have, had it not asked. */
+  /** Opens it as the page would have done by itself. */
   function openWindow(world: string, url: string): void {
     session.post('Runtime.callFunctionOn', {
       functionDeclaration: `(url) => void open(url, '_blank', 'popup,noopener')`,
@@ -156,7 +158,7 @@ export function createPageCalls(
 
   function reply(world: string, id: number, result: Promise<unknown>): void {
     result
-      // Encoding fails for a value that can't travel, and the page must hear of that too.
+      // Encoding throws for a value that can't be sent, and the page must be told about that too.
       .then((value) => tell(world, ['reply', id, value]))
       .catch((error: Error) => tell(world, ['failure', id, error.message]));
   }

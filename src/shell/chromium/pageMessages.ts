@@ -1,4 +1,4 @@
-/** What a page says to the program. */
+/** What a page sends to the program. */
 export type PageMessage =
   | readonly ['invoke', id: number, channel: string, args: unknown[]]
   | readonly ['send', channel: string, args: unknown[]]
@@ -7,12 +7,12 @@ export type PageMessage =
   /** The window has come to the front. */
   | readonly ['focus'];
 
-/** What the program says to a page. */
+/** What the program sends to a page. */
 export type ProgramMessage =
   | readonly ['reply', id: number, value: unknown]
   | readonly ['failure', id: number, error: string]
   | readonly ['push', channel: string, args: unknown[]]
-  /** Whether the page is to object when its window closes. */
+  /** Whether the page should object when its window closes. */
   | readonly ['hold', isHeld: boolean];
 
 export type CapturePermission = 'media' | 'display-capture';
@@ -20,15 +20,15 @@ export type MediaType = 'audio' | 'video';
 
 export interface CaptureAnswer {
   readonly isGranted: boolean;
-  /** Whether a capture of a screen or tab is to carry its sound. */
+  /** Whether a capture of a screen or tab should include its sound. */
   readonly withSystemAudio: boolean;
-  /** Whether anybody could choose what is captured; otherwise the page gets itself. */
+  /** Whether anybody can choose what is captured. If not, the page gets itself. */
   readonly isAttended: boolean;
 }
 
-/** What the bridge's world does for the page's own, unseen by the page's scripts. */
+/** What the bridge's world does for the page's own world, hidden from the page's scripts. */
 export interface PageServices {
   askForCapture(permission: CapturePermission, mediaTypes: MediaType[]): Promise<CaptureAnswer>;
-  /** Opens a new window where the program allows one. */
+  /** Opens a new window if the program allows it. */
   openWindow(url: string): void;
 }

@@ -7,7 +7,10 @@ import type { ProtocolSession } from './protocol.ts';
 import { createWireCodec } from './wireCodec.ts';
 import { createWorldLink } from './worldLink.ts';
 
-/** The world of the bridge script: its own global objects, out of reach for the page's scripts. */
+/**
+ * The world of the bridge script. It has global objects of its own, which the page's scripts can't
+ * reach.
+ */
 export const BRIDGE_WORLD = 'kelvo-bridge';
 
 export const BRIDGE_GLOBALS = {
@@ -26,8 +29,8 @@ export interface PageScripts {
 }
 
 export function pageScripts(facts: HostFacts, bridgeScript: string): PageScripts {
-  // Names of the events that link the two worlds. A script of the page that is called back can read
-  // the first one off its event; the second, which leads to the bridge, it can't know.
+  // The names of the events that connect the two worlds. When a script of the page is called back, it
+  // can read the first one from its event. It can't know the second, which leads to the bridge.
   const page = randomUUID();
   const bridge = randomUUID();
   return {
@@ -52,7 +55,7 @@ ${bridgeScript}
   };
 }
 
-/** Has every document of the page run them first; without any, only its links are guarded. */
+/** Makes every document of the page run these first. If there are none, only its links are guarded. */
 export function installScripts(session: ProtocolSession, scripts: PageScripts | undefined): void {
   const addScript = (source: string, worldName?: string) =>
     session.post('Page.addScriptToEvaluateOnNewDocument', {
@@ -70,8 +73,8 @@ export function installScripts(session: ProtocolSession, scripts: PageScripts | 
 }
 
 /**
- * Runs in every page. By itself, the browser hands a mail link or another program's to the system,
- * and shows what a page has made up without asking anybody.
+ * Runs in every page. Otherwise the browser would pass links for mail or other programs to the system,
+ * and show content that a page has made up, without asking anybody.
  */
 const LINK_GUARD = callAsText(() => {
   if (window !== top) return;
@@ -81,10 +84,10 @@ const LINK_GUARD = callAsText(() => {
   });
 });
 
-/** A call with the text of every function in it; anything else travels as JSON. */
+/** Returns a call with the source code of every function in it. Anything else is passed as JSON. */
 function callAsText<Args extends unknown[]>(call: (...args: Args) => void, ...args: Args): string {
   const texts = args.map((arg) => (typeof arg === 'function' ? String(arg) : JSON.stringify(arg)));
-  // Strict, or a page could get at these functions from whatever they call of its own. Some
-  // development runners wrap inner functions in a helper that names them.
+  // In strict mode, because otherwise a page could reach these functions from any function of its own
+  // that they call. Some development runners wrap inner functions in a helper that names them.
   return `(() => { 'use strict'; const __name = (named) => named; (${String(call)})(${texts.join(', ')}); })();`;
 }

@@ -1,11 +1,12 @@
 import type { CapturePermission, MediaType, PageServices } from './pageMessages.ts';
 import type { createWorldLink } from './worldLink.ts';
 
-// These run in the page's own world and are sent there as text: each uses nothing outside itself.
+// These functions run in the page's own world and are sent there as text, so they can't use anything
+// outside themselves.
 
-/** Everything that the bridge's world can have done here. */
+/** Everything that the bridge's world can do here. */
 export interface PageWorld {
-  /** Publishes a lent object under a global name. */
+  /** Publishes an exposed object under a global name. */
   publish(name: string, object: unknown): void;
   install(services: PageServices): void;
 }
@@ -36,13 +37,13 @@ export function setUpPageWorld(
   );
 }
 
-/** Has the program decide on each capture, and gives it the system's sound when that is wanted. */
+/** Has the program decide about each capture, and adds the system's sound if requested. */
 export function guardCapture(services: PageServices): void {
-  // Pages on an insecure address have no devices.
+  // Pages at an insecure address have no devices.
   if (typeof MediaDevices !== 'function') return;
   const { getUserMedia, getDisplayMedia } = MediaDevices.prototype;
 
-  /** The older way to name a screen or window, which pages written for Electron still use. */
+  /** The older way to name a screen or window, still used by pages written for Electron. */
   interface DesktopSource {
     readonly mandatory?: {
       readonly chromeMediaSource?: string;
@@ -97,8 +98,8 @@ export function guardCapture(services: PageServices): void {
 }
 
 /**
- * Has the program decide on links to other sites before the browser opens a window for them, and
- * gives the page's own new windows no tabs and no address bar.
+ * Has the program decide about links to other sites before the browser opens a window for them, and
+ * opens the page's own new windows without tabs and an address bar.
  */
 export function routeNewWindows(services: PageServices): void {
   const nativeOpen = globalThis.open.bind(globalThis);
@@ -131,7 +132,7 @@ export function routeNewWindows(services: PageServices): void {
     const hasOpener = link.relList.contains('opener');
     globalThis.open(link.href, '_blank', hasOpener ? 'popup' : 'popup,noopener');
   };
-  // The page's own handlers come first and may have dealt with the click.
+  // The page's own handlers run first, and may already have handled the click.
   addEventListener('click', routeClick);
   addEventListener('auxclick', routeClick);
 }

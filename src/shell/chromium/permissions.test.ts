@@ -39,7 +39,7 @@ test('the app gets what the policy names, and another site nothing', async () =>
   window.close();
 });
 
-test("the app can't pass on what it may do to another site's frame", async () => {
+test("the app can't pass its permissions on to another site's frame", async () => {
   desk.pages.set(
     '/asks',
     `<script>
@@ -65,7 +65,7 @@ test("the app can't pass on what it may do to another site's frame", async () =>
       window,
     );
   expect(await embed(desk.otherSite)).toEqual(Array(3).fill('NotAllowedError'));
-  // A frame of its own is the app.
+  // A frame from the same origin is the app.
   expect(await embed(desk.site)).toEqual(['gets it', 'gets it', expect.any(String)]);
   window.close();
 });

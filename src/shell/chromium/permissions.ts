@@ -8,16 +8,16 @@ import type { PausedRequest, ProtocolSession } from './protocol.ts';
 type RequestHandler = Parameters<Session['setPermissionRequestHandler']>[0];
 type CheckHandler = Parameters<Session['setPermissionCheckHandler']>[0];
 
-/** Decides by the program's handlers what the pages of one session may use. */
+/** Uses the program's handlers to decide what the pages of one session may use. */
 export interface Permissions extends Pick<
   ShellSession,
   'setPermissionRequestHandler' | 'setPermissionCheckHandler'
 > {
-  /** Tells the browser what the page on that address may use, before it gets there. */
+  /** Tells the browser what the page at this address may use, before it gets there. */
   prepare(browser: ProtocolSession, url: string): void;
-  /** Passes an answer on to the page, with what its document may do and hand down to its frames. */
+  /** Passes an answer on to the page, with what its document may do and pass on to its frames. */
   passAnswer(browser: ProtocolSession, answer: PausedRequest): void;
-  /** Whether the page may capture now. */
+  /** Returns whether the page may capture now. */
   askForCapture(
     page: ShellPage,
     frame: { readonly url: string; readonly isMainFrame: boolean },
@@ -27,8 +27,8 @@ export interface Permissions extends Pick<
 }
 
 /**
- * What a handler can grant, by the name that it knows. The browser has one name for it as a
- * permission and another one as a feature of a document. Whatever isn't here is denied.
+ * What a handler can grant, by the handler's name for it. The browser has one name for the permission
+ * and another for the document feature. Anything not listed here is denied.
  */
 const GRANTABLE = {
   media: { permissions: ['audioCapture', 'videoCapture'], features: ['microphone', 'camera'] },
@@ -42,7 +42,7 @@ const GRANTABLE = {
   { permissions: Devtools.Browser.PermissionType[]; features: string[] }
 >;
 
-/** Features that a page gets, or that the user is asked for, whatever the permissions say. */
+/** Features that a page gets without a permission, or that the user is asked about. */
 const NEVER_GRANTED = ['fullscreen', 'hid', 'serial', 'storage-access', 'usb'];
 
 export function createPermissions(): Permissions {
@@ -57,9 +57,9 @@ export function createPermissions(): Permissions {
       .map((name) => GRANTABLE[name]);
   }
 
-  /** A document's `Permissions-Policy`. */
+  /** Returns a document's `Permissions-Policy`. */
   function policyFor(url: string): string {
-    // Or a page could pass on what it was granted to a frame of any other site.
+    // Otherwise a page could pass its permissions on to a frame from any other site.
     const own = grantedTo(url).flatMap(({ features }) => features.map((name) => `${name}=(self)`));
     return [...own, ...NEVER_GRANTED.map((name) => `${name}=()`)].join(', ');
   }
@@ -70,7 +70,7 @@ export function createPermissions(): Permissions {
     prepare(browser, url) {
       const origin = originOf(url);
       if (!check || origin === 'null') return;
-      // It denies the site everything else.
+      // This denies the site everything else.
       browser.post('Browser.grantPermissions', {
         origin,
         permissions: grantedTo(url).flatMap(({ permissions }) => permissions),

@@ -6,31 +6,33 @@ type Commands = ProtocolMapping.Commands;
 type Params<Name extends keyof Commands> = Commands[Name]['paramsType'];
 
 type EventName = keyof ProtocolMapping.Events;
-/** What an event of that name tells. */
+/** The parameters of the event with this name. */
 export type EventParams<Name extends EventName> = ProtocolMapping.Events[Name][0];
 export type ProtocolEvent = {
   [Name in EventName]: { readonly method: Name; readonly params: EventParams<Name> };
 }[EventName];
 
 export type TargetInfo = EventParams<'Target.attachedToTarget'>['targetInfo'];
-/** A request that waits for a decision: once before it leaves, and once more when it is answered. */
+/** A request that waits for a decision: once before it is sent, and again when it has been answered. */
 export type PausedRequest = EventParams<'Fetch.requestPaused'>;
 
-/** Commands to one target of the browser, or to the browser itself. */
+/** Sends commands to one target of the browser, or to the browser itself. */
 export interface ProtocolSession {
-  /** Commands are carried out in the order of the calls; there is no need to await one before the next. */
+  /**
+   * Commands are executed in the order of the calls, so there is no need to await one before the next.
+   */
   send<Name extends keyof Commands>(
     name: Name,
     ...params: Params<Name>
   ): Promise<Commands[Name]['returnType']>;
-  /** Sends a command whose reply nobody needs: the target may be gone by then. */
+  /** Sends a command whose reply nobody needs. The target may already be gone. */
   post<Name extends keyof Commands>(name: Name, ...params: Params<Name>): void;
 }
 
 export interface Protocol extends ProtocolSession {
   /**
-   * The session of an attached target. Its events go to the listener; the last one says that it
-   * has been detached, and comes whatever ends it.
+   * Returns the session of an attached target. The listener receives its events. The last one says that
+   * it has been detached, and always arrives, whatever ends the session.
    */
   session(id: string, listener: (event: ProtocolEvent) => void): ProtocolSession;
 }
@@ -43,7 +45,7 @@ interface Reply {
 
 const END_OF_MESSAGE = 0;
 
-/** Speaks the DevTools protocol over the pair of pipes that `--remote-debugging-pipe` opens. */
+/** Uses the DevTools protocol over the pair of pipes that `--remote-debugging-pipe` opens. */
 export function connectProtocol(
   toBrowser: Writable,
   fromBrowser: Readable,
@@ -131,7 +133,7 @@ export function connectProtocol(
     fail(undefined, 'Chromium has closed');
   };
   fromBrowser.on('close', close);
-  // A browser that ends while something is written to it says so on the pipe; the close tells all.
+  // If the browser ends during a write, the pipe reports an error, and the close event follows.
   fromBrowser.on('error', close);
   toBrowser.on('error', close);
 

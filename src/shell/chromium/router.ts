@@ -4,7 +4,7 @@ import type { IpcMainEvent, IpcMainInvokeEvent } from 'electron';
 
 type Handler = (event: IpcMainInvokeEvent, ...args: unknown[]) => unknown;
 
-/** Routes what pages ask to the program's handlers, in the manner of Electron's `ipcMain`. */
+/** Routes requests from pages to the program's handlers, like Electron's `ipcMain`. */
 export class Router extends EventEmitter {
   readonly #handlers = new Map<string, Handler>();
 
@@ -26,7 +26,7 @@ export class Router extends EventEmitter {
     this.#handlers.delete(channel);
   }
 
-  /** The reply to a page's request; rejects with what the page is told. */
+  /** Returns the reply to a page's request. Rejects with what the page should be told. */
   async request(event: IpcMainInvokeEvent, channel: string, args: unknown[]): Promise<unknown> {
     try {
       const handler = this.#handlers.get(channel);
@@ -39,7 +39,7 @@ export class Router extends EventEmitter {
 
   /** Delivers a page's message to the channel's listeners. */
   message(event: IpcMainEvent, channel: string, args: unknown[]): void {
-    // An emitter throws for a channel named "error" that nobody listens on.
+    // An emitter throws for a channel named "error" without listeners.
     if (this.listenerCount(channel) > 0) this.emit(channel, event, ...args);
   }
 }

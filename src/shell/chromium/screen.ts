@@ -2,11 +2,11 @@ import type { ShellCaptureSource, ShellDisplay, ShellImage, ShellScreen } from '
 import type { Page } from './page.ts';
 import type { ProtocolSession } from './protocol.ts';
 
-/** Larger pictures than this would be scaled down again by whoever asked for them. */
+/** Anybody who requested larger pictures would only scale them down again. */
 const LONGEST_EDGE = 2048;
 const JPEG_QUALITY = 92;
 
-/** Before the browser has told of any: a common one. */
+/** A common display, until the browser has reported any. */
 const UNKNOWN_DISPLAY: ShellDisplay = {
   size: { width: 1920, height: 1080 },
   scaleFactor: 1,
@@ -16,18 +16,20 @@ const UNKNOWN_DISPLAY: ShellDisplay = {
 type Box = Parameters<ShellScreen['getSources']>[0]['thumbnailSize'];
 
 export interface Screen extends ShellScreen {
-  /** Asks the browser what it is shown on. */
+  /** Asks the browser which displays there are. */
   learnDisplays(session: ProtocolSession): Promise<void>;
 }
 
 /**
- * Sees the program's own windows and nothing else of the screen: the first of them stands in for
- * it, and says so.
+ * Can see only the program's own windows, not the rest of the screen. The first of them represents the
+ * screen, and says so.
  */
 export function createScreen(pages: () => readonly Page[]): Screen {
   let displays: readonly [ShellDisplay, ...ShellDisplay[]] = [UNKNOWN_DISPLAY];
   let latest: Promise<unknown> = Promise.resolve();
-  /** One after the other: two pictures at a time would leave the window itself at a picture's size. */
+  /**
+   * One at a time: with two pictures at once, the window itself could be left at the size of a picture.
+   */
   const draw = (page: Page, box: Box): Promise<ShellCaptureSource> => {
     const picture = latest.then(() => drawWindow(page, box));
     latest = picture.catch(() => undefined);
@@ -102,7 +104,7 @@ async function drawWindow(page: Page, box: Box): Promise<ShellCaptureSource> {
   };
 }
 
-/** A picture that is drawn at the size and in the quality that it is used in. */
+/** Creates a picture that is drawn directly in the size and quality in which it is used. */
 function createImage(jpeg: Buffer, size: { width: number; height: number }): ShellImage {
   return {
     isEmpty: () => jpeg.length === 0,

@@ -17,8 +17,8 @@ const NONCE_BYTES = 12;
 const TAG_BYTES = 16;
 
 /**
- * Encrypts with a key in a file that its owner alone may read: no system store stands behind it,
- * and it says so. What it encrypts is safe from somebody who gets the settings without that file.
+ * Encrypts with a key from a file that only its owner can read. It isn't backed by a system store, and
+ * says so. What it encrypts is safe from anybody who gets the settings without that file.
  */
 export function createSecretStorage(keyFile: () => string): ShellSecretStorage {
   let key: Buffer | undefined;
@@ -51,7 +51,7 @@ export function createSecretStorage(keyFile: () => string): ShellSecretStorage {
 function readOrMakeKey(path: string): Buffer {
   if (!existsSync(path)) makeKey(path);
   const key = readFileSync(path);
-  // After a power cut, a file may be as long as it was and hold only zeros.
+  // After a power failure, a file may have its old length but contain only zeros.
   if (key.length === KEY_BYTES && key.some((byte) => byte !== 0)) return key;
   const kept = `${path}.damaged`;
   renameSync(path, kept);
@@ -63,8 +63,8 @@ function readOrMakeKey(path: string): Buffer {
 }
 
 /**
- * Puts a whole key in place, or leaves the one that another program was quicker to make: what a key
- * has encrypted is lost without it.
+ * Puts a complete key in place, or leaves the one that another program created first: without its key,
+ * encrypted data is lost.
  */
 function makeKey(path: string): void {
   mkdirSync(dirname(path), { recursive: true, mode: 0o700 });

@@ -11,7 +11,7 @@ import { openLink } from './openLink.ts';
 import { createSecretStorage } from './secretStorage.ts';
 import { watchResume } from './watchResume.ts';
 
-test('secrets are kept by a key file of their owner, and it says that no system store is', () => {
+test('secrets are protected by a key file, and it says that there is no system store', () => {
   const path = join(newTestFolder(), 'data', 'secret.key');
   const encrypted = createSecretStorage(() => path).encryptString('sk-💡');
   expect(encrypted.includes('sk-')).toBe(false);
@@ -49,13 +49,13 @@ test('a machine that slept is noticed once, a busy one never', () => {
   vi.useRealTimers();
 });
 
-test('no link but one to the web or to a mail program is handed to the system', async () => {
+test('only links to the web or to a mail program are passed to the system', async () => {
   for (const url of ['file:///etc/hosts', 'javascript:alert(1)', '--help', '']) {
     await expect(openLink(url)).rejects.toThrow('Only web and mail links');
   }
 });
 
-test('features of several switches are all given to the browser, which reads one', () => {
+test('features from several switches are combined, because the browser reads only one switch', () => {
   const switches = ['--enable-features=A,B', '--mute-audio', '--enable-features=C=1', '--top=x=y'];
   expect(joinFeatures(switches)).toEqual([
     '--enable-features=A,B,C=1',
@@ -64,7 +64,7 @@ test('features of several switches are all given to the browser, which reads one
   ]);
 });
 
-test('a missing browser or data folder is told in one clear line', () => {
+test('a missing browser or data folder is explained in one clear line', () => {
   const folder = join(newTestFolder(), 'file', 'data');
   writeFileSync(dirname(folder), '');
   expect(() => openUserDataFolder(folder)).toThrow(

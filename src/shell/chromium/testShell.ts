@@ -13,21 +13,24 @@ import type { DesktopShell, ShellWindow } from '../types.ts';
 import { createChromiumShell } from './chromiumShell.ts';
 import type { Page } from './page.ts';
 
-/** A headless shell that trusts one small web site, for the tests of one file. */
+/** A headless shell that trusts one small web site, for the tests in one file. */
 export interface TestShell {
   readonly shell: DesktopShell;
-  /** The site's address, and another one of the same site that makes it a second origin. */
+  /** The site's address, and a second address of the same site with another origin. */
   readonly site: string;
   readonly otherSite: string;
-  /** What the site answers on a path in place of its one small page; an address is redirected to. */
+  /**
+   * What the site answers for a path instead of its one small page. An address is answered with a
+   * redirect.
+   */
   readonly pages: Map<string, string | Promise<string>>;
-  /** The program's data. */
+  /** The program's data folder. */
   readonly folder: string;
-  /** Paths that the site has been asked for since the last call. */
+  /** Returns the paths that have been requested from the site since the last call. */
   takeRequests(): string[];
-  /** A window with the test's bridge script, showing that path of the site. */
+  /** Opens a window with the test's bridge script, showing this path of the site. */
   open(path: string): Promise<ShellWindow>;
-  /** Presses a button of the mouse at that place of the page. */
+  /** Presses a mouse button at this position on the page. */
   press(
     window: ShellWindow,
     at: { x: number; y: number },
@@ -38,12 +41,12 @@ export interface TestShell {
 
 const SMALL_PAGE = '<title>Test</title><script>var bridgeAtStart = typeof bridge</script>';
 
-/** Lends the page all that a bridge script can do. */
+/** Exposes everything that a bridge script can do to the page. */
 const BRIDGE_SCRIPT = `
   const { argv, invoke, send, on, lend } = kelvoBridgeHost;
   lend('bridge', { argv, invoke, send, on, nested: { twice: (number) => () => 2 * number } });`;
 
-/** `switches` are the browser's; a file that one needs goes into the folder. */
+/** `switches` are for the browser. A file that one of them needs is created in the folder. */
 export async function openTestShell(
   switches: (place: { folder: string }) => string[] = () => [],
 ): Promise<TestShell> {
@@ -77,7 +80,7 @@ export async function openTestShell(
     switches: switches({ folder }),
     exit: onExit,
   });
-  // The program goes on without a window between two tests.
+  // The program continues without a window between two tests.
   shell.app.on('window-all-closed', () => undefined);
   guardMessageRouter(shell.ipcMain, () => ({ appOrigin: site }));
   installPermissionPolicy(shell.defaultSession(), () => site);
@@ -116,12 +119,12 @@ export async function openTestShell(
   };
 }
 
-/** Runs scripts in the page of that window, or of another one that is named. */
+/** Runs scripts in the page of that window, or of another one that is passed in. */
 export function scriptsIn(window: () => ShellWindow) {
-  /** What the code comes to, run as if the user had clicked there. */
+  /** Returns the result of the code, run as if the user had clicked there. */
   const inPage = (code: string, shown = window()) =>
     shown.webContents.executeJavaScript(code, true);
-  /** What a promise comes to, as text. */
+  /** Returns the result of a promise as text. */
   const outcome = (code: string, shown = window()) =>
     inPage(`(${code}).then(() => 'done', (error) => error.message)`, shown);
   return { inPage, outcome };

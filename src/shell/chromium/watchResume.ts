@@ -1,8 +1,8 @@
 const TICK_MS = 5_000;
-/** A pause this much longer than a tick is sleep, not a busy moment. */
+/** A pause that is this much longer than a tick means sleep, not a busy moment. */
 const SLEEP_MS = 30_000;
 
-/** Calls back after the machine has slept: timers stand still then, the clock doesn't. */
+/** Calls back after the machine has slept, when timers stopped but the clock didn't. */
 export function watchResume(listener: () => void): void {
   let last = Date.now();
   setInterval(() => {

@@ -10,25 +10,25 @@ import type { ProtocolEvent, ProtocolSession } from './protocol.ts';
 
 const CLOSE_AGAIN_MS = 250;
 
-/** A window of Chromium's around one of the program's pages. */
+/** A Chromium window around one of the program's pages. */
 export class Window extends EventEmitter implements ShellWindow {
   readonly webContents: Page;
   readonly options: BrowserWindowConstructorOptions;
-  /** The browser's name for the page, once there is one. */
+  /** The browser's id for the page, once it has one. */
   targetId: string | undefined;
-  /** Whether the program's own pictures of the screen leave it out. */
+  /** Whether to leave it out of the program's own pictures of the screen. */
   isProtected = false;
-  /** None before the browser has opened the window, and once it has closed it. */
+  /** Undefined before the browser has opened the window, and after it has closed it. */
   #browser: ProtocolSession | undefined;
   #session: ProtocolSession | undefined;
-  /** Names the window where its bounds are concerned. */
+  /** Identifies the window in commands about its bounds. */
   #windowId: Promise<number> | undefined;
   #bounds: Rectangle;
-  /** Settles when the window has its place on the screen. */
+  /** Resolves when the window has its position on the screen. */
   readonly #placed: Promise<void>;
   #setPlaced!: () => void;
   #isMaximized = false;
-  /** Modal windows over this one, the latest last. */
+  /** Modal windows above this one, newest last. */
   readonly #modals = new Set<Window>();
   #isClosing = false;
 
@@ -38,11 +38,11 @@ export class Window extends EventEmitter implements ShellWindow {
     this.options = options;
     this.#bounds = { x: 0, y: 0, width: 800, height: 600, ...definedBounds(options) };
     this.#placed = new Promise((resolve) => (this.#setPlaced = resolve));
-    // A child doesn't outlive the window that it belongs to.
+    // A child window closes together with its parent.
     options.parent?.once('closed', () => this.close());
     if (options.modal && options.parent) (options.parent as unknown as Window).#putBehind(this);
     page.once('did-finish-load', () => this.emit('ready-to-show'));
-    // The browser's windows know of no order: one click would hide a dialog for good.
+    // The browser doesn't keep windows in order, so a single click would hide a dialog for good.
     page.on('focus', () => Array.from(this.#modals).at(-1)?.focus());
     this.on('newListener', (event) => event === 'close' && page.hold(true));
     this.on('removeListener', (event) => event === 'close' && page.hold(false));
@@ -53,7 +53,7 @@ export class Window extends EventEmitter implements ShellWindow {
     });
   }
 
-  /** Takes over what the browser has opened for it. */
+  /** Takes over the page that the browser has opened for this window. */
   attach({ protocol, sessionId, target }: BrowserPage): void {
     const session = protocol.session(sessionId, (event) => this.#receive(event));
     this.#browser = protocol;
@@ -89,7 +89,7 @@ export class Window extends EventEmitter implements ShellWindow {
     this.#isClosing = true;
     if (!this.#browser || !this.targetId) return;
     this.#browser.post('Target.closeTarget', { targetId: this.targetId });
-    // The browser loses it while the page changes.
+    // The browser forgets this while the page changes.
     setTimeout(() => this.close(), CLOSE_AGAIN_MS).unref();
   }
 
@@ -146,7 +146,9 @@ export class Window extends EventEmitter implements ShellWindow {
     this.emit('closed');
   }
 
-  /** What the program doesn't say of its place is left to the page that opens it, or the system. */
+  /**
+   * Where the program doesn't specify a position, the page that opens the window or the system decides.
+   */
   async #place(): Promise<void> {
     const { parent, modal = false, width = 800, height = 600 } = this.options;
     // Both may be opened at once, and the system decides where the parent goes.
@@ -174,14 +176,14 @@ export class Window extends EventEmitter implements ShellWindow {
     );
   }
 
-  /** The user moves and sizes the window too; the browser tells only of the latter. */
+  /** The user can also move and resize the window, and the browser only reports the latter. */
   #readBounds(): Promise<void> {
     return this.#withWindowId(async (session) => {
       const { bounds } = await session.send('Browser.getWindowForTarget');
       const { left = 0, top = 0, width = 0, height = 0, windowState } = bounds;
       this.#bounds = { x: left, y: top, width, height };
       this.#isMaximized = windowState === 'maximized';
-      // The browser knows no smallest size, so a window that has become smaller grows back.
+      // The browser doesn't support a minimum size, so a window that has become too small grows back.
       const { minWidth = 0, minHeight = 0 } = this.options;
       if (windowState === 'normal' && (width < minWidth || height < minHeight)) {
         await this.#setBounds({
@@ -192,7 +194,7 @@ export class Window extends EventEmitter implements ShellWindow {
     });
   }
 
-  /** Bounds are a matter of looks: a window that closes meanwhile has none. */
+  /** Bounds only affect appearance, and a window that closes in the meantime has none. */
   async #withWindowId(
     act: (session: ProtocolSession, windowId: number) => Promise<unknown>,
   ): Promise<void> {
@@ -211,7 +213,7 @@ function definedBounds(options: BrowserWindowConstructorOptions): Partial<Rectan
   );
 }
 
-/** In the middle; a modal one hangs from the top, so that the page isn't hidden behind it. */
+/** Centred. A modal window is placed at the top, so that the page isn't hidden behind it. */
 function placeOver(
   parent: Rectangle,
   { width, height }: { width: number; height: number },

@@ -1,15 +1,17 @@
-/** Turns values into text and back, with what JSON alone would lose: binary data, dates, maps. */
+/**
+ * Converts values to text and back, including what JSON alone would lose: binary data, dates and maps.
+ */
 export interface WireCodec {
   encode(value: unknown): string;
   decode(text: string): unknown;
 }
 
 /**
- * Both ends of the bridge run this. It is sent into pages as text, so it uses nothing outside
+ * Both ends of the bridge run this. It is sent to pages as text, so it can't use anything outside
  * itself.
  */
 export function createWireCodec(): WireCodec {
-  /** Marks an object that stands for another kind of value. */
+  /** Marks an object that represents a value of another type. */
   const KIND = '$kind';
   const inNode = typeof Buffer === 'function';
   type Tagged = { readonly [KIND]: string; readonly value: unknown };

@@ -1,14 +1,14 @@
-/** Calls functions across the wall between a page's own world and the bridge script's. */
+/** Calls functions across the boundary between a page's own world and the bridge script's. */
 export interface WorldLink {
-  /** Calls the function that the other side offered when it made its end of the link. */
+  /** Calls the function that the other side provided when it created its end of the link. */
   call(...args: unknown[]): unknown;
 }
 
 /**
- * Makes one end of the link; each world makes its own, with the two names swapped. Values cross as
- * copies and functions as proxies, in either direction and however deep, and calls are answered at
- * once. It is sent into pages as text, so it uses nothing outside itself. Whatever it needs of the
- * page is taken before the page's first script can change it.
+ * Creates one end of the link; the other world creates the other end, with the two names swapped.
+ * Values cross as copies and functions as proxies, in both directions and at any depth, and calls are
+ * answered synchronously. This is sent to pages as text, so it can't use anything outside itself.
+ * Whatever it needs from the page is stored before the page's first script can change it.
  */
 export function createWorldLink(
   names: { readonly own: string; readonly other: string },
@@ -16,7 +16,9 @@ export function createWorldLink(
 ): WorldLink {
   type Path = readonly string[];
   type Call = (...args: unknown[]) => unknown;
-  /** A value as it crosses: functions and promises are left out, and named by their place. */
+  /**
+   * A value while it crosses. Functions and promises are left out, and referred to by their position.
+   */
   interface Parcel {
     readonly value: unknown;
     readonly functions: readonly (readonly [Path, number])[];
@@ -88,7 +90,7 @@ export function createWorldLink(
       for (const next of path) {
         holder = holder[name] as Record<string, unknown>;
         name = next;
-        // A place that the value doesn't have itself would be its prototype's.
+        // A property that the value doesn't have itself would come from its prototype.
         if (!Object.hasOwn(holder, name)) return;
       }
       holder[name] = value;
@@ -125,7 +127,7 @@ export function createWorldLink(
 
   globalThis.addEventListener(names.own, (event) => {
     const message = (event as CustomEvent<Message | null>).detail;
-    // What can't be copied arrives as nothing; the caller then finds itself without an answer.
+    // A value that can't be copied arrives as undefined, so the caller gets no answer.
     if (!message) return;
     if ('call' in message) {
       answerCall(message.call, message.args);

@@ -22,9 +22,10 @@ import { envText } from '../../shared/env.ts';
 import type { DesktopShell, ShellUpdater } from '../types.ts';
 import { openUserDataFolder } from '../userDataFolder.ts';
 
-/** Electron as it is. Nothing else may load this file: it fails outside Electron. */
+/** Electron itself. Nothing else may import this file, because it fails outside Electron. */
 export function createElectronShell(): DesktopShell {
-  // Electron takes no folder that isn't there, and reads its own files from it once it is ready.
+  // Electron doesn't accept a folder that doesn't exist, and reads its own files from it once it is
+  // ready.
   const folder = envText(process.env, 'KELVO_USER_DATA');
   if (folder !== undefined) {
     openUserDataFolder(folder);
@@ -78,8 +79,8 @@ export function createElectronShell(): DesktopShell {
 }
 
 /**
- * Gives the windows that a page opens its own settings, its bridge script and arguments among them:
- * by itself Electron hands down only what restricts a page.
+ * Gives windows that a page opens the settings of that page, including its bridge script and arguments.
+ * By itself, Electron passes on only what restricts a page.
  */
 function handDownSettings(
   { webContents }: BrowserWindow,

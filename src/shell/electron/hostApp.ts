@@ -1,2 +1,2 @@
-/** All that a process needs of Electron that is only the browser's messaging host. */
+/** All that a process needs from Electron if it is only the browser's messaging host. */
 export { app } from 'electron';

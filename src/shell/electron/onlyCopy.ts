@@ -1,8 +1,8 @@
 import { app, BrowserWindow } from 'electron';
 
 /**
- * Whether no other copy of the program has the same data open: two would overwrite each other's settings
- * and keys. Starting one more shows the windows of the first.
+ * Returns whether no other copy of the program has the same data open, because two would overwrite each
+ * other's settings and keys. If the user starts another copy, the windows of the first one are shown.
  */
 export function isOnlyCopy(): boolean {
   if (!app.requestSingleInstanceLock()) return false;

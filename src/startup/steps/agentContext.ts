@@ -30,7 +30,7 @@ interface ContextParts extends Pick<
 > {
   readonly statusStore: LlmStatusStore;
   readonly keyStore: SecureKeyStore | undefined;
-  /** As agent runs see them. */
+  /** The provider as agent runs see it. */
   readonly providerSettings: Readable<ProviderId>;
   readonly repoServices: RepoServices;
   readonly connectorClients: ReturnType<typeof createConnectorClients>;
@@ -38,7 +38,7 @@ interface ContextParts extends Pick<
   readonly screenCaptureSettings: PlainSettings['screenCapture'];
 }
 
-/** What all model runs of the page share. */
+/** Creates what all model runs of the page share. */
 export function createAgentContext(
   { shell, capture, telemetry, late }: AppParts,
   { projectContext, screenCaptureSettings, inferenceModeSettings, ...parts }: ContextParts,
@@ -74,7 +74,7 @@ export function createAgentContext(
   };
 }
 
-/** Each family of channels is a line here. Live transcription has a step of its own. */
+/** Each group of channels is a line here. Live transcription has its own step. */
 export function registerAgentChannels({ router }: AppParts, context: AgentContext): void {
   registerChatIpc(router, context);
   registerSurfacingIpc(router, context);

@@ -14,7 +14,9 @@ import type { SecureKeyStore } from '../../data/secureStore/keyStore.ts';
 import { errorText } from '../../shared/errors.ts';
 import type { AppParts } from '../appParts.ts';
 
-/** Lets the browser's extension in, without waiting for it. Gives what answers browse with. */
+/**
+ * Lets the browser's extension connect, without waiting for it. Returns what answers need to browse.
+ */
 export async function startBrowse(
   app: AppParts,
   keyStore: SecureKeyStore | undefined,
@@ -35,7 +37,7 @@ export async function startBrowse(
     );
   }
   const auditDir = join(userDataFolder, 'browse-runs');
-  // Where nobody browses any more, nothing else would take the last pictures away.
+  // If nobody browses any more, nothing else would delete the last pictures.
   void mainWindow.isUp.then(() => pruneBrowseAudit(auditDir, Date.now()));
   return {
     bridge: () => bridge,

@@ -9,7 +9,7 @@ import { APP_ENTRY_PATH } from '../../trust/appRuntime.ts';
 import { createCodingWindows } from '../../window/codingWindows.ts';
 import type { AppParts } from '../appParts.ts';
 
-/** Coding sessions, asked for at the local page or from the phone. */
+/** Starts coding sessions, which can be requested on the local page or from the phone. */
 export async function startCoding(app: AppParts, context: AgentContext): Promise<void> {
   const { shell, runtime, account, capture, mainWindow, codingPageUrl, late, stops } = app;
   const windows = createCodingWindows({
@@ -36,7 +36,7 @@ export async function startCoding(app: AppParts, context: AgentContext): Promise
     push: windows.push,
     engineerName: (userId) => userNameOf(context, userId ?? undefined),
     async contextTools(userId) {
-      // A resumed session must not look into the memory of whoever is signed in by now.
+      // A resumed session must not read the memory of whoever is signed in by now.
       const isOwn = userId !== null && account.pageUser() === userId;
       const meetings = isOwn ? await meetingsOf(context, userId) : undefined;
       return codingContextTools({ connectors: connectorsOf(context), meetings });
@@ -44,7 +44,7 @@ export async function startCoding(app: AppParts, context: AgentContext): Promise
     actions: {
       ...windows,
       async pickFolder() {
-        // Most likely it is connected already.
+        // Most likely, it is already connected.
         const [known] = await context.repoServices.listRepos().catch(() => []);
         const { canceled, filePaths } = await shell.dialog.showOpenDialog(mainWindow.current(), {
           title: 'Choose the repo folder',

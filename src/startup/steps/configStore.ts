@@ -23,7 +23,7 @@ export function startConfigStore({
     onEffectiveChange: applyEffectiveConfig,
     log: (line) => console.log(`[KELVO Desktop] ${line}`),
   });
-  // The first request of a process takes it a while, in which no window would open.
+  // A process takes a while for its first request, during which no window would open.
   const isAsked = mainWindow.isUp.then(() => store.refreshWithRetry());
   void isAsked.then(() => {
     const { version } = store.get();
@@ -35,7 +35,7 @@ export function startConfigStore({
   return store;
 }
 
-/** Prices and tunables are read in many places; models are asked of the store at each request. */
+/** Prices and tunables are read in many places. The store is asked for models at each request. */
 export function applyEffectiveConfig(bundle: EffectiveBundle): void {
   setPricingOverlay(bundle.pricing);
   setTunablesOverlay(bundle.tunables);

@@ -4,7 +4,10 @@ import { resolveFirebaseWebApiKey } from '../../agent/mobile/doorbell/webApiKey.
 import type { RelayClient } from '../../agent/mobile/relay/relayClient.ts';
 import type { AppParts } from '../appParts.ts';
 
-/** Wakes what waits for the phone. Without it the polls still find everything, up to five minutes late. */
+/**
+ * Wakes everything that waits for the phone. Without it, the polls still find everything, but up to
+ * five minutes late.
+ */
 export function startDoorbell(
   { shell, account, telemetry, stops }: AppParts,
   { relay, onDoorbell }: { readonly relay: RelayClient; readonly onDoorbell: () => void },

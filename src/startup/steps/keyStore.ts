@@ -10,12 +10,12 @@ import { guarded } from '../guardedStep.ts';
 
 const FAILURE = 'Failed to initialize secure key store';
 
-/** Has its guards inside: once built, the store stays in use whatever fails after it. */
+/** Has its own guards inside: once created, the store stays in use, whatever fails afterwards. */
 export async function startKeyStore(
   { shell, router, runtime, userDataFolder }: AppParts,
   options: {
     statusStore: LlmStatusStore;
-    /** The provider settings are built later. */
+    /** The provider settings are created later. */
     getProviderSettings: () => ProviderSettings | undefined;
   },
 ): Promise<SecureKeyStore | undefined> {

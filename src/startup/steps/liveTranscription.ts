@@ -17,7 +17,7 @@ type OwnParts = Pick<
   'glossarySettings' | 'inferenceModeSettings' | 'attendeeSeeder' | 'getCorpusRecorder' | 'keeper'
 >;
 
-/** Serves a capture's windows. Gives the voices of the meetings, which are named afterwards. */
+/** Handles a capture's windows. Returns the voices of the meetings, which are named afterwards. */
 export function startLiveTranscription(
   { router }: AppParts,
   context: AgentContext,

@@ -19,7 +19,9 @@ import { guarded } from '../guardedStep.ts';
 import { startDoorbell } from './doorbell.ts';
 import type { ProjectContext } from './projectContext.ts';
 
-/** The paired phone: its questions, what it settled, and its evening bundle. */
+/**
+ * Starts everything for the paired phone: its questions, what it has settled, and its evening bundle.
+ */
 export async function startPhone(
   app: AppParts,
   {

@@ -22,12 +22,12 @@ import type { ProviderId } from '../../models/providerIds.ts';
 import type { AppParts } from '../appParts.ts';
 import type { PlainSettings } from './settings.ts';
 
-/** What prompts start from. Whoever runs a model reads it and never waits for it to be made. */
+/** What prompts start from. Runs read it, but never wait for it to be prepared. */
 export interface ProjectContext {
   readonly warmed: WarmedArchitectures;
   readonly discovery: StaticDiscoveryCache;
   readonly digestStore: RepoDigestStore;
-  /** Call it when a capture starts and when a user's memory has changed. */
+  /** Call this when a capture starts, and when a user's memory has changed. */
   readonly warmArchitectureForCapture: WarmArchitectureForCapture;
 }
 
@@ -37,7 +37,7 @@ export function createProjectContext(
     readonly repoServices: RepoServices;
     readonly connectors: ReturnType<typeof createConnectorClients>;
     readonly keyStore: SecureKeyStore | undefined;
-    /** As agent runs see them. */
+    /** The provider as agent runs see it. */
     readonly providerSettings: Readable<ProviderId>;
     readonly projectIdentitySettings: PlainSettings['projectIdentity'];
   },
@@ -59,14 +59,16 @@ export function createProjectContext(
   };
 }
 
-/** Warms at the first sign-in and at each change of user, so that a head is there before any capture. */
+/**
+ * Warms at the first sign-in and whenever the user changes, so that a head exists before any capture.
+ */
 export function warmEachUser(
   account: AppParts['account'],
   { warmArchitectureForCapture }: ProjectContext,
 ): void {
   let lastWarmed: string | undefined;
   account.onCurrent(({ userId }) => {
-    // A renewed token tells of the same user again.
+    // A renewed token reports the same user again.
     if (userId === lastWarmed) return;
     lastWarmed = userId;
     void warmArchitectureForCapture(userId);

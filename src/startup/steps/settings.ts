@@ -24,14 +24,14 @@ import { guarded } from '../guardedStep.ts';
 
 type Settings = Pick<AppParts, 'router' | 'userDataFolder'>;
 
-/** The settings that are no more than a value; one whose start failed is absent. */
+/** The settings that consist of a single value. If a setting couldn't be started, it is undefined. */
 export type PlainSettings = {
   [Name in keyof typeof SETTINGS]:
     | Awaited<ReturnType<(typeof SETTINGS)[Name]['createDefault']>>
     | undefined;
 };
 
-/** Reads each setting's file, serves its channels and says what is in force. */
+/** Reads each setting's file, registers its channels and logs its value. */
 export async function startPlainSettings({
   router,
   userDataFolder,
@@ -45,7 +45,7 @@ export async function startPlainSettings({
   return started as PlainSettings;
 }
 
-// Those that are more than a value have a function each.
+// Settings that are more than a value each have their own function.
 
 export async function startProvider({
   router,
@@ -86,7 +86,7 @@ export async function startInferenceMode({
   return settings;
 }
 
-/** Why the mode in force is what it is: a choice that is ignored must not go unnoticed. */
+/** Explains the mode in force, so that an ignored choice doesn't go unnoticed. */
 function inferenceModeNote(persisted: InferenceMode | null, active: InferenceMode): string {
   if (persisted === null) return ' — default, nothing persisted';
   if (persisted === active) return ' — persisted';

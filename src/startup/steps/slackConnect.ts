@@ -4,7 +4,7 @@ import { registerSlackConnectIpc, warnNotCleared } from '../../window/slackConne
 import { captureSlackSession, clearSlackCaptureSession } from '../../window/slackSignIn.ts';
 import type { AppParts } from '../appParts.ts';
 
-/** Without a key store as well: the page is then told why it can't connect. */
+/** Also registered without a key store, so that the page is told why it can't connect. */
 export function startSlackConnect(
   { shell, router, runtime }: AppParts,
   keyStore: SecureKeyStore | undefined,
@@ -25,7 +25,7 @@ export function startSlackConnect(
     return;
   }
   const clearCaptureSession = () => clearSlackCaptureSession(shell);
-  // A program that was killed during a sign-in has left it behind.
+  // If the program was killed during a sign-in, its session is still there.
   const leftoversCleared = clearCaptureSession().catch(warnNotCleared);
   registerSlackConnectIpc(router, {
     getKeyStore,

@@ -12,7 +12,7 @@ import type { SecureKeyStore } from '../../data/secureStore/keyStore.ts';
 import type { AppParts } from '../appParts.ts';
 import { guarded } from '../guardedStep.ts';
 
-/** What the account says of telemetry, the launch's own event, and the way to the back end. */
+/** Starts the account's telemetry stamps, the event for this launch, and the upload to the back end. */
 export async function startTelemetry(
   { shell, runtime, account, telemetry, userDataFolder }: AppParts,
   keyStore: SecureKeyStore | undefined,
