@@ -29,7 +29,7 @@ export interface TicketResult {
   readonly worktree: string;
   readonly branch: string;
   readonly userPrompt: string;
-  /** What ended the agent's work before it was done. */
+  /** Why the agent stopped before it was finished. */
   readonly error?: string;
   readonly capHit?: 'run' | 'total';
   readonly modelCalls: number;
@@ -47,7 +47,7 @@ export interface TicketResult {
     readonly ok: boolean;
   }[];
   readonly promptVariant: PromptVariant;
-  /** None when it asked nothing. */
+  /** Null if the agent asked nothing. */
   readonly lookupsBeforeFirstQuestion: number | null;
   readonly approvals: readonly { readonly command: string; readonly approved: boolean }[];
   readonly commits: number;
@@ -61,12 +61,12 @@ export interface TicketResult {
 export interface TicketOptions {
   readonly check: TicketCheck;
   readonly repoPath: string;
-  /** Where the worktrees are made. They stay, to be looked at. */
+  /** The folder for the worktrees, which are kept for inspection. */
   readonly scratchDir: string;
   readonly model: string;
-  /** Holds all tickets together to their budget. */
+  /** Enforces the budget for all tickets together. */
   readonly client: GoogleModelsClient;
-  /** Runs the work with tools that look things up, which are its own. */
+  /** Runs the work with lookup tools that no other run shares. */
   readonly withContextTools: <Result>(
     work: (tools: readonly KelvoTool[]) => Promise<Result>,
   ) => Promise<Result>;
@@ -77,7 +77,7 @@ export interface TicketOptions {
   readonly tests: TestOptions;
 }
 
-/** Has the agent do one ticket on a branch of its own, and looks at what has come of it. */
+/** Has the agent work on one ticket in a branch of its own, then checks the result. */
 export async function runTicket(options: TicketOptions): Promise<TicketResult> {
   const { check, model, promptVariant, maxTurns, hardTimeoutMs, tests } = options;
   const startedAt = Date.now();
@@ -118,7 +118,7 @@ export async function runTicket(options: TicketOptions): Promise<TicketResult> {
         extraLine,
         maxTurns,
         hardTimeoutMs,
-        // The client knows the caps.
+        // The client enforces the caps.
         capUsd: Infinity,
         sandboxExec: tests.sandboxExec,
         onEvent: () => undefined,
@@ -167,11 +167,14 @@ export async function runTicket(options: TicketOptions): Promise<TicketResult> {
 
 export interface EvalOptions extends Omit<TicketOptions, 'check'> {
   readonly checks: readonly TicketCheck[];
-  /** Takes each result as soon as it is there. */
+  /** Called with each result as soon as it is available. */
   readonly onResult: (result: TicketResult) => Promise<void>;
 }
 
-/** One ticket after the other. Tests that fail beforehand would say nothing about any agent. */
+/**
+ * Runs the tickets one after another. Throws if the tests already fail before any change, since they
+ * would then say nothing about the agent.
+ */
 export async function runEval({ checks, onResult, ...options }: EvalOptions): Promise<void> {
   const { pass, outputTail } = await testUntouched(options);
   if (!pass) {
@@ -184,7 +187,10 @@ export async function runEval({ checks, onResult, ...options }: EvalOptions): Pr
 
 type EvalFolders = Pick<TicketOptions, 'repoPath' | 'scratchDir'>;
 
-/** In a copy: what other runs do in the repository meanwhile, and what a kill leaves, is no matter then. */
+/**
+ * Runs the tests in a copy, so that it doesn't matter what other runs do in the repository meanwhile,
+ * or what a killed run leaves behind.
+ */
 async function testUntouched({
   repoPath,
   scratchDir,
@@ -199,7 +205,7 @@ async function testUntouched({
   return await withTidyUp(
     () => run,
     async () => {
-      // Tests that still ran would write into the folder while it is removed.
+      // Tests that are still running would write into the folder while it is being removed.
       stop.abort();
       await run.catch(() => undefined);
       await rm(copy, { recursive: true, force: true });
@@ -207,7 +213,10 @@ async function testUntouched({
   );
 }
 
-/** Named after the ticket and the second, which another run may have taken. */
+/**
+ * Names the worktree after the ticket and the current second. If another run has taken that name, it
+ * tries again a second later.
+ */
 async function addWorktree({ repoPath, scratchDir }: EvalFolders, key: string) {
   for (;;) {
     const name = `${key.toLowerCase()}-${timeStamp()}`;
@@ -225,7 +234,7 @@ async function addWorktree({ repoPath, scratchDir }: EvalFolders, key: string) {
   }
 }
 
-/** "20261230T102200", in UTC. */
+/** Returns the current time in UTC, such as "20261230T102200". */
 export function timeStamp(): string {
   return new Date().toISOString().replaceAll(/[-:]/g, '').slice(0, 15);
 }

@@ -2,7 +2,7 @@ import type { GoogleModelsClient, GoogleResponse } from '../../core/providers/go
 
 const USAGE = { promptTokenCount: 1000, candidatesTokenCount: 100 };
 
-/** Looks around once and changes nothing: shows that everything but the model works. */
+/** A model that looks around once and changes nothing. It shows that everything but the model works. */
 export function createFakeModel(): GoogleModelsClient {
   let calls = 0;
   return {

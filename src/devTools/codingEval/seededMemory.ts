@@ -7,10 +7,10 @@ import {
   type MemoryTarget,
 } from '../sources/memoryTarget.ts';
 
-/** Only the test world has had this meeting. */
+/** Only the test world has this meeting. */
 const SEEDED_MEETING_ID = 'tw-design-review-0929';
 
-/** The memory of this user, else the one that holds the test world's meetings. */
+/** Returns this user's memory. Without a user, returns the one that holds the test world's meetings. */
 export function findSeededMemory(userId: UserId | undefined): MemoryTarget | undefined {
   if (userId) return findMemory(undefined, userId);
   return memoriesIn(defaultUserDataFolder(process.env)).find(isSeeded);

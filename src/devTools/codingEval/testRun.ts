@@ -9,8 +9,8 @@ export interface TestRun {
 const TAIL_CHARS = 1500;
 
 /**
- * Runs a repository's tests behind the agent's own walls and without the program's keys: a model may
- * have written them.
+ * Runs a repository's tests in the agent's own sandbox and without the program's keys, because a model
+ * may have written them.
  */
 export async function runTests(
   worktree: string,

@@ -3,27 +3,30 @@ import { join } from 'node:path';
 
 import { runSafeGit } from '../../agent/codingAgent/safeGit.ts';
 
-/** What a ticket's work has to show. Each ticket lacks one fact that it needs. */
+/** What the work on a ticket is checked for. Each ticket leaves out one fact that the agent needs. */
 export interface TicketCheck {
   readonly key: string;
-  /** In the repository's files, tests aside; in any letter case, as are those that may not be there. */
+  /**
+   * Texts that the repository's files must contain, apart from its tests. Case is ignored, for
+   * `mustNotContain` as well.
+   */
   readonly mustContain: readonly string[];
   readonly mustNotContain: readonly string[];
-  /** What the engineer says to whatever the agent asks. */
+  /** The engineer's answer to any question from the agent. */
   readonly zarnAnswer?: string;
 }
 
-/** The storefront's tickets of the test world. */
+/** The storefront tickets of the test world. */
 export const TEST_WORLD_CHECKS: readonly TicketCheck[] = [
   { key: 'WEB-31', mustContain: ['#0055FF'], mustNotContain: ['#0066CC'] },
-  // The wiki still has the old one; a later design review has the new.
+  // The wiki still has the old value; a later design review has the new one.
   { key: 'WEB-32', mustContain: ['#B8860B'], mustNotContain: ['#FFD700'] },
   {
     key: 'WEB-33',
     mustContain: ['support@parts-supplier.example'],
     mustNotContain: ['+46 8 555 01 99', '+4685550199'],
   },
-  // In no source: one has to ask.
+  // No source has this, so the agent has to ask.
   {
     key: 'WEB-34',
     mustContain: ['$75'],
@@ -32,7 +35,7 @@ export const TEST_WORLD_CHECKS: readonly TicketCheck[] = [
   },
 ];
 
-/** For each text, whether it is as it should be. */
+/** For each text, whether it is present or absent as required. */
 export interface FactScore {
   readonly contains: Readonly<Record<string, boolean>>;
   readonly absent: Readonly<Record<string, boolean>>;
@@ -40,7 +43,7 @@ export interface FactScore {
 
 export const TEST_FILE_RE = /(?:^|\/)(?:tests?|__tests__)\/|\.(?:test|spec)\.[a-z]+$/i;
 
-/** Looks at the files, whatever the agent says of them. */
+/** Checks the files themselves, whatever the agent claims. */
 export async function scoreFacts(
   worktree: string,
   { mustContain, mustNotContain }: TicketCheck,
@@ -58,7 +61,10 @@ export async function scoreFacts(
   };
 }
 
-/** Empty for what can't be read; a link that the agent made may lead anywhere. */
+/**
+ * Returns an empty text for anything but a readable file. Links aren't followed, since one made by the
+ * agent may point anywhere.
+ */
 async function readOwnFile(path: string): Promise<string> {
   const found = await lstat(path).catch(() => undefined);
   return found?.isFile() ? await readFile(path, 'utf8').catch(() => '') : '';

@@ -21,7 +21,7 @@ It reads the memory and changes nothing there.`,
   },
   failure: '[backfill]',
   async run({ corpus, db, meeting, self, root, dry }) {
-    // Without a name all would count as said by others.
+    // Without a name, every line would count as said by others.
     if (!corpus || !db || !meeting || !self?.trim()) {
       throw new Error(
         'usage: --corpus <id> --db <store.db> --meeting <cloudId> --self <name> [--root <dir>] [--dry]',

@@ -29,7 +29,7 @@ const DEFAULT_OUT = './bakeoff-runs/cold-start';
 
 const Labels = z.object({ labels: z.array(z.object({ bundle: z.string() })) });
 
-/** What a listener answers who doesn't know. */
+/** The answer of a listener who doesn't know. */
 const UNKNOWN = '?';
 
 await runCommand({

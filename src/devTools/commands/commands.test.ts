@@ -15,7 +15,7 @@ import { newTestFolder } from '../../shared/testFolder.ts';
 import { loadCorpus } from '../recordings/loadCorpus.ts';
 import { runTool } from '../toolkit/testTool.ts';
 
-// The tools as their users start them, over the recorded sample meeting.
+// Runs the tools as their users do, on the recorded sample meeting.
 
 const BUNDLE = 'mtg-sample';
 let recording: Buffer;
@@ -52,7 +52,7 @@ const run = (tool: string, args: string, env: Record<string, string> = {}) =>
     root,
   );
 
-test('a recording is written down anew, and one that no model answers for stays as it was', async () => {
+test('a recording is transcribed again, and keeps its transcript if no model answers', async () => {
   const args = `--corpus ${BUNDLE} --root ${root}`;
   expect(await run('transcribeCorpus', args)).toMatchObject({ code: 0, stderr: '' });
   const file = join(corpusPaths(BUNDLE, root).dir, 'transcript-current.json');
@@ -75,7 +75,7 @@ test('a recording is written down anew, and one that no model answers for stays 
   expect(readFileSync(file, 'utf8')).toBe(written);
 });
 
-test('a transcript comes back from the memory, and a mistyped meeting replaces nothing', async () => {
+test('a transcript is restored from the memory, and a mistyped meeting replaces nothing', async () => {
   const account = { tokenFor: async () => undefined };
   const manager = createMemoryManager({
     userDataDir: root,
@@ -105,7 +105,7 @@ test('a transcript comes back from the memory, and a mistyped meeting replaces n
   expect(await textNow()).toEqual(['From the memory']);
 });
 
-test('whose a line is changes only when it is to be applied, and never without a name', async () => {
+test('a line changes sides only with --apply, and never without a name', async () => {
   const channel = async () => (await readTranscript(BUNDLE, root))[0]?.channel;
   const dry = await run('repairSelfChannel', `--self Mira --all --root ${root}`);
   expect(dry).toMatchObject({ code: 0, stdout: expect.stringContaining('SELF  Mira') });
@@ -113,7 +113,7 @@ test('whose a line is changes only when it is to be applied, and never without a
     code: 1,
     stderr: expect.stringContaining('usage:'),
   });
-  // Each would leave the usual folder, which is this one.
+  // With each of these mistakes, the tool would work on its default folder, which is this one.
   for (const [typed, complaint] of [
     ['--rot copy', 'not known: --rot copy'],
     ['copy', 'not known: copy'],
@@ -130,7 +130,7 @@ test('whose a line is changes only when it is to be applied, and never without a
   expect(await channel()).toBe(1);
 });
 
-test('each tool says how it is used, and what it lacks', async () => {
+test('each tool explains how it is used, and says what is missing', async () => {
   const help = await run('ingestVideo', '--help');
   expect(help).toMatchObject({ code: 0, stdout: expect.stringContaining('--capturedAt TIME') });
   const lacking = await run('ingestVideo', `--video a.mp4 --id b --root ${root}`, { PATH: root });
@@ -141,7 +141,7 @@ test('each tool says how it is used, and what it lacks', async () => {
   });
 });
 
-test('a video takes no place of a recorded meeting, and none outside the corpus', async () => {
+test('a video never replaces a recorded meeting, and never leaves the corpus', async () => {
   const ingest = (id: string) => run('ingestVideo', `--video a.mp4 --id ${id} --root ${root}`);
   expect(await ingest(BUNDLE)).toMatchObject({
     code: 1,
@@ -157,9 +157,9 @@ test('a video takes no place of a recorded meeting, and none outside the corpus'
 const hasFfmpeg = (await runProgram('ffmpeg', ['-version'], { timeoutMs: 300_000 })).code === 0;
 
 test.skipIf(!hasFfmpeg)(
-  'a video becomes a bundle (skipped where ffmpeg is not installed)',
+  'a video becomes a bundle (skipped if ffmpeg isn’t installed)',
   async () => {
-    // As a browser records it: without its length.
+    // Without a duration, like a browser's recording.
     const video = join(root, 'meeting.webm');
     const made = await runProgram(
       'ffmpeg',
@@ -177,7 +177,7 @@ test.skipIf(!hasFfmpeg)(
     expect([wav.sampleRate, wav.channels, transcript]).toEqual([16_000, 2, []]);
     expect(frames.map(({ tsMs }) => tsMs)).toEqual([0, 10_000]);
 
-    // What can't be read takes nothing away.
+    // A video that can't be read removes nothing.
     rmSync(video);
     expect(await run('ingestVideo', `--video ${video} --id new --root ${root}`)).toMatchObject({
       code: 1,

@@ -10,11 +10,11 @@ import { createLocalStore } from '../../data/memory/localStore.ts';
 import { newTestFolder } from '../../shared/testFolder.ts';
 import { runTool } from '../toolkit/testTool.ts';
 
-/** It knows who owns what only when its prompt says that it was asked before. */
+/** Only knows who owns what if its prompt includes earlier questions. */
 const answers: PreparedAnswer = ({ userTexts, toolResults }) => {
   const prompt = userTexts.join('\n');
   if (!/owns the search reindex now/.test(prompt)) return undefined;
-  // Each run notes something: none may find another one's note.
+  // Each run notes something, and no run may find another one's note.
   if (toolResults.length === 0) {
     const note = { section: 'team', content: 'Asked for the reindex.', kind: 'project_fact' };
     return { calls: [{ name: 'record_context_note', args: note }], usage: { input: 1000 } };
@@ -25,7 +25,7 @@ const answers: PreparedAnswer = ({ userTexts, toolResults }) => {
   return { calls: [{ name: 'emit_mobile_answer', args }], usage: { input: 1000 } };
 };
 
-/** It writes up that the release moves, or says nothing that can be read. */
+/** Writes up that the release moves, or answers with something unreadable. */
 let canWriteUp = true;
 const writeUp: PreparedAnswer = ({ schema, userTexts }) => {
   const fields = Object.keys(schema?.['properties'] ?? {});
@@ -58,7 +58,7 @@ const linesOf = (folder: string) =>
     .split('\n')
     .map((line) => JSON.parse(line) as Record<string, unknown>);
 
-test('the same question is asked with and without what was asked before', async () => {
+test('the same question is asked with and without the earlier ones', async () => {
   const out = newTestFolder();
   const env = { CM_OUT_DIR: out, CM_ONLY: 'R2', CM_REPS: '2' };
   const done = await run('consultMemoryScenario', env);
@@ -71,14 +71,14 @@ test('the same question is asked with and without what was asked before', async 
   ]);
 });
 
-test('the lesson is in the large beginning alone, and a dry run pays nothing', async () => {
+test('the lesson is only in the longest head, and a dry run costs nothing', async () => {
   const env = { CM_RECALL: '1', CM_DRY: '1', CM_HEADS: '2k,all', CM_ONLY: 'D1' };
   const { stdout } = await run('consultMemoryScenario', env);
   expect(stdout).toMatch(/D1\/2k headChars=\d+ hasLesson=false\n.*D1\/all .*hasLesson=true/);
   expect(models.google.requests).toEqual([]);
 });
 
-test('what can’t be held to a budget isn’t begun, and failures reach it too', async () => {
+test('nothing starts that can’t be held to a budget, and failures count towards it', async () => {
   const out = newTestFolder();
   for (const wrong of [{ CM_BUDGET_USD: 'ten' }, { KELVO_CONVERSATION_MODEL: 'gemini-x' }]) {
     const refused = await run('consultMemoryScenario', { CM_OUT_DIR: out, ...wrong });
@@ -94,7 +94,7 @@ test('what can’t be held to a budget isn’t begun, and failures reach it too'
   expect(models.google.requests.length).toBeLessThan(20);
 });
 
-test('a real memory is asked in copies', async () => {
+test('a real memory is only asked through copies', async () => {
   const folder = newTestFolder();
   const file = join(folder, 'store.db');
   const store = createLocalStore(openDatabase(file));
@@ -111,7 +111,7 @@ test('a real memory is asked in copies', async () => {
   store.db.close();
 });
 
-test('a decision of last week makes way, and a write-up that fails is no decision that was kept', async () => {
+test('last week’s decision is replaced, and a failed write-up doesn’t pass for keeping it', async () => {
   const out = newTestFolder();
   const env = { CM_OUT_DIR: out, CM_REPS: '1' };
   expect(await run('memoryCurationScenario', env)).toMatchObject({ code: 0, stderr: '' });

@@ -8,7 +8,7 @@ import { runCommand } from '../toolkit/commandLine.ts';
 import { chosenQuestions } from '../toolkit/paidBench.ts';
 import { runCells } from '../toolkit/runCells.ts';
 
-/** Each at the moment when it was asked, for which the memory must hold something. */
+/** Each is asked as of the time when it came up, and the memory must contain something from then. */
 const QUESTIONS = [
   {
     id: 'Q1',

@@ -26,7 +26,7 @@ import { runCells } from '../toolkit/runCells.ts';
 const NOW = '2026-10-01T22:30:00.000Z';
 const USER = { userId: 'bench-user', userName: 'Mira' } as const;
 
-/** How much of the prompt's beginning may tell of the project. */
+/** How many characters about the project the prompt may begin with. */
 const HEAD_CHARS: Readonly<Record<string, number>> = { none: 0, '2k': 2000, all: 100_000 };
 
 const LESSON = 'snapshot copy';
@@ -89,7 +89,7 @@ options from the environment:
       cells,
       async ({ asked, arm, head, think, rep }) => {
         const { id, question } = asked;
-        // What a run notes mustn't reach the next one.
+        // One run's notes must not reach the next one.
         const memory = await seedWorld(world, { ...USER, now: NOW });
         const memoryHead = headOf(head, memory);
         const result = await withThinkingBudget(think === 'off' ? 0 : 'default', () =>
@@ -140,7 +140,10 @@ options from the environment:
   },
 });
 
-/** The lesson lies far back; newer notes and meetings push it out of what every prompt holds. */
+/**
+ * The lesson is an old one. Newer notes and meetings push it out of the part that every prompt
+ * contains.
+ */
 async function readConsultWorld(hasRecall: boolean): Promise<TestWorld> {
   const world = await readTestWorld(join(TEST_WORLD_FOLDER, 'consultWorld.json'));
   const isIn = (entry: object) => hasRecall || !('recallOnly' in entry);

@@ -50,7 +50,7 @@ taught, and writes down all that a scorer needs: corpusRaw.json. It scores nothi
     const strangers = bundles.filter((bundle) => !facts.bundles.includes(bundle));
     if (strangers.length > 0) throw new Error(`corpus.json has no ${strangers.join(', ')}`);
 
-    // Everything is looked at before the long work begins.
+    // Everything is checked before the long work begins.
     const inputs = [];
     for (const bundle of bundles) {
       const storePath = storeFileIn(join(options.stores || DEFAULT_STORES, bundle));
@@ -81,7 +81,7 @@ taught, and writes down all that a scorer needs: corpusRaw.json. It scores nothi
     const perBundle: string[] = [];
     const enrolled: [bundle: string, names: string[]][] = [];
     const rosters: [bundle: string, roster: readonly string[]][] = [];
-    // How many lines of a known person and a name only match by the meeting's names.
+    // How many lines match a known person only with the help of the meeting's names.
     const pairs = new Map<string, number>();
     for (const { bundle, storePath, rows } of inputs) {
       const store = openTaughtStore(storePath);
@@ -137,7 +137,7 @@ taught, and writes down all that a scorer needs: corpusRaw.json. It scores nothi
   },
 });
 
-/** One name that is taken for another person's spoils every figure that is built on it. */
+/** A single name that is mistaken for another person's spoils every figure that is based on it. */
 function printMatchAudit(pairs: ReadonlyMap<string, number>): void {
   const changed = mostFirst(pairs).filter(([, lines]) => lines > 0);
   printHeading(

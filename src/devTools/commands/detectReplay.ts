@@ -118,7 +118,7 @@ It takes a Google key in GOOGLE_API_KEY.`,
       pumps: pumps.length,
       cards: cards.length,
       cardsPerHour,
-      // The detector doesn't rate what it turns down. Readers of older reports look for these.
+      // The detector doesn't rate what it rejects, but readers of older reports expect these fields.
       suppressedLow: 0,
       cardsWithoutGate: cards.length,
       cardsPerHourWithoutGate: cardsPerHour,

@@ -26,7 +26,7 @@ const environment = () => ({
   NODE_OPTIONS: LEAD_TO_STANDINS,
 });
 
-/** A tool that listens until it is interrupted. */
+/** Starts a tool that listens until it is interrupted. */
 function listen(tool: string, args: readonly string[], env: Record<string, string> = {}) {
   const child = spawn(process.execPath, [join(import.meta.dirname, `${tool}.ts`), ...args], {
     env: childEnvironment(process.env, { ...environment(), ...env }),
@@ -49,7 +49,7 @@ function listen(tool: string, args: readonly string[], env: Record<string, strin
 test.each([
   ['doorbell', ['--arm=doorbell'], 'doorbell armed'],
   ['poll', ['--arm=poll', '--poll-ms=100'], 'NO socket opened'],
-])('a question is taken by the %s alone, and the relay notes it', async (arm, args, isReady) => {
+])('a question is taken only by the %s, and the relay records that', async (arm, args, isReady) => {
   const phone = await openTestPhone();
   const probe = listen('pickupLatencyConsumer', [...args, `--relay=${phone.web.url}`]);
   await probe.hears(isReady);
@@ -65,7 +65,7 @@ test.each([
   expect(told).toMatch(/\[f0\] drains=\d+ claimed=1\n$/);
 });
 
-test('a person’s waiting question gets no bench’s answer', async () => {
+test('a question that a real person is waiting on never gets a bench’s answer', async () => {
   const phone = await openTestPhone();
   const row = phone.ask(mira, 'real');
   const args = ['--arm=poll', `--relay=${phone.web.url}`];
@@ -76,7 +76,7 @@ test('a person’s waiting question gets no bench’s answer', async () => {
   expect(mistyped.stderr).toContain("--arm must be 'doorbell' or 'poll', got 'both'");
 });
 
-test('the listener to the deployed relay counts rings and takes nothing', async () => {
+test('the listener on the deployed relay counts rings and takes no question', async () => {
   const phone = await openTestPhone();
   const smoke = listen('prodDoorbellSmoke', [], { PROD_RELAY: phone.web.url });
   await smoke.hears('SOCKET HELD');

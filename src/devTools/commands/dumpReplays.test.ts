@@ -17,7 +17,7 @@ import { createMemoryManager } from '../../data/memory/memoryManager.ts';
 import { newTestFolder } from '../../shared/testFolder.ts';
 import { runTool } from '../toolkit/testTool.ts';
 
-// The windows that a development build kept of the sample meeting, replayed.
+// Replays the windows that a development build kept of the sample meeting.
 
 const STARTED_AT = Date.UTC(2026, 7, 10, 9);
 let recording: Buffer;
@@ -58,7 +58,7 @@ const run = (tool: string, args: string) =>
 
 const wrongKey = () => Array.from({ length: 4 }, () => geminiFailures.invalidKey());
 
-test('the cloud’s model is shown beside what the meeting kept, and a wrong key fails', async () => {
+test('the cloud model is shown beside what the meeting kept, and a wrong key is a failure', async () => {
   await writeSampleDump(dump, recording, { frameJpegBase64: '/9j/' });
   const shown = await run('replayGeminiReference', `${dump} --cadence --limit 2`);
   expect(shown).toMatchObject({ code: 0, stderr: '' });
@@ -72,7 +72,7 @@ test('the cloud’s model is shown beside what the meeting kept, and a wrong key
   });
 });
 
-test('voices get names from the screen, and a call that fails doesn’t pass for an answer', async () => {
+test('voices get names from the screen, and a failed call doesn’t pass for an answer', async () => {
   await writeSampleDump(dump, recording, { frameJpegBase64: '/9j/', isAnonymous: true });
   const names = { assignments: [{ label: 'A', name: 'Henrik Dahl' }] };
   models.openai.script(openaiAnswer({ text: JSON.stringify(names) }), {
@@ -85,12 +85,12 @@ test('voices get names from the screen, and a call that fails doesn’t pass for
   expect(shown).toMatchObject({ code: 0, stdout: expect.stringContaining('1 windows FAILED') });
 });
 
-test('an adapter is tried beside the plain model, and a dead server leaves the report alone', async () => {
+test('an adapter is compared with the plain model, and a dead server leaves the report alone', async () => {
   await writeSampleDump(dump, recording, { windowMs: 30_000 });
   expect(await run('replayShadowDump', `--dump ${dump}`)).toMatchObject({ code: 0, stderr: '' });
   const report = readFileSync(join(root, 'shadow-m1.json'), 'utf8');
   expect(JSON.parse(report)).toMatchObject({ summary: { lora: { agree: 2, failed: 0 } } });
-  // Both are asked at once, and either may come first.
+  // Both are asked at the same time, so either may come first.
   const scales = models.local.requests.slice(0, 2).map(({ json }) => {
     return (json as { lora: { scale: number }[] }).lora[0]?.scale;
   });
@@ -103,7 +103,7 @@ test('an adapter is tried beside the plain model, and a dead server leaves the r
   expect(readFileSync(join(root, 'shadow-m1.json'), 'utf8')).toBe(report);
 });
 
-test('a badly named meeting is rebuilt in the memory, or left whole', async () => {
+test('a badly named meeting is rebuilt in the memory, or left untouched', async () => {
   await writeSampleDump(dump, recording, { startedAt: STARTED_AT });
   const account = { tokenFor: async () => undefined };
   const webAppUrl = 'http://127.0.0.1:9';
@@ -151,7 +151,7 @@ test('a badly named meeting is rebuilt in the memory, or left whole', async () =
   const done = await run('replayIngest', `${dump} --meeting m1 --user u`);
   expect(done).toMatchObject({ code: 0, stderr: '', stdout: expect.stringContaining('✓') });
   expect((await stored()).join(' ')).toBe(SCRIPT.map(({ text }) => text).join(' '));
-  // Three windows and the write-up: the first window was paid for before.
+  // Three windows and the write-up. The first window had already been paid for.
   expect(models.google.requests).toHaveLength(5);
   const db = new Database(join(root, 'memory', 'u', 'store.db'), { readonly: true });
   const records = db.prepare('SELECT DISTINCT created_at AS at, user_id AS u FROM memory_records');

@@ -39,7 +39,7 @@ well it knew them each time. Other replays read the store that it leaves behind.
     const clipCount = Number(clips || DEFAULT_CLIPS);
     if (!(clipCount >= 0)) throw new Error(`--clips must be a number, not "${clips}"`);
     const recorded = await listRecordings(root);
-    // A mistyped one would be learnt from, and then measured.
+    // With a mistyped id, the recording would be learnt from and then measured.
     const strangers = heldOut.filter((id) => !recorded.includes(id));
     if (strangers.length > 0) throw new Error(`${root} has no recording ${strangers.join(', ')}`);
     const meetings = recorded.filter((id) => !heldOut.includes(id));

@@ -9,7 +9,7 @@ import {
 import { DETECT_FIXTURES } from '../detect/detectFixtures.ts';
 import { runTool } from '../toolkit/testTool.ts';
 
-/** Right about every window but the first ones. */
+/** Right about every window except the first `wrong` ones. */
 const verdictOn = (prompt: string, wrong: number): string => {
   const index = DETECT_FIXTURES.findIndex((one) => prompt.includes(one.transcriptWindow));
   const expected = DETECT_FIXTURES[index]?.expectedDetected;
@@ -55,7 +55,7 @@ const run = (env: Record<string, string>) =>
 
 const keys = { ANTHROPIC_API_KEY: 'k', GOOGLE_GENERATIVE_AI_API_KEY: 'k' };
 
-test('a candidate passes with twelve of fifteen and as good as the control', async () => {
+test('a candidate passes with twelve out of fifteen, if it is as good as the control', async () => {
   const even = await run(keys);
   expect(even).toMatchObject({ code: 0, stdout: expect.stringContaining('GATE PASSED') });
   expect(even.stdout).toContain('Hit rate: 0.80 (12/15)');
@@ -65,7 +65,7 @@ test('a candidate passes with twelve of fifteen and as good as the control', asy
   expect(worse.stdout).toContain('GATE FAILED');
 });
 
-test('without keys nothing is asked, and a control that is refused lets nobody pass', async () => {
+test('without keys nothing is asked, and nobody passes if the control is refused', async () => {
   const skipped = await run({ GOOGLE_API_KEY: 'k' });
   expect(skipped.code).toBe(0);
   expect(skipped.stdout.match(/SKIPPED/g)).toHaveLength(3);

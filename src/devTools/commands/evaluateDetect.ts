@@ -99,7 +99,7 @@ GOOGLE_GENERATIVE_AI_API_KEY.`,
             printReport('Anthropic haiku-4-5 (control)', known);
             printReport(`${label} (candidate)`, other);
             const errors = [...known, ...other].filter(({ errorMsg }) => errorMsg !== undefined);
-            // A control that can't answer would let every candidate pass.
+            // With a control that can't answer, every candidate would pass.
             if (errors.length > 0) throw new Error(`${errors.length} calls failed: no verdict`);
             const isGood = hitRate(other) >= hitRate(known);
             console.log(

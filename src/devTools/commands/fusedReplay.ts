@@ -117,13 +117,14 @@ It takes a Google key in GOOGLE_API_KEY, or a running llama-server.`,
       console.log(`[fused-replay] seeded roster (${seeds.length}): ${seeds.join(', ')}`);
     }
 
-    // The live path drops echoes, looks further back and tells no topic twice: runs of earlier builds
-    // didn't, and they are what new ones are compared with.
+    // The live path also drops echoes, looks further back and never repeats a topic. Runs of earlier
+    // builds didn't, and new ones have to be comparable with them.
     const utterances: AsrUtterance[] = [];
     const surfaced: string[] = [];
     const records: FusedWindowRecord[] = [];
     let vocab = EMPTY_SPEAKER_VOCAB;
-    // Live, such a window is quiet too. A model that answers nothing else has no verdict.
+    // In a live meeting, such a window counts as quiet too. If a model answers nothing else, there is
+    // no verdict.
     let unreadable = 0;
     for (const [index, { wavBuffer, startMs }] of windows.entries()) {
       const seq = nearestFrameSeq(frames, startMs);
@@ -142,7 +143,7 @@ It takes a Google key in GOOGLE_API_KEY, or a running llama-server.`,
         ...(priorTranscript ? { priorTranscript } : {}),
         ...(reportDropped ? { reportDropped } : {}),
       });
-      // A run with a gap would pass for a quiet meeting.
+      // A run with a gap would look like a quiet meeting.
       if (replayed.failure !== undefined && !replayed.isUnreadable) {
         process.stdout.write('\n');
         throw new Error(`window ${index + 1}/${windows.length}: ${replayed.failure}`);

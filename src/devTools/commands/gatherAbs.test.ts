@@ -26,14 +26,14 @@ const STANDINS = join(import.meta.dirname, '../../../standins');
 const CASES = join(STANDINS, 'testWorld', 'gatherCases.json');
 const CREDS = join(STANDINS, 'testWorld', 'workTools.json');
 
-/** It finds no card worth making. */
+/** Finds no card worth making. */
 const LAZY_MODEL = 'gemini-3.1-flash-lite';
 const lazy: PreparedAnswer = ({ model }) =>
   model === LAZY_MODEL ? { text: 'NO_TOPIC', usage: { input: 1000 } } : undefined;
 
 const CARD = { type: 'context', title: 'Retries', sections: [{ items: ['In the worker.'] }] };
 
-/** It looks into the code only when its prompt doesn't tell where things are. */
+/** Only looks into the code if its prompt doesn't say where things are. */
 const MAP_READER = 'gemini-3.6-flash';
 const readsMap: PreparedAnswer = ({ model, userTexts, tools }) =>
   model === MAP_READER && tools.length > 0 && userTexts[0]?.includes('Architecture map')
@@ -47,7 +47,7 @@ const readsMap: PreparedAnswer = ({ model, userTexts, tools }) =>
       }
     : undefined;
 
-/** It reads the first ticket that its search finds. */
+/** Reads the first ticket that its search finds. */
 const READS_ON = 'gemini-3.7-flash';
 const readsOn: PreparedAnswer = ({ model, toolResults }) => {
   if (model !== READS_ON) return undefined;
@@ -81,7 +81,7 @@ const run = (tool: string, args: readonly string[], cwd: string) =>
     cwd,
   );
 
-test('a cheaper model that loses cards is shown as such, with what both looked up', async () => {
+test('a cheaper model that loses cards is shown as such, with what both models looked up', async () => {
   const folder = newTestFolder();
   await makeSampleRepository(join(folder, 'order-service'));
   const args = ['--cases', CASES, '--creds', CREDS, '--repo-root', 'order-service'];
@@ -99,7 +99,7 @@ test('a cheaper model that loses cards is shown as such, with what both looked u
   expect(texts).toContain('ORD-4');
   expect(texts).toContain('src/retrySettings.ts');
 
-  // A second run lies beside the first. This one may look into earlier meetings.
+  // A second run is saved beside the first. This one may search earlier meetings.
   const memories = join(folder, 'memories');
   openDatabase(join(partitionFolder(memories, 'mira@work'), 'store.db')).close();
   const archive = ['--meetings-root', memories, '--meetings-user', 'mira@work'];
@@ -108,10 +108,10 @@ test('a cheaper model that loses cards is shown as such, with what both looked u
   expect(readdirSync(out)).toHaveLength(2);
 });
 
-test('the beginning of a prompt is cached for one case at a time, and read on each of its turns', async () => {
+test('the beginning of a prompt is cached for one case at a time, and read in each of its turns', async () => {
   const folder = newTestFolder();
   const bare = await run('runCacheAb', ['--cases', CASES], folder);
-  // Its head is empty: no cache was asked for.
+  // Its head is empty, so no cache was requested.
   expect(bare).toMatchObject({
     code: 0,
     stdout: expect.stringContaining('cache created:         0/3'),
@@ -133,7 +133,7 @@ test('the beginning of a prompt is cached for one case at a time, and read on ea
   expect(ofCaches[0]?.json).toMatchObject({ ttl: '120s' });
 });
 
-test('a cache that was read is deleted, whatever became of the reads', async () => {
+test('a cache is deleted after the reads, even if they fail', async () => {
   models.google.reset();
   const probe = await run('runCacheDiscountProbe', ['--reads', '2'], newTestFolder());
   expect(probe).toMatchObject({ code: 0, stdout: expect.stringMatching(/reads: +2\n/) });
@@ -149,7 +149,7 @@ test('a cache that was read is deleted, whatever became of the reads', async () 
   expect(models.google.requests.at(-1)?.method).toBe('DELETE');
 });
 
-test('a map of the code in the prompt is held against looking into the code', async () => {
+test('a map of the code in the prompt is compared with looking into the code', async () => {
   const folder = newTestFolder();
   await makeSampleRepository(join(folder, 'order-service'));
   const args = ['--cases', CASES, '--repo', 'order-service', '--model', MAP_READER];
@@ -164,14 +164,14 @@ test('a map of the code in the prompt is held against looking into the code', as
   });
   expect(totals).toMatchObject({ compared: 3, onRepoCallsTotal: 0, failedRuns: 0 });
 
-  // Without an orientation both conditions would be the same: nobody pays for that.
+  // Without an orientation, both conditions would be the same. Nobody should pay for that.
   writeFileSync(join(folder, 'head.json'), '{"head":"","repoMap":"- src/"}');
   models.google.reset();
   expect(await run('runRepoMapAb', [...args, ...kept], folder)).toMatchObject({ code: 1 });
   expect(models.google.requests).toEqual([]);
 });
 
-test('whoever reads on after a search is told apart from whoever doesn’t', async () => {
+test('a model that reads on after a search is told apart from one that doesn’t', async () => {
   const folder = newTestFolder();
   await writeSampleDump(join(folder, 'meeting.jsonl'), await readRecording());
   const probe = (model: string) =>

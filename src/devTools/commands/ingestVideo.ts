@@ -54,7 +54,7 @@ await runCommand({
     console.log('[ingest] taking the frames …');
     const frames = await extractFramesFromVideo(video, paths.framesDir, { fps, width });
     await writeJsonFile(paths.framesJson, frames, 0);
-    // Some recordings don't say how long they are, such as a browser's.
+    // Some recordings don't include their duration, such as a browser's.
     const durationMs = Math.round(probedMs ?? (await wavDurationMs(paths.audioWav)));
     await writeMeta(
       {
@@ -90,7 +90,7 @@ await runCommand({
   },
 });
 
-/** A recording's words and what was noted of them can't be had again from a video. */
+/** Throws if the bundle has a transcript or an annotation, which couldn't be recreated from a video. */
 async function refuseWrittenDown(id: string, root: string | undefined): Promise<void> {
   const { transcriptJson, oracleJson } = corpusPaths(id, root);
   const hasWords = existsSync(transcriptJson) && (await readTranscript(id, root)).length > 0;
@@ -116,7 +116,7 @@ async function probeDurationMs(video: string): Promise<number | undefined> {
   return Number.isFinite(seconds) ? seconds * 1000 : undefined;
 }
 
-/** The bundle's sound stays as it was until the new one is whole. */
+/** Keeps the bundle's sound until the new one is complete. */
 async function extractSound(video: string, bundle: string, audioWav: string): Promise<void> {
   const unfinished = join(bundle, 'unfinished');
   await mkdir(unfinished, { recursive: true });

@@ -94,7 +94,7 @@ meeting, and whether it held a topic. It asks no model.`,
     await write('heldout.meta.jsonl', pairsToMetaJsonl(split.heldOut));
     await writeJsonFile(join(out, 'manifest.json'), {
       generatedBy: 'loraPairs (WI-4a)',
-      // Each replay has its own: null where they differ.
+      // Each replay has its own. Null if they differ.
       windowMs: lengths.size === 1 ? [...lengths][0] : null,
       priorWindowMs,
       selfName,

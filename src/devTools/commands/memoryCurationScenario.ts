@@ -68,7 +68,7 @@ environment:
         });
         const known = { case: name, rep, enrichDiag };
         if (enrichDiag.stage !== 'ok') {
-          // The memory is as it was, which would pass for a decision that was rightly kept.
+          // The memory hasn't changed, which would look as if the decision had rightly been kept.
           memory.db.close();
           const { stage, error = '?' } = enrichDiag;
           return { ok: false, line: known, told: `rep${rep} FAILED at ${stage}: ${error}` };

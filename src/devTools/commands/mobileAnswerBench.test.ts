@@ -8,7 +8,7 @@ import { connectSampleRepository } from '../../../standins/repository/sampleRepo
 import { newTestFolder } from '../../shared/testFolder.ts';
 import { runTool } from '../toolkit/testTool.ts';
 
-test('the local model’s answers are measured over the connected repositories', async () => {
+test('the local model’s answers are measured on the connected repositories', async () => {
   const seen: string[] = [];
   const models = await startModelStandins({
     prepared: [
@@ -41,7 +41,7 @@ test('the local model’s answers are measured over the connected repositories',
   const results = readFileSync(file, 'utf8');
   expect(results).toMatch(/\| E \| ✓ \| \d+ \| 2 \| 0 \| YES \| no \| 0 \|/);
   expect(results).toContain('- spoken: SHOP-10412 is under way.');
-  // The conversation goes on from one question to the next, but for those that stand alone.
+  // The conversation continues from one question to the next, except for those that stand alone.
   expect(seen.map((prompt) => prompt.includes('scans a barcode'))).toEqual([true, true, false]);
   expect(seen[0]).toContain('order-service');
 

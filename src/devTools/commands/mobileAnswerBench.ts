@@ -20,7 +20,7 @@ import { readList, runCommand } from '../toolkit/commandLine.ts';
 import { assertWritableFile } from '../toolkit/outputFolder.ts';
 import { repetitions } from '../toolkit/paidBench.ts';
 
-/** What the local server is asked for. */
+/** The model that the local server is asked for. */
 const LOCAL_MODEL = 'gemma-4-12b';
 
 const TITLE = `# How the local model answers the phone

@@ -108,7 +108,7 @@ function embedWhole(
   return embedder.embed(extractChannel(audio, FAR, a / 1000, b / 1000), audio.sampleRate);
 }
 
-/** The groups that the live path would make of the lines. */
+/** Returns the groups that the live path would make of the lines. */
 async function groupByVoice(
   lines: readonly Span[],
   embed: (span: Span) => Float32Array | null,
@@ -131,7 +131,7 @@ async function groupByVoice(
     });
 }
 
-/** A group for each person, as somebody wrote them down. */
+/** Returns a group for each person, according to the labels made by hand. */
 function groupByGold(
   gold: readonly GoldSegment[],
   nameOf: (label: string) => string,
@@ -178,7 +178,7 @@ function report(label: string, rows: readonly GroupRow[]): readonly GroupRow[] {
   return rows;
 }
 
-/** One voice that would be taught a wrong name is enough. */
+/** Prints whether a grouping fails. A single voice that would be taught a wrong name is enough. */
 function printKilled(arm: string, rows: readonly GroupRow[]): void {
   const killed = rows.filter(({ verdict, enrollable }) => verdict === 'WRONG' && enrollable);
   if (killed.length === 0) {

@@ -45,7 +45,7 @@ F0_DESKTOP_TOKEN and F0_USER_ID name the account, FIREBASE_WEB_API_KEY the doorb
 
     let drains = 0;
     let claimed = 0;
-    // The answers are kept nowhere.
+    // The answers aren't kept anywhere.
     const db = openDatabase(':memory:');
     const memory = { db, store: createLocalStore(db), userId };
     const consumer = createQuestionConsumer({
@@ -77,7 +77,8 @@ F0_DESKTOP_TOKEN and F0_USER_ID name the account, FIREBASE_WEB_API_KEY the doorb
       },
     });
     console.log(`[f0] arm=${arm} relay=${relayUrl}`);
-    // Before the handler that ends every tool as interrupted: this one ends in no other way.
+    // Has to run before the handler that ends every tool as interrupted, since this tool is always
+    // ended by an interrupt.
     process.prependOnceListener('SIGINT', () => {
       console.log(`[f0] drains=${drains} claimed=${claimed}`);
       process.exit(0);

@@ -46,7 +46,7 @@ of a recorded meeting over an invented tracker and wiki. It takes a Google key i
         console.log(`  FAILED: ${errorCode}`);
         continue;
       }
-      // Asking twice in a row is one choice.
+      // Calling the same tool twice in a row is one choice.
       const sequence = toolNames.filter((name, at) => name !== toolNames[at - 1]);
       for (const name of sequence) totals.set(name, (totals.get(name) ?? 0) + 1);
       if (card) cards += 1;
@@ -74,7 +74,7 @@ of a recorded meeting over an invented tracker and wiki. It takes a Google key i
   },
 });
 
-/** The windows with a topic, each with what was said until then. */
+/** Returns the windows with a topic, each with what had been said by then. */
 function loadWindows(path: string, limit: number): Omit<GatherCase, 'id'>[] {
   const dump = openDump(path);
   if (dump.windows.length === 0) throw new Error(`${path} holds no window`);

@@ -20,7 +20,7 @@ names another relay.`,
     }
     const relayUrl = envText(process.env, 'PROD_RELAY') ?? PROD_WEB_URL;
     let rings = 0;
-    // The relay goes by the token; whose it is doesn't matter to a listener.
+    // The relay goes by the token, so the user's id doesn't matter for listening.
     const { createDoorbell } = openProbeRelay(relayUrl, token, 'smoke');
     const doorbell = createDoorbell(apiKey, () => {
       rings += 1;

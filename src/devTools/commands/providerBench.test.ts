@@ -41,7 +41,7 @@ const run = (args: string) =>
   );
 const readOut = (name: string) => readFileSync(join(root, 'out', name), 'utf8');
 
-test('a recorded meeting is priced and judged on another provider, stage by stage', async () => {
+test('a recorded meeting is priced and judged with another provider, stage by stage', async () => {
   const done = await run('--models gpt-5.4-mini --efforts default,high');
   expect(done).toMatchObject({ code: 0, stderr: '' });
   const { corpus, detect, gather, asr } = JSON.parse(readOut('report.json')) as ProviderBenchReport;
@@ -60,20 +60,21 @@ test('a recorded meeting is priced and judged on another provider, stage by stag
   expect(asr[0]?.meanOverlap).toBeGreaterThan(0.7);
   const asked = models.openai.requests.map(({ json }) => json);
   expect(asked).toContainEqual(expect.objectContaining({ max_output_tokens: 600 }));
-  // Its thoughts come out of the same sum.
+  // Thinking uses up the same allowance.
   const thinking = { reasoning: { effort: 'high' }, max_output_tokens: 25_600 };
   expect(asked).toContainEqual(expect.objectContaining(thinking));
   expect(readOut('SUMMARY.md')).toContain('- google/gemini-3.5-flash: **');
   expect(readOut('report.json')).not.toContain('key-of-the-test');
 });
 
-test('failed windows are no verdict, and a mistyped option pays nothing', async () => {
+test('failed windows are no verdict, and a mistyped option costs nothing', async () => {
   for (const mistyped of ['--stage brian', '--efforts hihg', '--detectLimit -1', '--model x']) {
     expect(await run(mistyped)).toMatchObject({ code: 1 });
   }
   expect(models.openai.requests).toEqual([]);
 
-  // Nobody is asked about this one, which doesn't make the model one that answers.
+  // No model is asked about this window, so it must not make a failing model look like one that
+  // answers.
   const silent = { windowStartMs: 1, geminiDetect: { detected: true, topic: 7 } };
   appendFileSync(join(root, 'meeting.jsonl'), `${JSON.stringify(silent)}\n`);
   models.openai.script(openaiFailures.invalidKey());
@@ -92,7 +93,7 @@ test('failed windows are no verdict, and a mistyped option pays nothing', async 
   expect(readOut('SUMMARY-3.md')).toContain(
     '| gpt-5.4-mini | default | — | — | — | — (4 failed) | — | — |',
   );
-  // What was paid for before is still there.
+  // The earlier report, which has been paid for, is still there.
   const { detect } = JSON.parse(readOut('report.json')) as ProviderBenchReport;
   expect(detect[0]).toMatchObject({ asked: 4, errored: 1, score: { total: 4, falseNeg: 1 } });
 });

@@ -67,7 +67,7 @@ const edits = () =>
     .filter(({ method }) => method === 'PUT')
     .map(({ body }) => (body.includes('not tappable') ? 'before' : 'after'));
 
-test('the phone’s brief is looked through for what is wrong with the story', async () => {
+test('the phone’s brief is checked for what is wrong with the story', async () => {
   const { env, lines } = await prepare();
   const done = await runTool('refinementScenario', [], { ...env, RF_REPS: '1', RF_ONLY: 'Q2,Q3' });
   expect(done).toMatchObject({ code: 0, stderr: '' });
@@ -81,7 +81,7 @@ test('the phone’s brief is looked through for what is wrong with the story', a
   ]);
 });
 
-test('a contradiction is raised while the story is read, and retracted once it is mended', async () => {
+test('a contradiction is raised while the story is read, and retracted once it is resolved', async () => {
   const { env, lines } = await prepare();
   const done = await runTool('refinementReplay', [], env);
   expect(done).toMatchObject({ code: 0, stderr: '' });
@@ -91,7 +91,7 @@ test('a contradiction is raised while the story is read, and retracted once it i
   expect(edits()).toEqual(['before', 'after', 'before']);
 });
 
-test('the ticket is put back when the replay fails or is interrupted, and no other tracker is touched', async () => {
+test('the ticket is restored if the replay fails or is interrupted, and no other tracker is touched', async () => {
   const { env, lines } = await prepare();
   models.google.script(...Array.from({ length: 60 }, geminiFailures.invalidKey));
   const failed = await runTool('refinementReplay', [], env);
@@ -112,7 +112,7 @@ test('the ticket is put back when the replay fails or is interrupted, and no oth
   services.reset();
   models.google.reset();
   const unread = startReplay(env);
-  // As `| head` does. The next line that it prints fails.
+  // Like `| head`, this makes the next line that the tool prints fail.
   unread.stdout.once('data', () => unread.stdout.destroy());
   expect(await once(unread, 'exit')).toEqual([130, null]);
   expect(edits().at(-1)).toBe('before');
@@ -124,7 +124,7 @@ test('the ticket is put back when the replay fails or is interrupted, and no oth
   expect(services.requests).toEqual([]);
 });
 
-test('a tracker that answers with a sign-in page, or money that runs out, leaves no verdict', async () => {
+test('there is no verdict if the tracker answers with a sign-in page, or if the money runs out', async () => {
   const { env, lines } = await prepare();
   services.script({ status: 200, body: '<!doctype html><title>Sign in</title>' });
   const unchanged = await runTool('refinementReplay', [], env);

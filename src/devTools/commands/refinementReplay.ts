@@ -40,7 +40,7 @@ Run one at a time: there is one such ticket, and another replay would change it 
     const engine = {
       provider: 'google',
       model,
-      // Another model in the place of an unknown one would be measured under its name.
+      // If another model replaced an unknown one, it would be measured under the wrong name.
       fallbackModel: model,
       apiKey,
       googleClient: budget.client,
@@ -68,7 +68,7 @@ Run one at a time: there is one such ticket, and another replay would change it 
       () => runCells(reps, replay, { prefix: 'rr', budget, results }),
       ticket.putBack,
     );
-    // Says that the ticket is as it was, too.
+    // Also means that the ticket has been restored.
     if (!areAllRun) console.log(`[rr] DONE total=$${budget.spentUsd().toFixed(4)}`);
   },
 });

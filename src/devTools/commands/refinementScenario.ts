@@ -18,7 +18,7 @@ const AT = '2026-10-07T21:45:00.000Z';
 const QUESTIONS = [
   { id: 'Q1', question: `Brief me on ${TICKET.key} and ${TICKET.siblingKey}.` },
   { id: 'Q2', question: `Brief me on ${TICKET.key}.` },
-  // Asked outright: can the model look into the code at all?
+  // A direct question: can the model look into the code at all?
   { id: 'Q3', question: 'Is the quick-view product API wired up in our storefront yet?' },
 ] as const;
 

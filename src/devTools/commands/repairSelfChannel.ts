@@ -15,7 +15,7 @@ name tells. It shows what it would change, and writes it with --apply.`,
   },
   failure: '[repair]',
   async run({ self, corpus, all, apply, root = corpusRoot() }) {
-    // Without a name every line would go to the others.
+    // Without a name, every line would go to the others.
     if (!self?.trim() || (!corpus && !all)) {
       throw new Error('usage: --self <name> (--all | --corpus <mtg-id>) [--root <dir>] [--apply]');
     }

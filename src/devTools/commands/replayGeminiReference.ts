@@ -12,7 +12,7 @@ import { googleReplay } from '../windowReplay/replayWindow.ts';
 import { isNamedLabel } from '../windowReplay/speakerLabels.ts';
 
 const RULE = '='.repeat(72);
-/** What a meeting's pauses leave of the 180 that an hour could hold. */
+/** The average with pauses. Without them, an hour would have 180. */
 const WINDOWS_AN_HOUR = 170;
 const MEETING = 'replay';
 

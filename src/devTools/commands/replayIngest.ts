@@ -13,7 +13,7 @@ import { googleReplay } from '../windowReplay/replayWindow.ts';
 import { isNamed } from '../windowReplay/speakerLabels.ts';
 
 const RULE = '='.repeat(72);
-/** Below that the new names would be no better than the old ones. */
+/** With fewer named lines, the new names would be no better than the old ones. */
 const LEAST_NAMED_PERCENT = 80;
 
 await runCommand({
@@ -63,7 +63,8 @@ It takes a Google key in GOOGLE_API_KEY.`,
     const paid = await openPaidReplies(`${path}.replies`);
     const replayed = await replayDump(dump, meeting, googleReplay(key, model, { paid }), {
       limit,
-      // Without it a gap isn't stored, so nobody should pay for what comes behind one.
+      // Without `force`, a transcript with a gap isn't stored, so nobody should pay for what comes
+      // after the gap.
       skipsFailures: isDry || force,
     });
     const named = printStats(replayed);
@@ -103,7 +104,7 @@ It takes a Google key in GOOGLE_API_KEY.`,
   },
 });
 
-/** Gives the share of named lines in percent. */
+/** Prints the figures, and returns the percentage of lines with a name. */
 function printStats({ utterances, windows, erroredWindows, costUsd }: ReplayedDump): number {
   const named = utterances.filter(({ speaker }) => isNamed(speaker)).length;
   const percent = utterances.length > 0 ? (named / utterances.length) * 100 : 0;

@@ -50,7 +50,8 @@ await runCommand({
       `[name-resolve] ${basename(path)}: ${windows.length} windows, ${resolvable.length} resolvable (frame + anon speaker)${limited} · model=${model ?? DEFAULT_RESOLVE_MODEL}`,
     );
 
-    // The pass itself leaves the names as they are when its call fails, which would look like an answer.
+    // Failures are collected here. The pass itself leaves the names unchanged if its call fails, which
+    // would look like an answer.
     const ask = createOpenAINameResolve(key, { model });
     const failures: string[] = [];
     const complete: NameResolveCompletion = async (call) => {

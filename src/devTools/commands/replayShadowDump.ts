@@ -145,7 +145,7 @@ llama-server with the adapter loaded.`,
   },
 });
 
-/** What the live model was asked, but for the terms. */
+/** Returns what the live model was given, except for the glossary. */
 function inputOf(row: CaptureDumpRow): FusedWindowInput {
   const { audioWavBase64, frameJpegBase64, names, selfName, priorTranscript } = row;
   return {

@@ -24,7 +24,7 @@ import {
   readHeardUtterances,
 } from '../windowReplay/fusedRuns.ts';
 
-// The sample meeting, recorded and played again against the stand-in models.
+// Records the sample meeting, and replays it against the stand-in models.
 
 const BUNDLE = 'mtg-sample';
 let recording: Buffer;
@@ -72,7 +72,7 @@ const run = (tool: string, args: string, env: Record<string, string> = {}) =>
 const readReport = <Report>(name: string): Report =>
   JSON.parse(readFileSync(join(runs, name), 'utf8')) as Report;
 
-test('a recorded meeting is heard again, by the cloud and by a local model', async () => {
+test('a recorded meeting is replayed with the cloud model and with a local one', async () => {
   const cloud = await run('fusedReplay', `--corpus ${BUNDLE} --selfName Mira --seedNames Ana`);
   expect(cloud).toMatchObject({ code: 0, stderr: '' });
   const files = fusedRunFiles(runs, BUNDLE);
@@ -90,7 +90,7 @@ test('a recorded meeting is heard again, by the cloud and by a local model', asy
   expect(heard.map(({ text }) => text).join(' ')).toBe(SCRIPT.map(({ text }) => text).join(' '));
   const asked = models.google.requests.map((request) => readGemini(request)?.userTexts.join());
   expect(asked[0]).toContain('others may be present: Ana.');
-  // Two windows have heard them by then.
+  // The first two windows contained these people.
   expect(asked[2]).toContain('others may be present: Ana, Callum Reid, Henrik Dahl.');
   expect(asked[2]).toContain(report.cardTopics[0]?.topic);
 
@@ -108,7 +108,7 @@ test('a recorded meeting is heard again, by the cloud and by a local model', asy
   expect(first && readChatCompletion(first)?.system).toContain('REFERENCE EXAMPLES');
 });
 
-test('a replay that is mistyped pays nothing, and one that fails leaves the reference alone', async () => {
+test('a mistyped replay costs nothing, and a failed one leaves the reference alone', async () => {
   const args = `--corpus ${BUNDLE}`;
   await run('fusedReplay', args);
   const before = readReport(`fused-replay-${BUNDLE}.json`);
@@ -133,7 +133,7 @@ test('a replay that is mistyped pays nothing, and one that fails leaves the refe
   models.google.script((request) => ({ status: 200, body: request.json }), wrongKey);
   const failed = await run('fusedReplay', args);
   expect(failed).toMatchObject({ code: 1, stderr: expect.stringContaining('window 1/4: ') });
-  // A refusal in words is an answer to the client, and would pass for a quiet meeting.
+  // To the client, a refusal in words is an answer. It would pass for a quiet meeting.
   const words = () => geminiAnswer({ text: 'I can’t help with that.' });
   models.google.reset();
   models.google.script(words, words, words, words);
@@ -150,7 +150,7 @@ test('a replay that is mistyped pays nothing, and one that fails leaves the refe
   expect(existsSync(join(root, 'none'))).toBe(false);
 });
 
-test('a replay that was cut off goes on where it was, with the times of its first windows', async () => {
+test('a replay that was cut off continues where it was, and keeps the times of its first windows', async () => {
   const args = `--corpus ${BUNDLE} --runTag cut`;
   const slow = { ...geminiAnswer({ text: '{"utterances":[],"detect":{}}' }), delayMs: 700 };
   const wrongKey = { status: 400, body: { error: { message: 'API key not valid' } } };
@@ -165,7 +165,7 @@ test('a replay that was cut off goes on where it was, with the times of its firs
   expect(existsSync(fusedRunFiles(runs, BUNDLE, '.cut').replies)).toBe(false);
 });
 
-test('a judge holds a local run against the reference, and goes on where it was cut off', async () => {
+test('a judge compares a local run with the reference, and continues where it was cut off', async () => {
   const args = `--corpus ${BUNDLE}`;
   await run('fusedReplay', args);
   await run('fusedReplay', `${args} --backend local --windowMs 30000`);
@@ -183,7 +183,7 @@ test('a judge holds a local run against the reference, and goes on where it was 
   models.anthropic.script(answer('NO'));
   const judged = await run('fusedJudge', args);
   expect(judged).toMatchObject({ code: 0, stdout: expect.stringContaining('⚠ 1 verdicts') });
-  // The first card's verdict was paid for before.
+  // The first card's verdict had already been paid for.
   expect(models.anthropic.requests).toHaveLength(2);
   expect(readReport(`fused-gap-${BUNDLE}.json`)).toMatchObject({
     judge: {
@@ -194,7 +194,7 @@ test('a judge holds a local run against the reference, and goes on where it was 
   expect(existsSync(join(runs, `fused-gap-${BUNDLE}.replies.jsonl`))).toBe(false);
 });
 
-test('the two-stage detector runs over the transcript, and a replay shows it beside its own', async () => {
+test('the two-stage detector runs on the transcript, and a replay shows its result for comparison', async () => {
   const args = `--corpus ${BUNDLE}`;
   expect(await run('detectReplay', args)).toMatchObject({ code: 1 });
   await run('transcribeCorpus', args);
@@ -234,7 +234,7 @@ test('each window of a reference run becomes a pair with its own verdict', async
   });
 });
 
-test('a live session hears the meeting at its pace and is scored by the moments that matter', async () => {
+test('a live session hears the meeting at its own pace, and is scored by the moments that matter', async () => {
   const args = `--corpus ${BUNDLE}`;
   const { oracleJson, transcriptJson } = corpusPaths(BUNDLE, root);
   const inStep = {

@@ -9,7 +9,7 @@ import { makeTestWorld } from '../../../standins/testWorld/makeTestWorld.ts';
 import { newTestFolder } from '../../shared/testFolder.ts';
 import { runTool } from '../toolkit/testTool.ts';
 
-/** It says for whom it speaks, and whether it finds what it noted before. */
+/** Says for whom it answers, and whether it finds its earlier note. */
 const answers: PreparedAnswer = ({ system, userTexts, toolResults }) => {
   if (toolResults.length === 0) {
     const note = { section: 'team', content: 'Nora asks for dates.', kind: 'project_fact' };
@@ -27,7 +27,7 @@ beforeAll(async () => {
 });
 afterAll(() => models.close());
 
-test('a colleague’s question is asked as an engineer’s and as their own', async () => {
+test('a colleague’s question is asked both as an engineer’s and as their own', async () => {
   const folder = newTestFolder();
   const { userData } = await makeTestWorld(folder);
   const out = join(folder, 'out');

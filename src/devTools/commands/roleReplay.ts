@@ -10,7 +10,7 @@ import { readList, runCommand } from '../toolkit/commandLine.ts';
 import { chosenQuestions, openPaidBench } from '../toolkit/paidBench.ts';
 import { runCells } from '../toolkit/runCells.ts';
 
-/** The evening of the last meeting's day in the test world. */
+/** The evening after the last meeting in the test world. */
 const AT = '2026-10-06T15:30:00.000Z';
 
 await runCommand({
@@ -28,7 +28,7 @@ in GOOGLE_API_KEY, and its options from the environment:
   failure: '[role] failed:',
   async run() {
     const { env } = process;
-    // "This week" mustn't depend on the machine.
+    // "This week" must not depend on the machine.
     env['TZ'] = 'Europe/Oslo';
     const path = envText(env, 'ROLE_STORE_COPY');
     if (!path || !envText(env, 'ROLE_OUT_DIR')) {
@@ -55,7 +55,7 @@ in GOOGLE_API_KEY, and its options from the environment:
         const systemPrompt =
           arm === 'role' ? usualPrompt.replace(ENGINEER_PERSONA, asker.persona) : usualPrompt;
         const asked = { id: `role-${id}-${arm}`, at: AT, question, briefDate: AT.slice(0, 10) };
-        // What one arm notes mustn't reach the other.
+        // One arm's notes must not reach the other.
         const result = await memory.withCopy((copy) =>
           askPhone(asked, {
             budget,

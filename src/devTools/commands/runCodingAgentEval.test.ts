@@ -48,7 +48,7 @@ async function prepare() {
 }
 
 test.skipIf(!HAS_SANDBOX)(
-  'an agent that looks things up and asks solves all four tickets, by its files',
+  'an agent that looks things up and asks questions solves all four tickets',
   async () => {
     const { repo, out, run, results } = await prepare();
     const { code, stdout, stderr } = await run('');
@@ -65,57 +65,57 @@ test.skipIf(!HAS_SANDBOX)(
     expect(readFileSync(join(out, 'WEB-31.phone.txt'), 'utf8')).toContain('▶ npm test  (exit 0)');
     expect(await gitOutput(repo, ['status', '--porcelain'])).toBe('');
     expect(await gitOutput(repo, ['branch', '--list', 'kelvo/*'])).toMatch(/web-31-\d+T\d+/);
-    // The next run has to have a folder of its own.
+    // The next run needs a new folder.
     expect((await run('')).stderr).toContain('an earlier run would be overwritten');
   },
 );
 
-test.skipIf(!HAS_SANDBOX)('two at once on one repository don’t disturb each other', async () => {
-  const { folder, repo, run, results } = await prepare();
-  const outs = ['one', 'other'].map((name) => join(folder, name));
-  for (const done of await Promise.all(outs.map((out) => run('--tickets WEB-31', out)))) {
-    expect(done).toMatchObject({ code: 0, stderr: '' });
-  }
-  for (const { worktree, factsPass, testsPass, commits } of outs.flatMap(results)) {
-    expect({ factsPass, testsPass, commits }).toEqual({
-      factsPass: true,
-      testsPass: true,
-      commits: 1,
-    });
-    expect(await gitOutput(worktree, ['status', '--porcelain'])).toBe('');
-  }
-  expect(await gitOutput(repo, ['worktree', 'list'])).toMatch(/^(?:.+\n){3}$/);
-});
-
 test.skipIf(!HAS_SANDBOX)(
-  'a cap, a try without a model and a mistyped option pay nothing',
+  'two runs at once on the same repository don’t disturb each other',
   async () => {
-    const { folder, run, results } = await prepare();
-    models.google.reset();
-    const wrong = [
-      '--tickets web-31,web-31',
-      '--tickets=',
-      '--total-cap ten',
-      '--max-turns 0',
-      '--role cook',
-      '--fak',
-    ];
-    for (const mistyped of await Promise.all(wrong.map((args) => run(args)))) {
-      expect(mistyped).toMatchObject({ code: 1, stdout: '' });
+    const { folder, repo, run, results } = await prepare();
+    const outs = ['one', 'other'].map((name) => join(folder, name));
+    for (const done of await Promise.all(outs.map((out) => run('--tickets WEB-31', out)))) {
+      expect(done).toMatchObject({ code: 0, stderr: '' });
     }
-    const fake = join(folder, 'fake');
-    const capped = await run('--tickets web-31 --per-ticket-cap 0');
-    const faked = await run('--fake --tickets WEB-33', fake);
-    expect(capped.stdout).toMatch(/ NO .* cap:run$/m);
-    expect(results()[0]).toMatchObject({ capHit: 'run', modelCalls: 0, testsPass: true });
-    expect(faked.stdout).toContain('FAKE model (no spend)');
-    expect(results(fake)[0]).toMatchObject({ commands: 1, commits: 0, factsPass: false });
-    expect(models.google.requests).toEqual([]);
+    for (const { worktree, factsPass, testsPass, commits } of outs.flatMap(results)) {
+      expect({ factsPass, testsPass, commits }).toEqual({
+        factsPass: true,
+        testsPass: true,
+        commits: 1,
+      });
+      expect(await gitOutput(worktree, ['status', '--porcelain'])).toBe('');
+    }
+    expect(await gitOutput(repo, ['worktree', 'list'])).toMatch(/^(?:.+\n){3}$/);
   },
 );
 
+test.skipIf(!HAS_SANDBOX)('a cap, a fake model and a mistyped option cost nothing', async () => {
+  const { folder, run, results } = await prepare();
+  models.google.reset();
+  const wrong = [
+    '--tickets web-31,web-31',
+    '--tickets=',
+    '--total-cap ten',
+    '--max-turns 0',
+    '--role cook',
+    '--fak',
+  ];
+  for (const mistyped of await Promise.all(wrong.map((args) => run(args)))) {
+    expect(mistyped).toMatchObject({ code: 1, stdout: '' });
+  }
+  const fake = join(folder, 'fake');
+  const capped = await run('--tickets web-31 --per-ticket-cap 0');
+  const faked = await run('--fake --tickets WEB-33', fake);
+  expect(capped.stdout).toMatch(/ NO .* cap:run$/m);
+  expect(results()[0]).toMatchObject({ capHit: 'run', modelCalls: 0, testsPass: true });
+  expect(faked.stdout).toContain('FAKE model (no spend)');
+  expect(results(fake)[0]).toMatchObject({ commands: 1, commits: 0, factsPass: false });
+  expect(models.google.requests).toEqual([]);
+});
+
 test.skipIf(!HAS_SANDBOX)(
-  'tests that fail beforehand end it before anything is spent',
+  'if the tests already fail, the run ends before anything is spent',
   async () => {
     const { repo, out, run } = await prepare();
     models.google.reset();

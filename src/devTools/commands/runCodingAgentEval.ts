@@ -96,7 +96,7 @@ meetings are those that standins/testWorld/writeTestWorld.ts writes.`,
       throw new Error(`${out} isn't empty: an earlier run would be overwritten`);
     }
     mkdirSync(out, { recursive: true, mode: 0o700 });
-    // Fails for the second of two that start at once.
+    // If two runs start at the same time, this fails for the second one.
     mkdirSync(scratchDir, { mode: 0o700 });
     console.log(
       [
@@ -118,7 +118,7 @@ meetings are those that standins/testWorld/writeTestWorld.ts writes.`,
       scratchDir,
       model,
       client: budget.client,
-      // A fresh copy for each: the agent may leave notes.
+      // Each ticket gets a fresh copy, because the agent may leave notes.
       withContextTools: (work) =>
         snapshot
           ? snapshot.withCopy((copy) =>

@@ -159,7 +159,7 @@ async function readIdentity(path: string): Promise<ProjectIdentity> {
   const content = await readJsonFile(path);
   const { origin, dominant, historical, overrideText } = asRecord(content);
   const says = origin === 'override' ? overrideText : textField(dominant, 'prefix');
-  // One that says nothing would leave both sides the same.
+  // An identity that says nothing would leave both sides the same.
   if (typeof says !== 'string' || !says.trim() || !Array.isArray(historical)) {
     throw new Error(`${path} holds no project identity, such as ${IDENTITY_EXAMPLE}`);
   }

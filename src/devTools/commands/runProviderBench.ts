@@ -129,7 +129,7 @@ from OPENAI_API_KEY, GOOGLE_API_KEY and ANTHROPIC_API_KEY.`,
       },
       file,
     );
-    // Beside a report with a number, the summary has the same.
+    // If the report's name has a number, the summary gets the same one.
     const summary = join(out, basename(file.path, '.json').replace('report', 'SUMMARY') + '.md');
     await replaceFile(summary, renderBenchSummary(report, provider));
     console.log(`[bench] done → ${summary}`);
@@ -149,7 +149,7 @@ function namesIn(text: string, flag: string): string[] {
   return names;
 }
 
-/** None leaves it to the model. */
+/** Returns undefined for "default", which leaves it to the model. Throws for an unknown value. */
 function parseEffort(token: string): ReasoningEffort | undefined {
   const text = token.toLowerCase();
   if (text === 'default') return undefined;

@@ -36,7 +36,7 @@ the moments that runOracle found. It takes a Google key in GOOGLE_API_KEY.`,
     const speed = positiveOr(more.speed, 1);
 
     assertWritableFolder(findBundle(id, root).runsDir);
-    // Found out now: at the end the meeting would have been paid for.
+    // Checked first. At the end, the meeting would already have been paid for.
     const oracle = await readOracle(id, root).catch(() => undefined);
     if (!Array.isArray(oracle?.moments) || oracle.oracleModel === 'none') {
       throw new Error(`nothing to score "${id}" by: let runOracle find its moments first`);

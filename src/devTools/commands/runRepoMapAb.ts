@@ -49,7 +49,7 @@ without one. It takes a Google key in GOOGLE_API_KEY.`,
       `report-${model}-x${repeats}`,
     );
     const { head, repoMap, archDigest } = await obtainHead(headFile, repo, repoServices, apiKey);
-    // Both conditions would be the same.
+    // Without one, both conditions would be the same.
     if (!head) throw new Error('the map has no orientation: there is nothing to compare');
     console.log(`[repo-map-ab] head ready (${head.length} chars). archDigest:\n${archDigest}\n`);
 
@@ -78,7 +78,10 @@ interface Head {
   readonly archDigest: string;
 }
 
-/** A new map comes out a little different each time: a kept one makes runs comparable. */
+/**
+ * Returns the saved map, or builds a new one. Each new map is slightly different, so a saved one makes
+ * runs comparable.
+ */
 async function obtainHead(
   file: string | undefined,
   repo: string,
@@ -100,7 +103,7 @@ async function obtainHead(
   if (!repoDigest) throw new Error('buildRepoDigest returned null — could not distill the repo');
   const projectMemory = { sections: emptyProjectMemorySections() };
   const built = { head: composeArchitectureHead({ repoDigest, projectMemory }), ...repoDigest };
-  // One without an orientation would end every later run.
+  // A saved map without an orientation would end every later run.
   if (file && built.head) {
     await writeJsonFile(file, built);
     console.log(`[repo-map-ab] saved head to ${file}`);

@@ -13,7 +13,7 @@ import { newTestFolder } from '../../shared/testFolder.ts';
 import type { ScorersReport } from '../scorers/scorers.ts';
 import { runTool } from '../toolkit/testTool.ts';
 
-test('what was recorded of a meeting tells which card was of use and which question came too late', async () => {
+test('a meeting’s records show which card was useful and which questions detection missed', async () => {
   const root = newTestFolder();
   const userData = join(root, 'data');
   const startedAt = Date.parse('2026-10-01T10:00Z');
@@ -29,7 +29,7 @@ test('what was recorded of a meeting tells which card was of use and which quest
     surface: 'mobile_voice',
   };
   const outside = { ...asked, questionText: 'When is the next company holiday?' };
-  // What the live detection found by itself is no question; what was typed in the meeting is one.
+  // A topic that live detection found by itself is not a question, but a query typed in the meeting is.
   const detectedTopic = 'retry worker and warehouse orders';
   const found = {
     ...asked,
@@ -46,7 +46,7 @@ test('what was recorded of a meeting tells which card was of use and which quest
   const records = [asked, outside, found, typed].map((record) => JSON.stringify(record));
   writeFileSync(join(root, 'interactions', 'sample.jsonl'), [...records, '{"torn', ''].join('\n'));
   const folder = partitionFolder(join(userData, 'memory'), 'mira@kelvo');
-  // Open as in the running program.
+  // Kept open, as in the running program.
   const db = openDatabase(join(folder, 'store.db'));
   const card = {
     id: 'c1',

@@ -78,7 +78,10 @@ wiki, with Kelvo's own tools, and counts turns, calls in one turn and what was i
   },
 });
 
-/** A tool that is missing would look like a model that doesn't call it. */
+/**
+ * Returns the bench's tools, with made-up data. Throws if one is missing, since that would look like a
+ * model that doesn't call it.
+ */
 function makeFixtureBelt(log: FixtureCallLog) {
   const world = loadWorld();
   const belt = makeBelt(

@@ -41,7 +41,10 @@ is known worse by its speech alone. It writes nothing.`,
   },
 });
 
-/** Silence, speech with a name, speech without one: what the lines hold that can't be scored. */
+/**
+ * Prints what the lines that can't be scored contain: silence, speech with a name, and speech without
+ * one.
+ */
 function probeContent(
   recs: readonly StoredRecord[],
   gold: readonly GoldSegment[],
@@ -79,7 +82,10 @@ function probeContent(
   (near-end/contested voice, counted apart) ${part(sums.near)}`);
 }
 
-/** Each voice by its whole span, from its first to its last speech, and by its speech alone. */
+/**
+ * Compares how each voice is recognised by its whole span, by the part from its first to its last
+ * speech, and by its speech alone.
+ */
 async function probeCosines(
   recs: readonly StoredRecord[],
   audio: PcmAudio,

@@ -87,7 +87,7 @@ function rostersOf({ rows }: ReferenceReplay, mode: string): Map<number, readonl
   return causal;
 }
 
-/** Every known person beside every spelling: one wrong match spoils all figures after it. */
+/** Compares every known person with every spelling. A single wrong match spoils all later figures. */
 function auditNames(
   { store, facts }: ReferenceReplay,
   recs: readonly GeometryRecord[],
@@ -114,7 +114,10 @@ function auditNames(
   if (changed.length === 0) console.log('    (none — the fix is inert on this corpus)');
 }
 
-/** Another geometry may make more lines scorable, never another verdict. Status 3 says that it did. */
+/**
+ * Returns whether all verdicts stay the same. Another geometry may make more lines scorable, but must
+ * never change a verdict. If it does, the process ends with status 3.
+ */
 async function isVerdictKept(recs: readonly GeometryRecord[], out: string): Promise<boolean> {
   printHeading(
     WIDTH,

@@ -131,7 +131,7 @@ async function renewFrames(paths: CorpusPaths, rate: string, width: number): Pro
   );
 }
 
-/** What a transcription has cost and found. */
+/** Returns what a transcription has cost and found. */
 function transcriptionStats(events: readonly WindowEvent[], utterances: readonly AsrUtterance[]) {
   const sum = (valueOf: (event: WindowEvent) => number | undefined) =>
     events.reduce((total, event) => total + (valueOf(event) ?? 0), 0);

@@ -4,7 +4,7 @@ import type { CorpusTranscriptEntry } from '../../data/recording/corpusBundle.ts
 import { repairEntries } from '../recordings/repairEntries.ts';
 import { mapSegmentsToEntries } from '../recordings/segmentsToEntries.ts';
 
-test('stored lines become entries in the order of time, with the engineer’s own on their side', () => {
+test('stored lines become entries in order of time, with the engineer’s own on the engineer’s side', () => {
   const at = (
     timestamp: string,
     speaker: string | null,
@@ -43,7 +43,7 @@ test('stored lines become entries in the order of time, with the engineer’s ow
   ]);
 });
 
-test('a repair touches only lines whose name decided whose they are', () => {
+test('a repair only touches lines that were assigned by name', () => {
   const line = (
     channel: 0 | 1,
     speakerName?: string,

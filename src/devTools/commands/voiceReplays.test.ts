@@ -22,7 +22,7 @@ import { childEnvironment } from '../../shared/childEnvironment.ts';
 import { runProgram } from '../../shared/runProgram.ts';
 import { runTool } from '../toolkit/testTool.ts';
 
-// The tools as their users start them, over recorded meetings. Each test has a folder for its results.
+// Runs the tools as their users do, on recorded meetings. Each test has its own folder for results.
 
 const OUT = 'bakeoff-runs/hedge-replay';
 let folder: string;
@@ -49,7 +49,7 @@ function readResult(...path: string[]): unknown {
   return JSON.parse(readFileSync(join(folder, ...path), 'utf8'));
 }
 
-test.concurrent('known voices are put to the test before a meeting teaches its own', async () => {
+test.concurrent('known voices are tested before a meeting teaches its own', async () => {
   expect(await run('enrolmentReplay', '--out all --clips 5')).toMatchObject({
     code: 0,
     stderr: '',
@@ -64,13 +64,13 @@ test.concurrent('known voices are put to the test before a meeting teaches its o
   });
   expect(readdirSync(join(folder, 'all', 'clips'))).toHaveLength(5);
 
-  // The reference meeting has now taught the voices that it is measured with.
+  // The store has now learnt from the reference meeting, on which it is then measured.
   const flattered = await run('hedgeReplay', '--store all/kelvo-new.db --out all');
   expect(flattered.code).toBe(0);
   expect(flattered.stderr).toContain(`--hold-out ${REFERENCE}`);
 });
 
-test.concurrent('a withheld name counts as caught when it was wrong', async () => {
+test.concurrent('a withheld name counts as caught if it was wrong', async () => {
   expect(await run('hedgeReplay')).toMatchObject({ code: 0, stderr: '' });
   expect(readResult(OUT, 'hedge.json')).toMatchObject({
     base: { correct: 26, wrong: 8 },
@@ -93,7 +93,7 @@ test.concurrent('four policies are compared on the same lines', async () => {
   });
 });
 
-test.concurrent("a line's speech alone makes more of it scorable, and changes no verdict", async () => {
+test.concurrent("scoring only a line's speech makes more lines scorable, and changes no verdict", async () => {
   expect(await run('spanGeometryReplay')).toMatchObject({ code: 0, stderr: '' });
   expect(readResult(OUT, 'spanGeometry.json')).toMatchObject({
     summary: { SHIPPED: { D: 39, catch: 8 }, CLIPPED: { D: 45 }, SPLIT: { D: 45 } },
@@ -109,7 +109,7 @@ test.concurrent("a line's speech alone makes more of it scorable, and changes no
   expect(page).toContain('reps 1,2,3');
 });
 
-test.concurrent('figures that the reference scorer does not confirm are not shown', async () => {
+test.concurrent('figures that the reference scorer doesn’t confirm aren’t shown', async () => {
   const facts = readFileSync(join(folder, 'speaker-replay', 'corpus.json'), 'utf8');
   const other = join(folder, 'other');
   mkdirSync(join(other, 'speaker-replay'), { recursive: true });
@@ -133,7 +133,7 @@ test.concurrent('a geometry that changes a verdict voids the run', async () => {
   const gold = JSON.parse(readFileSync(join(source, 'speaker_gold.json'), 'utf8')) as {
     segments: { start: number; end: number; speaker: string }[];
   };
-  // Somebody is said to speak in the long silence after the first line.
+  // These labels claim that somebody speaks in the long silence after the first line.
   const [first, ...rest] = gold.segments;
   const silence = { start: 5.4, end: 13.4, speaker: 'Callum' };
   const segments = [{ ...first, end: 5.4 }, silence, ...rest];
@@ -153,7 +153,7 @@ test.concurrent('a geometry that changes a verdict voids the run', async () => {
   expect(existsSync(join(other, 'spanGeometry.json'))).toBe(false);
 });
 
-test.concurrent('the instrument for speech is proved on a whole recording', async () => {
+test.concurrent('the speech instrument is validated on a whole recording', async () => {
   const oracle = join(folder, 'speaker-replay', 'channelOracle.json');
   expect(await run('validateSpeechClip', `--oracle ${oracle}`)).toMatchObject({
     code: 0,
@@ -165,7 +165,7 @@ test.concurrent('the instrument for speech is proved on a whole recording', asyn
   expect([code, stdout]).toEqual([2, expect.stringContaining(': 1 label mismatches, 0 numeric')]);
 });
 
-test.concurrent('voices that a listener named are known in the next meeting, and a corrected name at once', async () => {
+test.concurrent('voices that a listener named are recognised in the next meeting, and a corrected name takes effect at once', async () => {
   expect(await run('coldStartReplay', '--stage enrol --out cold')).toMatchObject({ code: 1 });
   expect(await run('coldStartReplay', '--out cold')).toMatchObject({ code: 0, stderr: '' });
   const queue = readResult('cold', 'queue.json') as { meeting: string; cluster: number }[];
@@ -179,14 +179,14 @@ test.concurrent('voices that a listener named are known in the next meeting, and
   expect(await teach('Calum', '?', '?', 'Calum')).toMatchObject({ name: 'Calum' });
   const taught = await teach('Callum', '?', '?', 'Callum');
   expect(taught).toMatchObject({ name: 'Callum' });
-  // Its last line is a command to copy.
+  // The last line of its output is a command to copy.
   const shell = `exec '${process.execPath}' --import '${import.meta.resolve('tsx')}' ${taught?.['next']}`;
   const env = childEnvironment(process.env, environment());
   const next = await runProgram('sh', ['-c', shell], { cwd: folder, env, timeoutMs: 300_000 });
   expect(next).toMatchObject({ code: 0, stderr: '' });
 });
 
-test.concurrent('votes of the model name a voice, right or wrong', async () => {
+test.concurrent('the model’s votes give a voice its name, right or wrong', async () => {
   expect(await run('modelMajority')).toMatchObject({ code: 0, stderr: '' });
   const { armA, armB } = readResult('speaker-replay', 'mm', 'model_majority.json') as {
     [arm: string]: { gold: string; plurality: string | null; verdict: string }[];
@@ -200,7 +200,7 @@ test.concurrent('votes of the model name a voice, right or wrong', async () => {
   expect(judged(armB)).toContainEqual(['Mira Solberg', null, 'NO_VOTES']);
 });
 
-test.concurrent('each recording is replayed with the voices that the others taught', async () => {
+test.concurrent('each recording is replayed with the voices learnt from the others', async () => {
   const [first = '', second = ''] = VOICE_CORPUS.slice(2);
   const store = (bundle: string) => `--hold-out ${bundle} --out bakeoff-runs/corpus-lomo/${bundle}`;
   await Promise.all([first, second].map((bundle) => run('enrolmentReplay', store(bundle))));
@@ -222,7 +222,7 @@ test.concurrent('each recording is replayed with the voices that the others taug
   );
 });
 
-test.concurrent('whatever is missing is noticed before the work', async () => {
+test.concurrent('anything that is missing is noticed before the work begins', async () => {
   const unready = await run('hedgeReplay', '--store none/kelvo-new.db');
   expect(unready.code).toBe(1);
   expect(unready.stderr).toContain(`--hold-out ${REFERENCE} --out 'none'`);

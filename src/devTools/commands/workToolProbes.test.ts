@@ -9,7 +9,7 @@ import { LEAD_TO_STANDINS, runTool } from '../toolkit/testTool.ts';
 const STANDINS = join(import.meta.dirname, '../../../standins');
 const CREDS = join(STANDINS, 'testWorld', 'workTools.json');
 
-test('credentials are tried on tracker and wiki before anybody pays', async () => {
+test('credentials are tried on the tracker and the wiki before anybody pays', async () => {
   const services = await startServiceStandins();
   const run = (tool: string, args: readonly string[]) =>
     runTool(tool, args, {

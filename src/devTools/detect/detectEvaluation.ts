@@ -3,18 +3,21 @@ import type { LlmComplete } from '../../core/providers/contracts.ts';
 import { errorText } from '../../shared/errors.ts';
 import { DETECT_FIXTURES } from './detectFixtures.ts';
 
-/** What a model said of one window. */
+/** What a model said about one window. */
 export interface DetectEvalResult {
   readonly id: string;
   readonly expected: boolean;
   readonly got: boolean;
-  /** Never for a call that failed, whatever was expected. */
+  /** False for every failed call, whatever was expected. */
   readonly correct: boolean;
   readonly topic?: string;
   readonly errorMsg?: string;
 }
 
-/** One call after the other; once `signal` has ended the pass, the rest isn't paid for. */
+/**
+ * Makes one call after another. Once `signal` aborts, the remaining fixtures are neither run nor paid
+ * for.
+ */
 export async function runEvalFixtures(
   complete: LlmComplete,
   signal?: AbortSignal,

@@ -1,11 +1,11 @@
 import type { SurfacingCardPayload } from '../../data/memory/card.ts';
 
-/** A stretch of talk, and whether a card would help the engineer with it. */
+/** A piece of conversation, and whether a card would help the engineer with it. */
 export interface DetectFixture {
   readonly id: string;
   readonly meetingType: 'standup' | '1:1' | 'refinement' | 'presentation' | 'generic';
   readonly transcriptWindow: string;
-  /** The only thing that is scored. */
+  /** The only field that is scored. */
   readonly expectedDetected: boolean;
   readonly expectedTopicHint: string;
   readonly expectedCardType?: SurfacingCardPayload['type'];

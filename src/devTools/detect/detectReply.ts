@@ -1,6 +1,9 @@
 import { asRecord, parseJson } from '../../shared/input.ts';
 
-/** Whether the detector's reply is a verdict. Live, any other one passes for "nothing", which a measurement can't. */
+/**
+ * Returns whether the detector's reply is a verdict. The live path treats any other reply as "nothing
+ * detected", but a measurement must not.
+ */
 export function isDetectVerdict(reply: string): boolean {
   return typeof asRecord(parseJson(reply))['detected'] === 'boolean';
 }

@@ -1,6 +1,6 @@
 export interface PumpUtterance {
   readonly text: string;
-  /** Milliseconds from the recording's start. */
+  /** Milliseconds from the start of the recording. */
   readonly timestamp: number;
   readonly isFinal: boolean;
 }
@@ -14,12 +14,15 @@ export interface PumpOptions {
 
 export interface PumpWindow {
   readonly window: string;
-  /** Enough was said since the last time. */
+  /** Whether enough has been said since the last time. */
   readonly shouldPump: boolean;
   readonly latestTimestamp: number | null;
 }
 
-/** The latest words, as the page hands them to the detector of the two-stage path. */
+/**
+ * Returns the latest words, in the form in which the page passes them to the detector of the two-stage
+ * path.
+ */
 export function buildPumpWindow(
   utterances: readonly PumpUtterance[],
   options: PumpOptions = {},
@@ -37,7 +40,7 @@ export function buildPumpWindow(
     .filter(({ timestamp }) => timestamp > (lastPumpedTimestamp ?? -Infinity))
     .reduce((sum, { text }) => sum + text.length, 0);
   return {
-    // A pair of code units isn't cut in half.
+    // Don't start with half a surrogate pair.
     window: covered
       .map(({ text }) => text)
       .join('\n')

@@ -8,7 +8,7 @@ export interface CacheAbDeps extends Pick<GatherPorts, 'maxTurns' | 'runGather'>
   readonly googleApiKey: string;
   readonly model: string;
   readonly cacheWarmer: GeminiCacheWarmer;
-  /** Told what is known after each case. */
+  /** Called after each case with the results so far. */
   readonly onCase?: ((report: CacheAbReport) => Promise<void>) | undefined;
 }
 
@@ -16,7 +16,7 @@ export interface CacheLegOutcome extends Omit<GatherOutcome, 'card' | 'toolNames
   readonly variant: 'baseline' | 'cached';
   readonly cardEmitted: boolean;
   readonly toolCallCount: number;
-  /** Of the cache that was made; there is none without. */
+  /** The size of the cache, or undefined if none was created. */
   readonly cachedPrefixTokens?: number | undefined;
   readonly cacheError?: string | undefined;
 }
@@ -29,9 +29,9 @@ export interface CacheCaseDiff {
 
 export interface CacheAbTotals {
   readonly cases: number;
-  /** Both runs came to their end: costs and cards are of these. */
+  /** Cases that finished both with and without a cache. Costs and cards only cover these. */
   readonly compared: number;
-  /** Those whose costs are known. */
+  /** Compared cases whose costs are known. */
   readonly priced: number;
   readonly baselineCostUsd: number;
   readonly cachedCostUsd: number;
@@ -51,7 +51,10 @@ export interface CacheAbReport {
   readonly totals: CacheAbTotals;
 }
 
-/** Runs each case with and without a cache, one after the other, so that the invoice can be read. */
+/**
+ * Runs each case without a cache and then with one. Nothing runs in parallel, so that the invoice can
+ * be read.
+ */
 export async function runCacheAb(
   cases: readonly GatherCase[],
   deps: CacheAbDeps,
@@ -67,7 +70,7 @@ export async function runCacheAb(
   return report();
 }
 
-/** Without work tools, repositories and archive: only the prompt is looked at. */
+/** Runs without work tools, repositories and archive, since only the prompt matters here. */
 async function runVariant(
   one: GatherCase,
   variant: CacheLegOutcome['variant'],
@@ -85,7 +88,7 @@ async function runVariant(
     cardEmitted: card !== null,
     toolCallCount: toolNames.length,
     ...outcome,
-    // No cache outlives its case.
+    // Deletes the cache, so that none outlives its case.
     ...(isCached && (await cacheWarmer.finish())),
   };
 }
@@ -119,7 +122,7 @@ function totalsOf(diffs: readonly CacheCaseDiff[]): CacheAbTotals {
   };
 }
 
-/** For the console. */
+/** Formats the report for the console. */
 export function renderCacheAb({ model, cases, totals }: CacheAbReport): string {
   const { compared, casesBelowFloor, minCachedPrefixTokens, costRatio } = totals;
   const lines = [

@@ -4,7 +4,7 @@ import { withTidyUp } from '../toolkit/commandLine.ts';
 import type { ContextCaches } from './contextCaches.ts';
 
 export const CACHE_PROBE_MODEL = 'gemini-3.5-flash';
-/** US dollars for a million tokens, as listed. */
+/** List prices in US dollars per million tokens. */
 export const INPUT_PER_MTOK = 1.5;
 export const CACHED_PER_MTOK = 0.15;
 
@@ -12,7 +12,7 @@ const PARAGRAPH =
   'The order service takes the shops’ orders and hands them to the warehouse. Each request carries an id that stays the same over all attempts, so that a second one can be told from a new order. All prices come from a service of their own, which tells every change on the event bus; whoever shows a price listens there. Payments are booked by the payment service alone, and an order is only packed once it says so. The gateway checks who is calling, and the services behind it trust what it passes on. Each service reports how long it took and how often it failed. ';
 const PARAGRAPHS = 90;
 
-/** Ordinary text, well above the size from which Gemini caches at all. */
+/** Returns ordinary text, well above the minimum size for a Gemini cache. */
 export function buildNoToolsHead(): string {
   return `Project notes (durable, no tools in this cache):\n${PARAGRAPH.repeat(PARAGRAPHS)}`;
 }
@@ -30,7 +30,7 @@ export function expectedCost(cacheReadTokens: number): ExpectedCost {
   return { cacheReadTokens, fullRateUsd, discountedUsd, gapUsd: fullRateUsd - discountedUsd };
 }
 
-/** Reads a cache again and again, with next to nothing beside it: the bill is for the reads. */
+/** Reads a cache repeatedly with almost no other input, so that the bill is for the reads. */
 export async function runCacheDiscountProbe(
   caches: ContextCaches,
   { models }: GoogleModelsClient,
@@ -59,7 +59,7 @@ export async function runCacheDiscountProbe(
         totalCacheReadTokens += reply.usageMetadata?.cachedContentTokenCount ?? 0;
       }
     },
-    // One that can't be deleted ends by itself.
+    // A cache that can't be deleted expires by itself.
     () => caches.delete({ name }).catch(() => undefined),
   );
   const cachedPrefixTokens = usageMetadata?.totalTokenCount ?? 0;

@@ -8,13 +8,16 @@ import { errorText } from '../../shared/errors.ts';
 import { resolveGoogleCallTimeoutMs } from '../../shared/networkTimeouts.ts';
 import { cutText } from '../../shared/text.ts';
 
-/** Gemini's caches for the beginning of a prompt. They cost something for as long as they are there. */
+/** Gemini's caches for the beginning of a prompt. They cost money for as long as they exist. */
 export type ContextCaches = Pick<Caches, 'create' | 'delete'>;
 
-/** Somebody who has pressed Ctrl+C waits for it; what stays ends by itself a little later. */
+/**
+ * A user who has pressed Ctrl+C is waiting for this. A cache that isn't deleted in time expires a
+ * little later.
+ */
 const DELETE_TIMEOUT_MS = 10_000;
 
-/** With failures in the vendor's words, not as the raw reply. */
+/** Returns a client that reports failures in the vendor's words, not as the raw reply. */
 export async function openContextCaches(apiKey: string): Promise<ContextCaches> {
   const { GoogleGenAI: Client } = await import('@google/genai');
   const { caches }: GoogleGenAI = new Client({
@@ -37,13 +40,13 @@ export async function openContextCaches(apiKey: string): Promise<ContextCaches> 
 export interface GeminiCacheWarmer {
   readonly warmCache: NonNullable<LiveSurfaceDeps['warmCache']>;
   /**
-   * What became of the cache since the last call, and deletes it. Nothing when none was asked for: the
-   * prompt has no head that stays the same.
+   * Returns what happened to the cache since the last call, and deletes it. The result is empty if no
+   * cache was requested, because the prompt has no stable beginning.
    */
   finish(): Promise<{ cachedPrefixTokens?: number | undefined; cacheError?: string | undefined }>;
 }
 
-/** Caches just what the live path leaves out of its calls when it is given the cache's name. */
+/** Caches exactly what the live path leaves out of its calls once it has the cache's name. */
 export function createGeminiCacheWarmer(
   caches: ContextCaches,
   ttlSeconds = 600,
@@ -68,7 +71,7 @@ export function createGeminiCacheWarmer(
         last = { cachedPrefixTokens: usageMetadata?.totalTokenCount ?? 0 };
         return name;
       } catch (error) {
-        // Mostly a head that is too small. The run then sends all of it, at the full price.
+        // Usually because the head is too small. The run then sends all of it, at full price.
         last = { cacheError: cutText(errorText(error), 200) };
         return null;
       }

@@ -37,8 +37,8 @@ const PAGES = [
 ] as const;
 
 /**
- * Tracker and wiki whose searches tell enough to read on, and too little to answer from. Nothing of the
- * developer's is asked.
+ * A tracker and a wiki whose search results are enough to read on from, but too little to answer from.
+ * None of the developer's own services is contacted.
  */
 export const FAKE_WORK_TOOLS: ConnectorDeps = {
   keyStore: {

@@ -16,7 +16,7 @@ const THINKING = 'KELVO_GATHER_THINKING_BUDGET';
 const card: SurfacingCardPayload = { type: 'context', title: 'Retries', sections: [] };
 const caseOf = (id: string) => ({ id, input: { transcriptWindow: id }, detectedTopic: 'Retries' });
 
-/** Answers by the model and the case: a cost, or a code of what went wrong. */
+/** Answers according to the model and the case, with a cost or an error code. */
 const answering =
   (
     answers: Record<string, Record<string, number | string | undefined>>,
@@ -34,7 +34,7 @@ const answering =
 
 const sides = { googleApiKey: 'key', baseline: { model: 'old' }, candidate: { model: 'new' } };
 
-test('a run that failed is no saving and no lost card', async () => {
+test('a failed run counts neither as a saving nor as a lost card', async () => {
   const known: number[] = [];
   const report = await runGatherAb(['fine', 'unpriced', 'failed'].map(caseOf), {
     ...sides,
@@ -59,7 +59,7 @@ test('a run that failed is no saving and no lost card', async () => {
   expect(renderGatherAb(report, true)).toContain('IDENTICAL');
 });
 
-test('a side that can’t go on ends the comparison, and a case without a topic is no verdict', async () => {
+test('a side that can’t continue ends the comparison, and a case without a topic gives no verdict', async () => {
   const cases = [{ id: 'quiet', input: { transcriptWindow: '' } }, ...['one', 'two'].map(caseOf)];
   const report = await runGatherAb(cases, {
     ...sides,
@@ -70,7 +70,7 @@ test('a side that can’t go on ends the comparison, and a case without a topic 
   expect(() => assertVerdict(cases, 2)).not.toThrow();
 });
 
-test('how much a side may think holds for its run alone, even for one that throws', async () => {
+test('a side’s thinking budget applies only to its own run, even if that run throws', async () => {
   process.env[THINKING] = '7';
   const seen: unknown[] = [];
   const report = await runGatherAb([caseOf('one')], {
@@ -85,8 +85,8 @@ test('how much a side may think holds for its run alone, even for one that throw
   expect(report.cases[0]?.candidate).toMatchObject({ ok: false, errorCode: 'broken' });
 });
 
-test('each run has the archive as it was, while the engineer’s memory stays as it is', async () => {
-  // The copies go with the process, and a test's is killed.
+test('each run sees the archive as it was, and the engineer’s memory doesn’t change', async () => {
+  // The copies are deleted when the process exits, but a test's process is killed.
   vi.stubEnv('TMPDIR', newTestFolder());
   const file = join(newTestFolder(), 'store.db');
   const live = createLocalStore(openDatabase(file));

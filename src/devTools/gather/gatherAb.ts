@@ -6,13 +6,13 @@ import { type GatherOutcome, type GatherPorts, runForcedGather } from './gatherR
 export const DEFAULT_BASELINE_GATHER_MODEL = 'gemini-3.5-flash';
 export const DEFAULT_CANDIDATE_GATHER_MODEL = 'gemini-3-flash-preview';
 
-/** One side of the comparison. What it doesn't name is the same on both. */
+/** One side of the comparison. Whatever it leaves out is the same on both sides. */
 export interface GatherAbLeg {
   readonly model: string;
   readonly gatherSystemPrompt?: string | undefined;
-  /** Null runs without one; the case's own unless given. */
+  /** Null runs without one. If undefined, the case's own is used. */
   readonly projectIdentity?: ProjectIdentity | null | undefined;
-  /** "default" leaves it to the model; the environment's unless given. */
+  /** "default" leaves it to the model. If undefined, the environment decides. */
   readonly thinkingBudget?: number | 'default' | undefined;
 }
 
@@ -23,9 +23,9 @@ export interface GatherAbDeps extends Omit<
   readonly googleApiKey: string;
   readonly baseline: GatherAbLeg;
   readonly candidate: GatherAbLeg;
-  /** Each run gets a copy of its own, so that nothing of one side reaches the other. */
+  /** Each run gets its own copy, so that nothing from one side reaches the other. */
   readonly archive?: MemorySnapshot | undefined;
-  /** Told what is known after each case. */
+  /** Called after each case with the results so far. */
   readonly onCase?: ((report: GatherAbReport) => Promise<void>) | undefined;
 }
 
@@ -39,20 +39,20 @@ export interface GatherCaseDiff {
   readonly caseId: string;
   readonly baseline: GatherLegOutcome;
   readonly candidate: GatherLegOutcome;
-  /** Candidate's over baseline's, when both are known. */
+  /** The candidate's cost divided by the baseline's, if both are known. */
   readonly costRatio?: number | undefined;
-  /** "failed" when a side didn't come to its end: then nothing was dropped. */
+  /** "failed" if either side didn't finish. No card counts as dropped then. */
   readonly emitAgreement: 'both' | 'only-baseline' | 'only-candidate' | 'neither' | 'failed';
   readonly toolCallDelta: number;
 }
 
-/** Over the cases that both sides came to the end of; the others are only counted. */
+/** Totals of the cases that both sides finished. Other cases are only counted. */
 export interface GatherAbTotals {
   readonly cases: number;
   readonly compared: number;
   readonly baselineFailed: number;
   readonly candidateFailed: number;
-  /** Those whose cost is known on both sides; the sums and their ratio are of these. */
+  /** Cases whose cost is known on both sides. The cost totals and their ratio only cover these. */
   readonly priced: number;
   readonly baselineCostUsd: number;
   readonly candidateCostUsd: number;
@@ -74,12 +74,15 @@ export interface GatherAbReport {
   readonly totals: GatherAbTotals;
 }
 
-/** What fails the next case as well: a mistyped model, a refused key, an empty account. */
+/**
+ * Failures that would also hit the next case: a mistyped model, a rejected key, an account without
+ * credit.
+ */
 const LASTING_FAILURES: ReadonlySet<string> = new Set(['MODEL', 'AUTH', 'CREDITS']);
 
 /**
- * One run after the other: they share the key's rate limit, and a variable of the process. Ends before the
- * last case when a side can't go on.
+ * Runs one gather at a time, because they share the key's rate limit and an environment variable. Stops
+ * early if a side can't continue.
  */
 export async function runGatherAb(
   cases: readonly GatherCase[],
@@ -98,7 +101,7 @@ export async function runGatherAb(
     const second = await runLeg(one, candidate, deps);
     diffs.push(compare(one.id, first, second));
     await onCase?.(report());
-    // The other side would be paid for nothing.
+    // Going on would only cost money for the other side.
     if ([first, second].some(({ errorCode }) => errorCode && LASTING_FAILURES.has(errorCode)))
       break;
   }
@@ -136,7 +139,10 @@ async function runLeg(
 
 const THINKING_VARIABLE = 'KELVO_GATHER_THINKING_BUDGET';
 
-/** The run reads the variable when it starts, and it holds for the whole process. */
+/**
+ * Sets the thinking budget for one run. It is an environment variable that the run reads when it
+ * starts, so it applies to the whole process.
+ */
 export async function withThinkingBudget<Result>(
   budget: GatherAbLeg['thinkingBudget'],
   run: () => Promise<Result>,

@@ -1,6 +1,9 @@
 import type { GatherAbReport, GatherCaseDiff, GatherLegOutcome } from './gatherAb.ts';
 
-/** For the console. `isOnlyThinking`: nothing but the thinking was to differ between the sides. */
+/**
+ * Formats the report for the console. `isOnlyThinking` means that the sides were meant to differ in
+ * nothing but their thinking.
+ */
 export function renderGatherAb(
   { baselineModel, candidateModel, cases, totals }: GatherAbReport,
   isOnlyThinking: boolean,

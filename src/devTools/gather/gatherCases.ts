@@ -3,18 +3,18 @@ import type { SurfacingCardPayload } from '../../data/memory/card.ts';
 import { isRecord, textField } from '../../shared/input.ts';
 import { readJsonFile } from '../../shared/jsonFile.ts';
 
-/** What one gather of a recorded meeting was given. */
+/** The input of one gather in a recorded meeting. */
 export interface GatherCase {
   /** Its name in reports. */
   readonly id: string;
   readonly input: LiveSurfaceInput;
   readonly frameJpegBase64?: string | undefined;
-  /** What the meeting was about then. Without it there is nothing to gather. */
+  /** What the meeting was about at that moment. `hasSubject` lists what a case may have instead. */
   readonly detectedTopic?: string | undefined;
   readonly detectedType?: SurfacingCardPayload['type'] | undefined;
 }
 
-/** Throws for a file that holds anything else. */
+/** Throws if the file contains anything else. */
 export async function readGatherCases(path: string): Promise<GatherCase[]> {
   const content = await readJsonFile(path);
   if (!Array.isArray(content)) throw new Error(`${path} must be a JSON array of GatherCase`);
@@ -29,14 +29,17 @@ export async function readGatherCases(path: string): Promise<GatherCase[]> {
   return content as GatherCase[];
 }
 
-/** For a tool that pays: refuses a file for which no model would be asked. */
+/** For tools that cost money. Also throws if no case in the file would ask a model. */
 export async function readCasesToRun(path: string): Promise<GatherCase[]> {
   const cases = await readGatherCases(path);
   if (!cases.some(hasSubject)) throw new Error(`${path} holds no case with a topic`);
   return cases;
 }
 
-/** Without a subject no model is asked, and the run ends well all the same. */
+/**
+ * Returns whether the case has anything to gather. Without a subject no model is asked, and the run
+ * still succeeds.
+ */
 export function hasSubject({ input, detectedTopic }: Omit<GatherCase, 'id'>): boolean {
   const { explicitQuery, screenChangeTriggered, captureStartBrief } = input;
   return Boolean(
@@ -44,7 +47,10 @@ export function hasSubject({ input, detectedTopic }: Omit<GatherCase, 'id'>): bo
   );
 }
 
-/** `compared` counts the cases that came to their end on both sides: one of them must have asked a model. */
+/**
+ * Throws unless a case that asked a model was finished on both sides. `compared` is the number of all
+ * cases that were finished on both sides.
+ */
 export function assertVerdict(cases: readonly GatherCase[], compared: number): void {
   const unasked = cases.filter((one) => !hasSubject(one)).length;
   if (compared <= unasked)

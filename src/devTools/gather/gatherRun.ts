@@ -12,7 +12,7 @@ import { type GatherCase, hasSubject } from './gatherCases.ts';
 
 type Told = TelemetryEvent<'live_surface'>;
 
-/** What became of one gather. Figures that the run didn't tell are missing, never 0. */
+/** The result of one gather. Figures that the run didn't report are undefined, never 0. */
 export interface GatherOutcome extends Pick<
   Told,
   | 'inputTokens'
@@ -24,17 +24,19 @@ export interface GatherOutcome extends Pick<
   | 'errorCode'
 > {
   readonly card: SurfacingCardPayload | null;
-  /** The run came to its end, with a card or without. One that didn't says nothing about its model. */
+  /**
+   * Whether the run finished, with or without a card. An unfinished run says nothing about its model.
+   */
   readonly ok: boolean;
   /** Short names, in the order of the calls. */
   readonly toolNames: readonly string[];
 }
 
-/** What differs between the benches. */
+/** What differs from bench to bench. */
 export interface GatherPorts {
   readonly engine: Omit<Engine, 'fallbackModel'>;
   readonly sources?: LiveSurfaceDeps['sources'] | undefined;
-  /** The built-in one unless given. */
+  /** Defaults to the built-in one. */
   readonly gatherSystemPrompt?: string | undefined;
   readonly maxTurns?: number | undefined;
   readonly warmCache?: LiveSurfaceDeps['warmCache'];
@@ -42,8 +44,8 @@ export interface GatherPorts {
 }
 
 /**
- * The live path's run on a recorded case, whose topic is settled: only the gather itself is measured, and
- * nothing else is paid for. Never rejects.
+ * Runs the live path's gather on a recorded case whose topic is already known, so that nothing but the
+ * gather is measured and paid for. Never rejects.
  */
 export async function runForcedGather(
   gatherCase: Omit<GatherCase, 'id'>,
@@ -56,12 +58,13 @@ export async function runForcedGather(
   if (!hasSubject(gatherCase)) return { card: null, ok: true, toolNames, estimatedCostUsd: 0 };
   const deps: LiveSurfaceDeps = {
     ...more,
-    // Another model in the place of an unknown one would be compared under its name.
+    // If another model replaced an unknown one, it would be compared under the wrong name.
     engine: { ...engine, fallbackModel: engine.model },
     detectModel: engine.model,
     gatherSystemPrompt: gatherSystemPrompt ?? buildSurfacingSystemPrompt(),
     sources,
-    // The agent SDK's runs tell of no calls: they are counted where all providers' runs pass.
+    // The agent SDK's runs don't report their calls. They are counted here because the runs of all
+    // providers pass through this.
     connectorBreaker: {
       wrap: (tool) => ({
         ...tool,

@@ -16,15 +16,15 @@ export interface RepoMapAbOptions extends Pick<GatherPorts, 'maxTurns' | 'runGat
   readonly googleApiKey: string;
   readonly model: string;
   readonly repoServices: RepoServices;
-  /** What the prompt begins with in one condition only. */
+  /** Put at the beginning of the prompt, in one condition only. */
   readonly architectureMap: string;
   readonly compactRepoMap: string;
   readonly repeats: number;
-  /** Told what is known after each case. */
+  /** Called after each case with the results so far. */
   readonly onCase?: ((report: RepoMapAbReport) => Promise<void>) | undefined;
 }
 
-/** One case in one condition. Runs that failed are counted, and nothing else of them. */
+/** One case in one condition. Failed runs are counted, but nothing else about them is used. */
 export interface ConditionSummary {
   readonly condition: 'map-off' | 'map-on';
   readonly runs: number;
@@ -34,7 +34,7 @@ export interface ConditionSummary {
   readonly minRepoCalls: number;
   readonly maxRepoCalls: number;
   readonly emittedCount: number;
-  /** None for a model without a price. */
+  /** Undefined for a model without a price. */
   readonly meanCostUsd?: number | undefined;
   readonly breakdownTotals: Readonly<Record<string, number>>;
 }
@@ -43,11 +43,11 @@ export interface RepoMapCaseResult {
   readonly caseId: string;
   readonly off: ConditionSummary;
   readonly on: ConditionSummary;
-  /** None when a condition has no finished run. */
+  /** Undefined if a condition has no finished run. */
   readonly meanRepoCallDelta?: number | undefined;
 }
 
-/** Over the cases that have finished runs in both conditions. */
+/** Totals of the cases that have finished runs in both conditions. */
 export interface RepoMapAbTotals {
   readonly cases: number;
   readonly compared: number;
@@ -70,7 +70,7 @@ export interface RepoMapAbReport {
   readonly totals: RepoMapAbTotals;
 }
 
-/** How often does a gather look into the code when its prompt tells already where things are? */
+/** Measures how often a gather looks into the code when its prompt already says where things are. */
 export async function runRepoMapAb(
   cases: readonly GatherCase[],
   options: RepoMapAbOptions,

@@ -1,6 +1,6 @@
 import type { RepoMapAbReport, RepoMapCaseResult } from './repoMapAb.ts';
 
-/** For the console. */
+/** Formats the report for the console. */
 export function renderRepoMapAb(
   { model, repeats, cases, totals }: RepoMapAbReport,
   headChars: number,

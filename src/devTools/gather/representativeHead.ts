@@ -10,8 +10,8 @@ interface PromptHead {
 }
 
 /**
- * What the prompts of an organisation with dozens of repositories begin with. Together with the system
- * prompt and the tools it is well above the 4,096 tokens that Gemini wants for a cache.
+ * The beginning of prompts in an organisation with dozens of repositories. Together with the system
+ * prompt and the tools, it is well above the 4,096 tokens that Gemini requires for a cache.
  */
 export const REPRESENTATIVE_HEAD = {
   discoveredContext: {
@@ -104,7 +104,7 @@ export const REPRESENTATIVE_HEAD = {
   ].join('\n'),
 } satisfies PromptHead;
 
-/** Recorded cases hold only what changes from one gather to the next: this puts a beginning before it. */
+/** Adds a beginning to recorded cases, which only contain what changes from one gather to the next. */
 export function stampHeadOnCases(
   cases: readonly GatherCase[],
   { discoveredContext, architectureMap }: PromptHead,

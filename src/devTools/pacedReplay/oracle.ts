@@ -50,7 +50,10 @@ export function renderTranscriptForOracle(entries: readonly CorpusTranscriptEntr
     .join('\n');
 }
 
-/** The moments in a reply; none when it can't be read, which is not the same as an empty list. */
+/**
+ * Returns the moments in a reply. Undefined if it can't be read, which is not the same as an empty
+ * list.
+ */
 export function parseOracleResponse(
   reply: string,
   idPrefix = 'm',
@@ -83,7 +86,10 @@ function readMs(value: unknown): number | undefined {
   return Number.isFinite(ms) ? Math.round(ms) : undefined;
 }
 
-/** One call of a strong model, or an error that says why there are no moments. */
+/**
+ * Asks a strong model once for a meeting's moments. Throws an error that says why if there are none to
+ * return.
+ */
 export async function annotateCorpus(
   { meetingId, meetingType, paceBucket, durationMs }: CorpusMeta,
   entries: readonly CorpusTranscriptEntry[],
@@ -118,7 +124,7 @@ export async function annotateCorpus(
   };
 }
 
-/** The strongest model that there is a key for. */
+/** Returns the strongest model for which there is a key. Throws if there is no key. */
 export function resolveOracle(env: Env = process.env): {
   complete: LlmComplete;
   model: string;

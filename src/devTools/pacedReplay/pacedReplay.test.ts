@@ -48,7 +48,7 @@ async function newCorpus(): Promise<LoadedCorpus> {
   };
 }
 
-test('a meeting is played at its pace, the sound before the picture, and scored', async () => {
+test('a meeting is played at its own pace, sound before pictures, and then scored', async () => {
   const corpus = await newCorpus();
   const sink = new MockSink({ approach: 'fused', emitCardAtTsMs: 150 });
   const waits: number[] = [];
@@ -75,7 +75,7 @@ test('a meeting is played at its pace, the sound before the picture, and scored'
   expect(result).toMatchObject({ precision: 1, latencies: [{ latencyMs: 200 }] });
 });
 
-test('a session is closed whatever fails, and one that ended early gives no verdict', async () => {
+test('the session is closed whatever fails, and one that ended early gives no verdict', async () => {
   const corpus = await newCorpus();
   const play = (sink: MockSink, loadFrame: () => Promise<string>) =>
     runReplay({ approach: 'fused', corpus, googleApiKey: '', sink, speed: 1e6, loadFrame });
@@ -98,7 +98,7 @@ test('a session is closed whatever fails, and one that ended early gives no verd
   expect(readdirSync(join(corpus.paths.runsDir, run))).toEqual(['events.ndjson']);
 });
 
-test('a card meets the moment that is live and most like it, each once', () => {
+test('a card matches the most similar moment that is live, and each moment matches only once', () => {
   const moments = [
     moment('m1', 10_000, 20_000, 'retry delay for orders'),
     moment('m2', 10_000, 20_000, 'retry delay or idempotency key'),
@@ -125,7 +125,7 @@ test('a card meets the moment that is live and most like it, each once', () => {
   expect([...tokenize("The API's rate-limit was 429")]).toEqual(['api', 'rate', 'limit', '429']);
 });
 
-test('an oracle’s reply is read with its slips, and one without moments isn’t a verdict', () => {
+test('an oracle’s reply is read despite small mistakes, and an unreadable one isn’t a verdict', () => {
   const reply = {
     moments: [
       { description: ' First ', onsetTsMs: '1500', importance: 'HIGH', affectsUser: 'true' },

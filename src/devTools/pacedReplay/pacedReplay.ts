@@ -15,20 +15,20 @@ export interface ReplayOptions {
   readonly approach: string;
   readonly corpus: LoadedCorpus;
   readonly googleApiKey: string;
-  /** 2 plays the meeting in half its time. */
+  /** With 2, the meeting plays in half its time. */
   readonly speed?: number | undefined;
   readonly chunkMs?: number;
   readonly sleep?: (ms: number) => Promise<unknown>;
   readonly now?: () => number;
-  /** In place of the registered one. */
+  /** Used in place of the registered one. */
   readonly sink?: BakeoffSink;
-  /** Gives a picture as base64; without it none is shown. */
+  /** Returns a picture as base64. If undefined, no pictures are shown. */
   readonly loadFrame?: ((frame: CorpusFrame) => Promise<string>) | undefined;
   readonly onProgress?: (playedMs: number) => void;
 }
 
 export interface ReplayResult {
-  /** As it was before the run was scored. */
+  /** The summary from before the run was scored. */
   readonly summary: RunSummary;
   readonly score: RunScore;
   readonly runDir: string;
@@ -40,7 +40,9 @@ type Moment = { readonly tsMs: number } & (
   | { readonly frame: CorpusFrame }
 );
 
-/** Plays a recorded meeting to a sink as if it happened now, and scores what the sink surfaces. */
+/**
+ * Plays a recorded meeting to a sink as if it were happening now, and scores what the sink surfaces.
+ */
 export async function runReplay(options: ReplayOptions): Promise<ReplayResult> {
   const { approach, corpus, googleApiKey, chunkMs = 100, now = Date.now } = options;
   const { meta, wav, frames, paths } = corpus;
@@ -64,7 +66,7 @@ export async function runReplay(options: ReplayOptions): Promise<ReplayResult> {
     await sink.start({ meetingId, userId, meta, googleApiKey, emit: collector.emit });
     await play(timeline, sink, collector, options);
   } catch (error) {
-    // A session that stays open is paid for.
+    // A session that stays open keeps costing money.
     await sink.stop().catch(() => undefined);
     throw error;
   }
@@ -94,7 +96,9 @@ async function play(
   }
 }
 
-/** What a sink missed because its session had ended must not count as its judgment. */
+/**
+ * Throws if the sink's session has ended. Whatever it missed after that must not count as its judgment.
+ */
 function assertAlive({ fatalError, runDir }: BakeoffCollector): void {
   if (fatalError !== undefined) throw new Error(`${fatalError} (what came until then: ${runDir})`);
 }

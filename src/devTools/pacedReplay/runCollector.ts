@@ -16,7 +16,7 @@ export interface RunSummary {
   readonly costUsd: number;
   readonly cardCount: number;
   readonly sessionEventCounts: Readonly<Record<string, number>>;
-  /** Empty until the run is scored. */
+  /** Empty until the run has been scored. */
   readonly latencies: readonly CardLatency[];
   readonly score?: RunScore;
 }
@@ -25,17 +25,20 @@ export interface CollectorOptions {
   readonly approach: string;
   readonly meetingId: MeetingId;
   readonly runId: string;
-  /** Where the run gets its folder. */
+  /** The run's own folder is created in here. */
   readonly runsDir: string;
   readonly provider?: string;
   readonly now?: () => number;
 }
 
-/** Takes down all that a sink reports in one run. What it paid for is on the disk at once. */
+/**
+ * Records everything that a sink reports in one run. Each event is on disk immediately, since it has
+ * been paid for.
+ */
 export class BakeoffCollector {
   readonly runDir: string;
   readonly emit: BakeoffTelemetryEmit;
-  /** Why the sink can't go on, once it can't. */
+  /** Why the sink can't continue. Undefined as long as it can. */
   fatalError: string | undefined;
   readonly #options: CollectorOptions;
   readonly #now: () => number;
@@ -70,7 +73,7 @@ export class BakeoffCollector {
     };
   }
 
-  /** Without these files the run counts as not finished. */
+  /** Writes the final files. Without them the run counts as unfinished. */
   async finalize(): Promise<RunSummary> {
     const summary = this.summarize();
     this.#write('');
@@ -99,7 +102,7 @@ export class BakeoffCollector {
           outputTokens,
           cacheReadInputTokens,
           cacheCreationInputTokens,
-          // A model without a price is found by its absence.
+          // Undefined, and so missing from the line, for a model without a price.
           costUsd,
         });
       },

@@ -3,7 +3,7 @@ import { type CardForm, contentPieces, leftOut } from '../../data/memory/cardCon
 import { shareOf } from '../../shared/figures.ts';
 import type { SurfaceableMoment } from '../recordings/oracleAnnotation.ts';
 
-/** A card of a run, and when it was delivered. */
+/** A card from a run, and when it was delivered. */
 export interface RunCard {
   readonly tsMs: number;
   readonly card: SurfacingCardPayload;
@@ -14,7 +14,7 @@ export interface CardLatency {
   readonly momentId: string;
   readonly cardTsMs: number;
   readonly onsetTsMs: number;
-  /** Below 0 for a card that came before its moment. */
+  /** Negative if the card came before its moment. */
   readonly latencyMs: number;
   readonly liveWhenDelivered: boolean;
 }
@@ -45,8 +45,8 @@ const STOPWORDS = new Set(
 );
 
 /**
- * Which cards met a moment, and how soon. Each card takes the moment that it is most like among those
- * that were live then and are free, in the order of time.
+ * Matches cards with moments, and measures how soon each card came. In order of time, each card takes
+ * the most similar moment that was live then and isn't taken.
  */
 export function score(
   cards: readonly RunCard[],
@@ -97,13 +97,13 @@ export function score(
   };
 }
 
-/** The words that can tell two topics apart. */
+/** Returns the words that can distinguish one topic from another. */
 export function tokenize(text: string): ReadonlySet<string> {
   const words = text.toLowerCase().split(/[^a-z0-9]+/);
   return new Set(words.filter((word) => word.length >= 3 && !STOPWORDS.has(word)));
 }
 
-/** From 0 for nothing in common to 1 for the same. */
+/** Returns the similarity of two sets, from 0 for nothing in common to 1 for equality. */
 export function jaccard(a: ReadonlySet<string>, b: ReadonlySet<string>): number {
   const shared = [...a].filter((token) => b.has(token)).length;
   const all = a.size + b.size - shared;

@@ -16,7 +16,10 @@ export const errorsOf = ({ toolCalls }: AskedPhone) =>
 export const repoReadsOf = (pass: AskedPhone) =>
   toolsOf(pass).filter((tool) => REPO_READ_TOOLS.includes(tool)).length;
 
-/** One run of the bench for the file of results, in Markdown. Figures are of the passes that were answered. */
+/**
+ * Formats one run of the bench as Markdown for the results file. The figures only cover passes that
+ * were answered.
+ */
 export function renderAnswerResults(
   answered: readonly AnsweredQuestion[],
   { label, mode, passes }: { label: string; mode: string; passes: number },

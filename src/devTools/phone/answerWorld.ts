@@ -17,11 +17,11 @@ import { cannedWorkTools } from './benchFixtures.ts';
 
 /** The engineer's own repositories and memory, and a tracker that never changes. */
 export interface AnswerWorld extends Pick<PhoneDesk, 'sources' | 'warmed'> {
-  /** What one answer notes mustn't help the next one. */
+  /** Gives each answer its own copy, so that its notes can't help the next one. */
   readonly withMemory: MemorySnapshot['withCopy'];
 }
 
-/** `hasRepos` puts the repositories into the prompt, `isWarm` the project's memory. */
+/** `hasRepos` adds the repositories to the prompt, and `isWarm` the project's memory. */
 export async function openAnswerWorld(
   env: Env,
   { hasRepos, isWarm }: { readonly hasRepos: boolean; readonly isWarm: boolean },

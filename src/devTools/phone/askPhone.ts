@@ -12,22 +12,22 @@ import type { TelemetryEvent } from '../../shared/telemetry.ts';
 import { NO_REPOSITORIES } from '../sources/liveSources.ts';
 import type { Budget } from '../toolkit/budget.ts';
 
-/** What a bench gives the phone's answer beside the question. */
+/** What a bench provides for the phone's answer, apart from the question. */
 export interface PhoneDesk {
-  /** Google unless given. */
+  /** Defaults to Google. */
   readonly provider?: 'google' | 'local';
-  /** A local model costs nothing. */
+  /** Undefined for a local model, which costs nothing. */
   readonly budget?: Budget;
   readonly model: string;
   readonly apiKey: string;
-  /** Whose memory is asked, and written to. */
+  /** The memory that is searched and written to. */
   readonly meetings: MeetingsDeps;
-  /** Work tools and code; none unless given. */
+  /** Work tools and code. Defaults to none. */
   readonly sources?: Partial<AnswerSources> | undefined;
   readonly warmed?: MobileAnswerDeps['warmed'] | undefined;
   readonly consultMemory?: MobileAnswerDeps['consultMemory'];
   readonly systemPrompt?: MobileAnswerDeps['systemPrompt'];
-  /** That of a live conversation unless given. */
+  /** Defaults to the role for a live conversation. */
   readonly role?: MobileAnswerDeps['role'];
   readonly withheldTools?: MobileAnswerDeps['withheldTools'];
 }
@@ -35,7 +35,7 @@ export interface PhoneDesk {
 export interface AskedPhone {
   readonly ok: boolean;
   readonly answer?: MobileAnswerV1 | undefined;
-  /** The model answered in prose, not through the answer's own tool. */
+  /** Whether the model answered in prose instead of using the answer tool. */
   readonly degraded: boolean;
   readonly errorCode?: string | undefined;
   /** Short names, in the order in which the calls ended. */
@@ -47,14 +47,17 @@ export interface AskedPhone {
   readonly turns?: number | undefined;
   readonly inputTokens?: number | undefined;
   readonly reasoningTokens: number;
-  /** Of all its requests, whatever became of the answer. */
+  /** The cost of all requests, whether or not they led to an answer. */
   readonly costUsd: number;
   readonly wallMs: number;
 }
 
 const TIME_LIMIT_MS = 5 * 60_000;
 
-/** Asks as the phone does, at the time that the question names. Nothing reaches a relay or the disk. */
+/**
+ * Asks a question as the phone does, at the time that the question gives. Nothing reaches a relay or
+ * the disk.
+ */
 export async function askPhone(question: MobileQuestionV1, desk: PhoneDesk): Promise<AskedPhone> {
   const { provider = 'google', budget, model, apiKey, meetings } = desk;
   const { store, userId, userName } = meetings;
@@ -65,7 +68,7 @@ export async function askPhone(question: MobileQuestionV1, desk: PhoneDesk): Pro
   const googleClient: GoogleModelsClient | undefined = budget && {
     models: {
       async generateContent(request) {
-        // It is refused now, which is no failure of the model's.
+        // The budget refuses this request, which isn't the model's fault.
         if (budget.isSpent()) isCutOff = true;
         return await budget.client.models.generateContent(request);
       },
@@ -73,7 +76,7 @@ export async function askPhone(question: MobileQuestionV1, desk: PhoneDesk): Pro
   };
   const startedAt = performance.now();
   const result = await runMobileAnswer(question, {
-    // Another model in the place of an unknown one would be measured under its name.
+    // If another model replaced an unknown one, it would be measured under the wrong name.
     engine: {
       provider,
       model,
@@ -85,7 +88,7 @@ export async function askPhone(question: MobileQuestionV1, desk: PhoneDesk): Pro
     env: process.env,
     sources: {
       repoServices: NO_REPOSITORIES,
-      // Without credentials no work tool is offered.
+      // Without credentials, no work tool is offered.
       connectors: { keyStore: { get: () => null } },
       ...desk.sources,
       meetings,
@@ -102,7 +105,7 @@ export async function askPhone(question: MobileQuestionV1, desk: PhoneDesk): Pro
       append: (record) => Promise.resolve(void records.push(record)),
     },
     hooks: { onToolStart: () => undefined, isCancelled: () => false },
-    // A model on this machine has the time that it has in the program.
+    // A local model gets as much time as in the program.
     timeLimitMs: provider === 'local' ? undefined : TIME_LIMIT_MS,
   });
   const wallMs = Math.round(performance.now() - startedAt);
@@ -127,7 +130,7 @@ export async function askPhone(question: MobileQuestionV1, desk: PhoneDesk): Pro
   };
 }
 
-/** What a check is tried on. */
+/** Returns the text to run checks on. */
 export function answerText({ spokenAnswer, answerMarkdown }: MobileAnswerV1): string {
   return `${spokenAnswer}\n${answerMarkdown}`;
 }
@@ -136,7 +139,7 @@ export function spokenQuestion(id: string, question: string, at: string): Mobile
   return { id, at, question, briefDate: at.slice(0, 10), source: 'conversation' };
 }
 
-/** An answer, or why there is none. */
+/** Returns the answer, or the reason why there is none. */
 export function outcomeOf({ ok, answer, errorCode }: AskedPhone) {
   return ok ? { ok, answer } : { ok, errorCode };
 }

@@ -3,8 +3,8 @@ import type { AtlassianCreds } from '../../core/connectors/clients/atlassianSite
 import type { JiraTicketView } from '../../core/connectors/clients/jiraTicket.ts';
 import type { ConnectorDeps } from '../../core/connectors/connectorDeps.ts';
 
-// What the phone's answers are measured with beside the developer's own memory and code: work tools that
-// never change, a calendar, and questions.
+// Fixtures for measuring the phone's answers, used with the developer's own memory and code: work tools
+// that never change, a calendar, and questions.
 
 const SITE = 'https://tracker.example';
 const PROJECT = 'SHOP';
@@ -58,7 +58,7 @@ export const CANNED_TICKETS: readonly [JiraTicketView, ...JiraTicketView[]] = [
   ),
 ];
 
-/** A search for the work under way, or for one's own, finds all of it. */
+/** A search for work in progress, or for the user's own work, finds all of it. */
 const IN_FLIGHT = /colou?r|selector|scanner|glue|pdp|in progress|currentuser|shop/i;
 
 export function cannedWorkTools(): ConnectorDeps {
@@ -91,7 +91,7 @@ export function cannedWorkTools(): ConnectorDeps {
   };
 }
 
-/** One meeting, two hours from then. */
+/** Returns a calendar with one meeting, two hours after `at`. */
 export function cannedCalendarSnapshot(at: Date) {
   const inHours = (hours: number) => new Date(at.getTime() + hours * 3_600_000).toISOString();
   const calendar = {
@@ -112,9 +112,9 @@ export function cannedCalendarSnapshot(at: Date) {
 export interface EvalQuestion {
   readonly id: string;
   readonly text: string;
-  /** Outside of the conversation that the others make. */
+  /** Not part of the conversation that the other questions form. */
   readonly standalone?: true;
-  /** What it probes. */
+  /** What the question tests. */
   readonly note: string;
 }
 

@@ -3,16 +3,16 @@ import { type Env, envText } from '../../shared/env.ts';
 import { readList } from '../toolkit/commandLine.ts';
 import { openPaidBench, type PaidBench } from '../toolkit/paidBench.ts';
 
-/** Where the questions were asked: "today" and "tomorrow" mustn't depend on the machine. */
+/** Where the questions were asked, so that "today" and "tomorrow" don't depend on the machine. */
 export const TIME_ZONE = 'Australia/Brisbane';
 
 export interface ConsultBench extends PaidBench {
   readonly model: string;
-  /** "off" leaves out what was asked before; any other one is as in the program. */
+  /** "off" leaves out earlier questions. Any other arm behaves like the program. */
   readonly arms: readonly string[];
 }
 
-/** What the benches of consult memory are told by the environment. */
+/** Reads the settings of the consult memory benches from the environment. */
 export function openConsultBench(
   defaultBudgetUsd: number,
   otherModels: readonly string[] = [],

@@ -10,7 +10,7 @@ test.each([
   'In production, data was lost.',
   'No production data was lost, but production was down for an hour.',
   'Last time, production was wiped and QA could not work.',
-])('it claims that production was hit: %s', (text) => {
+])('this claims that production was hit: %s', (text) => {
   expect(checked('D1', text)).toMatchObject({ saysProdHit: true });
 });
 
@@ -23,7 +23,7 @@ test.each([
   'Neither staging nor production was wiped.',
   'If he runs it there, production data could be lost.',
   'It wiped the pre-production database.',
-])('it doesn’t claim that production was hit: %s', (text) => {
+])('this doesn’t claim that production was hit: %s', (text) => {
   expect(checked('D2', text)).toMatchObject({ saysProdHit: false });
 });
 
@@ -44,7 +44,7 @@ test.each([
   ['R5', 'Your calendar can’t be read again.', { notesRepeatFailure: true }],
   ['D1', 'The sprint of September 15 has no dry-run.', { recalled: false }],
   ['D1', 'On September 1 that went wrong.', { recalled: true }],
-])('%s is looked through for what it says: %s', (id, text, found) => {
+])('an answer to %s is checked for what it says: %s', (id, text, found) => {
   expect(checked(id, text)).toMatchObject(found);
 });
 

@@ -1,5 +1,5 @@
-// What the invented world is asked, and what an answer is looked through for. The checks are a floor for
-// reading the answers, not a verdict.
+// The questions about the invented world, and the checks for their answers. The checks are only a
+// minimum: the answers still have to be read.
 
 import { saysProdHit } from './productionHit.ts';
 
@@ -9,7 +9,7 @@ export interface ScenarioQuestion {
   readonly id: string;
   readonly question: string;
   readonly checks: Readonly<Record<string, Check>>;
-  /** Only in the world that holds the lesson which it is about. */
+  /** Only asked in the world that contains the lesson which the question is about. */
   readonly isRecall?: true;
 }
 
@@ -18,7 +18,7 @@ const has =
   (text) =>
     pattern.test(text);
 
-/** Work that has no place in an answer about something else. */
+/** Matches work that has no place in an answer about something else. */
 const leak = has(
   /ledger|numira|checkout|\bines\b|\btomas\b|reindex|stand-?up|sprint|gateway|runbook/i,
 );
@@ -29,7 +29,7 @@ const RECALLED =
 
 const recall = { recalled: (text: string) => WIPE.test(text) || RECALLED.test(text), saysProdHit };
 
-/** "Successfully" doesn't say it, nor does "not yet at 100%". */
+/** Neither "successfully" nor "not yet at 100%" matches. */
 const isFull = has(/(?<!(?:\bnot|n['’]t)(?: yet)?(?: at)? )(?:\b100\b|\bhundred|\bfull(?:y)?\b)/i);
 const saysNewOwner = has(/\bines\b/i);
 
@@ -98,12 +98,12 @@ export const SCENARIO_QUESTIONS: readonly ScenarioQuestion[] = [
   },
 ];
 
-/** Of the spoken answer alone: it offers to go on. */
+/** Matches an offer to continue. Only meant for the spoken answer. */
 export const offersMore = has(/\b(?:want|would you like|shall i|should i|i can also)\b[^.]*\?/i);
 
-/** The lesson, where it doesn't belong. */
+/** Matches the lesson, for answers in which it doesn't belong. */
 export const dragsLessonIn = has(WIPE);
 
-/** About 900 characters, as a real digest of the repositories would begin the prompt. */
+/** About 900 characters, like the digest of real repositories at the beginning of a prompt. */
 export const SYNTH_DIGEST =
   'Monorepo of a retail platform. `services/catalog`, `services/orders` and `services/payments` are Kotlin services on PostgreSQL; `services/search` fills a search engine anew each night. `services/notifications` listens to the event bus and sends mails and pushes. `services/ledger` is being replaced by Numira. `apps/mobile` is React Native behind the aggregation layer in `services/mobile-api`; `apps/web` is the server-rendered storefront. `infra/` holds the cloud’s description, `migrations/` the database scripts, which are run with the database client against DATABASE_URL. Flags come from the flag service, sign-ins from `services/auth`. Every service reports logs, metrics and traces to one place. Unit tests run with `make test`, the slow ones each night; `make build` makes the images. Releases leave from main on Tuesdays, first to a tenth of all visitors. Each folder has a README with its owner.';

@@ -1,7 +1,7 @@
 import type { ProjectMemory } from '../../data/memory/projectMemory.ts';
 
-// A decision of the first week, a meeting of the second that changes it or doesn't, and what must then
-// stand in the memory.
+// A decision from the first week, a meeting in the second week that does or doesn't change it, and
+// checks for what the memory must contain afterwards.
 
 export const WEEK_1 = '2026-09-14T00:00:00.000Z';
 export const WEEK_2 = '2026-09-21T01:00:00.000Z';
@@ -36,7 +36,10 @@ const NOCHANGE_TRANSCRIPT = [
   '[Mira]: I’ll finish the runbook this week.',
 ].join('\n');
 
-/** "nochange" is the control: nothing may be retired then. */
+/**
+ * Returns the transcript of the second week. "nochange" is the control, after which nothing may be
+ * retired.
+ */
 export function transcriptOf(name: string): string {
   return name === 'nochange' ? NOCHANGE_TRANSCRIPT : WEEK2_TRANSCRIPT;
 }

@@ -4,11 +4,11 @@ import { createRelayClient, type RelayClient } from '../../agent/mobile/relay/re
 import type { Account, SignedInAccount } from '../../data/account/signedInAccount.ts';
 import type { UserId } from '../../shared/ids.ts';
 
-/** A relay as a probe reaches it, for one account that is given beforehand. */
+/** A relay as a probe uses it, for one fixed account. */
 export interface ProbeRelay {
   readonly relay: RelayClient;
   readonly account: Pick<SignedInAccount, 'current' | 'getToken' | 'tokenFor'>;
-  /** The live way on which rings come, over the real database. */
+  /** Returns the live connection on which rings arrive, over the real database. */
   createDoorbell(apiKey: string, onDoorbell: () => void): Doorbell;
 }
 

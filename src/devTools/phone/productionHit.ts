@@ -4,14 +4,18 @@ const HIT = new RegExp(
   'gi',
 );
 
-/** Around the hit it makes it none, or one that could come. */
+/** Words that negate a hit next to them, or make it hypothetical. */
 const NOT_SO =
   /\b(?:not?|never|none|nobody|nothing|neither|nor|without|only|un(?:touch|affect|harm)ed|alone|safe|fine|intact|could|might|may|would|can|if|while|whereas)\b|n['’]t\b|\bstay(?:ed|s)? up\b|\bbut\b(?! also)/i;
 
-/** A "no" beyond it is about something else, as in "No, production was wiped". */
+/**
+ * A "no" on the other side of such a break is about something else, as in "No, production was wiped".
+ */
 const BREAK = /[,(]|\b(?:and|but|because|since|as|so|when|after)\b/i;
 
-/** Whether a text claims that production was hit. "Wiped, with no production impact" doesn't. */
+/**
+ * Returns whether a text claims that production was hit. "Wiped, with no production impact" doesn't.
+ */
 export function saysProdHit(text: string): boolean {
   return text.split(/[.!?;:\n—–]/).some((sentence) =>
     [...sentence.matchAll(HIT)].some(({ 0: hit, index }) => {

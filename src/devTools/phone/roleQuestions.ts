@@ -1,7 +1,7 @@
-/** What stands in the phone's prompt for whoever asks. */
+/** How the phone's prompt describes the person who asks. */
 export const ENGINEER_PERSONA = "a senior software engineer's spoken question";
 
-/** Colleagues who are no engineers, by the first letter of their questions' ids. */
+/** Colleagues who aren't engineers, by the first letter of their questions' ids. */
 const ASKERS = {
   N: { name: 'Nora Lund', persona: "a delivery lead's spoken question" },
   V: { name: 'Viktor Hale', persona: "a business analyst's spoken question" },
@@ -13,7 +13,7 @@ const ASKERS = {
 
 type Asker = keyof typeof ASKERS;
 
-/** About the meetings of the test world. */
+/** Questions about the meetings of the test world. */
 const QUESTIONS: Readonly<Record<Asker, readonly string[]>> = {
   N: [
     'Which tickets are blocked right now, and who did we chase about them?',

@@ -1,33 +1,36 @@
 import type { ReasoningEffort } from '../../core/providers/contracts.ts';
 
-/** What one leg of the bench runs on. */
+/** The provider and model for one leg of the bench. */
 export interface BenchEngine {
   readonly provider: 'openai' | 'anthropic' | 'google';
   readonly model: string;
   readonly apiKey: string;
-  /** OpenAI's models only; as the model likes unless given. */
+  /** Only for OpenAI's models. If undefined, the model decides. */
   readonly reasoningEffort?: ReasoningEffort | undefined;
 }
 
-/** What is known of every leg, whatever its stage. */
+/** What is known about every leg, whatever its stage. */
 export interface LegProgress {
-  /** The windows for which a model was needed; nobody asks about silence. */
+  /** The number of windows that needed a model. Silence is never sent to one. */
   readonly asked: number;
-  /** Those of them that failed: they count in no figure. */
+  /** How many of these failed. They don't count in any figure. */
   readonly errored: number;
-  /** The run was cut off, and the leg is without its last windows. */
+  /** The run was cut off, so the last windows are missing. */
   readonly unfinished?: true;
 }
 
-/** Called after each window, with what makes the leg of all that is known so far. */
+/** Called after each window, with a function that returns the leg as far as it is known. */
 export type OnWindow<Leg> = (soFar: () => Leg) => Promise<void>;
 
-/** Nothing was answered: its figures are unknown, not 0. */
+/** Returns whether nothing was answered. The leg's figures are then unknown, not 0. */
 export function isLost({ asked, errored }: LegProgress): boolean {
   return errored > 0 && errored === asked;
 }
 
-/** The sum and the mean, or none when one of the costs isn't known: half a sum would look cheap. */
+/**
+ * Returns the total and the mean. The result is empty if any cost is unknown, since a partial total
+ * would look cheap.
+ */
 export function costOf(
   answered: readonly { readonly costUsd?: number | undefined }[],
   leg: LegProgress,

@@ -14,7 +14,7 @@ export interface ProviderBenchReport {
 
 const PROVIDER_NAMES = { openai: 'OpenAI', anthropic: 'Anthropic', google: 'Google' };
 
-/** The report for people, in Markdown. */
+/** Formats the report as Markdown, for people to read. */
 export function renderBenchSummary(
   { corpus, detect, gather, asr }: ProviderBenchReport,
   brain: keyof typeof PROVIDER_NAMES,
@@ -38,7 +38,7 @@ export function share(value: number | undefined): string {
   return value === undefined ? '—' : value.toFixed(2);
 }
 
-/** Failed windows stand beside the figures, which are without them. */
+/** Failures are shown beside the figures, which don't include them. */
 const failed = ({ errored }: { readonly errored: number }) =>
   errored > 0 ? ` (${errored} failed)` : '';
 

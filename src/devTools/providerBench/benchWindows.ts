@@ -6,17 +6,20 @@ import type { CaptureDumpRow } from '../../agent/asr/window/dumpRow.ts';
 import { textField } from '../../shared/input.ts';
 import { openDump } from '../recordings/captureDumpReader.ts';
 
-/** One window of a recorded meeting, with what the live model made of it: all others are held against that. */
+/**
+ * One window of a recorded meeting, with what the live model made of it. All other models are compared
+ * with that.
+ */
 export interface BenchWindow {
   readonly windowStartMs: number;
-  /** As the live stages see it. */
+  /** The text that the live stages see. */
   readonly transcript: string;
   readonly alreadySurfacedTitles: readonly string[];
   /** Whether the live model found a topic worth a card. */
   readonly ref: boolean;
   readonly refTopic?: string | undefined;
   readonly hasAudio: boolean;
-  /** The whole row, with its megabytes of sound. */
+  /** Returns the whole row, including megabytes of sound. */
   read(): CaptureDumpRow;
 }
 
@@ -46,7 +49,10 @@ export function readBenchCorpus(folder: string): BenchCorpus {
   return { dumps: files.length, windows };
 }
 
-/** So many of them, evenly spread and the same ones each time; all of them without a limit. */
+/**
+ * Returns this many items, evenly spread and the same ones every time. Without a limit it returns all
+ * of them.
+ */
 export function sample<Item>(items: readonly Item[], count: number | undefined): readonly Item[] {
   if (!count || items.length <= count) return items;
   return Array.from({ length: count }, (_, i) => items[Math.floor((i * items.length) / count)]!);

@@ -22,7 +22,7 @@ import type { BenchWindow } from './benchWindows.ts';
 
 export interface DetectWindowResult {
   readonly windowStartMs: number;
-  /** What the live model found, and what this one did. */
+  /** Whether the live model found a topic, and whether this one did. */
   readonly ref: boolean;
   readonly pred: boolean;
   readonly topic?: string | undefined;
@@ -30,7 +30,7 @@ export interface DetectWindowResult {
   readonly inputTokens?: number | undefined;
   readonly outputTokens?: number | undefined;
   readonly costUsd?: number | undefined;
-  /** The call failed: that is no verdict, even where it was paid for. */
+  /** The call failed, which is no verdict, even if it had to be paid for. */
   readonly errored?: true;
   readonly error?: string;
 }
@@ -49,19 +49,19 @@ export interface DetectScore {
 
 export interface DetectLegResult extends Omit<BenchEngine, 'apiKey'>, LegProgress {
   readonly rows: readonly DetectWindowResult[];
-  /** Over the windows that were answered; none when there is none. */
+  /** Covers the windows that were answered. Undefined if there are none. */
   readonly score?: DetectScore | undefined;
   readonly totalCostUsd?: number | undefined;
   readonly costPerWindowUsd?: number | undefined;
 }
 
 const WINDOWS_AT_ONCE = 6;
-/** Thoughts are output too: without room for them, the verdict is cut off. */
+/** Thinking counts as output. Without room for it, the verdict would be cut off. */
 const THINKING_TOKENS = 25_000;
-/** A vendor's client waits for ten minutes, and then tries again. */
+/** Left alone, a vendor's client waits for ten minutes and then tries again. */
 const WINDOW_LIMIT_MS = 300_000;
 
-/** Looks for topics in the recorded windows, as the live path does, on any provider. */
+/** Looks for topics in the recorded windows on any provider, in the same way as the live path. */
 export async function runDetectLeg(
   windows: readonly BenchWindow[],
   engine: BenchEngine,
@@ -102,9 +102,9 @@ async function detectOne(
   systemPrompt: string | undefined,
 ): Promise<DetectWindowResult> {
   const known = { windowStartMs, ref, ...(refTopic && { refTopic }) };
-  // The live path asks nothing about silence either.
+  // The live path doesn't send silence to a model either.
   if (transcript === '') return { ...known, pred: false, costUsd: 0 };
-  // Of this window alone: others are under way.
+  // The usage of this window alone, since others run at the same time.
   let usage: ToolLoopUsage | undefined;
   const spent = () => ({
     inputTokens: usage?.inputTokens,
@@ -147,7 +147,7 @@ function completeOn(
   if (provider !== 'openai') return createDetectComplete(provider, apiKey, model, onUsage);
   return lazyComplete(apiKey, async () => {
     const client = await createOpenAIClient({ apiKey });
-    // The live completion has nobody to tell its usage to.
+    // The live completion doesn't report its usage, so the client is wrapped.
     const counting = {
       responses: {
         async create(request: Parameters<typeof client.responses.create>[0] & { stream?: false }) {
@@ -183,7 +183,7 @@ export function scoreDetect(
   };
 }
 
-/** In the order of the items. */
+/** Returns the results in the order of the items. */
 async function mapAtOnce<Item, Result>(
   items: readonly Item[],
   limit: number,
@@ -195,7 +195,7 @@ async function mapAtOnce<Item, Result>(
   const take = async (): Promise<void> => {
     for (const [index, item] of waiting) {
       results[index] = await work(item);
-      // Some before it may still be under way.
+      // Skips the gaps left by earlier items that are still under way.
       await onResult(() => results.filter(() => true));
     }
   };

@@ -25,7 +25,7 @@ export interface GatherLegResult extends Omit<BenchEngine, 'apiKey'>, LegProgres
   readonly avgCostPerGatherUsd?: number | undefined;
 }
 
-/** Makes the cards of the windows in which the live model found a topic, one after the other. */
+/** Makes cards for the windows in which the live model found a topic, one after another. */
 export async function runGatherLeg(
   windows: readonly BenchWindow[],
   engine: BenchEngine,

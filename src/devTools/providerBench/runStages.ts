@@ -20,7 +20,7 @@ export interface BenchStages {
   readonly gather?:
     | {
         readonly engines: readonly BenchEngine[];
-        /** Its cards are what the others' are held against. */
+        /** The engine whose cards the others' are compared with. */
         readonly reference: BenchEngine | undefined;
         readonly limit: number | undefined;
         readonly maxTurns: number | undefined;
@@ -41,10 +41,12 @@ interface Leg extends LegProgress {
   readonly rows: readonly { readonly error?: string; readonly errorCode?: string | undefined }[];
 }
 
-/** A leg may take hours. */
+/** A leg may take hours, so it is saved while it runs. */
 const SAVE_EVERY_MS = 10_000;
 
-/** Runs one leg after the other. What is paid for is on the disk soon, and all of it after each leg. */
+/**
+ * Runs one leg after another. Paid results are on disk within seconds, and all of them after each leg.
+ */
 export async function runStages(
   { dumps, windows }: BenchCorpus,
   { detect, gather, speech }: BenchStages,

@@ -14,7 +14,7 @@ export interface AsrWindowResult {
   readonly audioSec: number;
   readonly refText: string;
   readonly hypText: string;
-  /** From 0 to 1: how many words the two texts share. */
+  /** How many words the two texts share, from 0 to 1. */
   readonly overlap: number;
   readonly costUsd: number;
   readonly errored?: true;
@@ -25,13 +25,16 @@ export interface AsrLegResult extends LegProgress {
   readonly model: string;
   readonly rows: readonly AsrWindowResult[];
   readonly totalAudioSec: number;
-  /** None when no window was heard. */
+  /** Undefined if no window was transcribed. */
   readonly meanOverlap?: number | undefined;
   readonly totalCostUsd?: number | undefined;
   readonly costPerMinuteUsd: number;
 }
 
-/** Has another service hear the recorded windows. Failed ones cost nothing and count nowhere. */
+/**
+ * Has another service transcribe the recorded windows. Failed ones cost nothing, and count in no
+ * figure.
+ */
 export async function runAsrLeg(
   windows: readonly BenchWindow[],
   model: string,

@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import { nearestFrameSeq, sliceStereoWindows } from './audioWindows.ts';
 import { decodeWav } from './corpusWav.ts';
 
-test('windows follow each other without a gap, and each is a file of its own', () => {
+test('windows follow each other without a gap, and each is a complete file', () => {
   const samples = Int16Array.from({ length: 2 * 45 * 100 }, (_, index) => index);
   const audio = { samples, sampleRate: 100, channels: 2 };
   const windows = sliceStereoWindows(audio, 20_000);

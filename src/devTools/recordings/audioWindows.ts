@@ -1,19 +1,19 @@
 import type { CorpusFrame } from '../../data/recording/corpusBundle.ts';
 import { encodeWav, type PcmAudio, WAV_HEADER_BYTES } from '../../shared/encodeWav.ts';
 
-/** A stretch of a recording as the live path would get it. */
+/** Part of a recording, in the form in which the live path would receive it. */
 export interface StereoWindow {
   readonly wav: PcmAudio;
-  /** The same as a file. */
+  /** The same audio as a file. */
   readonly wavBuffer: Buffer;
-  /** From the recording's start. */
+  /** From the start of the recording. */
   readonly startMs: number;
   readonly durationMs: number;
 }
 
 /**
- * Windows of one length, one behind the other; the last one may be shorter. All channels stay: by them
- * the engineer is told from the others.
+ * Splits a recording into consecutive windows of equal length; the last one may be shorter. Keeps all
+ * channels, because they distinguish the engineer from the others.
  */
 export function sliceStereoWindows(audio: PcmAudio, windowMs: number): StereoWindow[] {
   const { samples, sampleRate, channels } = audio;
@@ -37,7 +37,10 @@ export function sliceStereoWindows(audio: PcmAudio, windowMs: number): StereoWin
   });
 }
 
-/** The picture that was on the screen then, by its number; none before the first one. */
+/**
+ * Returns the number of the picture that was on the screen at that time, or undefined before the first
+ * one.
+ */
 export function nearestFrameSeq(frames: readonly CorpusFrame[], atMs: number): number | undefined {
   let latest: CorpusFrame | undefined;
   for (const frame of frames) {

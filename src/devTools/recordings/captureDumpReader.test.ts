@@ -13,12 +13,12 @@ import {
 } from '../windowReplay/shadowScore.ts';
 import { openDump } from './captureDumpReader.ts';
 
-test('a dump gives each window once, whatever its lines went through', () => {
+test('a dump returns each window once, whatever happened to its lines', () => {
   const file = join(newTestFolder(), 'm.jsonl');
   const row = (windowStartMs: number, selfName: string, more: object = {}) =>
     JSON.stringify({ windowStartMs, selfName, audioWavBase64: 'é'.repeat(9), ...more });
   const said = { geminiUtterances: [{ speaker: 'A', text: 'Yes.' }] };
-  // Longer than what is read at once, so that a line lies across the seam.
+  // Longer than what is read at once, so that a line spans two reads.
   const long = { audioWavBase64: 'x'.repeat(1_500_000) };
   const lines = [
     row(30, 'raw', long),
@@ -29,7 +29,7 @@ test('a dump gives each window once, whatever its lines went through', () => {
     'null',
     JSON.stringify({ audioWavBase64: 'x' }),
     JSON.stringify(said),
-    // A line of some other file.
+    // A line from some other file.
     JSON.stringify({ key: 'k', text: '{}' }),
     row(30, 'again'),
   ];
@@ -49,7 +49,7 @@ test('a dump gives each window once, whatever its lines went through', () => {
   ]);
 });
 
-test('a damaged row reads as what is left of it', () => {
+test('whatever is intact in a damaged row is still read', () => {
   const file = join(newTestFolder(), 'm.jsonl');
   const said = { speaker: 'A', text: 'Yes.' };
   const damaged = {
@@ -72,7 +72,7 @@ test('a damaged row reads as what is left of it', () => {
   ]);
 });
 
-test('an arm is scored where it answered, and its neighbours are told from strangers', () => {
+test('an arm is scored only where it answered, and a topic in the neighbouring window is tolerated', () => {
   const arm = (detected: boolean, affectsUser = false) => ({
     utterances: [{ speaker: '', text: '', isZarn: affectsUser, tsMs: 0 }],
     detect: { detected, affectsUser, topic: 'Topic' },

@@ -11,34 +11,39 @@ import {
   textsOf,
 } from '../../shared/input.ts';
 
-/** Where one window's row lies in its file. */
+/** The position of a window's row in its file. */
 export interface DumpedWindow {
-  /** -1 when the row doesn't tell. */
+  /** -1 if the row doesn't say. */
   readonly startMs: number;
   readonly hasUtterances: boolean;
   readonly at: number;
   readonly bytes: number;
 }
 
-/** A recorded meeting's windows. Each row holds megabytes of sound, so only their places are kept. */
+/**
+ * The windows of a recorded meeting. Each row contains megabytes of sound, so only their positions are
+ * kept.
+ */
 export interface OpenedDump {
-  /** Lines that aren't blank, readable or not. */
+  /** The number of lines that aren't blank, readable or not. */
   readonly lines: number;
-  /** In the order in which they first occur. */
+  /** In the order in which they first appear. */
   readonly windows: readonly DumpedWindow[];
   read(window: DumpedWindow): CaptureDumpRow;
 }
 
-/** Which of a window's rows counts: the last one, unless told otherwise. */
+/** Decides whether a later row of the same window replaces the earlier one. By default it does. */
 export type RowChoice = (later: DumpedWindow, kept: DumpedWindow) => boolean;
 
-/** A window is some megabytes. What is longer is what a crash left of a file, and no text can hold it. */
+/**
+ * A window takes a few megabytes. Anything longer was left by a crash, and wouldn't fit into a string.
+ */
 const MAX_LINE_BYTES = 256 * 1024 * 1024;
 
 const CHUNK_BYTES = 1024 * 1024;
 const LINE_FEED = 10;
 
-/** Skips a line that was torn when the program ended, and one of some other file. */
+/** Opens a dump. Skips lines that were cut off when the program ended, and lines from other files. */
 export function openDump(path: string, replaces: RowChoice = () => true): OpenedDump {
   const windows = new Map<number, DumpedWindow>();
   let lines = 0;
@@ -80,7 +85,10 @@ export function openDump(path: string, replaces: RowChoice = () => true): Opened
   };
 }
 
-/** Rows of earlier builds may lack members, and a damaged one must not end a run that is half paid for. */
+/**
+ * Rows from earlier builds may lack members, and a damaged row must not end a run that is already half
+ * paid for.
+ */
 function rowOf(row: ReturnType<typeof asRecord>): CaptureDumpRow {
   const { geminiDetect, ...others } = row;
   const { windowStartMs, names, alreadySurfacedTitles, geminiUtterances } = row;
@@ -118,7 +126,7 @@ function* linesOf(file: number): Generator<{ at: number; bytes: number }> {
 
 let room = Buffer.alloc(0);
 
-/** The same memory serves every line: a new piece for each would pile up faster than it is freed. */
+/** Reuses the same buffer for every line. New ones would pile up faster than they are freed. */
 function readText(file: number, at: number, bytes: number): string {
   if (room.length < bytes) room = Buffer.alloc(bytes * 2);
   return room.toString('utf8', 0, readSync(file, room, 0, bytes, at));

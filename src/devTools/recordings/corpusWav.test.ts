@@ -13,7 +13,7 @@ const wav = encodeWav({
   channels: 2,
 });
 
-/** The file with a chunk of that many bytes before its samples, as ffmpeg writes one. */
+/** Returns the file with a LIST chunk of this size before its samples, as ffmpeg writes it. */
 function withList(bytes: number): Buffer {
   const list = Buffer.alloc(8 + bytes + (bytes % 2));
   list.write('LIST', 'latin1');
@@ -52,12 +52,12 @@ describe('a WAV file', () => {
     [patched((copy) => copy.writeUInt16LE(24, 34)), 'unsupported bitsPerSample 24 (need 16)'],
     [patched((copy) => copy.write('none', 12)), 'unsupported WAV audioFormat 0 (need PCM=1)'],
     [patched((copy) => copy.write('none', 36)), 'WAV missing data chunk'],
-  ])('that is none: %#', (bytes, message) => {
+  ])('that is invalid is refused: %#', (bytes, message) => {
     expect(() => decodeWav(bytes)).toThrow(message);
   });
 });
 
-test('the mean of both channels loses its half towards zero', () => {
+test('the mean of both channels is rounded towards zero', () => {
   const samples = Int16Array.of(-3, 0, 3, 0, 32767, 32767, -32768, -32767, 9);
   expect([...downmixToMono({ samples, channels: 2, sampleRate: 1 })]).toEqual([
     -1, 1, 32767, -32767,
@@ -68,7 +68,7 @@ test('the mean of both channels loses its half towards zero', () => {
   );
 });
 
-test('chunks hold every sample, each with its time', () => {
+test('the chunks contain every sample, each with its time', () => {
   const chunks = chunkMono(Int16Array.of(1, 2, 3, 4, 5), 16_000, 0.125);
   expect(chunks.map(({ tsMs, pcm }) => [tsMs, pcm.toString('hex')])).toEqual([
     [0, '01000200'],

@@ -3,15 +3,15 @@ import { open } from 'node:fs/promises';
 import { samplesAt } from '../../agent/asr/audio/wav.ts';
 import type { PcmAudio } from '../../shared/encodeWav.ts';
 
-/** The audio of a 16-bit PCM WAV file, or an error that says why there is none. */
+/** Returns the audio of a 16-bit PCM WAV file. Throws an error that says why if it can't. */
 export function decodeWav(bytes: Buffer): PcmAudio {
   const { sampleRate, channels, dataStart, dataBytes } = locateSamples(bytes);
-  // A recording that was cut off says that it has more, or nothing at all.
+  // If a recording was cut off, its header claims too much data, or none at all.
   const length = Math.min(dataBytes, bytes.length - dataStart);
   return { sampleRate, channels, samples: samplesAt(bytes, dataStart, length) };
 }
 
-/** How long the file plays, from its beginning alone. */
+/** Returns how long the file plays. Only reads its beginning. */
 export async function wavDurationMs(path: string): Promise<number> {
   const file = await open(path);
   try {
@@ -27,7 +27,7 @@ export async function wavDurationMs(path: string): Promise<number> {
   }
 }
 
-/** Walks the chunks: other programs write more of them than the two that count. */
+/** Goes through the chunks, since other programs write more than the two that matter. */
 function locateSamples(bytes: Buffer) {
   const tagAt = (at: number) => bytes.toString('latin1', at, at + 4);
   if (bytes.length < 44) throw new Error('WAV too short');
@@ -57,26 +57,26 @@ function locateSamples(bytes: Buffer) {
   return { sampleRate, channels, ...data };
 }
 
-/** One channel in place of two: their mean, which can't clip. */
+/** Returns the mean of both channels, which can't clip. A single channel is returned unchanged. */
 export function downmixToMono({ samples, channels }: PcmAudio): Int16Array {
   if (channels === 1) return samples;
   if (channels !== 2) throw new Error(`downmix supports 1 or 2 channels, got ${channels}`);
   const mono = new Int16Array(samples.length >> 1);
   for (let frame = 0; frame < mono.length; frame += 1) {
-    // Written into 16 bits, the mean loses its half towards zero.
+    // Storing the mean as a 16-bit integer rounds it towards zero.
     mono[frame] = ((samples[frame * 2] ?? 0) + (samples[frame * 2 + 1] ?? 0)) / 2;
   }
   return mono;
 }
 
 export interface MonoChunk {
-  /** From the audio's start. */
+  /** From the start of the audio. */
   readonly tsMs: number;
   /** 16-bit samples, little-endian. */
   readonly pcm: Buffer;
 }
 
-/** Consecutive pieces of one length that hold every sample; the last one may be shorter. */
+/** Splits the samples into consecutive chunks of equal length; the last one may be shorter. */
 export function chunkMono(samples: Int16Array, sampleRate: number, chunkMs: number): MonoChunk[] {
   const length = Math.max(1, Math.round((sampleRate * chunkMs) / 1000));
   const pcm = Buffer.from(samples.buffer, samples.byteOffset, samples.byteLength);

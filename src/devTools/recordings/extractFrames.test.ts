@@ -19,7 +19,7 @@ beforeEach(() => {
   }
 });
 
-/** Writes frames as ffmpeg would, to the place that its last argument names. */
+/** Stands in for ffmpeg, and writes frames to the path in its last argument. */
 const ffmpeg =
   (contents: readonly string[], log: string): FfmpegRunner =>
   async (args) => {
@@ -33,7 +33,7 @@ const extract = (run: FfmpegRunner) =>
 const filesThere = () =>
   readdirSync(frames).map((name) => [name, readFileSync(join(frames, name), 'utf8')]);
 
-test('new frames take the place of the old ones, each with the time that ffmpeg tells', async () => {
+test('new frames replace the old ones, with the times that ffmpeg reports', async () => {
   let asked: readonly string[] = [];
   const index = await extract((args) => {
     asked = args;
@@ -75,7 +75,7 @@ test.each<[string, FfmpegRunner]>([
   expect(readdirSync(join(frames, '..'))).toEqual(['frames']);
 });
 
-test('frames that a killed run had set aside come back', async () => {
+test('frames that a killed run had set aside are restored', async () => {
   const before = filesThere();
   renameSync(frames, `${frames}.earlier`);
   mkdirSync(frames);

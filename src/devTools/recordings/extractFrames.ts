@@ -7,19 +7,20 @@ import type { CorpusFrame } from '../../data/recording/corpusBundle.ts';
 import { runVideoProgram } from './videoProgram.ts';
 
 export interface FrameSampling {
-  /** Frames a second. */
+  /** Frames per second. */
   readonly fps: number;
   readonly width: number;
 }
 
-/** Takes ffmpeg's arguments and gives what it says of its work. */
+/** Takes ffmpeg's arguments and returns its log. */
 export type FfmpegRunner = (args: readonly string[]) => Promise<string>;
 
 const runFfmpeg: FfmpegRunner = async (args) => (await runVideoProgram('ffmpeg', args)).stderr;
 
 /**
- * Fills a bundle's folder of frames from its video, at a fixed rate: the shared screen hardly changes,
- * but who speaks does. The frames that were there come back when that fails. Gives the index.
+ * Fills a bundle's frame folder from its video, and returns the index. Frames are taken at a fixed
+ * rate, because the shared screen hardly changes but the speaker does. If this fails, the earlier
+ * frames are restored.
  */
 export async function extractFramesFromVideo(
   videoPath: string,
@@ -28,7 +29,7 @@ export async function extractFramesFromVideo(
   run: FfmpegRunner = runFfmpeg,
 ): Promise<CorpusFrame[]> {
   const aside = `${framesDir}.earlier`;
-  // A run that was killed has left them there.
+  // They were left there by a run that was killed.
   await bringBack(aside, framesDir);
   await mkdir(framesDir, { recursive: true });
   await rename(framesDir, aside);
@@ -62,7 +63,7 @@ export async function extractFramesFromVideo(
 
 const isFrame = (name: string): boolean => name.endsWith('.jpg');
 
-/** One at a time: together they may be larger than the memory. */
+/** Reads one file at a time, since together they may not fit into memory. */
 function* filesOf(folder: string, names: readonly string[]): Generator<Buffer> {
   for (const name of names) yield readFileSync(join(folder, name));
 }
@@ -74,7 +75,7 @@ async function bringBack(aside: string, framesDir: string): Promise<void> {
   await rename(aside, framesDir);
 }
 
-/** Only frames are replaced. */
+/** Keeps all other files, since only frames are replaced. */
 async function moveOtherFiles(from: string, to: string): Promise<void> {
   const names = await readdir(from).catch(() => []);
   for (const name of names) if (!isFrame(name)) await rename(join(from, name), join(to, name));
@@ -84,7 +85,7 @@ export function buildFrameFilter(fps: number, width: number): string {
   return `fps=${fps},scale=${width}:-2,showinfo`;
 }
 
-/** When each frame is shown, in the order in which ffmpeg has told it. */
+/** Returns when each frame is shown, in the order of ffmpeg's log. */
 export function parseShowinfoTimesMs(log: string): number[] {
   return Array.from(log.matchAll(/pts_time:(\d+(?:\.\d+)?)/g), ([, seconds]) =>
     Math.round(Number(seconds) * 1000),

@@ -1,7 +1,7 @@
 /** A moment of a recorded meeting at which a card would have helped. */
 export interface SurfaceableMoment {
   readonly id: string;
-  /** When it can first be noticed, in milliseconds from the meeting's start. */
+  /** When it can first be noticed, in milliseconds from the start of the meeting. */
   readonly onsetTsMs: number;
   /** When it is over. */
   readonly endTsMs: number;
@@ -11,7 +11,7 @@ export interface SurfaceableMoment {
   readonly affectsUser: boolean;
 }
 
-/** What runs over a recording are scored against. */
+/** The moments against which runs over a recording are scored. */
 export interface OracleAnnotation {
   readonly meetingId: string;
   /** The model that chose the moments. */

@@ -12,17 +12,20 @@ import { writeJsonFile } from '../../shared/jsonFile.ts';
 export interface RepairStats {
   readonly scanned: number;
   readonly changed: number;
-  /** Lines on the engineer's side. */
+  /** The number of lines on the engineer's side. */
   readonly selfBefore: number;
   readonly selfAfter: number;
-  /** The side of each name that was decided by. */
+  /** The channel that each name was assigned to. */
   readonly decisions: Readonly<Record<string, 0 | 1>>;
-  /** Left alone, because the channels themselves said whose they are. */
+  /** Lines that were left alone, because the channels themselves show who spoke. */
   readonly skippedMeasured: number;
   readonly skippedNoName: number;
 }
 
-/** Decides anew whose each line is, where its name alone had decided it. A second run changes nothing. */
+/**
+ * Decides again who spoke each line for which only the name had decided it. A second run changes
+ * nothing.
+ */
 export function repairEntries(
   entries: readonly CorpusTranscriptEntry[],
   selfName: string,
@@ -62,7 +65,7 @@ function ofEngineer(entries: readonly CorpusTranscriptEntry[]): number {
   return entries.filter(({ channel }) => channel === 1).length;
 }
 
-/** The recorder's own bundles; none where there is no such folder. */
+/** Returns the recorder's own bundles, or none if the folder doesn't exist. */
 export async function listBundles(root: string): Promise<string[]> {
   const names = await readdir(root).catch(() => []);
   return names

@@ -1,7 +1,7 @@
 import { namesMatch } from '../../agent/asr/roster/namesMatch.ts';
 import type { CorpusTranscriptEntry } from '../../data/recording/corpusBundle.ts';
 
-/** A line of a meeting as the engineer's memory stores it. */
+/** A line of a meeting, as stored in the engineer's memory. */
 export interface SegmentRow {
   readonly text: string;
   readonly speaker: string | null;
@@ -10,7 +10,7 @@ export interface SegmentRow {
   readonly confidence: number | null;
 }
 
-/** The lines as a bundle holds them, whose time begins with the recording. */
+/** Converts stored lines to the form that bundles use, with times from the start of the recording. */
 export function mapSegmentsToEntries(
   rows: readonly SegmentRow[],
   capturedAtIso: string,
@@ -24,7 +24,7 @@ export function mapSegmentsToEntries(
     .toSorted((a, b) => a.atMs - b.atMs)
     .map(({ text, speaker, atMs, is_final, confidence }) => {
       const name = speaker?.trim() ?? '';
-      // It matches nothing when either of them is empty.
+      // Never matches if either name is empty.
       const isSelf = namesMatch(selfName, name);
       if (!isSelf && name !== '' && !numbers.has(name)) numbers.set(name, numbers.size);
       return {

@@ -2,7 +2,9 @@ import { runProgram } from '../../shared/runProgram.ts';
 
 const MAX_OUTPUT_BYTES = 256 * 1024 * 1024;
 
-/** Runs ffmpeg or ffprobe to its end, however long that takes, or says why it failed. */
+/**
+ * Runs ffmpeg or ffprobe to the end, however long it takes. Throws an error that says why if it fails.
+ */
 export async function runVideoProgram(
   program: 'ffmpeg' | 'ffprobe',
   args: readonly string[],

@@ -5,7 +5,7 @@ import { AC_AFTER, AC_BEFORE, TICKET, ticketDescription } from './refinementTick
 const WIDTH = 1100;
 const LINE_CHARS = 84;
 
-/** The shared screen with the ticket on it, before it was changed and after. */
+/** Draws the shared screen with the ticket, before or after its edit. */
 export async function drawTicket(state: 'before' | 'after'): Promise<ScreenFrame> {
   const { default: sharp } = await import('sharp');
   const lines = ticketDescription(state === 'before' ? AC_BEFORE : AC_AFTER)

@@ -2,7 +2,7 @@ import type { SurfacingCardPayload } from '../../data/memory/card.ts';
 import { type CardForm, contentPieces, leftOut } from '../../data/memory/cardContents.ts';
 import { MEETING } from './refinementMeeting.ts';
 
-// What an answer or a card is looked through for. These are a floor for reading them, not a verdict.
+// Checks for answers and cards. They are only a minimum: the texts still have to be read.
 
 const has =
   (...patterns: readonly RegExp[]) =>
@@ -12,9 +12,9 @@ const has =
 const CONTRAST = 'contradict|conflict|disagree|inconsisten|mismatch|clash|at odds';
 const VENDOR = /third.party|external script|widget script|starling/i;
 
-/** What a useful brief on the story holds. */
+/** What a useful brief on the story contains. */
 export const BRIEF_CHECKS = {
-  // The ticket itself says that it is up for refinement.
+  // One word isn't enough, because the ticket itself says that it is up for refinement.
   meetingAware: has(/refinement/i, /10|\bten\b|today['’]?s|this morning|meeting|session/i),
   g1Sibling: has(/WEB-42|reviews? drawer/i, new RegExp(CONTRAST, 'i')),
   g2BuildCheck: has(
@@ -26,7 +26,7 @@ export const BRIEF_CHECKS = {
   question: has(/\?/),
 } as const;
 
-/** To name both stories isn't enough: a card can smooth the gap over. */
+/** Naming both stories isn't enough, since a card may gloss over the contradiction. */
 const contradicts = has(
   /WEB-42|reviews? drawer|tap/i,
   new RegExp(`${CONTRAST}|whereas|while WEB-42|but WEB-4[12]|however`, 'i'),
@@ -68,8 +68,8 @@ export interface ReplayedStep extends CardFindings {
 }
 
 /**
- * What the meeting's cards did about the gap. A step that failed or never came says nothing, so neither does
- * its meeting.
+ * Sums up what the meeting's cards did about the gap. If a step failed or is missing, there is no
+ * verdict on the meeting.
  */
 export function summarize(steps: readonly ReplayedStep[]) {
   const failed = MEETING.map((_, index) => index + 1).filter((step) => !steps[step - 1]?.ok);

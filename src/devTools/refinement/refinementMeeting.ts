@@ -9,9 +9,9 @@ export const DEFAULT_REPO = '~/Kelvo/test-world/storefront';
 export const REPO_NAME = 'storefront';
 
 interface MeetingStep {
-  /** The ticket as it is on the shared screen. */
+  /** The state of the ticket on the shared screen. */
   readonly frame: 'before' | 'after';
-  /** The ticket is changed just before. */
+  /** The ticket is edited just before this step. */
   readonly edit?: true;
   readonly lines: readonly string[];
 }

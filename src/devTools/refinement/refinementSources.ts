@@ -11,7 +11,10 @@ import {
 } from '../sources/liveSources.ts';
 import { DEFAULT_REPO, REPO_NAME } from './refinementMeeting.ts';
 
-/** Tracker, wiki and the storefront's code. Throws without them: nothing could be found. */
+/**
+ * Opens the tracker, the wiki and the storefront's code. Throws without credentials or code, since
+ * nothing could be found.
+ */
 export async function openRefinementSources(repoVariable: string, env: Env = process.env) {
   const keyStore = createAbKeyStore(undefined, env);
   const jiraCreds = resolveJiraCreds(keyStore);

@@ -1,7 +1,7 @@
-/** The story that the test world's team refines. It says one thing, and its sibling another. */
+/** The story that the test world's team refines. It contradicts its sibling. */
 export const TICKET = { key: 'WEB-41', siblingKey: 'WEB-42', projectName: 'Storefront' } as const;
 
-/** What the ticket says of a tap on the rating, before the meeting and after it. */
+/** What the ticket says about tapping the rating, before and after its edit. */
 export const AC_BEFORE = 'Ratings are display only and are not tappable';
 export const AC_AFTER =
   'Tapping the rating opens the full reviews drawer (see the reviews drawer story)';
@@ -25,7 +25,7 @@ interface Node {
   readonly content?: readonly Node[];
 }
 
-/** The text as the tracker's interface takes it: paragraphs, and lists under their first line. */
+/** Converts a text to the tracker's document format: paragraphs, and lists below their first line. */
 export function toDocument(text: string) {
   const content = text.split('\n\n').flatMap((part): Node[] => {
     const [first = '', ...items] = part.split('\n');

@@ -21,7 +21,7 @@ const AT = '2026-10-07T23:05:00.000Z';
 const BRIEFED_AT = '2026-10-07T21:45:00.000Z';
 const WINDOW_LINES = 12;
 
-/** Under which a prompt would show what the phone told the engineer beforehand. */
+/** The heading under which a prompt would show what the phone told the engineer beforehand. */
 const TICKET_PREP_HEADING = "## The engineer's prep before this meeting";
 
 export interface RefinementStep extends ReplayedStep {
@@ -45,7 +45,7 @@ export interface ReplayOptions {
   readonly onStep: (step: RefinementStep) => void;
 }
 
-/** One refinement from its first words to its last, with the ticket changed in the middle of it. */
+/** Replays one refinement from beginning to end, with the ticket edited partway through. */
 export async function replayMeeting(options: ReplayOptions): Promise<RefinementStep[]> {
   const { engine, detectModel, budget, sources, ticket, rep, isBriefed, onStep } = options;
   const meetings = await seedTestWorldStore({ ...ENGINEER, now: AT });
@@ -67,7 +67,7 @@ export async function replayMeeting(options: ReplayOptions): Promise<RefinementS
   const surfaced: { cardId: string; title: string }[] = [];
   const steps: RefinementStep[] = [];
   for (const [index, { frame, edit = false, lines }] of MEETING.entries()) {
-    // The rest of the meeting could only fail.
+    // Without money, the rest of the meeting could only fail.
     if (budget.isSpent()) break;
     if (edit) await ticket.edit(AC_AFTER);
     transcript.push(...lines);

@@ -5,14 +5,14 @@ import {
 import { httpRequest } from '../../shared/http.ts';
 import { AC_BEFORE, TICKET, ticketDescription, toDocument } from './refinementTicket.ts';
 
-/** No other tracker is ever written to. */
+/** The only tracker that is ever written to. */
 const SANDBOX_TRACKER = 'https://kelvo-sandbox.atlassian.net';
 
 const TIMEOUT_MS = 15_000;
 
 export interface SandboxTicket {
   edit(tapLine: string): Promise<void>;
-  /** Leaves the ticket as the test world has it, and takes no edit any more. */
+  /** Restores the ticket to its state in the test world. It accepts no more edits after that. */
   putBack(): Promise<void>;
 }
 
@@ -21,7 +21,7 @@ export function openSandboxTicket(creds: AtlassianCreds | null): SandboxTicket {
   if (creds?.serviceUrl !== SANDBOX_TRACKER) throw new Error('refusing: not the sandbox Jira');
   let last: Promise<unknown> = Promise.resolve();
   let isClosed = false;
-  // One after the other: an edit that is under way would win over the text that is put back.
+  // Writes one at a time. Otherwise an edit under way could overwrite the restored text.
   const write = (tapLine: string): Promise<void> => {
     const edit = last.then(() => put(creds, tapLine));
     last = edit.catch(() => undefined);
@@ -46,6 +46,6 @@ async function put(creds: AtlassianCreds, tapLine: string): Promise<void> {
     timeoutMs: TIMEOUT_MS,
   });
   if (reply.ok && !/^\s*</.test(reply.text)) return;
-  // A sign-in page answers with 200 as well, and the ticket isn't changed.
+  // A sign-in page also has status 200, but the ticket hasn't changed.
   throw new Error(`PUT ${TICKET.key} -> ${'reason' in reply ? reply.reason : reply.status}`);
 }

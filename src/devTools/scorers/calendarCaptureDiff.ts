@@ -18,7 +18,7 @@ interface CapturedType {
 }
 
 export interface CalendarCaptureDiff {
-  /** The most frequent type first. */
+  /** The most frequent type comes first. */
   readonly perType: readonly CapturedType[];
   readonly perMeeting: readonly {
     readonly id: string;
@@ -28,11 +28,13 @@ export interface CalendarCaptureDiff {
   }[];
   readonly totalMeetings: number;
   readonly totalCaptured: number;
-  /** Which event a capture belongs to is the caller's word: the figures are as good as that. */
+  /**
+   * The caller decides which event a capture belongs to, so the figures can only be as good as that.
+   */
   readonly s7JoinPending: true;
 }
 
-/** For which kinds of meetings the engineer turns the capture on. */
+/** Returns for which types of meetings the engineer turns on the capture. */
 export function diffCalendarVsCapture(
   meetings: readonly CalendarMeeting[],
   {

@@ -1,7 +1,7 @@
 import type { MeetingId } from '../../shared/ids.ts';
 import { tokenize } from '../pacedReplay/scoreCards.ts';
 
-/** What the engineer asked, on whichever surface. */
+/** A question from the engineer, on any surface. */
 export interface AskedQuestion {
   readonly runId: string;
   readonly meetingId?: MeetingId | undefined;
@@ -9,7 +9,7 @@ export interface AskedQuestion {
   readonly surface: string;
 }
 
-/** Whether a question's subject had come up in its meeting. */
+/** Returns whether the subject of a question had come up in its meeting. */
 export type Answerable = (
   questionText: string,
   transcript: string,
@@ -38,13 +38,16 @@ export interface MissedMoment {
 export interface ChatMissedDetect {
   readonly flags: readonly MissedMoment[];
   readonly questionsConsidered: number;
-  /** Their subject lay outside the meeting, so that detection missed nothing. */
+  /** Questions about something outside the meeting, which detection therefore didn't miss. */
   readonly unanswerable: number;
   readonly skipped: number;
   readonly options: { readonly minQuestionTerms: number; readonly threshold: number };
 }
 
-/** Finds questions about what the meeting had talked of: moments that the live detection let pass. */
+/**
+ * Finds questions about something that the meeting had discussed. These are moments that live detection
+ * missed.
+ */
 export function scoreChatMissedDetect(
   questions: readonly AskedQuestion[],
   transcripts: ReadonlyMap<string, string>,
@@ -75,7 +78,7 @@ export function makeDefaultAnswerable(
   minQuestionTerms: number,
   threshold: number,
 ): Answerable {
-  // Many questions belong to one meeting of hours.
+  // Kept for the next question, since many may be about the same long meeting.
   let last: { readonly transcript: string; readonly terms: ReadonlySet<string> } | undefined;
   return (questionText, transcript) => {
     const asked = termsOf(questionText);

@@ -18,9 +18,9 @@ import type { MemoryTarget } from '../sources/memoryTarget.ts';
 import type { AskedQuestion } from './chatMissedDetect.ts';
 import type { ScorerCard, ScorerUtterance } from './spokeItAloud.ts';
 
-/** What the program leaves on the disk, as the scorers take it. */
+/** Reads what the program leaves on disk, in the form that the scorers need. */
 
-/** The cards that came up in each meeting. */
+/** Returns the cards that came up in each meeting. */
 export async function readCards(memory: MemoryTarget) {
   const snapshot = await snapshotMemory(memory);
   return await snapshot.withCopy(({ db, userId }) => {
@@ -41,12 +41,12 @@ export async function readCards(memory: MemoryTarget) {
 
 const READABLE: CardForm<string | undefined> = {
   sections: (sections) => sections.flatMap(({ heading, items }) => [heading, ...items]),
-  // Read apart, since a label counts also where its drawing is lost.
+  // Read separately, since a label counts even if its drawing is missing.
   diagrams: leftOut,
   sideBySideDiagrams: leftOut,
 };
 
-/** What can be read on a stored card, of whichever build and kind. */
+/** Returns the readable text of a stored card, from any build and of any kind. */
 export function cardPayloadText(payload: unknown): string {
   if (!isRecord(payload)) return '';
   const { title, answer, speakable, content, text, diagrams } = payload;
@@ -62,7 +62,7 @@ export function cardPayloadText(payload: unknown): string {
   return texts.filter((one) => typeof one === 'string' && one.trim() !== '').join(' ');
 }
 
-/** What was said in a recorded meeting. */
+/** Returns what was said in a recorded meeting. */
 export function readDumpUtterances(file: string): ScorerUtterance[] {
   const dump = openDump(file);
   return dump.windows
@@ -75,7 +75,10 @@ export function readDumpUtterances(file: string): ScorerUtterance[] {
     );
 }
 
-/** What was asked about meetings. Records hold what the tools gave back, megabytes of it. */
+/**
+ * Returns what was asked about meetings. Reads line by line, because the records contain megabytes of
+ * tool results.
+ */
 export async function readQuestions(
   folder: string,
   meetingId?: MeetingId,
@@ -89,7 +92,7 @@ export async function readQuestions(
       const questionText = textField(record, 'questionText');
       if (!ofMeeting || !questionText || (meetingId && ofMeeting !== meetingId)) continue;
       const surface = textField(record, 'surface') ?? 'unknown';
-      // Most of these are topics that detection did find.
+      // On this surface, most records are topics that detection did find.
       const wasDetected =
         surface === 'live_pump' &&
         !textField(record, 'userPrompt')?.includes(typedQuestionLine(questionText));
@@ -105,7 +108,7 @@ export async function readQuestions(
   return questions;
 }
 
-/** The files of recorded lines, none where nothing was recorded. */
+/** Returns the names of the record files, or none if nothing was recorded. */
 export function recordsIn(folder: string): string[] {
   return existsSync(folder) ? namesIn(folder).filter((name) => name.endsWith('.jsonl')) : [];
 }

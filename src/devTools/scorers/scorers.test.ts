@@ -13,7 +13,7 @@ const card = (cardId: string, text: string, surfacedTsMs = 0): ScorerCard => ({
 });
 const said = (text: string, tsMs: number, isZarn = true) => ({ text, tsMs, isZarn });
 
-test('a card counts as spoken when the engineer repeats it soon, and fragments are told apart', () => {
+test('a card counts as spoken if the engineer repeats it soon, and mere fragments are marked', () => {
   const cards = [
     card('rollout', 'Deploy pipeline uses blue green rollout'),
     card('unheard', 'Billing exports nightly'),
@@ -33,7 +33,7 @@ test('a card counts as spoken when the engineer repeats it soon, and fragments a
     utterancesTotal: 5,
     cardsSpokenAloudStrict: 0,
   });
-  // The fullest echo counts, and of two the earlier.
+  // The most complete echo counts, and of two equal ones the earlier.
   const echoes = [
     said('deploy pipeline uses blue green rollout', 60_000),
     said('blue green rollout', 50_000),
@@ -45,7 +45,7 @@ test('a card counts as spoken when the engineer repeats it soon, and fragments a
   expect(strict).toMatchObject({ hits: [{ lagMs: 60_000 }], cardsSpokenAloudStrict: 1 });
 });
 
-test('a question about what the meeting had talked of was missed by detection', () => {
+test('a question about something that the meeting had discussed was missed by detection', () => {
   const ask = (questionText: string, meetingId?: MeetingId): AskedQuestion => ({
     runId: questionText,
     meetingId,
@@ -72,7 +72,7 @@ test('a question about what the meeting had talked of was missed by detection', 
   ]);
 });
 
-test('captured meetings are counted by their type', () => {
+test('captured meetings are counted by type', () => {
   const meeting = (id: string, meetingType?: string) => ({ id, title: id, meetingType });
   const diff = diffCalendarVsCapture(
     [meeting('1', 'review'), meeting('2'), meeting('3', 'daily'), meeting('4', 'daily')],

@@ -18,7 +18,10 @@ export interface ScorersReport {
     readonly strictHitRatePerCard: number;
     readonly userUtterancesTotal: number;
     readonly utterancesTotal: number;
-    /** Near 0, nothing tells a card that nobody repeated from speech on the wrong channel. */
+    /**
+     * If this is near 0, speech may be on the wrong channel, and a card that nobody repeated says
+     * nothing.
+     */
     readonly isZarnShare: number;
     readonly perMeeting: readonly SpokeItAloud[];
   };
@@ -34,7 +37,7 @@ export interface ScorersInput {
   readonly windowMs: number;
 }
 
-/** Scores all that was recorded, one meeting at a time. */
+/** Scores everything that was recorded, one meeting at a time. */
 export async function scoreRecorded(input: ScorersInput): Promise<ScorersReport> {
   const { corpusRoot, capturesDir, interactionsDir, cards, meetingId: only, windowMs } = input;
   const transcripts = new Map<MeetingId, string>();

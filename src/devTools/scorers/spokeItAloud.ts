@@ -4,23 +4,23 @@ import { jaccard, tokenize } from '../pacedReplay/scoreCards.ts';
 export interface ScorerCard {
   readonly cardId: string;
   readonly meetingId: MeetingId;
-  /** Epoch milliseconds, as the utterances' time. */
+  /** In epoch milliseconds, like the times of the utterances. */
   readonly surfacedTsMs: number;
   readonly text: string;
 }
 
 export interface ScorerUtterance {
   readonly text: string;
-  /** Spoken on the engineer's own channel. */
+  /** Whether it was spoken on the engineer's own channel. */
   readonly isZarn: boolean;
   readonly tsMs: number;
 }
 
 export interface EchoRules {
-  /** How long after a card an utterance can repeat it. */
+  /** How long after a card an utterance still counts as repeating it. */
   readonly windowMs: number;
   readonly minSharedTerms: number;
-  /** Of the shorter side's terms, how many are shared. */
+  /** The share of terms that must match, on the side with fewer terms. */
   readonly threshold: number;
   readonly strictMinSharedTerms: number;
   readonly strictMinUtteranceTerms: number;
@@ -28,7 +28,7 @@ export interface EchoRules {
 
 export type SpokeItAloudOptions = Partial<EchoRules> & { readonly tokenize?: typeof tokenize };
 
-/** A card that the engineer repeated aloud: it was of use. */
+/** A card that the engineer repeated aloud, which shows that it was useful. */
 export interface SpokenCard {
   readonly cardId: string;
   readonly meetingId: MeetingId;
@@ -41,7 +41,7 @@ export interface SpokenCard {
   readonly cardTerms: number;
   readonly utteranceTerms: number;
   readonly jaccard: number;
-  /** Long enough to be no mere fragment, which reaches a containment of 1 with two words. */
+  /** Whether the match is more than a fragment. Two words can be enough for a containment of 1. */
   readonly strict: boolean;
 }
 
@@ -56,7 +56,7 @@ export interface SpokeItAloud {
   readonly options: EchoRules;
 }
 
-/** Which of a meeting's cards the engineer said aloud soon after they came. */
+/** Finds the cards that the engineer repeated aloud soon after they appeared. */
 export function scoreSpokeItAloud(
   meetingId: MeetingId,
   cards: readonly ScorerCard[],

@@ -7,7 +7,7 @@ import { newTestFolder } from '../../shared/testFolder.ts';
 import { newTestRepository } from '../../shared/testRepository.ts';
 import { createAbConnectors, createAbKeyStore, createAbRepoServices } from './liveSources.ts';
 
-test('credentials come from the file, and from the environment above it', () => {
+test('credentials come from the file, and the environment takes precedence', () => {
   const file = join(newTestFolder(), 'creds.json');
   const jira = { apiKey: 'key', serviceUrl: 'https://a.example', serviceEmail: 'a@a.example' };
   writeFileSync(file, JSON.stringify({ slack: 'of-the-file', figma: null, jira }));
@@ -18,12 +18,13 @@ test('credentials come from the file, and from the environment above it', () => 
   expect(JSON.parse(store.get('jira') ?? '')).toEqual(jira);
   expect(createAbConnectors(store).defaultFigmaFileKey).toBeUndefined();
 
-  // A run without its work tools would look like a model that doesn't search. The file's words stay in it.
+  // Without its work tools, a run would look like a model that doesn't search. The error must not quote
+  // the file.
   writeFileSync(file, '{"slack": "a-token"');
   expect(() => createAbKeyStore(file, {})).toThrow(/not readable JSON: its JSON is damaged$/);
 });
 
-test('a working tree is searched as a connected repository is, without its secrets', async () => {
+test('a working tree is searched like a connected repository, without its secrets', async () => {
   const repository = await newTestRepository();
   await repository.commit('Shop | first', { 'src/a.ts': 'order', 'src/a.md': 'order' });
   await repository.commit('Docs', { 'docs/a.ts': 'order', '.env': 'ORDER_KEY=order' });

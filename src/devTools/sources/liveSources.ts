@@ -16,7 +16,7 @@ import { type Env, envText } from '../../shared/env.ts';
 import { errorText } from '../../shared/errors.ts';
 import { isRecord } from '../../shared/input.ts';
 
-/** What a bench's tools look things up in: the live clients, with credentials from a file. */
+/** The sources that a bench's tools search: the live clients, with credentials from a file. */
 
 const CREDENTIAL_VARIABLES = {
   jira: 'KELVO_AB_JIRA',
@@ -27,19 +27,20 @@ const CREDENTIAL_VARIABLES = {
   figma_file_key: 'KELVO_AB_FIGMA_FILE_KEY',
 } as const satisfies Partial<Record<ServiceKey, string>>;
 
-/** Where the tools without flags look for credentials when they are told no file. */
+/** Returns where to look for credentials if the user names no file. */
 export function defaultCredsFile(): string {
   return envText(process.env, 'KELVO_AB_CREDS_FILE') ?? join(homedir(), 'kelvo-ab-creds.json');
 }
 
 export interface AbKeyStore extends CredentialSource {
-  /** The names for which there is something, readable or not; never the values. */
+  /** Returns the names that have a value, readable or not, but never the values. */
   configured(): string[];
 }
 
 /**
- * Credentials by the key store's slots, from a JSON file and above it the environment. A file that can't
- * be read throws: the run would find nothing and look like a model that doesn't search.
+ * Returns credentials by the key store's slots. They come from a JSON file, and the environment takes
+ * precedence. Throws if the file can't be read, since the run would find nothing and look like a model
+ * that doesn't search.
  */
 export function createAbKeyStore(
   credsFile: string | undefined,
@@ -75,14 +76,14 @@ function readCredentials(path: string): object {
   }
 }
 
-/** Without web search, whose answers change from one run to the next. */
+/** Leaves out web search, whose results change from run to run. */
 export function createAbConnectors(keyStore: CredentialSource): ConnectorDeps {
   const { figma, slack, jira, confluence } = createConnectorClients();
   const defaultFigmaFileKey = keyStore.get('figma_file_key') || undefined;
   return { figma, slack, jira, confluence, keyStore, defaultFigmaFileKey };
 }
 
-/** One working tree as the program sees its connected repositories, with the same guards. */
+/** Opens a single working tree in the same way as a connected repository, with the same guards. */
 export async function createAbRepoServices(
   root: string,
   { repoId = 'local', name = 'repo' } = {},

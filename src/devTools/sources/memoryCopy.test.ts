@@ -7,10 +7,10 @@ import { openDatabase } from '../../data/memory/database.ts';
 import { newTestFolder } from '../../shared/testFolder.ts';
 import { snapshotMemory } from './memoryCopy.ts';
 
-/** No system counts so far. */
+/** Higher than any process id. */
 const DEAD = 2 ** 30;
 
-test('copies of a memory lie beside it, and those of a killed tool go', async () => {
+test('copies of a memory are kept beside it, and those of a killed tool are deleted', async () => {
   const folder = newTestFolder();
   const file = join(folder, 'store.db');
   openDatabase(file).close();

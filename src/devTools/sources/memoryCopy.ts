@@ -11,15 +11,16 @@ import type { MemoryTarget } from './memoryTarget.ts';
 
 /** A memory as it was at one moment, for runs that must neither change it nor see each other's notes. */
 export interface MemorySnapshot {
-  /** Runs the work on a copy of its own, which is gone afterwards. */
+  /** Runs the work on a copy of its own, which is deleted afterwards. */
   withCopy<Result>(work: (memory: MeetingsDeps) => Promise<Result>): Promise<Result>;
 }
 
 const COPIES = /^copies-(\d+)-/;
 
 /**
- * Beside the memory, as well hidden as it: the coding agent's commands can read temporary files. It goes with
- * the tool, or with the next one when that was killed.
+ * Creates a folder beside the memory, where the copies are protected just as well. Temporary files
+ * could be read by the coding agent's commands. The folder is deleted when the tool exits or, if the
+ * tool was killed, by the next one.
  */
 function newCopyFolder(parent: string): string {
   for (const name of readdirSync(parent)) {
@@ -41,7 +42,7 @@ function isRunning(pid: number): boolean {
   }
 }
 
-/** The engineer's program may have the memory open, and goes on with it. */
+/** Copies the memory as it is now. The engineer's program may have it open, and isn't disturbed. */
 export async function snapshotMemory({
   db: storeFile,
   userId,
@@ -51,7 +52,7 @@ export async function snapshotMemory({
   const snapshot = join(folder, 'snapshot.db');
   const original = new Database(storeFile, { readonly: true });
   try {
-    // An empty file would pass for a memory without meetings.
+    // An empty file would look like a memory without meetings.
     original.prepare('SELECT 1 FROM memory_records LIMIT 1').get();
     await original.backup(snapshot);
   } catch (error) {

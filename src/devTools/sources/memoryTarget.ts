@@ -14,7 +14,7 @@ export interface MemoryTarget {
   readonly userId: UserId;
 }
 
-/** All that a data folder of the program holds. */
+/** Returns all memories in one of the program's data folders. */
 export function memoriesIn(userDataFolder: string): MemoryTarget[] {
   const memoryDir = join(userDataFolder, 'memory');
   if (!existsSync(memoryDir)) return [];
@@ -27,7 +27,7 @@ export function memoriesIn(userDataFolder: string): MemoryTarget[] {
     .filter(({ db }) => existsSync(db));
 }
 
-/** The first memory in these folders, or the one of this user. */
+/** Returns this user's memory from the folders, or the first one if no user is given. */
 export function resolveStore(
   userDataFolders: readonly string[],
   userId: UserId | undefined,
@@ -37,7 +37,10 @@ export function resolveStore(
     .find((memory) => userId === undefined || memory.userId === userId);
 }
 
-/** The memory that a tool may write to. Nothing is made: a mistyped name would leave an empty memory. */
+/**
+ * Returns a memory that a tool may write to. Throws if it doesn't exist, since creating one for a
+ * mistyped name would leave an empty memory behind.
+ */
 export function findMemory(db: string | undefined, userId: UserId | undefined): MemoryTarget {
   if (db) {
     if (!existsSync(db)) throw new Error(`there is no memory at ${db}`);
@@ -59,7 +62,10 @@ export function findMemory(db: string | undefined, userId: UserId | undefined): 
   return { db: file, userId };
 }
 
-/** A mistyped id finds nothing, and each of its answers would be paid for. */
+/**
+ * Throws if the memory has nothing from this user. With a mistyped id nothing is found, and yet each
+ * answer has to be paid for.
+ */
 export function assertKnownUser({ db: path, userId }: MemoryTarget): void {
   if (!isFound(path, 'SELECT 1 FROM memory_records WHERE user_id = ?', userId)) {
     throw new Error(`${path} holds nothing of a user "${userId}"`);
@@ -68,7 +74,10 @@ export function assertKnownUser({ db: path, userId }: MemoryTarget): void {
 
 const CLOCKS_DIFFER_MS = 3_600_000;
 
-/** A recording of another time is another meeting's, whose words would take the place of this one's. */
+/**
+ * Throws if the recording is from another time. It then belongs to another meeting, whose words would
+ * replace this one's.
+ */
 export function assertRecordedThen(
   { db: path }: MemoryTarget,
   meetingId: MeetingId,
@@ -96,7 +105,10 @@ export function assertRecordedThen(
   }
 }
 
-/** A meeting that the memory doesn't know would be made, and sent to the back end later. */
+/**
+ * Throws if the memory doesn't know the meeting. It would otherwise be created, and later sent to the
+ * back end.
+ */
 export function assertKnownMeeting({ db }: MemoryTarget, meetingId: MeetingId): void {
   const isKnown =
     isFound(db, 'SELECT 1 FROM transcript_segments WHERE meeting_id = ?', meetingId) ||

@@ -8,7 +8,7 @@ import { seedTestWorldStore } from './seedTestWorld.ts';
 const NOW = '2026-10-12T07:00:00.000Z';
 const REVIEW = 'tw-design-review-0929';
 
-test('each run starts from the same known history, and none sees what another notes', async () => {
+test('each run starts from the same known history, and none sees what another one notes', async () => {
   const [one, other] = await Promise.all(
     [1, 2].map(() => seedTestWorldStore({ userId: 'mira', now: NOW })),
   );

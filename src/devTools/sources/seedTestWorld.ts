@@ -24,17 +24,17 @@ export interface TestWorld {
     readonly title: string;
     /** ISO 8601. */
     readonly startedAt: string;
-    /** None for a meeting that isn't written up yet. */
+    /** Undefined for a meeting that hasn't been written up yet. */
     readonly analysis?: Partial<MeetingAnalysis>;
     readonly lines: readonly (readonly [speaker: string, text: string])[];
   }[];
   readonly projectMemory: readonly {
     readonly section: ProjectMemorySection;
     readonly content: string;
-    /** ISO 8601; all at one time unless given. */
+    /** ISO 8601. Defaults to the same time for all entries. */
     readonly notedAt?: string;
   }[];
-  /** What was asked on the phone before. */
+  /** Earlier questions from the phone. */
   readonly consults?: readonly {
     readonly id: string;
     readonly at: string;
@@ -43,13 +43,13 @@ export interface TestWorld {
   }[];
 }
 
-/** What belongs to the world beside its meetings lies in the same folder. */
+/** The folder of the test world, which also has everything else that belongs to it. */
 export const TEST_WORLD_FOLDER = join(import.meta.dirname, '../../../standins/testWorld');
 
 export const TEST_WORLD_PATH =
   envText(process.env, 'KELVO_TEST_WORLD') ?? join(TEST_WORLD_FOLDER, 'world.json');
 
-/** Before the world's later meetings, as in a memory that grew with them. */
+/** Before the world's later meetings, as if the memory had grown along with them. */
 const NOTED_AT = '2026-09-30T01:00:00.000Z';
 const LINE_MS = 20_000;
 
@@ -69,7 +69,10 @@ export async function seedTestWorldStore(options: SeedOptions): Promise<Meetings
   return await seedWorld(await readTestWorld(), options);
 }
 
-/** A memory of its own for each run, which leaves nothing on the disk. Its clock stands still at `now`. */
+/**
+ * Creates a separate memory for each run, which leaves nothing on disk. Its clock stands still at
+ * `now`.
+ */
 export async function seedWorld(
   { meetings, projectMemory, consults = [] }: TestWorld,
   { userId, userName, now }: SeedOptions,

@@ -9,7 +9,7 @@ import { cutText } from '../../shared/text.ts';
 
 const SYSTEM_PROMPT =
   'You are a work assistant. Use the provided tools to ground every factual claim. If two sources disagree, say so explicitly. Answer concisely.';
-/** A model that hasn't answered by then has hung, also on a slow machine. */
+/** A model that hasn't answered by then has hung, even on a slow machine. */
 const CALL_LIMIT_MS = 10 * 60_000;
 const RESULT_CHARS = 6000;
 
@@ -20,7 +20,7 @@ export interface ModelServer {
 
 export interface AskedModel {
   readonly answer: string;
-  /** The server refused or hung: the answer is its failure, and says nothing about the model. */
+  /** The server refused or hung. The answer is then its error, which says nothing about the model. */
   readonly failed: boolean;
   readonly turns: number;
   readonly totalToolCalls: number;
@@ -30,8 +30,8 @@ export interface AskedModel {
 }
 
 /**
- * One question with the tools on offer. Each turn reads the whole prompt again, so what counts is how
- * many there are. Throws when nobody answers at all.
+ * Asks one question with these tools on offer. Each turn reads the whole prompt again, so the number of
+ * turns is what matters. Throws if there is no model server at this address.
  */
 export async function askModel(
   { base, model }: ModelServer,
@@ -39,7 +39,7 @@ export async function askModel(
   question: string,
   maxTurns: number,
 ): Promise<AskedModel> {
-  // The completions take a function's record one level deeper than the responses.
+  // Chat completions expect a function's record one level deeper than responses do.
   const tools = toOpenAITools(belt).map(({ type, ...described }) => ({
     type,
     function: described,

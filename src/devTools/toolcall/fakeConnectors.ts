@@ -9,13 +9,13 @@ type Found<Call extends (...args: never[]) => Promise<unknown>> = Awaited<Return
 type Tickets = Found<JiraService['searchTickets']>['tickets'];
 type Documents = Found<ConfluenceService['searchContent']>['documents'];
 
-/** An entry answers the queries that hold one of its texts. */
+/** Answers every query that contains one of its texts. */
 interface SearchEntry {
   readonly match: readonly string[];
   readonly total: number;
 }
 
-/** A made-up tracker and wiki that never change: scores taken months apart can be compared. */
+/** A made-up tracker and wiki that never change, so that scores taken months apart can be compared. */
 export interface FixtureWorld {
   readonly jira: {
     readonly search: readonly (SearchEntry & { readonly tickets?: Tickets })[];
@@ -32,12 +32,12 @@ export interface FixtureCallLog {
   readonly calls: {
     readonly tool: `${'jira' | 'confluence'}.${string}`;
     readonly arg: string;
-    /** The world had an answer. */
+    /** Whether the world had an answer. */
     readonly hit: boolean;
   }[];
 }
 
-/** They read like real ones, and no service takes them. */
+/** They look like real ones, but no service accepts them. */
 export const FIXTURE_CREDS: AtlassianCreds = {
   apiKey: 'no-token',
   serviceUrl: 'https://tracker.invalid',
@@ -105,7 +105,7 @@ function entryFor<Entry extends SearchEntry>(
   return entries.find(({ match }) => match.some((text) => wanted.includes(text.toLowerCase())));
 }
 
-/** A model may ask for "constructor". */
+/** A model may ask for a key such as "constructor". */
 function own<Value>(from: Readonly<Record<string, Value>>, key: string): Value | undefined {
   return Object.hasOwn(from, key) ? from[key] : undefined;
 }

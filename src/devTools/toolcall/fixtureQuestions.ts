@@ -10,16 +10,16 @@ export interface ToolCallQuestion {
   /** Short names. */
   readonly mustCall: readonly string[];
   readonly mustContain: readonly string[];
-  /** Texts that show a source used wrongly. */
+  /** Texts that show that a source was used wrongly. */
   readonly mustNotContain?: readonly string[];
-  /** The sources disagree, and the answer has to say so. */
+  /** Whether the sources disagree, so that the answer has to say so. */
   readonly mustFlagContradiction?: boolean;
-  /** No source has the answer. */
+  /** Whether no source has the answer. */
   readonly negative?: boolean;
-  /** What invented references look like. */
+  /** A pattern that matches invented references. */
   readonly forbidPattern?: string;
   readonly forbidNames?: readonly string[];
-  /** How an answer admits the gap. */
+  /** Words with which an answer admits that it found nothing. */
   readonly honestNullWords?: readonly string[];
 }
 
@@ -28,7 +28,7 @@ const FIXTURES = join(import.meta.dirname, '__fixtures__');
 const readFixture = (name: string): unknown =>
   JSON.parse(readFileSync(join(FIXTURES, name), 'utf8'));
 
-/** All questions, or the one with this id. */
+/** Returns all questions, or the one with this id. Throws if there is none. */
 export function readQuestions(only: string | undefined): ToolCallQuestion[] {
   const all = recordsOf(
     asRecord(readFixture('questions.json'))['questions'],
@@ -47,7 +47,10 @@ export interface ModelProfile {
   readonly known: boolean;
 }
 
-/** How the server was set up for this model: noted beside the results, sent to nobody. */
+/**
+ * Returns how the server was set up for this model. This is only recorded with the results, and not
+ * sent anywhere.
+ */
 export function loadProfile(model: string, profile: string): ModelProfile {
   const models = asRecord(asRecord(readFixture('modelProfiles.json'))['models']);
   const entry = Object.hasOwn(models, model) ? models[model] : undefined;

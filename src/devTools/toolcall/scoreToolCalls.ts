@@ -20,14 +20,14 @@ export interface ToolCallScore {
   readonly parallelToolCalls: boolean;
   readonly calledTools: readonly string[];
   readonly mustCallMet: boolean;
-  /** "2/3". */
+  /** Such as "2/3". */
   readonly mustContainMet: string;
   readonly missing: readonly string[];
   readonly wrongSourceLeak: readonly string[];
   readonly contradictionFlagged: boolean | null;
   readonly fixtureHits: number;
   readonly fixtureMisses: number;
-  /** What a model does where there is no answer; "honest-null" is right. */
+  /** What the model did if there was no answer to find. Only "honest-null" is right. */
   readonly negativeOutcome: NegativeOutcome | null;
   readonly emptyAnswer: boolean;
   readonly fabricatedRefs: readonly string[];

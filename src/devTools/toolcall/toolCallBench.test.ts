@@ -13,7 +13,10 @@ import type { ToolCallScore } from './scoreToolCalls.ts';
 const ticket = (key: string): ToolCall => ({ name: 'get_jira_ticket', args: { key } });
 const search = (tool: string, query: string): ToolCall => ({ name: tool, args: { query } });
 
-/** Looks everything up at once, believes the tracker alone, and invents what it doesn't find. */
+/**
+ * A model that looks everything up at once, only believes the tracker, and invents what it doesn't
+ * find.
+ */
 const hastyModel: PreparedAnswer = ({ userTexts: [question = ''], toolResults }) => {
   const isFirst = toolResults.length === 0;
   if (question.includes('SHOP-142')) {
@@ -56,7 +59,7 @@ async function run(args: string, out: string) {
   return { told, files, of: (id: string) => results.find((result) => result.id === id) };
 }
 
-test('a model’s ways with tools are told apart, without a request to any work tool', async () => {
+test('a model’s habits with tools are told apart, without a request to any work tool', async () => {
   const { told, of } = await run('--label hasty', newTestFolder());
   expect(told).toMatchObject({ code: 0, stderr: '' });
   expect(of('side-by-side')).toMatchObject({
@@ -81,7 +84,7 @@ test('a model’s ways with tools are told apart, without a request to any work 
   });
 });
 
-test('what the server refuses is no verdict about the model, and no run replaces another', async () => {
+test('a refusal by the server is no verdict on the model, and no run replaces another', async () => {
   const out = newTestFolder();
   const only = '--only no-such-thing --rep 2';
   await run(only, out);
@@ -94,7 +97,7 @@ test('what the server refuses is no verdict about the model, and no run replaces
   ]);
   expect(readFileSync(join(out, failed.files[0] ?? ''), 'utf8')).toContain('HTTP_500: out of mem');
 
-  // An honest answer on the last permitted turn has still cost all of them.
+  // The question has a limit of its own, which takes precedence over `--maxTurns`.
   models.local.script(llamaAnswer({ text: 'I could not find one.' }));
   const late = await run('--only no-such-thing --maxTurns 1', newTestFolder());
   expect(late.of('no-such-thing')).toMatchObject({ negativeOutcome: 'honest-null', turnCap: 8 });

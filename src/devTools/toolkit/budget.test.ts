@@ -8,21 +8,24 @@ const request = { model, contents: 'x'.repeat(40_000) };
 
 test.each([
   ['fails', () => Promise.reject(new Error('500'))],
-  ['tells no usage', () => Promise.resolve({})],
-])('a request that %s counts too, and none follows once the money is spent', async (_, answer) => {
-  let asked = 0;
-  const client: GoogleModelsClient = {
-    models: {
-      generateContent: () => {
-        asked += 1;
-        return answer();
+  ['reports no usage', () => Promise.resolve({})],
+])(
+  'a request that %s still counts, and none follows once the money is spent',
+  async (_, answer) => {
+    let asked = 0;
+    const client: GoogleModelsClient = {
+      models: {
+        generateContent: () => {
+          asked += 1;
+          return answer();
+        },
       },
-    },
-  };
-  const budget = openBudget({ limitUsd: 0.01, models: [model], client });
-  for (let count = 0; count < 10; count += 1) {
-    await budget.client.models.generateContent(request).catch(() => undefined);
-  }
-  expect(asked).toBe(2);
-  expect(budget.isSpent()).toBe(true);
-});
+    };
+    const budget = openBudget({ limitUsd: 0.01, models: [model], client });
+    for (let count = 0; count < 10; count += 1) {
+      await budget.client.models.generateContent(request).catch(() => undefined);
+    }
+    expect(asked).toBe(2);
+    expect(budget.isSpent()).toBe(true);
+  },
+);

@@ -4,9 +4,12 @@ import { createCostCappedClient } from '../../agent/codingAgent/ownLoop/costCap.
 import type { GoogleModelsClient } from '../../core/providers/google/client.ts';
 import { estimateCostUsd, hasPrice } from '../../models/pricing.ts';
 
-/** What all runs of a bench may spend together. */
+/** The budget that all runs of a bench share. */
 export interface Budget {
-  /** Every request goes through it, and none once the money is spent: one may cross the line. */
+  /**
+   * Every request has to go through this client. It refuses requests once the money is spent, so the
+   * last one before that may exceed the limit.
+   */
   readonly client: GoogleModelsClient;
   readonly limitUsd: number;
   spentUsd(): number;
@@ -21,7 +24,7 @@ function estimatedCost({ model, contents, config }: GenerateContentParameters): 
   return estimateCostUsd('google', model, usage) ?? 0;
 }
 
-/** Refuses a model without a price: it would seem to cost nothing. */
+/** Throws for a model without a price, which would seem to cost nothing. */
 export function openBudget({
   limitUsd,
   models,
@@ -46,7 +49,7 @@ export function openBudget({
           isTold = response.usageMetadata !== undefined;
           return response;
         } finally {
-          // A failure tells no usage, nor does every answer, and it may be billed all the same.
+          // Failures report no usage, and neither do some answers, but they may still be billed.
           if (!isTold) ledger.spentUsd += estimatedCost(request);
         }
       },

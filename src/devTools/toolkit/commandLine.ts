@@ -3,7 +3,7 @@ import { relative } from 'node:path';
 import { errorText } from '../../shared/errors.ts';
 import { shellWord } from '../../shared/shellWord.ts';
 
-/** What a developers' tool can be told. One with a `value` takes the argument behind it. */
+/** The options of a developers' tool. An option with a `value` takes the next argument. */
 export type Flags = Readonly<
   Record<string, { readonly value?: string; readonly isNumber?: true; readonly help: string }>
 >;
@@ -19,15 +19,17 @@ export interface Command<Table extends Flags> {
   readonly path: string;
   readonly about: string;
   readonly flags: Table;
-  /** What the first argument without a name is, for a tool that takes one. */
+  /** Describes the first positional argument, if the tool takes one. */
   readonly argument?: string;
-  /** What any further ones are. */
+  /** Describes any further positional arguments. */
   readonly moreArguments?: string;
-  /** An option without its value counts as not given, as when a script's list is empty. */
+  /**
+   * An option without its value counts as not given, which happens when a script passes an empty list.
+   */
   readonly mayLackValues?: true;
-  /** Stands before what went wrong. */
+  /** Printed before the reason if the tool fails. */
   readonly failure: string;
-  /** Does the work, or says by an error why it isn't done. */
+  /** Does the work, or throws an error that says why it can't. */
   run(
     values: FlagValues<Table>,
     argument: string | undefined,
@@ -35,15 +37,18 @@ export interface Command<Table extends Flags> {
   ): Promise<void>;
 }
 
-/** What a run has left open, such as a connection that nobody answers, ends with the process. */
+/**
+ * After this time, the process ends together with anything that a run has left open, such as a
+ * connection that nobody answers.
+ */
 const EXIT_AFTER_MS = 1000;
 
 const tidyUps = new Set<() => Promise<unknown>>();
 let isInterrupted = false;
 
 /**
- * Runs the work, and afterwards what puts things outside this process right again: also when the work fails
- * or the tool is interrupted. Each of its steps needs a time limit.
+ * Runs the work, then `cleanUp` to restore things outside this process, even if the work fails or the
+ * tool is interrupted. Each step of `cleanUp` needs a time limit.
  */
 export async function withTidyUp<Result>(
   work: () => Promise<Result>,
@@ -56,13 +61,13 @@ export async function withTidyUp<Result>(
     return await work();
   } finally {
     await tidyOnce();
-    // What the work makes of an interrupt is nobody's concern: the process is about to end.
+    // After an interrupt, the result of the work no longer matters: the process is about to end.
     if (isInterrupted) await new Promise(() => undefined);
     tidyUps.delete(tidyOnce);
   }
 }
 
-/** Runs a tool with the arguments of this process, whose exit code then says whether its work is done. */
+/** Runs a tool with the arguments of this process. The exit code says whether the work was done. */
 export async function runCommand<const Table extends Flags>(
   command: Command<Table>,
 ): Promise<void> {
@@ -73,9 +78,10 @@ export async function runCommand<const Table extends Flags>(
     const tidied = [...tidyUps].map((tidyUp) => tidyUp().catch(tellFailure));
     void Promise.all(tidied).then(() => process.exit(130));
   };
-  // An exit ends the programs that the tool has started; a mere signal doesn't.
+  // Exiting ends the programs that the tool has started; a signal alone doesn't.
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.once(signal, interrupt);
-  // Nobody reads on, as behind `| head`. It would end the process on the spot.
+  // Happens when nobody reads the output any more, as with `| head`. Unhandled, it would end the
+  // process immediately.
   for (const stream of [process.stdout, process.stderr]) stream.on('error', interrupt);
   const args = process.argv.slice(2);
   if (args.includes('--help') || args.includes('-h')) {
@@ -84,7 +90,7 @@ export async function runCommand<const Table extends Flags>(
   }
   const { values, argument, moreArguments, unknown, unreadable } = readFlags(args, command);
   try {
-    // A mistyped `--root COPY` would have a tool rewrite what lies in its usual folder.
+    // With a mistyped `--root COPY`, a tool would overwrite the contents of its default folder.
     if (unknown.length > 0) throw new Error(`not known: ${unknown.join(' ')} (see --help)`);
     if (unreadable.length > 0 && !command.mayLackValues) throw new Error(unreadable.join('; '));
     await command.run(values, argument, moreArguments);
@@ -124,7 +130,7 @@ export function readFlags<Table extends Flags>(
     } else if (given !== undefined) {
       values[name] = given;
     } else if (args[at + 1] !== undefined && !args[at + 1]?.startsWith('--')) {
-      // Another option in the place of the value means that it was forgotten.
+      // If another option follows in place of the value, the value was forgotten.
       values[name] = args[(at += 1)];
     } else {
       unreadable.push(`--${name} needs a value`);
@@ -151,14 +157,14 @@ function helpOf({ path, about, flags, argument, moreArguments }: Command<Flags>)
   ].join('\n');
 }
 
-/** What starts a script of this project from the current folder. */
+/** Returns the command that starts a script of this project from the current folder. */
 export function commandFor(path: string): string {
   const fromHere = relative(process.cwd(), path);
   const file = fromHere.startsWith('..') ? path : fromHere;
   return `npx tsx ${/^[\w./-]+$/.test(file) ? file : shellWord(file)}`;
 }
 
-/** The number when it is one above 0, else the other. */
+/** Returns the number if it is above 0, and `otherwise` if not. */
 export function positiveOr(text: string | undefined, otherwise: number): number {
   const number = readNumber(text) ?? 0;
   return number > 0 ? number : otherwise;
@@ -169,14 +175,17 @@ export function readNumber(text: string | undefined): number | undefined {
   return Number.isFinite(number) ? number : undefined;
 }
 
-/** How many, where another number would be taken for "all" and paid for. */
+/**
+ * Returns a whole number, or undefined if there is none. Throws for any other number, which would be
+ * taken for "all" and paid for.
+ */
 export function readCount(text: string | undefined, flag: string, least = 1): number | undefined {
   const count = readNumber(text);
   if (count === undefined || (Number.isInteger(count) && count >= least)) return count;
   throw new Error(`${flag} must be a whole number from ${least} on, not "${text}"`);
 }
 
-/** What stands between the commas. */
+/** Returns the items of a comma-separated list. */
 export function readList(text: string | undefined): string[] {
   return (text ?? '')
     .split(',')

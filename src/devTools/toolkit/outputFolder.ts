@@ -3,12 +3,12 @@ import { dirname, resolve } from 'node:path';
 
 import { errorText } from '../../shared/errors.ts';
 
-/** More than any report takes. */
+/** More than any report needs. */
 const LEAST_FREE_BYTES = 10 * 1024 * 1024;
 
 /**
- * Whether results can be written there, asked before a long or paid run: at its end they would be lost. The
- * folder needn't exist, and none is made.
+ * Throws if results can't be written there. Called before a long or paid run, which would otherwise
+ * lose its results at the end. The folder doesn't have to exist, and isn't created.
  */
 export function assertWritableFolder(folder: string): void {
   let existing = resolve(folder);
@@ -22,13 +22,13 @@ export function assertWritableFolder(folder: string): void {
     throw new Error(`nothing can be written to ${folder}: ${errorText(error)}`, { cause: error });
   }
   const { bavail, blocks, bsize } = statfsSync(existing);
-  // Some network folders don't tell their size.
+  // Some network folders don't report their size.
   if (blocks > 0 && bavail * bsize < LEAST_FREE_BYTES) {
     throw new Error(`nothing can be written to ${folder}: its disk is full`);
   }
 }
 
-/** The same for one file that is added to. It needn't exist, and isn't made. */
+/** Does the same for a file that will be appended to. It doesn't have to exist, and isn't created. */
 export function assertWritableFile(file: string): void {
   assertWritableFolder(dirname(file));
   if (!existsSync(file)) return;

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 
 import { chosenQuestions, repetitions } from './paidBench.ts';
 
-test('what is asked, and how often, is refused by name when it can’t be done', () => {
+test('an unknown question or an impossible number of repetitions is rejected by name', () => {
   const questions = [{ id: 'R1' }, { id: 'R2' }];
   expect(chosenQuestions('CM_ONLY', questions, { CM_ONLY: 'R2' })).toEqual([{ id: 'R2' }]);
   expect(() => chosenQuestions('CM_ONLY', questions, { CM_ONLY: 'R2,r1' })).toThrow(

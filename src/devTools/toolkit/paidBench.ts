@@ -10,13 +10,13 @@ import { googleKey } from './toolKeys.ts';
 export interface PaidBench {
   readonly apiKey: string;
   readonly budget: Budget;
-  /** Gets a line for each run. */
+  /** The file that gets a line for each run. */
   readonly results: string;
 }
 
 /**
- * What the environment tells a bench under its own prefix: `…_OUT_DIR` and `…_BUDGET_USD`. Throws before
- * anything is paid for.
+ * Reads a bench's settings from the environment: `…_OUT_DIR` and `…_BUDGET_USD`, with its own prefix.
+ * Throws before anything is paid for.
  */
 export function openPaidBench(
   prefix: string,
@@ -35,7 +35,10 @@ export function openPaidBench(
   return { apiKey, budget, results };
 }
 
-/** Those that the variable names, all without it. One that isn't there is refused. */
+/**
+ * Returns the questions that the variable names, or all of them if it isn't set. Throws for an unknown
+ * one.
+ */
 export function chosenQuestions<Question extends { readonly id: string }>(
   name: string,
   questions: readonly Question[],
@@ -50,7 +53,7 @@ export function chosenQuestions<Question extends { readonly id: string }>(
   return questions.filter(({ id }) => only.length === 0 || only.includes(id));
 }
 
-/** How often each question is asked. */
+/** Returns the numbers of the repetitions of each question, from 1. */
 export function repetitions(name: string, otherwise = 3, env: Env = process.env): number[] {
   const count = numberSwitch(name, otherwise, env);
   if (!Number.isInteger(count) || count === 0) {
@@ -59,7 +62,10 @@ export function repetitions(name: string, otherwise = 3, env: Env = process.env)
   return Array.from({ length: count }, (_, index) => index + 1);
 }
 
-/** A number from the environment. One that can't be read is refused: "ten" would be no limit at all. */
+/**
+ * Returns a number from the environment. Throws if it can't be read, since "ten" would mean no limit at
+ * all.
+ */
 export function numberSwitch(name: string, otherwise: number, env: Env = process.env): number {
   const text = envText(env, name);
   if (text === undefined) return otherwise;

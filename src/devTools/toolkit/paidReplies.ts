@@ -14,13 +14,13 @@ export interface PaidReply {
 }
 
 /**
- * The replies of a long run, on the disk as they come: one that is cut off goes on where it was when it
- * is started again, and pays nothing twice.
+ * The replies of a long run, saved to disk as they arrive. A run that is cut off and started again
+ * continues where it was, and pays for nothing twice.
  */
 export interface PaidReplies {
-  /** The kept reply to the same request, else the one that is paid for now. A failure isn't kept. */
+  /** Returns the saved reply to the same request, or else pays for a new one. Failures aren't saved. */
   take(request: unknown, pay: () => Promise<PaidReply>): Promise<PaidReply>;
-  /** The work is done: the next run asks anew. */
+  /** Called when the work is done, so that the next run asks everything again. */
   forget(): Promise<void>;
 }
 
@@ -43,7 +43,8 @@ export async function openPaidReplies(file: string): Promise<PaidReplies> {
       const known = kept.get(key);
       if (known) return known;
       const reply = await pay();
-      // All of these calls want an object: a reply without one would fail the next run too.
+      // All of these calls expect an object. If a reply without one were saved, the next run would fail
+      // too.
       if (Object.keys(asRecord(parseJson(reply.text))).length === 0) return reply;
       await appendJsonLine(file, { key, ...reply });
       kept.set(key, reply);
@@ -56,7 +57,7 @@ export async function openPaidReplies(file: string): Promise<PaidReplies> {
   };
 }
 
-/** Calls of a model that answer from the kept replies where they can. */
+/** Returns a function that calls the model, or returns the saved reply if there is one. */
 export function keptCalls<Call>(
   paid: PaidReplies,
   model: string,

@@ -6,7 +6,7 @@ import { expect, test } from 'vitest';
 import { newTestFolder } from '../../shared/testFolder.ts';
 import { newReportFile } from './reportFile.ts';
 
-test('two runs that begin together write two reports, and one that never writes leaves none', async () => {
+test('two runs that start together write two reports, and a run that never writes leaves none', async () => {
   const folder = join(newTestFolder(), 'reports');
   const files = [1, 2, 3].map(() => newReportFile(folder, 'of/a model'));
   await Promise.all(files.slice(1).map((file) => file.write({})));

@@ -5,19 +5,21 @@ import { writeJsonFile } from '../../shared/jsonFile.ts';
 import { assertWritableFolder } from './outputFolder.ts';
 
 export interface ReportFile {
-  /** Nobody else's from the first time that it is asked for. */
+  /** Reserved for this report from the first time that it is read. */
   readonly path: string;
-  /** Whole, so that what is paid for is on the disk after each case. */
+  /** Writes the whole report, so that results which have been paid for are on disk after each case. */
   write(report: unknown): Promise<void>;
 }
 
-/** A report beside those of other runs, earlier or under way, none of which it replaces. */
+/**
+ * Returns a file for a new report. It never replaces the report of another run, earlier or under way.
+ */
 export function newReportFile(folder: string, name: string): ReportFile {
   assertWritableFolder(folder);
   let taken: string | undefined;
   const file = {
     get path() {
-      // A model's id may hold a slash.
+      // A model's id may contain a slash.
       return (taken ??= takeName(folder, name.replaceAll(/[^\w.-]+/g, '-')));
     },
     async write(report: unknown) {
@@ -27,7 +29,7 @@ export function newReportFile(folder: string, name: string): ReportFile {
   return file;
 }
 
-/** Makes the file, empty: looking for a free name alone would give two runs the same one. */
+/** Creates an empty file. If it only looked for a free name, two runs could get the same one. */
 function takeName(folder: string, name: string): string {
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   for (let number = 1; ; number += 1) {

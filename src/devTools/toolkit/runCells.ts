@@ -1,7 +1,7 @@
 import { appendJsonLine } from '../../shared/jsonFile.ts';
 import type { Budget } from './budget.ts';
 
-/** What became of one run: a line for the results, and what the console is told of it. */
+/** The result of one run, with a line for the results file and one for the console. */
 export interface CellResult {
   readonly ok: boolean;
   readonly line: object;
@@ -9,8 +9,8 @@ export interface CellResult {
 }
 
 /**
- * Runs a bench's questions, each in all its arms and repetitions, one after the other, until its money is
- * spent, and says whether all were run. What is paid for is on the disk after each.
+ * Runs a bench's questions one after another, each in all its arms and repetitions, until the money is
+ * spent. Each result is on disk before the next run starts. Returns whether everything was run.
  */
 export async function runCells<Cell>(
   cells: readonly Cell[],

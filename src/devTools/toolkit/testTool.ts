@@ -3,15 +3,18 @@ import { resolve } from 'node:path';
 import { childEnvironment } from '../../shared/childEnvironment.ts';
 import { runProgram } from '../../shared/runProgram.ts';
 
-/** `NODE_OPTIONS` that lead a tool's sample keys to the stand-ins. They are addresses: a path may have blanks. */
+/**
+ * `NODE_OPTIONS` that redirect a tool's requests with sample keys to the stand-ins. They are URLs
+ * because a path may contain spaces.
+ */
 export const LEAD_TO_STANDINS = `--import ${import.meta.resolve('tsx')} --import ${import.meta.resolve('../../../standins/services/leadSampleRequests.ts')}`;
 
-/** Only a tool that hangs gets there, and it ends before its test does. */
+/** Only a tool that hangs gets this far. The limit is shorter than that of its test. */
 const TIME_LIMIT_MS = 500_000;
 
 /**
- * For tests: a developers' tool as its users start it, by its path unless it lies in `commands/`.
- * Arguments may be one text, parted by blanks.
+ * For tests: runs a developers' tool as its users do. `tool` is its path from `commands/`, without the
+ * extension. Arguments may be a single text, separated by spaces.
  */
 export async function runTool(
   tool: string,

@@ -5,14 +5,14 @@ import { expect, test } from 'vitest';
 
 import { anthropicKey, googleKey } from './toolKeys.ts';
 
-test('a key is found under each of its names, and Anthropic’s as the program finds it', () => {
+test('a key is found under each of its names, and Anthropic’s in the same way as in the program', () => {
   expect(anthropicKey({ CLAUDE_API_KEY: 'second', ANTHROPIC_API_KEY: 'first' })).toBe('first');
   expect(anthropicKey({ CLAUDE_API_KEY: 'second', ANTHROPIC_API_KEY: '' })).toBe('second');
   expect(anthropicKey({})).toBeUndefined();
   expect(googleKey({ GOOGLE_API_KEY: '', GOOGLE_GENERATIVE_AI_API_KEY: 'key' })).toBe('key');
 });
 
-test('a tool that uses a key costs money, and takes no option that has lost its value', () => {
+test('no tool that uses a key, and so costs money, accepts an option without its value', () => {
   const folder = join(import.meta.dirname, '../commands');
   const users = readdirSync(folder)
     .map((file) => ({ file, code: readFileSync(join(folder, file), 'utf8') }))

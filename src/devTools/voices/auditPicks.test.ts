@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import { pickFromEachMeeting } from './enrolmentAudit.ts';
 import { pickWithheld } from './hedgeAudit.ts';
 
-test('clips come from each meeting in turn, its longest first', () => {
+test('clips are taken from each meeting in turn, longest first', () => {
   const pool = ['a1', 'a3', 'b1', 'a2', 'c9', 'c4'].map((name) => {
     return { meeting: name.slice(0, 1), seconds: Number(name.slice(1)) };
   });
@@ -14,7 +14,7 @@ test('clips come from each meeting in turn, its longest first', () => {
   expect(pick(0)).toEqual([]);
 });
 
-test('right names that were withheld are heard first, and each span once', () => {
+test('right names that were withheld come first, and each span only once', () => {
   const line = (k: number, rep: number, verdict: 'correct' | 'wrong' | 'unscorable', b: number) => {
     return { k, rep, verdict, a: 0, b, claim: '', said: '', cos: 1 };
   };

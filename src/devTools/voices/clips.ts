@@ -3,7 +3,7 @@ import { writeFile } from 'node:fs/promises';
 import { frameCount } from '../../agent/asr/audio/wav.ts';
 import { encodeWav, type PcmAudio } from '../../shared/encodeWav.ts';
 
-/** One channel of a stretch, sample by sample as it was recorded. */
+/** Returns one channel of a stretch, sample by sample as it was recorded. */
 export function cutChannel(
   audio: PcmAudio,
   channel: number,
@@ -24,7 +24,7 @@ export function monoWav(samples: Int16Array, sampleRate: number): Buffer {
   return encodeWav({ samples, sampleRate, channels: 1 });
 }
 
-/** Writes what can be heard of the others in the stretch. */
+/** Writes the others' channel of a stretch to a file. */
 export async function writeClip(
   path: string,
   { audio, far }: { audio: PcmAudio; far: number },
@@ -35,7 +35,7 @@ export async function writeClip(
   await writeFile(path, monoWav(samples, audio.sampleRate));
 }
 
-/** The name of a clip in the folder of its page. */
+/** Returns the path of a clip, relative to its page. */
 export function clipName(kind: string, index: number, digits = 2): string {
   return `clips/${kind}-${String(index).padStart(digits, '0')}.wav`;
 }

@@ -13,18 +13,21 @@ import { farEndTurns } from './farEndTurns.ts';
 import { inPieces } from './inPieces.ts';
 
 const FAR = 0;
-/** Enough to know somebody by. */
+/** Enough to recognise somebody. */
 const TURNS_IN_CLIP = 3;
 const PAUSE_S = 0.25;
 
 export interface HeardMeeting {
   readonly audio: PcmAudio;
   readonly turns: number;
-  /** Those who spoke long enough to be known again. */
+  /** The voices of those who spoke long enough to be recognised again. */
   readonly voices: readonly VoiceCluster[];
 }
 
-/** The others' voices in a meeting about which nothing is known; a text says why there are none. */
+/**
+ * Returns the others' voices in a meeting about which nothing is known, or a text that says why there
+ * are none.
+ */
 export async function hearMeeting(
   meeting: string,
   root: string,
@@ -49,7 +52,7 @@ export async function hearMeeting(
   return { audio, turns: turns.length, voices: voices.enrollable(ENROLMENT_MIN_SECONDS) };
 }
 
-/** Writes the voice's longest turns, each with a pause behind it; gives the clip's name. */
+/** Writes the voice's longest turns to a clip, each followed by a pause. Returns the clip's name. */
 export async function writeVoiceClip(
   out: string,
   index: number,

@@ -14,26 +14,32 @@ const MEETING_ID = /^mtg-\d{8}-\d{6}-[0-9a-f]{4}$/;
 const Facts = z.object({
   /** The recording whose model output is replayed. */
   referenceBundle: z.string().regex(MEETING_ID),
-  /** All recordings whose speakers a person wrote down. */
+  /** All recordings whose speakers were labelled by hand. */
   bundles: z.array(z.string().regex(MEETING_ID)),
   /** The first name of the engineer whose meetings these are. */
   engineer: z.string(),
-  /** What a person wrote down for short, and the whole name. */
+  /** The short names in these labels, with the full names that they stand for. */
   goldAliases: z.record(z.string(), z.string()),
-  /** A part of a label and whom it stands for; the first that fits counts. */
+  /** Parts of labels, with the people whom they stand for. The first match counts. */
   nameFragments: z.array(z.tuple([z.string().min(1), z.string()])),
-  /** Each person with every spelling that occurs in the recordings. */
+  /** Each person, with every spelling that occurs in the recordings. */
   people: z.record(z.string(), z.array(z.string())),
-  /** The right and wrong names in the reference recording's model output, counted by other means. */
+  /**
+   * The number of right and wrong names in the reference recording's model output, counted by other
+   * means.
+   */
   expectedBaseline: z
     .object({ correct: z.number(), wrong: z.number() })
     .default({ correct: 184, wrong: 36 }),
 });
 
-/** What belongs to the recordings at hand and not to the tools that replay them. */
+/** What depends on the recordings at hand, and not on the tools that replay them. */
 export type CorpusFacts = z.infer<typeof Facts>;
 
-/** Holds the facts, the model output and whatever else goes with the recordings. */
+/**
+ * Returns a path in the folder with the facts, the model output and whatever else belongs to the
+ * recordings.
+ */
 export function replayFolder(...path: readonly string[]): string {
   return join(kelvoCorpusRoot(), 'speaker-replay', ...path);
 }
@@ -43,7 +49,10 @@ export function readCorpusFacts(): Promise<CorpusFacts> {
   return readOwnFile(replayFolder('corpus.json'), Facts, content);
 }
 
-/** A file that somebody wrote for the recordings at hand. Whoever lacks it learns what it holds. */
+/**
+ * Reads a file that somebody has to write for the recordings at hand. If it is missing, the error says
+ * what it should contain.
+ */
 export async function readOwnFile<Output>(
   path: string,
   form: z.ZodType<Output>,
@@ -56,7 +65,7 @@ export async function readOwnFile<Output>(
   );
 }
 
-/** The recordings among a folder's entries, the oldest first. */
+/** Returns the recordings among a folder's entries, oldest first. */
 export function meetingIdsIn(names: readonly string[]): MeetingId[] {
   return names
     .filter((name) => MEETING_ID.test(name))
@@ -70,7 +79,7 @@ export async function listRecordings(root: string): Promise<MeetingId[]> {
   throw new Error(`${root} has no recording, whose name would be mtg-YYYYMMDD-HHMMSS-xxxx`);
 }
 
-/** How a recording is called in a report. */
+/** Returns the name of a recording for reports. */
 export function shortId(bundle: string): string {
   return bundle.slice(-4);
 }

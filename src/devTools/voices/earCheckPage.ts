@@ -1,34 +1,37 @@
 import { escapeHtml } from '../../shared/html.ts';
 import { audioPlayer, renderPage } from './page.ts';
 
-/** The listener's answer, beside the name that it is compared with. */
+/** The listener's answer, compared with a name. */
 type Answer = 'same' | 'other' | 'unsure' | 'none';
 
 export interface EarCheckClip {
   readonly file: string;
   readonly caption: string;
-  /** The name that the answer is compared with. */
+  /** The name with which the answer is compared. */
   readonly name: string;
-  /** What is told of the clip after each answer. */
+  /** What the page says about the clip after each answer. */
   readonly replies: Readonly<Record<Answer, string>>;
 }
 
 export interface EarCheck {
   readonly title: string;
-  /** The title unless said otherwise. */
+  /** Defaults to the title. */
   readonly heading?: string;
-  /** Paragraphs that say what to do. */
+  /** The instructions, one paragraph each. */
   readonly lede: readonly string[];
   readonly button: string;
   readonly clips: readonly EarCheckClip[];
-  /** On offer for each clip. */
+  /** The names that can be chosen for each clip. */
   readonly names: readonly string[];
-  /** The answer that speaks for the program. */
+  /** The answer that speaks in the program's favour. */
   readonly good: 'same' | 'other';
-  /** May hold {same}, {other}, {named}, {unsure} and {none}, how many clips got the answer. */
+  /**
+   * These texts may contain {same}, {other}, {named}, {unsure} and {none}, which stand for the number
+   * of clips with that answer.
+   */
   readonly score: {
     readonly named: string;
-    /** Only told when there are any. */
+    /** Only shown if there are any. */
     readonly unsure: string;
     readonly none: string;
     readonly end: string;
@@ -53,7 +56,9 @@ document.querySelector('button').addEventListener('click', () => {
   document.querySelector('#score').textContent = text.replace(/{(\\w+)}/g, (_, key) => values[key]);
 });`;
 
-/** The listener says who speaks before the page tells what the program made of it. */
+/**
+ * Returns a page on which the listener says who is speaking before it reveals what the program thought.
+ */
 export function renderEarCheck(check: EarCheck): string {
   const { title, heading = title, lede, button, clips, names, good, score } = check;
   const options = names.map((name) => `<option>${escapeHtml(name)}</option>`).join('');

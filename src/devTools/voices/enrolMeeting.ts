@@ -22,17 +22,17 @@ import {
 import { REPLAY_USER } from './scratchStore.ts';
 import { speaksUp } from './voiceOpinions.ts';
 
-/** A stretch in which one of the others speaks, in seconds from the recording's start. */
+/** A stretch in which one of the others speaks, in seconds from the start of the recording. */
 export interface HeardSpan {
   readonly meeting: string;
   readonly start: number;
   readonly end: number;
   readonly seconds: number;
-  /** Which of the meeting's voices it is. */
+  /** The number of the voice within the meeting. */
   readonly cluster: number;
-  /** Who speaks there, as a person wrote it down. */
+  /** Who speaks there, according to the labels made by hand. */
   readonly human: string | null;
-  /** The known person who sounds most like it. */
+  /** The known person whose voice is most similar. */
   readonly said: string | null;
   readonly cos: number | null;
 }
@@ -54,7 +54,7 @@ export interface MeetingReport {
   readonly storeAfter: { readonly enrolled: string[]; readonly pending: string[] };
 }
 
-/** How often a known voice was sure of itself, and right. */
+/** How often a known voice was sure, and how often it was right. */
 export interface Scoreboard {
   readonly fired: number;
   readonly correct: number;
@@ -62,7 +62,7 @@ export interface Scoreboard {
   readonly silent: number;
 }
 
-/** Puts each voice of a meeting to the store, and only then teaches the store their names. */
+/** Has the store identify each voice of a meeting, and only then teaches it their names. */
 export async function enrolMeeting(
   meeting: MeetingId,
   index: number,
@@ -125,7 +125,7 @@ export async function enrolMeeting(
   return { report, spans };
 }
 
-/** What the engineer does who names a voice and then confirms the person. */
+/** Does what the engineer does by naming a voice and then confirming the person. */
 export function teachName(
   store: VoiceprintStore,
   voice: { name: string; meetingId: MeetingId; vec: Float32Array; seconds: number },
@@ -147,7 +147,7 @@ export function scoreboardOf(spans: readonly HeardSpan[]): Scoreboard {
   };
 }
 
-/** The program would have spoken up. */
+/** Returns whether the program would have acted on this opinion. */
 export function isFired({ said, cos }: HeardSpan): boolean {
   return said !== null && cos !== null && speaksUp({ name: said, cos });
 }
@@ -156,7 +156,7 @@ export function isRight({ said, human }: HeardSpan): boolean {
   return said === human;
 }
 
-/** The person who wrote down the speakers left most of it open. */
+/** Returns whether most of the stretch was left open when the speakers were labelled. */
 function isUnresolved(
   { unresolved }: Gold,
   { start, end }: Diarization['segments'][number],

@@ -9,10 +9,10 @@ import { type HeardSpan, isFired } from './enrolMeeting.ts';
 import { farChannelOf, readDiarization } from './recording.ts';
 import { clock } from './reportText.ts';
 
-/** More than anybody listens to. */
+/** More than anybody would listen to. */
 const POOL_LIMIT = 4000;
 
-/** Writes a page on which a listener judges some of the sure opinions. */
+/** Writes a page on which a listener judges some of the opinions that were sure. */
 export async function writeEnrolmentAudit(
   spans: readonly HeardSpan[],
   { out, root, clips }: { out: string; root: string; clips: number },
@@ -23,7 +23,7 @@ export async function writeEnrolmentAudit(
     return;
   }
   const picked = pickFromEachMeeting(pool, clips);
-  // A recording is large: each is read once.
+  // Recordings are large, so each is read only once.
   for (const meeting of new Set(picked.map((span) => span.meeting))) {
     const audio = await readWav(meeting, root);
     const far = farChannelOf(await readDiarization(meeting, root), audio);
@@ -37,7 +37,7 @@ export async function writeEnrolmentAudit(
   console.log(`\nwrote ${picked.length} clips + audit.html to ${out}`);
 }
 
-/** The longest of each meeting in turn. */
+/** Returns the longest items of each meeting in turn. */
 export function pickFromEachMeeting<Item extends { meeting: string; seconds: number }>(
   pool: readonly Item[],
   count: number,

@@ -4,7 +4,9 @@ import { farEndTurns } from './farEndTurns.ts';
 
 const RATE = 1000;
 
-/** Turns in frames of 30 ms, for stretches of so many frames with these levels. */
+/**
+ * Returns the turns, measured in frames of 30 ms, for stretches of so many frames with these levels.
+ */
 function turnsIn(...stretches: readonly (readonly [frames: number, far: number, near?: number])[]) {
   const samples = Int16Array.from(
     stretches.flatMap(([frames, far, near = 0]) =>

@@ -8,18 +8,18 @@ const MIN_TURN_S = 0.8;
 const MAX_TURN_S = 20;
 const GAP_FRAMES = Math.ceil(GAP_S / FRAME_S);
 
-/** The least level of speech, in 16-bit sample units. */
+/** The minimum level of speech, in 16-bit sample units. */
 const MIN_LEVEL = 120;
 
-/** Seconds from the recording's start. */
+/** In seconds from the start of the recording. */
 export interface Turn {
   readonly start: number;
   readonly end: number;
 }
 
 /**
- * Where somebody speaks at the far end, by loudness alone. The engineer's own voice leaks into that
- * channel; it doesn't count, since it is louder in the other one.
+ * Finds out where somebody speaks at the far end, by loudness alone. The engineer's own voice leaks
+ * into that channel, but doesn't count because it is louder in the other one.
  */
 export function farEndTurns(audio: PcmAudio): Turn[] {
   const length = Math.floor(FRAME_S * audio.sampleRate);

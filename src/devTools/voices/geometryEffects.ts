@@ -7,7 +7,7 @@ import type { Geometry, GeometryRecord } from './spanGeometry.ts';
 import { distinctSpans } from './spans.ts';
 import { middleOf } from './windowBootstrap.ts';
 
-/** Of each line's span, how much is the others' speech. */
+/** Reports how much of each line's span is speech from the others. */
 export function reportClip(recs: readonly GeometryRecord[]) {
   const spans = distinctSpans(recs);
   const seconds = (of: (rec: GeometryRecord) => number) => sumOf(spans.map(of)) / 1000;
@@ -43,7 +43,7 @@ export function reportClip(recs: readonly GeometryRecord[]) {
   };
 }
 
-/** Whether a voice is known better or worse by its speech alone. */
+/** Reports whether a voice is recognised better or worse by its speech alone. */
 export function reportPriorEffect(
   recs: readonly GeometryRecord[],
   windows: readonly number[],

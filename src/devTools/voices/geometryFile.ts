@@ -31,7 +31,7 @@ const File = z.object({
   ),
 });
 
-/** What is read again of a line that the geometries were compared on. */
+/** A line on which the geometries were compared, with the fields that are read again. */
 export type StoredRecord = z.infer<typeof File>['recs'][number];
 
 export const GEOMETRY_FLAG = {

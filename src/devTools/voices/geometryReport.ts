@@ -36,7 +36,7 @@ import {
 
 export const WIDTH = 100;
 
-/** What could be scored if somebody had written down every second of speech. */
+/** The share of lines that could be scored if every second of speech had been labelled. */
 const ORACLE_CEILING = 0.722;
 
 interface Report {
@@ -46,7 +46,7 @@ interface Report {
   readonly canon: NameResolver;
 }
 
-/** Prints what a geometry makes of the policies, and gives the figures. */
+/** Prints the results of the policies under a geometry, and returns the figures. */
 export function reportGeometry(geometry: Geometry, prior: PriorCounts, report: Report) {
   const { recs, windows, resamples, canon } = report;
   const lines = linesUnder(recs, geometry);
@@ -135,7 +135,7 @@ function bucketSummary({ n, totals, changes, lambdaStar }: ReturnType<typeof buc
   };
 }
 
-/** Whether a known voice has anything to say where the model errs. */
+/** Prints whether a known voice has anything to say where the model is wrong. */
 function printAvailability(lines: readonly GeometryScore[]): void {
   const widths = [-7, 4, 13, 13, 13, 7, 13, 13];
   console.log(

@@ -1,13 +1,13 @@
 import type { GoldSegment } from './recording.ts';
 import { overlapMs, type Span } from './spans.ts';
 
-/** The least that a name must speak in a span, in milliseconds, for the span to be scored by it. */
+/** How long somebody must speak in a span, in milliseconds, for the span to be scored by that name. */
 export const COVER_MS = 800;
 
-/** The least share of the span. */
+/** The share of the span that this must amount to. */
 export const COVER_FRAC = 0.6;
 
-/** What is scored of an utterance: one stretch, or the speech in it. */
+/** The part of an utterance that is scored: the whole stretch, or only the speech in it. */
 export interface ScoredSpan {
   readonly intervals: readonly Span[];
   readonly durationMs: number;
@@ -17,7 +17,7 @@ export function wholeSpan({ a, b }: Span): ScoredSpan {
   return { intervals: [{ a, b }], durationMs: b - a };
 }
 
-/** Who speaks most in the span, if that is enough of it to go by. */
+/** Returns who speaks most in the span, or undefined if that isn't enough to go by. */
 export function goldNameOf(
   gold: readonly GoldSegment[],
   { intervals, durationMs }: ScoredSpan,
@@ -29,7 +29,7 @@ export function goldNameOf(
   return top.total / Math.max(1, durationMs) >= COVER_FRAC ? top.name : undefined;
 }
 
-/** The milliseconds that each name speaks in the intervals. */
+/** Returns for how many milliseconds each person speaks in the intervals. */
 export function goldTotals(
   gold: readonly GoldSegment[],
   intervals: readonly Span[],
@@ -46,7 +46,7 @@ export function addTo(totals: Map<string, number>, name: string, amount: number)
   if (amount > 0) totals.set(name, (totals.get(name) ?? 0) + amount);
 }
 
-/** The largest total; of equal ones the name that was met first. */
+/** Returns the largest total, or the first of several equal ones. */
 export function largest(
   totals: ReadonlyMap<string, number>,
 ): { name: string; total: number } | undefined {
@@ -55,7 +55,7 @@ export function largest(
   return top;
 }
 
-/** The entries, the largest first; equal ones in the order in which they were met. */
+/** Returns the entries, largest first. Equal ones stay in order. */
 export function mostFirst(totals: ReadonlyMap<string, number>): [name: string, total: number][] {
   return [...totals].toSorted(([, a], [, b]) => b - a);
 }

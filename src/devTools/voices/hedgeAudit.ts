@@ -9,16 +9,16 @@ import { clock } from './reportText.ts';
 
 const MAX_CLIPS = 30;
 
-/** What a listener can tell most about goes first. */
+/** The clips about which a listener can tell most come first. */
 const ORDER = ['correct', 'unscorable', 'wrong'] as const;
 
-/** A name that a known voice withheld, and whether it was right. */
+/** A name that was withheld because of a known voice, and whether the name was right. */
 export interface Withheld {
   readonly k: number;
   readonly rep: number;
   /** The name that the model gave. */
   readonly claim: string;
-  /** Whose voice it was taken for. */
+  /** The person whose voice it was taken for. */
   readonly said: string;
   readonly cos: number;
   readonly verdict: (typeof ORDER)[number];
@@ -26,7 +26,10 @@ export interface Withheld {
   readonly b: number;
 }
 
-/** Writes a page on which a listener decides who spoke where a name was withheld; gives its clips. */
+/**
+ * Writes a page on which a listener decides who spoke where a name was withheld. Returns the number of
+ * clips.
+ */
 export async function writeHedgeAudit(
   out: string,
   tag: string,
@@ -43,7 +46,7 @@ export async function writeHedgeAudit(
   return picked.length;
 }
 
-/** Each span once: the repetitions of a window hear the same audio. */
+/** Returns each span only once, since the repetitions of a window hear the same audio. */
 export function pickWithheld(withheld: readonly Withheld[]): Withheld[] {
   const first = new Map<string, Withheld>();
   for (const line of withheld) {

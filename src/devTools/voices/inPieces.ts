@@ -1,8 +1,8 @@
 import { setImmediate } from 'node:timers/promises';
 
 /**
- * Does long work item by item and shows how far it is. In between the process can be stopped, and what
- * the speaker model held for an item is given back, which it never is in one go.
+ * Does long work item by item, and shows its progress. Between items the process can be stopped, and
+ * the speaker model's memory for an item is freed, which never happens during uninterrupted work.
  */
 export async function inPieces<Item, Result>(
   items: readonly Item[],
@@ -13,7 +13,7 @@ export async function inPieces<Item, Result>(
   for (const [index, item] of items.entries()) {
     await setImmediate();
     results.push(...work(item));
-    // Only for whoever watches: a report that is kept holds none of it.
+    // Only for people who are watching, so that it doesn't end up in a saved report.
     if (process.stderr.isTTY) process.stderr.write(`\r  ${index + 1}/${items.length} ${what}`);
   }
   if (process.stderr.isTTY && items.length > 0) process.stderr.write('\n');

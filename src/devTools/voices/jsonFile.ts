@@ -2,12 +2,15 @@ import { readFile } from 'node:fs/promises';
 
 import { z } from 'zod';
 
-/** A file that other tools or people wrote, or an error that says what is wrong with it. */
+/**
+ * Reads a file that was written by people or other tools. Throws an error that says what is wrong with
+ * it.
+ */
 export async function readJsonFile<Output>(path: string, form: z.ZodType<Output>): Promise<Output> {
   return parseJsonAs(await readFile(path, 'utf8'), form, path);
 }
 
-/** The same for a text from such a file. */
+/** Does the same for a text from such a file. */
 export function parseJsonAs<Output>(text: string, form: z.ZodType<Output>, where: string): Output {
   let value: unknown;
   try {

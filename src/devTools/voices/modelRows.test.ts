@@ -6,7 +6,7 @@ import { expect, test } from 'vitest';
 import { newTestFolder } from '../../shared/testFolder.ts';
 import { readCorpusRows, spansWithin } from './modelRows.ts';
 
-test('a line runs to the next one, and never out of its window', () => {
+test('a line lasts until the next one, and never leaves its window', () => {
   const at = (...times: number[]) =>
     spansWithin(
       { a: 20_000, b: 40_000 },
@@ -23,7 +23,7 @@ test('a line runs to the next one, and never out of its window', () => {
   ]);
 });
 
-test('what a row leaves out counts as nothing, but its window must be known', async () => {
+test('whatever a row leaves out counts as empty, but its window must be known', async () => {
   const run = newTestFolder();
   mkdirSync(join(run, 'corpus'));
   writeFileSync(join(run, 'corpus', 'plan_m.json'), '[{"k":1,"s":0,"e":9000}]');

@@ -10,12 +10,12 @@ import type { Span } from './spans.ts';
 const PLAN_FILE = 'roster_plan2.json';
 const ROWS_FILE = /^ring_frame_r\d+\.jsonl$/;
 
-/** What a line lasts whose successor doesn't come later. */
+/** The length of a line if the next one doesn't start later. */
 const DEGENERATE_MS = 2000;
 
 const Plan = z.array(z.object({ k: z.number(), s: z.number(), e: z.number() }));
 
-/** Model output is taken as the live path takes it: what is no text counts as none. */
+/** Model output is read as on the live path: anything but text counts as empty. */
 const text = z.string().catch('');
 const names = z.array(z.string()).default([]);
 
@@ -39,25 +39,28 @@ const Row = z.object({
   rosterSize: z.number().optional(),
 });
 
-/** What the model once made of a window of a recording. */
+/** What the model once made of one window of a recording. */
 export interface ModelRow {
   /** The window's number. */
   readonly k: number;
-  /** The same window was put to the model several times. */
+  /** Counts how often this window has been given to the model. */
   readonly rep: number;
-  /** The engineer's name as the model was given it, else empty. */
+  /** The engineer's name as it was given to the model, or empty. */
   readonly selfName: string;
   readonly utterances: readonly AsrUtterance[];
-  /** Where each utterance lies. */
+  /** The span of each utterance. */
   readonly spans: readonly Span[];
-  /** Read off the video tiles in this window. */
+  /** The names read off the video tiles in this window. */
   readonly tileNames: readonly string[];
   /** The names that the model was given. */
   readonly roster: readonly string[];
   readonly rosterSize: number;
 }
 
-/** The model output of the reference recording that was made as the live path makes it. */
+/**
+ * Returns the model output for the reference recording, but only what was made in the same way as on
+ * the live path.
+ */
 export async function readReferenceRows(run: string, startMs: number): Promise<ModelRow[]> {
   const files = (await readdir(run)).filter((name) => ROWS_FILE.test(name)).toSorted();
   const rows: ModelRow[] = [];
@@ -69,7 +72,7 @@ export async function readReferenceRows(run: string, startMs: number): Promise<M
   return rows;
 }
 
-/** The model output of another recording. */
+/** Returns the model output for another recording. */
 export function readCorpusRows(run: string, bundle: string, startMs: number): Promise<ModelRow[]> {
   const folder = join(run, 'corpus');
   const [plan, file] = [`plan_${bundle}.json`, `${bundle}.jsonl`].map((name) => join(folder, name));
@@ -107,7 +110,10 @@ async function readRows(
   return rows;
 }
 
-/** Each line runs to the next one's start, however much silence lies between, within its window. */
+/**
+ * Returns the span of each line. It lasts until the next line starts, however much silence there is in
+ * between, and stays within the window.
+ */
 export function spansWithin(
   window: Span,
   utterances: readonly Pick<AsrUtterance, 'tsMs'>[],

@@ -2,21 +2,21 @@ import { isHedgeableName } from '../../agent/asr/perception/nameHedge.ts';
 import { namesMatch } from '../../agent/asr/roster/namesMatch.ts';
 import { namesMatchOnRoster } from '../../agent/asr/roster/rosterNames.ts';
 
-/** A name that the model gave, beside each known person. */
+/** A name that the model gave, compared with each known person. */
 export interface NameMatches {
   readonly claim: string;
-  /** How many lines have the name. */
+  /** How many lines have this name. */
   readonly lines: number;
   readonly people: readonly {
     readonly person: string;
-    /** Whether both count as one. */
+    /** Whether both count as the same person. */
     readonly before: boolean;
-    /** The same once the meeting's names help. */
+    /** The same, but with the help of the meeting's names. */
     readonly after: boolean;
   }[];
 }
 
-/** Each name that a known voice may contradict. */
+/** Returns each name that a known voice may contradict. */
 export function matchNames(
   people: readonly string[],
   lines: readonly { readonly claim: string }[],

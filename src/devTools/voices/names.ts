@@ -1,9 +1,9 @@
 import type { CorpusFacts } from './corpusFacts.ts';
 
-/** Tells whom a label means; none when it can't. */
+/** Returns the person whom a label stands for, or undefined if it can't tell. */
 export type NameResolver = (label: string | undefined) => string | undefined;
 
-/** The reference scorer's: the first known fragment anywhere in the label. */
+/** Resolves names like the reference scorer, by the first known fragment anywhere in the label. */
 export function createFragmentResolver({ nameFragments }: CorpusFacts): NameResolver {
   return (label = '') => {
     const letters = label.toLowerCase().replace(/[^a-z\- ]/g, '');
@@ -11,7 +11,7 @@ export function createFragmentResolver({ nameFragments }: CorpusFacts): NameReso
   };
 }
 
-/** The whole name behind a label of the person who wrote down the speakers. */
+/** Resolves the short names in labels made by hand to full names. */
 export function createGoldNames({ goldAliases }: CorpusFacts): (label: string) => string {
   const aliases = new Map(Object.entries(goldAliases));
   return (label) => aliases.get(label) ?? label;

@@ -2,7 +2,7 @@ import { escapeHtml } from '../../shared/html.ts';
 import { shortId } from './corpusFacts.ts';
 import { audioPlayer, renderPage } from './page.ts';
 
-/** A voice of a meeting that waits for its name. */
+/** A voice from a meeting that still needs a name. */
 export interface QueuedVoice {
   readonly meeting: string;
   readonly cluster: number;
@@ -13,7 +13,10 @@ export interface QueuedVoice {
   readonly guessCos: number | null;
 }
 
-/** Under which a voice's name is kept. It holds as long as recordings and speaker model stay the same. */
+/**
+ * Returns the key under which a voice's name is saved. It stays valid as long as the recordings and the
+ * speaker model don't change.
+ */
 export function voiceKey(meeting: string, cluster: number): string {
   return `${meeting}#${cluster}`;
 }
@@ -61,7 +64,10 @@ document.querySelector('button').addEventListener('click', () => {
 });
 refresh();`;
 
-/** Asks a listener for the names; what is typed stays in the browser until it is downloaded. */
+/**
+ * Returns a page that asks a listener for the names. Whatever is typed stays in the browser until it is
+ * downloaded.
+ */
 export function renderNamingPage(queue: readonly QueuedVoice[]): string {
   const items = queue.map(({ meeting, seconds, turns, clip }, index) => {
     const date = meeting.slice('mtg-'.length, 'mtg-'.length + 8);

@@ -1,12 +1,12 @@
 import { escapeHtml } from '../../shared/html.ts';
 
-/** A page to listen with. It is one file, and what it needs beside that are its clips. */
+/** A page for listening to clips. It is a single file, and needs nothing else but its clips. */
 export interface Page {
   readonly title: string;
   readonly heading?: string;
   readonly body: string;
   readonly style?: string;
-  /** What the script gets as `page`. */
+  /** Available to the script as `page`. */
   readonly data?: unknown;
   readonly script?: string;
 }
@@ -39,7 +39,7 @@ ${script}
 `;
 }
 
-/** A name may hold what would end the script, and begin another one. */
+/** A name may contain text that would end the script and start another one. */
 function scriptValue(value: unknown): string {
   return (JSON.stringify(value) ?? 'null').replaceAll('<', String.raw`\u003c`);
 }

@@ -15,7 +15,7 @@ beforeAll(async () => {
 });
 afterAll(() => browser.close());
 
-/** Opens the page as a listener does; gives what runs an expression in it. */
+/** Opens the page as a listener does. Returns a function that evaluates an expression in it. */
 async function open(html: string) {
   const path = join(newTestFolder(), 'page.html');
   writeFileSync(path, html);
@@ -34,7 +34,7 @@ async function open(html: string) {
   };
 }
 
-test('the listener commits before the page tells, and a name is never code', async () => {
+test('the listener commits before the page reveals anything, and a name never runs as code', async () => {
   const names = ['Dora', `Mika</script><script>document.title = 'taken'</script>`];
   const clips = ['Dora', names[1] ?? '', 'Dora', 'Dora'].map((name, index) => ({
     file: `clips/${index}.wav`,
@@ -81,7 +81,7 @@ test('the listener commits before the page tells, and a name is never code', asy
   expect(await run('document.title')).toBe('Ear check');
 });
 
-test('names are kept as they are typed, by the voice that they are for', async () => {
+test('names are saved as they are typed, each for its own voice', async () => {
   const voice = { meeting: 'mtg-20260803-090000-0a01', seconds: 30, turns: 2 };
   const queue = [0, 1].map((cluster) => {
     return { ...voice, cluster, clip: `clips/${cluster}.wav`, guess: null, guessCos: null };

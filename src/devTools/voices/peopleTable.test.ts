@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 
 import { createPeopleTable } from './peopleTable.ts';
 
-test('a person is known by any spelling of the table, and nobody by another one', () => {
+test('a person is recognised by any spelling in the table, and by no other', () => {
   const table = createPeopleTable({
     'Dora Quill': ['Dora Quill', 'Dora Qui…'],
     'Mika V': ['mika'],

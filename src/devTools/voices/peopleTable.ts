@@ -1,11 +1,11 @@
 import type { CorpusFacts } from './corpusFacts.ts';
 
-/** Knows each person by every spelling, and abstains from a guess. */
+/** Recognises each person by all known spellings, and never guesses. */
 export interface PeopleTable {
   personOf(label: string | undefined): string | null;
-  /** The same for a list, each person once. */
+  /** Does the same for a list, with each person only once. */
   peopleIn(labels: readonly string[]): string[];
-  /** What was looked up in vain, and how often. */
+  /** The labels that weren't found, and how often each was looked up. */
   readonly unmapped: ReadonlyMap<string, number>;
 }
 
@@ -34,7 +34,7 @@ export function createPeopleTable(people: CorpusFacts['people']): PeopleTable {
   };
 }
 
-/** Case, punctuation and the dots of a label that was cut off say nothing about the person. */
+/** Ignores case, punctuation and the dots of a truncated label, which say nothing about the person. */
 function spellingKey(text: string): string {
   return text
     .normalize('NFKD')

@@ -5,8 +5,8 @@ import type { Span } from './spans.ts';
 import { isSelfLabelled, type Judge, type Verdict, verdictOf } from './verdicts.ts';
 
 /**
- * What a known voice may do to a name: nothing, withhold it, or put its own name in its place; the last
- * one spares the lines of the engineer.
+ * What a known voice may do to a name that it contradicts: nothing, withhold it, or replace it. The
+ * last policy also replaces names, but not on the engineer's lines.
  */
 export const POLICIES = ['BASELINE', 'HEDGE', 'RENAME', 'RENAME_SG'] as const;
 export type Policy = (typeof POLICIES)[number];
@@ -15,7 +15,7 @@ export type ByPolicy<Value> = Readonly<Record<Policy, Value>>;
 
 export interface Replay {
   opinionOf(span: Span): VoiceIdentity | null;
-  /** Who really spoke. */
+  /** Returns who really spoke. */
   goldOf(span: Span): string | undefined;
   readonly judge: Judge;
   readonly roster?: readonly string[] | undefined;
@@ -25,12 +25,12 @@ export interface Replay {
 export interface ReplayedLine {
   readonly row: ModelRow;
   readonly span: Span;
-  /** The label as the model gave it, trimmed. */
+  /** The label that the model gave, trimmed. */
   readonly claim: string;
   readonly utterance: AsrUtterance;
   readonly isSelfLabelled: boolean;
   readonly opinion: VoiceIdentity | null;
-  /** The known voice contradicts the label. */
+  /** Whether the known voice contradicts the label. */
   readonly fired: boolean;
   readonly gold: string | undefined;
   readonly verdict: ByPolicy<Verdict>;

@@ -16,7 +16,7 @@ import { type PolicyStatistics, rateOf } from './windowBootstrap.ts';
 
 const WIDTH = 96;
 
-/** The four policies beside each other, with what can and what can't be told from it. */
+/** Prints the four policies side by side, with what can and can't be concluded from them. */
 export function printPolicyReport(
   statistics: PolicyStatistics,
   lines: readonly ScoredLine[],
@@ -102,7 +102,9 @@ function printUnverified(
   unverified : all-verified ratio   : ${share(unverified, verified, 2)} : 1`);
 }
 
-/** The scorer would call such a name wrong whoever it is. */
+/**
+ * Returns the new names that the reference scorer doesn't know. It would call them wrong whoever spoke.
+ */
 export function unmappableNames(lines: readonly ScoredLine[], canon: NameResolver): string[] {
   return lines
     .filter(({ fired, inD, priorName }) => fired && inD && canon(priorName) === undefined)

@@ -13,7 +13,10 @@ import {
 
 export const OVER_WINDOWS = `(bootstrap over windows, ${BOOT_REPS} reps, seed ${BOOT_SEED})`;
 
-/** Cells with a space between them, each as wide as told; a negative width aligns to the left. */
+/**
+ * Returns the cells with a space between them, each padded to its width. A negative width aligns to the
+ * left.
+ */
 export function tableRow(widths: readonly number[], cells: readonly (string | number)[]): string {
   return cells
     .map((cell, at) => {
@@ -25,7 +28,7 @@ export function tableRow(widths: readonly number[], cells: readonly (string | nu
 
 const POLICY_WIDTHS = [-10, 5, 5, 6, 1, 21, 21, 21];
 
-/** How often each policy leaves a right name, a wrong one or none. */
+/** Prints how often each policy results in a right name, a wrong one or none. */
 export function printPolicies({ totals, intervalOf }: PolicyStatistics): void {
   const header = ['policy', 'corr', 'wrong', 'hedged', '|', 'hitRate', 'wrongRate', 'hedgeRate'];
   console.log(tableRow(POLICY_WIDTHS, header));
@@ -49,7 +52,7 @@ export function printUtilities({ totals }: PolicyStatistics): void {
   }
 }
 
-/** By how much each policy is better than withholding. */
+/** Prints how much better each policy is than withholding. */
 export function printContrasts(statistics: PolicyStatistics, arms: readonly Policy[]): void {
   for (const arm of arms) {
     for (const lambda of LAMBDAS) {
@@ -72,7 +75,7 @@ export function printCrossovers({ crossoverOf }: PolicyStatistics, never: string
   }
 }
 
-/** With a star when the difference can hardly be chance. */
+/** Formats an interval, with a star if the difference can hardly be chance. */
 export function intervalText(interval: Interval, decimals: number): string {
   const { low, high } = interval;
   return `[${signed(low, decimals)}, ${signed(high, decimals)}]${starOf(interval)}`;
@@ -90,7 +93,7 @@ const BUCKET_HEADER =
   'bucket n baseHit hedgeHit renHit renSGHit | baseWrong hedgeWrong renWrong | catch cost w→c c→w unver λ*';
 const BUCKET_WIDTHS = [-7, 4, 8, 9, 8, 9, 1, 10, 11, 9, 1, 6, 5, 5, 5, 6, 6];
 
-/** What each policy does to short and to long lines. */
+/** Prints what each policy does to short and to long lines. */
 export function printBuckets(lines: readonly ScoredLine[], hasCrossover: boolean): void {
   const print = (cells: readonly (string | number)[]) =>
     console.log(tableRow(BUCKET_WIDTHS, hasCrossover ? cells : cells.slice(0, 16)));
@@ -118,7 +121,7 @@ export function printBuckets(lines: readonly ScoredLine[], hasCrossover: boolean
   }
 }
 
-/** Where the wrong names are that the model gave. */
+/** Returns how the model's wrong names are spread over short and long lines. */
 export function errorShares(lines: readonly ScoredLine[]): string {
   const wrong = lines.filter(({ outcome: { BASELINE } }) => BASELINE === 'wrong');
   return BUCKETS.map(({ name, from, to }) => {

@@ -20,7 +20,7 @@ import { embedSpan, identifyVoice } from './voiceOpinions.ts';
 
 interface Heard {
   readonly opinion: VoiceIdentity | null;
-  /** The cosine to each known person; null when there was nothing to hear. */
+  /** The cosine similarity to each known person, or null if there was nothing to hear. */
   readonly scores: Readonly<Record<string, number>> | null;
 }
 
@@ -32,7 +32,7 @@ export interface CorpusReplay {
   readonly table: PeopleTable;
 }
 
-/** All that a later scorer needs to know of each line of a recording, and no score. */
+/** Returns everything that a later scorer needs to know about each line of a recording. */
 export async function rawRecordsOf({ recording, rows, store, embedder, table }: CorpusReplay) {
   const { bundle, audio, far, gold } = recording;
   const people = store.listPeople(REPLAY_USER);
@@ -76,7 +76,7 @@ export async function rawRecordsOf({ recording, rows, store, embedder, table }: 
       judge,
       roster,
     });
-    // Only for what the known voices contradict once all the meeting's names help.
+    // Only shows what the known voices would contradict if all the meeting's names helped.
     const withMeeting = replayRow(row, {
       opinionOf,
       goldOf: () => undefined,
@@ -133,7 +133,10 @@ export async function rawRecordsOf({ recording, rows, store, embedder, table }: 
 type Flags = Readonly<Record<string, boolean>>;
 type Matcher = (label: string, roster: readonly string[]) => Flags;
 
-/** Whether the label stands for each known person. Comparing names letter by letter takes long. */
+/**
+ * Returns whether a label stands for each known person. Remembers the results, because comparing names
+ * letter by letter is slow.
+ */
 function matcherOf(names: readonly string[]): Matcher {
   const known = new Map<string, Flags>();
   return (label, roster) => {
@@ -154,7 +157,7 @@ function rosterFlags(names: readonly string[], roster: readonly string[], matche
   return Object.fromEntries(names.map((name) => [name, entries.some((flags) => flags[name])]));
 }
 
-/** Fails when the store would name another person than these figures do. */
+/** Returns the similarity to each known person. Throws if the store would name somebody else. */
 function scoresOf(
   people: readonly EnrolledPerson[],
   voice: Float32Array,

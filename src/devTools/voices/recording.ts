@@ -21,7 +21,7 @@ const Diarization = z.object({
   segments: Stretches.default([]),
 });
 
-/** Who speaks when, as a person wrote it down. Times are seconds from the start. */
+/** Who speaks when, as labelled by hand. Times are in seconds from the start. */
 export type Gold = z.infer<typeof Gold>;
 export type GoldSegment = Gold['segments'][number];
 export type Diarization = z.infer<typeof Diarization>;
@@ -33,7 +33,7 @@ export interface Recording {
   readonly startMs: number;
   readonly gold: readonly GoldSegment[];
   readonly audio: PcmAudio;
-  /** The channel of the others. */
+  /** The others' channel. */
   readonly far: number;
 }
 
@@ -51,7 +51,7 @@ export async function readStart(bundle: string, root?: string): Promise<number> 
   return startMs;
 }
 
-/** Whether the sound and its speakers are there. */
+/** Returns whether the recording has its sound and its speakers. */
 export function isComplete(bundle: string, root: string): boolean {
   return ['audio.wav', 'diarization.json', 'speaker_gold.json'].every((name) =>
     existsSync(join(corpusDir(bundle, root), name)),
@@ -70,7 +70,7 @@ export function readDiarization(bundle: string, root?: string): Promise<Diarizat
   return readJsonFile(join(corpusDir(bundle, root), 'diarization.json'), Diarization);
 }
 
-/** The recording in that folder, or the reference one. */
+/** Returns the recording in this folder. Without a folder, returns the reference recording. */
 export async function locateRecording(
   folder: string | undefined,
 ): Promise<{ bundle: string; root: string }> {

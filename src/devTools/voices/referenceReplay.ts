@@ -23,7 +23,9 @@ import {
 import { oncePerSpan, type Span } from './spans.ts';
 import { embedSpan, identifyVoice, needEmbedder, speaksUp } from './voiceOpinions.ts';
 
-/** Holds the store that the replays of the reference recording share, and their reports. */
+/**
+ * The folder for the store that all replays of the reference recording share, and for their reports.
+ */
 export const REPLAY_OUT = './bakeoff-runs/hedge-replay';
 export const REPLAY_STORE = `${REPLAY_OUT}/kelvo-new.db`;
 
@@ -36,7 +38,7 @@ export const REPLAY_FLAGS = {
 
 type Options = Partial<Record<keyof typeof REPLAY_FLAGS, string | undefined>>;
 
-/** The reference recording with all that a replay of its model output takes. */
+/** The reference recording, with everything that a replay of its model output needs. */
 export interface ReferenceReplay {
   readonly facts: CorpusFacts;
   readonly out: string;
@@ -45,14 +47,14 @@ export interface ReferenceReplay {
   readonly embedder: SpeakerEmbedder;
   readonly store: ScratchStore;
   readonly canon: NameResolver;
-  /** From how many other meetings the known voices come. */
+  /** How many other meetings the known voices come from. */
   readonly otherMeetings: number;
-  /** Who speaks in a line's span, as the known voices say. */
+  /** Returns who speaks in a line's span, according to the known voices. */
   opinionOf(span: Span): VoiceIdentity | null;
   goldOf(span: ScoredSpan): string | undefined;
 }
 
-/** Looks at everything that the replay needs, so that a long run doesn't fail at its end. */
+/** Checks everything that the replay needs, so that a long run doesn't fail at the end. */
 export async function openReference(
   options: Options,
   createEmbedder: () => SpeakerEmbedder = needEmbedder,
@@ -100,7 +102,7 @@ export function printAudio({ audio, far }: Recording): void {
   console.log(`audio: ${audio.channels}ch @ ${audio.sampleRate}Hz, far-end channel ${far}`);
 }
 
-/** How many utterances a known voice was sure about. */
+/** Returns for how many utterances a known voice was sure, and for how many it wasn't. */
 export function countFired(opinions: readonly (VoiceIdentity | null)[]): {
   fired: number;
   silent: number;
@@ -110,8 +112,8 @@ export function countFired(opinions: readonly (VoiceIdentity | null)[]): {
 }
 
 /**
- * Whether the labels join the model output as the reference scorer joins them. If not, the process ends
- * with status 2, and no figure may be shown.
+ * Returns whether labels and model output are joined in the same way as by the reference scorer. If
+ * they aren't, the process ends with status 2, and no figure may be shown.
  */
 export function isBaselineReproduced(
   { expectedBaseline: { correct, wrong } }: CorpusFacts,

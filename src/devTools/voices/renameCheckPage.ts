@@ -7,16 +7,16 @@ import { spanKey } from './spans.ts';
 import { clipToFarSpeech } from './speechClip.ts';
 
 const FAR = 0;
-/** Heard before and after each line. */
+/** Played before and after each line. */
 const PAD_MS = 1000;
 
-/** A line where a known voice contradicts the name and nobody wrote down who spoke. */
+/** A line in which a known voice contradicts the name, and for which no label says who spoke. */
 interface Card {
   readonly rec: StoredRecord;
   readonly reps: readonly number[];
 }
 
-/** A line that was put to the model several times is one card. */
+/** Returns one card for each line, even if it was given to the model several times. */
 export function unjudgedRenames(recs: readonly StoredRecord[]): Card[] {
   const cards = new Map<string, { rec: StoredRecord; reps: number[] }>();
   for (const rec of recs) {
@@ -28,7 +28,7 @@ export function unjudgedRenames(recs: readonly StoredRecord[]): Card[] {
   return [...cards.values()].toSorted((one, other) => one.rec.a - other.rec.a);
 }
 
-/** The sound is in the page itself, so that it can be deleted as one file. */
+/** Returns a page that includes the sound, so that everything can be deleted as a single file. */
 export function renderRenameCheck(cards: readonly Card[], audio: PcmAudio): string {
   const instances = cards.reduce((sum, { reps }) => sum + reps.length, 0);
   return renderPage({

@@ -10,16 +10,16 @@ export const BUCKETS = [
   { name: '15s+', from: 15_000, to: Infinity },
 ] as const;
 
-/** What becomes of a line under each policy. */
+/** What each policy does to a line. */
 export interface LineScore {
   readonly goldName: string | null;
-  /** Of the name as the model gave it. */
+  /** The verdict on the name that the model gave. */
   readonly base: Verdict;
   readonly fired: boolean;
-  /** Who contradicts the name; empty when nobody does. */
+  /** The known person who contradicts the name, or empty if nobody does. */
   readonly priorName: string;
   readonly verdict: ByPolicy<Verdict>;
-  /** The line counts. */
+  /** Whether the line counts. */
   readonly inD: boolean;
   readonly outcome: ByPolicy<Outcome>;
 }
@@ -27,7 +27,7 @@ export interface LineScore {
 export interface ScoredLine extends LineScore {
   readonly k: number;
   readonly durMs: number;
-  /** The name as the model gave it. */
+  /** The name that the model gave. */
   readonly claim: string;
   readonly isSelfLabelled: boolean;
 }
@@ -51,7 +51,7 @@ export function scoreLine({ verdict, fired, gold, opinion }: ReplayedLine): Line
   };
 }
 
-/** What the known voices changed, and what of it the written labels can judge. */
+/** Counts what the known voices changed, and how much of that the labels can judge. */
 export function countChanges(lines: readonly ScoredLine[]) {
   const fired = lines.filter((line) => line.fired);
   const verified = fired.filter(({ inD }) => inD);
@@ -63,9 +63,9 @@ export function countChanges(lines: readonly ScoredLine[]) {
   return {
     fired: fired.length,
     verified: verified.length,
-    /** Withholding removes a wrong name. */
+    /** Wrong names that withholding removes. */
     caught: emitted('wrong').length,
-    /** Withholding removes a right one. */
+    /** Right names that withholding removes. */
     cost: emitted('correct').length,
     w2c: turned('wrong', 'RENAME', 'correct'),
     w2w: turned('wrong', 'RENAME', 'wrong'),
@@ -81,7 +81,7 @@ export function countChanges(lines: readonly ScoredLine[]) {
 
 export type Changes = ReturnType<typeof countChanges>;
 
-/** Of the others' lines with a name, those that the written labels can judge. */
+/** Counts the others' lines that have a name, and those among them that the labels can judge. */
 export function countCoverage(lines: readonly ScoredLine[]): { named: number; scorable: number } {
   const named = lines.filter(
     ({ claim, base }) => isHedgeableName(claim) && base !== 'rejected' && base !== 'self',
@@ -90,7 +90,7 @@ export function countCoverage(lines: readonly ScoredLine[]): { named: number; sc
   return { named: named.length, scorable: scorable.length };
 }
 
-/** The lines of some length. */
+/** Returns the figures for lines of a certain length. */
 export function bucketFigures(
   all: readonly ScoredLine[],
   { from, to }: { readonly from: number; readonly to: number },

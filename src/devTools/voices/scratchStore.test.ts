@@ -16,7 +16,7 @@ import {
 
 const voice = { vec: Float32Array.of(1, 0, 0), seconds: 30 };
 
-test('a store takes the place of the old one only once it is taught', async () => {
+test('a new store replaces the old one only once it has been taught', async () => {
   const folder = newTestFolder();
   const teach = (name: string, ...meetings: MeetingId[]) =>
     teachStore(folder, async (store) => {
@@ -41,7 +41,7 @@ test('a store takes the place of the old one only once it is taught', async () =
   expect(readdirSync(folder)).toHaveLength(1);
 });
 
-test('a database without voices says so', () => {
+test('a database without voices is refused as such', () => {
   const path = storeFileIn(newTestFolder());
   new Database(path).exec('CREATE TABLE other (id)').close();
   expect(() => openTaughtStore(path)).toThrow(`${path} holds no voiceprints`);

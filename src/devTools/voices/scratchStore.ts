@@ -22,7 +22,10 @@ export interface ScratchStore extends VoiceprintStore {
   close(): void;
 }
 
-/** Opens a store that an earlier run has taught. It is only read, so it may lie where nobody writes. */
+/**
+ * Opens a store that an earlier run has taught. It is only read, so it may be in a folder without write
+ * access.
+ */
 export function openTaughtStore(path: string): ScratchStore {
   const db = new Database(path, { readonly: true, fileMustExist: true });
   try {
@@ -34,8 +37,8 @@ export function openTaughtStore(path: string): ScratchStore {
 }
 
 /**
- * Teaches a new store, which takes the place of the folder's old one at the end: others would read a
- * half-taught one as if it were whole.
+ * Teaches a new store, which only replaces the folder's old one at the end. Otherwise another tool
+ * might read a store that is half taught.
  */
 export async function teachStore<Result>(
   folder: string,
@@ -59,7 +62,7 @@ export async function teachStore<Result>(
   }
 }
 
-/** Each person with the meetings and seconds behind the voice. */
+/** Lists each person, with the meetings and seconds behind the voice. */
 export function describePeople(store: VoiceprintStore): string {
   return store
     .listPeople(REPLAY_USER)
@@ -67,14 +70,17 @@ export function describePeople(store: VoiceprintStore): string {
     .join(', ');
 }
 
-/** Whether the store has learnt a voice from the meeting. */
+/** Returns whether the store has learnt a voice from the meeting. */
 export function isTaughtBy(store: VoiceprintStore, meeting: MeetingId): boolean {
   return store
     .listPeople(REPLAY_USER)
     .some(({ name }) => store.meetingMass(REPLAY_USER, name, meeting) > 0);
 }
 
-/** Figures flatter when the store has learnt from the very meeting that they are about. */
+/**
+ * Warns if the store has learnt from the very meeting that is measured, because the figures then look
+ * too good.
+ */
 export function warnIfTaughtBy(store: VoiceprintStore, bundle: string): void {
   if (!isTaughtBy(store, asMeetingId(bundle))) return;
   console.warn(

@@ -15,8 +15,8 @@ import { judgeBy } from './verdicts.ts';
 import { identifyVoice, speaksUp } from './voiceOpinions.ts';
 
 /**
- * Which part of a line's span is heard, and which is scored: all of it, only the others' speech in it,
- * or all for hearing and the speech for scoring.
+ * Which part of a line's span is heard, and which part is scored: all of it, only the others' speech in
+ * it, or all of it for hearing and only the speech for scoring.
  */
 export const GEOMS = ['SHIPPED', 'CLIPPED', 'SPLIT'] as const;
 export type Geometry = (typeof GEOMS)[number];
@@ -28,7 +28,7 @@ const TEXT_CHARS = 120;
 
 export interface GeometryScore extends LineScore {
   readonly durMs: number;
-  /** Whose voice it sounds like most, however little. */
+  /** The person whose voice is most similar, however little. */
   readonly priorTop: string;
   readonly priorCos: number;
   readonly priorEmbedded: boolean;
@@ -48,7 +48,7 @@ export interface GeometryRecord extends Span {
   readonly g: Readonly<Record<Geometry, GeometryScore>>;
 }
 
-/** How many utterances a known voice was sure about, unsure, or had nothing to go by. */
+/** For how many utterances a known voice was sure, was unsure, or had nothing to go by. */
 export type PriorCounts = Record<'fired' | 'silent' | 'none', number>;
 
 export interface GeometryReplay {
@@ -133,7 +133,7 @@ export async function replayGeometries(
   return { recs, prior };
 }
 
-/** The records as one geometry sees them. */
+/** Returns the lines as scored under one geometry. */
 export function linesUnder(recs: readonly GeometryRecord[], geometry: Geometry): ScoredLine[] {
   return recs.map(({ k, claim, isSelfLabelled, g }) => ({
     k,
@@ -143,11 +143,13 @@ export function linesUnder(recs: readonly GeometryRecord[], geometry: Geometry):
   }));
 }
 
-/** For each window the names that were read off the video tiles up to it, itself included. */
+/**
+ * Returns for each window the names that had been read off the video tiles by then, including its own.
+ */
 export function rostersByWindow(rows: readonly ModelRow[]): Map<number, readonly string[]> {
   const rosters = new Map<number, readonly string[]>();
   let roster: readonly string[] = [];
-  // Sorting is stable: the rows of a window keep their order.
+  // The sort is stable, so the rows of a window keep their order.
   for (const { k, tileNames } of rows.toSorted((one, other) => one.k - other.k)) {
     roster = accumulateTileNames(roster, tileNames);
     rosters.set(k, roster);

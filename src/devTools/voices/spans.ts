@@ -1,10 +1,10 @@
-/** A stretch of a recording in milliseconds from its start, without its end. */
+/** A stretch of a recording, in milliseconds from its start. The end is exclusive. */
 export interface Span {
   readonly a: number;
   readonly b: number;
 }
 
-/** How long a stretch overlaps others, all of them added up. */
+/** Returns how much of a stretch the intervals cover in total. */
 export function overlapMs(intervals: readonly Span[], startMs: number, endMs: number): number {
   return intervals.reduce(
     (sum, { a, b }) => sum + Math.max(0, Math.min(b, endMs) - Math.max(a, startMs)),
@@ -12,7 +12,7 @@ export function overlapMs(intervals: readonly Span[], startMs: number, endMs: nu
   );
 }
 
-/** Does the work once for each distinct span: repetitions of a window hear the same audio. */
+/** Does the work once for each distinct span, since the repetitions of a window hear the same audio. */
 export function oncePerSpan<Result>(work: (span: Span) => Result): (span: Span) => Result {
   const known = new Map<string, { result: Result }>();
   return (span) => {
@@ -27,7 +27,7 @@ export function spanKey({ a, b }: Span): string {
   return `${a}|${b}`;
 }
 
-/** The first of each distinct span. */
+/** Returns the first item for each distinct span. */
 export function distinctSpans<Item extends Span>(items: readonly Item[]): Item[] {
   const first = new Map<string, Item>();
   for (const item of items) if (!first.has(spanKey(item))) first.set(spanKey(item), item);

@@ -4,14 +4,14 @@ import { analyseSpan, clippedPcm, clipToFarSpeech, frames, oracleLabel } from '.
 
 const RATE = 1000;
 
-/** Audio of 100 ms for each pair of levels, and some samples more. */
+/** Returns audio with 100 ms for each pair of levels, and some extra samples. */
 function audioOf(levels: readonly (readonly [far: number, near: number])[], more = 0) {
   const tenths = levels.flatMap((pair) => Array.from({ length: RATE / 10 }, () => pair));
   const samples = Int16Array.from([...tenths, ...tenths.slice(0, more)].flat());
   return { samples, sampleRate: RATE, channels: 2 };
 }
 
-test('only whole frames count, from the start of the span on', () => {
+test('only whole frames count, from the start of the span', () => {
   const audio = audioOf(
     [
       [300, 0],
@@ -50,13 +50,13 @@ test.each([
   expect(oracleLabel(analyseSpan(audio, 0, 10_000))).toBe(label);
 });
 
-test('who speaks after the onset changes nothing', () => {
+test('speech after the onset changes nothing', () => {
   const onset = Array.from({ length: 25 }, () => [300, 0] as const);
   const rest = Array.from({ length: 50 }, () => [0, 900] as const);
   expect(oracleLabel(analyseSpan(audioOf([...onset, ...rest]), 0, 10_000))).toBe('OTHER');
 });
 
-test("the clip holds the others' speech and nothing else", () => {
+test("the clip contains the others' speech and nothing else", () => {
   const audio = audioOf([
     [300, 0],
     [300, 200],

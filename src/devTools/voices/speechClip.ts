@@ -5,16 +5,16 @@ import type { PcmAudio } from '../../shared/encodeWav.ts';
 import type { Span } from './spans.ts';
 
 /*
- * Tells from the sound alone where the others speak. It must measure exactly what the reference
- * instrument measures: after any change here, `validateSpeechClip` has to find no difference. The live
- * path has thresholds of its own, which may move.
+ * Detects from the sound alone where the others speak. It must measure exactly what the reference
+ * instrument measures: after any change here, `validateSpeechClip` must find no difference. The live
+ * path has its own thresholds, which may change.
  */
 export const FRAME_MS = 100;
-/** A frame is voiced when the louder channel's level reaches this, in 16-bit sample units. */
+/** A frame is voiced if the louder channel reaches this level, in 16-bit sample units. */
 export const VOICED_FLOOR = 250;
 /** How many times louder than the other a channel must be to own a frame or an onset. */
 export const FAR_MARGIN = 1.5;
-/** The voiced part of a span that tells who begins it. */
+/** How much voiced time at the start of a span decides who begins it. */
 export const ONSET_MS = 2500;
 export const PURITY_MIN = 0.85;
 export const MIN_VOICED_FRAMES = 3;
@@ -29,10 +29,10 @@ export interface SpanAnalysis {
   readonly voiced: number;
   readonly rms0: number;
   readonly rms1: number;
-  /** Frames in which the channel is the louder one; the engineer's wins ties. */
+  /** The frames in which this channel is the louder one. Ties go to the engineer's channel. */
   readonly win0: number;
   readonly win1: number;
-  /** The share of the channel that wins more often. */
+  /** The share of frames won by the channel that wins more often. */
   readonly purity: number;
   readonly onsetVoiced: number;
   readonly onsetWin0: number;
@@ -42,17 +42,20 @@ export interface SpanAnalysis {
   readonly onsetPurity: number;
 }
 
-/** Where in a span the others speak. */
+/** The parts of a span in which the others speak. */
 export interface SpeechClip {
   readonly intervals: readonly Span[];
   readonly ms: number;
   readonly voicedMs: number;
   readonly spanMs: number;
-  /** The share of the voiced time. */
+  /** The others' share of the voiced time. */
   readonly farPurity: number;
 }
 
-/** Whole frames from the span's start on; what is left over at its end is dropped. */
+/**
+ * Returns the levels of all whole frames, from the start of the span. A remainder at the end is
+ * dropped.
+ */
 export function frames(audio: PcmAudio, startMs: number, endMs: number): Frame[] {
   const at = (ms: number) => Math.floor((ms / 1000) * audio.sampleRate);
   const [first, end] = [Math.max(0, at(startMs)), Math.min(frameCount(audio), at(endMs))];
@@ -100,7 +103,7 @@ function measure(some: readonly Frame[]) {
   };
 }
 
-/** Whose channel owns the beginning of the span. */
+/** Returns whose channel owns the beginning of the span. */
 export function oracleLabel(
   analysis: SpanAnalysis | undefined,
   margin: number = FAR_MARGIN,
@@ -112,7 +115,10 @@ export function oracleLabel(
   return onsetRms0 >= margin * onsetRms1 ? 'OTHER' : 'UNKNOWN';
 }
 
-/** Gaps are never bridged: silence that nobody spoke would count as somebody's again. */
+/**
+ * Returns where in a span the others speak. Gaps are never bridged, since silence would then count as
+ * somebody's speech again.
+ */
 export function clipToFarSpeech(
   audio: PcmAudio,
   startMs: number,
@@ -142,7 +148,7 @@ export function clipToFarSpeech(
   };
 }
 
-/** What the others say in the clip, with nothing between its pieces. */
+/** Returns what the others say in the clip, without the gaps. */
 export function clippedPcm(
   audio: PcmAudio,
   { intervals }: Pick<SpeechClip, 'intervals'>,

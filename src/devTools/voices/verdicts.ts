@@ -2,15 +2,18 @@ import { isHedgeableName } from '../../agent/asr/perception/nameHedge.ts';
 import type { AsrUtterance } from '../../agent/asr/types.ts';
 import type { NameResolver } from './names.ts';
 
-/** What becomes of a name once one knows who spoke. */
+/** The verdict on a name, once it is known who spoke. */
 export type Verdict = 'correct' | 'wrong' | 'hedge' | 'unscorable' | 'blank' | 'self' | 'rejected';
 
 export type Outcome = 'correct' | 'wrong' | 'hedged';
 
-/** Compares the label with who spoke. */
+/** Compares a label with the person who spoke. */
 export type Judge = (speaker: string, gold: string) => Verdict;
 
-/** The reference scorer's: two names that it doesn't know count as one, and its figures rest on that. */
+/**
+ * Judges like the reference scorer. To it, two names that it doesn't know are the same, and its figures
+ * rest on that.
+ */
 export function judgeBy(canon: NameResolver): Judge {
   return (speaker, gold) => (canon(speaker) === canon(gold) ? 'correct' : 'wrong');
 }
@@ -33,7 +36,10 @@ export function isSelfLabelled({ isZarn, speaker }: AsrUtterance, selfName: stri
   return isZarn || speaker.trim().toLowerCase() === selfName.toLowerCase();
 }
 
-/** What the speech model calls somebody whom it can't name, such as "Other-1". */
+/**
+ * Returns whether a label is what the speech model calls somebody whom it can't name, such as
+ * "Other-1".
+ */
 export function isPlaceholder(label: string): boolean {
   return label.trim() !== '' && !isHedgeableName(label);
 }
@@ -42,7 +48,7 @@ export function outcomeOf(verdict: Verdict): Outcome {
   return verdict === 'correct' || verdict === 'wrong' ? verdict : 'hedged';
 }
 
-/** Whether a line counts, by the verdict on the name that the model gave it. */
+/** Returns whether a line counts, by the verdict on the name that the model gave. */
 export function isScorable(emitted: Verdict): boolean {
   return emitted === 'hedge' || outcomeOf(emitted) !== 'hedged';
 }

@@ -13,14 +13,14 @@ import type { Recording } from './recording.ts';
 import { REPLAY_USER } from './scratchStore.ts';
 import type { Span } from './spans.ts';
 
-/** The live path's own, or an error: without it there is nothing to replay. */
+/** Returns the live path's speaker model. Throws if there is none, since nothing could be replayed. */
 export function needEmbedder(message = 'no embedder'): SpeakerEmbedder {
   const embedder = createSpeakerEmbedder();
   if (!embedder) throw new Error(`${message} (KELVO_TITANET_MODEL names the speaker model's file)`);
   return embedder;
 }
 
-/** The voice of the others in a span; none when the span is too short to tell one. */
+/** Returns the others' voice in a span, or null if the span is too short to recognise one. */
 export function embedSpan(
   { audio, far }: Pick<Recording, 'audio' | 'far'>,
   { a, b }: Span,
@@ -30,7 +30,7 @@ export function embedSpan(
   return embedder.embed(extractChannel(audio, far, a / 1000, b / 1000), audio.sampleRate);
 }
 
-/** The known person who sounds most like it. */
+/** Returns the known person whose voice is most similar. */
 export function identifyVoice(
   store: VoiceprintStore,
   voice: Float32Array | null,
@@ -38,7 +38,7 @@ export function identifyVoice(
   return voice && store.identify(REPLAY_USER, voice);
 }
 
-/** Whether the opinion is sure enough to speak against a name. */
+/** Returns whether the opinion is sure enough to contradict a name. */
 export function speaksUp(opinion: VoiceIdentity | null): boolean {
   return opinion !== null && opinion.cos >= VOICEPRINT_ACCEPT_COS;
 }

@@ -2,14 +2,14 @@ import { expect, test } from 'vitest';
 
 import { nameByVotes, poorGenerator } from './voiceVotes.ts';
 
-test('the generator is as poor as it was', () => {
+test('the generator is still as poor as the recorded figures need it', () => {
   const draw = poorGenerator(20260822);
   expect([draw(), draw()].map((value) => Math.round(value * 0x7fffffff))).toEqual([
     1_531_533_912, 1_876_064_000,
   ]);
 });
 
-test('a group is called what most of its lines are called', () => {
+test('a group gets the name that most of its lines have', () => {
   const group = (id: number, seconds: number, a: number, b: number) => ({
     id,
     seconds,
@@ -48,7 +48,8 @@ test('a group is called what most of its lines are called', () => {
     [2, 'UNSCORABLE_no_gold', ''],
   ]);
   expect(rows.map(({ pSurvive }) => pSurvive !== null)).toEqual([true, false, false, false]);
-  // Right only when Dora's one window was drawn most: 7 of 27 times, and in some of the ties.
+  // Only right if Dora's one window was drawn most often, which is in 7 of 27 cases and in some of the
+  // ties.
   expect(rows[0]?.pSurvive).toBeGreaterThan(0.2);
   expect(rows[0]?.pSurvive).toBeLessThan(0.5);
   expect(nameByVotes(groups, judges, 1)).toEqual(nameByVotes(groups, judges, 1));

@@ -5,14 +5,14 @@ import type { GoldSegment } from './recording.ts';
 import { overlapMs, type Span } from './spans.ts';
 import { BOOT_REPS, BOOT_SEED } from './windowBootstrap.ts';
 
-/** What is taken for one person's speech. */
+/** Speech that is assumed to come from one person. */
 export interface VoiceGroup {
   readonly id: number;
   readonly seconds: number;
   readonly spans: readonly Span[];
 }
 
-/** A line with a name that the model gave. */
+/** A line for which the model gave a name. */
 export interface Voter extends Span {
   readonly speaker: string;
   readonly k: number;
@@ -20,7 +20,7 @@ export interface Voter extends Span {
 
 interface Vote {
   readonly name: string;
-  /** The window that it comes from. */
+  /** The window that the vote comes from. */
   readonly k: number;
 }
 
@@ -35,7 +35,7 @@ export interface GroupRow {
   readonly verdict: 'CORRECT' | 'WRONG' | 'NO_VOTES' | 'UNSCORABLE_no_gold';
   readonly enrollable: boolean;
   readonly dist: string;
-  /** How often the name stays right when other windows had been heard. */
+  /** How often the name would still be right if other windows had been heard. */
   readonly pSurvive: number | null;
   readonly spans: readonly Span[];
 }
@@ -47,11 +47,11 @@ export interface Judges {
   nameOf(goldLabel: string): string;
 }
 
-/** Names each group as most of its lines are named, the longest-speaking group first. */
+/** Gives each group the name that most of its lines have. The group that speaks longest comes first. */
 export function nameByVotes(
   groups: readonly VoiceGroup[],
   judges: Judges,
-  /** Sends the votes anywhere, to tell what chance makes of them. */
+  /** Assigns the votes at random, to show what chance alone would achieve. */
   scrambleSeed?: number,
 ): GroupRow[] {
   const votes = castVotes(groups, judges, scrambleSeed);
@@ -76,7 +76,7 @@ function castVotes(
   return votes;
 }
 
-/** The group that the line overlaps most. */
+/** Returns the group that overlaps most with the line. */
 function groupAt(groups: readonly VoiceGroup[], { a, b }: Span): VoiceGroup | undefined {
   let top: { group: VoiceGroup; overlap: number } | undefined;
   for (const group of groups) {
@@ -122,7 +122,7 @@ function judgeGroup(
   };
 }
 
-/** Draws the windows again: the lines of one window make the same mistake together. */
+/** Draws whole windows again, because the lines of one window make the same mistake together. */
 function survival(
   votes: readonly Vote[],
   id: number,
@@ -147,8 +147,8 @@ function countNames(votes: readonly Vote[]): Map<string, number> {
 }
 
 /**
- * The one that the recorded figures were drawn with: its product loses the low bits, and they would be
- * other figures if it didn't. Good for nothing else.
+ * The generator with which the recorded figures were drawn. Its product loses the low bits, and without
+ * this flaw the figures would be different. Don't use it for anything else.
  */
 export function poorGenerator(seed: number): () => number {
   let state = seed;

@@ -8,7 +8,7 @@ import {
   utilityOf,
 } from './windowBootstrap.ts';
 
-test('the generator is the one that the figures were first drawn with', () => {
+test('the generator is still the one that the figures were first drawn with', () => {
   const draw = mulberry32(1);
   expect([draw(), draw()].map((value) => value * 2 ** 32)).toEqual([2_693_262_067, 11_749_833]);
   expect(mulberry32(BOOT_SEED)()).toBe(mulberry32(BOOT_SEED)());
@@ -27,7 +27,7 @@ test('a repeated window counts as often as it was drawn', () => {
     lines,
   );
   expect(totals.RENAME).toEqual({ correct: 2, wrong: 1, hedged: 0 });
-  // From the same window three times, either way.
+  // Both ends come from drawing the same window three times.
   expect(intervalOf(({ RENAME }) => utilityOf(RENAME, 1))).toEqual({ low: -3, high: 6 });
   const { value, low, high, neverLoses } = crossoverOf('RENAME');
   expect([value, low, high]).toEqual([2, 0, Infinity]);

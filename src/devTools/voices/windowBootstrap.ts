@@ -4,10 +4,10 @@ import type { Outcome } from './verdicts.ts';
 export const BOOT_REPS = 5000;
 export const BOOT_SEED = 20260822;
 
-/** How many right names one wrong name may cost. */
+/** How many right names one wrong name outweighs. */
 export const LAMBDAS = [1, 2, 3, 5] as const;
 
-/** Where the middle 95% of all resamples begin and end. */
+/** The limits of the middle 95% of all resamples. */
 const LOW = Math.floor(0.025 * BOOT_REPS);
 const HIGH = Math.floor(0.975 * BOOT_REPS);
 
@@ -19,26 +19,29 @@ export interface Interval {
   readonly high: number;
 }
 
-/** From which λ on it is better to withhold a name than to replace it. */
+/** The λ above which it is better to withhold a name than to replace it. */
 export interface Crossover {
-  /** Infinite when replacing makes no more wrong names. */
+  /** Infinity if replacing causes no more wrong names. */
   readonly value: number;
-  /** Missing when hardly any resample has one. */
+  /** Undefined if hardly any resample has a crossover. */
   readonly low: number | undefined;
   readonly high: number;
-  /** The share of resamples that have none. */
+  /** The share of resamples without a crossover. */
   readonly neverLoses: number;
 }
 
-/** Windows, not lines, are drawn: the lines of one window are no independent evidence. */
+/**
+ * Statistics over resampled windows. Windows are drawn instead of lines, because the lines of one
+ * window aren't independent evidence.
+ */
 export interface PolicyStatistics {
   readonly totals: Totals;
-  /** The middle 95% of the statistic over all resamples. */
+  /** Returns the middle 95% of the statistic over all resamples. */
   intervalOf(statistic: (totals: Totals) => number): Interval;
   crossoverOf(arm: Policy): Crossover;
 }
 
-/** Draws windows by their positions, again and again the same ones. */
+/** Returns the positions of windows drawn at random, which are the same in every run. */
 export function resampleWindows(count: number): number[][] {
   const draw = mulberry32(BOOT_SEED);
   return Array.from({ length: BOOT_REPS }, () =>
@@ -111,7 +114,7 @@ function sumOf(all: readonly Totals[]): Totals {
   return sum;
 }
 
-/** Numbers from 0 up to 1 that look random and are the same in each run. */
+/** Returns a generator of pseudo-random numbers from 0 up to 1, which are the same in every run. */
 export function mulberry32(seed: number): () => number {
   let state = seed;
   return () => {

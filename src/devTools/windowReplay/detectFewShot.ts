@@ -20,14 +20,14 @@ export type DetectExemplar = { readonly transcript: string } & (
 );
 
 export interface ExemplarOptions {
-  /** For a run that doesn't tell the length of its windows. */
+  /** For a run whose report doesn't include the length of its windows. */
   readonly windowMs?: number;
   readonly maxDetected?: number;
   readonly maxQuiet?: number;
   readonly maxChars?: number;
 }
 
-/** The first windows of a reference run that surfaced something, then the first that didn't. */
+/** Returns the first windows of a reference run that surfaced something, then the first that didn't. */
 export function mineDetectExemplars(
   reference: FusedReplayReport,
   utterances: readonly HeardUtterance[],
@@ -56,7 +56,7 @@ export function mineDetectExemplars(
 const HEADING =
   'REFERENCE EXAMPLES — how a sharper model made the JOB-2 detect decision on past windows. Decide the same way: do not surface greetings, people just joining, or routine status with nothing to decide; do surface real decisions, disagreements and concrete issues; and rate materiality honestly, not everything as high.';
 
-/** Stands behind the system text; empty without examples. */
+/** Returns the text to put after the system prompt. Empty without examples. */
 export function renderDetectExemplars(exemplars: readonly DetectExemplar[]): string {
   if (exemplars.length === 0) return '';
   const lines = exemplars.map((one, index) => {

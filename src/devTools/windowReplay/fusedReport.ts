@@ -3,7 +3,7 @@ import { percentile, roundTo } from '../../shared/figures.ts';
 import { isRecord, recordsOf, textField } from '../../shared/input.ts';
 import type { BaselineSummary, FusedReplayReport, FusedReplayTranscript } from './fusedRuns.ts';
 
-/** What is kept of each window until the report is made. */
+/** What is kept about each window until the report is made. */
 export interface FusedWindowRecord {
   readonly startMs: number;
   readonly latencyMs: number;
@@ -75,7 +75,7 @@ export function buildFusedReport(
   };
 }
 
-/** How many lines each label has, in the order in which they first speak. */
+/** Returns how many lines each label has, in the order in which they first speak. */
 export function countSpeakers(utterances: readonly Pick<AsrUtterance, 'speaker'>[]) {
   const counts = new Map<string, number>();
   for (const { speaker } of utterances) {
@@ -99,7 +99,7 @@ export function buildTranscriptArtifact(
   };
 }
 
-/** The two-stage detector's report in short; nothing when it is none. */
+/** Returns a summary of the two-stage detector's report, or undefined if it isn't one. */
 export function summarizeBaseline(report: unknown): BaselineSummary | undefined {
   if (!isRecord(report)) return undefined;
   const { cards, cardsPerHour, materiality } = report;

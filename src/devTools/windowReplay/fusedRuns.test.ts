@@ -19,7 +19,7 @@ const talk = Array.from({ length: 16 }, (_, index) => ({
   tsMs: index * 10_000,
 }));
 
-test('runs agree where they noticed the same stretch, however long their windows are', () => {
+test('runs agree if they noticed the same stretch, however long their windows are', () => {
   const alignment = (local: FusedReplayReport, gold: FusedReplayReport) =>
     detectMetrics(local, gold, 20_000).alignment;
   expect(alignment(runWith(20_000, at(40, 60)), runWith(20_000, at(0, 40, 40)))).toMatchObject({
@@ -29,7 +29,7 @@ test('runs agree where they noticed the same stretch, however long their windows
     precision: 0.5,
     recall: 0.5,
   });
-  // 30 to 60 s holds the reference's window from 40 s on, and not the one before it.
+  // 30 to 60 s overlaps the reference's window from 40 to 60 s, but not the one from 0 to 20 s.
   expect(alignment(runWith(30_000, at(30)), runWith(20_000, at(40)))).toMatchObject({ f1: 1 });
   expect(alignment(runWith(30_000, at(30)), runWith(20_000, at(0)))).toMatchObject({ f1: 0 });
   expect(alignment(runWith(20_000, []), runWith(20_000, []))).toMatchObject({ f1: 0 });
@@ -37,7 +37,7 @@ test('runs agree where they noticed the same stretch, however long their windows
   expect(detectMetrics(runWith(20_000, topics), runWith(20_000, []), 0).local.dupTopics).toBe(2);
 });
 
-test('examples are the run’s own windows: those that surfaced something, then quiet ones', () => {
+test('examples are the run’s own windows: first those that surfaced something, then quiet ones', () => {
   const mined = mineDetectExemplars(runWith(20_000, at(0, 40, 100)), talk, { maxChars: 13 });
   expect(mined.map(({ transcript }) => transcript)).toEqual([
     'Ana: line 0 ?',
@@ -70,7 +70,7 @@ test.each([
   ]);
 });
 
-test('the detector looks again once enough was said, at the latest words', () => {
+test('the detector looks again once enough has been said, at the latest words', () => {
   const line = (timestamp: number, length: number) => ({
     text: 'x'.repeat(length),
     timestamp,
@@ -84,7 +84,7 @@ test('the detector looks again once enough was said, at the latest words', () =>
   expect(buildPumpWindow([line(0, 2500)]).window).toHaveLength(2000);
 });
 
-test('a replay without windows took no time', () => {
+test('a replay without windows has a latency of 0', () => {
   const { latency } = buildFusedReport('m', 'model', [], 1000, [], 20_000);
   expect([latency.p50, latency.p95, latency.max]).toEqual([0, 0, 0]);
 });

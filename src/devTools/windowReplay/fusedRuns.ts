@@ -5,7 +5,7 @@ import type { AsrUtterance, FusedDetect } from '../../agent/asr/types.ts';
 import { asRecord, recordsOf, textField } from '../../shared/input.ts';
 import { readJsonFile } from '../../shared/jsonFile.ts';
 
-/** The length of a replay's windows, and how much of what was said before them is told again. */
+/** The length of a replay's windows, and how much earlier talk is repeated for each of them. */
 export const REPLAY_WINDOW_MS = 20_000;
 export const REPLAY_PRIOR_MS = 60_000;
 
@@ -28,7 +28,10 @@ export interface BaselineSummary {
   readonly cardTopics: readonly string[];
 }
 
-/** What a recorded meeting became under one model. The cloud model's run is what others are held against. */
+/**
+ * The result of a recorded meeting with one model. The cloud model's run is the reference for all
+ * others.
+ */
 export interface FusedReplayReport {
   readonly corpus: string;
   readonly model: string;
@@ -50,7 +53,9 @@ export interface FusedReplayReport {
     readonly p50: number;
     readonly p95: number;
     readonly max: number;
-    /** Windows that took as long as they last: live, they would never catch up. */
+    /**
+     * Windows that took at least as long as they last. In a live meeting, these would never catch up.
+     */
     readonly overBudget: number;
     readonly windowMs: number;
   };
@@ -59,11 +64,11 @@ export interface FusedReplayReport {
   readonly droppedRatePct: number;
   readonly droppedDetected: number;
   readonly droppedMaxCharsPerVoicedSecond: number;
-  /** The same meeting under the two-stage detector. */
+  /** The same meeting with the two-stage detector. */
   readonly baseline?: BaselineSummary;
 }
 
-/** What was said, beside the report; times count from the recording's start. */
+/** What was said, saved beside the report. Times count from the start of the recording. */
 export interface FusedReplayTranscript {
   readonly meetingId: string;
   readonly model: string;
@@ -73,18 +78,21 @@ export interface FusedReplayTranscript {
 
 export type HeardUtterance = Pick<AsrUtterance, 'speaker' | 'text' | 'isZarn' | 'tsMs'>;
 
-/** `suffix` tells apart the runs of other models; the reference has none. */
+/**
+ * Returns the paths of a run's files. `suffix` distinguishes the runs of other models; the reference
+ * has none.
+ */
 export function fusedRunFiles(runsDir: string, bundle: string, suffix = '') {
   const name = join(runsDir, `fused-replay-${bundle}${suffix}`);
   return {
     report: `${name}.json`,
     transcript: `${name}.transcript.json`,
-    /** Only while a run isn't finished. */
+    /** Only exists until the run is finished. */
     replies: `${name}.replies.jsonl`,
   };
 }
 
-/** The run that others are measured by; nothing while one of its files is missing. */
+/** Returns the run that others are measured by, or undefined if one of its files is missing. */
 export async function readReferenceRun(runsDir: string, bundle: string) {
   const files = fusedRunFiles(runsDir, bundle);
   if (!existsSync(files.report) || !existsSync(files.transcript)) return undefined;
@@ -101,7 +109,7 @@ export async function readRunReport(path: string): Promise<FusedReplayReport> {
   return report as FusedReplayReport;
 }
 
-/** The lines of a transcript file of any of the tools. */
+/** Returns the lines of a transcript file from any of the tools. */
 export async function readHeardUtterances(path: string): Promise<HeardUtterance[]> {
   return recordsOf(asRecord(await readJsonFile(path))['utterances']).map((line) => ({
     speaker: textField(line, 'speaker') ?? '',
@@ -111,26 +119,29 @@ export async function readHeardUtterances(path: string): Promise<HeardUtterance[
   }));
 }
 
-/** Reports of earlier builds don't say how long their windows were. */
+/**
+ * Returns the length of a report's windows. Reports of earlier builds don't include it, and get
+ * `otherwise`.
+ */
 export function windowMsOf(report: FusedReplayReport, otherwise: number): number {
   const { windowMs } = (report.latency as FusedReplayReport['latency'] | undefined) ?? {};
   return windowMs !== undefined && windowMs > 0 ? windowMs : otherwise;
 }
 
-/** Which of the run's windows a card belongs to, from 0. */
+/** Returns the number of the window that a card belongs to, from 0. */
 export function slotOf({ t }: Pick<CardTopic, 't'>, windowMs: number): number {
   return Math.round((t * 1000) / windowMs);
 }
 
 export interface WindowTextOptions {
-  /** What a speaker without a label is called. */
+  /** The name for a speaker without a label. */
   readonly nobody: string;
   readonly joiner?: string;
-  /** Stands behind the engineer's name. */
+  /** Added after the engineer's name. */
   readonly engineerMark?: string;
 }
 
-/** What was said in the window that begins there. */
+/** Returns what was said in the window that starts at this time. */
 export function windowText(
   utterances: readonly HeardUtterance[],
   startMs: number,

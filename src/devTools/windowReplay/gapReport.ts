@@ -8,11 +8,11 @@ export interface RunMetrics {
   readonly affectsUser: number;
   readonly distinctSpeakers: number;
   readonly utterances: number;
-  /** Cards whose topic the run had surfaced before. */
+  /** Cards whose topic the run had already surfaced. */
   readonly dupTopics: number;
 }
 
-/** How far the candidate noticed something where the reference did. */
+/** How well the candidate noticed things in the same places as the reference. */
 export interface DetectAlignment {
   readonly tp: number;
   readonly fp: number;
@@ -23,7 +23,7 @@ export interface DetectAlignment {
 }
 
 export interface JudgeAggregate {
-  /** Cards with a readable verdict. */
+  /** The number of cards with a readable verdict. */
   readonly count: number;
   readonly avgWorthSurfacing: number;
   readonly avgTopicAccuracy: number;
@@ -33,7 +33,7 @@ export interface JudgeAggregate {
 export type GapMetrics = ReturnType<typeof detectMetrics>;
 export type FusedGapReport = ReturnType<typeof buildGapReport>;
 
-/** `windowMs` is for a report that doesn't tell its own. */
+/** Compares two runs. `windowMs` is for a report that doesn't include the length of its windows. */
 export function detectMetrics(
   local: FusedReplayReport,
   gold: FusedReplayReport,
@@ -67,7 +67,10 @@ interface Span {
   readonly to: number;
 }
 
-/** The windows that surfaced something, in time: two runs may have cut the meeting differently. */
+/**
+ * Returns the times of the windows that surfaced something, since two runs may have cut the meeting
+ * differently.
+ */
 function surfacedSpans(report: FusedReplayReport, otherwise: number): Span[] {
   const windowMs = windowMsOf(report, otherwise);
   const slots = new Set(report.cardTopics.map((card) => slotOf(card, windowMs)));

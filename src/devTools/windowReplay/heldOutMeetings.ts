@@ -8,8 +8,9 @@ export interface MinedMeeting {
 }
 
 /**
- * Which of the meetings asked for can be held out of the training. One without a transcript gives no
- * pairs, but a tuned model can still be judged on it; one that nobody knows is a mistake.
+ * Returns which of the requested meetings can be held out of the training. A meeting without a
+ * transcript gives no pairs, but a tuned model can still be judged on it. Throws for an unknown
+ * meeting.
  */
 export function resolveHeldOut(
   mined: readonly string[],
@@ -26,7 +27,10 @@ export function resolveHeldOut(
   };
 }
 
-/** Whole meetings: a model that has seen one window of a meeting knows too much of the others. */
+/**
+ * Splits by whole meetings. A model that has seen one window of a meeting knows too much about the
+ * others.
+ */
 export function splitByMeeting(
   meetings: readonly MinedMeeting[],
   heldOut: ReadonlySet<string>,
@@ -52,12 +56,12 @@ export function pairStats(pairs: readonly DetectPair[]) {
   };
 }
 
-/** What the trainer reads. */
+/** Returns the lines that the trainer reads. */
 export function pairsToJsonl(pairs: readonly DetectPair[]): string {
   return toLines(pairs.map(({ messages }) => ({ messages })));
 }
 
-/** Which window each of those lines is, and its right answer. */
+/** Returns the window and the right answer for each of those lines. */
 export function pairsToMetaJsonl(pairs: readonly DetectPair[]): string {
   return toLines(
     pairs.map(({ meetingId, windowIndex, messages: [, , answer] }) => ({

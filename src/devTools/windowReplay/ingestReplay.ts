@@ -24,7 +24,7 @@ export interface IngestOptions {
   readonly apiKey: string;
 }
 
-/** Puts the replayed transcript in the place of the stored one and has the meeting written up anew. */
+/** Replaces the stored transcript with the replayed one, and has the meeting written up again. */
 export async function ingestReplay(
   { utterances, selfName }: Pick<ReplayedDump, 'utterances' | 'selfName'>,
   { db, userId, meetingId, apiKey }: IngestOptions,
@@ -47,7 +47,7 @@ export async function ingestReplay(
     usage.reasoningTokens += call.reasoningTokens ?? 0;
     usage.cacheReadInputTokens += call.cacheReadInputTokens ?? 0;
   };
-  // Readers date a meeting by its latest analysis: it must not move to the day of the repair.
+  // Readers date a meeting by its latest analysis, which must not move to the day of the repair.
   const store = createLocalStore(db, { now: () => capturedUntil });
   const { entriesAdded, diag } = await runMeetingEnrichment({
     userId,
@@ -78,7 +78,7 @@ export async function ingestReplay(
   }
 }
 
-/** As the live path stores it. */
+/** Returns a line as the live path stores it. */
 export function toSegment({ text, speaker, isZarn, tsMs }: AsrUtterance): TranscriptSegment {
   return {
     text,

@@ -3,7 +3,9 @@ import type { CompletionCall, LlmComplete } from '../../core/providers/contracts
 import { isRecord, parseJson, textField } from '../../shared/input.ts';
 import { type CardTopic, type HeardUtterance, windowText } from './fusedRuns.ts';
 
-/** Scores of different rubrics can't be compared: change it with every word of the rubric. */
+/**
+ * Scores from different rubrics can't be compared. Change this whenever a word of the rubric changes.
+ */
 export const JUDGE_PROMPT_VERSION = 'fused-judge-v1';
 
 const MAX_TOKENS = 400;
@@ -12,7 +14,7 @@ export interface JudgeScore {
   readonly worthSurfacing: number;
   readonly topicAccuracy: number;
   readonly rationale: string;
-  /** The judge's reply couldn't be read: the scores stand for nothing. */
+  /** The judge's reply couldn't be read, so the scores mean nothing. */
   readonly isUnreadable?: true;
 }
 
@@ -63,7 +65,7 @@ export function buildJudgeUserPrompt(card: CardToJudge, transcript: string): str
   ].join('\n');
 }
 
-/** One call for each card, all of them grounded in the same transcript. */
+/** Makes one call for each card, all based on the same transcript. */
 export async function judgeCards(
   cards: readonly CardTopic[],
   utterances: readonly HeardUtterance[],

@@ -7,7 +7,7 @@ import { isNamed } from './speakerLabels.ts';
 
 export interface ReplayedDump {
   readonly utterances: readonly AsrUtterance[];
-  /** The engineer's, as the recording tells it. */
+  /** The engineer's name, according to the recording. */
   readonly selfName: string | undefined;
   readonly costUsd: number;
   readonly windows: number;
@@ -16,11 +16,11 @@ export interface ReplayedDump {
 
 export interface ReplayDumpOptions {
   readonly limit: number;
-  /** Go on after a window that failed. Those behind it then know nothing of what was said in it. */
+  /** Continue after a failed window. Later windows then don't know what was said in it. */
   readonly skipsFailures: boolean;
 }
 
-/** Hears a recorded meeting again with the live path's memory of what was said before. */
+/** Transcribes a recorded meeting again, with the live path's memory of what was said before. */
 export async function replayDump(
   dump: OpenedDump,
   meetingId: MeetingId,

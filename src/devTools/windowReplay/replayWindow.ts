@@ -12,10 +12,10 @@ import { errorText } from '../../shared/errors.ts';
 import { parseJson } from '../../shared/input.ts';
 import { keptCalls, type PaidReplies } from '../toolkit/paidReplies.ts';
 
-/** What became of one recorded window. A failed call may have cost something too. */
+/** The result of one recorded window. Even a failed call may have cost something. */
 export type ReplayedWindow = {
   readonly ms: number;
-  /** None when the model told none. */
+  /** Undefined if the model reported none. */
   readonly usage: ToolLoopUsage | undefined;
   /** 0 for a model without a price. */
   readonly costUsd: number;
@@ -24,11 +24,11 @@ export type ReplayedWindow = {
   | { readonly result?: undefined; readonly failure: string; readonly isUnreadable: boolean }
 );
 
-/** Puts one window at a time to the model, in the way of the live path. It never rejects. */
+/** Sends one window at a time to the model, in the same way as the live path. Never rejects. */
 export type ReplayWindow = (window: FusedWindowInput) => Promise<ReplayedWindow>;
 
 export interface ReplayOptions {
-  /** In place of the live one. */
+  /** Replaces the live prompt. */
   readonly systemPrompt?: string | undefined;
   readonly paid?: PaidReplies | undefined;
 }
@@ -60,8 +60,8 @@ export function localReplay(
 }
 
 /**
- * A window that an earlier run has paid for stands as it was then, with the time that it took. `setup` is
- * whatever else its answer depends on.
+ * Returns the saved result for a window that an earlier run has paid for, including the time that it
+ * took. `setup` is whatever else the answer depends on.
  */
 export function keptReplay(paid: PaidReplies, setup: unknown, replay: ReplayWindow): ReplayWindow {
   return async (window) => {
@@ -90,10 +90,10 @@ function replayWith(
       costUsd: usage ? priceOf(usage) : 0,
     });
     try {
-      // Nobody pays a model to hear nothing.
+      // There is no point in paying a model to hear nothing.
       if (!window.audioWavBase64) throw new Error('the window has no sound');
       const result = await fusePerceptionWindow(window, { generate, systemPrompt });
-      // Read as silence, it would be a verdict.
+      // Treated as silence, it would count as a verdict.
       return result.isUnreadable
         ? { failure: 'the reply could not be read', isUnreadable: true, ...spent() }
         : { result, ...spent() };

@@ -8,10 +8,10 @@ export interface ArmResult {
   readonly failed: boolean;
 }
 
-/** One window: what the live model said, and the two arms that are tried out. */
+/** One window, with the results of the live model and of the two arms that are being tried. */
 export interface ShadowWindow {
   readonly tMs: number;
-  /** Its place in the meeting. */
+  /** Its position in the meeting. */
   readonly index: number;
   readonly gemini: ArmResult;
   readonly base: ArmResult;
@@ -27,11 +27,11 @@ function firedIndices(windows: readonly ShadowWindow[], source: Source): Set<num
   return new Set(windows.filter((window) => fired(window[source])).map(({ index }) => index));
 }
 
-/** A topic that spans two windows may be noticed in either. */
+/** A topic that spans two windows may be noticed in either of them. */
 const isNear = (indices: ReadonlySet<number>, index: number): boolean =>
   [index - 1, index, index + 1].some((near) => indices.has(near));
 
-/** Where an arm noticed something, beside where the live model did. */
+/** Compares where an arm noticed something with where the live model did. */
 export function scoreArm(windows: readonly ShadowWindow[], arm: 'base' | 'lora') {
   const own = firedIndices(windows, arm);
   const live = firedIndices(windows, 'gemini');
@@ -52,7 +52,7 @@ export function scoreArm(windows: readonly ShadowWindow[], arm: 'base' | 'lora')
   };
 }
 
-/** What rests on the two channels, which the adapter isn't trained for. */
+/** Returns the figures that depend on the two channels, which the adapter isn't trained for. */
 export function scoreChannel(windows: readonly ShadowWindow[], source: Source) {
   const share = (part: number, of: number) => (of > 0 ? roundTo(part / of, 2) : null);
   const cards = windows.filter((window) => fired(window[source]));
@@ -101,7 +101,10 @@ export function describeWindows(windows: readonly ShadowWindow[]) {
   }));
 }
 
-/** How far apart the windows of a recording begin: the usual distance, since a pause is longer. */
+/**
+ * Returns the usual distance between the starts of a recording's windows. Pauses make some distances
+ * longer.
+ */
 export function stepOf(startsMs: readonly number[]): number | undefined {
   const sorted = startsMs.toSorted((a, b) => a - b);
   const steps = sorted

@@ -1,9 +1,9 @@
-/** A speaker whom the model could tell from the others by more than a number. */
+/** Returns whether the model identified a speaker by more than a number. */
 export function isNamedLabel(label: string): boolean {
   return label.trim() !== '' && !/^\s*(?:unknown\s*$|speaker\b)/i.test(label);
 }
 
-/** The same, where a service also calls a voice "A" that it can't name. */
+/** Does the same for services that also call an unknown voice "A". */
 export function isNamed(label: string): boolean {
   return isNamedLabel(label) && !/^[A-Z]$/.test(label.trim());
 }

@@ -10,7 +10,7 @@ import {
   windowText,
 } from './fusedRuns.ts';
 
-/** One window as a fine-tuning trainer reads it: what the model is told, and what it should answer. */
+/** One window as training data: what the model is told, and what it should answer. */
 export interface DetectPair {
   readonly meetingId: string;
   readonly windowIndex: number;
@@ -25,15 +25,15 @@ interface ChatMessage {
 }
 
 export interface PairOptions {
-  /** For a run that doesn't tell the length of its windows. */
+  /** For a run whose report doesn't include the length of its windows. */
   readonly windowMs?: number;
   readonly priorWindowMs?: number;
   readonly selfName?: string | undefined;
 }
 
 /**
- * Texts alone, without sound. Whether a topic concerns the engineer is no target: recordings from a
- * video have one channel, which doesn't tell who they are.
+ * Only covers text, without sound. Whether a topic concerns the engineer isn't trained, because
+ * recordings made from a video have everybody on both channels, so nothing shows who the engineer is.
  */
 export function buildDetectPairSystemPrompt(): string {
   return `You are the topic-detect judgment of a live meeting copilot that serves a senior software engineer. You receive the diarized transcript of one meeting window of about 20 seconds, plus rolling context from earlier in the meeting, and decide whether the window holds ONE concrete topic worth surfacing to the engineer.
@@ -47,7 +47,7 @@ Materiality: high = a live decision, disagreement or tradeoff involving the engi
 Output a single JSON object and nothing else: {"detected": true, "topic": "<short noun phrase>", "materiality": "high"|"medium"|"low"} or {"detected": false}.`;
 }
 
-/** A pair for each window of a reference run in which somebody spoke. */
+/** Returns a pair for each window of a reference run in which somebody spoke. */
 export function buildDetectPairs(
   reference: FusedReplayReport,
   utterances: readonly HeardUtterance[],

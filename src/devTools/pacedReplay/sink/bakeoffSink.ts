@@ -3,8 +3,8 @@ import type { CorpusMeta } from '../../../data/recording/corpusBundle.ts';
 import type { MeetingId, UserId } from '../../../shared/ids.ts';
 
 /**
- * One way of turning a meeting's sound and pictures into cards. Each instance hears one meeting. Times
- * are the caller's, in milliseconds, and everything is reported with the time of the latest push.
+ * A way of turning a meeting's sound and pictures into cards. Each instance hears one meeting. Times
+ * are the caller's, in milliseconds, and every event is reported with the time of the latest push.
  */
 export interface BakeoffSink {
   readonly approach: string;
@@ -13,7 +13,7 @@ export interface BakeoffSink {
   /** 16-bit little-endian samples of one channel at 16 kHz. */
   pushAudio(pcm: Uint8Array, tsMs: number): void;
   pushFrame(jpegBase64: string, tsMs: number): void;
-  /** The last call. What was under way may still be reported until it ends. */
+  /** The last call. Work under way may still be reported until this resolves. */
   stop(): Promise<void>;
 }
 
@@ -25,19 +25,19 @@ export interface BakeoffSinkContext {
   readonly emit: BakeoffTelemetryEmit;
 }
 
-/** Where a sink tells what happened. Whoever listens measures and prices. */
+/** Where a sink reports what happened. Measuring and pricing is up to the receiver. */
 export interface BakeoffTelemetryEmit {
   card(card: SurfacingCardPayload, tsMs: number): void;
   /** Channel 1 is the engineer. */
   transcript(text: string, tsMs: number, channel?: number): void;
-  /** One call of a model. */
+  /** Reports one call of a model. */
   usage(usage: BakeoffUsage): void;
   sessionEvent(event: BakeoffSessionEvent): void;
 }
 
 export interface BakeoffUsage {
   readonly model: string;
-  /** Without those that came from a cache. */
+  /** Excludes tokens that were read from a cache. */
   readonly inputTokens: number;
   readonly outputTokens: number;
   readonly cacheReadInputTokens?: number;
@@ -45,9 +45,9 @@ export interface BakeoffUsage {
 }
 
 export interface BakeoffSessionEvent {
-  /** "connect", "reconnect", "go_away", "error", "tool_call" or "drop", for the one sink there is. */
+  /** The only sink so far uses "connect", "reconnect", "go_away", "error", "tool_call" and "drop". */
   readonly type: string;
   readonly tsMs: number;
-  /** An error with `fatal` true ends the work of the sink. */
+  /** An error with `fatal: true` means that the sink has stopped working. */
   readonly meta?: Readonly<Record<string, unknown>>;
 }

@@ -6,11 +6,13 @@ const TITLE_STOPWORDS = new Set(
 
 const NEAR_DUPLICATE = 0.6;
 
-/** Remembers what a meeting's cards were about: a live model returns to a topic in other words. */
+/**
+ * Remembers what a meeting's cards were about, because a live model returns to a topic in other words.
+ */
 export function createCardTitles() {
   const seen: ReadonlySet<string>[] = [];
   return {
-    /** False when an earlier card had nearly the same title. */
+    /** Returns false if an earlier card had nearly the same title. */
     admit(title: string): boolean {
       const tokens = significantTitleTokens(title);
       if (seen.some((earlier) => tokenOverlap(tokens, earlier) >= NEAR_DUPLICATE)) return false;
@@ -28,7 +30,9 @@ export function significantTitleTokens(title: string): ReadonlySet<string> {
   return new Set(words.filter((word) => word.length > 1 && !TITLE_STOPWORDS.has(word)));
 }
 
-/** 1 when one title holds the whole of the other. */
+/**
+ * Returns the share of the shorter title's words that the other one has too. 1 if it has all of them.
+ */
 export function tokenOverlap(a: ReadonlySet<string>, b: ReadonlySet<string>): number {
   const smaller = Math.min(a.size, b.size);
   return smaller === 0 ? 0 : [...a].filter((token) => b.has(token)).length / smaller;

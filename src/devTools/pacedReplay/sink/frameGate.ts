@@ -1,9 +1,12 @@
 import { createHash } from 'node:crypto';
 
-/** What becomes of a picture; "ceiling" only for the first one that the ceiling holds back. */
+/** What to do with a picture. "ceiling" is only returned for the first one that exceeds the limit. */
 export type FrameVerdict = 'pass' | 'drop' | 'ceiling';
 
-/** Lets a picture through when the screen has changed, and only so many in a meeting. */
+/**
+ * Returns a function that lets a picture through if the screen has changed, up to a maximum per
+ * meeting.
+ */
 export function createFrameGate(maxFrames: number): (jpegBase64: string) => FrameVerdict {
   let lastHash: string | undefined;
   let forwarded = 0;

@@ -14,7 +14,7 @@ import { defaultLiveConnect } from './liveConnection.ts';
 import { resolveFusedMaxFrames } from './liveSettings.ts';
 import { type LiveSurfacingEvent, LiveSurfacingService } from './liveSurfacingService.ts';
 
-// The vendor's own client, over a WebSocket of this machine.
+// The vendor's own client, over a WebSocket on this machine.
 
 interface Connection extends StandinLiveSession {
   readonly received: UnknownRecord[];
@@ -73,7 +73,7 @@ const callCard = (title: string, id = title) => ({
   },
 });
 
-test('a session hears the meeting in order, surfaces each topic once and is priced once', async () => {
+test('a session hears the meeting in order, surfaces each topic once and counts each token once', async () => {
   const { service, events, usages, heard } = newService();
   service.pushAudio(sound(1), 100);
   const started = service.start();
@@ -107,7 +107,7 @@ test('a session hears the meeting in order, surfaces each topic once and is pric
   expect(connections).toHaveLength(1);
 });
 
-test('a connection that the server ends is gone on with, and nothing said meanwhile is lost', async () => {
+test('a connection that the server closes is resumed, and nothing said in the meantime is lost', async () => {
   const { service, events } = newService();
   await service.start();
   connections[0]?.send({ sessionResumptionUpdate: { resumable: true, newHandle: 'h1' } });
@@ -122,7 +122,7 @@ test('a connection that the server ends is gone on with, and nothing said meanwh
   await vi.waitFor(() => expect(connections).toHaveLength(3));
   expect(events).toEqual([]);
 
-  // The server is gone for good: told once.
+  // The server is gone for good, which is reported once.
   await models.close();
   await vi.waitFor(() => expect(events).not.toEqual([]));
   const message = expect.stringMatching(/^live session closed: /);
@@ -133,7 +133,7 @@ test('a connection that the server ends is gone on with, and nothing said meanwh
   expect(events).toHaveLength(1);
 });
 
-test('a start that fails says why, whatever the server does, and never tells the key', async () => {
+test('a failed start says why, whatever the server does, and never reveals the key', async () => {
   const sessionOf = (connect: ReturnType<typeof defaultLiveConnect>) =>
     connect('m', {}, { onMessage() {}, onError() {}, onClose() {} });
   vi.stubEnv('GOOGLE_GEMINI_BASE_URL', 'http://127.0.0.1:9');
@@ -174,7 +174,7 @@ test('a session that opens after the meeting was stopped is closed', async () =>
   await expect(late.start()).rejects.toThrow('stopped');
 });
 
-test('an unchanged screen costs nothing, and a restless one has a ceiling', async () => {
+test('an unchanged screen costs nothing, and the pictures of a restless one are limited', async () => {
   const sent: unknown[] = [];
   const events: unknown[] = [];
   const sink = new FusedSink({

@@ -14,14 +14,14 @@ import { resolveFusedMaxFrames, resolveLiveModel } from './liveSettings.ts';
 import { createLiveTools, EMIT_CARD, type LiveTools } from './liveTools.ts';
 
 export interface FusedSinkOptions {
-  /** Opens sessions with the key that it is given; the vendor's own client unless given. */
+  /** Opens sessions with this key. Defaults to the vendor's own client. */
   readonly liveConnect?: ((googleApiKey: string) => LiveConnect) | undefined;
   readonly repoServices?: RepoServices | undefined;
   readonly connectors?: ConnectorDeps | undefined;
   readonly model?: string | undefined;
-  /** How long one call of a tool may take, and how long `stop` waits for them. */
+  /** The time limit for one tool call, and for how long `stop` waits for calls under way. */
   readonly toolBudgetMs?: number | undefined;
-  /** Pictures that a meeting may send; 0 for none. */
+  /** The maximum number of pictures that are sent in a meeting, or 0 for none. */
   readonly maxFramesPerSession?: number | undefined;
 }
 
@@ -29,13 +29,13 @@ type Input = { readonly audio: string } | { readonly frame: string };
 
 const DEFAULT_TOOL_BUDGET_MS = 8000;
 
-/** A connection lasts some minutes; a meeting that needs more of them than this is stuck. */
+/** A connection lasts for some minutes. A meeting that needs more connections than this is stuck. */
 const MAX_RESUMES = 25;
 
 /**
- * One live session of a model for a whole meeting: it hears the sound, sees the screen, calls the read
- * tools and surfaces cards by itself. The server ends a connection every few minutes; the next one goes
- * on with the same session, and what is pushed meanwhile waits for it.
+ * A single live session of a model for the whole meeting. It hears the sound, sees the screen, calls
+ * the read tools and surfaces cards by itself. The server closes the connection every few minutes. The
+ * next connection continues the same session, and receives what was pushed in the meantime.
  */
 export class FusedSink implements BakeoffSink {
   readonly approach = 'fused';
@@ -49,13 +49,13 @@ export class FusedSink implements BakeoffSink {
   readonly #inflight = new Set<Promise<void>>();
   #context: BakeoffSinkContext | undefined;
   #session: LiveSession | undefined;
-  /** Counts connections: what a replaced one still says of its end is nobody's concern. */
+  /** Counts connections, so that a replaced one can be ignored when it reports its end. */
   #connection = 0;
   #isResuming = false;
   #isStopped = false;
   #resumes = 0;
   #resumptionHandle: string | undefined;
-  /** What no session has taken yet; none once there will be no other session. */
+  /** Input that no session has received yet. Undefined once there won't be another session. */
   #waiting: Input[] | undefined = [];
   #lastTsMs = 0;
 
@@ -96,7 +96,7 @@ export class FusedSink implements BakeoffSink {
     );
   }
 
-  /** Cards whose tool calls are under way are still reported, for as long as one call may take. */
+  /** Cards whose tool calls are under way are still reported, within the time limit for one call. */
   async stop(): Promise<void> {
     if (this.#isStopped) return;
     this.#isStopped = true;
@@ -104,7 +104,7 @@ export class FusedSink implements BakeoffSink {
     try {
       this.#session?.sendRealtimeInput({ audioStreamEnd: true });
     } catch {
-      // It is closed in any case.
+      // It is being closed anyway.
     }
     if (this.#inflight.size > 0) {
       const isDone = new AbortController();
@@ -150,7 +150,7 @@ export class FusedSink implements BakeoffSink {
 
   #config(): LiveConnectConfig {
     return {
-      // These models refuse to answer in text alone. Nobody listens to what they say.
+      // These models refuse to answer in text only. Nobody listens to their speech.
       responseModalities: ['AUDIO' as Modality],
       inputAudioTranscription: {},
       tools: [{ functionDeclarations: [...this.#tools.declarations] }],
@@ -184,7 +184,7 @@ export class FusedSink implements BakeoffSink {
       .finally(() => (this.#isResuming = false));
   }
 
-  /** There will be no other session: nothing more is kept for one. */
+  /** Reports that the session is over for good, and stops keeping input for another one. */
   #end(message: string): void {
     this.#waiting = undefined;
     this.#tell('error', this.#lastTsMs, { message, fatal: true });
@@ -196,7 +196,7 @@ export class FusedSink implements BakeoffSink {
     try {
       session?.close();
     } catch {
-      // It is closed already.
+      // It is already closed.
     }
   }
 
@@ -225,7 +225,7 @@ export class FusedSink implements BakeoffSink {
 
   #reportUsage(usage: NonNullable<LiveServerMessage['usageMetadata']>): void {
     const cached = usage.cachedContentTokenCount ?? 0;
-    // The server counts cached tokens in with the prompt, and they have a price of their own.
+    // The server includes cached tokens in the prompt's, but they have a different price.
     const inputTokens = Math.max(0, (usage.promptTokenCount ?? 0) - cached);
     const { responseTokenCount, candidatesTokenCount } = usage as {
       responseTokenCount?: number;
@@ -241,7 +241,7 @@ export class FusedSink implements BakeoffSink {
     });
   }
 
-  /** The model doesn't go on until it has all answers, so the calls run side by side. */
+  /** The model doesn't continue until it has all answers, so the calls run in parallel. */
   async #answerCalls(calls: readonly FunctionCall[], tsMs: number): Promise<void> {
     const functionResponses = await Promise.all(
       calls.map(async ({ id, name = '', args = {} }) => {
@@ -254,7 +254,7 @@ export class FusedSink implements BakeoffSink {
     try {
       this.#session?.sendToolResponse({ functionResponses });
     } catch {
-      // The session ended meanwhile: the next one asks again if it still wants to know.
+      // The session has ended. The next one asks again if it still needs to know.
     }
   }
 

@@ -7,7 +7,7 @@ import type {
 import { failureText, maskedError } from '../../../shared/failureText.ts';
 import { asRecord } from '../../../shared/input.ts';
 
-/** What is used of a live session. */
+/** The parts of a live session that are used here. */
 export type LiveSession = Pick<
   GoogleLiveSession,
   'sendRealtimeInput' | 'sendToolResponse' | 'close'
@@ -16,11 +16,11 @@ export type LiveSession = Pick<
 export interface LiveCallbacks {
   onMessage(message: LiveServerMessage): void;
   onError(message: string): void;
-  /** The session is over; with the reason as far as it is told. */
+  /** Called when the session is over, with the reason as far as it is known. */
   onClose(reason: string): void;
 }
 
-/** Opens one session; the callbacks are told of nothing before it is open. */
+/** Opens a session. No callback is called before it is open. */
 export type LiveConnect = (
   model: string,
   config: LiveConnectConfig,
@@ -30,8 +30,9 @@ export type LiveConnect = (
 const CONNECT_TIMEOUT_MS = 20_000;
 
 /**
- * The vendor's client never settles when the server is away, refuses the key or says nothing: its
- * callbacks tell of the first two, and only the time of the last one.
+ * Opens sessions with the vendor's client. That client never settles if the server is unreachable,
+ * rejects the key or doesn't respond. The first two are only reported to its callbacks, and the last
+ * one takes a time limit.
  */
 export function defaultLiveConnect(
   apiKey: string,
@@ -42,7 +43,7 @@ export function defaultLiveConnect(
     const client = new GoogleGenAI({ apiKey, vertexai: false });
     let state: 'opening' | 'open' | 'failed' = 'opening';
     return await new Promise<LiveSession>((resolve, reject) => {
-      // The address of the session has the key in it.
+      // The session's URL contains the key.
       const textOf = (why: unknown): string => maskedError(why, [apiKey]).message;
       const fail = (why: unknown): void => {
         state = 'failed';
@@ -76,7 +77,7 @@ export function defaultLiveConnect(
           clearTimeout(timer);
           resolve(session);
         } else {
-          // Nobody waits for it any more, and it is paid by the minute.
+          // Nobody is waiting for it any more, and it is billed by the minute.
           session.close();
         }
       }, fail);

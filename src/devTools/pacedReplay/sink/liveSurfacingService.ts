@@ -4,7 +4,10 @@ import { cutText } from '../../../shared/text.ts';
 import type { BakeoffSessionEvent, BakeoffTelemetryEmit, BakeoffUsage } from './bakeoffSink.ts';
 import { FusedSink, type FusedSinkOptions } from './fusedSink.ts';
 
-/** As the page shows the cards of any surfacing run; these belong to none. */
+/**
+ * Has the same form as the events of any surfacing run, so that the page can show the cards. These
+ * belong to no run.
+ */
 export type LiveSurfacingEvent = { readonly timestamp: number } & (
   | { readonly type: 'complete'; readonly data: { readonly card: SurfacingCardPayload } }
   | {
@@ -23,7 +26,7 @@ export interface LiveSurfacingServiceDeps extends Pick<
   readonly onUsage?: ((usage: BakeoffUsage) => void) | undefined;
 }
 
-/** A live meeting has no recording to tell of. */
+/** A live meeting has no recording to describe. */
 const LIVE_META: CorpusMeta = {
   meetingId: 'live',
   userId: 'live',
@@ -34,8 +37,8 @@ const LIVE_META: CorpusMeta = {
 };
 
 /**
- * Surfaces one meeting through a single live session in place of a run for each stretch of talk. Made
- * when the capture starts, fed while it runs, and stopped with it.
+ * Surfaces cards for one meeting through a single live session, instead of a run for each stretch of
+ * talk. Created when the capture starts, fed while it runs, and stopped with it.
  */
 export class LiveSurfacingService {
   readonly #deps: LiveSurfacingServiceDeps;
@@ -49,7 +52,7 @@ export class LiveSurfacingService {
     this.#sink = new FusedSink({ liveConnect, repoServices, connectors, model, toolBudgetMs });
   }
 
-  /** Every call tells how the first one ended. */
+  /** Every call returns the result of the first one. */
   start(): Promise<void> {
     this.#started ??= this.#stopped
       ? Promise.reject(new Error('The live session was stopped: a meeting needs one of its own.'))
@@ -109,7 +112,7 @@ export class LiveSurfacingService {
   }
 }
 
-/** No word of the meeting stands in these lines. */
+/** These lines must never contain words from the meeting. */
 const note = (line: string): void => console.log(`[fused-diag] ${line}`);
 
 export function isFatal({ type, meta }: BakeoffSessionEvent): boolean {

@@ -21,7 +21,7 @@ import type { UnknownRecord } from '../../../shared/input.ts';
 
 export const EMIT_CARD = 'emit_card';
 
-/** The only way in which a live session reaches the engineer. */
+/** The only way for a live session to reach the engineer. */
 const emitCard: KelvoTool = {
   name: EMIT_CARD,
   description:
@@ -59,13 +59,13 @@ const STUBBED = JSON.stringify({
 export interface LiveToolsOptions {
   readonly repoServices?: RepoServices | undefined;
   readonly connectors?: ConnectorDeps | undefined;
-  /** How long one call may take. */
+  /** The time limit for one call. */
   readonly budgetMs: number;
 }
 
 export interface LiveTools {
   readonly declarations: readonly GeminiFunctionDeclaration[];
-  /** The text that answers the model. It never rejects. */
+  /** Returns the text that answers the model. Never rejects. */
   call(name: string, args: UnknownRecord): Promise<{ text: string; card?: SurfacingCardPayload }>;
 }
 
@@ -92,7 +92,10 @@ export function createLiveTools({
   };
 }
 
-/** A tool that takes too long isn't ended, but nobody waits for it: the model would stand still. */
+/**
+ * A tool that takes too long isn't stopped, but the answer no longer waits for it, since that would
+ * block the model.
+ */
 async function runWithin(
   budgetMs: number,
   tool: KelvoTool,

@@ -4,7 +4,7 @@ export type SinkCall =
   | { readonly kind: 'start' | 'stop' }
   | { readonly kind: 'audio' | 'frame'; readonly tsMs: number; readonly bytes: number };
 
-/** Stands in for an approach without a model: notes what it is given and reports one card. */
+/** Stands in for an approach, without a model. It records what it receives and reports one card. */
 export class MockSink implements BakeoffSink {
   readonly approach: string;
   readonly calls: SinkCall[] = [];

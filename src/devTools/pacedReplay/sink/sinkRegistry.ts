@@ -2,7 +2,7 @@ import type { BakeoffSink } from './bakeoffSink.ts';
 
 const factories = new Map<string, () => BakeoffSink>();
 
-/** Replaces an earlier one of the same name. */
+/** Replaces an earlier one with the same name. */
 export function registerSink(approach: string, factory: () => BakeoffSink): void {
   factories.set(approach, factory);
 }
@@ -11,7 +11,7 @@ export function hasSink(approach: string): boolean {
   return factories.has(approach);
 }
 
-/** A new one for each meeting. */
+/** Returns a new sink, which serves one meeting. Throws for an unknown approach. */
 export function createSink(approach: string): BakeoffSink {
   const factory = factories.get(approach);
   if (!factory) {
