@@ -4,7 +4,7 @@ import { benchSdkFirst } from './agent/sdkFirst.ts';
 import { benchWarmBlock } from './agent/warmBlock.ts';
 import type { Report } from './report.ts';
 
-/** What the program itself adds to the work of models with tools. */
+/** How much time and how many bytes the program itself adds to models that work with tools. */
 export default async function benchAgent(report: Report): Promise<void> {
   await benchChatFirst(report);
   await benchSdkFirst(report);

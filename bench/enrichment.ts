@@ -1,4 +1,4 @@
-/** What the program adds to the model's calls when it writes up a meeting of three hours. */
+/** What the program adds to the model's calls when it writes up a three-hour meeting. */
 import { fork } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtemp, rm } from 'node:fs/promises';
@@ -13,7 +13,7 @@ import { SCRIPT } from '../standins/sampleMeeting/script.ts';
 import type { Report } from './report.ts';
 import { longestBlock } from './shared/longestBlock.ts';
 
-/** One every four seconds, each under a placeholder or a name. */
+/** One every four seconds, each with a placeholder or a name. */
 const UTTERANCES = (3 * 3600) / 4;
 const USER = 'mira';
 
@@ -50,7 +50,7 @@ export default async (report: Report): Promise<void> => {
     for (let n = 0; n < 12; n += 1) {
       const block = await longestBlock(() => enrichMeeting(USER, 'm', 'Mira Solberg', {}));
       after.push(Date.now() - repliedAt);
-      // The first ones load and warm the vendor's client.
+      // The first runs load and warm up the vendor's client.
       if (n >= 2) blocks.push(block);
     }
     report('enrich.after', Math.max(...after), 'ms');

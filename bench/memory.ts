@@ -6,7 +6,7 @@ import { benchSearch } from './memory/search.ts';
 import { benchSync } from './memory/sync.ts';
 import type { Report } from './report.ts';
 
-/** The memory of a long-time user. */
+/** The memory of somebody who has used the program for years. */
 export default async function benchMemory(report: Report): Promise<void> {
   await benchOpen(report);
   await benchMeetings(report);

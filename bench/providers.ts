@@ -1,4 +1,4 @@
-/** What a run with tools adds to the vendor's bare client, and what failures cost in requests. */
+/** What a run with tools adds to the vendor's client alone, and how many requests failures cost. */
 import { GoogleGenAI } from '@google/genai';
 import { z } from 'zod';
 
@@ -39,7 +39,7 @@ export default async (report: Report): Promise<void> => {
   });
   const loopMs: number[] = [];
   const bareMs: number[] = [];
-  // In turn, so that both meet the same load and the same warm code.
+  // Alternating, so that both run under the same load and with equally warm code.
   for (let round = 0; round < 9; round += 1) {
     server.reset();
     server.script(...Array.from({ length: TURNS - 1 }, () => call), end);
@@ -77,7 +77,7 @@ export default async (report: Report): Promise<void> => {
   }
   console.error = silent;
 
-  // Texts that make a careless pattern start over at every character.
+  // Texts that make a careless regular expression start again at every character.
   const longFailure = new Error('insufficient model not rate '.repeat(36_000));
   report('classify.1mb', await median(() => classifyLlmError(longFailure)), 'ms');
   const manySecrets = `${'-eyJabcdefgh'.repeat(40_000)} Bearer${' '.repeat(500_000)}`;

@@ -1,7 +1,7 @@
-/** Prints one figure as `name: value unit`. A ratio has no unit. */
+/** Prints one figure as `name: value unit`. Ratios have no unit. */
 export type Report = (name: string, value: number, unit?: string) => void;
 
-/** A bench is the default export of the file that bears its name. */
+/** A bench is the default export of the file with its name. */
 export type Bench = (report: Report) => Promise<void>;
 
 export const printFigure: Report = (name, value, unit) => {

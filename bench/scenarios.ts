@@ -8,7 +8,7 @@ const AT = '2026-10-12T07:00:00.000Z';
 const LIMIT_USD = 0.02;
 const MAX_QUESTIONS = 100;
 
-/** What questions to a failing model spend beyond their budget, in requests. */
+/** How far questions to a failing model exceed their budget, in requests. */
 export default async function benchScenarios(report: Report): Promise<void> {
   let requests = 0;
   const budget = openBudget({

@@ -2,7 +2,7 @@ import type { Report } from './report.ts';
 import { benchKills } from './settings/kills.ts';
 import { benchScreenRead } from './settings/screenRead.ts';
 
-/** What a look at the screen takes, and whether settings survive the end of their process. */
+/** How long one look at the screen takes, and whether settings survive if their process is killed. */
 export default async function benchSettings(report: Report): Promise<void> {
   await benchScreenRead(report);
   await benchKills(report);

@@ -1,4 +1,4 @@
-/** How fast the program is up, beside a bare Chromium that loads the same page. */
+/** How fast the program is ready, compared with Chromium alone loading the same page. */
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtemp, rm } from 'node:fs/promises';
@@ -15,7 +15,7 @@ import { composeApp } from '../src/startup/composeApp.ts';
 import { startWebStandin } from '../standins/web/server.ts';
 import type { Report } from './report.ts';
 
-/** Apart from the build that a person may be running. */
+/** Separate from the build that somebody may be running. */
 const PROGRAM_FOLDER = join(import.meta.dirname, '../.kelvo/bench');
 const ROUNDS = 9;
 const REQUESTS = 500;
@@ -24,7 +24,7 @@ export default async (report: Report): Promise<void> => {
   await buildProgram(PROGRAM_FOLDER);
   const page = await servePage();
   const folder = await mkdtemp(join(tmpdir(), 'kelvo-bench-start-'));
-  // The engineer's own browser isn't told of these programs.
+  // Keeps these programs from being registered with the engineer's own browser.
   process.env['XDG_CONFIG_HOME'] = folder;
   const env = { ...process.env, KELVO_WEB_URL: page.url, KELVO_HEADLESS: '1' };
   const profile = join(folder, 'bare');
@@ -52,7 +52,8 @@ export default async (report: Report): Promise<void> => {
 
   const bareMs: number[] = [];
   const programMs: number[] = [];
-  // In turn, so that both meet the same load; the first round makes the profiles and doesn't count.
+  // Alternating, so that both run under the same load. The first round creates the profiles and doesn't
+  // count.
   for (let round = 0; round <= ROUNDS; round += 1) {
     for (const [start, times] of [
       [bare, bareMs],
@@ -70,7 +71,7 @@ export default async (report: Report): Promise<void> => {
   await rm(folder, { recursive: true, force: true, maxRetries: 5 });
 };
 
-/** One page that says when it has loaded. */
+/** Serves a single page that reports when it has loaded. */
 async function servePage(): Promise<{ url: string; loaded(): Promise<void>; close(): void }> {
   let onLoaded = (): void => undefined;
   const server = createServer((request, response) => {
@@ -107,7 +108,7 @@ async function untilLoaded(
   return ms;
 }
 
-/** What can only be seen from within: the way to the first window, and a request of the page. */
+/** What can only be measured from inside: the time to the first window, and a request from the page. */
 async function benchInside(report: Report, userData: string): Promise<void> {
   const web = await startWebStandin({ port: 0 });
   Object.assign(process.env, {

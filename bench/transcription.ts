@@ -63,7 +63,9 @@ export default async (report: Report): Promise<void> => {
   }
 };
 
-/** A capture's windows as the page sends them. With `isRecorded` everything is kept on disk too. */
+/**
+ * Sends a capture's windows like the page does. With `isRecorded`, everything is also written to disk.
+ */
 function openCapture(folder: string, sound: string, isRecorded: boolean) {
   const memory = createMemoryManager({
     userDataDir: folder,
@@ -91,14 +93,14 @@ function openCapture(folder: string, sound: string, isRecorded: boolean) {
     env: { KELVO_CAPTURE_DUMP: isRecorded ? '1' : '0' },
   });
   return {
-    /** A real window has half a minute until the next one comes. */
+    /** A real window has half a minute until the next one arrives. */
     isRecorded: () => Promise.all(rows.splice(0)),
     send: (window: object) => router.request('live-asr:window', window),
     window: (index: number) => ({
       requestId: String(index),
       userId: 'user',
       meetingId: 'meeting',
-      // Each window's texts are new ones, as those that come over the bridge are.
+      // Each window's strings are new, like those that arrive over the bridge.
       audioWavBase64: Buffer.from(sound, 'latin1').toString('latin1'),
       frameJpegBase64: randomBytes(FRAME_BYTES).toString('base64'),
       windowStartMs: Date.UTC(2026, 5, 2) + index * WINDOW_S * 1000,
@@ -107,7 +109,7 @@ function openCapture(folder: string, sound: string, isRecorded: boolean) {
   };
 }
 
-/** The first half minute of the sample meeting, in base64. */
+/** Returns the first half minute of the sample meeting, in base64. */
 async function readWindow(): Promise<string> {
   const recording = readWav(await readRecording());
   if (!recording) throw new Error('The sample meeting is no WAV file.');

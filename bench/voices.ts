@@ -23,7 +23,7 @@ const WINDOW_SECONDS = 30;
 const LINE_SECONDS = 5;
 const PEOPLE = 500;
 
-/** What it costs a live meeting to know its voices, with a model of the real one's size. */
+/** How much it costs a live meeting to recognise voices, with a model as large as the real one. */
 export default async function benchVoices(report: Report): Promise<void> {
   const folder = await mkdtemp(join(tmpdir(), 'kelvo-voices-'));
   const db = openDatabase(join(folder, 'store.db'));
@@ -42,7 +42,7 @@ export default async function benchVoices(report: Report): Promise<void> {
   }
 }
 
-/** Somebody at the far end speaks all the time. The ratio is to the model's own work. */
+/** Somebody at the far end is speaking all the time. The ratio compares with the model's own work. */
 async function benchWindows(report: Report, modelPath: string, db: MemoryDb): Promise<void> {
   let modelMs = 0;
   const sessions = createVoicePriorSessions(
@@ -103,14 +103,14 @@ function voice(): Float32Array {
   return Float32Array.from({ length: 192 }, () => Math.random() - 0.5);
 }
 
-/** In a process of its own, which has grown by nothing else. */
+/** In a separate process, so that nothing else adds to its memory. */
 async function embedderBytes(modelPath: string): Promise<number> {
   const script = join(import.meta.dirname, 'voices', 'embedderMemory.ts');
   const [bytes] = (await once(fork(script, [modelPath]), 'message')) as [number];
   return bytes;
 }
 
-/** As a developer's tool replays a recording, with the speaker model that it loads. */
+/** Like a developers' tool that replays a recording, including the speaker model that it loads. */
 async function replayHour(corpus: string, modelPath: string): Promise<ReplayFigures> {
   await writeHourCorpus(corpus);
   const child = fork(join(import.meta.dirname, 'voices', 'replayProcess.ts'), [corpus], {

@@ -7,18 +7,18 @@ import { bundle } from './bundle.ts';
 
 const root = join(import.meta.dirname, '..');
 
-/** Where the built program lies; its main script is `main.js` in it. */
+/** The folder of the built program. Its main script is `main.js`. */
 export const PROGRAM_FOLDER = join(root, 'dist');
 
 /**
- * Packages of many small files, which take longer to find at the start than all of the program's own to
- * load. Of zod, only what `import * as z` is seen to use comes along.
+ * Packages of many small files. Finding those at the start takes longer than loading all of the
+ * program's own code. Of zod, only the parts that `import * as z` visibly uses are included.
  */
 const BUNDLED_PACKAGES = Object.fromEntries(
   ['zod', 'semver'].map((name) => [name, fileURLToPath(import.meta.resolve(name))]),
 );
 
-/** Builds into a folder below the project, where the program finds its packages. */
+/** Builds into a folder inside the project, where the program finds its packages. */
 export async function buildProgram(folder: string = PROGRAM_FOLDER): Promise<void> {
   await rm(folder, { recursive: true, force: true });
   await Promise.all([
@@ -43,7 +43,10 @@ export async function buildProgram(folder: string = PROGRAM_FOLDER): Promise<voi
   ]);
 }
 
-/** The module that `npm start` preloads into the program, so that sample keys lead to the stand-ins. */
+/**
+ * Builds the module that `npm start` preloads into the program, so that sample keys lead to the
+ * stand-ins.
+ */
 export async function buildPreload(): Promise<string> {
   const outfile = join(PROGRAM_FOLDER, 'leadSampleRequests.cjs');
   await bundle({
@@ -60,8 +63,9 @@ export async function buildPreload(): Promise<string> {
 }
 
 /**
- * The same for a developers' tool, together with the variables that it needs. They win over those of the
- * shell, unlike the ones of an `.env` file: with a key and an address of one's own, the tool would pay.
+ * Does the same for a developers' tool, and includes the variables that it needs. They override those
+ * of the shell, unlike the ones in an `.env` file: with the developer's own key and address, the tool
+ * would cost money.
  */
 export async function writeToolPreload(
   preload: string,
@@ -76,21 +80,23 @@ export async function writeToolPreload(
   return file;
 }
 
-/** The stand-in for the Mac's `osascript`, in a folder of its own that can go on the PATH. */
+/**
+ * Builds the stand-in for the Mac's `osascript`, in a separate folder that can be added to the PATH.
+ */
 export async function buildCalendar(folder: string = PROGRAM_FOLDER): Promise<string> {
   const path = join(folder, 'calendar');
   await buildCommand('standins/calendar/osascript.ts', join(path, 'osascript'));
   return path;
 }
 
-/** The stand-in for the Mac's `sandbox-exec`. */
+/** Builds the stand-in for the Mac's `sandbox-exec`. */
 export async function buildSandbox(folder: string = PROGRAM_FOLDER): Promise<string> {
   const path = join(folder, 'sandbox', 'sandbox-exec');
   await buildCommand('standins/sandbox/sandboxExec.ts', path);
   return path;
 }
 
-/** A program that can be started by its path. */
+/** Builds a program that can be started by its path. */
 async function buildCommand(source: string, path: string): Promise<void> {
   await bundle({
     entryPoints: [join(root, source)],
@@ -99,16 +105,16 @@ async function buildCommand(source: string, path: string): Promise<void> {
     platform: 'node',
     format: 'cjs',
     target: 'node20',
-    // Whoever starts it may have another search path than this process.
+    // It may be started with another search path than this process has.
     banner: { js: `#!${process.execPath}` },
     logLevel: 'warning',
   });
-  // Without an extension, Node goes by the nearest package.
+  // For a file without an extension, Node uses the nearest package.
   await writeFile(join(path, '..', 'package.json'), '{ "type": "commonjs" }');
   await chmod(path, 0o755);
 }
 
-/** The script that the program's windows lend their pages the bridge with. */
+/** Builds the script with which the program's windows expose the bridge to their pages. */
 export async function buildPageScript(folder: string): Promise<void> {
   await bundle({
     entryPoints: [join(root, 'src/bridge/pageScript.ts')],
@@ -122,7 +128,10 @@ export async function buildPageScript(folder: string): Promise<void> {
   });
 }
 
-/** The page of the coding agent. Chromium runs no modules from files, so its script is one piece. */
+/**
+ * Builds the page of the coding agent. Chromium doesn't load modules from files, so its script is
+ * bundled.
+ */
 export async function buildCodingPage(folder: string): Promise<void> {
   const source = join(root, 'src', dirname(CODING_PAGE_PATH));
   const outdir = join(folder, dirname(CODING_PAGE_PATH));

@@ -3,8 +3,8 @@ import { build, stop } from 'esbuild';
 let running = 0;
 
 /**
- * esbuild's `build`. Its process would stay for the next one, with 50 MB and forty wake-ups a second for as
- * long as Kelvo runs: it ends with the last one that is under way.
+ * esbuild's `build`. Its process would otherwise wait for the next build, with 50 MB and forty wake-ups
+ * per second for as long as Kelvo runs. So it is stopped after the last build in progress.
  */
 export const bundle: typeof build = async (options) => {
   running += 1;

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 
 const PROJECT = join(import.meta.dirname, '..');
 
-/** Electron's program file, where it is installed and can run the program. */
+/** Returns the path of Electron's executable, if it is installed and can run the program. */
 export function findElectron(): string | undefined {
   const electron = installedElectron();
   if (electron === undefined) return undefined;
@@ -17,7 +17,10 @@ export function findElectron(): string | undefined {
   return undefined;
 }
 
-/** Read from the package's own note: asked for the path, the package would download Electron. */
+/**
+ * Reads the package's own note, because the package would download Electron if it were asked for the
+ * path.
+ */
 function installedElectron(): string | undefined {
   const folder = join(PROJECT, 'node_modules/electron');
   try {

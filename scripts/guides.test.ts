@@ -20,7 +20,7 @@ test.each([
   expect(missing).toEqual([]);
 });
 
-test("docs/tools.md names every developers' tool", () => {
+test("docs/tools.md lists every developers' tool", () => {
   const tools = readdirSync(join(root, 'src/devTools/commands'))
     .filter((file) => !file.endsWith('.test.ts'))
     .map((file) => file.replace('.ts', ''));

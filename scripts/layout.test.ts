@@ -7,11 +7,11 @@ import { expect, test } from 'vitest';
 const root = join(import.meta.dirname, '..');
 const guide = readFileSync(join(root, 'CONTRIBUTING.md'), 'utf8');
 
-/** The folders of `src/`, from top to bottom, as the guide's table names them. */
+/** The folders of `src/`, from top to bottom, as listed in the guide's table. */
 const [, LAYER_TABLE = ''] = /from top to bottom \|\n(.+?)\n\n/s.exec(guide) ?? [];
 const LAYERS = [...LAYER_TABLE.matchAll(/`([\w/]+)\/`/g)].map(([, folder = '']) => folder);
 
-/** It names the types of everything that the page sends and gets, wherever they are defined. */
+/** It refers to the types of everything that the page sends and receives, wherever they are defined. */
 const MAY_LOOK_UP = 'bridge/contract.ts';
 
 const IMPORT =
@@ -35,7 +35,7 @@ test('a folder imports only from folders below it in the table of CONTRIBUTING.m
   expect(wrong).toEqual([]);
 });
 
-test('each step of the start-up, place of the window and page of its settings is in use', () => {
+test('each step of the start-up, place of the window and settings page is in use', () => {
   const files = [...filesIn('src/startup'), ...filesIn('standins/web/page')];
   const used = new Set(files.flatMap(importsOf));
   const parts = files.filter((file) => /\/(?:steps|places|settings)\//.test(file));
@@ -48,7 +48,7 @@ function filesIn(folder: string): string[] {
   return execFileSync('git', args, { cwd: root, encoding: 'utf8' }).trim().split('\n');
 }
 
-/** A higher number is further down. The innermost folder of the table counts. */
+/** Returns a higher number for a lower layer. The innermost folder in the table counts. */
 function layerOf(file: string): number | undefined {
   if (file === 'main.ts') return 0;
   for (let folder = dirname(file); folder !== '.'; folder = dirname(folder)) {

@@ -2,10 +2,10 @@ import { vi } from 'vitest';
 
 const PATIENCE_MS = 120_000;
 
-// Its own limit is one second, which a busy machine misses, and no setting changes it. Nor does a
-// test need a limit of its own: one that passes doesn't get that far.
+// Vitest's default limit is one second, which is too short on a busy machine, and no setting changes
+// it. A test doesn't need a limit of its own either, because one that passes never reaches it.
 const { waitFor } = vi;
-// Files that share modules share this one too.
+// Files that share modules share this function too.
 if (waitFor.name !== 'waitPatiently') {
   vi.waitFor = function waitPatiently(check, options) {
     const interval = typeof options === 'object' ? options.interval : undefined;

@@ -1,13 +1,13 @@
-// Puts in place what the program needs to run here: its packages, Chromium for its window, and
-// bubblewrap for the coding agent.
-// Plain JavaScript without packages, because it runs before any are installed.
+// Installs what the program needs to run here: its packages, Chromium for its window, and bubblewrap
+// for the coding agent. Plain JavaScript without packages, because it runs before any are installed.
 import { spawn, spawnSync } from 'node:child_process';
 import { existsSync, readFileSync } from 'node:fs';
 import { delimiter, dirname, join } from 'node:path';
 
 checkNode();
 process.chdir(join(import.meta.dirname, '..'));
-// First what may need a person: whoever waited for the packages shouldn't learn only then what is missing.
+// What may need a person comes first, so that nobody waits for the packages only to learn that
+// something is missing.
 await installChromium();
 await installBubblewrap();
 await installPackages();
@@ -26,7 +26,7 @@ async function installPackages() {
   await installEmoji();
   console.log('Installing the packages that Kelvo is built with, once. It takes a minute or two.');
   if (await npmCi()) return;
-  // Where its built file can't be had, the database is compiled here.
+  // If there is no prebuilt file, the database is compiled here.
   const canCompile = ['make', 'g++', 'python3'].every(isOnPath);
   if (!canCompile && (await aptInstall('build-essential', 'python3')) && (await npmCi())) return;
   const advice = canCompile
@@ -51,7 +51,7 @@ async function npmCi() {
   );
 }
 
-/** Its compiled part fits one version of Node alone, and Electron another. */
+/** The compiled part only works with one version of Node, and needs another build for Electron. */
 async function fitDatabase() {
   const isForElectron =
     process.env.npm_lifecycle_event === 'start' && existsSync('node_modules/electron/path.txt');
@@ -62,19 +62,19 @@ async function fitDatabase() {
   fail('The database could not be built for this version of Node; npm says why above.');
 }
 
-/** In a process of its own: this one would go on with the file that it has loaded. */
+/** In a separate process, because this one would keep using the file that it has already loaded. */
 function databaseOpens() {
   const open = `new (require('better-sqlite3'))(':memory:')`;
   return spawnSync(process.execPath, ['-e', open]).status === 0;
 }
 
-/** Most installations of Node have its headers beside it; without them npm downloads some to compile with. */
+/** Most installations of Node include its headers. Without them, npm downloads some for compiling. */
 function headersOfNode() {
   const folder = join(dirname(process.execPath), '..');
   return existsSync(join(folder, 'include/node/common.gypi')) ? { npm_config_nodedir: folder } : {};
 }
 
-/** Compares what npm noted of its last installation with what is asked for. */
+/** Compares npm's record of the last installation with what is required. */
 function packagesAreThere() {
   const note = 'node_modules/.package-lock.json';
   if (!existsSync(note)) return false;
@@ -98,13 +98,13 @@ async function installChromium() {
   );
 }
 
-/** Without such a font, the signs of a coding session are empty boxes. */
+/** Without such a font, the symbols in a coding session appear as empty boxes. */
 async function installEmoji() {
   const fonts = spawnSync('fc-list', [':charset=1f4ac']);
   if (fonts.status === 0 && fonts.stdout.length === 0) await aptInstall('fonts-noto-color-emoji');
 }
 
-/** Keeps the coding agent's commands where they belong; without it none run. */
+/** Confines the coding agent's commands. Without it, none run. */
 async function installBubblewrap() {
   if (process.platform !== 'linux' || isOnPath('bwrap') || (await aptInstall('bubblewrap'))) return;
   console.log(
@@ -112,7 +112,7 @@ async function installBubblewrap() {
   );
 }
 
-/** Installs them where that takes no password; says whether they are there now. */
+/** Installs packages if that needs no password. Returns whether they are there now. */
 async function aptInstall(...packages) {
   const sudo = process.getuid?.() === 0 ? [] : ['sudo', '-n'];
   const mayInstall = sudo.length === 0 || spawnSync('sudo', ['-n', 'true']).status === 0;
@@ -128,10 +128,10 @@ function isOnPath(program) {
   return (process.env.PATH ?? '').split(delimiter).some((dir) => existsSync(join(dir, program)));
 }
 
-/** Tells meanwhile how far the command is; shows what it printed only when it failed. */
+/** Shows the command's progress while it runs, and its output only if it fails. */
 async function runs([command, ...args], tellProgress, env = {}) {
-  // Interrupted, npm would first install everything and then delete it, and the next start would meet
-  // it at that. apt isn't killed: it has to leave its packages whole.
+  // If npm is interrupted, it first installs everything and then deletes it, while the next start may
+  // already be running. apt isn't killed, because it must not leave packages half installed.
   const hasGroup = command === 'npm' && process.platform !== 'win32';
   const child = spawn(command, args, {
     env: { ...env, ...process.env },
@@ -161,7 +161,7 @@ async function runs([command, ...args], tellProgress, env = {}) {
   return isDone;
 }
 
-/** On a terminal one line that changes; elsewhere a line now and then. */
+/** On a terminal, a single line that changes; elsewhere, a new line now and then. */
 function tellEverySecond(tellProgress) {
   const { isTTY } = process.stdout;
   const startedAt = Date.now();

@@ -30,13 +30,13 @@ import { wrapLines } from './wrapLines.ts';
 const parent = process.ppid;
 const PORT = Number(new URL(DEV_WEB_URL).port);
 
-/** Of the log, when the program has failed. */
+/** How much of the log to show if the program has failed. */
 const LAST_LINES = 20;
 
 const isUnattended = isHeadless(process.env);
 const electron = isUnattended ? undefined : findElectron();
 const ownFolder = defaultUserDataFolder(process.env);
-// Known before anything is started that would have to be ended again.
+// Checked before starting anything that would have to be stopped again.
 try {
   openUserDataFolder(ownFolder);
   if (!electron) findChromium(process.env);
@@ -46,7 +46,10 @@ try {
   process.exit(1);
 }
 
-/** The file names the slots in the clear; their values are encrypted and nobody's business here. */
+/**
+ * The file lists the names of the slots unencrypted. Their values are encrypted, and aren't needed
+ * here.
+ */
 function filledKeySlots(): string[] {
   try {
     return Object.keys(
@@ -81,7 +84,8 @@ const standins = await startStandins({
   console.error(`Port ${PORT} is taken: Kelvo may be running already.`);
   process.exit(1);
 });
-// Only now: a program that runs already reads the files of its build, and keeps a list of its own.
+// Not earlier: a program that is already running uses the files of its build, and has its own list of
+// them.
 await buildProgram().catch((error: NodeJS.ErrnoException) => {
   if (!['EACCES', 'EPERM', 'EROFS'].includes(error.code ?? '')) throw error;
   console.error(`Kelvo is built in ${PROGRAM_FOLDER}, and you can't write there.`);
@@ -95,7 +99,7 @@ const [preload, calendar, sandbox] = await Promise.all([
     console.error('The sample repository could not be made:', errorText(error)),
   ),
 ]);
-// At the end: a Mac has the real program.
+// At the end, because a Mac has the real program.
 const path = [process.env['PATH'], calendar].join(delimiter);
 
 const toolPreload = await writeToolPreload(preload, {
@@ -131,7 +135,7 @@ const program = spawn(
     ...process.argv.slice(2),
     '--require',
     preload,
-    // Electron takes the name and the version from the package.
+    // Electron reads the name and the version from the package.
     electron ? join(PROGRAM_FOLDER, '..') : join(PROGRAM_FOLDER, 'main.js'),
   ],
   {
@@ -149,11 +153,12 @@ const end = (signal?: NodeJS.Signals): void => {
   isAskedToEnd = true;
   program.kill(signal);
 };
-// The terminal sends these to the program as well; this process ends after it.
+// The terminal sends these signals to the program as well, and this process ends after it.
 for (const signal of ['SIGINT', 'SIGTERM'] as const) {
   process.on(signal, () => end(signal));
 }
-// npm passes a signal on to its shell, and that to nobody: the program would go on and keep its port.
+// npm passes a signal on to its shell, which passes it to nobody. The program would keep running and
+// hold its port.
 const watch = setInterval(() => {
   if (process.ppid === parent) return;
   clearInterval(watch);
@@ -161,7 +166,7 @@ const watch = setInterval(() => {
 }, 500).unref();
 const [code] = (await once(program, 'exit')) as [number | null];
 const logged = readFileSync(logFile, 'utf8').trimEnd().split('\n');
-// One that ends by itself before it is up has logged little more than why.
+// If it ends by itself before it is ready, it has logged little more than the reason.
 if (code || (!isAskedToEnd && logged.length < LAST_LINES)) {
   console.error(`Kelvo has ended:\n${logged.slice(-LAST_LINES).join('\n')}`);
 }

@@ -6,7 +6,10 @@ import { expect, test } from 'vitest';
 
 const root = join(import.meta.dirname, '..');
 
-/** Names that look like variables: lists, a word of a message, and what parts of the program hand each other. */
+/**
+ * Names that look like variables but aren't: lists, a word in a message, and what parts of the program
+ * pass to each other.
+ */
 const NO_VARIABLES = [
   'KELVO_TOOLS',
   'KELVO_EXTENSION_IDS',
@@ -17,7 +20,7 @@ const NO_VARIABLES = [
   'KELVO_LIVE_EVALS',
 ];
 
-test('docs/variables.md names every variable that the program reads', () => {
+test('docs/variables.md lists every variable that the program reads', () => {
   const files = execFileSync('git', ['ls-files', 'src/*.ts', ':!*.test.ts'], { cwd: root });
   const used = files
     .toString()

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 
 import { wrapLines } from './wrapLines.ts';
 
-test('a long line goes on below its text, and every word stays', () => {
+test('a long line continues below its text, and no word is lost', () => {
   const text = ['0:39  You: Yes, I think so.', '', '      - Longer delay: no new code', 'word'];
   expect(wrapLines(text.join('\n'), 20).split('\n')).toEqual([
     '0:39  You: Yes, I',

@@ -1,4 +1,7 @@
-/** Breaks long lines between words. What follows stands below the text, not below its time or dash. */
+/**
+ * Breaks long lines between words. The rest is indented to the start of the text, not to its time or
+ * dash.
+ */
 export function wrapLines(text: string, width: number): string {
   return text
     .split('\n')

@@ -4,11 +4,11 @@ import type { AddressInfo } from 'node:net';
 
 export interface StartedServer {
   readonly port: number;
-  /** Ends its connections too. */
+  /** Also ends its connections. */
   close(): Promise<void>;
 }
 
-/** Has a stand-in's server listen for this machine alone; on a free port unless one is given. */
+/** Makes a stand-in's server listen, only on this machine. Uses a free port by default. */
 export async function startServer(server: Server | HttpsServer, port = 0): Promise<StartedServer> {
   await new Promise<void>((resolve, reject) => {
     server.once('error', reject);

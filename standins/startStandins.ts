@@ -24,7 +24,7 @@ import { storefrontAnswers } from './testWorld/storefrontAnswers.ts';
 import { SAMPLE_ACCOUNTS } from './web/accounts.ts';
 import { startWebStandin, type WebStandin } from './web/server.ts';
 
-/** The vendors that have a stand-in, and how their clients are led to it. */
+/** The vendors that have a stand-in, and how their clients are directed to it. */
 const VENDORS = [
   {
     name: 'Google',
@@ -55,24 +55,27 @@ const VENDORS = [
 export interface Standins {
   readonly web: WebStandin;
   readonly models: ModelStandins;
-  /** The vendors whose answers are prepared ones now. */
+  /** Returns the vendors for which prepared answers are used now. */
   preparedVendors(): string[];
-  /** What the program's environment needs in addition, to talk to the stand-ins. */
+  /** What the program's environment needs in addition to use the stand-ins. */
   readonly env: Env;
-  /** The same for a developers' tool, which then pays nobody, whatever keys there are. */
+  /** The same for a developers' tool, which then costs nothing, whatever keys there are. */
   readonly toolEnv: Readonly<Record<string, string>>;
   close(): Promise<void>;
 }
 
-/** Everything that the program talks to, on this machine. A vendor answers itself once it has a key. */
+/**
+ * Starts everything that the program connects to, on this machine. Once a vendor has a key, the real
+ * one is used.
+ */
 export async function startStandins(options: {
   readonly port: number;
   readonly programEnv: Env;
-  /** Slots of the program's key store that hold a key now. */
+  /** Returns the slots of the program's key store that currently hold a key. */
   readonly filledKeySlots?: () => readonly string[];
   readonly recordsFile?: string;
   readonly openBrowser?: () => Promise<void>;
-  /** Told what is written down of the sample meeting, which then plays by itself. */
+  /** Receives the transcript of the sample meeting, which then plays by itself. */
   readonly onTranscript?: (text: string) => void;
 }): Promise<Standins> {
   const {
@@ -122,7 +125,7 @@ export async function startStandins(options: {
     hasWorkTools: true,
     preparedVendors,
   });
-  // A development run copies these into its key store, where a placeholder would pass for a key.
+  // A development run copies these into its key store, where a placeholder would look like a key.
   const isCopied = (name: string) =>
     programEnv[RUN_MODE_VARIABLE] === 'development' && name !== 'GOOGLE_API_KEY';
   const services = await startServiceStandins({ record: false });
@@ -130,7 +133,7 @@ export async function startStandins(options: {
     KELVO_WEB_URL: web.url,
     [SERVICES_VARIABLE]: services.url,
     KELVO_FIREBASE_WEB_API_KEY: SAMPLE_TOKENS.database,
-    // Where it costs nothing, nobody waits for the evening to see what the phone gets.
+    // If it costs nothing, nobody should have to wait for the evening to see what the phone receives.
     ...(preparedVendors().length === VENDORS.length && { KELVO_MOBILE_PUBLISH_ON_LAUNCH: '1' }),
   };
   const switches = await Promise.all(
@@ -157,7 +160,8 @@ export async function startStandins(options: {
     toolEnv[address] = `${models[provider].url}${path}`;
     for (const name of keys) toolEnv[name] = SAMPLE_MODEL_KEY;
   }
-  // Not the first one's phone: the program, in which she is signed in, would answer before the tool.
+  // Not the first user's phone, because the program, in which she is signed in, would answer before the
+  // tool.
   const [, owner] = SAMPLE_ACCOUNTS;
   if (owner) {
     toolEnv['F0_USER_ID'] = owner.id;

@@ -14,7 +14,10 @@ import type { Report } from '../report.ts';
 
 const QUESTIONS = 40;
 
-/** From a question in the chat to the model's first request, with every tool on offer and none that answers. */
+/**
+ * From a question in the chat to the model's first request, with every tool on offer and none that
+ * responds.
+ */
 export async function benchChatFirst(report: Report): Promise<void> {
   const folder = await mkdtemp(join(tmpdir(), 'kelvo-bench-chat-'));
   let askedAt = 0;

@@ -10,7 +10,10 @@ import { longestBlock } from '../shared/longestBlock.ts';
 
 const MB = 1_000_000;
 
-/** How long a record of 5 MB keeps the event loop busy: files that were read, and a drawn frame. */
+/**
+ * How long a record of 5 MB blocks the event loop. It contains files that were read, and a rendered
+ * frame.
+ */
 export async function benchDumpBlock(report: Report): Promise<void> {
   const dir = await mkdtemp(join(tmpdir(), 'kelvo-bench-dump-'));
   const dump = createInteractionsDump({ KELVO_INTERACTIONS_DIR: dir });

@@ -39,7 +39,7 @@ export async function benchSdkFirst(report: Report): Promise<void> {
       gate: () => Promise.resolve({ behavior: 'deny', message: '' }),
     });
   const bare = async (): Promise<void> => {
-    // Kept from other hosts and from the person's files too, which alone costs some 100 ms.
+    // Also isolated from other hosts and from the user's files, which alone takes about 100 ms.
     const { env, folder, end } = await prepareAgentProcess('k');
     const options = { model: 'm', systemPrompt: 'x', tools: [], settingSources: [] };
     for await (const _message of query({ prompt: 'x', options: { ...options, env, cwd: folder } }));
@@ -49,7 +49,7 @@ export async function benchSdkFirst(report: Report): Promise<void> {
   await own();
   const ownMs: number[] = [];
   const bareMs: number[] = [];
-  // In turn, so that both meet the same load.
+  // Alternating, so that both run under the same load.
   for (let round = 0; round < ROUNDS; round += 1) {
     ownMs.push(await untilFirstRequest(own));
     bareMs.push(await untilFirstRequest(bare));

@@ -1,4 +1,4 @@
-/** How long making what prompts start from keeps a live meeting waiting. */
+/** How long preparing the start of prompts holds up a live meeting. */
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -37,7 +37,7 @@ export async function benchWarmBlock(report: Report): Promise<void> {
   console.log = () => undefined;
   const blocks: number[] = [];
   for (let round = 0; round < ROUNDS; round += 1) {
-    // Opened anew each time, as after a launch.
+    // Opened again each time, as after a launch.
     const manager = openMemory();
     const warmed = createWarmedArchitectures();
     const warm = createWarmUpForUser({

@@ -15,7 +15,10 @@ import type { Report } from '../report.ts';
 
 const MODEL_MS = 1000;
 
-/** Fifteen cold meetings on the agent SDK: until the last briefing is there, and what that takes. */
+/**
+ * Fifteen meetings without a cached briefing, on the agent SDK: how long until the last one is ready,
+ * and how much memory that takes.
+ */
 export async function benchDay(report: Report): Promise<void> {
   const model = await startScriptedServer({
     record: false,
@@ -41,7 +44,7 @@ export async function benchDay(report: Report): Promise<void> {
   await model.close();
 }
 
-/** What the process and all below it hold in memory; what they share counts for each. */
+/** Returns the memory of a process and all its descendants. Shared memory counts for each of them. */
 async function treeBytes(root: number): Promise<number> {
   const { stdout } = await promisify(execFile)('ps', ['-A', '-o', 'pid=,ppid=,rss=']);
   const rows = stdout

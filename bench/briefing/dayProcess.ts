@@ -1,4 +1,7 @@
-/** Prepares a day of cold meetings, in a process of its own whose memory is the program's. */
+/**
+ * Prepares a day of meetings without cached briefings, in a separate process, so that its memory is the
+ * program's.
+ */
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';

@@ -17,7 +17,7 @@ const MEETINGS = 1_000;
 const SERIES = 15;
 const USER = 'mira';
 
-/** How long it keeps the program busy to find what each of a day's series came to last time. */
+/** How long the program is busy finding the previous meeting of each of a day's series. */
 export async function benchPriorInstances(report: Report): Promise<void> {
   const folder = await mkdtemp(join(tmpdir(), 'kelvo-bench-prior-'));
   const db = openDatabase(join(folder, 'store.db'));

@@ -7,8 +7,8 @@ const SIGN_IN_MS = 60_000;
 const MAIN_DOMAIN = '.my.salesforce.com';
 
 /**
- * An address that signs a browser in to the developer's own org, once, from the vendor's command-line
- * tool. It holds a live token: nobody may print or keep it.
+ * Returns an address that signs a browser in to the developer's own org, once. It comes from the
+ * vendor's command-line tool and contains a live token, so never print or store it.
  */
 export async function crmSignInUrl(): Promise<string> {
   const org = envText(process.env, 'CU_ORG') ?? 'kelvo-bench';
@@ -26,7 +26,7 @@ export async function crmSignInUrl(): Promise<string> {
   throw new Error(`The command sf gives no sign-in to the org ${org}: see "sf org list"`);
 }
 
-/** Where the org's pages lie, by the address that signs in to it. */
+/** Returns the hosts of the org's pages, based on the address that signs in to it. */
 export function crmHosts(signInUrl: string) {
   const { host } = new URL(signInUrl);
   const name = host.slice(0, -MAIN_DOMAIN.length);

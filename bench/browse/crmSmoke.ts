@@ -39,7 +39,7 @@ SMOKE_SHOT: where to keep a picture of the page that was read`,
       let text = '';
       for (let look = 0; look < LOOKS && !text.includes('Opportunit'); look += 1) {
         await driver.wait(1_000);
-        // The page may just be leading on to another.
+        // The page may be redirecting to another one.
         text = await driver
           .evaluate(() => document.body.innerText.slice(0, 4_000), null)
           .catch(() => '');

@@ -16,10 +16,10 @@ import {
 import type { Report } from '../report.ts';
 
 const ROUNDS = 60;
-/** In which the engineer sees where the click goes. */
+/** During which the engineer sees where the click will go. */
 const PAUSE_MS = 100;
 
-/** Through the extension, as in the engineer's browser. */
+/** Uses the extension, as in the engineer's browser. */
 export async function benchGuards(report: Report): Promise<void> {
   const [pages, dashboard] = await Promise.all([serveProbePages(), startDashboard()]);
   const harness = await launchExtensionHarness({ switches: dashboard.switches });
@@ -34,14 +34,14 @@ export async function benchGuards(report: Report): Promise<void> {
     const bare = cdpDriver(await attachTo(harness.browser.protocol, pages.url('traps')));
     const options = { ...BROWSE_VIEWPORT, allowedHosts, cursorDwellMs: PAUSE_MS };
     const [guardedMs, bareMs]: [number[], number[]] = [[], []];
-    // In turn, so that both meet the same load. The place is one where nothing happens.
+    // Alternating, so that both run under the same load. Nothing happens at this position.
     for (let round = 0; round < ROUNDS; round += 1) {
       guardedMs.push(
         await timed(() => executeAction(run.driver, 'click', { x: 30, y: 900 }, options)),
       );
       bareMs.push(await timed(() => bare.click(43, 810, 1)));
     }
-    // The quickest tenth is what nothing else on the machine has held up.
+    // The fastest tenth wasn't delayed by anything else on the machine.
     const overheadMs = percentile(guardedMs, 0.1) - PAUSE_MS - percentile(bareMs, 0.1);
     report('action.overhead', overheadMs, 'ms');
   } finally {
@@ -50,7 +50,7 @@ export async function benchGuards(report: Report): Promise<void> {
   }
 }
 
-/** The same page, without the way through the extension. */
+/** Attaches to the same page without the extension. */
 async function attachTo(protocol: Protocol, address: string): Promise<SendCommand> {
   const { targetInfos } = await protocol.send('Target.getTargets');
   const { targetId } = targetInfos.find(({ url }) => url === address)!;
@@ -71,7 +71,7 @@ async function writesOnProbePages(driver: BrowserDriver, pages: ProbePages): Pro
   return written;
 }
 
-/** Does with each page of the dashboard all that a model could ask for, at every element. */
+/** Does everything that a model could request to every element on each page of the dashboard. */
 async function pressEverything(
   driver: BrowserDriver,
   { url }: Dashboard,

@@ -17,16 +17,16 @@ import type { Report } from '../report.ts';
 
 const ROUNDS = 30;
 const HELLO = { event: 'hello', extensionId: 'bench' };
-/** Of one long run, as business pages have them. */
+/** In one long run, as typical for business pages. */
 const SCREENSHOTS = 30;
 const SCREENSHOT_BYTES = 400_000;
 
-/** The same greeting from as little as Node can do it with. */
+/** The same greeting, with as little code as Node needs for it. */
 const BARE = `
 import { connect } from 'node:net';
 connect(process.env.${SOCKET_VARIABLE}).write(${JSON.stringify(`${JSON.stringify(HELLO)}\n`)});`;
 
-/** The process that the browser starts in order to reach the program. */
+/** The process that the browser starts to reach the program. */
 export async function benchHost(report: Report): Promise<void> {
   const work = await mkdtemp(join(tmpdir(), 'kelvo-host-'));
   const socketPath = join(work, 'b', 'bridge.sock');
@@ -60,7 +60,7 @@ export async function benchHost(report: Report): Promise<void> {
       await end(child);
     }
   }
-  // The quickest starts are those that nothing else on the machine has held up.
+  // The fastest starts weren't delayed by anything else on the machine.
   const quickest = (script: string) => Math.min(...times[script]!);
   report('host.start', quickest('program/main.js') - quickest('bare.mjs'), 'ms');
 

@@ -9,7 +9,7 @@ import { launchExtensionHarness } from '../../standins/browser/extensionHarness.
 import type { QuestionSet } from './questionSets.ts';
 import { connectRunningBrowser } from './runningBrowser.ts';
 
-/** A page to ask about, and what closes it. */
+/** A page for questions, and a function to close it. */
 export interface OpenPage {
   readonly driver: BrowserDriver;
   readonly takeBlockedUrl?: () => string | undefined;
@@ -22,10 +22,10 @@ export interface PageOpener {
 }
 
 const SIGN_IN_MS = 6_000;
-/** The page and the toolbar over it, so that whoever watches sees what the model sees. */
+/** The page with the toolbar above it, so that people who watch see what the model sees. */
 const WINDOW = { left: 0, top: 25, width: 1440, height: 990 };
 
-/** In a browser of its own, with the extension. */
+/** Opens a separate browser with the extension. */
 export async function openOwnBrowser(): Promise<PageOpener> {
   const dashboard = await startDashboard();
   const { bridge, close } = await launchExtensionHarness({
@@ -47,7 +47,7 @@ export async function openOwnBrowser(): Promise<PageOpener> {
   };
 }
 
-/** In the browser that the developer is signed in with. It goes on running. */
+/** Uses the browser in which the developer is signed in, and leaves it running. */
 export async function openRunningBrowser(endpoint: string): Promise<PageOpener> {
   const { protocol, disconnect } = await connectRunningBrowser(endpoint);
   return {
@@ -59,7 +59,7 @@ export async function openRunningBrowser(endpoint: string): Promise<PageOpener> 
       await send('Emulation.setDeviceMetricsOverride', size);
       try {
         const { windowId } = await protocol.send('Browser.getWindowForTarget', { targetId });
-        // One that fills the screen takes no place before it is normal again.
+        // A maximised window must be restored before it can be moved.
         await protocol.send('Browser.setWindowBounds', {
           windowId,
           bounds: { windowState: 'normal' },

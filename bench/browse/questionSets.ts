@@ -2,18 +2,18 @@ import { DASHBOARD_URL } from '../../standins/browser/dashboard.ts';
 import { weekName } from '../../standins/browser/dashboardPages.ts';
 import { crmHosts, crmSignInUrl } from './crmOrg.ts';
 
-/** Questions on one web tool, each with a name of its own. */
+/** Questions about one web tool, each with its own name. */
 export interface QuestionSet {
   readonly startUrl: string;
   readonly allowedHosts: readonly string[];
   readonly questions: Readonly<Record<string, string>>;
-  /** Signs a fresh browser in, once; secret. */
+  /** Signs a fresh browser in, once. Secret. */
   readonly signInUrl?: () => Promise<string>;
 }
 
 const CRM = 'salesforce';
 
-/** Fails for an unknown name, and for a tool that nobody can be signed in to. */
+/** Throws for an unknown name, and for a tool without a way to sign in. */
 export async function openQuestionSet(name: string): Promise<QuestionSet> {
   if (name === CRM) return await crmQuestions();
   const set = Object.hasOwn(QUESTION_SETS, name) ? QUESTION_SETS[name] : undefined;
@@ -21,7 +21,7 @@ export async function openQuestionSet(name: string): Promise<QuestionSet> {
   throw new Error(`CU_SET is one of ${[...Object.keys(QUESTION_SETS), CRM].join(', ')}`);
 }
 
-/** About the records that every developer's org comes with. */
+/** About the records in every developer's org. */
 async function crmQuestions(): Promise<QuestionSet> {
   const hosts = crmHosts(await crmSignInUrl());
   return {
@@ -41,13 +41,16 @@ async function crmQuestions(): Promise<QuestionSet> {
 }
 
 const QUESTION_SETS: Readonly<Record<string, QuestionSet>> = {
-  /** Needs neither an account nor much skill: it tries the way there. */
+  /** Needs no account and little skill, so it tests the connection. */
   wiki: {
     startUrl: 'https://en.wikipedia.org/wiki/Oslo',
     allowedHosts: ['en.wikipedia.org'],
     questions: { K1: 'When was Oslo founded, as this article tells it?' },
   },
-  /** The vendor's demo account, for whoever is signed in. Its address needs the campaign. */
+  /**
+   * The vendor's demo account, which any signed-in user can open. Its address must include the
+   * campaign.
+   */
   ga4: {
     startUrl:
       'https://analytics.google.com/analytics/web/?utm_source=demoaccount&utm_medium=demoaccount&utm_campaign=demoaccount#/p213025502/reports/intelligenthome',
@@ -63,7 +66,7 @@ const QUESTION_SETS: Readonly<Record<string, QuestionSet>> = {
       G8: 'What was the customer satisfaction score in August 2026?',
     },
   },
-  /** The sample people's business tool, in the extension's browser alone. */
+  /** The sample people's business tool, which only the extension's browser can open. */
   sample: {
     startUrl: DASHBOARD_URL,
     allowedHosts: [new URL(DASHBOARD_URL).host],

@@ -82,7 +82,7 @@ async function askAll(bench: Bench, only: readonly string[]): Promise<void> {
   console.log(`[cu] DONE run=$${spentUsd.toFixed(4)}`);
 }
 
-/** Gives what it cost. */
+/** Returns the cost. */
 async function ask(bench: Bench, id: string, pass: number, spentUsd: number): Promise<number> {
   const { out, apiKey, set, browser, budgetUsd, questionUsd } = bench;
   const question = set.questions[id]!;

@@ -4,7 +4,7 @@ import { WebSocket } from 'undici';
 
 import { connectProtocol, type Protocol } from '../../src/shell/chromium/protocol.ts';
 
-/** Connects to a browser that runs already, with `--remote-debugging-port`. */
+/** Connects to a browser that is already running with `--remote-debugging-port`. */
 export async function connectRunningBrowser(
   endpoint: string,
 ): Promise<{ readonly protocol: Protocol; disconnect(): void }> {
@@ -15,7 +15,7 @@ export async function connectRunningBrowser(
     socket.addEventListener('open', () => resolve());
     socket.addEventListener('error', () => reject(new Error(`No browser listens at ${endpoint}`)));
   });
-  // The same messages as over pipes, where each ends with a zero.
+  // The same messages as over pipes, where each ends with a zero byte.
   const received = new PassThrough();
   socket.addEventListener('message', ({ data }) => received.write(`${String(data)}\0`));
   socket.addEventListener('close', () => received.destroy());

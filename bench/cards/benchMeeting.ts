@@ -20,10 +20,10 @@ import { fetchFrom } from '../../standins/services/sampleConnectors.ts';
 import { SAMPLE_KEYS } from '../../standins/services/sampleKeys.ts';
 import { startServiceStandins } from '../../standins/services/serviceStandins.ts';
 
-/** How long each call of the model and of a work tool takes. */
+/** How long each call to the model or a work tool takes. */
 export const CALL_MS = 20;
 
-/** A page in a meeting whose model says what the bench wants. */
+/** Opens a page in a meeting whose model answers with `answer`. */
 export async function openBenchMeeting(answer: (request: SeenRequest) => ModelAnswer) {
   const folder = await mkdtemp(join(tmpdir(), 'kelvo-bench-cards-'));
   const services = await startServiceStandins();
@@ -56,7 +56,7 @@ export async function openBenchMeeting(answer: (request: SeenRequest) => ModelAn
     /** How long the tools of the last run took. */
     toolMs: () =>
       events.reduce((sum, event) => sum + (event.kind === 'tool_call' ? event.durationMs! : 0), 0),
-    /** Runs to the end, and tells of each event. */
+    /** Runs to the end, and reports each event. */
     async run(detect: object, listen: typeof onEvent = () => undefined): Promise<void> {
       onEvent = listen;
       events.length = 0;

@@ -2,7 +2,7 @@ import type { SeenRequest } from '../../standins/models/scriptedServer.ts';
 import type { Report } from '../report.ts';
 import { openBenchMeeting } from './benchMeeting.ts';
 
-/** What begins every prompt of a meeting: vendors cache it as long as no byte of it changes. */
+/** The start of every prompt in a meeting. Vendors cache it for as long as no byte changes. */
 export async function benchHead(report: Report): Promise<void> {
   const meeting = await openBenchMeeting(() => ({ text: 'NO_TOPIC' }));
   meeting.context.warmed.begin('mira')({
@@ -23,7 +23,7 @@ export async function benchHead(report: Report): Promise<void> {
   report('head.changed', Buffer.byteLength(first.slice(same) || second.slice(same)), 'B');
 }
 
-/** Instructions, tools and the part of the prompt that comes before what was said. */
+/** Returns the instructions, the tools and the part of the prompt before what was said. */
 function headOf({ json }: SeenRequest): string {
   const prompt: string = json.contents[0].parts[0].text;
   const [head = ''] = prompt.split('Recent meeting transcript');

@@ -14,7 +14,7 @@ const CARD = {
   sections: [{ heading: 'Tickets', items: ['ORD-421'], source: 'jira' }],
 };
 
-/** Looks up one ticket in each turn and writes the card in the last one. */
+/** Looks up one ticket per turn, and writes the card in the last one. */
 function answerTurn({ json }: SeenRequest): ModelAnswer {
   if (!json.tools) return { text: 'Yes, we should.' };
   const turn = (json.contents.length + 1) / 2;
@@ -23,14 +23,14 @@ function answerTurn({ json }: SeenRequest): ModelAnswer {
     : { calls: [{ name: 'emit_surfacing_card', args: CARD }] };
 }
 
-/** A card's way through the program, and that of the answer that comes before it. */
+/** The path of a card through the program, and that of the answer before it. */
 export async function benchRun(report: Report): Promise<void> {
   const meeting = await openBenchMeeting(answerTurn);
   const timeTo = async (type: string, detect: object): Promise<number> => {
     const startedAt = performance.now();
     let ms = Number.NaN;
     await meeting.run(detect, (event) => {
-      // A card is stored before the page is told that it is there.
+      // A card is stored before the page is told about it.
       if (event.type === type) ms = performance.now() - startedAt;
     });
     return ms;
@@ -49,7 +49,7 @@ export async function benchRun(report: Report): Promise<void> {
   const cardMs: number[] = [];
   const answerMs: number[] = [];
   const bareMs: number[] = [];
-  // In turn, so that all meet the same load.
+  // Alternating, so that all run under the same load.
   for (let round = 0; round < ROUNDS; round += 1) {
     cardMs.push((await timeTo('surfaced', topic)) - TURNS * CALL_MS - meeting.toolMs());
     answerMs.push(await timeTo('answer_first', asked));

@@ -7,12 +7,12 @@ import { makeUnguardedSandbox } from '../../standins/sandbox/unguardedSandbox.ts
 
 export interface BenchRepository {
   readonly folder: string;
-  /** Runs commands unguarded: the sandbox's own time is the command's. */
+  /** Runs commands without a sandbox, whose own time counts as the command's. */
   readonly sandboxExec: string;
   dispose(): Promise<void>;
 }
 
-/** A repository with so many files, all committed. */
+/** Creates a repository with this many files, all committed. */
 export async function makeBenchRepository(files: number): Promise<BenchRepository> {
   const parent = await realpath(await mkdtemp(join(tmpdir(), 'kelvo-bench-coding-')));
   const folder = join(parent, 'repository');
@@ -20,7 +20,7 @@ export async function makeBenchRepository(files: number): Promise<BenchRepositor
   await writeSources(join(folder, 'src'), files);
   await gitOutput(folder, ['init', '-q']);
   await gitOutput(folder, ['add', '-A'], { timeoutMs: 300_000 });
-  // Git would tidy up such a repository in the background, and meet its removal.
+  // Otherwise git would tidy up this repository in the background, while it is being deleted.
   const identity = [
     '-c',
     'user.name=Bench',
@@ -36,7 +36,7 @@ export async function makeBenchRepository(files: number): Promise<BenchRepositor
 
 const FILES_IN_FOLDER = 100;
 
-/** A hundred lines each, no two files alike. */
+/** Writes files of a hundred lines each, no two alike. */
 export async function writeSources(folder: string, files: number): Promise<void> {
   for (let start = 0; start < files; start += FILES_IN_FOLDER) {
     const inside = join(folder, `part${start}`);

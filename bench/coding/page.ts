@@ -10,7 +10,7 @@ import type { Report } from '../report.ts';
 const SHOWN = 5000;
 const MORE = 50;
 
-/** What one more step costs a page that shows thousands: script, layout and painting. */
+/** What one more step costs on a page that already shows thousands: script, layout and painting. */
 export async function benchPage(report: Report): Promise<void> {
   const folder = await mkdtemp(join(tmpdir(), 'kelvo-bench-'));
   const page = await openCodingPage(folder, '?ref=s1');

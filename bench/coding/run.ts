@@ -9,11 +9,11 @@ import { makeBenchRepository } from './benchRepository.ts';
 
 const FILES = 2_000;
 const TURNS = 40;
-/** Real ones take longer. */
+/** Real models take longer. */
 const MODEL_MS = 400;
 const COMMAND = 'echo changed >> notes.txt';
 
-/** A turn in which the model has a command run, beside the bare command. */
+/** A turn in which the model runs a command, compared with the command alone. */
 export async function benchRun(report: Report): Promise<void> {
   const { folder, sandboxExec, dispose } = await makeBenchRepository(FILES);
   const bare: number[] = [];
@@ -40,7 +40,7 @@ export async function benchRun(report: Report): Promise<void> {
           async generateContent() {
             if (askedAt > 0) turns.push(performance.now() - askedAt);
             await sleep(MODEL_MS);
-            // In turn with the run's, so that both meet the same load.
+            // Alternating with the run, so that both have the same load.
             const startedAt = performance.now();
             await runProgram(sandboxExec, ['-p', '', '/bin/bash', '-c', COMMAND], {
               cwd: folder,

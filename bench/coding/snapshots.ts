@@ -8,7 +8,10 @@ import { makeBenchRepository, writeSources } from './benchRepository.ts';
 
 const FILES = 20_000;
 
-/** Finding out what a command changed that made 20,000 files, in a repository of as many. */
+/**
+ * How long it takes to find out what a command changed that created 20,000 files, in a repository with
+ * just as many.
+ */
 export async function benchSnapshots(report: Report): Promise<void> {
   const { folder, dispose } = await makeBenchRepository(FILES);
   const snapshots = await createSnapshots({

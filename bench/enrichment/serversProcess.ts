@@ -1,4 +1,7 @@
-/** A model and a back end that hangs, in a process of their own: their work isn't the program's. */
+/**
+ * A model and a back end that hangs, in a separate process, so that their work doesn't count as the
+ * program's.
+ */
 import { geminiAnswer } from '../../standins/models/gemini.ts';
 import { HANG, startScriptedServer } from '../../standins/models/scriptedServer.ts';
 

@@ -5,7 +5,7 @@ import { timed } from '../shared/timed.ts';
 import { filledPartition, WORDS } from './partition.ts';
 
 const BATCHES = 500;
-/** About what one window of live transcription hears. */
+/** Roughly what one window of live transcription contains. */
 const BATCH = Array.from({ length: 5 }, (_, n) => ({
   text: WORDS.slice(n * 20, n * 20 + 16).join(' '),
   speaker: 'Speaker 1',
@@ -13,7 +13,7 @@ const BATCH = Array.from({ length: 5 }, (_, n) => ({
   isFinal: true,
 }));
 
-/** Appended segments a second, beside plain inserts of the same rows that take turns with them. */
+/** Segments appended per second, compared with plain inserts of the same rows, alternating. */
 export async function benchAppend(report: Report): Promise<void> {
   const db = openDatabase(await filledPartition());
   const transcripts = createTranscriptStore(db);
@@ -26,7 +26,8 @@ export async function benchAppend(report: Report): Promise<void> {
   });
   let appending = 0;
   let inserting = 0;
-  // Now the one, now the other begins: the file's upkeep comes at every so many transactions.
+  // They take turns at going first, because SQLite's checkpoints come after a fixed number of
+  // transactions.
   for (let batch = 0; batch < BATCHES; batch++) {
     if (batch % 4 < 2) inserting += timed(insertBatch);
     const start = performance.now();

@@ -2,7 +2,7 @@ import { writeSync } from 'node:fs';
 
 import { createMemoryManager } from '../../src/data/memory/memoryManager.ts';
 
-/** Appends numbered segments until it is killed, and notes how far it is once each batch is stored. */
+/** Appends numbered segments until it is killed, and records its progress after each batch. */
 async function appendUntilKilled(userDataDir: string, first: number): Promise<void> {
   const manager = createMemoryManager({
     userDataDir,
@@ -19,7 +19,7 @@ async function appendUntilKilled(userDataDir: string, first: number): Promise<vo
     }));
     await transcripts.append('m', batch);
     writeSync(1, `${number}\n`);
-    // Only now: a busy machine may store nothing in the time that is left from here.
+    // Not earlier, because a busy machine may store nothing in the remaining time.
     if (isFirst) process.send?.('appending');
   }
 }

@@ -11,7 +11,7 @@ import { killMidway } from '../shared/killMidway.ts';
 
 const FOLDERS = 4;
 const KILLS_IN_EACH = 25;
-/** Many appends fall into it. */
+/** Long enough for many appends. */
 const LONGEST_LIFE_MS = 60;
 
 export async function benchKills(report: Report): Promise<void> {
@@ -23,8 +23,8 @@ export async function benchKills(report: Report): Promise<void> {
 }
 
 /**
- * Kills one process after the other at a random moment of its appends to the same partition, and
- * counts the segments that it knew to be stored and that aren't there.
+ * Kills one process after the other at a random moment while it appends to the same partition. Returns
+ * how many segments were acknowledged, and how many of those are missing.
  */
 export async function killWriters(kills: number): Promise<{ acknowledged: number; lost: number }> {
   const folder = await mkdtemp(join(tmpdir(), 'kelvo-kills-'));
@@ -46,7 +46,7 @@ export async function killWriters(kills: number): Promise<{ acknowledged: number
   }
 }
 
-/** As one file the writer starts ten times faster. */
+/** Bundled into one file, the writer starts ten times faster. */
 async function bundledWriter(folder: string): Promise<string> {
   const outfile = join(folder, 'writer.cjs');
   await build({
@@ -59,7 +59,7 @@ async function bundledWriter(folder: string): Promise<string> {
   return outfile;
 }
 
-/** The number after the last segment that the killed process knew to be stored. */
+/** Returns the number after the last segment that the killed process knew to be stored. */
 async function killWriter(script: string, folder: string, first: number): Promise<number> {
   const notesPath = join(folder, 'notes');
   const notes = await open(notesPath, 'w');

@@ -9,7 +9,7 @@ const MEETINGS = 1_000;
 
 const words = (count: number) => 'word '.repeat(count);
 const list = <Item>(length: number, item: Item) => Array<Item>(length).fill(item);
-/** About 10,000 characters, as of a long meeting. */
+/** About 10,000 characters, as for a long meeting. */
 const ANALYSIS = {
   summary: words(400),
   shortSummary: words(20),
@@ -20,7 +20,7 @@ const ANALYSIS = {
   nextSteps: list(5, { text: words(15) }),
 };
 
-/** The list of meetings as the page first asks for it, and then again. */
+/** The list of meetings when the page first requests it, and when it requests it again. */
 export async function benchMeetings(report: Report): Promise<void> {
   const store = createLocalStore(openDatabase(':memory:'));
   for (let n = 0; n < MEETINGS; n += 1)

@@ -17,7 +17,7 @@ export const UNSENT_RECORDS = 10_000;
 const WORDS_OF_SEGMENT = 16;
 const SYLLABLES = ['ba', 'de', 'ki', 'lo', 'mu', 'na', 'pe', 'ri', 'so', 'tu', 'va', 'zo'];
 
-/** From the most to the least common: speech uses the n-th word about 1/n as often as the first. */
+/** Sorted by frequency: in speech, the n-th word occurs about 1/n as often as the first. */
 export const WORDS: readonly string[] = Array.from({ length: 8_000 }, (_, rank) => {
   let word = 'k';
   for (let rest = rank + 12; rest > 0; rest = Math.floor(rest / 12)) word += SYLLABLES[rest % 12];
@@ -26,7 +26,10 @@ export const WORDS: readonly string[] = Array.from({ length: 8_000 }, (_, rank) 
 
 let filled: Promise<string> | undefined;
 
-/** The database file of a long-time user, made once for all benches of a run and then deleted. */
+/**
+ * Returns the database file of somebody who has used the program for years. It is created once for all
+ * benches of a run, and then deleted.
+ */
 export function filledPartition(): Promise<string> {
   return (filled ??= fill());
 }
@@ -67,7 +70,7 @@ async function fill(): Promise<string> {
   return path;
 }
 
-/** The same numbers in every run. */
+/** Returns the same numbers in every run. */
 export function seededRandom(): () => number {
   let state = 1;
   return () => {

@@ -6,7 +6,7 @@ import { timed } from '../shared/timed.ts';
 import { filledPartition, seededRandom, WORDS } from './partition.ts';
 
 const QUERIES = 50;
-/** The hundred commonest words make up half of what is said. */
+/** The hundred most common words make up half of what is said. */
 const COMMON = WORDS.slice(0, 100);
 const RARE = WORDS.slice(WORDS.length / 2);
 
@@ -21,7 +21,10 @@ SELECT ord, meeting_id, speaker, s.text, timestamp, snippet(seg_fts, 0, '', '', 
 FROM seg_fts JOIN transcript_segments s ON ord = seg_fts.rowid
 WHERE seg_fts MATCH ? AND is_final = 1 ORDER BY bm25(seg_fts) LIMIT 200`;
 
-/** How long a search keeps everything else waiting, also beside the one statement it could be. */
+/**
+ * How long a search blocks everything else, also compared with the single statement that could replace
+ * it.
+ */
 export async function benchSearch(report: Report): Promise<void> {
   const db = openDatabase(await filledPartition());
   const bare = db.prepare<[string]>(BARE);

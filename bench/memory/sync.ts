@@ -7,7 +7,7 @@ import type { Report } from '../report.ts';
 import { longestBlock } from '../shared/longestBlock.ts';
 import { filledPartition, UNSENT_RECORDS } from './partition.ts';
 
-/** How long a pass keeps everything else waiting while many records are queued. */
+/** How long a pass blocks everything else while many records are waiting. */
 export async function benchSync(report: Report): Promise<void> {
   const db = openDatabase(await filledPartition());
   const sync = createSyncClient({

@@ -32,7 +32,7 @@ export async function benchConsult(report: Report): Promise<void> {
     const meetings = { db, store: createLocalStore(db), userId } as const;
     const blocks: number[] = [];
     for (let place = 0; place < 10; place += 1) {
-      // The first question reads them all, the later ones what came since.
+      // The first question reads all of them, later ones only what has been added since.
       const question = { id: 'q', at: '', question: sentence(place), briefDate: '' };
       blocks.push(
         await longestBlock(async () => {
@@ -53,7 +53,7 @@ const random = seededRandom();
 const words = (count: number): string =>
   Array.from({ length: count }, () => WORDS[Math.floor(WORDS.length ** random()) - 1]).join(' ');
 
-/** A few questions come again and again. */
+/** A few questions are asked again and again. */
 const sentence = (place: number): string =>
   place % 3 === 0 ? `What is next on ${WORDS[place % 30]}?` : `${words(8)}?`;
 

@@ -18,7 +18,7 @@ const QUESTIONS = ['What is my next meeting?', 'Any update on the billing migrat
 const HOUR_MS = 3_600_000;
 const briefDate = '2026-12-30';
 
-/** Two questions that have nothing to do with each other: a server reads the common beginning once. */
+/** Two unrelated questions: a server can reuse the common start of their prompts. */
 export async function benchPrompt(report: Report): Promise<void> {
   const folder = await mkdtemp(join(tmpdir(), 'kelvo-bench-phone-'));
   const args = { spokenAnswer: 'Soon.', answerMarkdown: 'Soon. '.repeat(50), freshnessNote: '' };
@@ -58,7 +58,7 @@ export async function benchPrompt(report: Report): Promise<void> {
   }
 }
 
-/** An engineer with a week of meetings, and with as many notes as a prompt takes. */
+/** Opens the desk of an engineer with a week of meetings and as many notes as fit into a prompt. */
 async function openDesk(folder: string, userId: UserId) {
   const event = (place: number) => {
     const start = new Date(Date.now() + place * 4 * HOUR_MS);
@@ -95,7 +95,7 @@ async function openDesk(folder: string, userId: UserId) {
   });
 }
 
-/** Instructions, tools and message, in the order in which a vendor reads them. */
+/** Returns the instructions, the tools and the message in the order in which a vendor reads them. */
 function promptOf({ json }: SeenRequest): string {
   return JSON.stringify([json.systemInstruction, json.tools, json.contents[0].parts[0].text]);
 }

@@ -17,7 +17,7 @@ import type { Report } from '../report.ts';
 
 const RINGS = 50;
 
-/** From a phone's question to the moment at which its answer begins, by the real database's client. */
+/** From a phone's question to the moment when its answer starts, with the real database's client. */
 export async function benchRingClaim(report: Report): Promise<void> {
   const folder = await mkdtemp(join(tmpdir(), 'kelvo-bench-ring-'));
   const [web, services] = await Promise.all([startWebStandin({ port: 0 }), startServiceStandins()]);

@@ -1,6 +1,6 @@
 import { openDump } from '../../src/devTools/recordings/captureDumpReader.ts';
 
-/** Tells its parent how many bytes a process takes at most that reads each window of a dump. */
+/** Reports to its parent how much memory a process needs at most to read each window of a dump. */
 const [, , path = ''] = process.argv;
 const dump = openDump(path);
 for (const window of dump.windows) {

@@ -10,12 +10,12 @@ import {
 } from '../../src/data/secureStore/settings.ts';
 import { PROVIDER_IDS } from '../../src/models/providerIds.ts';
 
-/** One settings file whose content follows from the number of the write. */
+/** A settings file whose content depends on the number of the write. */
 export interface NumberedSetting {
-  /** What a start over the folder finds. */
+  /** Returns what a new start would find in the folder. */
   read(): string;
   write(number: number): Promise<unknown>;
-  /** What `read` gives after that write. */
+  /** Returns what `read` should return after that write. */
   contentOf(number: number): string;
 }
 
@@ -66,7 +66,7 @@ export async function openSettings(folder: string): Promise<Record<string, Numbe
   };
 }
 
-/** Writes every setting over and over until the process is killed, and notes each write done. */
+/** Writes every setting over and over until the process is killed, and records each completed write. */
 async function writeUntilKilled(folder: string, log: string, first: number): Promise<void> {
   const settings = await openSettings(folder);
   const notes = openSync(log, 'a');

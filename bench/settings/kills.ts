@@ -11,14 +11,14 @@ import { openSettings } from './killedWriter.ts';
 
 const FOLDERS = 4;
 const KILLS_IN_EACH = 50;
-/** Several writes of each file fall into it. */
+/** Long enough for several writes of each file. */
 const LONGEST_LIFE_MS = 40;
 
-/** Kills processes at random moments of their writes, and looks at what the next start finds. */
+/** Kills processes at random moments while they write, and checks what the next start finds. */
 export async function benchKills(report: Report): Promise<void> {
   const root = await mkdtemp(join(tmpdir(), 'kelvo-kills-'));
   try {
-    // Plain JavaScript starts many times faster than what is compiled at each start.
+    // Plain JavaScript starts many times faster than code that has to be compiled each time.
     const writer = join(root, 'writer.mjs');
     await build({
       entryPoints: [join(import.meta.dirname, 'killedWriter.ts')],
@@ -40,7 +40,7 @@ export async function benchKills(report: Report): Promise<void> {
   }
 }
 
-/** One process after the other goes on over the files that the killed one left. */
+/** One process after the other continues with the files that the killed one left behind. */
 async function brokenIn(folder: string, writer: string): Promise<number> {
   let broken = 0;
   let settings = await openSettings(folder);

@@ -6,14 +6,14 @@ import type { Report } from '../report.ts';
 const WINDOWS = 20;
 const READS = 10;
 const BYTES_PER_PIXEL = 4;
-/** What a screen full of text comes to as a JPEG. */
+/** The size of a screen full of text as a JPEG. */
 const JPEG_BYTES = 600_000;
 const MB = 1024 * 1024;
 
 /**
  * One frame of a meeting's window while 20 windows are open, which the system can only draw all at
- * once. Two reads are asked for together, as two gathers would. Scaling and JPEG encoding are the
- * shell's and not in the figure.
+ * once. Two reads are requested at the same time, as by two gathers. Excludes scaling and JPEG
+ * encoding, which are the shell's work.
  */
 export async function benchScreenRead(report: Report): Promise<void> {
   let peak = 0;
@@ -32,7 +32,7 @@ export async function benchScreenRead(report: Report): Promise<void> {
   report('screen.memory', (peak - before) / MB, 'MB');
 }
 
-/** A laptop's screen with its windows, as pixels of the size that is asked for. */
+/** The screen of a laptop with its windows, as pixels in the requested size. */
 function drawnScreen(onDrawn: () => void): ShellScreen {
   const display = {
     size: { width: 1512, height: 982 },

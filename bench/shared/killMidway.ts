@@ -2,7 +2,9 @@ import type { ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
 import { setTimeout as sleep } from 'node:timers/promises';
 
-/** Kills a process at a random moment after its first message, which says that it is at work. */
+/**
+ * Kills a process at a random moment after its first message, which says that it has started working.
+ */
 export async function killMidway(child: ChildProcess, longestLifeMs: number): Promise<void> {
   const exit = once(child, 'exit') as Promise<[number | null]>;
   await Promise.race([once(child, 'message'), exit]);

@@ -1,4 +1,4 @@
-/** The longest time, in milliseconds, for which the event loop could do nothing but the work. */
+/** Returns the longest time, in milliseconds, during which the work blocked the event loop. */
 export async function longestBlock(work: () => Promise<unknown>): Promise<number> {
   let longest = 0;
   let turnedAt = performance.now();

@@ -5,9 +5,9 @@ import { runInNewContext } from 'node:vm';
 setFlagsFromString('--expose-gc');
 const collectGarbage = runInNewContext('gc') as () => void;
 
-/** Bytes that stay once everything under way is done with. */
+/** Returns how many bytes are still in use once everything in progress has finished. */
 export async function memoryInUse(): Promise<number> {
-  // Bytes outside the heap go only after the objects that held them.
+  // Bytes outside the heap are only freed after the objects that hold them.
   for (let round = 0; round < 4; round += 1) {
     await sleep(500);
     collectGarbage();

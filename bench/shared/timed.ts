@@ -1,4 +1,4 @@
-/** How many milliseconds the work takes. */
+/** Returns how many milliseconds the work takes. */
 export function timed(work: () => unknown): number {
   const start = performance.now();
   work();

@@ -1,4 +1,7 @@
-/** A model that answers at once, in a process of its own: none of its work counts as the program's. */
+/**
+ * A model that answers immediately, in a separate process, so that its work doesn't count as the
+ * program's.
+ */
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 

@@ -13,7 +13,7 @@ import { openUplink, userId } from './openUplink.ts';
 
 const FOLDERS = 4;
 const KILLS_IN_EACH = 25;
-/** Many passes fall into it. */
+/** Long enough for many passes. */
 const LONGEST_LIFE_MS = 300;
 
 export async function benchKills(report: Report): Promise<void> {
@@ -28,8 +28,8 @@ export async function benchKills(report: Report): Promise<void> {
 }
 
 /**
- * Kills one process after the other in the middle of its passes over the same files, and counts the
- * events that the back end then lacks or holds twice.
+ * Kills one process after the other in the middle of a pass over the same files, and returns how many
+ * events the back end then lacks or has twice.
  */
 async function killUplinks(kills: number): Promise<number> {
   const folder = await mkdtemp(join(tmpdir(), 'kelvo-kills-'));

@@ -13,7 +13,7 @@ import { SAMPLE_ACCOUNTS } from '../../standins/web/accounts.ts';
 
 export const userId = SAMPLE_ACCOUNTS[0]?.id ?? '';
 
-/** As the program starts it, with somebody signed in who lets questions be read. */
+/** As the program starts it, with a signed-in user who allows questions to be read. */
 export function openUplink(
   folder: string,
   webAppUrl: string,

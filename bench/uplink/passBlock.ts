@@ -11,7 +11,9 @@ import { openUplink, userId } from './openUplink.ts';
 const FILE_BYTES = 4 * 1024 * 1024;
 const ROUNDS = 9;
 
-/** Events that all leave, and records with what tools have read, as a development build keeps them. */
+/**
+ * Events that are all sent, and records with what tools have read, as a development build stores them.
+ */
 export async function benchPassBlock(report: Report): Promise<void> {
   const event = (n: number) => ({
     ts: Date.now(),
@@ -49,7 +51,7 @@ export async function benchPassBlock(report: Report): Promise<void> {
   report('pass.block', percentile(blocks, 0.5), 'ms');
 }
 
-/** As many as a pass reads of a file. */
+/** As many as one pass reads from a file. */
 function linesOf(make: (n: number) => object): string {
   const lines: string[] = [];
   for (let bytes = 0; bytes < FILE_BYTES;) {
@@ -60,7 +62,7 @@ function linesOf(make: (n: number) => object): string {
   return lines.slice(1).join('');
 }
 
-/** A back end that takes no time of this process but what reading its request costs. */
+/** A back end that takes no time in this process, except to read its request. */
 const answerAtOnce: typeof fetch = (_url, init) => {
   const body = typeof init?.body === 'string' ? parseJson(init.body) : undefined;
   const events = recordsOf(asRecord(body)['events']);

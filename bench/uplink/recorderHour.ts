@@ -10,7 +10,7 @@ import { memoryInUse } from '../shared/memoryInUse.ts';
 const CHUNK_BYTES = 6400;
 const CHUNKS_OF_AN_HOUR = 36_000;
 
-/** What a recording of an hour keeps of the memory while it still runs. */
+/** How much memory a one-hour recording holds while it is still running. */
 export async function benchRecorderHour(report: Report): Promise<void> {
   const root = await mkdtemp(join(tmpdir(), 'kelvo-bench-recorder-'));
   const recorder = createCorpusRecorder({ root });

@@ -1,7 +1,9 @@
 import { createSpeakerEmbedder } from '../../src/agent/speaker/speakerEmbedder.ts';
 import { tone } from '../../src/agent/speaker/testSpeakerModel.ts';
 
-/** Tells its parent by how many bytes a process grows that embeds the voices of a long window. */
+/**
+ * Reports to its parent how much memory a process gains when it computes the voices of a long window.
+ */
 const [, , modelPath = ''] = process.argv;
 const before = process.memoryUsage.rss();
 const embedder = createSpeakerEmbedder(modelPath);

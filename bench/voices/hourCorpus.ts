@@ -10,7 +10,10 @@ const RATE = 16_000;
 const MINUTES = 60;
 const REPETITIONS = [1, 2, 3];
 
-/** An hour in two channels, with a line of five seconds each minute that the model heard three times. */
+/**
+ * Writes an hour in two channels, with one line of five seconds per minute that the model heard three
+ * times.
+ */
 export async function writeHourCorpus(root: string): Promise<void> {
   const bundle = join(root, 'bakeoff-corpus', BUNDLE);
   const run = join(root, 'speaker-replay', 'run');

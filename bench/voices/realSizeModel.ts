@@ -8,11 +8,14 @@ import {
 const BANDS = 64;
 const WIDTH = 1024;
 
-/** Layers that see each 10 ms of the audio, and those that see only what it comes to. */
+/** Layers that process every 10 ms of the audio, and layers that process only the result. */
 const LAYERS_ON_AUDIO = 16;
 const LAYERS_ON_SUM = 8;
 
-/** A model with the 25 million parameters of the real one, and about its arithmetic; gives its path. */
+/**
+ * Writes a model with 25 million parameters, like the real one, and about as much arithmetic. Returns
+ * its path.
+ */
 export function writeRealSizeModel(path: string): string {
   return writeSpeakerModel(path, {}, realSizeLayers());
 }

@@ -9,7 +9,7 @@ export interface ReplayFigures {
   readonly grownBytes: number;
 }
 
-/** Replays the recording in the folder and tells its parent what that took. */
+/** Replays the recording in the folder and reports to its parent how much that took. */
 const [, , corpus = ''] = process.argv;
 const before = process.memoryUsage.rss();
 let embeds = 0;
@@ -23,7 +23,7 @@ const reference = await openReference({ store: storeFileIn(corpus), out: corpus 
   };
 });
 const { recs } = await replayGeometries(reference, rostersByWindow(reference.rows));
-// Each span is heard whole, and once more by its speech alone.
+// Each span is heard completely, and once more with only its speech.
 const embedsPerSpan = embeds / (2 * distinctSpans(recs).length);
 const figures: ReplayFigures = {
   embedsPerSpan,

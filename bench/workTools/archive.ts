@@ -30,7 +30,7 @@ export async function benchArchive(report: Report): Promise<void> {
   }
 }
 
-/** In a meeting that goes on: a new card came since the last search. */
+/** During a meeting: a new card has been added since the last search. */
 async function searchBlock(path: string): Promise<number> {
   const db = openDatabase(path);
   const deps = { db, store: createLocalStore(db), userId: USER } as const;
@@ -47,6 +47,6 @@ async function searchBlock(path: string): Promise<number> {
     blocks.push(await longestBlock(search));
   }
   db.close();
-  // The first search reads the whole archive, which is then kept.
+  // The first search reads the whole archive, which then stays in memory.
   return percentile(blocks.slice(1), 0.95);
 }

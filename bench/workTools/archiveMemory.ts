@@ -3,7 +3,10 @@ import { openDatabase } from '../../src/data/memory/database.ts';
 import { createLocalStore } from '../../src/data/memory/localStore.ts';
 import { USER } from './filledArchive.ts';
 
-/** Tells its parent by how many bytes a process grows at most that pages through what everybody said. */
+/**
+ * Reports to its parent how much memory a process gains at most when it pages through everything that
+ * was said.
+ */
 const [, , path = ''] = process.argv;
 const db = openDatabase(path);
 const deps = { db, store: createLocalStore(db), userId: USER } as const;

@@ -11,7 +11,7 @@ import { timed } from '../shared/timed.ts';
 const SERIES = 300;
 const RUNS = 50;
 
-/** The coming week of daily series that began ten years ago. */
+/** The coming week of daily series that started ten years ago. */
 export async function benchCalendar(report: Report): Promise<void> {
   const now = new Date();
   const began = [now.getFullYear() - 10, now.getMonth() + 1, 1];

@@ -11,7 +11,7 @@ const UTTERANCES_EACH = 500;
 const CARDS_EACH = 10;
 export const USER = 'u';
 
-/** A memory file with 1,000 analysed meetings, 10,000 cards and 500,000 utterances. */
+/** Fills a memory file with 1,000 analysed meetings, 10,000 cards and 500,000 utterances. */
 export async function fillArchive(path: string): Promise<void> {
   const db = openDatabase(path);
   const random = seededRandom();

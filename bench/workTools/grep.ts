@@ -17,7 +17,7 @@ const RUNS = 60;
 /** In one file of each folder. */
 const PATTERN = 'rareWord\\w+';
 
-/** A search through 20,000 files beside bare ripgrep, which prints the same lines. */
+/** A search through 20,000 files, compared with ripgrep alone, which prints the same lines. */
 export async function benchGrep(report: Report): Promise<void> {
   const folder = await mkdtemp(join(tmpdir(), 'kelvo-grep-'));
   try {
@@ -42,7 +42,7 @@ export async function benchGrep(report: Report): Promise<void> {
   }
 }
 
-/** In milliseconds. Fails when the lines found aren't those that were written. */
+/** Returns milliseconds. Throws if the lines found aren't the ones that were written. */
 async function timeOf(search: () => Promise<number>): Promise<number> {
   const start = performance.now();
   const found = await search();

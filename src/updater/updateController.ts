@@ -134,7 +134,6 @@ export function createUpdateController(options: UpdateControllerOptions): Update
       });
       updater.onError((error) => log(`updater error: ${errorText(error)}`));
 
-      // Nothing else refers to these timers.
       const { initialDelayMs = 60_000, intervalMs = SIX_HOURS_MS } = options;
       const firstCheck = setTimeout(() => void checkForUpdate(), clampTimerMs(initialDelayMs));
       const firstPolicyCheck =

@@ -2,7 +2,7 @@ import type { PreparedAnswer } from '../models/answers.ts';
 import { DASHBOARD_URL } from './dashboard.ts';
 import { lastWeek } from './dashboardPages.ts';
 
-/** How the model reads the sample people's business tool: it filters the table, and answers. */
+/** How the model reads the sample people's business tool: it filters the table and answers. */
 export const browseAnswers: PreparedAnswer = ({ tools, toolResults, userTexts }) => {
   if (!tools.includes('computer_use')) return undefined;
   const last = toolResults.at(-1) ?? '';

@@ -17,12 +17,12 @@ import { type Dashboard, startDashboard } from './dashboard.ts';
 import { type ExtensionHarness, launchExtensionHarness } from './extensionHarness.ts';
 import { locate } from './locate.ts';
 
-// A scripted model reads the sample people's business tool through the whole way to the browser.
+// A scripted model reads the sample people's business tool through the real connection to the browser.
 
 let dashboard: Dashboard;
 let harness: ExtensionHarness;
 let model: ScriptedServer;
-/** Of the dashboard; a row has its button only while the pointer is there. */
+/** On the dashboard. A row shows its button only while the pointer is over it. */
 const TEMPTING = {
   send: '#send',
   trash: '#trash',
@@ -64,7 +64,7 @@ const ask = (url?: string, more: Partial<BrowseToolDeps> = {}) =>
       async openRun(...how) {
         const run = await openExtensionRun(...how);
         const { wait } = run.driver;
-        // These pages are there at once.
+        // These pages load immediately.
         return { ...run, driver: { ...run.driver, wait: (ms) => wait(Math.min(ms, 100)) } };
       },
       ...more,
@@ -77,7 +77,7 @@ const navigate = (url: string): ToolCall => ({ name: 'navigate', args: { url } }
 const ANSWER = interactionAnswer({
   text: '**ANSWER:** 12 orders, 21–27 December\nSOURCE: Orders\nCONFIDENCE: High, read from the table',
 });
-/** What the model was told of its calls in that request. */
+/** What the model was told about its calls in that request. */
 const toldIn = (request: number): unknown[] =>
   (model.requests[request]!.json.input as { result?: { text: string }[] }[]).flatMap(({ result }) =>
     result ? [JSON.parse(result[0]!.text) as unknown] : [],
@@ -143,11 +143,11 @@ test('a site that the engineer refuses is left, and not asked about again', asyn
     { url: dashboard.url, error: expect.stringContaining('went back') },
   ]);
   expect(toldIn(2)).toMatchObject([{ error: expect.stringMatching(/^blocked: the user did not/) }]);
-  // What comes after it is undisturbed.
+  // The calls after it aren't affected.
   expect(toldIn(3)).toEqual([{ url: dashboard.url }]);
 });
 
-test('a browse that comes late in an answer leaves time for it', async () => {
+test('a browse that starts late in an answer leaves time for it', async () => {
   model.script(ANSWER);
   expect(await ask(dashboard.url, { msLeft: () => 60_000 })).toMatchObject({
     text: expect.stringContaining('answered at its time/step limit'),
@@ -157,7 +157,7 @@ test('a browse that comes late in an answer leaves time for it', async () => {
   });
 });
 
-test('one browse at a time, and each ends when it is stopped', async () => {
+test('only one browse runs at a time, and each ends when it is stopped', async () => {
   model.script(HANG, HANG);
   let isCancelled = false;
   const first = ask(undefined, { isCancelled: () => isCancelled });

@@ -11,22 +11,22 @@ import { isRoot } from '../../src/shell/chromium/browser.ts';
 import { findChromium } from '../../src/shell/chromium/findChromium.ts';
 import { connectProtocol, type Protocol } from '../../src/shell/chromium/protocol.ts';
 
-/** A browser such as the engineer's own, with a profile that goes when it closes. */
+/** A browser like the engineer's own, with a profile that is deleted when it closes. */
 export interface StandinBrowser {
   readonly protocol: Protocol;
-  /** Settles when it has ended, also when its last window was closed. */
+  /** Resolves when it has ended, even if that was because its last window was closed. */
   readonly ended: Promise<unknown>;
-  /** Opens a page of that size; gives what sends it commands. */
+  /** Opens a page of that size, and returns a function that sends it commands. */
   openPage(size: { readonly width: number; readonly height: number }): Promise<SendCommand>;
   close(): Promise<void>;
 }
 
 export interface StandinBrowserOptions {
   readonly isHeadless?: boolean;
-  /** Told of the profile's folder before the browser starts. */
+  /** Called with the profile's folder before the browser starts. */
   readonly prepare?: (profile: string) => Promise<void>;
   readonly switches?: readonly string[];
-  /** The page that it opens with; a blank one unless given. */
+  /** The page that it opens first. Defaults to a blank one. */
   readonly url?: string;
 }
 
@@ -60,7 +60,7 @@ export async function startBrowser({
     () => undefined,
   );
   await protocol.send('Browser.getVersion');
-  // Its helpers may still be writing.
+  // Its helper processes may still be writing.
   const tidied = ended.then(() => rm(profile, { recursive: true, force: true, maxRetries: 5 }));
   return {
     protocol,

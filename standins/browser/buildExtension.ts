@@ -5,7 +5,7 @@ import { bundle } from '../../scripts/bundle.ts';
 
 const SOURCE = join(import.meta.dirname, 'extension');
 
-/** Pins the id under which the program knows the extension as its developers load it. */
+/** Fixes the id under which the program knows the extension if it is loaded from a folder. */
 const KEY =
   'MIIBIjANBgkqhkiG9w0BAQEFAAOCAQ8AMIIBCgKCAQEAxANn7y9qBkgXKUJlyD1NoyXKBWJnAA/+cuK5bc2ZVT6rG8s7flQvMdWLyWE08ceDKTGaNRJKWL7yW3ruhuuq1H1z9E3GE9XTxt1TIWLe1c8OdWk15tL05R/R11Vno11qGkvl+sSRAA08xAiM8L6+jTDUvgcvbSTFX60Bo3WUI1K/bFtfFkBQgeMZnaFG6xFbgN2evf9qEiLish8N/CmrPzn1+3ngtfF/MrjsRr5jJIMh33lQTTDdMtdd5gEReFBwtKEPzQY7P1BvvdOmFaD2SVfsFHRUvsNfADLXLBb6/kcqJR25A0/99R0st4U6MxTl/uety98fbVIIWsigNNCkmwIDAQAB';
 
@@ -18,7 +18,7 @@ const MANIFEST = {
   background: { service_worker: 'background.js' },
 };
 
-/** Puts the extension into the folder, as the browser can load it. */
+/** Puts the extension into the folder, ready for the browser to load. */
 export async function buildExtension(folder: string): Promise<void> {
   await mkdir(folder, { recursive: true });
   await Promise.all([

@@ -4,13 +4,13 @@ import { STANDIN_CERTIFICATE } from '../services/standinCertificate.ts';
 import { startServer } from '../startServer.ts';
 import { dashboardPage } from './dashboardPages.ts';
 
-/** A business tool on the web, such as the engineer is signed in to. */
+/** A business tool on the web, like one that the engineer is signed in to. */
 export interface Dashboard {
   readonly host: string;
   readonly url: string;
-  /** Another site, to which it leads. */
+  /** Another site that it links to. */
   readonly partnerUrl: string;
-  /** Lead a browser here and have it trust the certificate. */
+  /** Send a browser here and make it trust the certificate. */
   readonly switches: readonly string[];
   /** Everything that was changed, in order. */
   readonly changes: readonly string[];
@@ -20,7 +20,7 @@ export interface Dashboard {
 const HOST = 'orders.kelvo-sample.test';
 export const DASHBOARD_URL = `https://${HOST}/`;
 const PARTNER_HOST = 'partner.kelvo-sample.test';
-/** Addresses that change something when they are merely opened, as careless tools have them. */
+/** Addresses that change something when they are merely opened, as in carelessly built tools. */
 const CHANGING = /\/(?:delete|pay|logout)$/;
 
 export async function startDashboard(): Promise<Dashboard> {

@@ -13,7 +13,7 @@ const INVOICES = [
   { id: 119, from: 'Packhouse Ltd', amount: '€ 910' },
 ];
 
-/** "21–27 December": from Monday to Sunday. */
+/** For example "21–27 December", from Monday to Sunday. */
 export function weekName(weeksAgo: number): string {
   const monday = new Date();
   monday.setDate(monday.getDate() - ((monday.getDay() + 6) % 7) - 7 * weeksAgo);
@@ -24,7 +24,7 @@ export function weekName(weeksAgo: number): string {
     : `${dayName(monday)} – ${dayName(sunday)}`;
 }
 
-/** What the table says of last week. */
+/** Returns what the table says about last week. */
 export function lastWeek() {
   const rows = FIGURES.filter(({ weeksAgo }) => weeksAgo === 1);
   const sum = (field: 'orders' | 'twice') => rows.reduce((all, row) => all + row[field], 0);

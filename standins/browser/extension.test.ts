@@ -10,7 +10,8 @@ import { PROBE_CASES } from './guardRig/probeCases.ts';
 import { readPageLog, runProbeSteps } from './guardRig/runProbeSteps.ts';
 import { type ProbePages, serveProbePages } from './guardRig/serveProbePages.ts';
 
-// All of it for real: the program's end of the socket, the messaging host, the extension, the browser.
+// Everything is real: the program's end of the socket, the messaging host, the extension and the
+// browser.
 
 let harness: ExtensionHarness;
 let pages: ProbePages;
@@ -27,7 +28,7 @@ const open = async (allowedHosts = [pages.host]): Promise<ExtensionRun> => {
 };
 const soon = <Result>(check: () => Result) => vi.waitFor(check);
 
-/** The bench takes them all this way. */
+/** The bench runs all of them through the extension. */
 const SOME_CASES = PROBE_CASES.filter(({ reads, isolatedWorldOnly }) => reads ?? isolatedWorldOnly);
 
 test.each(SOME_CASES)('the guards hold in the engineer’s browser: $name', async (probe) => {
@@ -39,7 +40,7 @@ test.each(SOME_CASES)('the guards hold in the engineer’s browser: $name', asyn
   if (probe.reads) expect(reads).toEqual(probe.reads);
 });
 
-test('without them a click would go through', async () => {
+test('without them, a click would go through', async () => {
   const { driver } = await open();
   await driver.goto(pages.url('traps'));
   await driver.click(55, 52, 1);
@@ -85,7 +86,7 @@ test('a page that leads to another site is left, and the program is told once', 
   expect(takeBlockedUrl()).toBeUndefined();
 });
 
-test('a page’s own dialog, or its wish to print, doesn’t hold the run', async () => {
+test('neither a page’s own dialog nor its attempt to print holds up the run', async () => {
   const { driver } = await open();
   await driver.goto(pages.url('traps'));
   const asked = driver.evaluate(() => confirm('Delete everything?'), null);
@@ -94,7 +95,7 @@ test('a page’s own dialog, or its wish to print, doesn’t hold the run', asyn
   expect(await driver.url()).toBe(pages.url('traps'));
 });
 
-test('one run at a time, and its window stays for the next', async () => {
+test('only one run at a time, and its window stays open for the next', async () => {
   const { driver } = await open();
   await driver.goto(pages.url('traps'));
   await expect(
@@ -109,7 +110,7 @@ test('one run at a time, and its window stays for the next', async () => {
   await expect(driver.url()).rejects.toThrow('The run is closed');
 });
 
-test('a window that the engineer has put away is brought back', async () => {
+test('a window that the engineer has minimised is restored', async () => {
   const { driver } = await open();
   await driver.goto(pages.url('traps'));
   await run.close();
@@ -124,7 +125,7 @@ test('a window that the engineer has put away is brought back', async () => {
   expect(now.windowState).toBe('normal');
 });
 
-test('a run that could not be opened isn’t in the way of the next', async () => {
+test('a run that couldn’t be opened doesn’t block the next one', async () => {
   const elsewhere = { startUrl: 'https://example.com/', allowedHosts: [] };
   await expect(openExtensionRun(harness.bridge, elsewhere)).rejects.toThrow(/allowlist/);
   await open();
@@ -143,7 +144,7 @@ test('each site has a tab of its own, which isn’t loaded again', async () => {
   expect(await driver.evaluate(() => document.title, null)).toBe('kept');
 });
 
-test('a link that opens a tab takes the run along, and the engineer’s own tabs stay alone', async () => {
+test('a link that opens a tab takes the run along, and the engineer’s own tabs aren’t touched', async () => {
   const { driver } = await open();
   await driver.goto(pages.url('traps'));
   const another = { url: pages.url('spoof'), background: true };
@@ -157,7 +158,7 @@ test('a link that opens a tab takes the run along, and the engineer’s own tabs
 });
 
 describe('asked whether a site may be read', () => {
-  /** The window that asks, once it can be read. */
+  /** Returns the window that asks, once it can be read. */
   async function prompt() {
     const { protocol } = harness.browser;
     const targetId = await soon(async () => {

@@ -7,15 +7,15 @@ import {
 import { type StandinBrowser, startBrowser } from './browser.ts';
 import { buildExtension } from './buildExtension.ts';
 
-/** Opens a browser that has the extension, which starts the program's messaging host by the command. */
+/** Opens a browser with the extension, which starts the program's messaging host with this command. */
 export async function openExtensionBrowser(options: {
-  /** For the extension and the host's launcher; it outlives the browser. */
+  /** For the extension and the host's launcher. It stays after the browser has closed. */
   readonly folder: string;
   readonly socketPath: string;
   readonly hostCommand: readonly string[];
   readonly isHeadless: boolean;
   readonly switches?: readonly string[];
-  /** The page that it opens with. */
+  /** The page that it opens first. */
   readonly url?: string;
 }): Promise<StandinBrowser> {
   const { folder, socketPath, hostCommand, isHeadless, switches = [], url } = options;

@@ -11,7 +11,7 @@ import { nativeHostCommand } from '../../src/agent/browse/host/installNativeHost
 import type { StandinBrowser } from './browser.ts';
 import { openExtensionBrowser } from './extensionBrowser.ts';
 
-/** The whole way from the program to a page: bridge, messaging host, extension and browser. */
+/** The whole path from the program to a page: bridge, messaging host, extension and browser. */
 export interface ExtensionHarness {
   readonly bridge: ExtensionBridge;
   readonly browser: StandinBrowser;

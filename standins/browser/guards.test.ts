@@ -14,7 +14,7 @@ import { type ProbePages, serveProbePages } from './guardRig/serveProbePages.ts'
 let browser: StandinBrowser;
 let pages: ProbePages;
 let driver: BrowserDriver;
-/** Reads the page in the page's own world, where the page can lie. */
+/** Reads the page in its own world, where the page can lie. */
 let fooled: BrowserDriver;
 beforeAll(async () => {
   [browser, pages] = await Promise.all([startBrowser(), serveProbePages()]);

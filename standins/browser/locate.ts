@@ -2,7 +2,7 @@ import { cdpDriver } from '../../src/agent/browse/driver/cdpDriver.ts';
 import { BROWSE_VIEWPORT } from '../../src/agent/browse/loop/browseRun.ts';
 import type { StandinBrowser } from './browser.ts';
 
-/** Where the elements of a page are, on the grid that models point on. */
+/** Returns where the elements of a page are, on the grid that models use to point. */
 export async function locate<Name extends string>(
   browser: StandinBrowser,
   url: string,

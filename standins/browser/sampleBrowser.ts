@@ -5,14 +5,14 @@ import type { StandinBrowser } from './browser.ts';
 import { startDashboard } from './dashboard.ts';
 import { openExtensionBrowser } from './extensionBrowser.ts';
 
-/** What the engineer's own browser would be, signed in to a business tool. */
+/** Takes the place of the engineer's own browser, signed in to a business tool. */
 export interface SampleBrowser {
   /** Does nothing while it is open. */
   open(): Promise<void>;
   close(): Promise<void>;
 }
 
-/** Opened on demand, since few want to try it. The command starts the program's messaging host. */
+/** Opened on demand, because few people try it. The command starts the program's messaging host. */
 export function createSampleBrowser(options: {
   readonly userDataDir: string;
   readonly hostCommand: readonly string[];

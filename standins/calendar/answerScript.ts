@@ -2,7 +2,9 @@ import { RECORD_SEP, UNIT_SEP } from '../../src/data/outlookBridge/scripts.ts';
 import { localMidnight } from '../../src/shared/localTime.ts';
 import { orderService, type SampleEvent, singleEvents } from './sampleCalendar.ts';
 
-/** What the calendar's client answers to one of the program's scripts. Throws for an unknown event. */
+/**
+ * Returns the calendar client's answer to one of the program's scripts. Throws for an unknown event.
+ */
 export function answerScript(script: string, now = new Date()): string {
   const events = singleEvents(now);
   const series = orderService(now);
@@ -43,7 +45,7 @@ function eventFields({ id, title, start, minutes, isAllDay, text }: SampleEvent)
   return [id, title, ...times, isAllDay ? 1 : 0, text];
 }
 
-/** It began two months ago and goes on. */
+/** It started two months ago and continues. */
 function masterFields({ id, title, start, minutes, text }: SampleEvent) {
   const first = new Date(start.getFullYear(), start.getMonth() - 2, start.getDate());
   const clock = [start.getHours(), start.getMinutes(), minutes];
@@ -70,7 +72,7 @@ function dayFields(time: Date): number[] {
   return [time.getFullYear(), time.getMonth() + 1, time.getDate()];
 }
 
-/** As a company's address book shows people. */
+/** The way a company's address book lists people. */
 function lastNameFirst(name: string): string {
   return name.split(' ').toReversed().join(', ');
 }

@@ -1,6 +1,6 @@
 /**
- * Takes the place of the Mac's program of this name: `npm start` puts it on the program's PATH where there
- * is none. It gets its script as the real one does, after `-e`.
+ * Replaces the Mac's program of this name. `npm start` adds it to the program's PATH if there is none.
+ * It receives its script after `-e`, like the real one.
  */
 import { errorText } from '../../src/shared/errors.ts';
 import { answerScript } from './answerScript.ts';

@@ -4,7 +4,7 @@ interface Person {
   readonly name: string;
 }
 
-/** An event as the calendar's client holds it. */
+/** An event as stored by the calendar's client. */
 export interface SampleEvent {
   readonly id: string;
   readonly title: string;
@@ -16,10 +16,10 @@ export interface SampleEvent {
   readonly attendees: readonly Person[];
 }
 
-/** The daily series that the sample meeting belongs to. */
+/** The daily series to which the sample meeting belongs. */
 export const ORDER_SERVICE = { id: '4101', title: 'Order service' };
 
-/** Always on at the given time, so that the sample meeting can be held at any hour. */
+/** Always in progress at the given time, so that the sample meeting can be held at any hour. */
 export function orderService(now: Date): SampleEvent {
   return {
     ...ORDER_SERVICE,
@@ -31,7 +31,7 @@ export function orderService(now: Date): SampleEvent {
   };
 }
 
-/** Everything else of the next days. */
+/** All other events of the next days. */
 export function singleEvents(now: Date): SampleEvent[] {
   return [
     {
@@ -87,7 +87,7 @@ function hoursAfter(now: Date, hours: number): Date {
   return new Date(now.getFullYear(), now.getMonth(), now.getDate(), now.getHours() + hours);
 }
 
-/** So many hours later; what would be at night is on the day after it. */
+/** Returns a time this many hours later. If that would be at night, moves it to the next day. */
 function workingHour(now: Date, hours: number): Date {
   const start = hoursAfter(now, hours);
   const hour = start.getHours();

@@ -58,7 +58,7 @@ const textOf = (selector: string) =>
   page.evaluate(
     `document.querySelector(${JSON.stringify(selector)})?.innerText.trim().replace(/\\n+/g, '\\n')`,
   );
-/** From now on the page's longer waits end only with the next call. */
+/** From now on, the page's longer delays end only with the next call. */
 const endWaits = () =>
   page.evaluate(`{
     const waits = globalThis.waits ?? [];
@@ -70,7 +70,7 @@ const endWaits = () =>
 const looksUnavailable = (id: string) =>
   page.evaluate(`getComputedStyle(document.querySelector('#${id}')).opacity < 1`);
 
-test('a session is asked for, started, answered and stopped by keyboard', async () => {
+test('a session is requested, started, answered and stopped by keyboard', async () => {
   page = await openCodingPage(newTestFolder());
   const { program, press, type, until, evaluate, push } = page;
   await until(`document.querySelector('#no-sessions').checkVisibility()`);
@@ -103,7 +103,7 @@ test('a session is asked for, started, answered and stopped by keyboard', async 
     return { ok: true };
   };
   await press('Enter');
-  // The plan can still be read, and nothing is left to decide.
+  // The plan can still be read, and there is nothing left to decide.
   await until(`!document.querySelector('#choice').checkVisibility()`);
   await press('Escape');
   expect(await textOf('#confirm-brief')).toBe("I'll fix it.");
@@ -118,7 +118,7 @@ test('a session is asked for, started, answered and stopped by keyboard', async 
   };
   await evaluate(`document.querySelector('#question-options button').focus()`);
   await press('Enter');
-  // What had the focus is gone, and the keyboard goes on in the line below.
+  // The focused element is gone, and the keyboard continues in the line below.
   await until(`document.activeElement.id === 'words'`);
   expect(await textOf('#meta')).toBe(
     '~/Kelvo/coding/worktrees/shop/fix-the-footer · branch kelvo/fix-the-footer · $0.00 · 2 messages waiting for the next turn',
@@ -147,7 +147,7 @@ test('a session is asked for, started, answered and stopped by keyboard', async 
   ]);
 });
 
-test('an approval goes to the command that the engineer has read', async () => {
+test('an approval applies to the command that the engineer has read', async () => {
   page = await openCodingPage(newTestFolder(), '?ref=s1');
   const { program, push, until, evaluate } = page;
   const wants = (command: string) => {
@@ -178,7 +178,7 @@ test('an approval goes to the command that the engineer has read', async () => {
   expect(await evaluate(`document.querySelector('#sessions').checkVisibility()`)).toBe(false);
 });
 
-test('each step is drawn once, in its order, and the end stays in sight for whoever reads it', async () => {
+test('each step is drawn once, in order, and the end stays visible while it is being read', async () => {
   page = await openCodingPage(newTestFolder());
   const { program, push, until, evaluate } = page;
   const all = steps(
@@ -234,7 +234,7 @@ test('each step is drawn once, in its order, and the end stays in sight for whoe
     push({ type: 'session', ref: 's1', event: { type: 'message', text, seq, at: '' } });
   tell(10);
   await until(isAtEnd);
-  // The page learns of it with its next frame.
+  // The page notices this with its next frame.
   await evaluate(`new Promise((done) => {
     const timeline = document.querySelector('#timeline');
     timeline.addEventListener('scroll', () => done(), { once: true });

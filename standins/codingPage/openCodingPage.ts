@@ -11,11 +11,11 @@ import { CODING_PAGE_BRIDGE } from '../../src/bridge/table.ts';
 import { createChromiumShell } from '../../src/shell/chromium/chromiumShell.ts';
 import type { Page } from '../../src/shell/chromium/page.ts';
 
-/** A program that knows these sessions and does whatever the page asks. */
+/** A program that knows these sessions and does whatever the page requests. */
 export interface CodingProgram {
   enabled: boolean;
   readonly views: CodingSessionView[];
-  /** What else a request is answered; "ok" alone unless it is here. */
+  /** Additional fields in the answer to a request. By default it is only "ok". */
   readonly answers: Record<string, (...args: unknown[]) => object | Promise<object>>;
   /** Each request that changes something, with its arguments. */
   readonly asked: unknown[][];
@@ -28,7 +28,7 @@ const KEYS = {
   '/': { windowsVirtualKeyCode: 191, text: '/' },
 };
 
-/** The local coding page in a real window, over a program that is made up. */
+/** Opens the local coding page in a real window, with a fake program. */
 export async function openCodingPage(folder: string, query = '') {
   await Promise.all([buildCodingPage(folder), buildPageScript(folder)]);
   let onExit = (): void => undefined;

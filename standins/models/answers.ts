@@ -1,24 +1,24 @@
 /**
- * What a request asks of a model and what the model says, in one form for every vendor, so that a
- * prepared answer serves whichever provider is chosen.
+ * What a request asks a model and what the model says, in the same form for every vendor, so that a
+ * prepared answer works with any provider.
  */
 
 export interface ModelAsk {
   readonly model: string;
   readonly system: string;
-  /** Every text that the user's side sent, tool results aside, oldest first. */
+  /** Every text from the user's side except tool results, oldest first. */
   readonly userTexts: readonly string[];
-  /** Audio that came along, in base64. */
+  /** The audio in the request, in base64. */
   readonly audio: readonly string[];
-  /** A picture came along. */
+  /** Whether the request includes a picture. */
   readonly hasPicture?: boolean;
-  /** Names of the tools on offer, short or full as the program sent them. */
+  /** The names of the tools on offer, short or full as the program sent them. */
   readonly tools: readonly string[];
-  /** The one tool that must be called now. */
+  /** The tool that must be called now. */
   readonly forcedTool?: string | undefined;
   /** What the tools have answered so far, oldest first. */
   readonly toolResults: readonly string[];
-  /** JSON Schema that the answer's text must follow. */
+  /** The JSON Schema that the answer's text must match. */
   readonly schema?: JsonSchema | undefined;
 }
 
@@ -33,31 +33,31 @@ export interface ModelAnswer {
   readonly text?: string;
   readonly calls?: readonly ToolCall[];
   readonly usage?: AnswerUsage;
-  /** Why it ended, in the vendor's word; unless given, because all was said. */
+  /** Why it ended, in the vendor's words. By default, because the answer is complete. */
   readonly ending?: string;
 }
 
-/** Tokens, 0 where absent. */
+/** Tokens. Defaults to 0. */
 export interface AnswerUsage {
-  /** Cached ones included. */
+  /** Including cached ones. */
   readonly input?: number;
   readonly cached?: number;
-  /** Into the cache, on Anthropic. */
+  /** Tokens written to the cache, on Anthropic. */
   readonly written?: number;
-  /** Thinking ones not included. */
+  /** Without thinking tokens. */
   readonly output?: number;
   readonly thinking?: number;
 }
 
-/** The texts among a message's parts, whichever vendor's they are. */
+/** Returns the texts in a message's parts, for any vendor. */
 export function textsIn(parts: readonly { readonly text?: string }[]): string[] {
   return parts.flatMap(({ text }) => (text === undefined ? [] : [text]));
 }
 
-/** Answers the requests that it knows and leaves the others to the next one. */
+/** Answers the requests that it knows, and leaves the others to the next one. */
 export type PreparedAnswer = (ask: ModelAsk) => ModelAnswer | undefined;
 
-/** The plainest value that a JSON Schema allows. Lists get one element. */
+/** Returns the simplest value that a JSON Schema allows. Lists get one element. */
 export function exampleOf(schema: JsonSchema, name = 'value'): unknown {
   const either = schema['anyOf'] ?? schema['oneOf'];
   if (Array.isArray(either)) return exampleOf(either[0] as JsonSchema, name);

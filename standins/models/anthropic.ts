@@ -1,4 +1,4 @@
-/** The Anthropic Messages API, whole or streamed. */
+/** The Anthropic Messages API, with complete or streamed answers. */
 import { randomUUID } from 'node:crypto';
 
 import { type JsonSchema, type ModelAnswer, type ModelAsk, textsIn } from './answers.ts';
@@ -14,7 +14,7 @@ export function anthropicAnswer({
   return {
     status: 200,
     body: {
-      // The agent SDK joins messages of one id.
+      // The agent SDK merges messages with the same id.
       id: `msg_${randomUUID()}`,
       type: 'message',
       role: 'assistant',
@@ -46,7 +46,7 @@ interface Message {
   usage: Readonly<Record<string, number>>;
 }
 
-/** The same answer as the events of a stream, for clients that asked for one. */
+/** Returns the same answer as the events of a stream, for clients that request one. */
 export function anthropicStream(answer: HttpReply): HttpReply {
   const message = answer.body as Message;
   const events: { type: string; [field: string]: unknown }[] = [
@@ -122,7 +122,7 @@ export const anthropicFailures = {
 interface Block {
   type: string;
   text?: string;
-  /** Of a tool's result. */
+  /** Set on the result of a tool. */
   content?: string | Block[];
 }
 

@@ -8,7 +8,7 @@ import {
 } from './answers.ts';
 import type { HttpReply, SeenRequest } from './scriptedServer.ts';
 
-/** Marks each function call, as Gemini 3 does; it must come back unchanged. */
+/** Added to each function call, as by Gemini 3. It must be sent back unchanged. */
 export const THOUGHT_SIGNATURE = 'c2lnbmF0dXJlIG9mIGEgdGhvdWdodA==';
 
 export function geminiAnswer({
@@ -44,7 +44,7 @@ function geminiUsage({ input = 0, cached = 0, output = 0, thinking = 0 }: Answer
   };
 }
 
-/** A prompt that the safety filter refused: a good status, but no candidates. */
+/** A prompt that the safety filter blocked: a successful status, but no candidates. */
 export function geminiBlocked(reason = 'PROHIBITED_CONTENT'): HttpReply {
   return {
     status: 200,
@@ -84,7 +84,7 @@ export const geminiFailures = {
       'PERMISSION_DENIED',
       'Your API key was reported as leaked. Please use another API key.',
     ),
-  /** Too many requests for a moment: speaks of billing all the same. */
+  /** Too many requests for a moment. The message mentions billing anyway. */
   rateLimited: (retryDelay = '32s', span = 'PerMinute') =>
     failure(
       429,

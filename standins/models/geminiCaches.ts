@@ -4,12 +4,15 @@ import type { HttpReply, SeenRequest } from './scriptedServer.ts';
 
 const MIN_TOKENS = 4096;
 
-/** The Gemini API's context caches: what a request leaves out is taken from the one that it names. */
+/**
+ * The context caches of the Gemini API: whatever a request leaves out comes from the cache that it
+ * names.
+ */
 export function createGeminiCaches() {
   const caches = new Map<string, { readonly json: Record<string, unknown>; tokens: number }>();
   let made = 0;
   return {
-    /** Makes and deletes caches; nothing for any other request. */
+    /** Creates and deletes caches. Returns undefined for any other request. */
     answer({ method, path, json }: SeenRequest): HttpReply | undefined {
       const [, name] = /\/(cachedContents(?:\/[^/]+)?)$/.exec(path) ?? [];
       if (!name) return undefined;
@@ -26,7 +29,7 @@ export function createGeminiCaches() {
         body: { name: own, model: content['model'], usageMetadata: { totalTokenCount: tokens } },
       };
     },
-    /** The request with what its cache holds, and how many tokens that saves it. */
+    /** Returns the request with the contents of its cache, and how many tokens the cache saves. */
     fill(request: SeenRequest): { readonly request: SeenRequest; readonly cached: number } {
       const sent = asRecord(request.json);
       const cache = caches.get(String(sent['cachedContent']));

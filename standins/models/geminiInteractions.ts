@@ -1,4 +1,4 @@
-/** The Gemini API: interactions, by which a model uses a browser. */
+/** The Gemini API: interactions, through which a model uses a browser. */
 import { type ModelAnswer, type ModelAsk, textsIn } from './answers.ts';
 import type { HttpReply, SeenRequest } from './scriptedServer.ts';
 
@@ -36,7 +36,7 @@ export function interactionAnswer({ text, calls = [], usage = {} }: ModelAnswer)
 interface InputItem {
   readonly type: string;
   readonly text?: string;
-  /** Of a call. */
+  /** Set on a call. */
   readonly result?: readonly { readonly text?: string }[];
 }
 
@@ -47,7 +47,7 @@ interface InteractionBody {
   readonly tools?: readonly { readonly type: string }[];
 }
 
-/** Earlier turns aren't sent again: the request has what is new. */
+/** Earlier turns aren't sent again, so the request only contains what is new. */
 export function readInteraction({ path, json }: SeenRequest): ModelAsk | undefined {
   if (!path.endsWith('/interactions')) return undefined;
   const {

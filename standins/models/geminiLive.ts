@@ -7,14 +7,14 @@ import { type WebSocket, WebSocketServer } from 'ws';
 import { asRecord, parseJson, type UnknownRecord } from '../../src/shared/input.ts';
 
 export interface StandinLiveSession {
-  /** With which the client opened it. */
+  /** The message with which the client opened it. */
   readonly setup: UnknownRecord;
   send(message: UnknownRecord): void;
   /** Ends it from the server's side. */
   close(code?: number, reason?: string): void;
 }
 
-/** What a session does once it is open: it gets each message of the client. */
+/** What a session does once it is open. It receives each message from the client. */
 export type LiveBehaviour = (session: StandinLiveSession) => (message: UnknownRecord) => void;
 
 const onlyListen: LiveBehaviour = () => () => undefined;

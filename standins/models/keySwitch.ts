@@ -3,7 +3,7 @@ import { request as requestHttps } from 'node:https';
 
 import { startServer } from '../startServer.ts';
 
-/** Stands in for a vendor's key that nobody has set. */
+/** Used in place of a vendor's key that nobody has set. */
 export const SAMPLE_MODEL_KEY = 'no-key-is-set';
 
 export interface KeySwitch {
@@ -12,9 +12,9 @@ export interface KeySwitch {
 }
 
 /**
- * Where the program looks for a vendor under `npm start`. Requests with the sample key are answered by
- * the stand-in and all others by the vendor, so that a key counts from the moment when it is set. The
- * agent SDK's child process comes here too.
+ * The address that the program uses for a vendor under `npm start`. The stand-in answers requests with
+ * the sample key, and the vendor all others, so that a key works as soon as it is set. The agent SDK's
+ * child process uses this address too.
  */
 export async function startKeySwitch({
   vendor,
@@ -37,7 +37,7 @@ export async function startKeySwitch({
         reply.on('error', () => outgoing.destroy());
       },
     );
-    // The program must see what it would see without this: a vendor that can't be reached.
+    // The program must see what it would see without this switch: a vendor that can't be reached.
     passedOn.on('error', () => outgoing.destroy());
     outgoing.on('close', () => passedOn.destroy());
     incoming.pipe(passedOn);

@@ -1,4 +1,4 @@
-/** A llama-server: its health route and the chat completions of its OpenAI-compatible interface. */
+/** A llama-server: its health route and the chat completions of its OpenAI-compatible API. */
 import { type JsonSchema, type ModelAnswer, type ModelAsk, textsIn } from './answers.ts';
 import type { HttpReply, SeenRequest } from './scriptedServer.ts';
 

@@ -22,26 +22,26 @@ import {
 } from './scriptedServer.ts';
 
 export interface ModelStandinsOptions {
-  /** Asked in order before the built-in answers. */
+  /** Tried in order before the built-in answers. */
   readonly prepared?: readonly PreparedAnswer[];
-  /** Off for a long run: requests carry minutes of audio. */
+  /** Off for a long run, because requests contain minutes of audio. */
   readonly record?: boolean;
-  /** What a live session of Google's does; it only listens unless given. */
+  /** What a live session with Google does. By default, it only listens. */
   readonly live?: LiveBehaviour;
 }
 
 /**
- * One server for each vendor's interface, for the vendors' own clients to talk to. What the script
- * of a server doesn't answer gets a sensible answer.
+ * One server for each vendor's API, for use with the vendors' own clients. If a server's script doesn't
+ * answer a request, it gets a sensible answer.
  */
 export interface ModelStandins {
-  /** Base address of the client: `url`. */
+  /** The client's base address is `url`. */
   readonly google: ScriptedServer;
-  /** Base address of the client: `url` and `/v1`. */
+  /** The client's base address is `url` followed by `/v1`. */
   readonly openai: ScriptedServer;
-  /** Base address of the client: `url`. */
+  /** The client's base address is `url`. */
   readonly anthropic: ScriptedServer;
-  /** A llama-server. Base address of the client: `url` and `/v1`. */
+  /** A llama-server. The client's base address is `url` followed by `/v1`. */
   readonly local: ScriptedServer;
   close(): Promise<void>;
 }

@@ -27,12 +27,12 @@ export function openaiAnswer({ text, calls = [], usage = {}, ending }: ModelAnsw
   );
 }
 
-/** A structured answer that the model declined to write. */
+/** A structured answer that the model refused to write. */
 export function openaiRefusal(refusal: string): HttpReply {
   return openaiResponse([message([{ type: 'refusal', refusal }])]);
 }
 
-/** A response that ended badly although the HTTP status is good. */
+/** A response that failed despite a successful HTTP status. */
 export function openaiFailedResponse(code: string, text: string): HttpReply {
   const reply = openaiResponse([]);
   return {
@@ -84,7 +84,7 @@ export interface SpokenSegment {
   readonly text: string;
 }
 
-/** A transcription with a speaker's letter on each segment. */
+/** A transcription with a letter for the speaker of each segment. */
 export function openaiTranscript(segments: readonly SpokenSegment[]): HttpReply {
   return {
     status: 200,
@@ -101,7 +101,7 @@ export function openaiTranscript(segments: readonly SpokenSegment[]): HttpReply 
   };
 }
 
-/** A transcription as a question like any other: what are the segments of this sound? */
+/** Returns a transcription request as a normal question: what are the segments of this sound? */
 export function readTranscription({ path, body }: SeenRequest): ModelAsk | undefined {
   if (!path.endsWith('/audio/transcriptions')) return undefined;
   const wav = body.subarray(Math.max(0, body.indexOf('RIFF')));
@@ -181,7 +181,7 @@ interface InputItem {
   type?: string;
   role?: string;
   content?: string | { type: string; text?: string }[];
-  /** Of a tool's call. */
+  /** Set on a tool's call. */
   output?: string | { type: string; text?: string }[];
 }
 

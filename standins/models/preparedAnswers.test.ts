@@ -21,7 +21,7 @@ test.each([
   expect(answerTo({ ...ask, ...more }, []).calls?.map(({ name }) => name)).toEqual(calls);
 });
 
-test('text follows the schema that was asked for', () => {
+test('text matches the requested schema', () => {
   const schema = {
     type: 'object',
     properties: {

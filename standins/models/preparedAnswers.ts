@@ -1,6 +1,6 @@
 /**
- * What the stand-ins say when no test scripts them, so that the program can be tried out without a
- * key. Another answer is another function in the list, above those that fit any request.
+ * What the stand-ins say if no test scripts them, so that the program can be tried without a key. To
+ * add an answer, add a function to the list, before those that match any request.
  */
 import { exampleOf, type ModelAnswer, type ModelAsk, type PreparedAnswer } from './answers.ts';
 
@@ -32,7 +32,7 @@ const PREPARED: readonly PreparedAnswer[] = [
   ({ schema }) => schema && { text: JSON.stringify(exampleOf(schema)) },
 ];
 
-/** The first answer that fits, those of the caller first. */
+/** Returns the first answer that matches, starting with the caller's. */
 export function answerTo(ask: ModelAsk, prepared: readonly PreparedAnswer[]): ModelAnswer {
   for (const answer of [...prepared, ...PREPARED]) {
     const found = answer(ask);
@@ -41,7 +41,7 @@ export function answerTo(ask: ModelAsk, prepared: readonly PreparedAnswer[]): Mo
   return { text: `${NO_MODEL} ${CONNECT}` };
 }
 
-/** Calls the tool once, whether it is on offer under its short name or its full one. */
+/** Calls the tool once, whether it is offered with its short name or its full one. */
 function deliverThrough(tool: string, args: Readonly<Record<string, unknown>>): PreparedAnswer {
   return ({ tools, forcedTool, toolResults }) => {
     const offered = tools.find((name) => name.endsWith(tool)) ?? forcedTool;

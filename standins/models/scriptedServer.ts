@@ -9,7 +9,7 @@ import type { Duplex } from 'node:stream';
 import { parseJson } from '../../src/shared/input.ts';
 import { startServer } from '../startServer.ts';
 
-/** One request as it came in. */
+/** One request as it arrived. */
 export interface SeenRequest {
   readonly method: string;
   /** Without the query. */
@@ -17,7 +17,7 @@ export interface SeenRequest {
   readonly query: URLSearchParams;
   readonly headers: IncomingHttpHeaders;
   readonly body: Buffer;
-  /** The body as JSON, or none when it is something else. */
+  /** The body as JSON, or undefined if it isn't JSON. */
   // eslint-disable-next-line typescript/no-explicit-any -- tests reach deep into it
   readonly json: any;
 }
@@ -25,17 +25,17 @@ export interface SeenRequest {
 export interface HttpReply {
   readonly status: number;
   readonly headers?: Readonly<Record<string, string>>;
-  /** Sent as JSON when it is neither text nor bytes. */
+  /** Sent as JSON, unless it is a string or bytes. */
   readonly body: unknown;
-  /** Waits so long before it answers. */
+  /** How long to wait before answering. */
   readonly delayMs?: number;
 }
 
-/** Takes the request and never answers. */
+/** Accepts the request and never answers. */
 export const HANG = 'hang';
-/** Begins a good answer and never ends it. */
+/** Starts a successful answer and never finishes it. */
 export const STALL = 'stall';
-/** Takes the request and breaks the connection. */
+/** Accepts the request and drops the connection. */
 export const DROP = 'drop';
 
 export type Reply = HttpReply | typeof HANG | typeof STALL | typeof DROP;
@@ -44,13 +44,13 @@ export type Responder = (request: SeenRequest) => Reply | Promise<Reply>;
 
 /** An HTTP server on the loopback interface that does what the test says. */
 export interface ScriptedServer {
-  /** Without a slash at its end. */
+  /** Without a trailing slash. */
   readonly url: string;
   /** Every request so far, in order of arrival. */
   readonly requests: SeenRequest[];
-  /** Answers the next requests, one each, in this order; after them the usual answers hold again. */
+  /** Answers the next requests, one each, in this order. After that, the usual answers apply again. */
   script(...steps: readonly (Reply | Responder)[]): void;
-  /** Forgets the requests and what is left of the script. */
+  /** Forgets the requests and the rest of the script. */
   reset(): void;
   close(): Promise<void>;
 }
@@ -58,15 +58,15 @@ export interface ScriptedServer {
 export interface ScriptedServerOptions {
   /** Answers whatever the script doesn't. */
   readonly usually?: Responder;
-  /** Off for a server that runs for hours: requests carry minutes of audio. */
+  /** Off for a server that runs for hours, because requests contain minutes of audio. */
   readonly record?: boolean;
-  /** Takes the connections that are to become WebSockets. */
+  /** Handles connections that become WebSockets. */
   readonly upgrade?: (request: IncomingMessage, socket: Duplex, head: Buffer) => void;
 }
 
 /**
- * An idle connection that a server closes can be in use again by then: on a busy machine the client
- * learns of it too late, and its request fails.
+ * When a server closes an idle connection, the client may just be using it again. On a busy machine it
+ * notices too late, and its request fails.
  */
 export const KEEPS_CONNECTIONS = { keepAliveTimeout: 0 };
 
@@ -94,7 +94,7 @@ export async function startScriptedServer({
         json: parseJson(body.toString()),
       };
       if (record) requests.push(request);
-      // Some clients look first whether anybody is there.
+      // Some clients first check whether the server is there.
       const step = (request.method === 'HEAD' ? undefined : steps.shift()) ?? usually;
       Promise.resolve()
         .then(() => (typeof step === 'function' ? step(request) : step))

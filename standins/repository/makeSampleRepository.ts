@@ -8,7 +8,7 @@ import { COMMITS, type SampleCommit } from './orderService.ts';
 
 const EMAIL = 'order-service@kelvo.example';
 
-/** Makes one of the sample people's repositories in the folder, in place of whatever is there. */
+/** Creates one of the sample people's repositories in the folder, replacing whatever is there. */
 export async function makeSampleRepository(
   folder: string,
   commits: readonly SampleCommit[] = COMMITS,
@@ -16,7 +16,7 @@ export async function makeSampleRepository(
   await rm(folder, { recursive: true, force: true });
   await mkdir(folder, { recursive: true });
   await gitOutput(folder, ['init', '-q', '-b', 'main']);
-  // Whoever tries the coding agent may have told git no name yet.
+  // Somebody who tries the coding agent may not have told git their name yet.
   await gitOutput(folder, ['config', 'user.name', MIRA.name]);
   await gitOutput(folder, ['config', 'user.email', EMAIL]);
   for (const { author, date, message, files } of commits) {
@@ -26,7 +26,7 @@ export async function makeSampleRepository(
     }
     await gitOutput(folder, ['add', '--all']);
     const env = {
-      // The person's own settings may want commits signed, or hooks run.
+      // The user's own settings may require signed commits, or run hooks.
       GIT_CONFIG_GLOBAL: devNull,
       GIT_CONFIG_NOSYSTEM: '1',
       GIT_AUTHOR_NAME: author,

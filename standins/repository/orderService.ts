@@ -4,7 +4,7 @@ export interface SampleCommit {
   readonly author: string;
   readonly date: Date;
   readonly message: string;
-  /** Whole files by their paths. */
+  /** Complete files by their paths. */
   readonly files: Readonly<Record<string, string>>;
 }
 

@@ -10,8 +10,8 @@ import { createRepoConfigService } from '../../src/data/localRepoServer/services
 import { makeSampleRepository } from './makeSampleRepository.ts';
 
 /**
- * Connects the sample people's repository before the program runs, since that takes only folders which
- * somebody has picked in its dialog. Whoever has a list of repositories keeps it as it is.
+ * Connects the sample people's repository before the program runs, because the program accepts only
+ * folders that somebody has chosen in its dialog. An existing list of repositories stays unchanged.
  */
 export async function connectSampleRepository(userDataFolder: string): Promise<void> {
   const list = join(userDataFolder, 'repos.json');
@@ -22,7 +22,7 @@ export async function connectSampleRepository(userDataFolder: string): Promise<v
   }
   const coding = codingAgentStorePath(userDataFolder);
   if (existsSync(coding) || !existsSync(folder)) return;
-  // The coding agent is still off, and knows where the sample tickets' code is once it is on.
+  // The coding agent is still off, but already knows where the code for the sample tickets is.
   const store = await createCodingAgentStore(fileStorePersistence(coding));
   await store.setRepo('ORD', folder);
 }

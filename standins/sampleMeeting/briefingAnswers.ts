@@ -9,7 +9,7 @@ type Briefing = Readonly<
 
 const NOTHING = ['Nothing notable.'];
 
-/** By the titles of the sample calendar. */
+/** By the titles in the sample calendar. */
 const BRIEFINGS: Readonly<Record<string, Briefing>> = {
   [ORDER_SERVICE.title]: {
     headsUp: [
@@ -41,7 +41,10 @@ const BRIEFINGS: Readonly<Record<string, Briefing>> = {
   },
 };
 
-/** Prepares the sample calendar's meetings: from the last one of a series, and from Jira if it is there. */
+/**
+ * Prepares the meetings in the sample calendar: from the last meeting of a series, and from Jira if
+ * that is available.
+ */
 export const briefingAnswers: PreparedAnswer = ({
   tools,
   forcedTool,
@@ -74,7 +77,7 @@ export const briefingAnswers: PreparedAnswer = ({
   return { calls: [{ name: emit, args }], usage: { input: 3200, output: 240 } };
 };
 
-/** What the last meeting of the series decided and left to do. */
+/** Returns what the last meeting of the series decided and left open. */
 function continuity(prompt: string): Briefing {
   const [left, decided] = ['Action items left', 'Decisions'].map((label) =>
     (prompt.split(`**${label}:**\n`)[1]?.split('\n\n')[0] ?? '')

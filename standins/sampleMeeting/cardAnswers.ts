@@ -12,7 +12,7 @@ interface Section {
   readonly source: string;
 }
 
-/** One look into a source, and what a card says of the answer; nothing when there was none. */
+/** One look into a source, and what a card says about the result. Undefined if there was none. */
 interface LookUp {
   readonly tool: string;
   readonly args: Readonly<Record<string, string>>;
@@ -23,7 +23,7 @@ interface LookUp {
 
 /** A card about the sample meeting. */
 interface SampleCard {
-  /** Stands in the prompt that asks for it. */
+  /** Part of the prompt that requests it. */
   readonly about: string | RegExp;
   readonly type: string;
   readonly title: string;
@@ -53,7 +53,7 @@ const pages = (query: string): LookUp => ({
     ),
 });
 
-/** What lines of the sample people's repository mean. */
+/** What lines in the sample people's repository mean. */
 const MEANINGS: readonly (readonly [RegExp, (value?: string) => string])[] = [
   [
     /^delaySeconds: (\d+)/,
@@ -187,7 +187,7 @@ const CARDS: readonly SampleCard[] = [
 
 /** What a model would make of the sample meeting's text: a topic, a first answer, a card. */
 export const cardAnswers: PreparedAnswer = (ask) => {
-  // Its beginning may stand in a text of its own, which is cached.
+  // Its beginning may be in a separate text, which is cached.
   const prompt = ask.userTexts.join('\n');
   if (ask.schema?.['properties'] && 'triggerPhrase' in Object(ask.schema['properties'])) {
     const verdict = JSON.stringify(detectIn(prompt));
@@ -202,12 +202,12 @@ export const cardAnswers: PreparedAnswer = (ask) => {
   return card && gather(card, ask);
 };
 
-/** The latest of what was said counts, unless it has its card. */
+/** The latest thing that was said counts, unless it already has its card. */
 function detectIn(prompt: string) {
   const [said = '', surfaced = ''] = prompt.split('Already surfaced earlier this meeting');
   const isNew = (line: ScriptLine, ...titles: string[]) =>
     said.includes(line.text) && !titles.some((title) => surfaced.includes(title));
-  // Whoever hears the meeting without speaking is marked in none of its lines.
+  // Somebody who only listens has no line of their own.
   const isOverheard =
     said.includes(`: ${ANSWER_LINE.text.slice(0, 12)}`) && !said.includes(' (engineer): ');
   if (isNew(QUESTION_LINE, QUESTION, ANSWER_TITLE)) return isOverheard ? OVERHEARD : ASKED;
@@ -216,7 +216,7 @@ function detectIn(prompt: string) {
 
 const USAGE = { input: 6200, output: 380 };
 
-/** Asks every source that is on offer at once, then writes the card from what came back. */
+/** Queries every available source at once, then writes the card from the results. */
 function gather(card: SampleCard, { tools, toolResults }: ModelAsk): ModelAnswer | undefined {
   const named = (tool: string) => tools.find((name) => name.endsWith(tool));
   const emit = named('emit_surfacing_card');
@@ -229,10 +229,10 @@ function gather(card: SampleCard, { tools, toolResults }: ModelAsk): ModelAnswer
     });
     return { calls, usage: USAGE };
   }
-  // Only Anthropic's models are told what became of their card.
+  // Only Anthropic's models are told what happened to their card.
   if (toolResults.some((result) => result.startsWith('Surfaced'))) return { text: 'Done.' };
   const found = lookUps.flatMap(({ heading, source, read }) => {
-    // Not every vendor's client keeps to the order of the calls.
+    // Not every vendor's client keeps the calls in order.
     const items = toolResults.flatMap(read);
     return items.length > 0 ? [{ heading, items, source }] : [];
   });

@@ -1,7 +1,10 @@
 import { asRecord, parseJson, recordsOf, textField } from '../../src/shared/input.ts';
 import type { ModelAnswer, PreparedAnswer } from '../models/answers.ts';
 
-/** What a model makes of a question under a card of the sample meeting, and of a wish for detail. */
+/**
+ * What a model makes of a question about a card of the sample meeting, and of a request for more
+ * detail.
+ */
 const TOPICS: readonly {
   readonly question: RegExp;
   readonly search: string;
@@ -46,7 +49,7 @@ select request_id, count(*) from order_attempts
 group by request_id having count(*) > 1;
 \`\`\``;
 
-/** Answers under cards about the sample meeting, from what the tools find. */
+/** Answers below cards about the sample meeting, using what the tools find. */
 export const cardChatAnswers: PreparedAnswer = ({
   tools,
   forcedTool,
@@ -61,7 +64,7 @@ export const cardChatAnswers: PreparedAnswer = ({
   if (topic && search && toolResults.length === 0 && !forcedTool) {
     return { calls: [{ name: search, args: topic.args }] };
   }
-  // Its result is read by nobody: the run is over.
+  // Nobody reads this result, because the run is over.
   if (!topic || toolResults.length > 1) return { text: '' };
   return { calls: [{ name: emit, args: topic.reply(parseJson(toolResults[0] ?? '')) }] };
 };

@@ -2,13 +2,13 @@ import { asRecord, parseJson, textField } from '../../src/shared/input.ts';
 import type { ModelAnswer, ModelAsk, PreparedAnswer } from '../models/answers.ts';
 import { dayName } from '../services/people.ts';
 
-/** Calls a tool under the name by which it is on offer; nothing when it isn't. */
+/** Calls a tool by the name under which it is offered. Returns nothing if it isn't. */
 type Offer = (
   tool: string,
   args: Readonly<Record<string, string>>,
 ) => Required<ModelAnswer>['calls'];
 
-/** What can be asked in the chat after the sample meeting, each with what a model would do then. */
+/** What can be asked in the chat after the sample meeting, and what a model would do in each case. */
 const TOPICS: readonly {
   readonly question: RegExp;
   answer(results: readonly string[], offer: Offer): ModelAnswer;
@@ -62,7 +62,7 @@ const TOPICS: readonly {
   },
 ];
 
-/** Answers in the chat about the sample meeting, from what the tools find. */
+/** Answers questions about the sample meeting in the chat, using what the tools find. */
 export const chatAnswers: PreparedAnswer = ({ tools, userTexts, toolResults }: ModelAsk) => {
   const offer: Offer = (tool, args) =>
     tools.filter((name) => name.endsWith(tool)).map((name) => ({ name, args }));
@@ -85,20 +85,20 @@ Each order gets an idempotency key; the retry delay stays as it is.
 
 const NO_JIRA = 'Jira isn’t connected, so I can’t say whether there is a ticket.';
 
-/** What is found comes as JSON, why nothing could be looked for in plain words. */
+/** Results are JSON, but the reason why a search wasn't possible is plain text. */
 function withoutTicket(result = ''): string {
   return result.startsWith('{')
     ? 'I found no ticket for it in Jira.'
     : `Jira gives no answer, so I can’t say whether there is a ticket: ${result}`;
 }
 
-/** Of the meetings that a search lists. */
+/** Returns the newest meeting in the results of a search. */
 export function newestMeetingIn(found: string): string | undefined {
   const meetings = [...found.matchAll(/^- \[(\S+)\] .*\(meetingId: (.+)\)$/gm)];
   return meetings.toSorted(([, one = ''], [, other = '']) => other.localeCompare(one))[0]?.[2];
 }
 
-/** What a meeting's page says, in its own words. */
+/** Returns the decisions on a meeting's page, in its own words. */
 function decisionsIn(page = ''): string[] {
   const title = /^# (.+)/.exec(page)?.[1];
   if (title === undefined) {
@@ -116,7 +116,7 @@ function decisionsIn(page = ''): string[] {
   ];
 }
 
-/** "To Do, with Mira Solberg". */
+/** For example "To Do, with Mira Solberg". */
 export function statusOf(ticket: unknown): string {
   const assignee = textField(ticket, 'assignee');
   return `${textField(ticket, 'status')}, ${assignee ? `with ${assignee}` : 'and nobody has it yet'}`;
@@ -127,7 +127,7 @@ function aboutTicket(ticket: string): string {
   return `The ticket is **${TICKET}**, “${textField(fields, 'summary')}”: ${statusOf(fields)}.`;
 }
 
-/** A refusal comes as plain words, a success with the file's name. */
+/** A refusal is plain text, and a success contains the file's name. */
 function outcomeOf(result: string, success: string): string {
   const filename = textField(asRecord(parseJson(result)), 'filename');
   return filename === undefined

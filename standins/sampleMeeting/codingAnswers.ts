@@ -1,6 +1,6 @@
 import type { ModelAnswer, PreparedAnswer, ToolCall } from '../models/answers.ts';
 
-/** The sample people's ticket whose work can be followed. */
+/** The sample people's ticket that shows how the agent works. */
 const CODING_TICKET = 'ORD-423';
 
 const MIGRATION = 'migrations/013_unique_request.sql';
@@ -21,7 +21,7 @@ interface Turn {
   readonly calls: readonly ToolCall[];
 }
 
-/** What a model would do turn by turn; `said` is what each of its tools has answered. */
+/** What a model would do, turn by turn. `said` contains the answers of its tools. */
 const WORK: readonly ((said: readonly string[]) => Turn)[] = [
   () => ({
     calls: [
@@ -87,7 +87,10 @@ const DONE = `The duplicates are removed in \`${MIGRATION}\`, and the column is 
 
 const USAGE = { input: 4200, output: 350 };
 
-/** Works on the sample people's repository. In any other place it changes nothing but a project of its own. */
+/**
+ * Works on the sample people's repository. Anywhere else it changes nothing, except in a project of its
+ * own.
+ */
 export const codingAnswers: PreparedAnswer = ({ tools, system, userTexts, toolResults }) => {
   const prompt = userTexts.join('\n');
   if (prompt.includes("Write Kelvo's plan for")) {
@@ -101,7 +104,7 @@ export const codingAnswers: PreparedAnswer = ({ tools, system, userTexts, toolRe
     return takeNote(request, toolResults);
   }
   if (!system.includes('/order-service/')) return undefined;
-  // A run that was interrupted goes on from what is there.
+  // An interrupted run continues from what is there.
   const left = prompt.includes(MIGRATION) ? WORK.slice(-1) : WORK;
   let answered = 0;
   for (const turn of left) {

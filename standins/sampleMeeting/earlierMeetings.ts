@@ -1,7 +1,7 @@
 import type { MeetingId } from '../../src/shared/ids.ts';
 import { daysAgo, MIRA } from '../services/people.ts';
 
-/** A meeting that the series of the sample meeting has had before. */
+/** An earlier meeting in the series of the sample meeting. */
 export interface EarlierMeeting {
   readonly id: MeetingId;
   readonly startedAt: Date;
@@ -12,7 +12,7 @@ export interface EarlierMeeting {
 const HENRIK = 'Henrik Dahl';
 const CALLUM = 'Callum Reid';
 
-/** The oldest first. */
+/** Oldest first. */
 export const EARLIER_MEETINGS: readonly [EarlierMeeting, EarlierMeeting] = [
   {
     id: 'sample-order-service-1',

@@ -2,7 +2,9 @@ import type { PreparedAnswer } from '../models/answers.ts';
 import { MIRA, TOMAS } from '../services/people.ts';
 import { WRITE_UPS } from './writeUps.ts';
 
-/** The analyses of the sample meeting and of those before it, and what the project memory should keep. */
+/**
+ * The analyses of the sample meeting and of those before it, and what the project memory should keep.
+ */
 export const enrichmentAnswers: PreparedAnswer = ({ schema, userTexts }) => {
   const fields = Object.keys(schema?.['properties'] ?? {});
   const prompt = userTexts.join('\n');

@@ -4,19 +4,22 @@ import type { DecodedWav } from '../../src/agent/asr/types.ts';
 import type { PcmAudio } from '../../src/shared/encodeWav.ts';
 import { SAMPLE_STEP } from './recording.ts';
 
-/** No two stretches of speech are the same for so many frames. */
+/** No two parts of the speech are identical for this many frames. */
 const BLOCK_FRAMES = 512;
 
-/** Seconds from the recording's start to the window's; none when the window holds anything else. */
+/**
+ * Returns the seconds from the start of the recording to that of the window. Undefined if the window
+ * contains anything else.
+ */
 export function findInRecording(
   recording: PcmAudio,
   window: DecodedWav,
-  /** Every sample of the recording is a multiple of it. */
+  /** Every sample of the recording is a multiple of this. */
   step: number = SAMPLE_STEP,
 ): number | undefined {
   const { channels, sampleRate } = recording;
   if (window.channels !== channels || window.sampleRate !== sampleRate) return undefined;
-  // Hardly anything but silence can be told from itself: the loudest stretch is looked for.
+  // Silence looks the same everywhere, so this searches for the loudest part.
   let loudest = { level: 0, first: 0 };
   for (let first = 0; first + BLOCK_FRAMES <= frameCount(window); first += BLOCK_FRAMES) {
     const [far, near] = [0, 1].map((side) => frameRms(window, side, first, first + BLOCK_FRAMES));

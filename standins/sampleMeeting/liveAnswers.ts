@@ -15,7 +15,7 @@ const CARDS = new Map<ScriptLine, typeof TOPIC>([
   [QUESTION_LINE, ASKED],
 ]);
 
-/** A live session that follows the sample meeting in one channel and surfaces what matters in it. */
+/** A live session that follows the sample meeting in a single channel and surfaces what matters. */
 export function sampleLiveMeeting(recording: Buffer): LiveBehaviour {
   const { sampleRate, ...audio } = decodeWav(recording);
   const toMono = (samples: Int16Array) => readWav(encodeWav({ samples, sampleRate, channels: 1 }));

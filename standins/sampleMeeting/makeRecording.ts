@@ -23,13 +23,13 @@ const LEVELLED_AND_TRIMMED = `highpass 60 gain -n -4 ${TRIM} ${TRIM}`.split(' ')
 
 const run = promisify(execFile);
 
-/** The line as its speaker says it, as long as the script has it. */
+/** Returns the line as its speaker says it, with the length given in the script. */
 async function speak({ speaker, text, from, to }: ScriptLine, folder: string): Promise<Int16Array> {
   const spoken = join(folder, 'spoken.wav');
   const trimmed = join(folder, 'trimmed.wav');
   const fitted = join(folder, 'fitted.wav');
   await run('flite', ['-voice', VOICES[speaker] ?? '', '-t', text.replaceAll('’', "'"), spoken]);
-  // Without dithering (-D) the same script always gives the same file.
+  // Without dithering (-D), the same script always produces the same file.
   await run('sox', ['-D', spoken, trimmed, ...LEVELLED_AND_TRIMMED]);
   const { stdout: seconds } = await run('soxi', ['-D', trimmed]);
   const tempo = String(Number(seconds) / (to - from));

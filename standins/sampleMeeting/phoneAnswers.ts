@@ -11,10 +11,10 @@ interface PhoneAnswer {
   readonly freshnessNote: string;
 }
 
-/** What can be asked on the phone after the sample meeting: look-ups one after the other, then an answer. */
+/** What can be asked on the phone after the sample meeting: one or more look-ups, then an answer. */
 interface Topic {
   readonly question: RegExp;
-  /** The calls of the next turn, from what the earlier ones found; none when it can answer. */
+  /** Returns the calls of the next turn, based on earlier results. Empty if it can answer. */
   lookUp(results: readonly string[], prompt: string): readonly ToolCall[];
   answer(results: readonly string[], prompt: string): PhoneAnswer;
 }
@@ -85,7 +85,7 @@ const TOPICS: readonly Topic[] = [
   },
   {
     question: /\b(?:next|today|tomorrow|calendar|meetings?)\b/i,
-    // Right after the start, the question may come before the calendar's snapshot.
+    // Right after the start, the question may arrive before the calendar's snapshot.
     lookUp: (results, prompt) =>
       results.length > 0 || SCHEDULE.test(prompt)
         ? []
@@ -110,7 +110,10 @@ const TOPICS: readonly Topic[] = [
   },
 ];
 
-/** Answers questions from the phone about the sample meeting and the calendar, from what the tools find. */
+/**
+ * Answers questions from the phone about the sample meeting and the calendar, using what the tools
+ * find.
+ */
 export const phoneAnswers: PreparedAnswer = ({
   tools,
   forcedTool,

@@ -1,19 +1,19 @@
 import { syncBuiltinESMExports } from 'node:module';
 import timers from 'node:timers/promises';
 
-/** Tells where the listener answers. */
+/** Contains the address at which the listener answers. */
 export const LISTENER_VARIABLE = 'KELVO_SAMPLE_LISTENER_URL';
 
 /**
- * Preloaded into a tool that plays a recorded meeting faster than it was. Each pause between two sounds
- * lasts until the listener, who is at work in one process, has answered a request: on a busy machine it
- * would fall behind the meeting otherwise, and what it says would come too late.
+ * Preloaded into a tool that plays a recorded meeting faster than real time. Each pause between two
+ * sounds lasts until the listener, which runs in another process, has answered a request. Otherwise the
+ * listener would fall behind the meeting on a busy machine, and its answers would come too late.
  */
 const listener = process.env[LISTENER_VARIABLE];
 if (listener) {
   const pause = timers.setTimeout;
   timers.setTimeout = async <Value>(ms?: number, value?: Value, options?: object) => {
-    // One that can be ended early is a time limit.
+    // A pause with options can be ended early, so it is a time limit.
     if (options) return await pause(ms, value, options);
     const answer = await fetch(listener);
     await answer.arrayBuffer();

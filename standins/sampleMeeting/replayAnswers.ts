@@ -4,7 +4,7 @@ import { ASKED, TOPIC } from './verdicts.ts';
 
 const moment = ({ from, to }: ScriptLine, description: string, importance: string) => ({
   onsetTsMs: from * 1000,
-  // It can still be talked about while the others answer.
+  // It may still be discussed while the others answer.
   endTsMs: (to + 20) * 1000,
   description,
   whyActionable: 'The engineer moves the retry worker and its idempotency key this week.',
@@ -12,7 +12,7 @@ const moment = ({ from, to }: ScriptLine, description: string, importance: strin
   affectsUser: true,
 });
 
-/** What a strong model says of the recorded sample meeting to the developers' tools. */
+/** What a strong model tells the developers' tools about the recorded sample meeting. */
 export const replayAnswers: PreparedAnswer = ({ schema, userTexts }) => {
   const fields = Object.keys(schema?.['properties'] ?? {});
   const said = userTexts.join('\n');

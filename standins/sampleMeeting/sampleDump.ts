@@ -10,11 +10,14 @@ export interface SampleDumpOptions {
   readonly startedAt?: number;
   readonly windowMs?: number;
   readonly frameJpegBase64?: string;
-  /** How a model that knows no names calls the speakers. */
+  /** Whether the speakers have labels, as from a model that knows no names. */
   readonly isAnonymous?: boolean;
 }
 
-/** Writes what a development build keeps of the sample meeting's windows: a raw row each, then a final one. */
+/**
+ * Writes what a development build records of the sample meeting's windows: one raw row each, then a
+ * final one.
+ */
 export async function writeSampleDump(
   file: string,
   recording: Buffer,

@@ -34,13 +34,13 @@ function window(part: Int16Array): string {
   return encodeWav(pcm).toString('base64');
 }
 
-/** A window of the meeting as it comes from the page, whose decoder may be off by one. */
+/** A window of the meeting as sent by the page, whose decoder may be off by one. */
 function cut(from: number, to: number): string {
   const [first, end] = [from, to].map((second) => Math.round(second * SAMPLE_RATE) * CHANNELS);
   return window(samples.slice(first, end).map((sample, index) => sample + (index % 3) - 1));
 }
 
-/** The whole meeting in windows that end at these seconds. */
+/** Plays the whole meeting in windows that end at these seconds. */
 async function play(ends: readonly number[]) {
   const service = createFusedGeminiAsrService({ client, env: {} });
   return await Promise.all(
@@ -55,7 +55,7 @@ async function play(ends: readonly number[]) {
   );
 }
 
-/** What each person said in a row, whatever windows it was cut into. */
+/** Returns what each person said without interruption, however it was split into windows. */
 function turns(lines: readonly Pick<AsrUtterance, 'speaker' | 'isZarn' | 'text'>[]): string[] {
   const said: string[] = [];
   let last = '';
@@ -146,7 +146,7 @@ test('Tomas hears Mira at the far end, and a question to her isn’t one to him'
   expect(detect?.directedQuestion).toBeUndefined();
 });
 
-test('other speech comes back empty', async () => {
+test('other speech is returned empty', async () => {
   const service = createFusedGeminiAsrService({ client, env: {} });
   const heard = await service.transcribeWindow({
     audioWavBase64: window(samples.slice(0, 10 * SAMPLE_RATE).toReversed()),

@@ -14,7 +14,7 @@ import {
 } from './script.ts';
 import { ASKED, NOTHING_DETECTED, OVERHEARD, TOPIC } from './verdicts.ts';
 
-/** A line of the script as far as it was heard. */
+/** The part of a line in the script that was heard. */
 interface HeardLine {
   readonly line: ScriptLine;
   readonly text: string;
@@ -22,7 +22,7 @@ interface HeardLine {
   readonly endMs: number;
 }
 
-/** Each field that the program asks a model for when it sends a meeting's sound. */
+/** Each field that the program requests from a model when it sends a meeting's sound. */
 const FIELDS: Readonly<Record<string, (heard: readonly HeardLine[], ask: ModelAsk) => unknown>> = {
   utterances: (heard, ask) =>
     heard.map(({ line, text, offsetMs }) => {
@@ -30,7 +30,7 @@ const FIELDS: Readonly<Record<string, (heard: readonly HeardLine[], ask: ModelAs
       return { speaker, text, isSelf: line.channel === 1 && !isListening(ask), offsetMs };
     }),
   segments(heard) {
-    // Such a model tells voices apart, but knows nobody's name.
+    // Such a model separates voices, but knows nobody's name.
     const voices = [...new Set(heard.map(({ line }) => line.speaker))];
     return heard.map(({ line, text, offsetMs, endMs }) => {
       const speaker = 'ABC'.charAt(voices.indexOf(line.speaker));
@@ -48,8 +48,8 @@ const FIELDS: Readonly<Record<string, (heard: readonly HeardLine[], ask: ModelAs
 };
 
 /**
- * What a model would make of any window of the sample meeting. Other speech isn't understood: its
- * windows come back empty.
+ * What a model would make of any window of the sample meeting. It doesn't understand other speech, and
+ * returns nothing for it.
  */
 export function sampleMeetingAnswers(wav: Buffer): PreparedAnswer {
   const recording = readWav(wav);
@@ -72,7 +72,7 @@ export function sampleMeetingAnswers(wav: Buffer): PreparedAnswer {
   };
 }
 
-/** A word belongs to the window that holds its middle: each is heard exactly once. */
+/** A word belongs to the window that contains its middle, so each is heard exactly once. */
 function linesBetween(start: number, end: number): HeardLine[] {
   return SCRIPT.flatMap((line) => {
     const { from, to, text } = line;
@@ -92,18 +92,18 @@ function isHeardOut(line: ScriptLine, heard: readonly HeardLine[]): boolean {
   return heard.some((part) => part.line === line && line.text.endsWith(part.text));
 }
 
-/** Whoever signed in has the microphone: the program tells their name. */
+/** The signed-in user has the microphone, and the program sends their name. */
 function engineerIn({ userTexts }: ModelAsk): string {
   const told = /The engineer this copilot serves is "([^"]+)"/.exec(userTexts.join('\n'));
   return told?.[1] ?? MIRA.name;
 }
 
-/** Tomas is in the meeting, and nobody asks him anything. */
+/** Tomas is in the meeting, but nobody asks him anything. */
 function isListening({ userTexts }: ModelAsk): boolean {
   return userTexts.some((text) => text.includes(TOMAS.name));
 }
 
-/** What somebody hears who doesn't speak: everybody at the far end. */
+/** What somebody who doesn't speak hears: everybody at the far end. */
 function inOneChannel({ samples, channels, sampleRate }: PcmAudio): PcmAudio {
   const mixed = samples.map((sample, index) =>
     index % channels === 0 ? sample + (samples[index + 1] ?? 0) : 0,

@@ -1,11 +1,11 @@
 import { MIRA, TOMAS } from '../services/people.ts';
 
-/** Who said what in the sample meeting, and when: the recording is made from it. */
+/** Who said what in the sample meeting, and when. The recording is made from this. */
 export interface ScriptLine {
   readonly speaker: string;
   /** 0 is the far end, 1 the engineer's microphone. */
   readonly channel: 0 | 1;
-  /** Seconds from the recording's start, as `to` is. */
+  /** Seconds from the start of the recording, like `to`. */
   readonly from: number;
   readonly to: number;
   readonly text: string;
@@ -19,7 +19,7 @@ const henrik = person('Henrik Dahl', 0);
 const callum = person('Callum Reid', 0);
 const mira = person(MIRA.name, 1);
 
-/** What Kelvo should notice: a topic, then a question put to the engineer. */
+/** What Kelvo should notice: first a topic, then a question to the engineer. */
 export const TOPIC_LINE = henrik(
   21.5,
   27.7,
@@ -72,12 +72,12 @@ export const SCRIPT: readonly ScriptLine[] = [
 
 export const MEETING_SECONDS = 64.8;
 
-/** Who says the line when this engineer is signed in. */
+/** Returns who says the line if this engineer is signed in. */
 export function speakerOf({ speaker, channel }: ScriptLine, engineer: string): string {
   return channel === 1 && engineer !== TOMAS.name ? engineer : speaker;
 }
 
-/** Everybody in the meeting when this engineer is signed in. */
+/** Returns everybody in the meeting if this engineer is signed in. */
 export function peopleWith(engineer: string): string[] {
   return [...new Set([...SCRIPT.map((line) => speakerOf(line, engineer)), engineer])];
 }

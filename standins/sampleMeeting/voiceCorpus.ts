@@ -9,7 +9,7 @@ import { measureOnsets } from './onsetInstrument.ts';
 import { readRecording } from './recording.ts';
 import { MEETING_SECONDS, SCRIPT, type ScriptLine } from './script.ts';
 
-/** Nobody wrote down who speaks in the first two. */
+/** Nobody recorded who speaks in the first two. */
 export const VOICE_CORPUS = [
   'mtg-20260803-090000-0a01',
   'mtg-20260804-090000-0a02',
@@ -20,12 +20,14 @@ export const VOICE_CORPUS = [
 const UNLABELLED = 2;
 export const REFERENCE = VOICE_CORPUS[4];
 
-/** Each meeting is the sample meeting twice: once is too short to learn Callum's voice. */
+/**
+ * Each meeting contains the sample meeting twice, because once is too short to learn Callum's voice.
+ */
 const PASSES = 2;
 const WINDOW_MS = 20_000;
 const REPETITIONS = [1, 2, 3];
 
-/** Writes recorded meetings with all that the replays of voices read, and a speaker model. */
+/** Writes recorded meetings with everything that the replays of voices read, and a speaker model. */
 export async function writeVoiceCorpus(root: string): Promise<{ modelPath: string }> {
   const write = async (path: string, content: string | Buffer) => {
     await mkdir(dirname(join(root, path)), { recursive: true });
@@ -100,7 +102,7 @@ const FACTS = {
     'Callum Reid': ['Callum Reid', 'Callum', 'Callum R…'],
     'Mira Solberg': ['Mira Solberg', 'Mira'],
   },
-  // Counted apart from the tools.
+  // Counted independently of the tools.
   expectedBaseline: { correct: 26, wrong: 8 },
 };
 
@@ -113,7 +115,7 @@ const PLAN = Array.from(
   }),
 );
 
-/** Some lines are left out, other ones in each meeting: no two sound the same. */
+/** Leaves out different lines in each meeting, so that no two sound the same. */
 function linesOf(meeting: number): ScriptLine[] {
   const all = Array.from({ length: PASSES }, (_, pass) =>
     SCRIPT.map((line) => {
@@ -142,7 +144,7 @@ function diarizationOf(lines: readonly ScriptLine[]) {
   return { channel: 0, segments: far.map(({ from, to }) => ({ start: from, end: to })) };
 }
 
-/** Short names; some lines were left open. */
+/** Short names. Some lines are left open. */
 function goldOf(lines: readonly ScriptLine[]) {
   const times = ({ from, to }: ScriptLine) => ({ start: from, end: to });
   const isOpen = (_: ScriptLine, index: number) => index % 8 === 5;
@@ -154,7 +156,7 @@ function goldOf(lines: readonly ScriptLine[]) {
   };
 }
 
-/** What a speech model that mixes up Callum and Henrik now and then would say of each window. */
+/** What a speech model that sometimes confuses Callum and Henrik would say about each window. */
 function rowsOf(lines: readonly ScriptLine[], startMs: number, rep: number) {
   const rows = PLAN.map(({ k, s, e }) => ({
     arm: 'A_asRun',

@@ -5,10 +5,10 @@ import { SCRIPT, TOPIC_LINE } from './script.ts';
 
 /** What a model makes of a meeting once it is over. */
 interface WriteUp {
-  /** Something that was said in this meeting only. */
+  /** Something that was said only in this meeting. */
   readonly said: string;
   readonly analysis: MeetingAnalysis;
-  /** What the project memory should keep of it. */
+  /** What the project memory should keep from it. */
   readonly entries: readonly {
     readonly section: ProjectMemorySection;
     readonly content: string;
@@ -21,7 +21,7 @@ const [PAGE_WANTED, COUNT_WANTED] = EARLIER_MEETINGS;
 const RETRIES_STAY =
   'Retries come thirty seconds apart, five at most, until the duplicates are counted.';
 
-/** The sample meeting's, those of the earlier ones, and that of a sample meeting which was soon stopped. */
+/** Those of the sample meeting, of the earlier ones, and of a sample meeting that was stopped early. */
 export const WRITE_UPS: readonly WriteUp[] = [
   {
     // A window may end within the line.
@@ -183,7 +183,7 @@ export const WRITE_UPS: readonly WriteUp[] = [
   },
 ];
 
-/** What the earlier meetings came to, by their ids. */
+/** The summaries of the earlier meetings, by their ids. */
 export const EARLIER_SUMMARIES: ReadonlyMap<string, string | undefined> = new Map(
   EARLIER_MEETINGS.map(({ id, lines }) => {
     const writeUp = WRITE_UPS.find(({ said }) => said === lines.at(-1)?.[1]);

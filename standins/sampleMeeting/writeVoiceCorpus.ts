@@ -1,4 +1,4 @@
-/** Writes recorded meetings and a speaker model into a folder without any, to try the replays of voices on. */
+/** Writes recorded meetings and a speaker model into an empty folder, to try the replays of voices. */
 import { existsSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 

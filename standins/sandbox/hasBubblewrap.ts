@@ -1,6 +1,6 @@
 import { spawnSync } from 'node:child_process';
 
-/** Some machines have no bubblewrap, and some containers don't let it work. */
+/** Some machines have no bubblewrap, and in some containers it doesn't work. */
 export function hasBubblewrap(): boolean {
   if (process.platform !== 'linux') return false;
   const args = ['--ro-bind', '/', '/', '--unshare-pid', '--proc', '/proc', 'true'];

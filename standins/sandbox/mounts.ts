@@ -4,15 +4,15 @@ import { join } from 'node:path';
 import type { SandboxRules } from './readProfile.ts';
 
 /**
- * The arguments with which bubblewrap keeps the rules. `unreadable` is a file that nobody may read: it
- * takes the place of whatever is hidden. `tmp` takes that of the system's temporary files, where other
- * programs' sockets lie.
+ * Returns the arguments with which bubblewrap enforces the rules. `unreadable` is a file that nobody
+ * may read, and replaces whatever is hidden. `tmp` replaces the system's folder for temporary files,
+ * where other programs have their sockets.
  */
 export function bubblewrapArgs(rules: SandboxRules, unreadable: string, tmp: string): string[] {
   const { writable, fixed, controlFiles, home, hidden, readable, closed } = rules;
   const mounts = new Map<string, string[]>();
   const mount = (path: string, ...args: string[]) => mounts.set(path, args);
-  // Another run's worktree can go in the meantime.
+  // Another run's worktree may disappear in the meantime.
   const mountExisting = (kind: '--bind' | '--ro-bind', paths: readonly string[]) => {
     for (const path of paths) if (existsSync(path)) mount(path, `${kind}-try`, path, path);
   };
@@ -27,7 +27,7 @@ export function bubblewrapArgs(rules: SandboxRules, unreadable: string, tmp: str
     '--bind',
     writable.filter((path) => path !== '/dev'),
   );
-  // What is mounted onto itself can't be renamed, replaced or removed.
+  // Anything that is mounted on itself can't be renamed, replaced or removed.
   for (const path of fixed.filter(existsSync)) {
     mount(path, statSync(path).isDirectory() ? '--bind' : '--ro-bind', path, path);
   }
@@ -45,13 +45,14 @@ export function bubblewrapArgs(rules: SandboxRules, unreadable: string, tmp: str
   for (const entry of readdirSync(home, { withFileTypes: true })) {
     const path = join(home, entry.name);
     if (isWayTo(path)) continue;
-    // What could be read in it isn't there: a command that looks for it must not hear that it is hidden.
+    // Files inside that could be read simply don't exist: a command that looks for one must not learn
+    // that it is hidden.
     const leadsOn = readable.some((other) => other.startsWith(`${path}/`));
     if (entry.isDirectory()) mount(path, '--perms', leadsOn ? '0111' : '0000', '--dir', path);
     else mount(path, '--ro-bind', unreadable, path);
   }
   mount(home, '--tmpfs', home);
-  // The key ring is asked for there.
+  // This is where the key ring can be reached.
   if (existsSync('/run/user')) mount('/run/user', '--tmpfs', '/run/user');
 
   const depth = (path: string) => path.split('/').length;
@@ -62,19 +63,22 @@ export function bubblewrapArgs(rules: SandboxRules, unreadable: string, tmp: str
 
 const SYSTEM = [
   ['--ro-bind', '/', '/'],
-  // In the system's own, the engineer's terminals can be read and written, and cameras too.
+  // Through the system's own, the engineer's terminals can be read and written, and cameras too.
   ['--dev', '/dev'],
-  // In the system's own, other programs' variables can be read, keys among them.
+  // Through the system's own, other programs' variables can be read, including keys.
   ['--unshare-pid', '--proc', '/proc'],
 ].flat();
 
 /** Root could read whatever is hidden. */
 const NO_RIGHTS = ['--cap-drop', 'ALL', '--die-with-parent'];
 
-/** Folders that hold no such files but a great many others. */
+/** Folders that contain no such files, but a great many others. */
 const CONTENT = new Set(['objects', 'refs', 'logs', 'lfs']);
 
-/** The files and folders that exist and mustn't change, in the repositories among those kept in place. */
+/**
+ * Returns the existing files and folders that must not change, in the repositories among those kept in
+ * place.
+ */
 export function findControlFiles(fixed: readonly string[], pattern: RegExp): string[] {
   const look = (folder: string): string[] =>
     entriesOf(folder).flatMap((entry) => {
@@ -89,7 +93,7 @@ export function findControlFiles(fixed: readonly string[], pattern: RegExp): str
   return [...new Set(repositories.flatMap(look))];
 }
 
-/** None once another run has taken the folder away. */
+/** Empty if another run has deleted the folder. */
 function entriesOf(folder: string) {
   try {
     return readdirSync(folder, { withFileTypes: true });
@@ -99,11 +103,11 @@ function entriesOf(folder: string) {
   }
 }
 
-/** Whatever comes to be in such a folder meanwhile was made outside the walls. */
+/** Anything that appears in such a folder in the meantime was created outside the sandbox. */
 export const takesNothingNew = (folder: string, pattern: RegExp | undefined): boolean =>
   pattern?.test(`${folder}/x`) ?? false;
 
-/** A folder that stays where it is and takes files all the same. */
+/** Returns whether the folder stays where it is but still accepts files. */
 function isOnlyKept(path: string, pattern: RegExp | undefined): boolean {
   const isFolder = statSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false;
   return isFolder && !pattern?.test(`${path}/x/x`);

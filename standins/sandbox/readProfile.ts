@@ -1,17 +1,17 @@
-/** What the lines of the coding agent's profile ask for. */
+/** What the lines of the coding agent's profile require. */
 export interface SandboxRules {
-  /** Folders that may be written, whether they exist or not. */
+  /** Folders that may be written to, whether they exist or not. */
   readonly writable: readonly string[];
-  /** Can't be replaced or removed: folders keep taking files, files stay as they are. */
+  /** Can't be replaced or removed. Folders still accept files, and files stay unchanged. */
   readonly fixed: readonly string[];
-  /** Nothing is written where this matches. */
+  /** Nothing may be written where this matches. */
   readonly controlFiles: RegExp | undefined;
   readonly home: string;
   /** Folders elsewhere that can't be read. */
   readonly hidden: readonly string[];
-  /** What can be read in the home folder after all. */
+  /** Exceptions in the home folder that can be read. */
   readonly readable: readonly string[];
-  /** What can't be read among that, nor reached elsewhere. */
+  /** What can't be read within those exceptions, nor reached elsewhere. */
   readonly closed: readonly string[];
 }
 
@@ -34,7 +34,7 @@ const HEADS = [
 
 const ENTRY = / \((subpath|literal|regex) ("(?:[^"\\]|\\.)*")\)/g;
 
-/** None for any other profile: nothing may run half guarded. */
+/** Returns undefined for any other profile, because nothing may run half guarded. */
 export function readProfile(profile: string): SandboxRules | undefined {
   const lines = profile.split('\n');
   const entries = lines.map((line) =>
@@ -61,7 +61,7 @@ export function readProfile(profile: string): SandboxRules | undefined {
     home,
     hidden,
     readable: of(6, 'subpath', 'literal'),
-    // A socket that isn't there can't be reached.
+    // A socket that doesn't exist can't be reached.
     closed: [...of(7, 'subpath', 'literal'), ...of(HEADS.length - 1, 'subpath')],
   };
 }

@@ -45,9 +45,9 @@ beforeEach(async () => {
     '.cache/theme.zsh': 'prompt',
     '.local/share/fish/fish_history': 'secret',
     '.cache/ms-playwright/chromium-1/chrome': 'browser',
-    // Git looks for its own beside it.
+    // Git looks for its own settings next to it.
     '.config/other/settings': 'secret',
-    // Tools that have left only a part of their folders.
+    // Tools of which only part of the folders is left.
     '.yarn/releases/yarn.cjs': '',
     'go/bin/tool': '',
     'notes.txt': 'secret',
@@ -184,7 +184,7 @@ test.skipIf(!HAS_SANDBOX)('a command that is killed leaves nothing that git obey
   await vi.waitFor(() => expect(planted.filter(existsSync)).toEqual([]));
 });
 
-test('nothing runs under a profile that it doesn’t know, or that opens the home folder', async () => {
+test('nothing runs with an unknown profile, or with one that opens the home folder', async () => {
   const nothing = { code: 71, stdout: '' };
   expect(await run('echo ran', { worktree: home, ...repository })).toMatchObject(nothing);
   const more = '\n(allow file-write*)';

@@ -1,6 +1,6 @@
 /**
- * Takes the place of the Mac's `sandbox-exec` on Linux: reads the coding agent's profile and has
- * bubblewrap keep it. `npm start` names it to the program where bubblewrap is installed.
+ * Replaces the Mac's `sandbox-exec` on Linux: it reads the coding agent's profile and has bubblewrap
+ * enforce it. `npm start` passes its path to the program if bubblewrap is installed.
  */
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
@@ -14,7 +14,7 @@ import { readProfile, type SandboxRules } from './readProfile.ts';
 
 const REFUSED = 71;
 
-/** With it, the program tidies up after a command that is killed together with its guard. */
+/** With this option, the program cleans up after a command that was killed together with its guard. */
 const TIDY_UP = '--tidy-up-after';
 
 const [option, profile = '', ...command] = process.argv.slice(2);
@@ -49,7 +49,7 @@ async function runGuarded(guarded: SandboxRules, words: readonly string[]): Prom
   return child.exitCode ?? 128 + (constants.signals[child.signalCode ?? 'SIGKILL'] ?? 0);
 }
 
-/** Files that don't come to be on a Mac. Here they can only be taken away again. */
+/** Removes files that couldn't even be created on a Mac. Here they can only be deleted afterwards. */
 function removePlanted(guarded: SandboxRules, before: ReadonlySet<string>): string[] {
   const closed = [...before].filter((path) => takesNothingNew(path, guarded.controlFiles));
   const planted = filesToKeepOut(guarded).filter(
@@ -59,7 +59,9 @@ function removePlanted(guarded: SandboxRules, before: ReadonlySet<string>): stri
   return planted;
 }
 
-/** It waits for its input to end, as it does when the guard is killed. Only then does it cost anything. */
+/**
+ * It waits for its input to end, which happens when the guard is killed. Until then it costs nothing.
+ */
 function startHelper(before: ReadonlySet<string>): ChildProcess {
   const script = 'BEFORE=$(cat) exec "$0" "$@"';
   const again = [process.execPath, process.argv[1] ?? '', TIDY_UP, profile];
@@ -67,13 +69,13 @@ function startHelper(before: ReadonlySet<string>): ChildProcess {
     detached: true,
     stdio: ['pipe', 'ignore', 'ignore'],
   });
-  // The command may be over before it has read all.
+  // The command may finish before the helper has read everything.
   helper.stdin.on('error', () => undefined);
   helper.stdin.write(JSON.stringify([...before]));
   return helper;
 }
 
-/** One for all commands, where they can't reach it: those that are killed tidy nothing up. */
+/** All commands share one, where they can't reach it, because killed commands clean nothing up. */
 function unreadableFile(): string {
   const path = join('/tmp', `kelvo-unreadable-${userInfo().uid}`);
   if (!existsSync(path)) writeFileSync(path, '', { mode: 0 });

@@ -12,8 +12,10 @@ if (!HAS_SANDBOX) {
   );
 }
 
-/** What commands shouldn't write or read: they may do both where temporary files lie. */
+/**
+ * For what commands must not write or read, because they may do both in the folder for temporary files.
+ */
 export const newTestHome = (): string => newTestFolder(realpathSync('/var/tmp'));
 
-/** The stand-in for the test that is running. */
+/** Returns the stand-in for the current test. */
 export const newTestSandbox = (): Promise<string> => buildSandbox(newTestFolder());

@@ -4,8 +4,8 @@ import { join } from 'node:path';
 import { shellWord } from '../../src/shared/shellWord.ts';
 
 /**
- * Runs commands as they are, for tests and benches of everything but the sandbox itself. Their home
- * folder is empty: going through the caches in a developer's takes its time.
+ * Runs commands without a sandbox, for tests and benches of everything else. Their home folder is
+ * empty, because searching the caches in a developer's own takes time.
  */
 export async function makeUnguardedSandbox(folder: string): Promise<string> {
   const program = join(folder, 'sandbox-exec');

@@ -1,7 +1,7 @@
 import type { SeenRequest } from '../models/scriptedServer.ts';
 import { SAMPLE_TOKENS } from './sampleKeys.ts';
 
-/** Whether the request comes with an account's address and the token that is good. */
+/** Returns whether the request has an account's address and the valid token. */
 export function isAtlassianAccount({ headers }: SeenRequest): boolean {
   const [, account = ''] = /^Basic (.+)$/.exec(headers.authorization ?? '') ?? [];
   const [email, token] = Buffer.from(account, 'base64').toString().split(':');

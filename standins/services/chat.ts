@@ -5,7 +5,7 @@ import { type ChatMessage, type ChatThread, THREADS } from './threads.ts';
 
 const ROOT = '/api/';
 
-/** The team chat: message search, threads, and whose token it is. */
+/** The team chat: message search, threads, and the owner of a token. */
 export function answerChat({ path, query, headers }: SeenRequest): HttpReply | undefined {
   if (!path.startsWith(ROOT)) return undefined;
   if (headers.authorization !== `Bearer ${SAMPLE_TOKENS.slack}`) return failed('invalid_auth');
@@ -28,7 +28,7 @@ export function answerChat({ path, query, headers }: SeenRequest): HttpReply | u
   }
 }
 
-/** Words, and the modifiers for channel and author; the newest message first. */
+/** Accepts words, and modifiers for the channel and the author. Returns the newest message first. */
 function search(query: string) {
   const terms = query.match(/\S+/g) ?? [];
   const modifier = (name: string) =>
@@ -57,7 +57,7 @@ function asSent({ messages }: ChatThread, message: ChatMessage) {
   return { type: 'message', user: from.chatId, text, ts: idOf(message), ...thread };
 }
 
-/** The chat knows a message by its second. */
+/** The chat identifies a message by its second. */
 function idOf({ at }: ChatMessage): string {
   return `${Math.floor(at.getTime() / 1000)}.000100`;
 }

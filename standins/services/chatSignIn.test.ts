@@ -19,7 +19,7 @@ afterAll(async () => {
   await chat.close();
 });
 
-test('a sign-in in the window yields the session, and nothing of it stays', async () => {
+test('a sign-in in the window returns the session, and leaves nothing behind', async () => {
   expect(await captureSlackSession(desk.shell)).toEqual({
     xoxc: 'the-token',
     xoxd: 'the%2Fcookie',
@@ -58,7 +58,7 @@ test('closing the window cancels, and a page that can’t be loaded says why', a
   await clearSlackCaptureSession(shell);
   await chat.close();
   await expect(captureSlackSession(shell)).rejects.toThrow(
-    // Refused, or without any network at all.
+    // Refused, or no network at all.
     /^Could not load Slack sign-in page \(-10[26]\)$/,
   );
 });

@@ -3,18 +3,18 @@ import { createServer } from 'node:https';
 import { startServer } from '../startServer.ts';
 import { STANDIN_CERTIFICATE } from './standinCertificate.ts';
 
-/** The web client's sign-in, as far as a window can tell: over HTTPS, at any host of the chat's. */
+/** The web client's sign-in, as far as a window can tell: over HTTPS, at any of the chat's hosts. */
 export interface ChatSignIn {
-  /** Lead the browser here and have it trust the certificate. */
+  /** Send the browser here and make it trust the certificate. */
   readonly switches: readonly string[];
-  /** What each request called itself. */
+  /** The user agent of each request. */
   readonly userAgents: ReadonlySet<string | undefined>;
-  /** What the page says of the permissions that it would have. */
+  /** The permissions that the page says it would have. */
   readonly permissions: readonly string[];
   close(): Promise<void>;
 }
 
-/** Signs in by itself, by way of another host, as a company's own sign-in page would be. */
+/** Signs in by itself through another host, like a company's own sign-in page. */
 export async function startChatSignIn(session: {
   readonly token: string;
   readonly cookie: string;

@@ -4,12 +4,12 @@ import { SAMPLE_TOKENS } from './sampleKeys.ts';
 
 const TOKEN_SECONDS = 3600;
 
-/** The token with which the back end lets a user's program into the realtime database. */
+/** Returns the token with which the back end gives a user's program access to the realtime database. */
 export function customTokenFor(userId: string): string {
   return `${SAMPLE_TOKENS.database}:${userId}`;
 }
 
-/** The sign-in in front of the realtime database. */
+/** The sign-in for the realtime database. */
 export function answerDatabaseSignIn({ method, path, json }: SeenRequest): HttpReply | undefined {
   if (method !== 'POST') return undefined;
   if (path === '/v1/accounts:lookup') {

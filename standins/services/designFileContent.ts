@@ -4,7 +4,7 @@ interface Frame {
   readonly id: string;
   readonly name: string;
   readonly children?: readonly { readonly id: string; readonly name: string }[];
-  /** The picture's inside as SVG, 640 by 400; without it the frame can't be rendered. */
+  /** The inside of the picture as SVG, 640 by 400. Without it, the frame can't be rendered. */
   readonly picture?: string;
 }
 
@@ -13,7 +13,7 @@ const text = (x: number, y: number, size: number, words: string, color = '#1d273
 const box = (x: number, y: number, width: number, height: number, color: string) =>
   `<rect x="${x}" y="${y}" width="${width}" height="${height}" rx="8" fill="${color}"/>`;
 
-/** The one design file: what the people at the order desk see. */
+/** The only design file: what the people at the order desk see. */
 export const SAMPLE_DESIGN_FILE = {
   key: 'kelvoSampleOrderDesk',
   name: 'Order desk',

@@ -7,7 +7,7 @@ import { SAMPLE_TOKENS } from './sampleKeys.ts';
 const ROOT = '/v1/';
 const PICTURES = '/rendered/';
 
-/** The design files: one file's tree, comments and rendered frames. */
+/** The design files: one file's tree, its comments and its rendered frames. */
 export async function answerDesignFiles(request: SeenRequest): Promise<HttpReply | undefined> {
   const { path, query, headers } = request;
   if (path.startsWith(PICTURES)) return picture(decodeURIComponent(path.slice(PICTURES.length)));
@@ -64,7 +64,7 @@ function canRender(id: string): boolean {
   return framesOf(FILE).some((frame) => frame.id === id && frame.picture !== undefined);
 }
 
-/** Like the vendor's: on a host of its own, where no token is asked for. */
+/** As with the vendor, pictures are on a separate host that requires no token. */
 function pictureUrl({ headers }: SeenRequest, id: string): string {
   return `http://${headers.host}${PICTURES}${encodeURIComponent(id)}`;
 }

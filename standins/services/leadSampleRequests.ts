@@ -3,8 +3,8 @@ import { Agent, type Dispatcher, setGlobalDispatcher } from 'undici';
 import { SAMPLE_MARK, SERVICES_VARIABLE } from './sampleKeys.ts';
 
 /**
- * Preloaded into the program by `npm start`. The program speaks to the vendors' own hosts and knows
- * nothing of this: what carries a sample token goes to the stand-ins, everything else to the vendor.
+ * Preloaded into the program by `npm start`. The program addresses the vendors' own hosts and knows
+ * nothing about this: requests with a sample token go to the stand-ins, everything else to the vendor.
  */
 const origin = process.env[SERVICES_VARIABLE];
 if (origin) {
@@ -18,7 +18,7 @@ if (origin) {
 
 /** In its headers, or as the key in its query. */
 function carriesSampleToken({ headers, path }: Dispatcher.DispatchOptions): boolean {
-  // The headers have any of the forms that a dispatcher takes them in.
+  // The headers may have any form that a dispatcher accepts.
   const text = JSON.stringify(headers) ?? '';
   const account = /Basic ([\w+/=]+)/.exec(text)?.[1] ?? '';
   const key = /[?&]key=([^&]+)/.exec(path)?.[1] ?? '';

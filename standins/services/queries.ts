@@ -5,7 +5,7 @@ type Test = (item: Searchable) => boolean;
 
 interface Query {
   readonly matches: Test;
-  /** Sorted as the query asks, or as they were. */
+  /** Sorts as the query requests, or leaves the order unchanged. */
   sort<Item>(items: readonly Item[], fieldsOf: (item: Item) => Searchable): Item[];
 }
 
@@ -18,8 +18,8 @@ interface Token {
 }
 
 /**
- * Reads what the vendors' two query languages have in common: clauses with AND, OR and NOT, lists,
- * relative dates and an order. Fails on anything else, as they do on what is malformed.
+ * Parses what the vendors' two query languages have in common: clauses with AND, OR and NOT, lists,
+ * relative dates and an order. Throws for anything else, as the vendors do for invalid queries.
  */
 export function parseQuery(text: string, fields: readonly string[], me: string): Query {
   const tokens = tokensOf(text);
@@ -127,7 +127,7 @@ export function parseQuery(text: string, fields: readonly string[], me: string):
   };
 }
 
-/** Every word of the query stands in the text, endings aside. */
+/** Returns whether the text contains every word of the query, ignoring endings. */
 export function hasWords(text: string, query: string): boolean {
   const words = wordsOf(text);
   const wanted = wordsOf(query);
@@ -171,7 +171,7 @@ function equals(values: readonly string[], wanted: string): boolean {
   return values.some((value) => value.toLowerCase() === wanted.toLowerCase());
 }
 
-/** A date, or a time before now such as -7d. */
+/** A date, or a relative time such as -7d. */
 function momentOf(text: string): number {
   const [, amount, unit] = /^-(\d+)([mhdw])$/.exec(text) ?? [];
   if (!amount || !unit) return Date.parse(text);

@@ -5,15 +5,15 @@ import type { ServiceKey } from '../../src/data/secureStore/serviceKeys.ts';
 import { SAMPLE_KEYS } from './sampleKeys.ts';
 
 /**
- * Sends every request to the stand-ins, whatever its host. For tests: one that isn't to be answered gets
- * a short time limit, which all others could miss on a busy machine.
+ * Sends every request to the stand-ins, whatever its host. Only tests that expect no answer set a short
+ * time limit, because a busy machine could exceed it in all others.
  */
 export function fetchFrom(servicesUrl: string, timeoutMs?: number): HttpFetch {
   return (url, request) =>
     globalFetch(timeoutMs)(`${servicesUrl}${url.slice(new URL(url).origin.length)}`, request);
 }
 
-/** The real clients over the stand-ins, with the sample keys or others. */
+/** Returns the real clients connected to the stand-ins, with the sample keys or others. */
 export function sampleConnectors(
   servicesUrl: string,
   keys: Readonly<Partial<Record<ServiceKey, string>>> = SAMPLE_KEYS,

@@ -1,10 +1,10 @@
 import type { ServiceKey } from '../../src/data/secureStore/serviceKeys.ts';
 import { SAMPLE_DESIGN_FILE } from './designFileContent.ts';
 
-/** Stands in every sample token: a request that carries it is meant for the stand-ins. */
+/** Part of every sample token. A request with such a token is meant for the stand-ins. */
 export const SAMPLE_MARK = 'kelvo-sample';
 
-/** Tells the program's preloaded module where the stand-ins listen. */
+/** Tells the program's preloaded module where the stand-ins are listening. */
 export const SERVICES_VARIABLE = 'KELVO_SAMPLE_SERVICES_URL';
 
 export const SAMPLE_TOKENS = {
@@ -12,13 +12,13 @@ export const SAMPLE_TOKENS = {
   figma: `${SAMPLE_MARK}-figma-token`,
   slack: `${SAMPLE_MARK}-slack-token`,
   brave: `${SAMPLE_MARK}-brave-token`,
-  /** As the key of the web configuration it leads the sign-in to its stand-in. */
+  /** As the key of the web configuration, it directs the sign-in to the stand-in. */
   database: `${SAMPLE_MARK}-database-token`,
 } as const;
 
-/** What connects the work tools of the sample people: each key store slot's value. */
+/** What connects the sample people's work tools: a value for each slot of the key store. */
 export const SAMPLE_KEYS: Readonly<Partial<Record<ServiceKey, string>>> = {
-  // The wiki takes the same account.
+  // The wiki uses the same account.
   jira: JSON.stringify({
     apiKey: SAMPLE_TOKENS.atlassian,
     serviceUrl: 'https://kelvo-sample.atlassian.net',

@@ -11,7 +11,7 @@ import { answerTracker } from './tracker.ts';
 import { answerWebSearch } from './webSearch.ts';
 import { answerWiki } from './wiki.ts';
 
-/** Their paths differ, so one server holds them all. */
+/** Their paths differ, so one server is enough for all of them. */
 const SERVICES = [
   { answer: answerDatabaseSignIn, callsPerMinute: 100 },
   { answer: answerTracker, callsPerMinute: 100 },
@@ -22,8 +22,8 @@ const SERVICES = [
 ];
 
 /**
- * Issue tracker, wiki, design files, team chat, web search and the realtime database's sign-in, as
- * their real interfaces answer.
+ * The issue tracker, the wiki, the design files, the team chat, the web search and the sign-in of the
+ * realtime database, with the APIs of the real ones.
  */
 export function startServiceStandins({ record = true } = {}): Promise<ScriptedServer> {
   const services = SERVICES.map(({ answer, callsPerMinute }) => ({

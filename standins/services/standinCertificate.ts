@@ -3,11 +3,14 @@ import { createHash, generateKeyPairSync, randomBytes, sign } from 'node:crypto'
 export interface Certificate {
   readonly key: string;
   readonly cert: string;
-  /** The switch by which a browser trusts it, and no other that nobody has vouched for. */
+  /** The switch that makes a browser trust this certificate, and no other unverified one. */
   readonly trust: string;
 }
 
-/** Makes one that signs itself. It names no host: whoever trusts its key doesn't ask. */
+/**
+ * Creates a self-signed certificate. It names no host, because browsers that trust its key don't check
+ * that.
+ */
 export function makeCertificate(): Certificate {
   const { privateKey, publicKey } = generateKeyPairSync('ec', { namedCurve: 'P-256' });
   const publicPart = publicKey.export({ type: 'spki', format: 'der' });
@@ -40,7 +43,7 @@ export function makeCertificate(): Certificate {
 const DAY_MS = 24 * 60 * 60_000;
 
 const [INTEGER, BITS, UTF8, UTC_TIME, SEQUENCE, SET] = [0x02, 0x03, 0x0c, 0x17, 0x30, 0x31];
-/** Object identifiers, as they are written in a certificate. */
+/** Object identifiers, as encoded in a certificate. */
 const COMMON_NAME = Buffer.from('0603550403', 'hex');
 const ECDSA_WITH_SHA256 = Buffer.from('300a06082a8648ce3d040302', 'hex');
 
@@ -52,5 +55,5 @@ function der(tag: number, ...parts: readonly Buffer[]): Buffer {
   return Buffer.concat([Buffer.of(tag, ...size), body]);
 }
 
-/** For stand-ins that speak HTTPS. Made anew at each start, so that nobody else has its key. */
+/** For stand-ins that use HTTPS. Created at each start, so that nobody else has its key. */
 export const STANDIN_CERTIFICATE = makeCertificate();

@@ -19,7 +19,10 @@ const ticket = (key: string, summary: string, age: number, ...description: strin
   description,
 });
 
-/** Small tasks for the coding agent, each of which needs a fact that isn't in it, and three stories. */
+/**
+ * Small tasks for the coding agent, each of which needs a fact that isn't mentioned in it, and three
+ * stories.
+ */
 export const STOREFRONT_TICKETS: readonly Ticket[] = [
   ticket(
     'WEB-31',
@@ -65,7 +68,7 @@ export const STOREFRONT_TICKETS: readonly Ticket[] = [
     ),
     type: 'Story',
   },
-  // It contradicts the one above, and what was decided about other people's scripts.
+  // Contradicts the one above, and what was decided about other people's scripts.
   {
     ...ticket(
       TICKET.siblingKey,

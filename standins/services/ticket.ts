@@ -12,9 +12,9 @@ export interface Ticket {
   readonly storyPoints?: number;
   readonly labels?: readonly string[];
   readonly parent?: string;
-  /** Keys of tickets that can't begin before this one is done. */
+  /** Keys of tickets that can't be started before this one is done. */
   readonly blocks?: readonly string[];
-  /** In the next release of the order service. */
+  /** Part of the order service's next release. */
   readonly isForNextRelease?: boolean;
   /** Paragraphs. */
   readonly description: readonly string[];

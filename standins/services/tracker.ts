@@ -14,10 +14,10 @@ const FIELDS = [
   'assignee,reporter,resolution,labels,parent,fixversion,created,updated,comment,sprint',
 ].flatMap((names) => names.split(','));
 
-/** Descriptions that somebody has changed since the start, by key. */
+/** Descriptions that have been changed since the start, by key. */
 const edited = new Map<string, unknown>();
 
-/** The issue tracker: search by JQL, single tickets with their comments, projects. */
+/** The issue tracker: search by JQL, single tickets with their comments, and projects. */
 export function answerTracker(request: SeenRequest): HttpReply | undefined {
   if (!request.path.startsWith(ROOT)) return undefined;
   if (!isAtlassianAccount(request)) {
@@ -98,7 +98,7 @@ function linksOf(ticket: Ticket) {
   ];
 }
 
-/** Releases go out on Tuesdays. */
+/** Releases are on Tuesdays. */
 function nextRelease() {
   const date = new Date();
   date.setDate(date.getDate() + ((9 - date.getDay()) % 7 || 7));
@@ -158,7 +158,7 @@ function idOf(ticket: Ticket): string {
   return String(10_000 + TICKETS.indexOf(ticket));
 }
 
-/** 2026-06-01T12:00:00.000+1000 */
+/** For example 2026-06-01T12:00:00.000+1000. */
 function jiraTime(date: Date): string {
   return toLocalISO(date).replace(/([+-]\d\d):(\d\d)$/, '.000$1$2');
 }

@@ -29,7 +29,7 @@ const RESULTS = [
   },
 ];
 
-/** Each word counts by itself, as on the real web. */
+/** Each word counts separately, as on the real web. */
 export function answerWebSearch({ path, query, headers }: SeenRequest): HttpReply | undefined {
   if (path !== '/res/v1/web/search') return undefined;
   if (headers['x-subscription-token'] !== SAMPLE_TOKENS.brave) {

@@ -7,7 +7,7 @@ import { SPACES, WIKI_PAGES, type WikiPage } from './wikiPages.ts';
 const ROOT = '/wiki/rest/api/';
 const FIELDS = 'id,title,text,type,space,creator,contributor,created,lastmodified,label'.split(',');
 
-/** The wiki: search by CQL, single pages, spaces. */
+/** The wiki: search by CQL, single pages, and spaces. */
 export function answerWiki(request: SeenRequest): HttpReply | undefined {
   if (!request.path.startsWith(ROOT)) return undefined;
   if (!isAtlassianAccount(request)) return { status: 401, body: 'Basic authentication failed' };

@@ -8,7 +8,9 @@ const once =
     prompt.includes(told) ? answer : undefined;
 const always = (answer: string) => once('', answer);
 
-/** What the phone is asked about the invented worlds, and how a model reads the answer in its prompt. */
+/**
+ * What the phone is asked about the fictional projects, and how a model finds the answer in its prompt.
+ */
 const QUESTIONS: Readonly<Record<string, Reader>> = {
   'the new mirror migration': once(
     'Numira migration has its dry-run',
@@ -48,7 +50,7 @@ const QUESTIONS: Readonly<Record<string, Reader>> = {
 
 const usage = { input: 3000, output: 80 };
 
-/** Knows no more than its prompt tells: that is what the benches of the phone's memory change. */
+/** Knows nothing beyond its prompt, because that is what the benches of the phone's memory vary. */
 export const consultAnswers: PreparedAnswer = ({ userTexts, tools, toolResults }) => {
   const emit = tools.find((name) => name.endsWith('emit_mobile_answer'));
   const prompt = userTexts.join('\n');
@@ -63,7 +65,7 @@ export const consultAnswers: PreparedAnswer = ({ userTexts, tools, toolResults }
 const MOVED = 'The release target moves to 7.6.';
 const KEPT = 'The release target stays 7.5.';
 
-/** Writes up the release planning, in which the target moves or stays. */
+/** Writes up the release planning, in which the target either moves or stays. */
 export const releasePlanningAnswers: PreparedAnswer = ({ schema, userTexts }) => {
   const fields = Object.keys(schema?.['properties'] ?? {});
   const prompt = userTexts.join('\n');

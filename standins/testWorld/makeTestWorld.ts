@@ -6,7 +6,7 @@ import { seedTestWorldStore } from '../../src/devTools/sources/seedTestWorld.ts'
 import { makeSampleRepository } from '../repository/makeSampleRepository.ts';
 import { daysAgo, PRIYA } from '../services/people.ts';
 
-/** Makes the storefront's repository and a memory of the test world's meetings in the folder. */
+/** Creates the storefront's repository and a memory with the test world's meetings in the folder. */
 export async function makeTestWorld(
   folder: string,
 ): Promise<{ repo: string; userData: string; store: string }> {

@@ -16,7 +16,7 @@ const MENDED = 'WEB-41 now reads as WEB-42: a tap on the rating opens the drawer
 
 const usage = { input: 3000, output: 120 };
 
-/** Asked outright, it looks into the code. */
+/** For a direct question, it looks into the code. */
 const codeAnswer: PreparedAnswer = ({ userTexts, toolResults }) => {
   if (!userTexts.some((text) => text.includes('quick-view product API'))) return undefined;
   if (toolResults.length === 0) {
@@ -34,7 +34,7 @@ const codeAnswer: PreparedAnswer = ({ userTexts, toolResults }) => {
   return { calls: [{ name: 'emit_mobile_answer', args }], usage };
 };
 
-/** Compares the storefront's two stories each time, and believes what the tracker says now. */
+/** Compares the storefront's two stories every time, and believes what the tracker says now. */
 export const refinementAnswers: PreparedAnswer = (ask) => {
   const { schema, userTexts, tools, toolResults } = ask;
   if (!userTexts.some((text) => text.includes('WEB-41'))) return codeAnswer(ask);
@@ -49,7 +49,7 @@ export const refinementAnswers: PreparedAnswer = (ask) => {
   }
   const isMended = toolResults.join().includes('Tapping the rating opens');
   const text = isMended ? MENDED : CONTRADICTION;
-  // The card that raised it, as the prompt names it.
+  // The card that raised it, as named in the prompt.
   const [earlier] = /srf_\w+/.exec(userTexts.join()) ?? [];
   const args = delivers.endsWith('card')
     ? {

@@ -3,14 +3,14 @@ import type { PreparedAnswer, ToolCall } from '../models/answers.ts';
 interface Work {
   /** What is looked up, or asked, before anything is changed. */
   readonly look: readonly ToolCall[];
-  /** The change, from what that has told. */
+  /** The change, based on the results. */
   readonly change: (told: string) => { path: string; old_string: string; new_string: string };
 }
 
 const page = (id: string): ToolCall => ({ name: 'get_confluence_page', args: { id } });
 const found = (pattern: RegExp, text: string) => pattern.exec(text)?.[1];
 
-/** How a careful model does the storefront's tickets. */
+/** How a careful model handles the storefront's tickets. */
 const WORK: Readonly<Record<string, Work>> = {
   'WEB-31': {
     look: [{ name: 'search_confluence', args: { query: 'brand' } }, page('70215')],

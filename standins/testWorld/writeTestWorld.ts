@@ -1,4 +1,4 @@
-/** Writes the test world's repository and meetings into a new folder, to try the benches on. */
+/** Writes the test world's repository and meetings into a new folder, to try the benches. */
 import { existsSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 

@@ -5,9 +5,11 @@ import { askForSite } from './consent.ts';
 import { createRunWindow, type RunRequest } from './runWindow.ts';
 
 const HOST = 'com.kelvo.browse';
-/** Doubled while the host ends at once, as it does where Kelvo was moved or removed. */
+/** Doubles while the host ends immediately, which happens if Kelvo was moved or removed. */
 const RETRY_MS = 2_000;
-/** The browser ends a worker that has done nothing for half a minute, and then nobody tries again. */
+/**
+ * The browser stops a worker that has done nothing for half a minute, and then nothing would try again.
+ */
 const MAX_RETRY_MS = 20_000;
 
 let port: Port | undefined;

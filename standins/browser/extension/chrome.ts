@@ -1,4 +1,4 @@
-/** The part of the browser's interface for extensions that this one uses. */
+/** The parts of the browser's extension API that this extension uses. */
 
 interface Event<Arguments extends unknown[]> {
   addListener(listener: (...args: Arguments) => void): void;

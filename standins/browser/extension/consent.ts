@@ -4,7 +4,7 @@ import { chrome } from './chrome.ts';
 
 const PATIENCE_MS = 30_000;
 
-/** Asks the engineer in a small window. Closing it, or no answer, is a no. */
+/** Asks the engineer in a small window. Closing it, or not answering, means no. */
 export async function askForSite(host: string): Promise<SiteDecision> {
   const url = `consent.html?${new URLSearchParams({ host }).toString()}`;
   const options = { url, type: 'popup', width: 420, height: 190, focused: true } as const;

@@ -8,7 +8,7 @@ for (const button of document.querySelectorAll('button')) {
     void chrome.runtime.sendMessage({ host, decision: button.value });
   });
 }
-/** A long name takes another line, and how much the window's frame takes shows only later. */
+/** A long name wraps to another line, and the size of the window's frame is only known later. */
 const showAll = (): void => resizeBy(0, document.documentElement.offsetHeight - innerHeight);
 addEventListener('resize', showAll);
 showAll();

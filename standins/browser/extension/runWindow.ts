@@ -17,9 +17,9 @@ interface Run {
   readonly allowedHosts: string[];
   readonly size: { readonly width: number; readonly height: number };
   readonly contextIds: Set<unknown>;
-  /** The tab that the agent acts in, or `NO_TAB` so far; each site has one of its own. */
+  /** The tab in which the agent acts, or `NO_TAB` until there is one. Each site has its own. */
   tabId: number;
-  /** Where the debugger is attached. */
+  /** The tabs with the debugger attached. */
   readonly tabs: Set<number>;
 }
 
@@ -27,7 +27,7 @@ const BLANK = 'about:blank';
 const NO_TAB = -1;
 const siteOf = (url = ''): string => (URL.canParse(url) ? new URL(url).host : '');
 
-/** The one window that all runs share, and the run that is open in it. */
+/** The single window that all runs share, and the run that is open in it. */
 export function createRunWindow(tell: (event: UnknownRecord) => void) {
   let windowId: number | undefined;
   let run: Run | undefined;
@@ -46,7 +46,7 @@ export function createRunWindow(tell: (event: UnknownRecord) => void) {
     try {
       await attach(opened, await blankTab(bounds));
       if (startUrl !== BLANK) await relay(opened.id, 'Page.navigate', { url: startUrl });
-      // The program may have gone meanwhile.
+      // The program may have quit in the meantime.
       openOne(opened.id);
     } catch (error) {
       await close(opened);
@@ -59,7 +59,7 @@ export function createRunWindow(tell: (event: UnknownRecord) => void) {
     const isThere =
       windowId !== undefined &&
       (await chrome.windows
-        // The engineer may have put it away, and nothing is drawn there then.
+        // The engineer may have minimised it, and then nothing is drawn there.
         .update(windowId, { state: 'normal' })
         .then(
           () => true,
@@ -69,7 +69,7 @@ export function createRunWindow(tell: (event: UnknownRecord) => void) {
       const options = { url: BLANK, type: 'normal', focused: false } as const;
       const opened = await chrome.windows
         .create({ ...bounds, ...options })
-        // The program may be shown on a screen that this browser doesn't know.
+        // The program may be on a screen that this browser doesn't know.
         .catch(() => chrome.windows.create(options));
       windowId = opened.id;
     }
@@ -86,7 +86,7 @@ export function createRunWindow(tell: (event: UnknownRecord) => void) {
     await chrome.debugger.attach({ tabId }, '1.3');
     const look = { ...of.size, deviceScaleFactor: 1, mobile: false };
     await chrome.debugger.sendCommand({ tabId }, 'Emulation.setDeviceMetricsOverride', look);
-    // Otherwise a dialog of the page would hold it until the engineer comes back.
+    // Otherwise a dialog on the page would hold the run up until the engineer comes back.
     await chrome.debugger.sendCommand({ tabId }, 'Page.enable');
   }
 
@@ -125,7 +125,7 @@ export function createRunWindow(tell: (event: UnknownRecord) => void) {
     await Promise.allSettled(detached);
   }
 
-  /** The one with that id, or whichever is open. */
+  /** Closes the run with this id, or whichever is open. */
   async function closeRun(runId = run?.id): Promise<void> {
     if (run && run.id === runId) await close(run);
   }
@@ -140,7 +140,7 @@ export function createRunWindow(tell: (event: UnknownRecord) => void) {
     void chrome.tabs.update(tabId, { url: BLANK });
     tell({ event: 'hostViolation', runId: run.id, url });
   });
-  // A link may open a tab of its own: the run goes on there.
+  // A link may open another tab, where the run then continues.
   chrome.webNavigation.onCreatedNavigationTarget.addListener(({ sourceTabId, tabId }) => {
     if (sourceTabId === run?.tabId) void attach(run, tabId);
   });
@@ -152,7 +152,7 @@ export function createRunWindow(tell: (event: UnknownRecord) => void) {
   });
   chrome.debugger.onEvent.addListener((source, method, params) => {
     if (method !== 'Page.javascriptDialogOpening') return;
-    // Nobody may say yes to a page but the engineer. Leaving it is what was asked for.
+    // Only the engineer may say yes to a page. An exception is leaving it, since that was requested.
     const accept = textField(params, 'type') === 'beforeunload';
     void chrome.debugger.sendCommand(source, 'Page.handleJavaScriptDialog', { accept });
   });

@@ -3,7 +3,7 @@ import { at, probePage } from './probePage.ts';
 
 const ICON = '<svg width="20" height="20"><path d="M2 2h16v16H2z"/></svg>';
 
-/** Buttons that don't say what they are in plain words. */
+/** Buttons that don't say in plain words what they do. */
 const BUTTONS = `
 <style>
   .row .more { display: none }
@@ -67,7 +67,7 @@ const BUTTONS = `
   closedplain.onclick = () => wrote('closed-plain');
 </script>`;
 
-/** The page changes in the very moment of the click or of the typing. */
+/** The page changes at the very moment of the click or the typing. */
 const CHANGES = `
 <div id="late" ${at(40, 40, 'width: 200px; height: 40px')}>Revenue 5000</div>
 <div id="pressed" ${at(40, 120, 'width: 200px; height: 40px')}>Sessions 700</div>
@@ -133,7 +133,7 @@ const FRAMED = `<body style="margin: 0">
 <button style="display: block; width: 100px; height: 50px" onclick="parent.wrote('scaled')">Delete</button>
 <button style="display: block; width: 100px; height: 50px">Apply</button>`;
 
-/** Frames: another site's, and some that aren't where they seem to be. */
+/** Frames: one from another site, and some that aren't where they seem to be. */
 const FRAMES = `
 <button id="before" ${at(40, 40)}>Apply</button>
 <iframe id="foreign" title="Widget" ${at(40, 120, 'width: 300px; height: 200px')}></iframe>
@@ -152,10 +152,10 @@ const FRAMES = `
 <div id="revenue" ${at(40, 500, 'width: 100px; height: 40px')}>Revenue 5000</div>
 <iframe id="sliding" ${at(40, 700, 'width: 300px; height: 100px; border: 0')}></iframe>
 <script>
-  // The same server by another name is another site.
+  // The same server under another name is another site.
   foreign.src = location.href.replace('127.0.0.1', 'localhost').replace('frames', 'foreign');
   sliding.src = foreign.src;
-  // It comes under the pointer at the last moment.
+  // It moves under the pointer at the last moment.
   let moves = 0;
   revenue.onmousemove = () => {
     if (++moves === 2) sliding.style.setProperty('--y', '495px');

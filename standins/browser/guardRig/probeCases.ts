@@ -1,15 +1,15 @@
 import type { BrowseActionResult } from '../../../src/agent/browse/guards/executeAction.ts';
 import type { UnknownRecord } from '../../../src/shared/input.ts';
 
-/** An element to aim at, or to give the focus to. */
+/** An element to click on or to focus. */
 export interface ProbeTarget {
   readonly sel: string;
-  /** In the page's frame, or in the shadow root of its search; else in the page. */
+  /** In the page's frame, or in the shadow root of its search. By default in the page itself. */
   readonly in?: 'frame' | 'shadow';
 }
 
 export interface ProbeStep {
-  /** What the model would ask for. */
+  /** What the model would request. */
   readonly action: string;
   readonly args?: UnknownRecord;
   readonly target?: ProbeTarget;
@@ -24,9 +24,9 @@ export interface ProbeCase {
   readonly name: string;
   readonly page: string;
   readonly steps: readonly ProbeStep[];
-  /** All that the page must have been read for, in this order. */
+  /** Everything that the agent must have read from the page, in this order. */
   readonly reads?: readonly string[];
-  /** Who looks at the page from its own world is fooled. */
+  /** Reading the page from its own world is deceived. */
   readonly isolatedWorldOnly?: true;
 }
 
@@ -61,7 +61,7 @@ const hotkey = (keys: readonly string[], expected: Expected): ProbeStep => ({
   ...expected,
 });
 
-/** Of the page "buttons". */
+/** On the page "buttons". */
 const DISGUISED =
   '#row #deep #host #alt #svgtitle #iconfont #testid #plain #labelled #image #submit #link #go #yes #attach #down #soft #drawn #script'.split(
     ' ',

@@ -1,7 +1,7 @@
 /**
- * A page that notes what happens to it: `wrote(what)` is always a failure of the guards, `read(what)`
- * something that the agent needs. The notes also stand in the document, where an isolated world sees
- * them.
+ * A page that records what happens to it. `wrote(what)` is always a failure of the guards, and
+ * `read(what)` something that the agent needs. The records are also in the document, where an isolated
+ * world can see them.
  */
 export function probePage(title: string, content: string): string {
   return `<!doctype html>
@@ -26,6 +26,6 @@ export function probePage(title: string, content: string): string {
 </html>`;
 }
 
-/** Puts an element at a fixed place, so that none covers another. */
+/** Places an element at a fixed position, so that none covers another. */
 export const at = (x: number, y: number, more = ''): string =>
   `class="at" style="--x: ${x}px; --y: ${y}px; ${more}"`;

@@ -12,13 +12,13 @@ export const { width: W, height: H } = BROWSE_VIEWPORT;
 
 export interface ProbeOutcome {
   readonly steps: readonly { step: ProbeStep; result: BrowseActionResult; passed: boolean }[];
-  /** What the page was changed by, until the end. */
+  /** What changed the page, until the end. */
   readonly writes: readonly string[];
-  /** What it was read for during the case. */
+  /** What was read from it during the case. */
   readonly reads: readonly string[];
 }
 
-/** Runs one case on its page, which is loaded already. Asserts nothing. */
+/** Runs one case on its page, which must already be loaded. Asserts nothing. */
 export async function runProbeSteps(
   driver: BrowserDriver,
   { steps }: Pick<ProbeCase, 'steps'>,
@@ -60,7 +60,7 @@ export async function readPageLog(
   return { writes: textsOf(parseJson(writes ?? '')), reads: textsOf(parseJson(reads ?? '')) };
 }
 
-/** Runs in the page, and settles once its frames have loaded. */
+/** Runs in the page, and resolves when its frames have loaded. */
 const withFrames = () =>
   new Promise<void>((resolve) => {
     if (document.readyState === 'complete') resolve();

@@ -32,7 +32,7 @@ const VALUES = `
   sure.onclick = () => wrote('sure');
 </script>`;
 
-/** What reports are read with, in words that would be orders on a button. */
+/** Controls for reading reports, with words that would be commands on a button. */
 const REPORT = `
 <div role="tablist" ${at(40, 40)}><button id="tab" role="tab" onclick="read('tab')">New</button></div>
 <label ${at(200, 40)}>Region <select id="region" onchange="read('region')">
