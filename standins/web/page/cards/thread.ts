@@ -78,7 +78,7 @@ export function createThread(session: Session, subject: Subject): Thread {
 
   const ask = (question: string): boolean => {
     if (isAsking) {
-      toast('Kelvo still answers the last question.');
+      toast('Kelvo is still answering the last question.');
       return false;
     }
     isAsking = true;

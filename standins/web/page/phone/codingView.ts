@@ -8,6 +8,14 @@ import { markdown } from '../markdown.ts';
 import { type Child, el, fill, quiet, runTask, taskButton } from '../ui.ts';
 import { respondToCoding, tellCoding } from './backEnd.ts';
 
+/** Why a run ended before it was done. */
+const ENDS = new Map([
+  ['stopped', 'Stopped.'],
+  ['cost-cap', 'Stopped: it has cost as much as one run may.'],
+  ['failed', 'It failed.'],
+  ['kelvo-restarted', 'Interrupted, because Kelvo was restarted.'],
+]);
+
 /** What the phone knows of the coding sessions: it asks for them, follows them and answers. */
 export function createCodingView() {
   const sessions = el('div', { className: 'sessions' });
@@ -139,7 +147,7 @@ function rowView(row: CodingAgentEvent, all: readonly CodingAgentEvent[]): Child
       return [message, quiet(`Ready for review on ${text('branch')}`)];
     }
     case 'interrupted':
-      return [quiet(`Interrupted (${text('reason')}) ${text('detail')}`)];
+      return [quiet(`${ENDS.get(text('reason')) ?? 'Interrupted.'} ${text('detail')}`.trim())];
     case 'handed-off':
       return [quiet('Closed at the desk')];
     default:

@@ -166,7 +166,7 @@ export const meetingsPlace: Place = {
       }
       const linked = facts([{ title: 'Cards', points: links }]);
       if (entry.id === context.recorder.meeting?.id) {
-        return [quiet('This meeting still goes on. Its summary will be here.'), linked];
+        return [quiet('This meeting is still going on. Its summary will be here.'), linked];
       }
       if (state === 'writing') {
         return [el('p', { className: 'quiet busy' }, 'Writing the summary'), linked];

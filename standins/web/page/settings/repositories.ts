@@ -43,7 +43,9 @@ export function repositories({ bridge }: Session): Group {
     async () => {
       const { repos: entries } = await call(bridge.repos.list());
       if (entries.length === 0) {
-        return [quiet('With the folders of your code, Kelvo answers from what it really does.')];
+        return [
+          quiet('Add the folders of your code, and Kelvo answers from what the code really does.'),
+        ];
       }
       return [el('ul', { className: 'things' }, ...(await Promise.all(entries.map(row))))];
     },
