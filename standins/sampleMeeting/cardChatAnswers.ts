@@ -12,6 +12,26 @@ const TOPICS: readonly {
   reply(found: unknown): Readonly<Record<string, unknown>>;
 }[] = [
   {
+    question: /^detail$/,
+    search: 'search_confluence',
+    args: { query: 'retry worker' },
+    reply: (found) => ({
+      sections: [
+        {
+          heading: 'Step by step',
+          items: [
+            'An order reaches the warehouse, which takes longer than 30 seconds to answer.',
+            'The worker sends the order again, five times at most. Each attempt is a row in its new table.',
+            'The warehouse sees a new order each time, unless the request’s id tells it otherwise.',
+          ],
+        },
+        ...recordsOf(asRecord(found)['documents'])
+          .slice(0, 1)
+          .map((page) => ({ heading: 'To read on', items: [`“${textField(page, 'title')}”`] })),
+      ],
+    }),
+  },
+  {
     question: /\b(?:duplicates?|constraint|unique|count)\b/i,
     search: 'search_confluence',
     args: { query: 'orders sent to the warehouse twice' },

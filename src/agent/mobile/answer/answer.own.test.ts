@@ -126,7 +126,7 @@ test.each(PROVIDER_IDS)('on %s: a question is looked up and answered', async (pr
     ok: true,
     answer: {
       spokenAnswer: expect.stringContaining('Each order gets an idempotency key. The ticket is'),
-      answerMarkdown: expect.stringMatching(/^\*\*Order service\*\*, 2026-06-01\n\n- Each order/),
+      answerMarkdown: expect.stringMatching(/^\*\*Order service\*\*, 1 June\n\n- Each order/),
       answeredAt: expect.stringMatching(/Z$/),
     },
   });
