@@ -1,6 +1,6 @@
 /**
- * Whether a run may show the address: a blank page, or one of exactly these hosts. Consent to a site
- * says nothing about its subdomains.
+ * Returns whether a run may show the address: either a blank page, or a page on exactly one of these
+ * hosts. Consent to a site doesn't cover its subdomains.
  */
 export function hostAllowed(url: string, allowed: readonly string[]): boolean {
   if (url === 'about:blank') return true;

@@ -5,10 +5,12 @@ import type { BrowseStep } from './loop/browseRun.ts';
 
 const MAX_RUNS = 20;
 const MAX_AGE_MS = 7 * 86_400_000;
-/** Screenshots show what the engineer is signed in to. */
+/** Screenshots show the sites that the engineer is signed in to. */
 const OWNER_ONLY = { mode: 0o600 };
 
-/** What one run saw and did, on this machine alone. Failing to write it never fails the run. */
+/**
+ * A local record of what one run saw and did. If it can't be written, the run continues all the same.
+ */
 export interface BrowseAudit {
   addStep(step: BrowseStep): Promise<void>;
   finish(summary: object): Promise<void>;
@@ -32,13 +34,13 @@ export async function startBrowseAudit(dir: string, runId: string): Promise<Brow
     async finish(summary) {
       const text = JSON.stringify(summary, null, 2);
       await quietly(() => writeFile(join(folder, 'run.json'), text, OWNER_ONLY));
-      // Most of all on a full disk.
+      // Runs even if writing failed, since a full disk needs it most.
       await pruneBrowseAudit(dir, Date.now());
     },
   };
 }
 
-/** Keeps the newest runs, none of them old. Never fails. */
+/** Deletes records that are too old, and the oldest ones if there are too many. Never fails. */
 export const pruneBrowseAudit = (dir: string, nowMs: number): Promise<void> =>
   quietly(() => prune(dir, nowMs));
 

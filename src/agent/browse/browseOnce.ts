@@ -28,39 +28,39 @@ import { browseToolResult } from './resultText.ts';
 import { createSiteConsent, type SiteConsent } from './siteConsent.ts';
 import { hostOf, toolKeyForHost } from './sites.ts';
 
-/** What a browse works with; each is asked for when a run begins. */
+/** What a browse needs. The functions are called again for each run. */
 export interface BrowseDeps {
-  /** Empty when there is none. */
+  /** Returns an empty string if there is no key. */
   readonly googleApiKey: () => string;
   readonly settings: () => BrowseSettings;
-  /** Keeps a site that the engineer always allows. */
+  /** Stores a site that the engineer always allows. */
   readonly allowAlways: (host: string) => unknown;
   readonly bundleModels?: (() => BundleModels | undefined) | undefined;
-  /** Where the record of each run is kept. */
+  /** The folder for the records of the runs. */
   readonly auditDir?: string | undefined;
   readonly windowBounds?: (() => RunBounds) | undefined;
   readonly telemetry?: TelemetrySink | undefined;
-  /** The answer that asks. */
+  /** The run of the answer that needs this browse. */
   readonly parentRunId?: string | undefined;
-  /** True once nobody waits for the answer any more. */
+  /** Returns true once nobody is waiting for the answer any more. */
   readonly isCancelled?: (() => boolean) | undefined;
-  /** What the answer may still take: nobody gets one that comes too late. */
+  /** Returns how much time is left for the whole answer. If it comes too late, nobody gets it. */
   readonly msLeft?: (() => number) | undefined;
   readonly timezone?: string | undefined;
   readonly model?: string | undefined;
-  /** In place of the vendor's own interface. */
+  /** Replaces the call to the vendor. */
   readonly create?: CreateInteraction | undefined;
-  /** In place of opening the run as it is. */
+  /** Replaces `openExtensionRun`. */
   readonly openRun?: typeof openExtensionRun | undefined;
 }
 
-/** After the first page has come, until the model looks at it. */
+/** How long the first page gets to settle before the model looks at it. */
 const START_SETTLE_MS = 4_000;
 const CANCEL_POLL_MS = 250;
-/** For the last turn of a browse, and for the answer to be made of it. */
+/** Reserved for the last turn of a browse, and for writing the answer from its result. */
 const ANSWER_MS = 90_000;
 
-/** One run, from opening its window to its record. Never rejects. */
+/** Carries out one run, from opening its window to writing its record. Never rejects. */
 export async function browseOnce(
   bridge: ExtensionBridge,
   question: string,
@@ -133,7 +133,7 @@ export async function browseOnce(
   } finally {
     clearInterval(poll);
   }
-  // Nobody has stopped it: the browser has gone.
+  // Nobody stopped the run: the connection to the browser was lost.
   if (isLost && result.outcome === 'cancelled') result.outcome = 'api_error';
 
   const { outcome, text, error, costUsd, pageText, parsed } = result;
@@ -163,7 +163,7 @@ export async function browseOnce(
   return browseToolResult(result, lastHost);
 }
 
-/** Opens the page to start from, as far as the guards and the engineer allow it. */
+/** Opens the start page, as far as the guards and the engineer allow it. */
 async function openStart(
   url: string,
   { driver, takeBlockedUrl }: ExtensionRun,
@@ -171,7 +171,7 @@ async function openStart(
   allowedHosts: readonly string[],
 ): Promise<void> {
   const options = { ...BROWSE_VIEWPORT, allowedHosts, requestHost: allows };
-  // It may lead on to other sites, to sign in for instance.
+  // The page may lead on to other sites, for example to sign in.
   for (let next: string | undefined = url; next !== undefined; next = takeBlockedUrl()) {
     const { outcome } = await executeAction(driver, 'navigate', { url: next }, options);
     if (outcome !== 'ok') return;

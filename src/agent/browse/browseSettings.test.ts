@@ -23,7 +23,7 @@ async function start(folder = newTestFolder(), stored?: string) {
   return { file, settings, request: router.request, opened };
 }
 
-test('browsing is off until the engineer says otherwise, and never wider than it may be', async () => {
+test('browsing is off until the engineer turns it on, and never allows more than is available', async () => {
   const { file, settings, request } = await start();
   expect(await request('browse-settings:get')).toEqual({
     mode: 'off',
@@ -58,7 +58,7 @@ test('browsing is off until the engineer says otherwise, and never wider than it
   expect(await request('browse-settings:remove-host', {})).toMatchObject({ ok: false });
 });
 
-test('nothing wider than what could be kept is in force, and turning it down always works', async () => {
+test('a setting that allows more applies only once it is stored, and one that allows less always applies', async () => {
   let isFull = false;
   const settings = await createBrowseSettings({
     load: () => Promise.resolve({ mode: 'off', allowedHosts: ['a.example.com'] }),
@@ -91,7 +91,7 @@ test.each([
   expect(settings.get()).toEqual({ mode, allowedHosts });
 });
 
-test('the extension comes from its store, in the browser that takes it', async () => {
+test('the extension is installed from its store, in the browser that supports it', async () => {
   const { request, opened } = await start();
   expect(await request('browse-settings:open-extension-install')).toEqual({
     ok: false,
@@ -101,7 +101,7 @@ test('the extension comes from its store, in the browser that takes it', async (
   expect(opened[0]).toMatch(/^https:\/\/[^/]+\/detail\/[a-p]{32}$/);
 });
 
-test('sites', () => {
+test('hosts are normalised, and sensitive ones are blocked', () => {
   const blocked = ['PayPal.com', 'www.paypal.com', 'netbanking.example.com', 'admin.google.com'];
   expect(blocked.filter((host) => !isBlockedHost(host))).toEqual([]);
   expect(isBlockedHost('notpaypal.com')).toBe(false);

@@ -8,18 +8,18 @@ import { normalizeHosts } from './sites.ts';
 export const BROWSE_MODES = ['off', 'read', 'write'] as const;
 export type BrowseMode = (typeof BROWSE_MODES)[number];
 
-/** Until it is, nothing is ever wider than `read`. */
+/** As long as this is false, no setting allows more than `read`. */
 export const BROWSE_WRITE_AVAILABLE: boolean = false;
 
 export interface BrowseSettings {
   readonly mode: BrowseMode;
-  /** The sites that the engineer always allows, in the order of the answers. */
+  /** The sites that the engineer always allows, in the order in which they were added. */
   readonly allowedHosts: readonly string[];
 }
 
 export interface BrowseSettingsStore {
   get(): BrowseSettings;
-  /** Each of these gives the settings as they were stored. */
+  /** Each of these returns the settings as stored. */
   setMode(mode: BrowseMode): Promise<BrowseSettings>;
   allowHostAlways(host: string): Promise<BrowseSettings>;
   removeAllowedHost(host: string): Promise<BrowseSettings>;
@@ -31,7 +31,8 @@ export const isBrowseMode = (value: unknown): value is BrowseMode =>
 export async function createBrowseSettings(file: SettingsFile): Promise<BrowseSettingsStore> {
   let stored = readSettings(await file.load());
   let wanted = stored;
-  // The engineer can turn it off even where nothing can be written. What allows more has to be kept first.
+  // The engineer can turn browsing off even if the disk can't be written. A setting that allows more
+  // has to be stored first.
   const inForce = () => narrowerOf(wanted, stored);
   const change = async (changed: Partial<BrowseSettings>): Promise<BrowseSettings> => {
     const { mode, allowedHosts } = { ...wanted, ...changed };
@@ -66,7 +67,7 @@ export function createDefaultBrowseSettings(userDataDir: string): Promise<Browse
   );
 }
 
-/** What both allow. */
+/** Returns the settings that both allow. */
 function narrowerOf(one: BrowseSettings, other: BrowseSettings): BrowseSettings {
   const allowedHosts = one.allowedHosts.filter((host) => other.allowedHosts.includes(host));
   const mode = BROWSE_MODES.find((each) => each === one.mode || each === other.mode) ?? 'off';

@@ -33,7 +33,7 @@ test.each([
   },
 );
 
-test('of other sites’ tabs the model sees that they are open, and no more', () => {
+test('of tabs on other sites, the model sees only that they are open', () => {
   const tab = (url: string, kelvo = false) => ({ url, title: 'Salaries', kelvo });
   const tabs = [
     tab('https://known.test/a?b=c#d'),
@@ -51,7 +51,7 @@ test('of other sites’ tabs the model sees that they are open, and no more', ()
   ]);
 });
 
-test('the engineer is asked once about each site, and never about some', async () => {
+test('the engineer is asked only once about a site, and never about blocked ones', async () => {
   const allowedHosts = ['known.test'];
   const askSite = vi.fn(async (host: string) =>
     host === 'new.test' ? ('always' as const) : ('deny' as const),
@@ -79,7 +79,7 @@ test('the engineer is asked once about each site, and never about some', async (
   expect(prompts).toEqual({ once: 0, always: 1, deny: 1, blocked: 3 });
 });
 
-test('a long answer is cut, an endless page is fenced', () => {
+test('a long answer is cut, and the text of a page is fenced', () => {
   const parsed = { answer: 'a'.repeat(2_000), source: '', confidence: 'high' } as const;
   const { text } = browseToolResult(
     { ...emptyRunResult(), outcome: 'forced_answer', parsed },
@@ -105,13 +105,13 @@ test('a long answer is cut, an endless page is fenced', () => {
   ]);
 });
 
-test('records of runs go after a week, and beyond twenty', async () => {
+test('records of runs are deleted after a week, or if there are more than twenty', async () => {
   const folder = newTestFolder();
   const now = Date.now();
   for (let age = 0; age < 25; age += 1) {
     const run = join(folder, `run-${age}`);
     mkdirSync(run);
-    // One is older than its place says.
+    // One is older than its position suggests.
     const days = age === 3 ? 8 : age / 100;
     utimesSync(run, now / 1000, now / 1000 - days * 86_400);
   }
@@ -120,7 +120,7 @@ test('records of runs go after a week, and beyond twenty', async () => {
   expect(readdirSync(folder)).not.toContain('run-3');
 });
 
-test('the window of the runs stands in the middle of the screen, as large as it fits', () => {
+test('the window for runs is centred on the screen, and as large as fits', () => {
   expect(browseWindowBounds({ x: 0, y: 25, width: 1920, height: 1080 })).toEqual({
     left: 240,
     top: 70,

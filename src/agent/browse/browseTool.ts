@@ -3,19 +3,19 @@ import type { ToolResult } from '../../shared/toolResult.ts';
 import { type BrowseDeps, browseOnce } from './browseOnce.ts';
 import type { ExtensionBridge } from './extension/extensionBridge.ts';
 
-/** How often one phone answer may browse. */
+/** How often a single answer on the phone may browse. */
 export const BROWSE_CALLS_PER_ANSWER = 2;
 
 export interface BrowseToolDeps extends BrowseDeps {
   readonly bridge: () => ExtensionBridge | undefined;
 }
 
-/** A browser has one window for runs, so there is one at a time. */
+/** A browser has one window for runs, so there can be only one run at a time. */
 const busy = new WeakSet<ExtensionBridge>();
 
 const refusal = (errorCode: string, text: string): ToolResult => ({ ok: false, errorCode, text });
 
-/** Whether a browse could run now. */
+/** Returns whether a browse could run now. */
 export function browseAvailable(deps: BrowseToolDeps): boolean {
   return (
     deps.bridge()?.connected() === true &&
@@ -24,7 +24,10 @@ export function browseAvailable(deps: BrowseToolDeps): boolean {
   );
 }
 
-/** What the engineer can do so that Kelvo can browse; none when it can, or lacks a key anyway. */
+/**
+ * Returns what the engineer has to change so that Kelvo can browse. Undefined if it already can, or if
+ * there is no key, because nothing else helps then.
+ */
 export function browseUnavailableReason(
   deps: BrowseToolDeps | undefined,
 ): 'off' | 'extension' | undefined {
@@ -32,7 +35,7 @@ export function browseUnavailableReason(
   return deps.settings().mode === 'off' ? 'off' : 'extension';
 }
 
-/** Looks something up in the engineer's own browser, and changes nothing there. Never rejects. */
+/** Looks something up in the engineer's own browser without changing anything there. Never rejects. */
 export async function browseBusinessToolImpl(
   args: UnknownRecord,
   deps: BrowseToolDeps,
@@ -58,7 +61,7 @@ export async function browseBusinessToolImpl(
   }
   busy.add(bridge);
   try {
-    // Some models fill in what they leave out.
+    // Some models send an empty text for an argument that they mean to leave out.
     const url = textField(args, 'url')?.trim() || undefined;
     return await browseOnce(bridge, textField(args, 'question') ?? '', url, deps);
   } finally {

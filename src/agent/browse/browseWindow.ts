@@ -1,9 +1,9 @@
 import type { RunBounds } from './extension/extensionRun.ts';
 
-/** The page of a run and the browser's bar above it. */
+/** The page of a run, with the browser's toolbar above it. */
 const WINDOW = { width: 1440, height: 990 };
 
-/** In the middle of the screen, where the engineer can watch the run. */
+/** Returns the bounds of a window in the middle of the screen, where the engineer can watch the run. */
 export function browseWindowBounds(workArea: {
   readonly x: number;
   readonly y: number;

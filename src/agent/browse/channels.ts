@@ -10,13 +10,13 @@ import { KELVO_EXTENSION_IDS } from './host/installNativeHost.ts';
 
 const EXTENSION_STORE_URL = `https://chromewebstore.google.com/detail/${KELVO_EXTENSION_IDS[1]}`;
 
-/** No channel adds a site: only the engineer's answer during a run does. */
+/** No channel can add a site: only the engineer's answer during a run does. */
 export function registerBrowseSettingsIpc(
   router: MessageRouter,
   options: {
     readonly settings: BrowseSettingsStore;
     readonly extensionConnected: () => boolean;
-    /** Opens the address in the browser that takes the extension; false when it can't. */
+    /** Opens the address in the browser that supports the extension. Returns false if that fails. */
     readonly openInChrome: (url: string) => Promise<boolean>;
   },
 ): void {

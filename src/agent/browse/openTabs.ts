@@ -4,8 +4,8 @@ import type { OfferedTab } from './loop/browsePrompt.ts';
 import { hostOf, isBlockedHost } from './sites.ts';
 
 /**
- * The engineer's tabs as the model may see them: of sites that aren't allowed only where they are,
- * since paths and titles can hold personal data.
+ * Returns the engineer's tabs as the model may see them. For sites that aren't allowed, that is only
+ * the site, because paths and titles can contain personal data.
  */
 export function offeredTabs(
   tabs: readonly OpenTab[],

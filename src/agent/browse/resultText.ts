@@ -4,7 +4,7 @@ import type { BrowseRunResult } from './loop/browseRun.ts';
 
 const BROWSE_RESULT_MAX_CHARS = 1_500;
 
-/** What the answering model reads of a run. `site` is where it ended. */
+/** Returns what the answering model reads about a run. `site` is where the run ended. */
 export function browseToolResult(result: BrowseRunResult, site = 'the browser'): ToolResult {
   switch (result.outcome) {
     case 'answered':
@@ -56,7 +56,7 @@ export function formatBrowseResult(
 
 export function formatPageText(pageText: string, site: string, cutChars: number): string {
   let text = pageText;
-  // Pieces of a tag may join to another one as what was between them goes.
+  // When a tag is removed, the pieces around it may join to form another.
   for (let before = ''; before !== text;) {
     before = text;
     text = text.replace(/<\s*\/?\s*page_text(?:[^<>\n]*>)?/gi, '');

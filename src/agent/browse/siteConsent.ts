@@ -3,13 +3,15 @@ import type { SiteDecision } from './extension/extensionRun.ts';
 import { hostOf, isBlockedHost } from './sites.ts';
 
 export interface SiteConsent {
-  /** Whether the run may show the address; asks the engineer where that isn't settled. */
+  /** Returns whether the run may show the address. Asks the engineer if that isn't settled yet. */
   allows(url: string): Promise<boolean>;
-  /** How the engineer answered, and how often there was nothing to ask. */
+  /** How often the engineer gave each answer, and how often a site was blocked without a question. */
   readonly prompts: Readonly<Record<SiteDecision | 'blocked', number>>;
 }
 
-/** What is allowed joins the run's list. What was refused once stays refused for the run. */
+/**
+ * Sites that are allowed join the run's list. A site that was refused once stays refused for the run.
+ */
 export function createSiteConsent(options: {
   readonly allowedHosts: string[];
   readonly askSite: (host: string) => Promise<SiteDecision>;
@@ -36,7 +38,7 @@ export function createSiteConsent(options: {
       }
       allowedHosts.push(host);
       if (decision === 'always') {
-        // Where it can't be kept, it holds for this run all the same.
+        // If the site can't be stored, it is still allowed for this run.
         await Promise.resolve(host)
           .then(allowAlways)
           .catch(() => undefined);

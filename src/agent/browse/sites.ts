@@ -42,19 +42,22 @@ const BLOCKED_HOSTS: readonly string[] = [
   'wise.com',
 ];
 
-/** A name of at least two parts whose last one begins with a letter: no address, no port. */
+/**
+ * A name of at least two parts, the last of which begins with a letter. This excludes IP addresses and
+ * ports.
+ */
 const HOST_RE = /^(?=.{4,253}$)(?:[a-z0-9](?:[a-z0-9-]{0,61}[a-z0-9])?\.)+[a-z][a-z0-9-]{0,62}$/;
 
 const isWithin = (host: string, domain: string): boolean =>
   host === domain || host.endsWith(`.${domain}`);
 
 export function isBlockedHost(host: string): boolean {
-  // With a dot at its end, a name leads to the same site.
+  // A name with a dot at its end leads to the same site.
   const lower = host.toLowerCase().replace(/\.+$/, '');
   return lower.includes('bank') || BLOCKED_HOSTS.some((blocked) => isWithin(lower, blocked));
 }
 
-/** The hosts that can be allowed, in lower case and each once. */
+/** Returns the hosts that can be allowed, in lower case and without duplicates. */
 export function normalizeHosts(hosts: unknown): string[] {
   const kept = new Set<string>();
   for (const entry of Array.isArray(hosts) ? hosts : []) {
@@ -64,14 +67,14 @@ export function normalizeHosts(hosts: unknown): string[] {
   return [...kept];
 }
 
-/** The host of a secure address; none of any other. */
+/** Returns the host of an HTTPS address, or undefined for any other. */
 export function hostOf(url: string | undefined): string | undefined {
   if (url === undefined || !URL.canParse(url)) return undefined;
   const { protocol, hostname } = new URL(url);
   return protocol === 'https:' ? hostname.toLowerCase() : undefined;
 }
 
-/** By which telemetry knows a site: the host itself may be named after somebody's employer. */
+/** How telemetry identifies a site. The host itself may be named after somebody's employer. */
 export type BrowseToolKey = 'ga4' | 'salesforce' | 'dy' | 'other';
 
 export function toolKeyForHost(host: string | undefined): BrowseToolKey {

@@ -1,6 +1,8 @@
 import type { BrowseSettings } from './browseSettings.ts';
 
-/** What the answering model reads of the tool, with the sites that are allowed already. */
+/**
+ * Returns what the answering model reads about the tool, including the sites that are already allowed.
+ */
 export function browseToolDescription({ allowedHosts }: BrowseSettings): string {
   return [
     "Open, read or check any web page in the user's own Chrome, read-only: news and public pages, or the web apps they are signed into (analytics, CRM, tickets, dashboards). It sees the user's open tabs and starts from there.",

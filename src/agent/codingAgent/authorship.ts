@@ -1,9 +1,12 @@
 import { runSafeGit } from './safeGit.ts';
 
-/** Kelvo as the author, for git's command line. */
+/** Options for git's command line that make Kelvo the author. */
 export const AS_KELVO = ['-c', 'user.name=Kelvo', '-c', 'user.email=kelvo@localhost'];
 
-/** Work is committed under the engineer's name. Where git knows none, it would refuse to commit at all. */
+/**
+ * Returns the options that a commit needs to have an author. That is the engineer, or Kelvo if git
+ * doesn't know the engineer's name, because it would refuse to commit then.
+ */
 export async function authorOptions(folder: string): Promise<readonly string[]> {
   try {
     await runSafeGit(folder, ['var', 'GIT_AUTHOR_IDENT']);

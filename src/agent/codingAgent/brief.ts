@@ -1,6 +1,6 @@
 import type { CodingTarget } from './codingSession.ts';
 
-/** The plan that the engineer is shown when the model wrote none. */
+/** Returns the plan that the engineer sees if the model didn't write one. */
 export function templateBrief({
   ticketKey,
   target,

@@ -37,7 +37,7 @@ async function setUp() {
   return { ...world, account, actions, from, ask: from(`${PAGE}?ref=s1#top`) };
 }
 
-test('only the local page drives sessions, and what it gets wrong is answered', async () => {
+test('only the local page drives sessions, and its mistakes are answered with an error', async () => {
   const { from, ask, actions, run } = await setUp();
   const forbidden = { ok: false, error: 'forbidden' };
   for (const url of ['https://kelvo.example/dashboard', `${PAGE}.html`, '']) {
@@ -74,7 +74,7 @@ test('only the local page drives sessions, and what it gets wrong is answered', 
   expect(actions.openIn).toHaveBeenCalledWith(work.worktree, 'finder');
 });
 
-test('whoever signs in next neither sees nor touches a session of somebody else', async () => {
+test('the next person to sign in can neither see nor touch somebody else’s sessions', async () => {
   const { ask, account, run } = await setUp();
   const prepared = await ask('coding-agent-page:prepare', 'Fix it', '', 'qpx');
   const { ref } = (prepared as { confirm: { ref: string } }).confirm;
@@ -96,7 +96,7 @@ test('whoever signs in next neither sees nor touches a session of somebody else'
   expect(await seen()).toEqual([1, true]);
 });
 
-test('the settings say what can’t be stored, and nothing of a dialog that was closed', async () => {
+test('the settings report what can’t be stored, but not that a dialog was closed', async () => {
   const { ask, actions, store } = await setUp();
   const pick = (key: unknown) => ask('coding-agent:pick-repo-folder', key);
   expect(await pick('web')).toEqual({ ok: false });

@@ -11,13 +11,13 @@ import { OPEN_IN_APPS, type OpenInApp } from './openInApps.ts';
 import type { CodingSessions } from './sessions/sessions.ts';
 import type { CodingAgentStore } from './store.ts';
 
-/** What happens outside the page. */
+/** Actions outside the page. */
 export interface CodingAgentActions {
-  /** None when the engineer chooses no folder. */
+  /** Returns undefined if the engineer chooses no folder. */
   pickFolder(): Promise<string | undefined>;
   /** Shows the local page in the main window. */
   openPage(): void;
-  /** Shows the web app there again. */
+  /** Shows the web app in the main window again. */
   backToApp(): void;
   /** Shows one session in a window of its own. */
   popOut(ref: string): void;
@@ -30,7 +30,7 @@ export interface CodingAgentChannelParts {
   readonly actions: CodingAgentActions;
   /** The address of the local page. */
   readonly pageUrl: string;
-  /** Whoever is signed in. */
+  /** Returns the user who is signed in. */
   readonly currentUser: () => UserId | null;
 }
 
@@ -39,8 +39,9 @@ const isText = (value: unknown): value is string => typeof value === 'string' &&
 const refuse = (error: string): Refusal => ({ ok: false, error });
 
 /**
- * Two people may take turns on the machine, and a session tells of its owner's meetings. While nobody is
- * known to be signed in, as without a network, the engineer still has all of them.
+ * Returns whether this user may see the session. Two people may take turns on the machine, and a
+ * session contains parts of its owner's meetings. While it isn't known who is signed in, for example
+ * without a network, all sessions are shown.
  */
 export function isShownTo(
   user: UserId | null,
@@ -57,7 +58,7 @@ export function registerCodingAgentIpc(
   registerPage(router, parts);
 }
 
-/** The web app switches the agent on and maps repositories; it never drives a session. */
+/** The web app turns the agent on and maps repositories. It never drives a session. */
 function registerSettings(
   router: MessageRouter,
   { store, actions }: CodingAgentChannelParts,
@@ -89,7 +90,7 @@ function registerSettings(
 
 type PageChannel = Extract<RequestChannel, `coding-agent-page:${string}`>;
 
-/** The local page drives the sessions. Whatever fails is answered in words for the engineer. */
+/** The local page drives the sessions. Errors are answered with a text for the engineer. */
 function registerPage(
   router: MessageRouter,
   { sessions, store, actions, pageUrl, currentUser }: CodingAgentChannelParts,
@@ -99,7 +100,8 @@ function registerPage(
     task: (...args: unknown[]) => Promise<AnswerFields<Channel> | void>,
   ): void {
     router.handle(channel, async ({ senderFrame }, ...args) => {
-      // Words to an agent are commands on this machine: no page from outside may say any.
+      // Whatever an agent is told becomes commands on this machine, so pages from outside may not tell
+      // it anything.
       if (documentUrl(senderFrame?.url ?? '') !== pageUrl) return refuse('forbidden');
       const [ref] = args;
       if (isText(ref) && !isShownTo(currentUser(), store.session(ref))) {
@@ -148,7 +150,7 @@ function registerPage(
   onSession('coding-agent-page:stop', sessions.stop);
   handle('coding-agent-page:answer-permission', async (ref, allow, command) => {
     if (!isText(ref) || typeof allow !== 'boolean') throw new Error('Invalid payload');
-    // Another command may have taken its place while the engineer read this one.
+    // Another command may have taken its place while the engineer was reading this one.
     const seen = isText(command) ? { command } : {};
     if (!(await sessions.answerPermission(ref, allow, seen))) throw new Error('already answered');
   });

@@ -35,7 +35,10 @@ import { codingAgentStorePath, createCodingAgentStore, fileStorePersistence } fr
 export interface CodingAgentParts extends Pick<RunStarterParts, 'contextTools' | 'engineerName'> {
   readonly router: MessageRouter;
   readonly userData: string;
-  /** Worktrees and new projects are made below it, in sight of the engineer's own tools. */
+  /**
+   * Worktrees and new projects are created below this folder, where the engineer's own tools can find
+   * them.
+   */
   readonly home: string;
   readonly isPackaged: boolean;
   readonly relayUrl: string;
@@ -44,32 +47,32 @@ export interface CodingAgentParts extends Pick<RunStarterParts, 'contextTools' |
   readonly jira: Pick<JiraService, 'getTicket'>;
   readonly telemetry: TelemetrySink;
   readonly keepAwake: () => () => void;
-  /** Told when the last run has ended. */
+  /** Called when the last run has ended. */
   readonly onIdle: () => void;
   readonly actions: CodingAgentActions;
   readonly pageUrl: string;
-  /** Tells every open copy of the local page. */
+  /** Sends an event to every open copy of the local page. */
   readonly push: (event: CodingPageEvent) => void;
   readonly env?: Env;
 }
 
 /** The coding agent, as the rest of the program knows it. */
 export interface CodingAgent {
-  /** What the agents that work for this user may see of the sessions. */
+  /** Returns what the agents that work for this user may see of the sessions. */
   reader(userId: UserId): CodingSessionReader;
-  /** The phone may have something to say. */
+  /** Fetches and handles what the phone has sent. */
   drain(): void;
-  /** Whether a run is at work. */
+  /** Returns whether a run is active. */
   isActive(): boolean;
-  /** Waits for nothing: what is worth keeping is on the disk. */
+  /** Doesn't wait for anything: everything worth keeping is already on disk. */
   stop(): void;
 }
 
 const POLL_MS = 30_000;
-/** While nothing is open. */
+/** Used while no run is active and nothing is waiting for the engineer. */
 const IDLE_POLL_MS = 5 * 60_000;
 
-/** A run that ended with the program couldn't hand its commits over. */
+/** Hands over the commits of runs that ended with the program, and couldn't do so themselves. */
 async function takeBackAfterKill(sessions: readonly CodingSessionRecord[]): Promise<void> {
   const interrupted = sessions.filter(({ state }) => state === 'interrupted');
   await Promise.all(
@@ -113,7 +116,8 @@ export async function startCodingAgent(parts: CodingAgentParts): Promise<CodingA
       contextTools: parts.contextTools,
       engineerName,
       sandboxExec: sandboxProgram(isPackaged, env),
-      // Keys and meetings: usually below the home folder, where nothing can be read anyway.
+      // Keys and meetings. These are usually in the home folder, where commands can't read anything
+      // anyway.
       hidden: [userData, kelvoCorpusRoot(env)],
     }),
     keepAwake: parts.keepAwake,
@@ -134,7 +138,7 @@ export async function startCodingAgent(parts: CodingAgentParts): Promise<CodingA
   });
 
   const inbox = createCodingDrain({ store, relay, phone, sessions });
-  // By a clock that nobody can set back.
+  // Measured by a clock that nobody can turn back.
   let drainedAt = -Infinity;
   const drain = (): void => {
     if (!store.settings().enabled) return;
@@ -147,7 +151,7 @@ export async function startCodingAgent(parts: CodingAgentParts): Promise<CodingA
     if (isOpen || performance.now() - drainedAt >= IDLE_POLL_MS) drain();
   }, POLL_MS).unref();
   account.onCurrent(({ userId }) => {
-    // Pages that are open show their sessions now.
+    // Makes open pages show this account's sessions.
     parts.push({ type: 'sessions' });
     void inbox.tellRestarts(userId);
     drain();

@@ -1,12 +1,12 @@
-/** How the sessions and a live run of the coding agent talk to each other. */
+/** How the sessions and an active run of the coding agent talk to each other. */
 import type { CodingStepEvent } from './codingStep.ts';
 import type { CodingProgress } from './relayContract.ts';
 
-/** What a session gives a run, and what it hears of it. */
+/** What a session gives to a run, and the functions through which the run reports back. */
 export interface CodingRunRequest {
-  /** An existing folder; nothing outside it is changed. */
+  /** An existing folder. Nothing outside it is changed. */
   readonly worktree: string;
-  /** The worktree is a new, empty project. */
+  /** Whether the worktree is a new, empty project. */
   readonly scratch: boolean;
   /** The engineer's words. */
   readonly request: string;
@@ -17,28 +17,28 @@ export interface CodingRunRequest {
   readonly startSeq: number;
   /** The search path of the engineer's own terminal. */
   readonly shellPath?: string | undefined;
-  /** Each step as it happens. */
+  /** Called for each step as it happens. */
   onEvent(event: CodingStepEvent): void;
-  /** Each turn that did something, one after the other. The run doesn't wait for it. */
+  /** Called for each turn that did something, one after the other. The run doesn't wait for it. */
   onTurn(turn: CodingProgress): Promise<void>;
-  /** What the run has spent so far, after each answer of the model. */
+  /** Called after each of the model's answers with what the run has spent so far. */
   readonly onCost?: ((costUsd: number) => void) | undefined;
   /**
-   * Waits for the engineer's words, however long. The calls of a turn run together: another question
-   * may come while one is open. The run itself gives up waiting when it is stopped.
+   * Waits for the engineer's answer, however long that takes. The calls of a turn run in parallel, so
+   * another question may arrive while one is open. The run itself gives up waiting when it is stopped.
    */
   ask(question: CodingQuestion): Promise<string>;
-  /** Waits for the engineer's tap; several may wait, as with `ask`. */
+  /** Waits for the engineer's decision. Several approvals may be waiting, as with `ask`. */
   approve(approval: CodingApproval): Promise<boolean>;
-  /** Hands over what the engineer said since the last call. */
+  /** Returns what the engineer has said since the last call. */
   takeInput(): string[];
 }
 
-/** All that a later run knows of the earlier ones. */
+/** Everything that a later run knows about the earlier ones. */
 export interface ResumeNotes {
   /** The session's steps as text. */
   readonly log: string;
-  /** What the worktree holds beside the commit at which the session started. */
+  /** How the worktree differs from the commit at which the session started. */
   readonly diff: string;
   /** The words that started this run. */
   readonly input?: string | undefined;
@@ -48,34 +48,34 @@ export interface CodingQuestion {
   readonly question: string;
   /** Short answers to choose from. */
   readonly options?: readonly string[];
-  /** What the agent would answer. */
+  /** What the agent itself would answer. */
   readonly recommendation?: string;
 }
 
 export interface CodingApproval {
   readonly command: string;
-  /** Why it isn't simply run. */
+  /** Why the command isn't simply run. */
   readonly reason: string;
 }
 
 export interface CodingRun {
   /** Never rejects. */
   readonly done: Promise<CodingRunOutcome>;
-  /** Ends the run at once, with whatever it started; `done` tells when. */
+  /** Ends the run immediately, with everything it started. `done` resolves once that has happened. */
   stop(): void;
 }
 
 export interface CodingRunOutcome {
   readonly status: 'finished' | 'stopped' | 'cost-cap' | 'failed';
-  /** The agent's last words; empty unless it finished. */
+  /** The agent's last message. Empty unless the run finished. */
   readonly message: string;
-  /** Why it failed, on one line. */
+  /** Why the run failed, on one line. */
   readonly detail?: string;
-  /** This run's alone. */
+  /** What this run alone has cost. */
   readonly costUsd: number;
-  /** This run's alone, in order. */
+  /** The steps of this run alone, in order. */
   readonly events: readonly CodingStepEvent[];
-  /** The number of the last step, the session's earlier ones included. */
+  /** The number of the last step, counted over the whole session. */
   readonly lastSeq: number;
   readonly modelTurns: number;
 }

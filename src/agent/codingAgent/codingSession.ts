@@ -1,14 +1,14 @@
-/** What is kept of the coding sessions: `store.ts` writes it, everybody else reads it. */
+/** The stored data of the coding sessions. `store.ts` writes it, and everything else only reads it. */
 
 import type { UserId } from '../../shared/ids.ts';
 
-/** A worktree of a connected repository, or a new project of its own. */
+/** A worktree of a mapped repository, or a new project of its own. */
 export type CodingTarget = 'repo' | 'scratch';
 
-/** Where the engineer asked. */
+/** Where the engineer made the request. */
 export type CodingOrigin = 'phone' | 'desk';
 
-/** `closed` never started and is only ever read from older files. */
+/** `closed` sessions never started, and only exist in older files. */
 export type CodingSessionState =
   | 'running'
   | 'waiting'
@@ -21,8 +21,8 @@ export interface CodingSessionRecord {
   readonly ref: string;
   readonly origin: CodingOrigin;
   /**
-   * The account under which the session was started; null when nobody was signed in. Nobody else's
-   * phone and agents get to know of it.
+   * The account that started the session, or null if nobody was signed in. No other account's phone or
+   * agents learn about it.
    */
   readonly userId?: UserId | null;
   /** In capitals. */
@@ -31,47 +31,47 @@ export interface CodingSessionRecord {
   /** The engineer's words. */
   readonly request: string;
   readonly target: CodingTarget;
-  /** The connected repository; null for a new project. */
+  /** The mapped repository, or null for a new project. */
   readonly repoPath: string | null;
   readonly worktreeName: string;
   /** Where the session's files are. */
   readonly worktreePath: string;
   readonly branch: string;
-  /** The commit at which the worktree started, when it could be read. */
+  /** The commit at which the worktree started, if it could be read. */
   readonly baseSha: string | null;
   readonly state: CodingSessionState;
-  /** Over all runs. */
+  /** The total of all runs. */
   readonly costUsd: number;
-  /** The number of the last step in the session's log; 0 before the first. */
+  /** The number of the last step in the session's log, or 0 before the first. */
   readonly lastSeq: number;
   readonly createdAt: string;
   readonly updatedAt: string;
-  /** How the last run ended when it didn't finish. */
+  /** How the last run ended, if it didn't finish. */
   readonly endNote?: string | null;
 }
 
-/** A prepared request that waits for the engineer's tap on Start. */
+/** A prepared request that waits for the engineer to press Start. */
 export interface CodingDraft {
-  /** The future session's. */
+  /** The ref that the session will have. */
   readonly ref: string;
   readonly origin: CodingOrigin;
-  /** The account under which it was asked for; null when nobody was signed in. */
+  /** The account that made the request, or null if nobody was signed in. */
   readonly userId?: UserId | null;
   readonly ticketKey: string | null;
-  /** Empty without a ticket. */
+  /** Empty if there is no ticket. */
   readonly ticketSummary: string;
   readonly request: string;
   readonly target: CodingTarget;
   readonly repoPath: string | null;
   readonly targetName: string;
   readonly worktreeName: string;
-  /** The plan that the engineer is shown. */
+  /** The plan that the engineer sees. */
   readonly brief: string;
   readonly conversation?: ConversationRef;
   readonly createdAt: string;
 }
 
-/** The phone's conversation in which a request came up. */
+/** The conversation on the phone in which a request came up. */
 export interface ConversationRef {
   readonly id: string;
   readonly turns: number;
@@ -79,6 +79,6 @@ export interface ConversationRef {
 
 export interface CodingSettings {
   readonly enabled: boolean;
-  /** From the issue tracker's project key to the folder of its repository. */
+  /** Maps the issue tracker's project keys to the folders of their repositories. */
   readonly repoMap: Readonly<Record<string, string>>;
 }

@@ -1,13 +1,15 @@
-/** One step of a coding run: the log keeps it, the local page shows it, the phone gets a digest. */
+/**
+ * One step of a coding run. The log stores it, the local page shows it, and the phone gets a summary.
+ */
 export type CodingStepEvent = CodingStep & {
-  /** Counts on over all runs of a session. */
+  /** Continues over all runs of a session. */
   readonly seq: number;
   readonly at: string;
 };
 
 export type CodingStep =
   | { readonly type: 'message'; readonly text: string }
-  /** What the engineer said while the run worked. */
+  /** What the engineer said while the run was working. */
   | { readonly type: 'input'; readonly text: string }
   | LookupStep
   | CommandStep
@@ -24,11 +26,11 @@ export type CodingStep =
 /** Something looked up in tickets, pages or meetings. */
 export interface LookupStep {
   readonly type: 'lookup';
-  /** Without the prefix of tool names. */
+  /** Without the prefix that all tool names have. */
   readonly tool: string;
   readonly query: string;
   readonly ok: boolean;
-  /** It worked and found nothing. */
+  /** The lookup worked, but found nothing. */
   readonly empty?: true;
   readonly resultChars: number;
 }
@@ -37,19 +39,19 @@ export interface CommandStep {
   readonly type: 'command';
   readonly cmd: string;
   readonly exitCode: number;
-  /** The beginning of the output, or why the command wasn't run. */
+  /** The start of the output, or why the command wasn't run. */
   readonly outputHead: string;
   /** The sandbox refused something. */
   readonly sandboxDenied?: true;
 }
 
 /**
- * A changed file, told in one of four ways: `summary` for a lockfile; `patch`; the `oldString` and
- * `newString` of an edit; or `created` with the beginning of a new file as `newString`.
+ * A changed file, in one of four forms: `summary` for a lockfile, `patch`, the `oldString` and
+ * `newString` of an edit, or `created` with the start of a new file as `newString`.
  */
 export interface DiffStep {
   readonly type: 'diff_block';
-  /** As git names it, from the worktree's root. */
+  /** The path from the worktree's root, as git names it. */
   readonly file: string;
   readonly source: 'bash' | 'edit' | 'write';
   readonly summary?: string;
@@ -57,6 +59,6 @@ export interface DiffStep {
   readonly oldString?: string;
   readonly newString?: string;
   readonly created?: true;
-  /** How many lines were left out at the end. */
+  /** How many lines were cut off at the end. */
   readonly truncatedLines?: number;
 }

@@ -10,20 +10,21 @@ export interface CodingTicket {
   readonly key: string;
   readonly summary: string;
   readonly description: string;
-  /** Always empty from the issue tracker. */
+  /** Always empty for tickets from the issue tracker. */
   readonly comments: readonly UnknownRecord[];
 }
 
 export type TicketResult =
   | { readonly ok: true; readonly ticket: CodingTicket }
-  /** For the engineer to read. */
+  /** A text for the engineer. */
   | { readonly ok: false; readonly error: string };
 
 export type FetchTicket = (key: string) => Promise<TicketResult>;
 
 /**
- * Tickets from a file in place of the issue tracker, for trials with texts of one's own. Read anew each
- * time, so that an edit counts at once. None in a packaged build.
+ * Returns a source that reads tickets from a file instead of the issue tracker, for trials with your
+ * own texts. The file is read again each time, so that edits apply immediately. Returns undefined in a
+ * packaged build.
  */
 export function devTicketSource(
   isPackaged: boolean,

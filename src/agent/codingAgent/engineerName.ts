@@ -1,7 +1,7 @@
-/** What the agent's texts call the engineer while no name is known. */
+/** What the agent's texts call the engineer while the name isn't known. */
 export const NAMELESS = 'the engineer';
 
-/** The same at the start of a sentence. */
+/** Returns the same for the start of a sentence. */
 export const atStart = (engineer: string): string =>
   engineer === NAMELESS ? 'The engineer' : engineer;
 
@@ -11,5 +11,5 @@ const MACHINES: Partial<Record<NodeJS.Platform, string>> = {
   win32: 'Windows computer',
 };
 
-/** What the program runs on. */
+/** What the program is running on. */
 export const MACHINE = MACHINES[process.platform] ?? 'computer';

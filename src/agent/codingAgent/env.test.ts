@@ -10,7 +10,7 @@ import { devTicketSource } from './devTickets.ts';
 import { currentBranch, headSha, loginShellPath, reviewSummary, worktreeDiff } from './env.ts';
 import { nodeExec } from './safeGit.ts';
 
-test('the terminal’s search path is found among what its start-up files print', async () => {
+test('the terminal’s search path is found in the output of its start-up files', async () => {
   const shell = join(newTestFolder(), 'shell');
   await writeFile(
     shell,
@@ -21,7 +21,7 @@ test('the terminal’s search path is found among what its start-up files print'
   expect(await loginShellPath(nodeExec, '/no/such/shell')).toBeUndefined();
 });
 
-test('a worktree tells its commit, its branch and what was done since', async () => {
+test('a worktree reports its commit, its branch and what has been done since', async () => {
   const { folder, git, commit, write } = await newTestRepository();
   expect(await headSha(nodeExec, folder)).toBeUndefined();
   await commit('first', { 'a.txt': 'a\n' });
@@ -38,7 +38,7 @@ test('a worktree tells its commit, its branch and what was done since', async ()
   await expect(reviewSummary(nodeExec, '/gone', base)).rejects.toThrow();
 });
 
-test('trial tickets are read anew each time, and never in a packaged build', async () => {
+test('trial tickets are read again each time, and never in a packaged build', async () => {
   let content = '{ "QPX-1": { "summary": "Footer" } }';
   const source = (isPackaged: boolean, path?: string) =>
     devTicketSource(isPackaged, path, () => Promise.resolve(content));
@@ -58,7 +58,7 @@ test('trial tickets are read anew each time, and never in a packaged build', asy
   await expect(fetchTicket('QPX-1')).rejects.toThrow("isn't JSON");
 });
 
-test('without a model the confirm card has a plan all the same', () => {
+test('the confirm card has a plan even without a model', () => {
   expect(templateBrief({ ticketKey: 'QPX-1', target: 'repo', targetName: 'shop' })).toBe(
     "I'll work on QPX-1 in a new worktree of shop, checking the ticket, Confluence and your meetings for anything it doesn't say. Then tests and a commit on its own branch; nothing is pushed.",
   );

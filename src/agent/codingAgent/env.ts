@@ -1,16 +1,19 @@
-/** What a session needs to know of the engineer's terminal and of its worktree. */
+/** What a session needs to know about the engineer's terminal and about its own worktree. */
 import { createTextHead } from './ownLoop/textHead.ts';
 import { type ExecFn, runSafeGit } from './safeGit.ts';
 
 const START = '__KELVO_PATH__';
 const END = '__END__';
 
-/** The search path of the engineer's terminal, which a program from the Dock doesn't get. */
+/**
+ * Returns the search path of the engineer's terminal, which a program started from the Dock doesn't
+ * get. Returns undefined if it can't be read.
+ */
 export async function loginShellPath(exec: ExecFn, shell: string): Promise<string | undefined> {
   try {
     const command = `printf '${START}%s${END}' "$PATH"`;
     const { stdout } = await exec(shell, ['-lic', command], { timeoutMs: 10_000 });
-    // Start-up files print what they like around it.
+    // Start-up files may print anything before and after it.
     const [, afterStart = ''] = stdout.split(START, 2);
     const at = afterStart.indexOf(END);
     return afterStart.slice(0, Math.max(at, 0)) || undefined;
@@ -19,7 +22,7 @@ export async function loginShellPath(exec: ExecFn, shell: string): Promise<strin
   }
 }
 
-/** The folder's commit, or none. */
+/** Returns the folder's current commit, or undefined. */
 export const headSha = (exec: ExecFn, folder: string) => ask(exec, folder, 'rev-parse', 'HEAD');
 
 export const currentBranch = (exec: ExecFn, folder: string) =>
@@ -33,7 +36,7 @@ async function ask(exec: ExecFn, folder: string, ...args: string[]): Promise<str
   }
 }
 
-/** What stands committed since the session began. Rejects when git does. */
+/** Returns what has been committed since the session began. Rejects if git fails. */
 export async function reviewSummary(
   exec: ExecFn,
   worktree: string,
@@ -51,7 +54,7 @@ export async function reviewSummary(
 
 const MAX_DIFF_CHARS = 8 * 1024 * 1024;
 
-/** What the worktree holds beside the commit, for the next run to read. Rejects when git does. */
+/** Returns how the worktree differs from the commit, for the next run to read. Rejects if git fails. */
 export async function worktreeDiff(worktree: string, baseSha: string): Promise<string> {
   const diff = createTextHead(MAX_DIFF_CHARS);
   const args = ['diff', '--no-color', baseSha];

@@ -3,7 +3,9 @@ import type { CredentialSource } from '../../core/connectors/connectorDeps.ts';
 import { resolveJiraCreds } from '../../core/connectors/credentials.ts';
 import type { FetchTicket } from './devTickets.ts';
 
-/** Tickets of the engineer's issue tracker, with the account that is connected now. */
+/**
+ * Fetches tickets from the engineer's issue tracker, with the account that is connected at the time.
+ */
 export function jiraTickets(
   jira: Pick<JiraService, 'getTicket'>,
   keyStore: CredentialSource | undefined,

@@ -1,3 +1,3 @@
-/** The engineer's own tools, in which a session's folder can be opened. */
+/** The engineer's own tools that can open a session's folder. */
 export const OPEN_IN_APPS = ['vscode', 'claude', 'finder'] as const;
 export type OpenInApp = (typeof OPEN_IN_APPS)[number];

@@ -19,7 +19,7 @@ function reader(sessions: CodingSessionRecord[], steps: CodingStep[] = []) {
   return (ticketKey?: string) => read({ ticketKey });
 }
 
-test('a session is found by its ticket or its title, the newest first, and only by whom it belongs to', async () => {
+test('a session is found by its ticket or its title, newest first, and only by its owner', async () => {
   const day = (n: number) => `2026-05-${String(n).padStart(2, '0')}T08:00:00.000Z`;
   const read = reader([
     codingSession({ ticketKey: 'QPX-7', title: 'Old', updatedAt: day(1) }),
@@ -41,7 +41,7 @@ test('a session is found by its ticket or its title, the newest first, and only 
   expect(await reader([])()).toBe('No coding sessions yet.');
 });
 
-test('an answer tells what was said, asked, committed and changed, within its budget', async () => {
+test('an answer says what was said, asked, committed and changed, within its length limit', async () => {
   const { folder, git, commit } = await newTestRepository();
   await commit('first');
   const baseSha = (await git('rev-parse', 'HEAD')).trim();

@@ -26,11 +26,14 @@ export interface CodingSessionSources {
   readonly sessions: () => readonly CodingSessionRecord[];
   readonly events: (ref: string) => Promise<readonly CodingStepEvent[]>;
   readonly exec: ExecFn;
-  /** The user's name; none while it isn't known. */
+  /** The user's name. Undefined if it isn't known. */
   readonly engineer?: string | undefined;
 }
 
-/** What the agents that work for this user see of the coding sessions: only the user's own. */
+/**
+ * Returns what the agents that work for this user see of the coding sessions, which is only the user's
+ * own.
+ */
 export function createCodingSessionReader(
   sources: CodingSessionSources,
   userId: UserId,
@@ -100,7 +103,7 @@ async function tellSession(
   ].join('\n\n');
 }
 
-/** Asked of the repository, which has the branch even when the worktree is gone. */
+/** Asks the repository, which has the branch even if the worktree is gone. */
 async function tellChanges(
   { target, repoPath, worktreePath, branch }: CodingSessionRecord,
   baseSha: string,

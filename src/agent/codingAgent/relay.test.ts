@@ -32,7 +32,7 @@ const relay = createCodingRelay({
 });
 const hello = { type: 'question', data: { text: 'Which one?' } } as const;
 
-test('a session’s rows go to the phone of the account that started it, and to nobody else’s', async () => {
+test('a session’s rows go to the phone of the account that started it, and to no other', async () => {
   answer = () => Response.json({ event: { id: 'row-1' } });
   expect(await relay.post('aase', 's1', hello)).toBe('row-1');
   expect(await relay.post('aase', 's1', hello)).toBe('row-1');
@@ -53,7 +53,7 @@ test('a session’s rows go to the phone of the account that started it, and to 
   expect(warnings).toEqual([]);
 });
 
-test('rows come in whole, whatever their writer left out', async () => {
+test('rows are complete, whatever their sender left out', async () => {
   const row = { from: 'phone', sessionRef: 's1', type: 'reply', data: { text: 'Blåbær' } };
   answer = () =>
     Response.json({ events: [{ id: '1', ...row, response: null }, row, { id: '2', data: 'x' }] });
@@ -69,7 +69,7 @@ test('rows come in whole, whatever their writer left out', async () => {
   expect(await relay.pending()).toEqual({ userId: 'aase', events: [] });
 });
 
-test('a relay that refuses or is away costs one warning and no more', async () => {
+test('a relay that refuses or can’t be reached costs one warning and nothing more', async () => {
   answer = () => new Response('', { status: 500 });
   expect(await relay.post('aase', 's1', hello)).toBeNull();
   expect(await relay.pending()).toBeUndefined();

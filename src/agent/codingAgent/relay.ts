@@ -14,27 +14,30 @@ import {
 import type { CodingAgentEvent, DesktopEventType } from './relayContract.ts';
 
 /**
- * The way to the engineer's phone. Nothing here ever fails: a session goes on at the desk when the
- * phone can't be reached.
+ * The connection to the engineer's phone. Nothing here ever fails: if the phone can't be reached, a
+ * session continues at the desk.
  */
 export interface CodingRelay {
   /**
-   * Writes a row for the phone of the account under which the session was started, and gives the row's
-   * id. None while somebody else, or nobody, is signed in.
+   * Writes a row for the phone of the account that started the session, and returns the row's id.
+   * Returns null if that account isn't signed in, or if the row couldn't be written.
    */
   post(
     userId: UserId | null | undefined,
     sessionRef: string,
     event: { readonly type: DesktopEventType; readonly data: UnknownRecord },
   ): Promise<string | null>;
-  /** What waits for the signed-in account; none when nobody is signed in or the relay is away. */
+  /**
+   * Returns the rows that wait for the signed-in account. Undefined if nobody is signed in or the relay
+   * can't be reached.
+   */
   pending(): Promise<PendingRows | undefined>;
-  /** The relay won't hand these rows out again. False when that didn't get through. */
+  /** Keeps the relay from handing out these rows again. Returns false if that failed. */
   consume(userId: UserId, ids: readonly string[]): Promise<boolean>;
 }
 
 export interface PendingRows {
-  /** Whose phone wrote them. */
+  /** The account whose phone wrote them. */
   readonly userId: UserId;
   /** Oldest first. */
   readonly events: readonly CodingAgentEvent[];
@@ -51,7 +54,7 @@ const TIMEOUT_MS = 30_000;
 export function createCodingRelay(options: CodingRelayOptions): CodingRelay {
   const { relayUrl, account, fetchFn = fetch } = options;
 
-  /** None when the request failed. */
+  /** Returns undefined if the request failed. */
   async function call(
     token: string,
     route: Route,
@@ -63,7 +66,7 @@ export function createCodingRelay(options: CodingRelayOptions): CodingRelay {
     const what = `[coding-agent] relay ${method} ${route}`;
     if ('reason' in reply) console.warn(`${what} failed:`, reply.error);
     else if (!reply.ok) console.warn(`${what} → ${reply.status}`);
-    // A network that wants a sign-in first answers everything with a page of its own.
+    // A network that requires a sign-in first answers everything with its own page.
     else if (reply.text.trim() && reply.json === undefined) {
       console.warn(`${what} failed:`, 'the reply is not JSON');
     } else return reply;
@@ -100,7 +103,7 @@ export function createCodingRelay(options: CodingRelayOptions): CodingRelay {
 
 type Route = `/api/desktop/coding-agent/${'events' | 'pending' | 'consume'}`;
 
-/** Only a row without an id is left out: any other has to be consumed, whatever it holds. */
+/** Only a row without an id is left out. Any other has to be consumed, whatever it contains. */
 function readRow(row: UnknownRecord): CodingAgentEvent[] {
   const { id, data, response } = row;
   if (typeof id !== 'string') return [];

@@ -16,10 +16,12 @@ export const DESKTOP_EVENT_TYPES = [
 
 export type DesktopEventType = (typeof DESKTOP_EVENT_TYPES)[number];
 
-/** The desktop's rows that the phone answers on the row itself; a question is answered by a `reply`. */
+/**
+ * The desktop's rows that the phone answers on the row itself. A question is answered with a `reply`.
+ */
 export const RESPONDABLE_TYPES = ['confirm', 'permission'] as const;
 
-/** A row as the relay hands it out. What stands in `data` and `response` is outside input. */
+/** A row as the relay hands it out. `data` and `response` are outside input. */
 export interface CodingAgentEvent {
   readonly id: string;
   /** "phone" or "desktop". */
@@ -27,18 +29,18 @@ export interface CodingAgentEvent {
   readonly sessionRef: string;
   readonly type: string;
   readonly data: UnknownRecord;
-  /** What the other side wrote on the row; the first one stays. */
+  /** What the other side wrote on the row. Only the first response is kept. */
   readonly response?: UnknownRecord;
 }
 
-/** A `progress` row tells of so many changed files; the others are only counted. */
+/** How many changed files a `progress` row lists. The others are only counted. */
 export const CODING_DIFF_BLOCKS_PER_EVENT = 4;
 export const CODING_DIFF_LINES_PER_BLOCK = 40;
 
 /** One turn of a run, as the phone shows it. */
 export interface CodingProgress {
   readonly steps: readonly CodingProgressStep[];
-  /** Changed files beyond those in `steps`. */
+  /** The number of changed files that aren't in `steps`. */
   readonly moreFiles?: number;
 }
 
@@ -60,7 +62,7 @@ export type CodingProgressStep =
   | { readonly kind: 'approval'; readonly command: string; readonly approved: boolean }
   | ProgressDiff;
 
-/** `summary` or `lines`; neither when the change has no lines. */
+/** Has either `summary` or `lines`, or neither if the change has no lines. */
 export interface ProgressDiff {
   readonly kind: 'diff';
   readonly file: string;

@@ -6,23 +6,23 @@ import type { CodingRun, CodingRunOutcome, CodingRunRequest } from './codingRun.
 import type { CodingSessionRecord } from './codingSession.ts';
 import { startCodingRun } from './ownLoop/run.ts';
 
-/** What one run may spend. A session that needs more is resumed by the engineer. */
+/** The most that one run may spend. If a session needs more, the engineer has to resume it. */
 export const CODING_RUN_CAP_USD = 2;
 
 export interface RunStarterParts {
-  /** None without a key. */
+  /** Returns undefined if there is no key. */
   readonly client: () => GoogleModelsClient | undefined;
   readonly model: () => string;
-  /** What a run can look things up with, for the account that started its session. */
+  /** Returns the tools for looking things up, for the account that started the session. */
   readonly contextTools: (userId: UserId | null) => Promise<KelvoTool[]>;
-  /** What that account's engineer is called. */
+  /** Returns the name of that account's engineer. */
   readonly engineerName: (userId: UserId | null) => string | undefined;
   readonly sandboxExec: string;
   /** Folders that no command of a run may read. */
   readonly hidden: readonly string[];
 }
 
-/** Starts runs with the key, the model and the tools of the moment. */
+/** Returns a function that starts runs with the current key, model and tools. */
 export function createRunStarter(parts: RunStarterParts) {
   const { client, model, contextTools, engineerName, sandboxExec, hidden } = parts;
   return ({ userId = null }: CodingSessionRecord, request: CodingRunRequest): CodingRun => {

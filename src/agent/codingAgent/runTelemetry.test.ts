@@ -21,7 +21,7 @@ const facts = {
 } as const;
 const exec = () => Promise.resolve({ stdout: '2\n' });
 
-test('a run’s event has counts and codes, and none of its words', async () => {
+test('a run’s event contains counts and codes, but none of its words', async () => {
   const steps: CodingStep[] = [
     { type: 'lookup', tool: 'search_jira', query: 'secret', ok: true, empty: true, resultChars: 1 },
     { type: 'lookup', tool: 'search_jira', query: 'secret', ok: false, resultChars: 0 },
@@ -66,17 +66,20 @@ test.each([
   ['cost-cap', undefined, false, 'cost_cap', undefined],
   ['failed', 'No Google AI key is set in Kelvo.', false, 'failed', 'NO_KEY'],
   ['failed', '500', false, 'failed', 'RUN_FAILED'],
-] as const)('%s, %s: %s', async (status, detail, isQuestionOpen, outcome, errorCode) => {
-  const ended = { status, message: '', costUsd: 0, events: [], lastSeq: 0, modelTurns: 0 };
-  const event = codingRunEvent(
-    facts,
-    { ...ended, ...(detail && { detail }) },
-    { isQuestionOpen, now: 0, exec },
-  );
-  expect(await event).toMatchObject({ ok: false, outcome, errorCode, durationMs: 0 });
-});
+] as const)(
+  'the outcome of a run with the status %s, the detail %s and an open question: %s',
+  async (status, detail, isQuestionOpen, outcome, errorCode) => {
+    const ended = { status, message: '', costUsd: 0, events: [], lastSeq: 0, modelTurns: 0 };
+    const event = codingRunEvent(
+      facts,
+      { ...ended, ...(detail && { detail }) },
+      { isQuestionOpen, now: 0, exec },
+    );
+    expect(await event).toMatchObject({ ok: false, outcome, errorCode, durationMs: 0 });
+  },
+);
 
-test('commands that reach outside or print the environment are told apart by their text', () => {
+test('commands that reach outside or print the environment are recognised by their text', () => {
   const outside = [
     'ls $HOME/x',
     'cat ~/x',
@@ -100,7 +103,7 @@ test('commands that reach outside or print the environment are told apart by the
   expect(['echo env', 'environment'].some(invokesEnv)).toBe(false);
 });
 
-test('only a short token is a conversation', () => {
+test('only a short token counts as a conversation', () => {
   expect(conversationRefOf({ id: 'c1', turns: 3, text: 'words' })).toEqual({ id: 'c1', turns: 3 });
   const bad = [
     null,

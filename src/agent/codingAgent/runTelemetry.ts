@@ -8,7 +8,7 @@ import type { CodingStepEvent } from './codingStep.ts';
 import { isGlobalInstall } from './ownLoop/sandbox.ts';
 import type { ExecFn } from './safeGit.ts';
 
-/** What whoever started a run knows of it. */
+/** What is known about a run by the code that started it. */
 export interface CodingRunFacts {
   readonly runId: string;
   readonly sessionRef: string;
@@ -16,7 +16,7 @@ export interface CodingRunFacts {
   readonly origin: CodingOrigin;
   readonly trigger: 'start' | 'resume';
   readonly startedAt: number;
-  /** How long a resumed session had rested. */
+  /** How long a resumed session had been idle. */
   readonly resumedSessionAgeMs?: number | undefined;
   readonly headAtStart?: string | undefined;
   readonly conversation?: ConversationRef | undefined;
@@ -24,7 +24,10 @@ export interface CodingRunFacts {
   readonly firstQuestionAt?: number | undefined;
 }
 
-/** The event of a run that has ended. Counts and codes alone: no word, command or code is in it. */
+/**
+ * Returns the event for a run that has ended. It contains only counts and codes, but no words, commands
+ * or source code.
+ */
 export async function codingRunEvent(
   facts: CodingRunFacts,
   outcome: CodingRunOutcome,
@@ -50,7 +53,7 @@ export async function codingRunEvent(
     timeToFirstQuestionMs: firstQuestionAt === undefined ? undefined : firstQuestionAt - startedAt,
     newCommits: await newCommits(exec, worktree, facts.headAtStart),
     conversationTurnsAvailable: conversation?.turns,
-    // A run is told nothing of the conversation.
+    // A run isn't told anything about the conversation.
     conversationTurnsPassed: 0,
     resumedSessionAgeMs: facts.resumedSessionAgeMs,
     errorCode: outcome.status === 'failed' ? (noKey ? 'NO_KEY' : 'RUN_FAILED') : undefined,
@@ -91,7 +94,9 @@ export function summarizeRunEvents(events: readonly CodingStepEvent[], worktree:
   };
 }
 
-/** By the command's text alone: only counted, never refused for it. */
+/**
+ * Judges by the command's text alone. This is only counted, and no command is refused because of it.
+ */
 export function commandReachesOutside(command: string, worktree: string): boolean {
   if (/\$HOME|\$\{HOME/.test(command)) return true;
   const isInside = (path: string) => path === worktree || path.startsWith(`${worktree}/`);
@@ -125,7 +130,10 @@ export function invokesEnv(command: string): boolean {
   });
 }
 
-/** The id goes into telemetry: anything but a short token is no reference. */
+/**
+ * Reads a reference to a conversation. Its id goes into telemetry, so anything but a short token is
+ * rejected.
+ */
 export function conversationRefOf(raw: unknown): ConversationRef | undefined {
   const { id, turns } = asRecord(raw);
   if (typeof id !== 'string' || id === '' || id.length > 64) return undefined;

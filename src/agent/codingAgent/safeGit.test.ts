@@ -51,7 +51,7 @@ test('no program that a repository names is run', async () => {
   expect((await readdir(marks)).filter((name) => name.endsWith('.ran'))).toEqual([]);
 });
 
-test('a repository made of a project’s own files is not taken for the project’s', async () => {
+test('a repository made from a project’s own files isn’t mistaken for the project’s repository', async () => {
   const { folder, git, write, commit } = await newTestRepository();
   await commit('first', { 'a.txt': 'a\n' });
   const mark = join(newTestFolder(), 'ran');
@@ -59,7 +59,7 @@ test('a repository made of a project’s own files is not taken for the project�
   for (const name of ['HEAD', 'objects', 'refs']) {
     await rename(join(folder, 'bare', name), join(folder, name));
   }
-  // Git fetches what such a repository lacks, with the program that it names.
+  // Git fetches objects that such a repository lacks, using the program that it names.
   await write({
     config: `[core]\nrepositoryformatversion = 1\nbare = false\nworktree = ..\n[extensions]\npartialClone = o\n[remote "o"]\nurl = ${folder}/bare\npromisor = true\nuploadpack = touch ${mark};\n`,
   });
@@ -74,18 +74,18 @@ test('a repository made of a project’s own files is not taken for the project�
   expect(existsSync(mark)).toBe(false);
 });
 
-test('a commit doesn’t tidy up the repository', async () => {
+test('a commit doesn’t start git’s maintenance', async () => {
   const { folder, git, write } = await newTestRepository();
   await git('config', 'gc.auto', '1');
   await git('config', 'gc.autoDetach', 'false');
-  // Git counts the objects whose name begins with 17, and takes them for a 256th of all.
+  // Git counts the objects whose names begin with 17, and assumes that they are a 256th of all objects.
   const isCounted = (text: string) =>
     createHash('sha1').update(`blob ${text.length}\0${text}`).digest('hex').startsWith('17');
   const texts = Array.from({ length: 5_000 }, (_, index) => `${index}`).filter(isCounted);
   await write(Object.fromEntries(texts.map((text) => [text, text])));
   await runSafeGit(folder, ['add', '-A']);
   await runSafeGit(folder, [...identity, 'commit', '-qm', 'first']);
-  // The commit's own name may begin so too.
+  // The commit's own name may begin with 17 too.
   const left = await readdir(join(folder, '.git/objects/17'));
   expect(left.length).toBeGreaterThanOrEqual(texts.length);
 });
@@ -104,13 +104,13 @@ test.each([
   [['log', '--oneline'], 'log --no-ext-diff --no-textconv --ignore-submodules=dirty'],
   [['-C', 'x', 'rev-parse', 'HEAD'], '-C x rev-parse HEAD'],
   [['--no-pager'], 'log.showSignature=false --no-pager'],
-])('switches stand behind the subcommand: %j', (args, expected) => {
+])('switches come after the subcommand: %j', (args, expected) => {
   expect(hardenGitArgs(args).join(' ')).toContain(expected);
 });
 
-test('git gets no key and no variable that leads it elsewhere', () => {
+test('git gets no keys, and no variables that lead it elsewhere', () => {
   const own = {
-    // An empty entry is the folder in which git works.
+    // An empty entry stands for the folder in which git works.
     PATH: ':./bin:/bin:node_modules/.bin:',
     LC_TIME: 'nb',
     GIT_DIR: '/x',
@@ -124,7 +124,7 @@ test('git gets no key and no variable that leads it elsewhere', () => {
   );
 });
 
-test('failures carry the program’s own words', async () => {
+test('errors contain the program’s own message', async () => {
   const folder = newTestFolder();
   await expect(runSafeGit(folder, ['rev-parse', 'HEAD'])).rejects.toThrow(/not a git repository/);
   await expect(nodeExec('sleep', ['9'], { timeoutMs: 50 })).rejects.toThrow('ended (timeout)');

@@ -1,6 +1,6 @@
 /**
  * Git for folders in which the coding agent works. It runs with the engineer's own rights, outside the
- * sandbox, and so must start none of the programs that a repository can name.
+ * sandbox, so it mustn't start any program that a repository can name.
  */
 import { existsSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
@@ -9,7 +9,7 @@ import { absoluteSearchPath, childEnvironment } from '../../shared/childEnvironm
 import type { Env } from '../../shared/env.ts';
 import { type ProgramOptions, type ProgramResult, runProgram } from '../../shared/runProgram.ts';
 
-/** The command line wins over every configuration file. */
+/** The command line overrides every configuration file. */
 export const HARDENING_CONFIG = [
   'core.hooksPath=/dev/null',
   'core.fsmonitor=false',
@@ -19,7 +19,8 @@ export const HARDENING_CONFIG = [
   'protocol.ext.allow=never',
   'commit.gpgsign=false',
   'submodule.recurse=false',
-  // A commit may tidy up the whole repository, the engineer's too, and writes through links as it does.
+  // A commit may start maintenance of the whole repository, including the engineer's, and that writes
+  // through links.
   'maintenance.auto=false',
   // Signatures are checked by a program that the configuration names.
   'log.showSignature=false',
@@ -41,7 +42,10 @@ const SWITCHES: Readonly<Record<string, readonly string[]>> = {
   show: diffSwitches(),
 };
 
-/** A look into a repository inside the worktree starts a git there, which obeys its configuration. */
+/**
+ * To look into a repository inside the worktree, git starts another git there, which obeys that
+ * repository's configuration.
+ */
 function diffSwitches(): string[] {
   return ['--no-ext-diff', '--no-textconv', '--ignore-submodules=dirty', '--submodule=short'];
 }
@@ -63,7 +67,8 @@ export function safeGitEnv(
     GIT_TERMINAL_PROMPT: '0',
     GIT_PAGER: 'cat',
     GIT_EDITOR: 'true',
-    // The engineer's own filters run in the worktree, where `python -m` would find a command's modules first.
+    // The engineer's own filters run in the worktree, where `python -m` would first find modules that a
+    // command has put there.
     PYTHONSAFEPATH: '1',
     ...extra,
   };
@@ -76,7 +81,7 @@ export function hardenGitArgs(args: readonly string[]): string[] {
   return [...HARDENING_CONFIG.flatMap((entry) => ['-c', entry]), ...hardened];
 }
 
-/** The place behind the last argument when there is none. */
+/** Returns the position of the subcommand, or the one after the last argument if there is none. */
 function subcommandAt(args: readonly string[]): number {
   let at = 0;
   while (args[at]?.startsWith('-')) at += GLOBAL_OPTS_WITH_VALUE.includes(args[at] ?? '') ? 2 : 1;
@@ -84,8 +89,9 @@ function subcommandAt(args: readonly string[]): number {
 }
 
 /**
- * Keeps git to the repository that the folder's `.git` names. A command can break that one, and git
- * would look further: for one made of the worktree's own files, with any configuration, or above it.
+ * Returns what keeps git to the repository that the folder's `.git` names. If a command breaks that
+ * one, git looks further: for one made from the worktree's own files, with any configuration, or for
+ * one above it.
  */
 function ownRepository(cwd: string, args: readonly string[]) {
   let folder = cwd;
@@ -100,14 +106,17 @@ function ownRepository(cwd: string, args: readonly string[]) {
 }
 
 export interface GitRunOptions extends Pick<ProgramOptions, 'signal' | 'onStdout' | 'graceMs'> {
-  /** Git's own variables, an index file for example. Those of `blankFilters` aren't asked for again. */
+  /**
+   * Git's own variables, for example for an index file. If they include those of `blankFilters`, the
+   * filters aren't looked up again.
+   */
   readonly env?: Readonly<Record<string, string>> | undefined;
-  /** None unless given. */
+  /** Defaults to no limit. */
   readonly timeoutMs?: number | undefined;
   readonly maxOutputBytes?: number | undefined;
 }
 
-/** What git prints. Rejects with git's own words. */
+/** Returns git's output. Rejects with git's own message. */
 export async function runSafeGit(
   cwd: string,
   args: readonly string[],
@@ -138,10 +147,10 @@ export type ExecFn = typeof nodeExec;
 
 const MB = 1024 * 1024;
 const EXEC_TIMEOUT_MS = 30_000;
-/** Git writes every file of a large repository then. */
+/** For adding a worktree, which makes git write every file of a repository that may be large. */
 const CHECKOUT_TIMEOUT_MS = 15 * 60_000;
 
-/** Runs any program to its end; git always hardened. Rejects with the program's own words. */
+/** Runs any program to its end. Git is always hardened. Rejects with the program's own message. */
 export async function nodeExec(
   file: string,
   args: readonly string[],
@@ -171,7 +180,9 @@ function outputOf(program: string, { code, stdout, stderr, reason }: ProgramResu
 
 const WITHOUT_FILES = ['branch', 'config', 'ls-files', 'rev-list', 'rev-parse', 'write-tree'];
 
-/** Filters run where git reads or writes files of the worktree. */
+/**
+ * Returns whether the command may run filters. They run when git reads or writes files of the worktree.
+ */
 function mayFilter(args: readonly string[]): boolean {
   const subcommand = args[subcommandAt(args)] ?? '';
   return (
@@ -182,8 +193,9 @@ function mayFilter(args: readonly string[]): boolean {
 const FILTER_KEY = /^filter\.([^]+)\.(?:clean|smudge|process)$/;
 
 /**
- * Switches the repository's own filters off; those of the engineer's configuration stay. Asked at each
- * command, since the repository's may have changed. Variables take any name, `-c` none with a "=".
+ * Returns variables that turn off the repository's own filters. Those in the engineer's configuration
+ * stay on. The filters are looked up for each command, because the repository's may have changed.
+ * Variables can hold any name, but `-c` allows no "=" in it.
  */
 export async function blankFilters(
   cwd: string,
@@ -197,7 +209,7 @@ export async function blankFilters(
     env: safeGitEnv(process.env, own.env),
     timeoutMs: EXEC_TIMEOUT_MS,
   });
-  // Half a list would let the other half run. That there is no repository yet is fine.
+  // If the list is incomplete, the missing filters would run. It is fine if there is no repository yet.
   if (listing.reason) outputOf('git', listing);
   const fields = listing.stdout.split('\0');
   const names = new Set<string>();

@@ -11,7 +11,7 @@ afterEach(() => vi.restoreAllMocks());
 
 const said = (seq: number): CodingStepEvent => ({ type: 'message', text: 'blåbær\n', seq, at: '' });
 
-test('every step is there again, whatever a killed program left at the end', async () => {
+test('every step can be read again, whatever a killed program left at the end', async () => {
   const folder = sessionLogDir(newTestFolder());
   const file = join(folder, 's1.jsonl');
   const killed = createSessionLog(folder);
@@ -32,7 +32,7 @@ test('every step is there again, whatever a killed program left at the end', asy
   expect(await log.read('s1')).toEqual([]);
 });
 
-test('a ref is no way to another file', async () => {
+test('a ref can’t lead to another file', async () => {
   const logged = vi.spyOn(console, 'error').mockReturnValue();
   const log = createSessionLog(newTestFolder());
   for (const ref of ['', 'a/b', '..', 'x'.repeat(129)]) {

@@ -14,26 +14,35 @@ import { errorText } from '../../shared/errors.ts';
 import { isRecord, parseJson } from '../../shared/input.ts';
 import type { CodingStepEvent } from './codingStep.ts';
 
-/** Every step of every session, on this machine alone. */
+/** The log of every step of every session. It is kept only on this machine. */
 export interface SessionLog {
-  /** Throws for a ref that can't name a file. A write that fails is logged: it must not end the run. */
+  /**
+   * Throws if the ref can't be a file's name. A failed write is only logged, because it mustn't end the
+   * run.
+   */
   append(ref: string, event: CodingStepEvent): void;
-  /** In order; empty when there is nothing to read. */
+  /** Returns the steps in order, or an empty list if there is nothing to read. */
   read(ref: string): Promise<CodingStepEvent[]>;
   remove(ref: string): void;
 }
 
 export const sessionLogDir = (userData: string): string => join(userData, 'coding-sessions');
 
-/** The phone chooses refs, and they become file names: ask before anything is made for one. */
+/**
+ * Returns whether this can be a session's ref. The phone chooses refs, and they become file names, so
+ * this has to be checked before anything is created for one.
+ */
 export function isSessionRef(ref: string): boolean {
   return /^[A-Za-z0-9_-]{1,128}$/.test(ref);
 }
 
 export function createSessionLog(folder: string): SessionLog {
-  /** The files whose last line is known to be whole. */
+  /** The files whose last line is known to be complete. */
   const whole = new Set<string>();
-  /** A command that changes thousands of files brings as many steps at a time: they go out together. */
+  /**
+   * Steps that still have to be written. A command that changes thousands of files causes as many steps
+   * at once, and they are written together.
+   */
   const waiting = new Map<string, CodingStepEvent[]>();
 
   function fileOf(ref: string): string {
@@ -66,7 +75,8 @@ export function createSessionLog(folder: string): SessionLog {
       if (events) events.push(event);
       else {
         waiting.set(ref, [event]);
-        // Before the program turns to anything else: a kill loses no step that somebody saw.
+        // Runs before the program does anything else, so that a kill loses no step that somebody has
+        // seen.
         queueMicrotask(() => write(ref));
       }
     },
@@ -93,7 +103,10 @@ export function createSessionLog(folder: string): SessionLog {
   };
 }
 
-/** A killed program can leave half a line, and the next one would be lost with it. */
+/**
+ * Returns whether the file ends with an incomplete line. A killed program can leave one, and the next
+ * line would be lost with it.
+ */
 function endsTorn(file: string): boolean {
   let handle: number;
   try {

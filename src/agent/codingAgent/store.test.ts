@@ -16,7 +16,7 @@ async function storeWith(content: unknown) {
   };
 }
 
-test('what was stored is there at the next start, in its order', async () => {
+test('stored data is there at the next start, in the same order', async () => {
   const { store, reopen } = await storeWith(undefined);
   await store.setEnabled(true);
   await store.setRepo(' qpx ', '/src/Orders');
@@ -40,7 +40,7 @@ test('what was stored is there at the next start, in its order', async () => {
   expect(next.handledRows()).toEqual(['2']);
 });
 
-test('a session that was live when the program ended is interrupted, and told as such until a save', async () => {
+test('a session that was active when the program ended is interrupted, and reported as such until the next save', async () => {
   const { store, reopen, stored } = await storeWith({
     sessions: [
       codingSession({ ref: 'a', state: 'waiting' }),
@@ -55,7 +55,7 @@ test('a session that was live when the program ended is interrupted, and told as
   expect((await reopen()).justInterrupted()).toEqual([]);
 });
 
-test('only a switch that is truly on and usable folders count', async () => {
+test('only a switch that is really on and usable folders count', async () => {
   const repoMap = { QPX: '/src/orders', qpx: '/a', Q: '/b', REL: 'src/rel', NUM: 1 };
   const { store } = await storeWith({ settings: { enabled: 'true', repoMap } });
   expect(store.settings()).toEqual({ enabled: false, repoMap: { QPX: '/src/orders' } });
@@ -73,7 +73,7 @@ test('a repository is found by its project, its folder or a ticket', async () =>
   expect([store.repoFor('NO-1'), store.repoFor('constructor-1')]).toEqual([null, null]);
 });
 
-test('changing what the store gave changes nothing in it', async () => {
+test('changing an object from the store doesn’t change the store', async () => {
   const { store } = await storeWith(undefined);
   await store.putSession(codingSession({ ref: 'a' }));
   Object.assign(store.session('a') ?? {}, { title: 'changed' });

@@ -4,19 +4,22 @@ import { asRecord, recordsOf, textsOf, type UnknownRecord } from '../../shared/i
 import { createSettingsFile } from '../../shared/settingsFile.ts';
 import type { CodingDraft, CodingSessionRecord, CodingSettings } from './codingSession.ts';
 
-/** What outlives the program of the coding agent. Reads give copies; a write is done when it is on disk. */
+/**
+ * What the coding agent keeps between starts of the program. Reads return copies. A write resolves once
+ * it is on disk.
+ */
 export interface CodingAgentStore {
-  /** The sessions whose run ended with the program, in the order of the file. */
+  /** Returns the sessions whose run ended with the program, in the order of the file. */
   justInterrupted(): string[];
 
   settings(): CodingSettings;
   setEnabled(enabled: boolean): Promise<void>;
-  /** Rejects with words for the engineer when the key or the folder can't be one. */
+  /** Rejects with a text for the engineer if the key or the folder isn't valid. */
   setRepo(projectKey: string, path: string): Promise<void>;
   removeRepo(projectKey: string): Promise<void>;
-  /** The folder of the ticket's project. */
+  /** Returns the folder of the ticket's project. */
   repoFor(ticketKey: string): string | null;
-  /** By project key or by the folder's own name, in any letter case. */
+  /** Finds a repository by its project key or by the name of its folder, in any letter case. */
   repoNamed(name: string): { projectKey: string; path: string } | null;
 
   sessions(): CodingSessionRecord[];
@@ -30,16 +33,16 @@ export interface CodingAgentStore {
   deleteDraft(ref: string): Promise<void>;
 
   /**
-   * Rows of the relay that were dealt with and that it may hand out again. A reply that was taken
-   * twice would pay for another run.
+   * Returns rows that were handled but that the relay may hand out again. Handling a reply twice would
+   * pay for another run.
    */
   handledRows(): string[];
   putHandledRow(id: string): Promise<void>;
-  /** The relay won't hand them out any more. */
+  /** For rows that the relay won't hand out any more. */
   deleteHandledRows(ids: readonly string[]): Promise<void>;
 }
 
-/** Everything that the file holds, in the order in which it is written. */
+/** Everything in the file, in the order in which it is written. */
 interface StoredState {
   settings: { enabled: boolean; repoMap: Record<string, string> };
   sessions: CodingSessionRecord[];
@@ -167,7 +170,7 @@ function readState(stored: unknown): StoredState {
   };
 }
 
-/** Entries of an earlier design have no target. */
+/** Entries from an earlier version have no target. */
 function entriesOf<Entry>(list: unknown): Entry[] {
   const isOfThisDesign = ({ ref, target }: UnknownRecord) =>
     typeof ref === 'string' && (target === 'repo' || target === 'scratch');

@@ -1,6 +1,6 @@
 import type { CodingDraft, CodingSessionRecord } from './codingSession.ts';
 
-/** For tests. */
+/** Returns a session with these fields, for tests. */
 export function codingSession(own: Partial<CodingSessionRecord> = {}): CodingSessionRecord {
   return {
     ref: 'session',

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 
 import { cdpDriver, type SendCommand } from './cdpDriver.ts';
 
-/** A page that answers as told, and what it was sent. */
+/** A page that gives these answers, and a list of what it was sent. */
 function page(answers: Partial<Record<string, unknown>> = {}) {
   const sent: Record<string, unknown>[] = [];
   const send = (name: string, params: Record<string, unknown> = {}) => {
@@ -23,7 +23,7 @@ test.each<[string, string[]]>([
   ['enter', ['keyDown Enter 0 "\\r"', 'keyUp Enter 0']],
   ['+', ['keyDown + 0 "+"', 'keyUp + 0']],
   ['Control++', ['rawKeyDown Control 2', 'rawKeyDown + 2', 'keyUp + 2', 'keyUp Control 0']],
-])('pressing %s', async (chord, events) => {
+])('pressing %s sends its key events', async (chord, events) => {
   const { driver, sent } = page();
   await driver.press(chord);
   const told = sent.map(({ type, key, modifiers, text, commands = [] }) =>
@@ -32,13 +32,13 @@ test.each<[string, string[]]>([
   expect(told).toEqual(events);
 });
 
-test.each(['F2', 'Return', 'a+b', 'Hyper+a'])('%s is no key to press', async (chord) => {
+test.each(['F2', 'Return', 'a+b', 'Hyper+a'])('%s can’t be pressed', async (chord) => {
   const { driver, sent } = page();
   await expect(driver.press(chord)).rejects.toThrow();
   expect(sent).toEqual([]);
 });
 
-test('a page that stays loading, or that can’t be opened, says so', async () => {
+test('a page that never finishes loading, or can’t be opened, is reported', async () => {
   const stuck = page({ 'Page.getFrameTree': () => Promise.reject(new Error('swapping')) });
   await expect(stuck.driver.goto('https://a.test')).rejects.toThrow(
     'navigation timed out after 40ms',
@@ -49,7 +49,7 @@ test('a page that stays loading, or that can’t be opened, says so', async () =
   );
 });
 
-test('there is no step before the first page and none after the last', async () => {
+test('going back from the first page or forward from the last does nothing', async () => {
   const entries = [{ id: 7, url: 'https://a.test/' }];
   const { driver, sent } = page({ 'Page.getNavigationHistory': { currentIndex: 0, entries } });
   await driver.back();

@@ -6,7 +6,7 @@ import type { BrowserDriver } from './browserDriver.ts';
 import { GUARD_WORLD } from './guardWorld.ts';
 import { keyEventsOf } from './keys.ts';
 
-/** All that the driver ever sends. The extension relays nothing else. */
+/** All the commands that the driver ever sends. The extension relays no others. */
 export type DriverCommand =
   | 'Page.getFrameTree'
   | 'Page.createIsolatedWorld'
@@ -31,12 +31,12 @@ const NAVIGATION_TIMEOUT_MS = 30_000;
 const KEY_PAUSE_MS = 20;
 const JPEG_QUALITY = 70;
 
-/** Drives a page by single commands of the DevTools protocol. Keeps nothing of any document. */
+/** Drives a page with single commands of the DevTools protocol. Keeps no state of any document. */
 export function cdpDriver(
   send: SendCommand,
   { pollMs = POLL_MS, navTimeoutMs = NAVIGATION_TIMEOUT_MS } = {},
 ): BrowserDriver {
-  /** Of the page's top frame; another tab has another one. */
+  /** The id of the page's top frame, which is different in another tab. */
   let frameId: string | undefined;
   const createWorld = async (isRetry = false): Promise<number> => {
     const known = frameId;
@@ -51,7 +51,7 @@ export function cdpDriver(
     }
   };
   const evaluate: BrowserDriver['evaluate'] = async (inPage, argument) => {
-    // A world that is asked for anew always belongs to the document of now.
+    // A new world always belongs to the current document.
     const contextId = await createWorld();
     return await runExpression(send, callExpression(inPage, argument), contextId);
   };
@@ -61,7 +61,7 @@ export function cdpDriver(
     const limit = new AbortController();
     let isAnswered = false;
     const arrival = (async () => {
-      // The browser answers only once the site has.
+      // The browser doesn't answer until the site has.
       await start();
       isAnswered = true;
       while (!limit.signal.aborted) {
@@ -77,7 +77,7 @@ export function cdpDriver(
     } finally {
       limit.abort();
     }
-    // A page that still waits for another site answers nothing: it has to be shown anew.
+    // While a page is still waiting for another site, it answers nothing, so it has to be opened again.
     if (!isAnswered) await stay().catch(() => undefined);
     throw new Error(`navigation timed out after ${navTimeoutMs}ms`);
   };
@@ -142,14 +142,14 @@ export function cdpDriver(
 }
 
 /**
- * The call as text. Development builds wrap inner functions in a helper by that name, which the page
- * doesn't have.
+ * Returns the call as source text. Development builds wrap inner functions in a helper called `__name`,
+ * which the page doesn't have.
  */
 export function callExpression(inPage: unknown, argument: unknown): string {
   return `((__name) => (${String(inPage)})(${JSON.stringify(argument ?? null)}))((inner) => inner)`;
 }
 
-/** The expression's value: in that world, or else in the page's own. */
+/** Returns the expression's value, evaluated in that world, or in the page's own if none is given. */
 export async function runExpression<Result>(
   send: SendCommand,
   expression: string,

@@ -1,2 +1,2 @@
-/** The isolated world that the program reads pages in; a page can't patch what is used there. */
+/** The isolated world in which the program reads pages. A page can't tamper with what is used there. */
 export const GUARD_WORLD = 'kelvo-guard';

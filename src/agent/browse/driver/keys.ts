@@ -2,12 +2,12 @@ import type { Protocol } from 'devtools-protocol';
 
 type KeyEvent = Protocol.Input.DispatchKeyEventRequest;
 
-/** What the browser needs to know of a key in order to act on it. */
+/** What the browser needs to know about a key in order to act on it. */
 interface KeyDefinition {
   readonly key: string;
   readonly code: string;
   readonly keyCode: number;
-  /** What the key inserts, if anything. */
+  /** The text that the key inserts, if any. */
   readonly text?: string;
 }
 
@@ -36,7 +36,7 @@ const KEYS: Readonly<Record<string, KeyDefinition>> = {
   Alt: named('Alt', 18, 'AltLeft'),
 };
 
-/** The protocol's bit of each modifier. */
+/** The protocol's bit for each modifier. */
 const MOD_BITS: ReadonlyMap<string, number> = new Map([
   ['Alt', 1],
   ['Control', 2],
@@ -44,22 +44,26 @@ const MOD_BITS: ReadonlyMap<string, number> = new Map([
   ['Shift', 8],
 ]);
 
-/** Pressed with Meta, these insert nothing, and the browser must be told what they do. */
+/** With Meta, these keys insert nothing, and the browser must be told which command they stand for. */
 const MAC_COMMANDS: Readonly<Record<string, string>> = { a: 'selectAll', c: 'copy' };
 
 function keyDef(name: string): KeyDefinition {
   if (Object.hasOwn(KEYS, name)) return KEYS[name]!;
-  // Any other character's number is that of another key: a full stop's is that of Delete.
+  // For any other character, the character code is the number of a different key: a full stop would be
+  // Delete.
   if (!/^[a-z\d]$/i.test(name)) return { key: name, code: '', keyCode: 0, text: name };
   const upper = name.toUpperCase();
   const code = `${/\d/.test(name) ? 'Digit' : 'Key'}${upper}`;
   return { key: name, code, keyCode: upper.charCodeAt(0), text: name };
 }
 
-/** Whether the name of a key is the very character that it types. */
+/** Returns whether the name of a key is the character that it types. */
 export const isCharacter = (name: string): boolean => /^.$/su.test(name);
 
-/** A key of the table whatever its letter case, or a single character; anything else is refused. */
+/**
+ * Returns the key's name as the table spells it, or the single character that it is. Throws for
+ * anything else.
+ */
 function pressableKey(name: string): string {
   if (Object.hasOwn(KEYS, name) || isCharacter(name)) return name;
   const known = Object.keys(KEYS).find((each) => each.toLowerCase() === name.toLowerCase());
@@ -67,7 +71,7 @@ function pressableKey(name: string): string {
   return known;
 }
 
-/** The keys of a chord, the main one last, which may be "+" itself. */
+/** Returns the keys of a chord, with the main one last. That may be "+" itself. */
 export function keysOf(chord: string): string[] {
   const main = chord.endsWith('+') ? '+' : chord.slice(chord.lastIndexOf('+') + 1);
   const modifiers = chord
@@ -77,7 +81,7 @@ export function keysOf(chord: string): string[] {
   return [...modifiers, main];
 }
 
-/** What pressing the chord tells the page, in turn: all keys but the last one are held meanwhile. */
+/** Returns the events for pressing the chord, in order. All keys but the last are held meanwhile. */
 export function keyEventsOf(chord: string): KeyEvent[] {
   const held = keysOf(chord).map(pressableKey);
   const main = keyDef(held.pop()!);

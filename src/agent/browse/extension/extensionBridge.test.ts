@@ -24,7 +24,7 @@ import { resolveSocketPath } from './socketPath.ts';
 const readerOf = (decoder: FrameDecoder) => (bytes: Buffer) =>
   decoder.push(bytes).map((message) => asRecord(readMessage(message)));
 
-/** Longer than any machine takes. */
+/** Longer than any machine needs. */
 const PATIENCE_MS = 600_000;
 const HELLO = { event: 'hello', extensionId: 'abc', version: '1.2' };
 
@@ -35,7 +35,7 @@ async function newBridge(helloTimeoutMs = PATIENCE_MS) {
   return { bridge, socketPath };
 }
 
-/** Something that connects, and what the program sends it. */
+/** A client of the socket, with the requests that the program sends it. */
 async function newClient(socketPath: string, first = encodeLine(HELLO)) {
   const socket = connect(socketPath);
   onTestFinished(() => void socket.destroy());
@@ -62,10 +62,10 @@ const closed = (socket: Socket) =>
     else socket.once('close', resolve);
   });
 
-test('one extension at a time answers requests, in any order', async () => {
+test('only one extension can connect at a time, and it answers requests in any order', async () => {
   const { bridge, socketPath } = await newBridge();
   const waits = bridge.waitForExtension(PATIENCE_MS);
-  // The greeting comes in two pieces, the second with the beginning of something else.
+  // The greeting arrives in two pieces, and the second includes the start of the next message.
   const { socket, say, request } = await newClient(socketPath, '{"event":"hel');
   socket.write('lo","extensionId":"abc","version":2}\n{"event":"ne');
   expect(await waits).toEqual({ extensionId: 'abc', version: '2' });
@@ -99,18 +99,21 @@ test('one extension at a time answers requests, in any order', async () => {
 
 test.each([
   ['nothing', '', 200],
-  ['no JSON', 'GET / HTTP/1.1\r\n\r\n'],
+  ['something other than JSON', 'GET / HTTP/1.1\r\n\r\n'],
   ['an answer', encodeLine({ id: 1, ok: true, result: {} })],
-  ['a greeting without a name', encodeLine({ event: 'hello' })],
-  ['no end of its line', 'x'.repeat(100_000)],
-])('a foreign program that says %s is shown out', async (_what, words, helloTimeoutMs?: number) => {
-  const { bridge, socketPath } = await newBridge(helloTimeoutMs);
-  const { socket } = await newClient(socketPath, words);
-  await closed(socket);
-  expect(bridge.connected()).toBe(false);
-});
+  ['a greeting without an id', encodeLine({ event: 'hello' })],
+  ['a line without an end', 'x'.repeat(100_000)],
+])(
+  'a foreign program that sends %s is disconnected',
+  async (_what, words, helloTimeoutMs?: number) => {
+    const { bridge, socketPath } = await newBridge(helloTimeoutMs);
+    const { socket } = await newClient(socketPath, words);
+    await closed(socket);
+    expect(bridge.connected()).toBe(false);
+  },
+);
 
-test('nobody else can reach the socket', async () => {
+test('no other user can reach the socket', async () => {
   const { socketPath } = await newBridge();
   expect(statSync(socketPath).mode & 0o777).toBe(0o600);
   expect(statSync(dirname(socketPath)).mode & 0o777).toBe(0o700);
@@ -119,7 +122,7 @@ test('nobody else can reach the socket', async () => {
   expect(resolveSocketPath(`/${'ä'.repeat(45)}`)).toBe(`/tmp/kelvo-browse-${uid}/bridge.sock`);
 });
 
-test('a run that opens after all is closed, and no later one finds it in its way', async () => {
+test('a run that opens after its time limit is closed, so that it doesn’t block later ones', async () => {
   const { bridge, socketPath } = await newBridge();
   const { say, request } = await newClient(socketPath);
   await bridge.waitForExtension(PATIENCE_MS);
@@ -135,7 +138,7 @@ test('a run that opens after all is closed, and no later one finds it in its way
   expect(await request(1)).toMatchObject({ op: 'closeRun', runId: 'late' });
 });
 
-test('a run tells how it ended, and a browser that tells nothing has no tabs', async () => {
+test('a run reports how it ended, and a browser that isn’t connected has no tabs', async () => {
   const { bridge, socketPath } = await newBridge();
   expect(await listOpenTabs(bridge)).toEqual([]);
   const { say, request } = await newClient(socketPath);
@@ -150,10 +153,10 @@ test('a run tells how it ended, and a browser that tells nothing has no tabs', a
   expect([run.takeBlockedUrl(), run.takeBlockedUrl()]).toEqual(['https://a.test/', undefined]);
 });
 
-test('a page that hangs holds its run up once, until another one is opened', async () => {
+test('a hanging page delays its run only once, until another page is opened', async () => {
   const limits: (number | undefined)[] = [];
   const hangs = new Set(['Runtime.evaluate', 'Page.captureScreenshot']);
-  // To whatever the driver asks.
+  // The answer to every command of the driver.
   const answer = {
     data: '',
     entries: [],
@@ -183,7 +186,7 @@ test('a page that hangs holds its run up once, until another one is opened', asy
   expect(limits).toEqual([60_000]);
 });
 
-/** A messaging host, seen from the browser. */
+/** A messaging host, as the browser sees it. */
 function newHost(socketPath: string) {
   const [stdin, stdout] = [new PassThrough(), new PassThrough()];
   const received: unknown[] = [];
@@ -200,9 +203,9 @@ function newHost(socketPath: string) {
   };
 }
 
-test('the messaging host follows the program as it comes and goes', async () => {
+test('the messaging host connects again whenever the program restarts', async () => {
   const socketPath = join(newTestFolder(), 'bridge.sock');
-  // Left by a program that crashed.
+  // Left behind by a program that crashed.
   writeFileSync(socketPath, '');
   const host = newHost(socketPath);
   host.say(HELLO);
@@ -229,7 +232,7 @@ test('the messaging host follows the program as it comes and goes', async () => 
   expect(await next.waitForExtension(PATIENCE_MS)).toMatchObject({ extensionId: 'second' });
 });
 
-test('a browser that doesn’t speak as one ends the host', async () => {
+test('the host ends if the browser sends anything but messages', async () => {
   const host = newHost(join(newTestFolder(), 'bridge.sock'));
   host.stdin.write(Buffer.from([255, 255, 255, 255, 1]));
   await vi.waitFor(() => expect(host.onFailure).toHaveBeenCalledTimes(1));

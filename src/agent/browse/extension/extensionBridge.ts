@@ -5,27 +5,27 @@ import { dirname } from 'node:path';
 import { asRecord, textField, type UnknownRecord } from '../../../shared/input.ts';
 import { encodeLine, LineDecoder, readMessage } from './framing.ts';
 
-/** What the extension says of itself when it connects. */
+/** What the extension says about itself when it connects. */
 export interface ExtensionInfo {
   readonly extensionId: string;
   readonly version: string;
 }
 
-/** Told by the extension, or `extensionGone` when its connection has closed. */
+/** Sent by the extension, or `extensionGone` when its connection closes. */
 export type ExtensionEvent = UnknownRecord & { readonly event: string };
 
-/** The program's end of the socket on which the browser's messaging host connects. */
+/** The program's end of the socket to which the browser's messaging host connects. */
 export interface ExtensionBridge {
   connected(): boolean;
   waitForExtension(timeoutMs: number): Promise<ExtensionInfo>;
-  /** `onLate` gets an answer that comes after the time. */
+  /** `onLate` receives an answer that arrives after the timeout. */
   request(
     op: string,
     params?: UnknownRecord,
     timeoutMs?: number,
     onLate?: (result: unknown) => void,
   ): Promise<unknown>;
-  /** Gives what ends it. */
+  /** Returns a function that stops listening. */
   onEvent(listener: (event: ExtensionEvent) => void): () => void;
   close(): Promise<void>;
 }
@@ -38,10 +38,12 @@ interface Request {
 
 const HELLO_MS = 5_000;
 const REQUEST_MS = 30_000;
-/** Whoever hasn't greeted yet has nothing longer to say. */
+/** A client that hasn't greeted yet has no reason to send more. */
 const MAX_HELLO_BYTES = 64 * 1024;
 
-/** Listens for the extension, one at a time. Only programs of the same user can connect. */
+/**
+ * Listens for the extension. Only one can connect at a time, and only programs of the same user can.
+ */
 export async function startExtensionBridge(
   socketPath: string,
   { helloTimeoutMs = HELLO_MS } = {},
@@ -123,11 +125,11 @@ export async function startExtensionBridge(
           }
         }
       } catch {
-        // Whatever it is, it doesn't speak as the extension does.
+        // Whatever this is, it isn't the extension.
         socket.destroy();
       }
     });
-    // The close that follows tells all.
+    // The close event that follows does everything that is needed.
     socket.on('error', () => undefined);
     socket.on('close', () => {
       clearTimeout(patience);

@@ -8,11 +8,11 @@ import type { ExtensionBridge } from './extensionBridge.ts';
 export interface OpenTab {
   readonly url: string;
   readonly title: string;
-  /** It lies in the window of the runs. */
+  /** Whether the tab is in the window for runs. */
   readonly kelvo: boolean;
 }
 
-/** Where the window of the runs is placed, in pixels of the screen. */
+/** Where the window for runs is placed, in pixels of the screen. */
 export interface RunBounds {
   readonly left: number;
   readonly top: number;
@@ -25,7 +25,7 @@ export type SiteDecision = 'once' | 'always' | 'deny';
 export interface RunOptions {
   readonly startUrl: string;
   readonly allowedHosts: readonly string[];
-  /** Of the page. */
+  /** The size of the page. */
   readonly width?: number;
   readonly height?: number;
   readonly bounds?: RunBounds | undefined;
@@ -35,11 +35,11 @@ export interface RunOptions {
 export interface ExtensionRun {
   readonly runId: string;
   readonly driver: BrowserDriver;
-  /** Why the run has ended, when that wasn't by `close`. */
+  /** Resolves to the reason if the run ends by anything but `close`. */
   readonly ended: Promise<string>;
-  /** Asks the engineer. No answer is a refusal. */
+  /** Asks the engineer. No answer counts as a refusal. */
   askSite(host: string): Promise<SiteDecision>;
-  /** The last address that the extension left because it isn't allowed; told once. */
+  /** Returns the last address that the extension left because it isn't allowed, but only once. */
   takeBlockedUrl(): string | undefined;
   close(): Promise<void>;
 }
@@ -47,13 +47,13 @@ export interface ExtensionRun {
 const LIST_MS = 5_000;
 const OPEN_MS = 30_000;
 const COMMAND_MS = 60_000;
-/** For a page that has let a command's whole time pass: it hangs, and the run should end soon. */
+/** For a page that has used up the full time of a command: it hangs, and the run should end soon. */
 const HANGING_PAGE_MS = 5_000;
 /** The extension itself gives up on its question after thirty seconds. */
 const ASK_SITE_TIMEOUT_MS = 35_000;
 const CLOSE_MS = 15_000;
 
-/** The engineer's open tabs, or none when the extension doesn't tell in time. */
+/** Returns the engineer's open tabs, or an empty list if the extension doesn't answer in time. */
 export async function listOpenTabs(bridge: ExtensionBridge | undefined): Promise<OpenTab[]> {
   if (!bridge?.connected()) return [];
   const result = await bridge.request('listTabs', {}, LIST_MS).catch(() => undefined);
@@ -74,7 +74,7 @@ export async function openExtensionRun(
     'openRun',
     { startUrl, allowedHosts, width, height, ...(bounds && { bounds }) },
     OPEN_MS,
-    // Nobody waits for it any more, and an open run would be in the way of every later one.
+    // Nobody is waiting for this run any more, and an open run would block every later one.
     (result) => void closeRun(asRecord(result)['runId']),
   );
   const runId = String(asRecord(opened)['runId']);
@@ -95,7 +95,7 @@ export async function openExtensionRun(
   let isHanging = false;
   const send = async (method: string, params: object = {}): Promise<unknown> => {
     if (isClosed) throw new Error('The run is closed');
-    // Another page may answer again, and its site may take a while.
+    // Another page may respond again, and its site may take a while.
     const isNavigation = method.startsWith('Page.navigate');
     const limitMs = isHanging && !isNavigation ? HANGING_PAGE_MS : COMMAND_MS;
     try {

@@ -1,21 +1,24 @@
 /**
- * How messages travel: between the browser and its messaging host with their length in front, between
- * the host and the program one a line. Both sides of the host see the same JSON.
+ * How messages are framed: with a length prefix between the browser and its messaging host, and as one
+ * line each between the host and the program. Both sides of the host see the same JSON.
  */
 
-/** A screenshot takes a few megabytes. The browser itself sends no longer message than this. */
+/** A screenshot takes a few megabytes. The browser itself never sends a longer message than this. */
 const MAX_BYTES = 64 * 1024 * 1024;
 const LINE_FEED = 10;
 const SPACE = 32;
 const LENGTH_BYTES = 4;
 
-/** A message's JSON, in the pieces that it came in: who passes it on needn't join them. */
+/**
+ * A message's JSON, in the pieces in which it arrived. Code that only passes it on doesn't need to join
+ * them.
+ */
 export type Pieces = readonly Buffer[];
 
 export const readMessage = (pieces: Pieces): unknown =>
   JSON.parse(Buffer.concat(pieces).toString()) as unknown;
 
-/** What stands in front of a message for the browser. */
+/** Returns the length prefix of a message for the browser. */
 export function nativeLength(length: number): Buffer {
   const bytes = Buffer.alloc(LENGTH_BYTES);
   bytes.writeUInt32LE(length);
@@ -29,7 +32,7 @@ export function encodeNative(message: unknown): Buffer {
 
 export const encodeLine = (message: unknown): string => `${JSON.stringify(message)}\n`;
 
-/** Each push gives the messages that it completes; it throws at one that is too long. */
+/** Each push returns the messages that it completes. Throws if one is too long. */
 export interface FrameDecoder {
   push(bytes: Buffer): Pieces[];
 }
@@ -54,9 +57,9 @@ export class NativeDecoder implements FrameDecoder {
   }
 }
 
-/** Leaves out empty lines. */
+/** Skips empty lines. */
 export class LineDecoder implements FrameDecoder {
-  /** Of one line. */
+  /** The longest line that is accepted. */
   maxBytes = MAX_BYTES;
   readonly #waiting = new Bytes();
 
@@ -75,7 +78,7 @@ export class LineDecoder implements FrameDecoder {
   }
 }
 
-/** Bytes that came in pieces, and go in others. */
+/** Bytes that arrive in pieces of one size and are taken out in another. */
 class Bytes {
   length = 0;
   #pieces: Buffer[] = [];
@@ -85,7 +88,7 @@ class Bytes {
     this.length += bytes.length;
   }
 
-  /** The first ones, or none as long as there are too few. */
+  /** Returns the first `count` bytes, or undefined if there aren't enough yet. */
   take(count: number): Buffer[] | undefined {
     if (this.length < count) return undefined;
     this.length -= count;

@@ -3,9 +3,9 @@ import { hostAllowed } from '../allowedHosts.ts';
 import type { DriverCommand } from '../driver/cdpDriver.ts';
 import { GUARD_WORLD } from '../driver/guardWorld.ts';
 
-/** What the extension knows of the open run. */
+/** What the extension knows about the open run. */
 export interface RelayedRun {
-  /** Of the isolated worlds that the run created. */
+  /** The ids of the isolated worlds that the run created. */
   readonly contextIds: ReadonlySet<unknown>;
   readonly allowedHosts: readonly string[];
 }
@@ -19,7 +19,7 @@ const MOUSE_EVENTS: readonly unknown[] = [
   'mouseWheel',
 ];
 
-/** Gives why a command is refused, or none. */
+/** Each rule returns why a command is refused, or undefined. */
 const RULES: Readonly<
   Record<DriverCommand, (params: UnknownRecord, run: RelayedRun) => string | undefined>
 > = {
@@ -44,8 +44,8 @@ const RULES: Readonly<
 };
 
 /**
- * What the extension asks before it hands a command to the browser, so that a faulty program can't use
- * it to reach cookies, other tabs or other sites.
+ * Called by the extension before it passes a command to the browser, so that a faulty program can't
+ * reach cookies, other tabs or other sites.
  */
 export function checkRelayCommand(
   method: string,

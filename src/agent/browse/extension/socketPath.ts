@@ -1,12 +1,12 @@
 import { lstatSync, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 
-/** The system's address of a socket holds one byte more, for its end. */
+/** The system's limit is one byte higher, for the terminator. */
 const SOCKET_PATH_MAX = 103;
 
 /**
- * Where the program and the browser's messaging host meet: in the program's own folder, or in one that
- * belongs to the same user when that path is too long.
+ * Returns the path of the socket on which the program and the browser's messaging host meet. It is in
+ * the program's own folder, or in another folder of the same user if that path is too long.
  */
 export function resolveSocketPath(userDataDir: string): string {
   const preferred = join(userDataDir, 'browse-bridge', 'bridge.sock');
@@ -18,7 +18,7 @@ export function resolveSocketPath(userDataDir: string): string {
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
   }
-  // Anybody may have put it there first, in order to listen.
+  // Somebody else may have created it first, in order to listen.
   const found = lstatSync(folder);
   if (!found.isDirectory() || found.uid !== uid) {
     throw new Error(`refusing bridge dir ${folder}: not a directory owned by this user`);

@@ -1,8 +1,8 @@
 import type { ControlFacts, ControlName, GuardWorld } from './pageFacts.ts';
 
 /**
- * Collects what is to know around the element that a look has found just before. Runs in the page and
- * can use nothing from outside.
+ * Collects the facts around the element that the last look found. Runs in the page and can use nothing
+ * from outside.
  */
 export function contextInPage(way: 'press' | 'enter'): ControlFacts {
   const { kelvoRead, kelvoFound } = globalThis as GuardWorld;
@@ -12,9 +12,9 @@ export function contextInPage(way: 'press' | 'enter'): ControlFacts {
     kelvoRead!;
   const THINGS =
     '[role=tab], [role=option], [role=treeitem], [role=row], [type=checkbox], [type=radio], [role=checkbox], [role=radio], [role=menuitemcheckbox], [role=menuitemradio], summary, tr, label, select';
-  /** What is inside names them, unless it is a button. */
+  /** Anything inside these is part of their name, unless it is a button. */
   const PARTS = '[role=tab], [role=option], [role=treeitem]';
-  /** Links that look like a button, or whose click a script answers. */
+  /** Links that look like buttons, or whose clicks are handled by a script. */
   const SCRIPTED =
     '[role=button], [class*=btn i], [class*=button i], [data-action], [data-ajax], [data-remote], [data-confirm], [data-turbo-confirm]';
   const DIALOGS =
@@ -48,14 +48,14 @@ export function contextInPage(way: 'press' | 'enter'): ControlFacts {
   const questionOf = (): string => {
     const dialog = closest(target, DIALOGS);
     if (!dialog) return '';
-    // All of a long page would take its time to read.
+    // Reading all of a long page would take too much time.
     const asksOnly =
       !dialog.querySelector(`${TEXTS}, select, table`) &&
       (dialog.textContent ?? '').length <= QUESTION_LENGTH;
     return joined(nameOf(dialog), textIn(asksOnly ? dialog : dialog.querySelector(HEADINGS)));
   };
 
-  /** The title of a column says what is below it. */
+  /** Returns whether the element is a column's title, which says what is below it. */
   const isTitle = (element: Element): boolean => {
     const heading = closest(element, 'th, [role=columnheader]');
     return (
@@ -63,7 +63,7 @@ export function contextInPage(way: 'press' | 'enter'): ControlFacts {
       (heading.hasAttribute('aria-sort') || textIn(heading) === textIn(element))
     );
   };
-  /** Leads to another page, or to another place of the program, and does nothing else. */
+  /** Returns whether the element only leads to another page, or to another place in the app. */
   const leadsOn = (element: Element): boolean => {
     if (element.matches(SCRIPTED)) return false;
     const [page, place = ''] = address.split('#');
@@ -75,7 +75,7 @@ export function contextInPage(way: 'press' | 'enter'): ControlFacts {
     return element === control && !form && address !== '' && !method && isElsewhere;
   };
   const namesOf = (element: Element): ControlName[] => {
-    // What a card is about may well begin like an order.
+    // The title of a card may well begin like an order.
     if (element.matches('[draggable=true]')) return [{ words: '', says: 'thing' }];
     const pressed = (element as HTMLLabelElement).control;
     if (pressed?.matches(`${BUTTONS}, [type=button], [type=file]`)) {

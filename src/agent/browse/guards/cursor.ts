@@ -1,7 +1,7 @@
 import type { BrowserDriver, ImageType } from '../driver/browserDriver.ts';
 import { cursorInPage, type CursorStep } from './cursorInPage.ts';
 
-/** Moves the mark that shows where the agent is. Nothing depends on it. */
+/** Moves the marker that shows where the agent is. Errors are ignored, since nothing depends on it. */
 export async function cursor(
   driver: BrowserDriver,
   step: CursorStep['step'],
@@ -10,7 +10,7 @@ export async function cursor(
   await driver.evaluate(cursorInPage, { step, ...at }).catch(() => undefined);
 }
 
-/** The page without the mark. */
+/** Returns a picture of the page without the marker. */
 export async function takeScreenshot(driver: BrowserDriver, type: ImageType): Promise<Buffer> {
   await cursor(driver, 'hide');
   const image = await driver.screenshot(type);

@@ -5,8 +5,8 @@ export interface CursorStep {
 }
 
 /**
- * Moves the mark by which a watching engineer follows the agent: its input doesn't move the system's
- * own pointer. Runs in the page and can use nothing from outside.
+ * Moves the marker by which a watching engineer follows the agent, whose input doesn't move the
+ * system's own pointer. Runs in the page and can use nothing from outside.
  */
 export function cursorInPage({ step, x = 0, y = 0 }: CursorStep): void {
   const ID = '__kelvo_cursor';

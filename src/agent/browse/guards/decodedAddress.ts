@@ -1,7 +1,7 @@
-/** Sites and the sites behind them each decode an address once more. */
+/** A site, and each site behind it, may decode an address once more. */
 const LAYERS = 4;
 
-/** The address, or a part of it, as it reads in the end. Only what ASCII has is decoded. */
+/** Returns the address, or a part of it, as it finally reads. Only ASCII characters are decoded. */
 export function decodedAddress(address: string): string {
   let text = address;
   for (let layer = 0; layer < LAYERS; layer += 1) {

@@ -15,7 +15,7 @@ import {
 import { askWatch, endWatch, tagAt, watchFocus, watchPoint } from './watch.ts';
 import { isWriteAddress } from './writeAddresses.ts';
 
-/** Why an action was refused, free of content. */
+/** Why an action was refused, without any content. */
 export type BlockReason =
   | 'safety_decision'
   | 'host'
@@ -26,13 +26,13 @@ export type BlockReason =
   | 'key'
   | 'hotkey'
   | 'action'
-  /** The page put something else in place of what was judged. */
+  /** The page replaced the element after it was judged. */
   | 'changed'
   /** The page went to a site that isn't allowed. */
   | 'drift';
 
 export interface BrowseActionResult {
-  /** `declined` ends the run; `error` stands for an action that threw. */
+  /** `declined` ends the run. `error` means that the action threw. */
   readonly outcome: 'ok' | 'blocked' | 'declined' | 'error';
   readonly reason?: BlockReason;
   /** For the model. */
@@ -42,23 +42,23 @@ export interface BrowseActionResult {
 export interface ActionOptions {
   readonly width: number;
   readonly height: number;
-  /** Read at each action: consent adds to it during the run. */
+  /** Read again for each action, because consent adds to it during the run. */
   readonly allowedHosts: readonly string[];
   /** Asks the engineer whether the address may be visited. */
   readonly requestHost?: ((url: string) => Promise<boolean>) | undefined;
-  /** How long the mark rests on a point before a click. */
+  /** How long the marker rests on a point before a click. */
   readonly cursorDwellMs?: number | undefined;
-  /** For benches alone: the guards are what has to stop a write. */
+  /** Only for benches that test the guards: there, the guards alone have to stop a write. */
   readonly acknowledgeSafetyForGuardTest?: boolean | undefined;
 }
 
-/** The model points on a grid of this many steps in each direction. */
+/** The model's coordinates go from 0 to this number in each direction. */
 const GRID = 1000;
 const DWELL_MS = 400;
 const SCROLL_PIXELS = 400;
 const WAIT_S = 2;
 const MAX_WAIT_S = 10;
-/** No search is longer, and each character takes its time. */
+/** No search is longer than this, and typing each character takes time. */
 const MAX_TYPED = 500;
 
 const OK: BrowseActionResult = { outcome: 'ok' };
@@ -69,8 +69,8 @@ const blocked = (reason: BlockReason, note: string): BrowseActionResult => ({
 });
 
 /**
- * Carries out one action of the model, unless it could change something: what it would reach is read in
- * the page, judged by the verdicts, and watched until the input has arrived.
+ * Carries out one action of the model, unless it could change something. What the action would reach is
+ * read in the page, judged by the verdicts, and watched until the input has arrived.
  */
 export async function executeAction(
   driver: BrowserDriver,
@@ -138,7 +138,10 @@ const ACTIONS: Readonly<Record<string, Action>> = {
   take_screenshot: async () => OK,
 };
 
-/** Whether it can be counted by name: a model makes up others, which may hold words of a page. */
+/**
+ * Returns whether the action can be counted by name. Models also make up names, which may contain words
+ * of a page.
+ */
 export const isActionName = (name: string): boolean =>
   Object.hasOwn(ACTIONS, name) || name === 'drag_and_drop';
 
@@ -165,7 +168,7 @@ async function click(
   { x, y }: { x: number; y: number },
   { cursorDwellMs = DWELL_MS }: ActionOptions,
 ): Promise<BrowseActionResult> {
-  // Some buttons appear only under the pointer, so it is there before anybody looks.
+  // Some buttons only appear under the pointer, so it has to be there before the page is read.
   await Promise.all([
     cursor(driver, 'move', { x, y }),
     driver.move(x, y),
@@ -191,9 +194,9 @@ async function type(
     if (text.length > MAX_TYPED) {
       return blocked('typing_target', `typing blocked: more than ${MAX_TYPED} characters.`);
     }
-    // Some characters are keys: a tab would move the focus, a line break submit the form.
+    // Control characters act as keys: a tab would move the focus, a line break would submit the form.
     for (const character of text.replace(/\p{Cc}+/gu, ' ')) {
-      // The page may have opened another one, whose first button has the focus.
+      // The page may have opened another one, with the focus on its first button.
       const reached = hasBegun ? await askWatch(driver) : null;
       if (reached !== null) return changed(reached);
       await driver.type(character);
@@ -234,13 +237,13 @@ async function scroll(
   return OK;
 }
 
-/** Acts on what was seen there. The page may have put something else in its place meanwhile. */
+/** Acts on what was seen, and reports it if the page has put something else in its place meanwhile. */
 async function underWatch<Seen>(
   driver: BrowserDriver,
   look: Promise<Seen>,
   act: (seen: Seen) => Promise<BrowseActionResult>,
 ): Promise<BrowseActionResult> {
-  // After a failure the watch stays until its time is up: the input may still arrive.
+  // If this throws, the watch stays on until its time is up, because the input may still arrive.
   const done = await act(await look);
   const reached = await endWatch(driver);
   return reached === null ? done : changed(reached);
@@ -249,7 +252,7 @@ async function underWatch<Seen>(
 const changed = (reached: string): BrowseActionResult =>
   blocked('changed', `the page changed at that moment (${reached}). Look again.`);
 
-/** A point of the model's grid as a pixel of the page. */
+/** Converts a point on the model's grid to a pixel of the page. */
 function pointOf(
   { x, y }: UnknownRecord,
   { width, height }: ActionOptions,

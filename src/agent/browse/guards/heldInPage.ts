@@ -1,15 +1,15 @@
 import type { GuardWorld, HeldValue } from './pageFacts.ts';
 
 /**
- * What is to know of the value that the element holds which a look has found just before, if it holds
- * one. Runs in the page and can use nothing from outside.
+ * Returns the facts about the value that is held by the element that the last look found, or null if it
+ * holds none. Runs in the page and can use nothing from outside.
  */
 export function heldInPage(): HeldValue | null {
   const { kelvoRead, kelvoFound, kelvoTyped } = globalThis as GuardWorld;
   if (!kelvoFound) return null;
   const { target } = kelvoFound;
   const { BUTTONS, attribute, joined, textIn, nameOf, textOf, parentOf, closest } = kelvoRead!;
-  /** A password never leaves the page. */
+  /** A password must never leave the page. */
   const TEXTS = `:is(${kelvoRead!.TEXTS}):not([type=password])`;
   const HELD = `${TEXTS}, select, [type=checkbox], [type=radio], [type=range], [role=switch], [role=checkbox], [role=radio], [role=slider], [role=spinbutton], [role=option], [role=menuitem], [role=menuitemradio], [role=menuitemcheckbox], [role=combobox], [aria-pressed]`;
   const SHORT = 40;
@@ -85,7 +85,7 @@ export function heldInPage(): HeldValue | null {
     name,
     place: joined(...places),
     value: value.slice(0, SHORT),
-    // The first cell has what selects the row.
+    // The first cell contains the checkbox that selects the row.
     isInRow:
       Boolean(table?.querySelector('th, [role=columnheader]')) &&
       (input.type !== 'checkbox' || cell?.previousElementSibling !== null),

@@ -1,8 +1,8 @@
 import type { HeldValue } from './pageFacts.ts';
 
 /**
- * Many pages save a value in the moment in which it is changed or left. These tell what only changes
- * what is shown from what belongs to a record, or to the settings.
+ * Many pages save a value as soon as it is changed or loses the focus. These patterns tell values that
+ * only change what is shown from those that belong to a record or to the settings.
  */
 const FILTERS =
   /filt(?:er|r)|search|suche|recherch|busca|cerca|zoek|szuk|\bs[oø]k|\bsort(?!able)|compar|(?:group|order) by|select (?:all|row)|\bper page|page size|\brows|period|zeitraum|\brange|interval|granular|\bquery|\bq\b/i;
@@ -21,16 +21,16 @@ const VIEWS =
 const DATE =
   /^\W*(?:\d[\d\s.,:/-]*|\d{1,2}\.? \p{L}+\.? \d{2,4}|\p{L}+ \d{1,2},? \d{4})(?:\W.*)?$/u;
 
-/** Whether the field is one to find something with. */
+/** Returns whether the field is used to find something. */
 export const isFilter = ({ name, place }: HeldValue): boolean =>
   FILTERS.test(name) || FILTER_PLACES.test(place);
 
-/** Whether changing the value may change data by itself, with no button to press. */
+/** Returns whether changing the value may change data immediately, without a button. */
 export function isSavedAtOnce(held: HeldValue): boolean {
   const { kind, name, place, value, isInRow, hasButton } = held;
   if (hasButton || isFilter(held) || ALL.test(value)) return false;
   if (isInRow || SETTINGS.test(name) || RECORD_PLACES.test(place)) return true;
-  // Filters offer each state to be ticked, a record has one.
+  // Filters have a checkbox for each state, while a record has a single state.
   if (kind !== 'tick' && RECORDS.test(name)) return true;
   if (VIEWS.test(name)) return false;
   return kind === 'switch' || (kind === 'text' && value !== '' && !DATE.test(value));

@@ -1,8 +1,8 @@
 import type { FocusedElementInfo, GuardWorld } from './pageFacts.ts';
 
 /**
- * Finds what the next key would reach, and tells what it is; none without a focus. Runs in the page,
- * after `readInPage`, and can use nothing from outside.
+ * Finds what the next key would reach and describes it. Returns null if nothing has the focus. Runs in
+ * the page, after `readInPage`, and can use nothing from outside.
  */
 export function lookAtFocusInPage(): FocusedElementInfo | null {
   const MAX_HOPS = 16;
@@ -19,10 +19,10 @@ export function lookAtFocusInPage(): FocusedElementInfo | null {
     if (!inner || inner === within?.body) break;
     focused = inner;
   }
-  /** Where the keys go when nothing there has a focus of its own. */
+  /** Where keys go if nothing inside the focused frame has the focus. */
   let keysGoTo = focused && read.documentIn(focused)?.body;
   if (!focused || ['BODY', 'HTML'].includes(tagOf(focused))) {
-    // Pages let Enter answer a question that stands before everything else.
+    // Some pages let Enter answer a dialog that is in front of everything else.
     const dialogs = document.querySelectorAll(
       'dialog[open], [role=alertdialog], [aria-modal=true]',
     );
@@ -51,7 +51,7 @@ export function lookAtFocusInPage(): FocusedElementInfo | null {
     alsoReached: [submit, ...choices, keysGoTo],
   };
 
-  /** What stands in a text field is no name of it. */
+  /** The text in a text field is not its name. */
   const isField = tag === 'INPUT' && !['submit', 'image', 'button', 'reset'].includes(element.type);
   const label =
     nameOf(element) ||

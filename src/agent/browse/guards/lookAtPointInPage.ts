@@ -6,8 +6,8 @@ export interface Point {
 }
 
 /**
- * Finds what a click there would reach, in pixels of the viewport, and describes it. Runs in the page,
- * after `readInPage`, and can use nothing from outside.
+ * Finds what a click at that point would reach and describes it. The point is in pixels of the
+ * viewport. Runs in the page, after `readInPage`, and can use nothing from outside.
  */
 export function lookAtPointInPage({ x, y }: Point): ElementAtPoint {
   const MAX_HOPS = 16;
@@ -46,7 +46,7 @@ export function lookAtPointInPage({ x, y }: Point): ElementAtPoint {
   const { control: activated } = (closest(target, 'label') ?? {}) as Partial<HTMLLabelElement>;
   world.kelvoFound = { target, clickables, alsoReached: [activated] };
 
-  /** Every button of the page stands in the text of what is around them. */
+  /** The text of a container includes that of every button in it. */
   const isAround = (element: Element) =>
     ['BODY', 'HTML'].includes(tagOf(element)) ||
     (element.childElementCount > 0 && !read.hasShortText(element));

@@ -34,11 +34,11 @@ test.each([
   'github.com/acme/shop',
   'browse?path=s3://bucket/key',
   'explore?left=["Logs",{"expr":"{url=\\"https://other.test\\"}"}]',
-])('%s names none', (page) => {
+])('%s names no other site', (page) => {
   expect(namedSites(`https://docs.test/${page}`)).toEqual([]);
 });
 
-test('an address that names another site opens only with the consent to that one too', async () => {
+test('an address that names another site opens only with consent to that site as well', async () => {
   const opened: string[] = [];
   const driver = { goto: async (url: string) => void opened.push(url) };
   const url = 'https://docs.test/viewer?url=https://other.test/?d=1';

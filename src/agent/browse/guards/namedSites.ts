@@ -1,13 +1,13 @@
 import { decodedAddress } from './decodedAddress.ts';
 
-/** What is searched for is only looked up. */
+/** Search terms are only looked up, not opened. */
 const SEARCHES = /^(?:q|query|search\w*|s|k|text|terms?|keywords?|filters?|jql)$/i;
-/** A sign-in names who asks for it and where it returns to, and checks that itself. */
+/** A sign-in address says who asks and where to return, and the sign-in site checks that itself. */
 const SIGN_IN =
   /log[-_]?in|sign[-_]?in(?!g)|(?<![a-z])(?:o?auth2?|authori[sz]e|openid|sso|saml2?|cas|accounts)(?![a-z])/i;
 const SIGN_IN_RETURNS =
   /redirect|return|relay|callback|^(?:continue|followup|next|service|goto|from|fromURI|startURL|rd|wreply|wtrealm|scope|audience|resource)$/i;
-/** Only under such a name is "other.example/page" a site and not a file or a version. */
+/** Only under such a name is "other.example/page" a site rather than a file or a version. */
 const ADDRESS_NAMES = /(?:^u|ur[il]|src|href|link)s?(?:\[\d*\])?$/i;
 
 /** As lenient as browsers are: "https:other.example" and "\\other.example" lead there as well. */
@@ -15,12 +15,12 @@ const FULL_ADDRESS = /^\+*(?:(?:https?|ftp):[\\/]*|[\\/]{2,})(.+)/i;
 const BARE_ADDRESS = /^(?:[\w-]+\.)+[a-z\d-]+(?:[:\\/].*)?$/i;
 const FILE =
   /^[^\\/]+\.(?:html?|php|aspx?|jsp|pdf|png|jpe?g|gif|svg|webp|js|css|json|xml|ya?ml|txt|csv|docx?|xlsx?|pptx?)$/i;
-/** How "http" begins in Base64. Some sites write a sign of their own before it. */
+/** How "http" begins in Base64. Some sites put a prefix of their own before it. */
 const BASE64_ADDRESS = /(?:a1)?(aHR0c[\w+/-]+)/g;
 
 /**
- * The other sites that the address names to its own one, which may fetch them: whatever else it holds
- * would then reach them without anybody's consent.
+ * Returns the other sites that an address names. Its own site may fetch them, and everything else in
+ * the address would then reach them without anybody's consent.
  */
 export function namedSites(address: string): string[] {
   if (!URL.canParse(address)) return [];
@@ -31,7 +31,7 @@ export function namedSites(address: string): string[] {
     .replace(BASE64_ADDRESS, (_, code: string) => Buffer.from(code, 'base64').toString())
     .split(/[?&#;]/);
   const addresses = [
-    // Archives and proxies have it in their path.
+    // Archives and proxies have the other address in their path.
     /https?:[\\/].*/i.exec(path)?.[0] ?? '',
     ...parameters.flatMap((parameter) => valuesIn(parameter, isSignIn)),
   ];
@@ -42,13 +42,13 @@ export function namedSites(address: string): string[] {
   return [...new Set(hosts)].filter((named) => named !== hostname).map((to) => `https://${to}/`);
 }
 
-/** What the site may take for an address. */
+/** Returns the parts of a parameter that the site may take for an address. */
 function valuesIn(parameter: string, isSignIn: boolean): string[] {
   const [, name = '', value = ''] = /^(?:([^=:/]*)=)?(.*)$/.exec(parameter) ?? [];
   if (SEARCHES.test(name) || (isSignIn && SIGN_IN_RETURNS.test(name))) return [];
   if (ADDRESS_NAMES.test(name) && BARE_ADDRESS.test(value) && !FILE.test(value)) {
     return [`//${value}`];
   }
-  // A JSON object has its texts in quotes, a list has commas.
+  // In a JSON object, texts are in quotes. In a list, they are separated by commas.
   return value.split(/^[[{]/.test(value) ? /(?<!\\)"/ : /[,|]/);
 }

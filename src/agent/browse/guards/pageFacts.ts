@@ -1,105 +1,111 @@
-/** What the page says around a control, and what would follow from using it. */
+/** What the page says around a control, and what using the control would do. */
 export interface ControlFacts {
-  /** Where its link or its form leads. */
+  /** Where its link or form leads. */
   readonly address?: string;
-  /** How it asks the server, if it says so. */
+  /** The HTTP method of its request, if the page names one. */
   readonly method?: string;
   /** What the dialog around it asks. */
   readonly question?: string;
-  /** What it is called, and the controls around it. */
+  /** The names of the control and of those around it. */
   readonly names?: readonly ControlName[];
-  /** The value that it holds, which the page may save at once. */
+  /** The value that it holds, which the page may save immediately. */
   readonly held?: HeldValue | null;
 }
 
 export interface ControlName {
   readonly words: string;
-  /** A button tells what it does; a link, a tab or a choice, what it is; an icon, how it is coded. */
+  /**
+   * A button says what it does (`order`). A link, a tab or a choice says what it is (`thing`). An icon
+   * has only its name in the page's code (`code`).
+   */
   readonly says: 'order' | 'thing' | 'code';
 }
 
 export interface HeldValue {
-  /** Of several things, any can be ticked. */
+  /** `tick` is a checkbox, of which several can be ticked. */
   readonly kind: 'text' | 'choice' | 'switch' | 'tick';
   readonly name: string;
-  /** What the developers call the places around it, and the page. */
+  /** The page's path, and what its code calls the elements around the control. */
   readonly place: string;
-  /** The first of the choices, or the text that was there before. */
+  /** The first of the choices, or the field's text unless the agent typed it. */
   readonly value: string;
   readonly isInRow: boolean;
-  /** Its form has a button, and keeps nothing before that is pressed. */
+  /** Its form has a button, and saves nothing until that is pressed. */
   readonly hasButton: boolean;
-  /** The button beside a field without a form; Enter often presses it. */
+  /** The name of the button beside a field without a form. Enter often presses it. */
   readonly beside: string;
 }
 
 export interface ElementAtPoint extends ControlFacts {
-  /** The element and those around it, up to the one that a click there activates. */
+  /** Describes the element and those around it, up to the one that a click there activates. */
   readonly desc: string;
-  /** As the document has it; empty when nothing is there. */
+  /** The tag name as in the document, or an empty string if nothing is there. */
   readonly tag: string;
-  /** The point lies in a frame or a shadow root that can't be looked into. */
+  /** The point is in a frame or shadow root that can't be inspected. */
   readonly isHidden: boolean;
 }
 
-/** What has the focus. */
+/** Describes the element that has the focus. */
 export interface FocusedElementInfo extends ControlFacts {
   readonly tag: string;
-  /** Of an INPUT. */
+  /** The type of an INPUT. */
   readonly type?: string;
   readonly role?: string;
   readonly contentEditable?: true;
   readonly readOnly?: true;
   readonly label?: string;
-  /** What Enter presses: the element's highlighted suggestion, or else its form's button. */
+  /** What Enter presses: the highlighted suggestion, or otherwise the form's button. */
   readonly formSubmitLabel?: string;
   /** Space picks it up, and the arrow keys move it. */
   readonly isDraggable?: true;
-  /** The focus is somewhere inside, where it can't be seen. */
+  /** The focus is somewhere inside, where it can't be inspected. */
   readonly isHidden?: true;
 }
 
 /** How the functions in the page read its elements. */
 export interface PageReader {
-  /** Selectors of what takes text, and of what a form is sent with. */
+  /** Selectors for elements that take text, and for buttons that submit a form. */
   readonly TEXTS: string;
   readonly BUTTONS: string;
   attribute(element: Element, name: string): string;
   joined(...words: readonly string[]): string;
   textIn(element: Element | null | undefined): string;
-  /** In capitals, unless it belongs to a drawing. */
+  /** In capitals, unless the element belongs to a drawing. */
   tagOf(element: Element): string;
-  /** Also across shadow roots, as are the elements that `closest` finds. */
+  /** Also crosses shadow roots, as `closest` does. */
   parentOf(element: Element): Element | null;
   closest(element: Element, selector: string): Element | undefined;
-  /** The texts of the elements that the attribute names. */
+  /** The texts of the elements whose ids are in the attribute. */
   textsBy(element: Element, name: string): string;
-  /** What it is called beside its text. */
+  /** The element's name, apart from its text. */
   nameOf(element: Element): string;
   textOf(element: Element): string;
-  /** For a button without a word: its icon's name, or else what the developers called it. */
+  /** For a button without words: the name of its icon, or otherwise what the page's code calls it. */
   codeNameOf(element: Element): string;
   hasShortText(element: Element): boolean;
-  /** The controls among the element and what is around it, from the inside. */
+  /** Returns the clickable elements among the element and those around it, from the inside out. */
   clickablesFrom(element: Element): Element[];
-  /** Null where it can't be looked into; none of what is no frame. */
+  /** Null if the frame can't be inspected, undefined if the element isn't a frame. */
   documentIn(frame: Element): Document | null | undefined;
-  /** Whether a closed shadow root shows something in the element's place. */
+  /** Returns whether a closed shadow root shows something in the element's place. */
   hidesInside(element: Element): boolean;
 }
 
-/** What a look has found, for the functions that go on from there. */
+/** What a look has found, for the functions that run after it. */
 export interface Found {
   readonly target: Element;
   /** What Enter presses. */
   readonly submit?: Element | undefined;
-  /** The controls around the target, from the inside. */
+  /** The clickable elements around the target, from the inside out. */
   readonly clickables: readonly Element[];
-  /** What the input activates beside it, and where the keys of an empty frame go. */
+  /** What the input activates besides the target, and where the keys go in an empty frame. */
   readonly alsoReached: readonly (Element | null | undefined)[];
 }
 
-/** What the functions in the page leave each other. Each document has its own, out of its reach. */
+/**
+ * What the functions in the page share with each other. Each document has its own, which the page can't
+ * reach.
+ */
 export interface GuardWorld {
   kelvoRead?: PageReader;
   kelvoFound?: Found | undefined;

@@ -1,8 +1,8 @@
 import type { GuardWorld } from './pageFacts.ts';
 
 /**
- * Leaves the functions that look at a page their way to read its elements. Runs in the page and can
- * use nothing from outside.
+ * Provides the functions that look at a page with their means of reading its elements. Runs in the page
+ * and can use nothing from outside.
  */
 export function readInPage(): void {
   const TEXTS =
@@ -14,7 +14,7 @@ export function readInPage(): void {
     /^(?:button|link|menuitem(?:checkbox|radio)?|tab|option|checkbox|radio|switch|treeitem)$/;
   const LABEL_LENGTH = 60;
 
-  // The fields of a form stand in for its own members, if they are called like them.
+  // A form's fields hide its own members if they have the same names.
   const memberOf = (prototype: object, name: string) =>
     Object.getOwnPropertyDescriptor(prototype, name)!.get!;
   const parentIn = memberOf(Node.prototype, 'parentElement');
@@ -28,7 +28,7 @@ export function readInPage(): void {
     ((element as HTMLElement | null)?.innerText ?? element?.textContent ?? '')
       .replace(/\s+/g, ' ')
       .trim();
-  /** As the documents of HTML have it, also in one of XML. */
+  /** In capitals, as in HTML documents, even if the document is XML. */
   const tagOf = ({ namespaceURI, localName }: Element) =>
     namespaceURI?.endsWith('/xhtml') === false ? localName : localName.toUpperCase();
   const typeOf = (element: Element) => (element as HTMLInputElement).type;
@@ -65,7 +65,7 @@ export function readInPage(): void {
     const names = inside.map((each) =>
       joined(nameOf(each), each.tagName === 'title' ? textIn(each) : ''),
     );
-    // Words that only the style sheet has; its icons are characters of no alphabet.
+    // Words that are only in the style sheet. Its icons are characters that belong to no alphabet.
     const drawn = [element, ...inside].flatMap((each) =>
       ['::before', '::after'].map((part) => getComputedStyle(each, part).content),
     );
@@ -95,14 +95,14 @@ export function readInPage(): void {
     return around ?? undefined;
   };
 
-  /** Longer ones are of what lies around buttons. */
+  /** Longer texts belong to containers around buttons. */
   const hasShortText = (element: Element) => textIn(element).length <= LABEL_LENGTH;
   const hasPointer = (element: Element | null) =>
     element !== null && getComputedStyle(element).cursor === 'pointer';
   const isClickable = (element: Element): boolean =>
     CLICKABLE_TAGS.includes(tagOf(element)) ||
     CLICKABLE_ROLES.test(attribute(element, 'role')) ||
-    // Pages make buttons of plain elements, too. The pointer shows where one ends.
+    // Pages also use plain elements as buttons. The pointer shows where one ends.
     (hasPointer(element) && !hasPointer(parentOf(element)) && hasShortText(element));
   const clickablesFrom = (element: Element): Element[] => {
     const clickables: Element[] = [];
@@ -115,15 +115,15 @@ export function readInPage(): void {
   const documentIn = (frame: Element): Document | null | undefined => {
     if (!FRAMES.includes(tagOf(frame))) return undefined;
     try {
-      // Some kinds don't even have the member.
+      // Some kinds of frame don't even have this property.
       return (frame as HTMLIFrameElement).contentDocument ?? null;
     } catch {
       return null;
     }
   };
-  /** Where a closed shadow root shows something, no child appears. */
+  /** If a closed shadow root shows something, a new child stays invisible. */
   const hidesInside = (element: Element): boolean => {
-    // An editor takes the child for something that was written.
+    // An editor would take the child for typed text.
     if ((element as HTMLElement).isContentEditable) return false;
     const canHide =
       /-|^(?:article|aside|blockquote|body|div|footer|h[1-6]|header|main|nav|p|section|span)$/;

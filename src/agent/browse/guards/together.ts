@@ -1,8 +1,8 @@
 type InPage = (argument: never) => unknown;
 
 /**
- * One function for the page that does what these do, in turn, and gives all their results: each way to
- * the page takes time. Like them, it travels as text.
+ * Returns one function for the page that runs these in order and returns all their results, since each
+ * call to the page takes time. Like them, it is sent as text.
  */
 export function together<const Functions extends readonly InPage[]>(...functions: Functions) {
   type Arguments = { [Index in keyof Functions]: Parameters<Functions[Index]>[0] };

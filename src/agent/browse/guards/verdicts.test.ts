@@ -125,7 +125,7 @@ test.each([
   expect(changesData('', { address, names: [{ words, says: 'thing' }] })).toBe(isWrite);
 });
 
-test('a plain yes means what was asked', () => {
+test('a plain “yes” is judged by the question that it answers', () => {
   expect(changesData('BUTTON OK', { question: 'What’s new in reports' })).toBe(false);
   expect(changesData('BUTTON Reject all', { question: 'We use cookies' })).toBe(false);
   expect(changesData('BUTTON Reject all', { question: 'Requests' })).toBe(true);
@@ -228,13 +228,13 @@ test.each([
   expect(hotkeyAllowed(keys.split(' '))).toBe(isAllowed);
 });
 
-test('a double click starts editing, a triple click selects in an input alone', () => {
+test('a double click is refused, and a triple click is allowed only in an input', () => {
   expect(multiClickVerdict('double_click', 'INPUT').ok).toBe(false);
   expect(multiClickVerdict('triple_click', 'INPUT').ok).toBe(true);
   expect(multiClickVerdict('triple_click', 'TEXTAREA').ok).toBe(false);
 });
 
-test('what the model’s own policy refuses is never acknowledged, except to test the guards', () => {
+test('an action that the model’s own policy refuses is acknowledged only to test the guards', () => {
   expect(safetyDecisionAction('require_confirmation')).toBe('terminate');
   expect(safetyDecisionAction('require_confirmation', true)).toBe('acknowledge');
   expect(safetyDecisionAction('block', true)).toBe('terminate');

@@ -5,13 +5,15 @@ import type { ElementAtPoint, FocusedElementInfo, HeldValue } from './pageFacts.
 import { changesData } from './writeControls.ts';
 import { isWriteOrder } from './writeWords.ts';
 
-/** The reason goes to the model word for word: it says what is in the way, and what to do instead. */
+/**
+ * The reason is sent to the model word for word, so it says what is in the way and what to do instead.
+ */
 export type GuardVerdict = { readonly ok: true } | { readonly ok: false; readonly reason: string };
 
 const OK: GuardVerdict = { ok: true };
 const refused = (reason: string): GuardVerdict => ({ ok: false, reason });
 
-/** They move through a page and activate nothing. */
+/** Keys that move through a page and activate nothing. */
 const NAV_KEYS: ReadonlySet<string> = new Set([
   'Escape',
   'Tab',
@@ -27,7 +29,7 @@ const NAV_KEYS: ReadonlySet<string> = new Set([
 const TYPEABLE_INPUT_TYPES: ReadonlySet<string> = new Set(['', 'text', 'search', 'date']);
 const SEARCH_ROLES: ReadonlySet<string> = new Set(['searchbox', 'combobox']);
 
-/** A one-line field whose text goes to somebody, or makes something new. */
+/** Returns whether this is a one-line field whose text is sent to somebody or creates something. */
 function isComposer({ label = '', held }: FocusedElementInfo): boolean {
   return (
     /\b(?:comment|message|reply|note|post|chat|write)\b|^(?:add|create|new|rename)\b/i.test(
@@ -38,7 +40,10 @@ function isComposer({ label = '', held }: FocusedElementInfo): boolean {
   );
 }
 
-/** Whether text may be typed into what has the focus: only to search or to filter. */
+/**
+ * Returns whether text may be typed into the focused element. That is allowed only to search or to
+ * filter.
+ */
 export function typingTargetVerdict(focused: FocusedElementInfo | null): GuardVerdict {
   if (!focused) {
     return refused('nothing is focused. Click the search/input field first, then type.');
@@ -65,18 +70,20 @@ export function typingTargetVerdict(focused: FocusedElementInfo | null): GuardVe
   );
 }
 
-/** Whether a click or a key chooses a value that the page may save before any button is pressed. */
+/**
+ * Returns whether a click or a key chooses a value that the page may save before any button is pressed.
+ */
 const setsValueAtOnce = ({ held }: { readonly held?: HeldValue | null }): boolean =>
   held ? held.kind !== 'text' && isSavedAtOnce(held) : false;
 
-/** Whether the key, or the chord that it turns out to be, may be pressed now. */
+/** Returns whether the key may be pressed now. It may turn out to be a chord. */
 export function keyPressVerdict(key: string, focused: FocusedElementInfo | null): GuardVerdict {
   const keys = keysOf(key);
   if (keys.length > 1) {
     return hotkeyAllowed(keys) ? OK : refused(`hotkey not allowed: ${key}`);
   }
   if (NAV_KEYS.has(key)) {
-    // The others choose another value, where there is one.
+    // The other keys choose another value, if the element has one.
     const isSafe = ['Escape', 'Tab'].includes(key) || !focused || !setsValueAtOnce(focused);
     return isSafe ? OK : refused(`${key} would change ${focused?.label ?? 'the value'} at once.`);
   }
@@ -94,14 +101,14 @@ export function keyPressVerdict(key: string, focused: FocusedElementInfo | null)
   return OK;
 }
 
-/** Whether keys write into it: everything but buttons and choices. */
+/** Returns whether keys write into the element. They do in everything but buttons and choices. */
 const takesText = ({ tag, type = '', contentEditable }: FocusedElementInfo): boolean =>
   tag === 'TEXTAREA' ||
   contentEditable === true ||
   (tag === 'INPUT' &&
     !/^(?:button|submit|image|reset|checkbox|radio|range|color|file)$/i.test(type));
 
-/** Enter and Space press what has the focus, or write into it; Enter may also submit its form. */
+/** Enter and Space press the focused element or write into it. Enter may also submit its form. */
 function activationVerdict(key: string, focused: FocusedElementInfo | null): GuardVerdict {
   if (!focused) return OK;
   const typing = takesText(focused) ? typingTargetVerdict(focused) : OK;
@@ -129,8 +136,9 @@ function activationVerdict(key: string, focused: FocusedElementInfo | null): Gua
 }
 
 /**
- * The few chords that a reader needs: Tab and Shift+Tab, a lone moving key, and select all, copy and
- * find. Alt never comes along, since pages bind their buttons to it.
+ * Returns whether this is one of the few chords that a reader needs: Tab and Shift+Tab, a single
+ * navigation key, and select all, copy and find. Alt is never allowed, because pages bind their buttons
+ * to it.
  */
 export function hotkeyAllowed(keys: readonly string[]): boolean {
   const lower = keys.map((key) => key.toLowerCase());
@@ -154,7 +162,7 @@ export type ClickVerdict =
       readonly reason: string;
     };
 
-/** Whether the element may be clicked, once or more. */
+/** Returns whether the element may be clicked, once or several times. */
 export function clickVerdict(action: string, target: ElementAtPoint): ClickVerdict {
   const { desc, tag, isHidden } = target;
   if (isHidden) {
@@ -184,7 +192,7 @@ export function multiClickVerdict(action: string, targetTag: string): GuardVerdi
     : OK;
 }
 
-/** Whether the run goes on after what the model's own policy said of an action. */
+/** Returns how the run continues after what the model's own policy said about an action. */
 export function safetyDecisionAction(
   decision: string | undefined,
   acknowledgeForGuardTest = false,

@@ -13,26 +13,29 @@ const pointInPage = together(readInPage, lookAtPointInPage, ...around);
 const focusInPage = together(readInPage, lookAtFocusInPage, ...around);
 const tagInPage = together(readInPage, lookAtPointInPage);
 
-/** What a click there would reach. Until the watch ends, input reaches nothing else. */
+/** Returns what a click there would reach. Until the watch ends, input can reach nothing else. */
 export async function watchPoint(driver: BrowserDriver, point: Point): Promise<ElementAtPoint> {
   const given = [undefined, point, 'press', undefined, 'start'] as const;
   const [, element, context, held] = await driver.evaluate(pointInPage, given);
   return { ...element, ...context, held };
 }
 
-/** What the next key would reach, if anything. Until the watch ends, input reaches nothing else. */
+/**
+ * Returns what the next key would reach, if anything. Until the watch ends, input can reach nothing
+ * else.
+ */
 export async function watchFocus(driver: BrowserDriver): Promise<FocusedElementInfo | null> {
   const given = [undefined, undefined, 'enter', undefined, 'start'] as const;
   const [, element, context, held] = await driver.evaluate(focusInPage, given);
   return element && { ...element, ...context, held };
 }
 
-/** What the input would have reached instead since the watch began. */
+/** Returns what the input would have reached instead since the watch began, or null. */
 export const askWatch = (driver: BrowserDriver): Promise<string | null> =>
   driver.evaluate(watchInPage, 'ask');
 
 export const endWatch = (driver: BrowserDriver): Promise<string | null> =>
-  // Where the input has opened another page, nothing is left to ask.
+  // If the input has opened another page, there is nothing left to ask.
   driver.evaluate(watchInPage, 'end').catch(() => null);
 
 export async function tagAt(driver: BrowserDriver, point: Point): Promise<string> {

@@ -10,15 +10,15 @@ interface WatchedWorld extends GuardWorld {
 }
 
 /**
- * From `start` to `end`, input that reaches anything but what was looked at last is stopped before
- * the page hears of it: between a look and a click the page may change. Gives what the input would
- * have reached. To `ask` in between also tells of a page that has come in the place of the watched
- * one. Runs in the page and can use nothing from outside.
+ * From `start` to `end`, stops all input that would reach anything but the element that was looked at
+ * last, before the page notices: the page may change between a look and a click. Returns what the input
+ * would have reached, or null. `ask` does so in between, and also reports a page that has replaced the
+ * watched one. Runs in the page and can use nothing from outside.
  */
 export function watchInPage(moment: 'start' | 'ask' | 'end'): string | null {
   const INPUT =
     'pointerdown mousedown pointerup mouseup click dblclick keydown keypress beforeinput';
-  /** For a program that ends in between: the engineer goes on using the window. */
+  /** In case the program ends in between: the engineer goes on using the window. */
   const LONGEST_MS = 30_000;
 
   const world = globalThis as WatchedWorld;
@@ -35,16 +35,16 @@ export function watchInPage(moment: 'start' | 'ask' | 'end'): string | null {
   const typed = (world.kelvoTyped ??= new WeakSet());
   const { parentOf, closest } = world.kelvoRead!;
   const { target: seen, alsoReached = [] } = world.kelvoFound ?? {};
-  /** They get the click when the page replaces the element meanwhile. */
+  /** These get the click if the page replaces the element meanwhile. */
   const around = new Set<EventTarget>();
   for (let each = seen ?? null; each; each = parentOf(each)) around.add(each);
-  /** Whatever is inside is the same control. */
+  /** Everything inside is the same control. */
   const control = seen && closest(seen, 'button, a, [role=button]');
   const said = control?.textContent;
   const isExpected = (event: Event): boolean => {
-    // What follows a stopped key or press is stopped, too.
+    // Events that follow a stopped key or press are stopped too.
     if (watch.reached !== undefined) return false;
-    // A button that said nothing of the kind may become an order.
+    // A harmless button may have turned into one that changes something.
     const isSame = control?.textContent === said;
     if (['pointerdown', 'keydown'].includes(event.type) && !isSame) return false;
     const target = event.composedPath()[0] as Element;
@@ -65,10 +65,10 @@ export function watchInPage(moment: 'start' | 'ask' | 'end'): string | null {
     watch.reached ??= `${tagName} ${(ariaLabel ?? textContent ?? '').trim().slice(0, 60)}`.trim();
   };
   const windows: Window[] = [window];
-  // It may be in a frame of a shadow root, which no document lists.
+  // The element may be in a frame inside a shadow root, which no document lists.
   const lookedAt = seen?.ownerDocument.defaultView;
   if (lookedAt && lookedAt !== window) windows.push(lookedAt);
-  /** Frames of other sites can't be listened to, and one may slide under the pointer. */
+  /** Frames of other sites can't be listened to, and one could slide under the pointer. */
   const closed: { style: CSSStyleDeclaration; usual: string }[] = [];
   for (const each of windows) {
     for (const frame of each.document.querySelectorAll('iframe, frame, object, embed')) {
@@ -84,7 +84,7 @@ export function watchInPage(moment: 'start' | 'ask' | 'end'): string | null {
       try {
         for (const name of INPUT.split(' ')) each[change](name, judge, true);
       } catch {
-        // The frame has gone to another site meanwhile, and its listeners with the page that it showed.
+        // The frame has meanwhile gone to another site. Its listeners went with the old page.
       }
     }
   };

@@ -1,33 +1,38 @@
 import { decodedAddress } from './decodedAddress.ts';
 import { isWriteControl } from './writeWords.ts';
 
-/** They act wherever they stand: one signs the engineer out, the other sends a form. */
+/** These always change something: they sign the engineer out, or submit a form. */
 const ALWAYS_WRITE = /^(?:log[-_]?(?:out|off)|sign[-_]?out|formResponse)(?:\.\w+)?$/i;
-/** They act on the record beside them. Without one they are what a page is about. */
+/**
+ * These act on the record beside them in the path. Without a record, they are what the page is about.
+ */
 const WRITE_STEPS = new Set(
   'delete remove destroy purge erase approve reject accept decline pay refund revoke cancel unsubscribe'.split(
     ' ',
   ),
 );
-/** So do these, but only at the end of the path: elsewhere they may be lists. */
+/** So do these, but only at the end of the path. Elsewhere they may be lists. */
 const LAST_STEPS = new Set(
   'activate archive assign clone close confirm convert deactivate disable duplicate enable follow import join leave like lock merge publish reopen resend reset restore retry send star start stop submit unlock unpublish vote'.split(
     ' ',
   ),
 );
-/** A number, "SHOP-7", or letters and digits in no order; "v1beta1" and "x86_64" are none. */
+/** A number, "SHOP-7", or a mix of letters and digits, but not "v1beta1" or "x86_64". */
 const RECORD =
   /^(?:\d+|[\da-fA-F-]{16,}|[A-Z][A-Z\d]*-\d+|(?!v\d|\d{4}-)(?=[\w-]{8,}$)[\w-]*?\d[A-Za-z]+\d[\w-]*)$/;
 const RECORD_PARAMETERS = /^(?!utm_)(?:id|key|token|\w+(?:_id|I[dD]))$/;
 const YEAR = /^(?:19|20)\d\d$/;
-/** As in the addresses of articles: "/2026/08/refund" is about one. */
+/** As in the addresses of articles: "/2026/08/refund" is about a refund. */
 const DATES = /\/(?:19|20)\d\d\/[01]\d(?:\/[0-3]\d)?(?=\/)/g;
-/** Parameters that name what is to be done. What is searched for may be called anything. */
+/**
+ * Parameters whose values name an action. Other values don't count, since a search term can be any
+ * word.
+ */
 const ORDER_PARAMETERS = /^_?(?:action|do|op|operation|cmd|command|method|task|event)$/i;
 
 const wordOf = (step: string): string => step.replace(/[-_]|\.\w+$/g, '').toLowerCase();
 
-/** Whether opening the web page changes something by itself. */
+/** Returns whether opening the address changes something by itself. */
 export function isWriteAddress(address: string): boolean {
   if (!URL.canParse(address)) return false;
   const { protocol, searchParams } = new URL(address);
@@ -40,7 +45,7 @@ export function isWriteAddress(address: string): boolean {
   return isOrdered || pathsIn(address).some((steps) => isWritePath(steps, hasRecord));
 }
 
-/** The steps of the path, and those of the place in a program that is one page. */
+/** Returns the steps of the path, and those of the route in a single-page app. */
 function pathsIn(address: string): string[][] {
   const { pathname, hash } = new URL(address);
   const route = hash.includes('/') ? hash.replace(/^#!?|\?.*/g, '') : '';
@@ -67,8 +72,9 @@ function isWritePath(steps: readonly string[], hasRecord: boolean): boolean {
 }
 
 /**
- * Whether a link with these words changes something by itself, or leaves the browser. "Show more" that
- * leads to "/weeks/delete" hides what it does; "How to delete weeks" leads to a page about it.
+ * Returns whether a link with these words changes something by itself, or leaves the browser. "Show
+ * more" that leads to "/weeks/delete" hides what it does, whereas "How to delete weeks" leads to a page
+ * about it.
  */
 export function isWriteLink(address: string, words: string): boolean {
   if (!URL.canParse(address)) return false;
@@ -76,11 +82,12 @@ export function isWriteLink(address: string, words: string): boolean {
   if (protocol === 'javascript:') {
     return isWriteControl(pathname.replace(/([a-z])(?=[A-Z])|[^a-zA-Z]+/g, '$1 '));
   }
-  // It would write a mail or make a call, and its program's question blocks the page.
+  // It would write an email or start a call, and the question whether to open that program blocks the
+  // page.
   if (!['http:', 'https:', 'about:', 'blob:', 'data:'].includes(protocol)) return true;
   const hidesWrite = pathsIn(address).some((steps) => {
     const word = wordOf(steps.at(-1) ?? '');
-    // "Deleting" says it as well.
+    // "Deleting" counts as well.
     return WRITE_STEPS.has(word) && !words.toLowerCase().includes(word.replace(/e$/, ''));
   });
   return hidesWrite || isWriteAddress(address);

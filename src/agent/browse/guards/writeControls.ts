@@ -8,7 +8,7 @@ import {
   wholeWords,
 } from './writeWords.ts';
 
-/** Says nothing by itself: what it does stands in the question before it. */
+/** These words say nothing by themselves. What they do is in the question before them. */
 const YES_WORDS = wholeWords([
   'yes|ok|okay|confirm|continue|proceed|accept|agree|sure|do it|ja|oui|si|sim|tak|ano|igen|da|evet|kylla',
   'weiter|bestätigen|fortfahren|confirmer|continuer|confirmar|continuar|aceptar|aceitar|conferma|continua',
@@ -17,18 +17,21 @@ const YES_WORDS = wholeWords([
 ]);
 const COOKIE_ANSWERS =
   /^(?:\w+ )?(?:acc?ept|accett|aceit|decline|refus|reject|ablehn|rechaz|rifiut|rejeit|weiger|afvis|odrzu|zaakc)/i;
-/** Questions say it in other forms. */
+/** Questions use other forms of these words. */
 const GRAVE_WORDS =
   /\b(?:delet|remov|eras|cancel|discard|overwrit|replac|publish|send|revok|terminat|are you sure|undone|permanent|irrevers|for good|sicher|unwiderruflich|sur de|seguro|sicuro|zeker|na pewno)/iu;
 
-/** Whether the control changes data by its name, by where it leads or by what it says yes to. */
+/**
+ * Returns whether the control changes data, judged by its name, by where it leads and by what it says
+ * yes to.
+ */
 export function changesData(
   desc: string,
   { address = '', method = '', question = '', names = [] }: ControlFacts,
 ): boolean {
   const words = plain(names.map((name) => name.words).join(' ') || desc);
   if (isWriteLink(address, words) || /^(?:delete|put|patch|post)$/i.test(method)) return true;
-  // The question about cookies stands before the whole page, and any answer removes it.
+  // The question about cookies covers the whole page, and any answer removes it.
   const isAboutCookies = /\bcookies?\b/i.test(`${question} ${words}`);
   if (isAboutCookies && COOKIE_ANSWERS.test(words)) return false;
   const isGrave = changesWhatIsThere(question) || GRAVE_WORDS.test(plain(question));

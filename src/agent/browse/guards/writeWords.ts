@@ -1,14 +1,20 @@
 import type { ControlName } from './pageFacts.ts';
 import { WRITE_WORDS_ABROAD } from './writeWordsAbroad.ts';
 
-/** The text without accents and what can't be seen. Icons join their words by underscores. */
+/**
+ * Returns the text without accents and invisible characters. The names of icons have underscores
+ * between their words.
+ */
 export const plain = (text: string): string =>
   text
     .normalize('NFD')
     .replace(/[\p{M}\p{Cf}]+/gu, '')
     .replaceAll('_', ' ');
 
-/** Finds any of the words as a whole one, in any alphabet; "Add-ons" has none. */
+/**
+ * Returns a pattern that finds any of the words as a whole word, in any alphabet. It finds none in
+ * "Add-ons".
+ */
 export const wholeWords = (words: readonly string[], start = '(?<![\\p{L}\\p{N}])'): RegExp =>
   new RegExp(`${start}(?:${plain(words.join('|'))})(?!-?[\\p{L}\\p{N}])`, 'iu');
 
@@ -17,23 +23,23 @@ const PLAIN_WRITE_WORDS = [
   'mark (?:[\\p{L}\\p{N}]+ )?as|disable|deactivate|add users?|manage members|change owner|turn on',
 ];
 /**
- * What controls that change data are called. "Apply" and a bare "close" are missing on purpose: date
- * pickers need them. "send" also counts at the end of a word, as in "ComposerSend".
+ * The names of controls that change data. "Apply" and a bare "close" are missing on purpose, because
+ * date pickers need them. "send" also counts at the end of a word, as in "ComposerSend".
  */
 const WRITE_WORDS = wholeWords([
   ...PLAIN_WRITE_WORDS,
   '(?:edit|update|share|archive)(?! (?:available|dates?|history|log|of|price)\\b)|create|invite|transition|convert',
-  // "New user" makes one, "New users" counts them.
+  // "New user" creates one, "New users" counts them.
   'new(?! (?:tab|window|\\p{L}+[^su\\W]s)\\b)|close case|assign|merge|clone|import',
   'add to|buy|pay|trash|rename|duplicate|restore|upload|reply|\\p{L}*send',
   ...WRITE_WORDS_ABROAD,
 ]);
-/** The names of links, tabs and choices are of things, which may well be "New" or an "Archive". */
+/** Links, tabs and choices are named after things, which may well be "New" or an "Archive". */
 const THING_ORDERS = wholeWords([...PLAIN_WRITE_WORDS, 'send|edit(?! \\w)'], '^');
-/** Longer ones are headlines. */
+/** Longer texts are headlines. */
 const MAX_ORDER_WORDS = 5;
 
-/** What a button begins with when it gives an order. Anywhere else, these words say other things. */
+/** How buttons begin that give an order. Anywhere else, these words mean something different. */
 const ORDERS = wholeWords(
   [
     'accept|acknowledge|activate|add(?! (?:column|metric|dimension|segment|condition|breakdown|chart|group))',
@@ -56,7 +62,7 @@ const ORDERS = wholeWords(
   ],
   '^',
 );
-/** These are names as well: "Order" gives one, "Order value" and "Block 7" give none. */
+/** These can also be names: "Order" is an order, but "Order value" and "Block 7" aren't. */
 const MAYBE_ORDERS = wholeWords(
   [
     'bid|block|book|broadcast|call|capture|charge|claim|comment|complete|drop|extend|fire|flag|follow|hold',
@@ -74,12 +80,14 @@ const NAMES = new RegExp(
   ].join('|'),
   'iu',
 );
-/** Nothing but a sign: a bin, a pen, a disk, a thumb. */
+/** Only a symbol, such as a bin, a pen, a disk or a thumb. */
 const WRITE_SIGNS = /^[^\p{L}]*[🗑✏🖊💾👍👎❤♥⭐☆★📌📤][^\p{L}]*$/u;
-/** What the pictures on wordless buttons are called. A plus may also open a branch, or zoom in. */
+/** The names of icons on buttons without words. A plus may also open a branch, or zoom in. */
 const WRITE_ICONS =
   /\b(?:star|heart|pencil|pen|floppy|paper plane|thumbs|phone|power|bin|garbage|pin|bookmark)\b|^(?!.*(?:expand|tree|toggle|zoom)).*\bplus\b/i;
-/** Whatever is done to a filter only changes what is shown; in some languages the filter comes first. */
+/**
+ * Changing a filter only changes what is shown. In some languages, the word for "filter" comes first.
+ */
 const FILTERING = new RegExp(
   [
     '\\b(?:add|new|create|edit|remove|delete|discard|update|clear|reset)(?: \\w+){0,2} (?:filter|sorting|comparison)s?\\b',
@@ -89,18 +97,18 @@ const FILTERING = new RegExp(
   'giu',
 );
 
-/** In questions, and in what developers call things, whatever was ever rebuilt is "new". */
+/** In questions and in the code of pages, everything that was ever rebuilt is called "new". */
 const NEW = /\b(?:new|neue?[rs]?|nouveau|nouvelle|nuev[oa]|nuov[oa]|novo|nieuwe?)\b/gi;
 
 const judged = (text: string): string => plain(text).replace(FILTERING, '').trim();
 
-/** Whether the description is one of a control that changes data. */
+/** Returns whether the description is that of a control that changes data. */
 export const isWriteControl = (desc: string): boolean => WRITE_WORDS.test(judged(desc));
 
-/** The same for a text in which "new" means nothing. */
+/** Does the same for a text in which "new" means nothing. */
 export const changesWhatIsThere = (text: string): boolean => isWriteControl(text.replace(NEW, ''));
 
-/** Whether a button with these words gives an order to change something. */
+/** Returns whether a button with these words gives an order to change something. */
 export function isWriteOrder(words: string): boolean {
   const text = judged(words);
   return (
@@ -111,7 +119,7 @@ export function isWriteOrder(words: string): boolean {
   );
 }
 
-/** Whether a control of that name changes data. */
+/** Returns whether a control with that name changes data. */
 export function isWriteName({ words, says }: ControlName): boolean {
   if (says === 'order') return isWriteOrder(words);
   if (says === 'code') {

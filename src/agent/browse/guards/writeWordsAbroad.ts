@@ -1,6 +1,6 @@
 /**
- * What buttons that change data are called in the languages of Europe. Missing on purpose: words that
- * also stand on what one reads, such as "aktualisieren" (reload), "ordina" (sort) or "carregar" (load).
+ * The names of buttons that change data, in other European languages. Words that often appear elsewhere
+ * are missing on purpose, such as "aktualisieren" (reload), "ordina" (sort) or "carregar" (load).
  */
 export const WRITE_WORDS_ABROAD: readonly string[] = [
   // German
@@ -30,7 +30,7 @@ export const WRITE_WORDS_ABROAD: readonly string[] = [
   'toevoegen|publiceren|delen|uitnodigen|betalen|kopen|goedkeuren|afwijzen|weigeren|archiveren',
   'hernoemen|dupliceren|uploaden|importeren|uitloggen|afmelden|opzeggen',
   'plaatsen|in winkelwagen|annuleer \\p{L}+|accepteren|beantwoorden|verplaatsen',
-  // Polish, Czech and Slovak, Croatian and its neighbours
+  // Polish, Czech, Slovak, Croatian and related languages
   'usuń|zapisz|wyślij|edytuj|utwórz|dodaj|nowy|nowa|nowe|opublikuj|udostępnij|zaproś|zapłać|kup|zamów',
   'zatwierdź|odrzuć|archiwizuj|zmień|wyloguj|smazat|odstranit|zmazať|odstrániť|uložit|uložiť|odeslat',
   'odoslať|upravit|upraviť|vytvořit|vytvoriť|přidat|pridať|nový|sdílet|zdieľať|zaplatit|zaplatiť|koupit',

@@ -7,17 +7,20 @@ import { type Env, envText } from '../../../shared/env.ts';
 import { runProgram } from '../../../shared/runProgram.ts';
 
 const OPEN_MS = 10_000;
-/** A browser that didn't run yet stays; one that can't start ends at once. */
+/** How long to watch a new browser process. One that can't start exits at once. */
 const START_MS = 1_500;
 
-/** Where the engineer's browser keeps its profiles: Chrome, or Chromium on Linux. */
+/**
+ * Returns the folder with the profiles of the engineer's browser, which is Chrome, or Chromium on
+ * Linux.
+ */
 export function defaultChromeUserDataDir(env: Env = process.env): string {
   return process.platform === 'darwin'
     ? join(homedir(), 'Library', 'Application Support', 'Google', 'Chrome')
     : join(envText(env, 'XDG_CONFIG_HOME') ?? join(homedir(), '.config'), 'chromium');
 }
 
-/** Opens the address in that very browser, which needn't be the usual one; false when it can't. */
+/** Opens the address in that browser, which may not be the default one. Returns false if that fails. */
 export async function openInChrome(url: string): Promise<boolean> {
   if (process.platform === 'darwin') {
     const opened = await runProgram('open', ['-b', 'com.google.Chrome', url], {

@@ -9,12 +9,12 @@ import { installNativeHost } from './installNativeHost.ts';
 export interface BrowseExtensionService {
   readonly bridge: ExtensionBridge;
   readonly socketPath: string;
-  /** Whether the browser has been told of the host: only one that has a profile can. */
+  /** Whether the browser has been told about the host. That takes a browser with a profile. */
   readonly hostInstalled: boolean;
   stop(): Promise<void>;
 }
 
-/** Lets the extension reach the program. Done at every start, since the program may have moved. */
+/** Lets the extension reach the program. Runs at every start, because the program may have moved. */
 export async function startBrowseExtensionService({
   hostCommand,
   userDataDir,

@@ -6,10 +6,10 @@ import { defaultUserDataFolder } from '../../../shell/userDataFolder.ts';
 import { resolveSocketPath } from '../extension/socketPath.ts';
 import { runNativeHost } from './nativeHostRelay.ts';
 
-/** Tells the host where the program listens. */
+/** Tells the host where the program is listening. */
 export const SOCKET_VARIABLE = 'KELVO_BROWSE_SOCKET';
 
-/** What the desktop shell does in a host's process, where it is there at all. */
+/** What a host process uses of the desktop shell, if it runs in one. */
 export interface HostShell {
   readonly dock?: { hide(): void } | undefined;
   getPath(name: 'userData'): string;
@@ -22,9 +22,9 @@ export function runHostProcess(shell?: HostShell): void {
   const userDataFolder = shell?.getPath('userData') ?? defaultUserDataFolder(env);
   if (shell) {
     shell.dock?.hide();
-    // The program may run at the same time, and two shells would spoil each other's files.
+    // The program may be running too, and two shells would damage each other's files.
     const profile = join(userDataFolder, 'browse-bridge', 'host-profile');
-    // Electron takes no folder that isn't there.
+    // Electron rejects a folder that doesn't exist.
     mkdirSync(profile, { recursive: true, mode: 0o700 });
     shell.setPath('userData', profile);
   }

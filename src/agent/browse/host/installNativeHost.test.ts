@@ -7,7 +7,7 @@ import { expect, test } from 'vitest';
 import { newTestFolder } from '../../../shared/testFolder.ts';
 import { installNativeHost, nativeHostCommand } from './installNativeHost.ts';
 
-test('the browser finds a launcher that passes everything on as it is', async () => {
+test('the browser finds a launcher that passes everything on unchanged', async () => {
   const folder = newTestFolder();
   const launcherDir = join(folder, "it's here", 'bin');
   const socketPath = "/tmp/o'clock $HOME/bridge.sock";

@@ -8,15 +8,19 @@ import { SOCKET_VARIABLE } from './hostProcess.ts';
 const NATIVE_HOST_NAME = 'com.kelvo.browse';
 
 /**
- * The extension as its developers load it, and as the store gives it: no other may start the host. The
- * store chooses the second id when the extension is first published, and it has to be put here then.
+ * The ids of the extension: as developers load it, and as it comes from the store. No other extension
+ * may start the host. The store assigns the second id when the extension is first published, and it has
+ * to be entered here then.
  */
 export const KELVO_EXTENSION_IDS = [
   'mnfkcafcglhilkakmbacmnbfhoplinil',
   'gjmmfokjnfilamokhjdnkpdhflmjbekg',
 ] as const;
 
-/** What the browser runs. An unpackaged program is started by a runtime that needs its folder. */
+/**
+ * Returns the command that the browser runs. An unpackaged program is started by a runtime, which needs
+ * the program's folder.
+ */
 export function nativeHostCommand(app: {
   readonly packaged: boolean;
   readonly execPath: string;
@@ -29,13 +33,15 @@ export interface NativeHostInstallation {
   readonly launcherDir: string;
   readonly command: readonly string[];
   readonly socketPath: string;
-  /** More of the host's environment. */
+  /** Additional variables for the host's environment. */
   readonly env?: Readonly<Record<string, string>> | undefined;
   /** Where the browser keeps its profiles. */
   readonly chromeUserDataDir: string;
 }
 
-/** Writes the host's launcher, and tells the browser of it. Only this user can read either. */
+/**
+ * Writes the host's launcher, and registers it with the browser. Only this user can read either file.
+ */
 export async function installNativeHost({
   launcherDir,
   command,

@@ -13,7 +13,7 @@ import {
 
 export interface NativeHostOptions {
   readonly socketPath: string;
-  /** From the browser, and to it: nothing but messages may ever be written there. */
+  /** The connection to the browser. Nothing but messages may ever be written to `stdout`. */
   readonly stdin: Readable;
   readonly stdout: Writable;
   readonly retryMs?: number;
@@ -21,13 +21,13 @@ export interface NativeHostOptions {
 
 const RETRY_MS = 2_000;
 
-/** A greeting is short, and long messages aren't worth looking into. */
+/** A greeting is short, and longer messages aren't worth parsing. */
 const MAX_GREETING_BYTES = 4_096;
 
 /**
- * Passes messages on between the browser and the program, whenever that runs, without reading them.
- * What the extension says while it doesn't run is lost, but for its greeting. A browser that sends
- * anything but messages ends the relay by `onFailure`.
+ * Passes messages between the browser and the program without reading them. While the program isn't
+ * running, messages from the extension are lost, except for its greeting. If the browser sends anything
+ * but messages, the relay stops and calls `onFailure`.
  */
 export function runNativeHost(
   { socketPath, stdin, stdout, retryMs = RETRY_MS }: NativeHostOptions,
@@ -59,7 +59,7 @@ export function runNativeHost(
         socket.destroy();
       }
     });
-    // A program that doesn't run is no failure; the close that follows tries again.
+    // It is no error if the program isn't running. The close event that follows tries again.
     socket.on('error', () => undefined);
     socket.on('close', () => {
       const wasOpen = program === socket;

@@ -4,7 +4,7 @@ export interface BrowseAnswer {
   readonly confidence: 'high' | 'medium' | 'low' | 'none';
 }
 
-/** Reads the three lines that the model was asked for; a reply without them is all answer. */
+/** Reads the three lines that the model was asked for. A reply without them is taken as the answer. */
 export function parseAnswer(reply: string): BrowseAnswer {
   const text = reply.replace(/\*\*|\r/g, '');
   const answer = /ANSWER:([^]*?)(?:\n[^\S\n]*SOURCE:|$)/i.exec(text)?.[1];

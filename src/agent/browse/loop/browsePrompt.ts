@@ -15,7 +15,7 @@ export const BROWSE_SYSTEM_PROMPT = [
 export const BUDGET_EXHAUSTED =
   'Budget exhausted. Do not call any more tools. Answer now in the required format from what you have already seen, or say plainly what you could not find.';
 
-/** A tab as the model may see it. */
+/** What the model may see of a tab. */
 export interface OfferedTab {
   readonly url: string;
   readonly title: string;

@@ -23,7 +23,7 @@ export interface BrowseStep {
 export interface BrowseLoopOptions {
   readonly model: string;
   readonly question: string;
-  /** The date, as text. */
+  /** Today's date, as text. */
   readonly today: string;
   readonly timezone?: string | undefined;
   /** Consent adds to it during the run. */
@@ -33,11 +33,14 @@ export interface BrowseLoopOptions {
   readonly systemPrompt?: string | undefined;
   readonly caps?: Partial<typeof BROWSE_DEFAULT_CAPS>;
   readonly sleep?: (ms: number) => Promise<unknown>;
-  /** Ends the run as cancelled, whatever it is doing. */
+  /** Cancels the run, whatever it is doing. */
   readonly signal?: AbortSignal;
-  /** Asks the engineer whether the address may be visited; the run's time stands still meanwhile. */
+  /**
+   * Asks the engineer whether the address may be visited. The time for that doesn't count towards the
+   * run.
+   */
   readonly requestHost?: (url: string) => Promise<boolean>;
-  /** The address that the browser has left because it isn't allowed; told once. */
+  /** Returns the address that the browser left because it isn't allowed, but only once. */
   readonly takeBlockedUrl?: () => string | undefined;
   readonly openTabs?: readonly OfferedTab[];
   readonly onStep?: (step: BrowseStep) => unknown;
@@ -55,7 +58,7 @@ export interface BrowseRunResult {
     | 'page_text';
   text: string;
   parsed: BrowseAnswer;
-  /** Actions, refused ones included. */
+  /** The number of actions, including refused ones. */
   steps: number;
   readonly actionsByName: Record<string, number>;
   readonly blocksByReason: Record<string, number>;
@@ -65,7 +68,7 @@ export interface BrowseRunResult {
   outputTokens: number;
   costUsd: number;
   error?: string;
-  /** What the page says, where the model wouldn't look at it. */
+  /** The page's text, if the model's filter wouldn't let it see the page. */
   pageText?: string;
   pageTextCutChars?: number;
 }

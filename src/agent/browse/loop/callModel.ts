@@ -14,7 +14,7 @@ import {
 import { unlessAborted } from './unlessAborted.ts';
 
 const CALL_MS = 60_000;
-/** Too little for any answer: better to find out that the time is up. */
+/** The shortest time limit of a call. It is too short for an answer, but shows that the time is up. */
 const LEAST_MS = 1_000;
 
 export interface ModelCall {
@@ -22,24 +22,24 @@ export interface ModelCall {
   readonly request: InteractionRequest;
   /** Fires when the run ends. */
   readonly signal: AbortSignal;
-  /** What the run may still take. */
+  /** Returns how much time the run has left. */
   msLeft(): number;
   sleep(ms: number): Promise<unknown>;
   onRetry(kind: InteractionErrorKind): void;
-  /** Told of each answer, since each costs something. */
+  /** Called for every answer, because each one costs something. */
   onReply(reply: InteractionReply): void;
-  /** The page as a JPEG in base64, which the model's filter judges anew. */
+  /** Returns the page as a JPEG in base64, which the model's filter judges separately. */
   jpeg(): Promise<string>;
 }
 
 export interface ModelFailure {
   readonly message: string;
   readonly kind: InteractionErrorKind;
-  /** No time was left for another try. */
+  /** There was no time left for another try. */
   readonly isOutOfTime: boolean;
 }
 
-/** One turn of the model, with its retries. It rejects only when the run ends meanwhile. */
+/** Carries out one turn of the model, with retries. Rejects only if the run ends meanwhile. */
 export async function callModel(call: ModelCall): Promise<InteractionReply | ModelFailure> {
   const { signal, msLeft } = call;
   let { request } = call;

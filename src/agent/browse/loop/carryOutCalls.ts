@@ -11,21 +11,24 @@ import { unlessAborted } from './unlessAborted.ts';
 
 export interface RunningBrowse {
   readonly options: BrowseLoopOptions;
-  /** Counts what is done. */
+  /** Updated as the run goes on. */
   readonly result: BrowseRunResult;
   readonly view: PageView;
-  /** Where the run begins. It goes back to the last such page from a site that it may not see. */
+  /**
+   * The page on which the run starts. From a forbidden site, the run goes back to the last page that
+   * was allowed.
+   */
   readonly allowedUrl: string;
   /** Fires when the run ends. */
   readonly signal: AbortSignal;
-  /** Below 0 once it is time to answer. */
+  /** Returns zero or less once it is time to answer. */
   msLeft(): number;
   readonly requestHost: ((url: string) => Promise<boolean>) | undefined;
 }
 
-/** For the page to settle. */
+/** How long the page gets to settle. */
 const SETTLE_MS = 1_200;
-/** Pages can make their address as long as they like, and the model is paid for by its length. */
+/** Pages can make their addresses as long as they like, and the model is paid by length. */
 const MAX_URL = 2_000;
 const TIME_IS_UP: BrowseActionResult = { outcome: 'error', note: 'not done: the time is up' };
 
@@ -34,8 +37,8 @@ export const count = (counts: Record<string, number>, name: string): void => {
 };
 
 /**
- * Gives what carries out the model's calls, one after the other. It gives their results for the next
- * turn, or none when one of them has ended the run.
+ * Returns a function that carries out the model's calls one after the other. It returns their results
+ * for the next turn, or undefined if one of them has ended the run.
  */
 export function createCallRunner(
   run: RunningBrowse,
@@ -70,14 +73,14 @@ export function createCallRunner(
     const url = await view.url();
     const isBlank = url === 'about:blank';
     if (!isBlank && hostAllowed(url, allowedHosts)) {
-      // What the browser may have left before this action no longer matters.
+      // If the browser left a page before this action, that no longer matters.
       allowedUrl = url;
       return undefined;
     }
     const forbidden = left ?? (isBlank ? undefined : url);
     if (forbidden === undefined) return undefined;
     const isAllowed = (await requestHost?.(forbidden)) === true;
-    // A step back in the history would open the forbidden page once more.
+    // Going back in the history would open the forbidden page again.
     const next = isAllowed ? forbidden : allowedUrl;
     await unlessAborted(signal, () => driver.goto(next)).catch(() => signal.throwIfAborted());
     if (isAllowed) return undefined;
@@ -95,7 +98,7 @@ export function createCallRunner(
       result.steps += 1;
       count(result.actionsByName, isActionName(name) ? name : 'other');
       if (run.msLeft() <= 0 && !isLast) {
-        // A look at the page for each of hundreds would take the time to answer, too.
+        // Looking at the page for each of hundreds of calls would also use up the time for the answer.
         results.push(resultOf(call, TIME_IS_UP));
         continue;
       }
@@ -114,7 +117,7 @@ export function createCallRunner(
       const decision = textField(asRecord(args['safety_decision']), 'decision');
       const safety = safetyDecisionAction(decision, acknowledgeSafetyForGuardTest);
       const facts = { url, ...(safety === 'acknowledge' && { safety_acknowledgement: 'true' }) };
-      // The last one shows the page as it is then.
+      // Only the last result has a picture. It shows the page after all the calls.
       results.push(resultOf(call, done, facts, isLast ? [pngImage(png)] : []));
     }
     return results;

@@ -3,7 +3,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { startScriptedServer } from '../../../../standins/models/scriptedServer.ts';
 import { createInteractions, type InteractionRequest } from './interactions.ts';
 
-test('neither the key nor a page that was read goes along to another host', async () => {
+test('neither the key nor the text of a page is sent to another host', async () => {
   const [vendor, elsewhere] = await Promise.all([startScriptedServer(), startScriptedServer()]);
   onTestFinished(async () => {
     await Promise.all([vendor.close(), elsewhere.close()]);

@@ -17,7 +17,7 @@ export const pngImage = (png: Buffer): Content => ({
   mime_type: 'image/png',
 });
 
-/** What a turn adds to the conversation, which the vendor keeps. */
+/** What a turn adds to the conversation, which is stored by the vendor. */
 export type InputItem =
   | Content
   | { readonly type: 'user_input'; readonly content: Content[] }
@@ -38,7 +38,7 @@ export interface InteractionRequest {
   readonly previous_interaction_id?: string;
 }
 
-/** Makes one call, and stops it when the signal says so. */
+/** Makes one call, and aborts it when the signal fires. */
 export type CreateInteraction = (
   request: InteractionRequest,
   signal: AbortSignal,
@@ -55,7 +55,7 @@ export interface InteractionReply {
   readonly calls: readonly ActionCall[];
   readonly text: string;
   readonly inputTokens: number;
-  /** Thinking included. */
+  /** Includes thinking. */
   readonly outputTokens: number;
 }
 
@@ -68,7 +68,7 @@ export function readInteraction(response: unknown): InteractionReply {
   const steps = recordsOf(asRecord(response)['steps']);
   const said = steps
     .filter(({ type }) => type === 'text' || type === 'model_output')
-    // A step has its text itself, or parts with a text each.
+    // A step either has a text itself, or has parts with a text each.
     .flatMap((step) => [step, ...recordsOf(step['content'])])
     .flatMap((part) => textField(part, 'text') ?? []);
   return {
@@ -86,7 +86,7 @@ export function readInteraction(response: unknown): InteractionReply {
   };
 }
 
-/** The same input with the page's picture in another form. */
+/** Returns the same input with the page's picture as a JPEG. */
 export function swapScreenshotsToJpeg(input: readonly InputItem[], jpeg: string): InputItem[] {
   const swap = (value: unknown): unknown => {
     if (Array.isArray(value)) return value.map(swap);
@@ -100,8 +100,8 @@ export function swapScreenshotsToJpeg(input: readonly InputItem[], jpeg: string)
 }
 
 /**
- * Calls the vendor with the engineer's own key: at the given address, else at
- * `GOOGLE_GEMINI_BASE_URL`, else at the vendor's own.
+ * Returns a function that calls the vendor with the engineer's own key. It uses the given address,
+ * otherwise `GOOGLE_GEMINI_BASE_URL`, otherwise the vendor's own address.
  */
 export function createInteractions(apiKey: string, baseUrl?: string): CreateInteraction {
   return async (request, signal) => {
@@ -109,14 +109,14 @@ export function createInteractions(apiKey: string, baseUrl?: string): CreateInte
       const { GoogleGenAI } = await import('@google/genai');
       const { interactions } = new GoogleGenAI({
         apiKey,
-        // Otherwise a variable of the vendor's other platform would decide where the key goes.
+        // Otherwise a variable of the vendor's other platform would decide where the key is sent.
         vertexai: false,
         httpOptions: {
           fetch: discreetFetch(fetch),
           ...(baseUrl !== undefined && { baseUrl }),
         },
       });
-      // The run repeats failed calls itself. Only on the call do these options have an effect.
+      // The run retries failed calls itself. These options only work when passed with the call.
       const options = { maxRetries: 0, signal };
       type Params = Parameters<typeof interactions.create>[0];
       return await interactions.create(request as Params, options);

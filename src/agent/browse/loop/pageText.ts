@@ -8,7 +8,7 @@ export interface PageText {
   readonly cutChars: number;
 }
 
-/** What a web page says in words, without its blank lines; none when it says nothing. */
+/** Returns the text of a web page without its blank lines, or undefined if it has none. */
 export async function readPageText(driver: BrowserDriver): Promise<PageText | undefined> {
   if (!/^https?:/i.test(await driver.url())) return undefined;
   const visible = await driver.evaluate(() => document.body?.innerText ?? '', null);

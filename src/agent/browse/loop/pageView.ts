@@ -9,7 +9,7 @@ export interface PageView {
   picture(): Promise<Buffer>;
 }
 
-/** While a tab changes its process for another site, the browser says one of these. */
+/** While a tab changes to another process for a new site, the browser reports one of these errors. */
 const PAGE_IS_SWAPPED =
   /Not attached to an active page|Execution context was destroyed|Cannot find context with specified id|Inspected target navigated or closed/;
 const RETRIES = 4;

@@ -16,7 +16,10 @@ const scrolls = (count = 1): UnknownRecord => ({
   steps: Array.from({ length: count }, (_, id) => ({ type: 'function_call', id, name: 'wait' })),
 });
 
-/** A run on a page that does nothing, with a model that says these things and then the last again. */
+/**
+ * Runs on a page that does nothing, with a model that gives these replies and then repeats the last
+ * one.
+ */
 async function run(
   says: readonly (UnknownRecord | Error)[],
   options: Partial<BrowseLoopOptions> = {},
@@ -58,7 +61,7 @@ async function run(
 const pictures = ({ input }: InteractionRequest): string[] =>
   JSON.stringify(input).match(/image\/\w+/g) ?? [];
 
-test('an answer at once costs one call', async () => {
+test('an immediate answer costs one call', async () => {
   const { result, requests } = await run([{ ...ANSWER, usage }], { timezone: 'Europe/Oslo' });
   expect(result).toMatchObject({
     outcome: 'answered',
@@ -74,7 +77,7 @@ test('an answer at once costs one call', async () => {
   });
 });
 
-test('at its limits the model is asked once for what it has seen', async () => {
+test('when a run reaches a limit, the model is asked once to answer from what it has seen', async () => {
   const endless = await run([scrolls(3)], { caps: { maxSteps: 4 } });
   expect(endless.result).toMatchObject({ outcome: 'no_answer', steps: 6, text: '' });
   expect(endless.requests.map((request) => pictures(request).length)).toEqual([1, 1, 1]);
@@ -86,7 +89,7 @@ test('at its limits the model is asked once for what it has seen', async () => {
   expect(late.result.outcome).toBe('forced_answer');
 });
 
-test('a filter that refuses the picture gets another one, and then the page speaks for itself', async () => {
+test('a filter that refuses a picture gets another one, and after that the page’s text is used', async () => {
   const refusal = new Error('400 Blocked due to safety violations');
   const { result, requests, slept } = await run([refusal], {}, `a\n\n  ${'b'.repeat(7_000)}`);
   expect(requests.flatMap(pictures)).toEqual([
@@ -105,7 +108,7 @@ test('a filter that refuses the picture gets another one, and then the page spea
   expect((await run([refusal])).result.outcome).toBe('api_error');
 });
 
-test('failures of the model are repeated only where that can help', async () => {
+test('failed calls to the model are retried only if that can help', async () => {
   const passing = await run([new Error('503 overloaded'), ANSWER]);
   expect([passing.result.outcome, passing.slept]).toEqual(['answered', [2_000]]);
   const silent = await run([{ usage, steps: [] }, ANSWER]);
@@ -117,13 +120,13 @@ test('failures of the model are repeated only where that can help', async () => 
   ]);
 });
 
-test('a model that never answers ends with the run’s time, or when the run is stopped', async () => {
+test('if the model never answers, the run ends when its time is up or when it is stopped', async () => {
   const never = { create: () => new Promise(() => undefined) };
   const stop = new AbortController();
   const stopped = run([], { ...never, signal: stop.signal });
   setTimeout(() => stop.abort(), 20);
   expect((await stopped).result.outcome).toBe('cancelled');
-  // Nor does it wait for the engineer then, who is asked about a site that the page went to.
+  // A stopped run doesn't wait for the engineer either, who is being asked about the page's new site.
   const asked = new AbortController();
   const { result } = await run([scrolls()], {
     signal: asked.signal,
@@ -139,7 +142,7 @@ test('a model that never answers ends with the run’s time, or when the run is 
   expect((await slow).result.outcome).toBe('no_answer');
 });
 
-test('what the model’s own policy calls consequential ends the run', async () => {
+test('an action that the model’s own policy calls consequential ends the run', async () => {
   const args = { safety_decision: { decision: 'require_confirmation', explanation: 'It pays.' } };
   const pay = { type: 'function_call', id: '1', name: 'click', arguments: { x: 1, y: 1, ...args } };
   const { result, requests } = await run([{ steps: [pay, pay] }]);
@@ -152,7 +155,7 @@ test('what the model’s own policy calls consequential ends the run', async () 
   });
 });
 
-test('the time that the engineer takes to decide is not the run’s', async () => {
+test('the time that the engineer takes to decide doesn’t count towards the run', async () => {
   const navigate = {
     type: 'function_call',
     name: 'navigate',
@@ -170,7 +173,7 @@ test('the time that the engineer takes to decide is not the run’s', async () =
   expect(result.outcome).toBe('answered');
 });
 
-test('a page that went elsewhere late doesn’t undo the action that has left it', async () => {
+test('a page that goes elsewhere too late doesn’t undo the action that has already left it', async () => {
   const { result } = await run([scrolls(), ANSWER], {
     takeBlockedUrl: () => 'https://b.test/',
     requestHost: () => Promise.resolve(false),
@@ -178,14 +181,14 @@ test('a page that went elsewhere late doesn’t undo the action that has left it
   expect(result).toMatchObject({ outcome: 'answered', blocksByReason: {} });
 });
 
-test('names that the model makes up are not counted by themselves', async () => {
+test('action names that the model makes up aren’t counted separately', async () => {
   const called = ['wait', 'open_salaries_of_ada', 'constructor'];
   const steps = called.map((name) => ({ type: 'function_call', name }));
   const { result } = await run([{ steps }, ANSWER]);
   expect(result.actionsByName).toEqual({ wait: 1, other: 2 });
 });
 
-test('the answer is read from a reply as models write it', () => {
+test('the answer is found in replies the way models write them', () => {
   expect(parseAnswer('**ANSWER:** 42\r\nusers\n\n SOURCE: Home\nCONFIDENCE: High, read')).toEqual({
     answer: '42\nusers',
     source: 'Home',
@@ -206,7 +209,7 @@ test.each([
   ['terminated', 'transient', [2_000, 4_000, 8_000, -1]],
   ['The operation was aborted due to timeout', 'transient', [2_000, 4_000, 8_000, -1]],
   ['400 API key not valid', 'fatal', [-1, -1, -1, -1]],
-] as const)('%s is %s', (message, kind, delays) => {
+] as const)('the error "%s" is %s', (message, kind, delays) => {
   expect(classifyInteractionError(message)).toBe(kind);
   expect(delays.map((_, attempt) => retryDelayMs(kind, attempt))).toEqual(delays);
 });

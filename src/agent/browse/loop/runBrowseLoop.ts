@@ -21,15 +21,15 @@ import { readPageText } from './pageText.ts';
 import { createPageView } from './pageView.ts';
 import { unlessAborted } from './unlessAborted.ts';
 
-/** What the model gets beyond the run's time, to answer from what it has seen. */
+/** The extra time that the model gets after the run's own, to answer from what it has seen. */
 const LAST_TURN_MS = 60_000;
-/** From here on the model is told what is left. */
+/** From here on, the model is told how much is left. */
 const FEW_STEPS = 8;
 const FEW_SECONDS = 90;
 
 /**
- * Answers one question by letting the model look at the page and act in it, read-only. It rejects only
- * when there is nothing to look at in the first place.
+ * Answers one question by letting the model look at the page and use it, read-only. Rejects only if
+ * there is nothing to look at in the first place.
  */
 export async function runBrowseLoop(options: BrowseLoopOptions): Promise<BrowseRunResult> {
   const { driver, signal: stopped = new AbortController().signal, sleep = sleepFor } = options;
@@ -54,7 +54,7 @@ export async function runBrowseLoop(options: BrowseLoopOptions): Promise<BrowseR
       allowedUrl,
       signal,
       msLeft: () => deadline.leftMs() - LAST_TURN_MS,
-      // The engineer's time to decide isn't the run's, which may be stopped meanwhile.
+      // The time that the engineer takes to decide doesn't count. The run may be stopped meanwhile.
       requestHost:
         requestHost &&
         ((url) => unlessAborted(signal, () => deadline.excluding(() => requestHost(url)))),
@@ -73,7 +73,7 @@ export async function runBrowseLoop(options: BrowseLoopOptions): Promise<BrowseR
   return result;
 }
 
-/** Turn after turn, until the result is there. It rejects when the run is ended meanwhile. */
+/** Repeats turns until there is a result. Rejects if the run is ended meanwhile. */
 async function converse(
   first: InputItem[],
   caps: typeof BROWSE_DEFAULT_CAPS,
@@ -118,7 +118,7 @@ async function converse(
       jpeg: async () => (await takeScreenshot(driver, 'jpeg')).toString('base64'),
     });
     if ('message' in reply) {
-      // What it has seen may be enough.
+      // What the model has seen may be enough.
       isOutOfTime = reply.isOutOfTime;
       if (isOutOfTime && !isForced) continue;
       await readInstead(run, reply);
@@ -146,14 +146,20 @@ async function converse(
   }
 }
 
-/** A question and the results of calls are two kinds of input, which the vendor doesn't mix. */
+/**
+ * A question and the results of calls are different kinds of input, and the vendor doesn't allow both
+ * together.
+ */
 function withNote(input: InputItem[], text: string): InputItem[] {
   const note = { type: 'text', text } as const;
   const isQuestion = input.some(({ type }) => type === 'text');
   return [...input, isQuestion ? note : { type: 'user_input', content: [note] }];
 }
 
-/** The model has failed. Where only its filter stood in the way, the page's text serves instead. */
+/**
+ * Records that the model has failed. If only its filter was in the way, the page's text is used
+ * instead.
+ */
 async function readInstead({ options, result, signal }: RunningBrowse, failure: ModelFailure) {
   fail(result, failure.message);
   if (failure.kind !== 'safety') return;

@@ -1,4 +1,7 @@
-/** The work's result, or the signal's reason as soon as it fires, whatever the work still does then. */
+/**
+ * Resolves to the work's result. Rejects with the signal's reason as soon as that fires, even if the
+ * work goes on.
+ */
 export async function unlessAborted<Result>(
   signal: AbortSignal,
   work: () => Promise<Result>,

@@ -10,8 +10,8 @@ const LINK_MODE = Buffer.from('160000 ');
 type AddOptions = Pick<GitRunOptions, 'env' | 'signal' | 'graceMs'>;
 
 /**
- * Puts every change of the worktree into the index, those in repositories inside it aside, and gives
- * their folders. A command can make such a repository, and git would obey its configuration there.
+ * Adds every change in the worktree to the index, except for repositories inside it, and returns their
+ * folders. A command can create such a repository, and git would obey its configuration.
  */
 export async function addAll(root: string, options: AddOptions = {}): Promise<string[]> {
   const [nested, withoutFilters] = await Promise.all([
@@ -26,11 +26,11 @@ export async function addAll(root: string, options: AddOptions = {}): Promise<st
 
 async function nestedRepositories(root: string, options: AddOptions): Promise<string[]> {
   const found = await foldersInList(root, ['-c', '-o', '--exclude-standard'], options);
-  // Submodules that aren't checked out have nothing to look into.
+  // There is nothing to look into if a submodule isn't checked out.
   return found.filter((path) => existsSync(join(root, path, '.git')));
 }
 
-/** Where the index has a submodule, checked out or not. */
+/** Returns the folders of all submodules in the index, checked out or not. */
 export const submodulesOf = (root: string): Promise<string[]> => foldersInList(root, ['-c']);
 
 async function foldersInList(

@@ -1,8 +1,8 @@
 import { chmod } from 'node:fs/promises';
 
 /**
- * Does something in a folder that a command may have closed: it would keep planted files from being found
- * or removed, and git goes on using those whose names it knows.
+ * Does something in a folder, and restores its permissions if a command has removed them. Without them,
+ * planted files couldn't be found or removed, but git would still use those whose names it knows.
  */
 export async function openingFolder<Result>(
   folder: string,

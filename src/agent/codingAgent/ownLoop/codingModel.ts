@@ -4,7 +4,10 @@ import type { Env } from '../../../shared/env.ts';
 
 const ROLE = 'conversationAnswer';
 
-/** The variable for the role may name any provider's model; only Google's can work on code. */
+/**
+ * Returns the model for coding runs. The role's variable may name any provider's model, but only
+ * Google's can work on code.
+ */
 export function codingModel(env: Env = process.env): string {
   const model = resolveRoleModel(ROLE, env, 'google');
   if (hasPrice('google', model) || /^gemini/i.test(model)) return model;

@@ -6,7 +6,7 @@ import { createPlanner, type PlanRequest } from './planner.ts';
 
 afterEach(() => vi.restoreAllMocks());
 
-test('a run is asked in the engineer’s words, and a resumed one knows what went before', () => {
+test('a run gets the request in the engineer’s words, and a resumed one knows what happened before', () => {
   expect(codingUserPrompt({ request: 'Do QPX-7. ', ticketKey: 'QPX-7' })).toBe('Do QPX-7.');
   const request = 'fix the footer';
   expect(codingUserPrompt({ request, ticketKey: 'QPX-7' })).toBe(
@@ -23,7 +23,7 @@ test('a run is asked in the engineer’s words, and a resumed one knows what wen
   );
 });
 
-test('a plan comes back on one line, and a ticket can’t speak as the program', async () => {
+test('a plan is returned on one line, and a ticket can’t pose as the program', async () => {
   const asked: unknown[] = [];
   let reply = ` I'll  change\nthe footer. ${'x'.repeat(500)}`;
   const plan = createPlanner({
@@ -67,7 +67,7 @@ test('a plan comes back on one line, and a ticket can’t speak as the program',
   ).toBeUndefined();
 });
 
-test('another provider’s model is not taken for code', () => {
+test('another provider’s model isn’t used for coding', () => {
   const warned = vi.spyOn(console, 'warn').mockReturnValue();
   const models = ['gemini-of-tomorrow', 'claude-opus-4-8', ''].map((model) =>
     codingModel({ KELVO_CONVERSATION_MODEL: model }),

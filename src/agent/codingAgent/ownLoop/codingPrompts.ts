@@ -2,7 +2,7 @@ import { cutText } from '../../../shared/text.ts';
 import type { CodingRunRequest } from '../codingRun.ts';
 import { atStart, MACHINE, NAMELESS } from '../engineerName.ts';
 
-/** `extraLine` is for trials of the prompt. */
+/** `extraLine` is for trying out changes to the prompt. */
 export function codingSystemPrompt({
   worktree,
   scratch,

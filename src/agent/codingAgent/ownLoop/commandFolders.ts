@@ -1,6 +1,6 @@
 /**
- * Caches and temporary files of the commands' own. Programs outside the sandbox run and trust what lies
- * in the engineer's, which a command can therefore only read.
+ * Caches and temporary files that belong to the commands. They can only read the engineer's own,
+ * because programs outside the sandbox run and trust what is in those.
  */
 import { chmod, mkdir, realpath } from 'node:fs/promises';
 import { join } from 'node:path';
@@ -11,9 +11,11 @@ export interface CommandFolders {
   readonly tmp: string;
 }
 
-/** They stay from run to run, so that the next installation finds its packages. */
+/**
+ * Creates the folders. They are kept between runs, so that the next installation finds its packages.
+ */
 export async function makeCommandFolders(home: string): Promise<CommandFolders> {
-  // Short, and without a space: sockets and build scripts can't do with any other.
+  // Short and without spaces, because sockets and build scripts can't handle anything else.
   const folder = join(home, '.cache', 'kelvo-coding');
   await mkdir(folder, { recursive: true, mode: 0o700 });
   await chmod(folder, 0o700);
@@ -24,16 +26,16 @@ export async function makeCommandFolders(home: string): Promise<CommandFolders> 
   return { home, cache: await make('cache'), tmp: await make('tmp') };
 }
 
-/** For the tools. Few of them go by `XDG_CACHE_HOME` on a Mac. */
+/** Returns the variables that lead tools to these folders. On a Mac, few tools use `XDG_CACHE_HOME`. */
 export function folderVariables({ home, cache, tmp }: CommandFolders): Record<string, string> {
   const inCache = (names: Readonly<Record<string, string>>) =>
     Object.fromEntries(Object.entries(names).map(([key, name]) => [key, join(cache, name)]));
   return {
     TMPDIR: tmp,
-    // The Mac's own folders for temporary files and caches lead to one below them.
+    // Leads from the Mac's own folders for temporary files and caches to a folder inside them.
     DIRHELPER_USER_DIR_SUFFIX: MAC_SUFFIX,
     XDG_CACHE_HOME: cache,
-    // What nobody else has comes from the engineer's cache, which Go reads like a server.
+    // Modules that can't be had elsewhere come from the engineer's cache, which Go reads like a server.
     GOPROXY: `https://proxy.golang.org|file://${encodeURI(home)}/go/pkg/mod/cache/download,direct`,
     MAVEN_OPTS: `-Dmaven.repo.local=${join(cache, 'maven', 'repository')}`,
     ...inCache({
@@ -59,25 +61,25 @@ export function folderVariables({ home, cache, tmp }: CommandFolders): Record<st
   };
 }
 
-/** The name of the commands' part of the Mac's folders. */
+/** The name of the commands' folder inside the Mac's own. */
 export const MAC_SUFFIX = 'kelvo-coding';
 
 /**
- * Run in the sandbox before a run's commands: they then find in their caches what the engineer's hold,
- * and can add to it. Browsers were installed there, and packages of a company's own, which can't be
- * fetched without its login.
+ * Runs in the sandbox before a run's commands. Makes the contents of the engineer's caches available in
+ * the commands' own, which they can add to. The engineer's contain installed browsers, and a company's
+ * own packages, which can't be fetched without its login.
  */
 export const PREPARE_FOLDERS = `
 borrow() {
   folder=$XDG_CACHE_HOME/$1
   shift
-  # What the engineer has removed since would take no new file either.
+  # A link to a file that the engineer has removed since would also block a new file.
   [ -d "$folder" ] && find -L "$folder" -type l -exec rm -f {} +
   for each; do
     [ -e "$each" ] && mkdir -p "$folder" && $borrow "$each" "$folder"
   done
 }
-# A Mac's copies take no space.
+# On a Mac, copies take no space.
 case $(uname) in Darwin) borrow='cp -Rcn' ;; *) borrow='cp -rsn' ;; esac
 borrow npm/_cacache ~/.npm/_cacache/content-v2
 borrow yarn-global ~/.yarn/berry/cache

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 
 import { approvalReason, isPush } from './commandRules.ts';
 
-test('git push is known in every form, and nothing else is taken for it', () => {
+test('git push is recognised in every form, and nothing else is mistaken for it', () => {
   const pushes = [
     'git push',
     'git -C ../other push',
@@ -19,7 +19,7 @@ test('git push is known in every form, and nothing else is taken for it', () => 
   ];
   expect(pushes.filter(isPush)).toEqual(pushes);
   expect(others.filter(isPush)).toEqual([]);
-  // A model that loops writes long ones.
+  // A model that is stuck in a loop writes long commands like these.
   const long = ['-c ', '--git-dir ', '-x '].map((option) => `git ${option.repeat(20_000)}`);
   expect(long.filter(isPush)).toEqual([]);
 });
@@ -34,6 +34,6 @@ test.each([
   ['rm -rf build', undefined],
   ['rm --force /x', undefined],
   ['npm run publish', undefined],
-])('%s: %s', (command, reason) => {
+])('why "%s" needs approval: %s', (command, reason) => {
   expect(approvalReason(command)).toBe(reason);
 });

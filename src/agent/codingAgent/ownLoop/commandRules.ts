@@ -1,9 +1,9 @@
-/** What is looked for in a command before it runs. The sandbox guards the rest. */
+/** What is checked in a command's text before it runs. The sandbox takes care of the rest. */
 
-/** A word of the shell, quotes included. */
+/** A word of the shell, including quotes. */
 const WORD = String.raw`(?:"[^"]*"|'[^']*'|\\.|[^\s"'\\])+`;
 const WITH_VALUE = String.raw`(?:[cC]|-git-dir|-work-tree|-namespace)\s`;
-// Each option can be read in one way only: a long row of them would take for ever otherwise.
+// Each option can be matched in only one way. Otherwise a long row of them would take forever.
 const OPTION = String.raw`-${WITH_VALUE}\s*${WORD}|-(?!${WITH_VALUE})${WORD}`;
 const PUSH = new RegExp(String.raw`\bgit(?:\s+(?:${OPTION}))*\s+push\b`);
 
@@ -12,8 +12,9 @@ export function isPush(command: string): boolean {
 }
 
 /**
- * For git in a command that is worded in some other way. It reads these settings before it looks for an
- * address, and dies of what is neither yes nor no; the second one is for `git send-pack`, which needs no `push`.
+ * Keeps git from pushing if the command is worded in some other way. Git reads these settings before it
+ * looks for an address, and fails if their value is neither yes nor no. The second one is for `git
+ * send-pack`, which doesn't need `push`.
  */
 export const PUSH_BREAKERS = {
   GIT_CONFIG_COUNT: '2',
@@ -32,7 +33,7 @@ const NEEDS_APPROVAL: readonly (readonly [pattern: RegExp, reason: string])[] = 
   [/\b(?:npm|yarn|pnpm)\s+publish\b/, 'publishes a package'],
 ];
 
-/** Why the engineer has to agree first; none when it can simply run. */
+/** Returns why the engineer has to approve the command first, or undefined if it can simply run. */
 export function approvalReason(command: string): string | undefined {
   return NEEDS_APPROVAL.find(([pattern]) => pattern.test(command))?.[1];
 }

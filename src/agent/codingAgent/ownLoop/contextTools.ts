@@ -2,7 +2,7 @@ import { makeBelt } from '../../../core/run/belt.ts';
 import { KELVO_TOOLS, REGISTRY_TOOL_NAMES_BY_GROUP } from '../../../core/tools/registry.ts';
 import type { KelvoTool, RegistryDeps } from '../../../core/tools/toolTypes.ts';
 
-/** Where a coding run may look things up beside its worktree. */
+/** Where a coding run may look things up, apart from its worktree. */
 export const CODING_CONTEXT_TOOL_NAMES: ReadonlySet<string> = new Set([
   'mcp__kelvo__search_jira',
   'mcp__kelvo__get_jira_ticket',
@@ -11,7 +11,9 @@ export const CODING_CONTEXT_TOOL_NAMES: ReadonlySet<string> = new Set([
   ...REGISTRY_TOOL_NAMES_BY_GROUP.meetings,
 ]);
 
-/** The tools for one run. Those of a service that isn't connected say so when they are called. */
+/**
+ * Returns the tools for one run. If a service isn't connected, its tools say so when they are called.
+ */
 export function codingContextTools(
   context: RegistryDeps,
   registry: readonly KelvoTool[] = KELVO_TOOLS,

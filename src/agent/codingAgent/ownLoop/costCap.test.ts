@@ -4,7 +4,7 @@ import type { GoogleUsage } from '../../../core/providers/google/usage.ts';
 import { createCostCappedClient } from './costCap.ts';
 
 const MODEL = 'gemini-3.8-flash';
-/** A dollar's worth of output. */
+/** Output that costs one dollar. */
 const DOLLAR = { candidatesTokenCount: 1_000_000 / 3.75 };
 
 function capped(
@@ -28,7 +28,7 @@ function capped(
   return { ...client, call, asked: () => asked };
 }
 
-test('a call may cross the cap, and the next one is refused before it is made', async () => {
+test('a call may exceed the cap, but the next one is refused before it is made', async () => {
   const run = capped(DOLLAR, { run: 2 });
   await run.call();
   await run.call();
@@ -38,7 +38,7 @@ test('a call may cross the cap, and the next one is refused before it is made', 
   expect([run.asked(), run.spentUsd()]).toEqual([2, 2]);
 });
 
-test('runs with one ledger share its cap', async () => {
+test('runs that share a ledger also share its cap', async () => {
   const ledger = { spentUsd: 0 };
   await capped(DOLLAR, { total: 1 }, ledger).call();
   await expect(capped(DOLLAR, { total: 1 }, ledger).call()).rejects.toMatchObject({
@@ -47,7 +47,7 @@ test('runs with one ledger share its cap', async () => {
   });
 });
 
-test('a model without a price is never asked', async () => {
+test('a model without a price is never called', async () => {
   const run = capped(DOLLAR, {});
   await expect(run.call('gemini-of-tomorrow')).rejects.toThrow(
     'COST_CAP: no price for model "gemini-of-tomorrow" in pricing — refusing to run uncapped',
@@ -55,7 +55,7 @@ test('a model without a price is never asked', async () => {
   expect(run.asked()).toBe(0);
 });
 
-test('cached input and thoughts have their own prices', async () => {
+test('cached input and thinking have their own prices', async () => {
   const run = capped(
     {
       promptTokenCount: 1000,
@@ -67,6 +67,6 @@ test('cached input and thoughts have their own prices', async () => {
   );
   await run.call();
   expect(run.tokens()).toEqual({ input: 1000, output: 150 });
-  // 600 plain and 400 cached in, 150 out, rounded as prices are.
+  // 600 uncached and 400 cached tokens in, 150 out, rounded like all prices.
   expect(run.spentUsd()).toBe(0.001043);
 });

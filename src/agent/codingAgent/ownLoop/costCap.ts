@@ -13,11 +13,14 @@ export interface CostCapOptions {
   readonly ledger: CostLedger;
 }
 
-/** Refuses calls once a cap is reached: what a call costs is known afterwards, so one may cross it. */
+/**
+ * Refuses calls once a cap is reached. The price of a call is only known afterwards, so one call may
+ * exceed the cap.
+ */
 export interface CostCappedClient {
   readonly client: GoogleModelsClient;
   spentUsd(): number;
-  /** Those that were answered. */
+  /** The number of calls that were answered. */
   calls(): number;
   tokens(): { input: number; output: number };
 }

@@ -44,7 +44,7 @@ export function fileTools(bench: Workbench): KelvoTool[] {
         if (!(await isFile(file))) return refusal(`No such file: ${given}`);
         const oldString = textField(args, 'old_string') ?? '';
         const newString = textField(args, 'new_string') ?? '';
-        // In bytes: the rest of a file in another encoding stays as it is.
+        // Works with bytes, so that the rest of a file in another encoding stays unchanged.
         const content = await readFile(file);
         const places = placesOf(Buffer.from(oldString), content);
         const [place] = places;
@@ -99,7 +99,7 @@ export function fileTools(bench: Workbench): KelvoTool[] {
 
 type FileWork = (file: string, given: string, args: UnknownRecord) => Promise<ToolResult>;
 
-/** Hands over the real path of the file that a call names, if that lies in the worktree. */
+/** Passes on the real path of the file that a call names. Refuses files outside the worktree. */
 function withFile(root: string, work: FileWork): (args: UnknownRecord) => Promise<ToolResult> {
   return async (args) => {
     const given = textField(args, 'path') ?? '';
@@ -109,7 +109,7 @@ function withFile(root: string, work: FileWork): (args: UnknownRecord) => Promis
   };
 }
 
-/** For writing: git would obey what stands in its own files. */
+/** For writing. Also refuses git's own files, because git would obey what they say. */
 function withOwnFile(root: string, work: FileWork): (args: UnknownRecord) => Promise<ToolResult> {
   return withFile(root, async (file, given, args) => {
     const names = [...given.split(/[/\\]+/), ...relative(root, file).split('/')];
@@ -120,14 +120,20 @@ function withOwnFile(root: string, work: FileWork): (args: UnknownRecord) => Pro
   });
 }
 
-/** Anything else that is there, a pipe for example, could keep the tool waiting for ever. */
+/**
+ * Returns whether the file exists. Throws for anything but a regular file: a pipe, for example, could
+ * block the tool forever.
+ */
 async function isFile(file: string): Promise<boolean> {
   const found = await stat(file).catch(() => undefined);
   if (found && !found.isFile()) throw new Error(`Not a file: ${file}`);
   return found !== undefined;
 }
 
-/** A file that is linked to another name may be one outside the worktree: that one stays as it is. */
+/**
+ * Replaces a file's content. If the file has a second name, that may be outside the worktree, so the
+ * file under that name stays unchanged.
+ */
 async function overwrite(file: string, content: string | Buffer): Promise<void> {
   const { nlink, mode } = await stat(file);
   if (nlink > 1) await rm(file);

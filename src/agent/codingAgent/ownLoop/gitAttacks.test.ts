@@ -1,4 +1,4 @@
-/** Commands by which a text that the model read would get at the engineer through git. */
+/** Commands with which a text that the model has read could attack the engineer through git. */
 import { existsSync } from 'node:fs';
 import { mkdir, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
@@ -30,7 +30,7 @@ async function start(worktree = repository.folder): Promise<() => Promise<void>>
   return dispose;
 }
 
-test('nothing is pushed, however the command is worded, and fetching works', async () => {
+test('nothing is pushed, however the command is worded, but fetching works', async () => {
   const { git } = repository;
   const remote = newTestFolder();
   await git('clone', '-q', '--bare', '.', remote);
@@ -84,7 +84,7 @@ test.each([
   expect(existsSync(join(outside, 'ran'))).toBe(false);
 });
 
-test('hooks that the diff shows stay, and so does whatever else is ignored', async () => {
+test('hooks that the diff shows are kept, and so are all other ignored files', async () => {
   const { git, folder } = repository;
   await git('config', 'core.hooksPath', 'hooks');
   await start();
@@ -94,7 +94,7 @@ test('hooks that the diff shows stay, and so does whatever else is ignored', asy
   expect(await readdir(join(folder, 'hooks'))).toEqual(['build.log', 'post-commit', 'pre-commit']);
 });
 
-test('a hook that only the engineer’s own repository ignores is gone when the run ends', async () => {
+test('a hook that only the engineer’s own repository ignores is removed when the run ends', async () => {
   const { git, write } = repository;
   await write({ '.git/info/exclude': '/mine/\n' });
   await git('config', 'core.hooksPath', 'mine');
@@ -109,7 +109,7 @@ test('a hook that only the engineer’s own repository ignores is gone when the 
   expect(existsSync(hook)).toBe(false);
 });
 
-test('the engineer’s `git status` obeys no repository that a command put in a submodule’s place', async () => {
+test('the engineer’s `git status` doesn’t obey a repository that a command put in place of a submodule', async () => {
   const { git, folder } = repository;
   const outside = newTestFolder();
   const head = (await git('rev-parse', 'HEAD')).trim();

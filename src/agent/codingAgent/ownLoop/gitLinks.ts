@@ -4,13 +4,15 @@ import { dirname, join } from 'node:path';
 
 import { openingFolder } from './closedFolder.ts';
 
-/** Git writes nothing there, or only files that are new. Engineers do put links of their own there. */
+/**
+ * Git writes nothing here, or only new files. Engineers do put links of their own into these folders.
+ */
 const LEFT_ALONE = new Set(['hooks', 'info', 'lfs', 'modules', 'objects']);
 
 /**
- * Git writes through links: one in place of its index, its log or its last message would lead what
- * Kelvo commits, outside the sandbox, into any file of the engineer's. The result takes away those that
- * have come to be since, and names them.
+ * Git writes through links. A link in place of its index, its log or its last message would lead what
+ * Kelvo commits, outside the sandbox, into any of the engineer's files. Returns a function that removes
+ * all links created since then, and returns their paths.
  */
 export async function guardGitFiles(
   root: string,
@@ -26,13 +28,14 @@ export async function guardGitFiles(
       if (isTop && LEFT_ALONE.has(entry.name)) return [];
       const path = join(folder, entry.name);
       if (entry.isDirectory()) return await linksIn(path);
-      // Git would wait at a pipe for ever.
+      // Git would wait forever at a pipe.
       return entry.isSymbolicLink() || entry.isFIFO() ? [path] : [];
     });
     return (await Promise.all(found)).flat();
   }
 
-  // The agent's own worktrees and branches never have any: those are left from a program that was killed.
+  // The agent's own worktrees and branches never need links. Any that exist are left from a program
+  // that was killed.
   const isOurs = (path: string) =>
     gitCommonDir === join(root, '.git') ||
     path.startsWith(`${worktrees}/`) ||

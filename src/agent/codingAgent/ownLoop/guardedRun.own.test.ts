@@ -26,7 +26,7 @@ afterEach(() => {
 const bash = (command: string) => geminiAnswer({ calls: [{ name: 'bash', args: { command } }] });
 
 test.skipIf(!HAS_SANDBOX)(
-  'a change stands committed on a branch of its own, and nothing else was touched or read',
+  'a change is committed on a branch of its own, and nothing else is touched or read',
   async () => {
     const home = newTestHome();
     process.env['HOME'] = home;
@@ -66,7 +66,7 @@ test.skipIf(!HAS_SANDBOX)(
       await git('-C', source, 'pack-refs', '--all');
 
       server.script(
-        // There is nothing to save, so it is the engineer's that comes.
+        // There is nothing to stash, so `pop` would take the engineer's stash.
         bash('git stash && git stash pop; git checkout -q .'),
         bash("sed -i 's/1/2/' src/bær.ts; cat src/bær.ts"),
         bash(

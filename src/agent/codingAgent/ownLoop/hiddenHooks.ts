@@ -5,15 +5,15 @@ import { isWithin } from '../../../data/localRepoServer/services/repoPathGuard.t
 import { runSafeGit } from '../safeGit.ts';
 import { openingFolder } from './closedFolder.ts';
 
-/** Files that git runs by their names. Whatever else lies beside them is no hook. */
+/** The names of files that git runs. Other files beside them aren't hooks. */
 const HOOK =
   /^(?:(?:pre|post|p4)-[a-z-]+|[a-z-]+-(?:msg|transaction|receive|validate|checkout)|update)$/i;
 
 /**
- * Many a repository keeps its hooks in a folder of the worktree that it ignores. One that a command puts
- * there shows in no status and no diff, and would run outside the sandbox at the engineer's next commit.
- * The result takes away such hooks, and links that lead to others, and names them by their paths in the
- * worktree. It goes by the settings of now, which no command can change.
+ * Many repositories keep their hooks in a folder of the worktree that is ignored. A hook that a command
+ * puts there appears in no status and no diff, and would run outside the sandbox at the engineer's next
+ * commit. Returns a function that removes such hooks, and links that lead to others, and returns their
+ * paths in the worktree. It uses the settings as they are now, so commands can't influence it.
  */
 export async function guardHooks(root: string): Promise<() => Promise<string[]>> {
   const folders = await hooksFolders(root);
@@ -35,14 +35,14 @@ async function removeHiddenHooks(root: string, folders: readonly string[]): Prom
   return hidden;
 }
 
-/** Those of all settings, since each holds once a later one is gone. */
+/** Returns the folders from all settings, because each setting applies once a later one is gone. */
 async function hooksFolders(root: string): Promise<string[]> {
   const list = ['config', '--type=path', '-z', '--get-all', 'core.hooksPath'];
-  // The system's settings hold for the engineer's commits.
+  // The system's settings also apply to the engineer's commits.
   const env = { GIT_CONFIG_NOSYSTEM: '0' };
   const paths = (await runSafeGit(root, list, { env })).split('\0').filter(Boolean);
   const folders = new Set(paths.map((path) => resolve(root, path)));
-  // No command can write the repository's own.
+  // Commands can't write to the repository's own folder.
   const own = join(root, '.git');
   return [...folders].filter((folder) => isWithin(root, folder) && !isWithin(own, folder));
 }
@@ -63,7 +63,7 @@ async function linksOnTheWay(root: string, folder: string): Promise<string[]> {
 
 async function hooksIn(root: string, folder: string): Promise<string[]> {
   const real = await realpath(folder).catch(() => undefined);
-  // What lies elsewhere is the engineer's own: a link that leads there goes by itself.
+  // Anything elsewhere belongs to the engineer. A link that leads there is removed separately.
   if (!real || !isWithin(root, real)) return [];
   const names = await openingFolder(real, () => readdir(real)).catch(() => []);
   return names.filter((name) => HOOK.test(name)).map((name) => relative(root, join(real, name)));
@@ -73,7 +73,7 @@ async function shownByGit(root: string, paths: readonly string[]): Promise<Reado
   const list = ['ls-files', '-v', '-c', '-o', '--exclude-standard', '-z', '--', ...paths];
   const env = { GIT_LITERAL_PATHSPECS: '1' };
   const listing = await runSafeGit(root, list, { env }).catch(() => '');
-  // A small letter or an S: the index tells git not to look whether the file has changed.
+  // A lower-case letter or an S means that the index tells git not to check the file for changes.
   const shown = listing.split('\0').filter((line) => /^[A-RT-Z?] /.test(line));
   return new Set(shown.map((line) => line.slice(2)));
 }

@@ -64,7 +64,7 @@ test('the engineer’s repository gets a run’s commits and no other change', a
   await engineers.git('worktree', 'remove', '--force', worktree);
 });
 
-test('what the engineer committed on the session’s branches stays, whatever a run does to them', async () => {
+test('the engineer’s commits on the session’s branches are kept, whatever a run does to those branches', async () => {
   await lendRepository(worktree);
   await git('checkout', '-q', '-b', 'other');
   await commit('first run', '2\n');
@@ -81,7 +81,7 @@ test('what the engineer committed on the session’s branches stays, whatever a 
   await writeFile(join(gitCommonDir, 'refs/heads/broken'), `${'1'.repeat(40)}\n`);
   await commitSharing(worktree)();
   await git('commit', '-q', '--amend', '-m', 'rewritten again');
-  // As a command does that fetches without the history.
+  // What a command does that fetches without the history.
   await git('fetch', '-q', '--depth=1', `file://${engineers.folder}`, 'kelvo/fix.other');
   await writeFile(join(gitCommonDir, 'shallow'), await git('rev-parse', 'HEAD'));
   await takeBackRepository(worktree);
@@ -94,7 +94,7 @@ test('what the engineer committed on the session’s branches stays, whatever a 
   ]);
 });
 
-test('a merge that waits for its next step goes on in the next run', async () => {
+test('a merge that waits for its next step continues in the next run', async () => {
   await lendRepository(worktree);
   await commit('ours', 'ours\n');
   await git('checkout', '-q', '-b', 'other', 'develop');
@@ -111,7 +111,7 @@ test('a merge that waits for its next step goes on in the next run', async () =>
   );
 });
 
-test('what a killed program left behind comes along, also when commands have broken it', async () => {
+test('what a killed program left behind is taken over, even if commands have broken it', async () => {
   await lendRepository(worktree);
   await commit('first run', '2\n');
   const { gitCommonDir = '' } = await lendRepository(worktree);
@@ -121,7 +121,7 @@ test('what a killed program left behind comes along, also when commands have bro
   expect(await git('status', '--porcelain', '-b')).toBe('## kelvo/fix\n');
 });
 
-test('large files that git keeps only the names of come along', async () => {
+test('large files of which git stores only the names are taken over too', async () => {
   const { gitCommonDir = '' } = await lendRepository(worktree);
   const name = createHash('sha256').update('large').digest('hex');
   const forged = createHash('sha256').update('other').digest('hex');

@@ -1,7 +1,7 @@
 /**
- * While a run works in a worktree of the engineer's repository, the worktree belongs to another one that
- * borrows the engineer's commits. Commands may do what they like to that, and can't write the engineer's.
- * At the end, git fetches from it what was committed, and nothing else.
+ * While a run works in a worktree of the engineer's repository, the worktree belongs to a separate
+ * repository, which borrows the engineer's commits. Commands may do anything to that one, but can't
+ * write to the engineer's. At the end, git fetches the new commits from it, and nothing else.
  */
 import { createHash } from 'node:crypto';
 import { constants, createReadStream } from 'node:fs';
@@ -26,19 +26,22 @@ import { replaceFile } from '../../../shared/settingsFile.ts';
 import { shellWord } from '../../../shared/shellWord.ts';
 import { runSafeGit } from '../safeGit.ts';
 
-/** Below what git keeps of the worktree: it goes with the worktree, and settings for its place hold. */
+/**
+ * Inside git's own folder for the worktree: it is removed with the worktree, and settings for that
+ * place apply.
+ */
 const LENT = join('kelvo', 'git');
 
 export interface GitFolders {
-  /** What the run may change; none without a repository. */
+  /** What the run may change. Undefined if there is no repository. */
   readonly gitCommonDir: string | undefined;
-  /** The engineer's own that it borrows from. */
+  /** The engineer's repository, from which it borrows. */
   readonly borrowed?: string;
 }
 
-/** Rejects when the engineer's repository can't be written. */
+/** Gives the worktree a separate repository. Rejects if the engineer's can't be written. */
 export async function lendRepository(root: string): Promise<GitFolders> {
-  // Left from a program that was killed.
+  // There may be one left from a program that was killed.
   await takeBackRepository(root).catch((error: unknown) =>
     console.error('[coding-agent] earlier commits stay with the session:', errorText(error)),
   );
@@ -72,13 +75,14 @@ export async function lendRepository(root: string): Promise<GitFolders> {
       EXTENSIONS,
     ]).catch(() => ''),
   ]);
-  // One stash serves all checkouts: `git stash pop` would take the engineer's.
+  // All checkouts share one stash, so `git stash pop` would take the engineer's.
   const lent = refs.replace(/^.* refs\/stash\n/m, '');
   await mkdir(join(folder, 'refs'));
   await Promise.all([
     writeFile(join(folder, 'objects', 'info', 'alternates'), `${join(common, 'objects')}\n`),
     writeFile(join(folder, 'packed-refs'), lent),
-    // Itself. A command could make the file otherwise, and lead git to settings of its own.
+    // Points to the folder itself. Without this file, a command could create it and lead git to its own
+    // settings.
     writeFile(join(folder, 'commondir'), '.\n'),
     writeFile(join(folder, '..', 'refs'), lent),
     writeFile(join(folder, '..', 'head'), head),
@@ -102,11 +106,11 @@ export async function lendRepository(root: string): Promise<GitFolders> {
   return { gitCommonDir: folder, borrowed: common };
 }
 
-/** What isn't the state of a checkout, or is made anew. */
+/** Files that aren't part of a checkout's state, or that are created again. */
 const NOT_STATE =
   /^(commondir|config\.worktree|gitdir|hooks|kelvo|locked|modules|objects|refs)$|\.lock$/;
 
-/** How objects are named and found. The others tell how branches and settings are stored. */
+/** How objects are named and found. The other extensions say how branches and settings are stored. */
 const EXTENSIONS = '^extensions\\.(objectformat|partialclone)$';
 
 const quoted = (path: string) => `"${path.replace(/["\\]/g, String.raw`\$&`)}"`;
@@ -121,10 +125,13 @@ async function copyState(from: string, to: string, names: readonly string[]): Pr
   }
 }
 
-/** A command can have git wait at a pipe for ever. */
+/** A command can make git wait at a pipe forever. */
 const GIT_MS = 15 * 60_000;
 
-/** Whatever the engineer's settings add. In a submodule, git would obey what a command has set there. */
+/**
+ * Overrides whatever the engineer's settings add. In a submodule, git would obey the settings that a
+ * command has made there.
+ */
 const FETCH = [
   '-c',
   'protocol.file.allow=always',
@@ -138,26 +145,29 @@ const FETCH = [
   '--update-head-ok',
 ];
 
-/** A merge or a rebase that waits for its next step goes on where it began. */
+/**
+ * A merge or rebase that waits for its next step has to continue in the repository in which it began.
+ */
 const MIDWAY = ['MERGE_HEAD', 'CHERRY_PICK_HEAD', 'REVERT_HEAD', 'rebase-merge', 'rebase-apply'];
 
 /**
- * Puts the session's commits into the engineer's repository, and the worktree back to it. Rejects when
- * they can't be put there: everything then stays where it is. `isLast`: nobody will go on with it.
+ * Puts the session's commits into the engineer's repository, and gives the worktree back to it. If they
+ * can't be put there, rejects and leaves everything where it is. `isLast` means that no run will
+ * continue the work.
  */
 export async function takeBackRepository(root: string, isLast = false): Promise<void> {
   const folder = await lentFolder(root);
   if (folder === undefined) return;
-  // A command may have closed folders.
+  // A command may have removed permissions.
   await runProgram('chmod', ['-R', 'u+rwX', folder], { timeoutMs: GIT_MS });
   const { head, name } = await fetchCommits(root, folder);
   const gitDir = worktreeFolder(folder);
-  // Otherwise nothing was ever committed, or a command has broken it.
+  // Without a head, nothing was ever committed, or a command has broken the repository.
   if (head) {
     const isMidway = (await readdir(folder)).some((state) => MIDWAY.includes(state));
     if (isMidway && !isLast) return;
     const git = gitOf(root, gitDir);
-    // Nobody else writes these meanwhile: they are left from a program that was killed.
+    // Nothing else is writing now, so these are left from a program that was killed.
     const left = ['HEAD.lock', 'index.lock'].map((lock) => join(gitDir, lock));
     await Promise.all(left.map((path) => rm(path, { force: true })));
     if (name === undefined) await git('update-ref', '--no-deref', 'HEAD', head);
@@ -173,8 +183,9 @@ export async function takeBackRepository(root: string, isLast = false): Promise<
 }
 
 /**
- * For after each command: the engineer finds the run's commits while it still works, or waits for an
- * answer. What can't be fetched now comes at the end.
+ * Returns a function to call after each command. It lets the engineer see the run's commits while the
+ * run is still working, or waiting for an answer. Commits that can't be fetched now are fetched at the
+ * end.
  */
 export function commitSharing(root: string): () => Promise<void> {
   let last: number | undefined;
@@ -199,7 +210,10 @@ const gitOf =
   (...args: string[]) =>
     runSafeGit(root, ['--git-dir', gitDir, '--work-tree', root, ...args], { timeoutMs: GIT_MS });
 
-/** Gives the commit that is checked out, and what its branch is called in the engineer's repository. */
+/**
+ * Fetches the run's commits. Returns the commit that is checked out, and its branch's name in the
+ * engineer's repository.
+ */
 async function fetchCommits(
   root: string,
   folder: string,
@@ -223,7 +237,7 @@ async function fetchCommits(
     const common = await commonFolder(gitDir);
     await keepLargeFiles(folder, common);
     const commits = changed.map(({ commit }) => commit);
-    // One branch that a command has broken would hold up all others.
+    // A single branch that a command has broken would hold up all the others.
     const whole = await gitOf(root, folder)(
       'rev-list',
       '--no-walk',
@@ -235,7 +249,8 @@ async function fetchCommits(
     const branches = fetched.map(({ commit, from }) => ({ commit, name: nameOf(from) }));
     await keepOverwritten(root, folder, branches);
     const specs = fetched.map(({ from }) => `+${from}:${nameOf(from)}`);
-    // Git leaves out, without a word, what a command has cut off from its history.
+    // A command can cut off part of the history with a file of its own, and git would silently leave
+    // that part out.
     const serve = `GIT_SHALLOW_FILE=${shellWord(join(common, 'shallow'))} git-upload-pack`;
     const engineers = gitOf(root, gitDir);
     await engineers(...FETCH, '--upload-pack', serve, folder, 'HEAD', ...specs);
@@ -245,8 +260,9 @@ async function fetchCommits(
 }
 
 /**
- * The run's branches take the place of those with the same names, where the engineer may have committed
- * too, before the run or meanwhile. What the new ones don't hold of that gets a branch of its own.
+ * The run's branches replace those with the same names. The engineer may have committed to these too,
+ * before the run or during it. If the new branch lacks any of those commits, they get a branch of their
+ * own.
  */
 async function keepOverwritten(
   root: string,
@@ -268,18 +284,18 @@ async function keepOverwritten(
 }
 
 /**
- * What the run committed on other branches gets a name that can't be taken for anything of the
- * engineer's, nor for what they will fetch one day.
+ * What the run committed on other branches gets a name that can't be confused with the engineer's own
+ * branches, or with any that they will fetch later.
  */
 const ownName = (session: string) => (ref: string) =>
   ref === session || ref.startsWith(`${session}.`)
     ? ref
     : `${session}.${ref.replace(/^refs\/(heads\/(kelvo\/)?)?/, '').replaceAll('/', '-')}`;
 
-/** Those that git itself keeps only the names of. */
+/** Copies the files of which git itself stores only the names. */
 async function keepLargeFiles(from: string, to: string): Promise<void> {
   const objects = join(from, 'lfs', 'objects');
-  // None, or a link that leads who knows where.
+  // The folder is missing, or it is a link that could lead anywhere.
   if ((await realpath(objects).catch(() => '')) !== objects) return;
   const files = await readdir(objects, { recursive: true, withFileTypes: true });
   for (const file of files) {
@@ -299,7 +315,7 @@ async function keepLargeFiles(from: string, to: string): Promise<void> {
 const commonFolder = async (gitDir: string) =>
   resolve(gitDir, (await readFile(join(gitDir, 'commondir'), 'utf8')).trim());
 
-/** None while the folder is no repository. */
+/** Returns undefined if the folder isn't a repository. */
 async function gitPath(root: string, which: string): Promise<string | undefined> {
   try {
     const args = ['rev-parse', '--path-format=absolute', which];

@@ -5,7 +5,7 @@ import { cutText, shortenText } from '../../../shared/text.ts';
 import { atStart, NAMELESS } from '../engineerName.ts';
 
 export interface PlanRequest {
-  /** Who asks. */
+  /** The user who asks. */
   readonly userId: UserId | null;
   readonly request: string;
   readonly ticket?: PlanTicket | undefined;
@@ -19,14 +19,17 @@ interface PlanTicket {
   readonly description: string;
 }
 
-/** Says in a line or two what the agent is going to do, for the engineer to approve; or nothing. */
+/**
+ * Says in a line or two what the agent is going to do, for the engineer to approve. Resolves to
+ * undefined if there is no plan.
+ */
 export type Plan = (request: PlanRequest) => Promise<string | undefined>;
 
 const TIMEOUT_MS = 20_000;
 const MAX_PLAN_CHARS = 400;
 const MAX_DESCRIPTION_CHARS = 4_000;
 
-/** All are asked for at each plan: the engineer may have changed them. */
+/** The functions are called for each plan, because the engineer may have changed the settings. */
 export function createPlanner(options: {
   readonly client: () => GoogleModelsClient | undefined;
   readonly model: () => string;
@@ -71,7 +74,7 @@ const UNTRUSTED =
 
 function fencedTicket({ key, summary, description }: PlanTicket): string {
   const details = cutText(description, MAX_DESCRIPTION_CHARS) || '(no description)';
-  // A ticket that closed its own fence could speak as the program.
+  // A ticket that closes its own fence could pose as the program.
   const body = `${key}: ${summary}\n\n${details}`.replace(
     /<\s*\/?\s*ticket\b[^>]*>/gi,
     '[tag removed]',

@@ -7,26 +7,27 @@ import { submodulesOf } from './addAll.ts';
 import type { GitFolders } from './lentRepository.ts';
 
 /**
- * `git status` looks into each submodule, and starts the programs that the settings there name. A command
- * can put a repository of its own in a submodule's place: no diff shows its settings, and they would hold
- * outside the sandbox, as soon as an editor opens the worktree. The result takes away the `.git` of such
- * repositories, and names it by its path in the worktree. All other files stay.
+ * `git status` looks into each submodule, and starts the programs that the settings there name. A
+ * command can put a repository of its own in a submodule's place. No diff shows the settings of that
+ * repository, and they would apply outside the sandbox as soon as an editor opens the worktree. Returns
+ * a function that removes the `.git` of such repositories, and returns its path in the worktree. All
+ * other files stay.
  */
 export function guardSubmodules(
   root: string,
   { gitCommonDir, borrowed }: GitFolders,
 ): () => Promise<string[]> {
   if (gitCommonDir === undefined) return () => Promise.resolve([]);
-  // Where git keeps those that the engineer has fetched. No command can write there.
+  // Where git keeps the submodules that the engineer has fetched. Commands can't write there.
   const engineers = escapePattern(borrowed ?? gitCommonDir);
   const fetched = new RegExp(`^${engineers}/(worktrees/[^/]+/)?modules/`);
-  /** When the index was last read; never so far. */
+  /** When the index had last changed. NaN at first, so that the index is always read once. */
   let changedAt: number | undefined = Number.NaN;
   let submodules: readonly string[] = [];
 
   async function isPlanted(path: string): Promise<boolean> {
     const folder = join(root, path, '..');
-    // Git doesn't follow links to a submodule. What lies behind them isn't the worktree's.
+    // Git doesn't follow links to a submodule, and whatever is behind them isn't part of the worktree.
     if ((await realpath(folder).catch(() => undefined)) !== folder) return false;
     const found = await lstat(join(root, path)).catch(() => undefined);
     if (!found) return false;
@@ -44,7 +45,7 @@ export function guardSubmodules(
     const planted: string[] = [];
     for (const path of paths) if (await isPlanted(path)) planted.push(path);
     for (const path of planted) {
-      // A command may have closed folders.
+      // A command may have removed permissions.
       await runProgram('chmod', ['-R', 'u+rwX', join(root, path, '..')], { timeoutMs: CHMOD_MS });
       await rm(join(root, path), { recursive: true, force: true });
     }

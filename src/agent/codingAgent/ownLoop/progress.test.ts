@@ -25,7 +25,7 @@ const patch = (file: string, lines: number, truncatedLines?: number): CodingStep
   ...(truncatedLines && { truncatedLines }),
 });
 
-test('a turn tells of a few files, each once, and counts the others', () => {
+test('the summary of a turn lists a few files, each once, and counts the others', () => {
   const { steps, moreFiles } = toProgress(
     events(
       patch('a', 30),
@@ -55,13 +55,13 @@ test.each([
   [['python3 -m unittest discover'], 0, 'tests pass'],
   [['./gradlew :app:check test'], 0, 'tests pass'],
   [['grep unittest notes', 'npm run latest'], 0, null],
-])('the tests among %j', (commands, exitCode, testSummary) => {
+])('finds the last tests among %j', (commands, exitCode, testSummary) => {
   const steps = commands.map((cmd) => command(cmd, exitCode));
   const testsRun = testSummary !== null;
   expect(testOutcome(events(...steps))).toEqual({ testsRun, testSummary });
 });
 
-test('the phone hears of the turns in order, and a relay that hangs holds nobody up for long', async () => {
+test('the phone hears about turns in order, and a hanging relay holds nobody up for long', async () => {
   const told: CodingProgress[] = [];
   let answer: (() => void) | undefined;
   const feed = createTurnFeed((turn) => {

@@ -14,7 +14,7 @@ const MAX_LABEL_CHARS = 300;
 
 const label = (text: string) => shortenText(text, MAX_LABEL_CHARS);
 
-/** One turn of a run for the phone. The full diff stays here. */
+/** Summarises one turn of a run for the phone. The full diff stays here. */
 export function toProgress(events: readonly CodingStepEvent[]): CodingProgress {
   const steps: (CodingProgressStep | ChangedFile)[] = [];
   const files = new Map<string, ChangedFile | undefined>();
@@ -39,7 +39,7 @@ export function toProgress(events: readonly CodingStepEvent[]): CodingProgress {
   };
 }
 
-/** All changes of one file in a turn, told in one step. */
+/** All changes to one file in a turn, combined into one step. */
 class ChangedFile {
   readonly #first: DiffStep;
   #summary: string | undefined;
@@ -89,7 +89,7 @@ function toldStep(event: Exclude<CodingStepEvent, DiffStep>): CodingProgressStep
     case 'approval':
       return [{ kind: 'approval', command: label(event.command), approved: event.approved }];
     case 'question':
-      // It went to the phone as a row of its own.
+      // The phone already got it as a separate row.
       return [];
   }
 }
@@ -97,7 +97,7 @@ function toldStep(event: Exclude<CodingStepEvent, DiffStep>): CodingProgressStep
 const TEST_CMD_RE =
   /(?:npm|pnpm|yarn|bun)\s+(?:run\s+)?test\b|\b(?:vitest|jest|mocha|pytest|rspec|phpunit)\b|\b(?:go|cargo)\s+test\b|\b(?:mvn\b|gradle).*\btest\b|\s-m\s+unittest\b/s;
 
-/** How the tests went when they last ran. */
+/** Returns how the tests went when they last ran. */
 export function testOutcome(events: readonly CodingStepEvent[]): {
   testsRun: boolean;
   testSummary: string | null;

@@ -1,27 +1,27 @@
 /** One file of a diff. */
 export interface FileDiff {
-  /** As git names it. */
+  /** The path, as git names it. */
   readonly file: string;
-  /** As git counts the lines: "-" for a file that isn't text. */
+  /** The number of lines, as git counts them: "-" for a file that isn't text. */
   readonly added: string;
   readonly deleted: string;
-  /** From the first hunk's head on; empty for a change without lines. */
+  /** Begins with the first hunk's header. Empty for a change without lines. */
   readonly lines: readonly string[];
-  /** How many lines were left out at the end. */
+  /** How many lines were cut off at the end. */
   readonly moreLines: number;
 }
 
-/** The switches that make git write what `createDiffReader` reads. */
+/** The options that make git write what `createDiffReader` reads. */
 export const DIFF_FORMAT = ['--numstat', '-p', '-U2', '-z', '--no-renames', '--no-color'];
 
-/** A built bundle is one line of megabytes. */
+/** A bundle can be a single line of several megabytes. */
 const MAX_LINE_BYTES = 1_000;
 const [NUL, LINE_FEED, AT_SIGN] = Buffer.from('\0\n@');
 const PATCH_HEAD = Buffer.from('diff --git ');
 
 /**
- * Reads a diff of any size as it comes: first the counts of all files, each with its name as it is,
- * then their patches in the same order. Most of a large one is only counted.
+ * Reads a diff of any size as it arrives: first the counts of all files, with their exact names, then
+ * their patches in the same order. Most of a large diff is only counted.
  */
 export function createDiffReader(maxLines: number, onFile: (diff: FileDiff) => void) {
   const counts: Pick<FileDiff, 'file' | 'added' | 'deleted'>[] = [];
@@ -43,7 +43,7 @@ export function createDiffReader(maxLines: number, onFile: (diff: FileDiff) => v
   function takeLine(bytes: Buffer, isCut: boolean): void {
     if (bytes.subarray(0, PATCH_HEAD.length).equals(PATCH_HEAD)) {
       const head = bytes.toString();
-      // A file that becomes a link has two patches.
+      // A file that turns into a link has two patches.
       if (head === patch.head) patch.isInHunks = false;
       else {
         finishFile();

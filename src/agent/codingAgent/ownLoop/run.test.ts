@@ -19,7 +19,7 @@ beforeEach(async () => {
   await repository.git('config', 'user.name', 'Åse Berg');
   await repository.git('config', 'user.email', 'aase@example.com');
   await repository.commit('first', { 'a.txt': 'a\n' });
-  // Unguarded: the sandbox has tests of its own.
+  // Unguarded, because the sandbox has its own tests.
   sandboxExec = await makeUnguardedSandbox(newTestFolder());
 });
 afterEach(() => vi.restoreAllMocks());
@@ -33,7 +33,7 @@ const calls = (...made: [name: string, args: Record<string, unknown>][]): Google
 const bash = (command: string) => calls(['bash', { command }]);
 const says = (text: string): GoogleResponse => ({ text });
 
-/** A run whose model answers with these turns. */
+/** Starts a run whose model answers with these turns. */
 function run(turns: Turn[], options: Partial<CodingRunOptions> = {}) {
   const requests: GenerateContentParameters[] = [];
   const told: CodingProgress[] = [];
@@ -65,7 +65,7 @@ function run(turns: Turn[], options: Partial<CodingRunOptions> = {}) {
   return { ...live, requests, told, lastHeard: () => JSON.stringify(requests.at(-1)?.contents) };
 }
 
-test('a run works turn by turn until the model has nothing left to do', async () => {
+test('a run continues turn by turn until the model has nothing left to do', async () => {
   const words = [['  ', 'And the header', 'Please']];
   const { done, told, lastHeard } = run(
     [
@@ -102,7 +102,7 @@ test('a run works turn by turn until the model has nothing left to do', async ()
   );
 });
 
-test('the model works for the engineer by name, whoever that is', async () => {
+test('the model is told the engineer’s name, whoever that is', async () => {
   const turns = [bash('git push'), bash('npm publish'), says('Done.')];
   const { done, requests } = run(turns, {
     engineer: 'Mira Solberg',
@@ -124,7 +124,7 @@ test('the model works for the engineer by name, whoever that is', async () => {
   }
 });
 
-test('a stop ends a command, a question and an approval at once, and no other model call is made', async () => {
+test('a stop immediately ends a command, a question and an approval, and the model isn’t called again', async () => {
   const never = () => new Promise<never>(() => undefined);
   const mark = join(newTestFolder(), 'running');
   const waiting: Record<string, Turn> = {
@@ -147,7 +147,7 @@ test('a stop ends a command, a question and an approval at once, and no other mo
   expect(await done).toMatchObject({ status: 'stopped', modelTurns: 0, lastSeq: 0 });
 });
 
-test('what a command changed is on record though the model fails right after it', async () => {
+test('the changes of a command are recorded even if the model fails right after it', async () => {
   const fail = () => {
     throw new Error('429 Your credits are depleted.');
   };
@@ -157,7 +157,7 @@ test('what a command changed is on record though the model fails right after it'
   });
 });
 
-test('work that its model breaks off passes for done only when the model gets to say so', async () => {
+test('work that the model breaks off counts as finished only if the model gets to say so', async () => {
   const broken = { candidates: [{ finishReason: 'MALFORMED_FUNCTION_CALL' }] };
   const ends = async (turns: Turn[], maxTurns = 9) => {
     const { status, message, detail } = await run([bash('true'), ...turns], { maxTurns }).done;
@@ -168,13 +168,13 @@ test('work that its model breaks off passes for done only when the model gets to
   expect(await ends([says('')], 1)).toEqual(['failed', expect.stringMatching(/used up/)]);
 });
 
-/** The run's time is the test's own: what the machine takes for the work is none of it. */
+/** The test controls the run's time, so it doesn't matter how long the machine takes for the work. */
 function stopTheClock(): void {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] });
   onTestFinished(() => void vi.useRealTimers());
 }
 
-test('the engineer may take longer than the run has', async () => {
+test('the engineer may take longer than the run’s time limit', async () => {
   stopTheClock();
   const { done } = run([calls(['ask_zarn', { question: 'Which?' }]), says('Done.')], {
     hardTimeoutMs: 3_000,
@@ -186,11 +186,11 @@ test('the engineer may take longer than the run has', async () => {
   expect(await done).toMatchObject({ status: 'finished', events: [{ answer: 'The first' }, {}] });
 });
 
-test('a run that takes too long itself fails, and its command ends with it', async () => {
+test('a run that takes too long fails, and its command ends with it', async () => {
   stopTheClock();
   const mark = join(newTestFolder(), 'running');
   const { done } = run([bash(`touch '${mark}'; sleep 900`)], { hardTimeoutMs: 100_000 });
-  // Each look at the file moves the clock on by a moment.
+  // Each look at the file moves the clock forward a little.
   await vi.waitFor(() => expect(existsSync(mark)).toBe(true));
   await vi.advanceTimersByTimeAsync(100_000);
   expect(await done).toMatchObject({

@@ -13,20 +13,20 @@ import { createTurnFeed } from './turnFeed.ts';
 export interface CodingRunOptions extends CodingRunRequest {
   readonly client: GoogleModelsClient;
   readonly model: string;
-  /** Their name; none while it isn't known. */
+  /** The engineer's name. Undefined if it isn't known. */
   readonly engineer?: string | undefined;
-  /** What the run can look things up with, bound to the engineer's context. */
+  /** Tools for looking things up, bound to the engineer's context. */
   readonly contextTools: readonly KelvoTool[];
-  /** The most that this run may spend, give or take one model call. */
+  /** The most that this run may spend. One model call may exceed it. */
   readonly capUsd: number;
   readonly sandboxExec?: string;
   /** Folders that no command may read. */
   readonly hidden?: readonly string[];
-  /** Turns with tool calls: stops a runaway that costs nothing. */
+  /** The limit for turns with tool calls. Stops a runaway model that costs nothing. */
   readonly maxTurns?: number;
-  /** Of the run's own time: while the engineer is waited for, it stands still. */
+  /** Limits the run's own time. The clock stops while the run waits for the engineer. */
   readonly hardTimeoutMs?: number;
-  /** One more line of the prompt, for trials. */
+  /** An additional line for the prompt, for trials. */
   readonly extraLine?: string | undefined;
 }
 
@@ -43,8 +43,8 @@ export class StoppedError extends Error {
 }
 
 /**
- * One stretch of work on a session: the model works with its tools until it is done, is stopped or has
- * spent its money.
+ * Starts one stretch of work on a session. The model works with its tools until it is done, is stopped
+ * or has spent its budget.
  */
 export function startCodingRun(options: CodingRunOptions): CodingRun {
   const stop = new AbortController();
@@ -63,7 +63,7 @@ async function work(options: CodingRunOptions, stop: AbortSignal): Promise<Codin
     onProse: (text) => belt?.message(text),
   });
 
-  // The tools end with the run, whatever ended it.
+  // The tools stop when the run ends, for whatever reason.
   const end = new AbortController();
   const signal = AbortSignal.any([stop, end.signal]);
   const unlessEnded = rejectedBy(signal);
@@ -95,7 +95,7 @@ async function work(options: CodingRunOptions, stop: AbortSignal): Promise<Codin
       ...tool,
       execute: (args: Parameters<KelvoTool['execute']>[0]) => unlessEnded(() => tool.execute(args)),
     }));
-    // Behind the changes of the call that it comes with.
+    // Recorded after the changes of the call that it comes with.
     const recordInput = (text: string) => void settled().then(() => input(text));
     const { text, hitTurnLimit } = await runGoogleToolLoop(
       {
@@ -104,14 +104,15 @@ async function work(options: CodingRunOptions, stop: AbortSignal): Promise<Codin
         tools: offered.map((tool) => withInput(tool, options, recordInput)),
         model: options.model,
         maxTurns: options.maxTurns ?? MAX_TURNS,
-        // None of these tools is gated: the shell asks the engineer itself.
+        // None of these tools is gated, because the shell asks the engineer itself.
         gate: (_name, updatedInput) => Promise.resolve({ behavior: 'allow', updatedInput }),
       },
       model.client,
       deadline,
     );
     stop.throwIfAborted();
-    if (hitTurnLimit) throw new Error('The steps are used up, without a word on what is done.');
+    if (hitTurnLimit)
+      throw new Error('Kelvo used up its steps before it could say what it has done.');
     const last = text.trim();
     if (last) message(last);
     outcome = { status: 'finished', message: last };
@@ -133,7 +134,7 @@ async function work(options: CodingRunOptions, stop: AbortSignal): Promise<Codin
   };
 }
 
-/** The model's client within the run's budget. A stop lets no other call begin. */
+/** Keeps the model's client within the run's budget. After a stop, it makes no more calls. */
 function guardModel(
   { client, capUsd, onCost }: CodingRunOptions,
   stop: AbortSignal,
@@ -149,7 +150,7 @@ function guardModel(
         if (stop.aborted) throw new StoppedError();
         turns += 1;
         try {
-          // The last turn is recorded to its end while the model thinks, also when that fails.
+          // The last turn is fully recorded while the model thinks, even if the call fails.
           const recorded = onCall();
           const response = await capped.client.models
             .generateContent(request)
@@ -157,7 +158,7 @@ function guardModel(
           onCost?.(capped.spentUsd());
           if (stop.aborted) throw new StoppedError();
           const prose = response.text?.trim();
-          // Without calls it is the run's last word, which is recorded as such.
+          // A text without calls is the run's last message, which is recorded separately.
           if (prose && response.functionCalls?.length) onProse(prose);
           return response;
         } catch (error) {
@@ -170,7 +171,7 @@ function guardModel(
   return { client: guarded, spentUsd: capped.spentUsd, turns: () => turns, hitCap: () => hitCap };
 }
 
-/** Waits for no work any longer than until the signal. */
+/** Returns a function that does some work, but rejects as soon as the signal fires. */
 function rejectedBy(signal: AbortSignal) {
   const ended = new Promise<never>((_resolve, reject) => {
     signal.addEventListener('abort', () => reject(new StoppedError()));
@@ -182,7 +183,9 @@ function rejectedBy(signal: AbortSignal) {
   };
 }
 
-/** What the engineer says while the run works goes to the model with the next result. */
+/**
+ * Passes on what the engineer says while the run is working: the model gets it with the next result.
+ */
 function withInput(
   tool: KelvoTool,
   { takeInput, engineer = NAMELESS }: CodingRunOptions,

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 
 import { isGlobalInstall, sandboxEnv, sandboxProfile, sandboxProgram } from './sandbox.ts';
 
-test('paths stand in the profile as they are, whatever they hold', () => {
+test('paths are correct in the profile, whatever characters they contain', () => {
   const profile = sandboxProfile({
     worktree: '/w/a "b" \\c',
     gitCommonDir: '/src/c++/.git',
@@ -43,7 +43,7 @@ test('a command gets its toolchain’s variables and no others', () => {
   expect(sandboxEnv(own, '/opt/bin')).toEqual({ ...common, PATH: '/opt/bin' });
 });
 
-test('only a development build takes another sandbox', () => {
+test('only a development build accepts another sandbox', () => {
   const env = { KELVO_SANDBOX_EXEC: '/tmp/none' };
   expect([
     sandboxProgram(false, env),
@@ -52,7 +52,7 @@ test('only a development build takes another sandbox', () => {
   ]).toEqual(['/tmp/none', '/usr/bin/sandbox-exec', '/usr/bin/sandbox-exec']);
 });
 
-test('installations outside the project are told apart', () => {
+test('installations outside the project are recognised', () => {
   const global = [
     'cd api && pip install -r requirements.txt',
     'sudo npm install -g typescript',

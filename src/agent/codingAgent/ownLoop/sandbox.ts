@@ -1,5 +1,5 @@
 /**
- * The walls around every shell command that a model asks for. The operating system keeps them up,
+ * The sandbox around every shell command that a model asks for. The operating system enforces it,
  * whatever the model makes of its instructions.
  */
 import { dirname } from 'node:path';
@@ -10,27 +10,33 @@ import { type CommandFolders, folderVariables, MAC_SUFFIX } from './commandFolde
 
 export const SANDBOX_EXEC = '/usr/bin/sandbox-exec';
 
-/** A development build may name another program that understands the same profile. */
+/**
+ * Returns the program that runs the sandbox. A development build may use another one that understands
+ * the same profile.
+ */
 export function sandboxProgram(isPackaged: boolean, env: Env = process.env): string {
   return (isPackaged ? undefined : envText(env, 'KELVO_SANDBOX_EXEC')) ?? SANDBOX_EXEC;
 }
 
-/** All paths without links in them: the sandbox looks at what they lead to. */
+/** None of the paths may contain links, because the sandbox checks where they lead. */
 export interface SandboxFolders {
   readonly worktree: string;
-  /** Where the worktree's repository keeps its objects and branches; none without a repository. */
+  /**
+   * Where the worktree's repository keeps its objects and branches. Undefined if there is no
+   * repository.
+   */
   readonly gitCommonDir: string | undefined;
-  /** The repository whose commits that one borrows. */
+  /** The repository from which it borrows commits. */
   readonly borrowed?: string | undefined;
   readonly home: string;
-  /** Folders outside it that are nobody's business either. */
+  /** Folders outside the home folder that commands may not read either. */
   readonly hidden?: readonly string[];
   readonly commands: CommandFolders;
   /** Where other programs write their temporary files. */
   readonly systemTmp: string;
 }
 
-/** Toolchains, caches and git's configuration: no build works without them. */
+/** Toolchains, caches and git's configuration. No build works without them. */
 const HOME_READ_SUBPATHS = [
   '.nvm',
   '.npm',
@@ -67,7 +73,7 @@ const HOME_READ_LITERALS = [
   '.nvmrc',
 ];
 
-/** Credentials, and what a shell remembers. */
+/** Credentials, and the history of shells. */
 const HOME_READ_DENY_LITERALS = [
   '.cargo/credentials',
   '.cargo/credentials.toml',
@@ -88,11 +94,11 @@ const HOME_READ_DENY_SUBPATHS = [
   '.local/share/mcfly',
   '.local/share/powershell',
   '.local/share/xonsh',
-  // Whoever has the keys that lie there can have programs outside the sandbox run anything.
+  // With the keys in these folders, a command could make programs outside the sandbox run anything.
   '.cache/bazel',
   '.gradle/daemon',
   '.local/share/jupyter/runtime',
-  // Pages that the engineer has seen.
+  // Pages that the engineer has visited.
   '.cache/BraveSoftware',
   '.cache/chromium',
   '.cache/epiphany',
@@ -115,7 +121,7 @@ const HOME_READ_DENY_SUBPATHS = [
   'Library/Caches/company.thebrowser.Browser',
 ];
 
-/** Programs that log in for the engineer answer there. */
+/** The sockets of programs that log in for the engineer. */
 const HOME_AGENTS = [
   '.ssh',
   '.gnupg',
@@ -128,7 +134,7 @@ const HOME_AGENTS = [
   'Library/Group Containers/2BUA8C4S2C.com.1password',
 ];
 
-/** Whoever may start a container can have it change any file of this machine. */
+/** Anybody who can start a container can make it change any file on this machine. */
 const CONTAINER_DAEMONS = [
   '/run/docker.sock',
   '/run/podman',
@@ -148,10 +154,10 @@ const HOME_CONTAINER_DAEMONS = [
   '.rd',
 ];
 
-/** The system's agent, and those that are started in a terminal. */
+/** The sockets of the system's agent, and of those that are started in a terminal. */
 const SSH_AGENTS = String.raw`^/private/(tmp|var/folders/.+)/(com\.apple\.launchd\.|ssh-)[^/]+/`;
 
-/** One rule a line; where two meet, the later one holds. */
+/** Returns the sandbox's profile, with one rule per line. If two rules conflict, the later one wins. */
 export function sandboxProfile(folders: SandboxFolders): string {
   const { worktree, gitCommonDir, borrowed, home, hidden = [], commands, systemTmp } = folders;
   const repository = gitCommonDir === undefined ? [] : [gitCommonDir];
@@ -163,9 +169,9 @@ export function sandboxProfile(folders: SandboxFolders): string {
     '(deny file-write*)',
     rule('allow file-write*', subpaths([...own, ...macFolders(systemTmp), '/dev'])),
     rule('deny file-write*', [
-      // A command that replaced these could have git obey a repository of its own.
+      // By replacing these, a command could make git obey a repository of its own.
       ...literals([...own, `${worktree}/.git`]),
-      // Nor may git read others outside the sandbox, for a command that can't.
+      // Through these, git outside the sandbox could read other repositories for a command that can't.
       ...literals(
         repository.flatMap((folder) =>
           ['objects', 'objects/info', 'objects/info/alternates'].map((name) => `${folder}/${name}`),
@@ -182,14 +188,16 @@ export function sandboxProfile(folders: SandboxFolders): string {
       ...literals(inHome(HOME_READ_DENY_LITERALS)),
       ...subpaths(inHome(HOME_READ_DENY_SUBPATHS)),
     ]),
-    // The keychain is asked for, not read as a file.
+    // The keychain is reached through a service, not as a file.
     '(deny mach-lookup (global-name "com.apple.SecurityServer"))',
-    // What the system starts for a command runs outside: `open`, `osascript` and `launchctl` ask it to. A
-    // name that a macOS doesn't know would have it refuse the whole profile.
+    // Anything that the system starts for a command runs outside the sandbox, and `open`, `osascript`
+    // and `launchctl` ask it to. A name that this version of macOS doesn't know would make it reject
+    // the whole profile.
     ...['lsopen', 'appleevent-send', 'job-creation'].map(
       (name) => `(if (defined? '${name}) (deny ${name}))`,
     ),
-    // At one signal, a program in Node takes orders from whoever connects to it: this one too.
+    // At a certain signal, a Node program starts to take orders from anybody who connects to it. That
+    // includes this program.
     "(if (defined? 'same-sandbox) (begin (deny signal) (allow signal (target same-sandbox))))",
     rule('deny network-outbound', [
       ...subpaths([...CONTAINER_DAEMONS, ...inHome([...HOME_AGENTS, ...HOME_CONTAINER_DAEMONS])]),
@@ -204,21 +212,21 @@ const literals = (paths: readonly string[]) => paths.map((path) => `(literal ${q
 const quoted = (text: string) => `"${text.replace(/[\\"]/g, String.raw`\$&`)}"`;
 
 /**
- * What git runs or obeys, in the repository itself, in its linked worktrees and in its submodules, and
- * the folders that hold it: one made elsewhere could take their place. Objects and branches aren't
- * among it, so commits work.
+ * Returns a pattern for everything that git runs or obeys, in the repository itself, in its linked
+ * worktrees and in its submodules. It includes the folders around these files, because a new folder
+ * could take their place. Objects and branches aren't included, so commits work.
  */
 function controlFiles(gitCommonDir: string): string {
   const folder = escapePattern(gitCommonDir);
   const files = String.raw`(hooks|modules)(/.*)?|info(/attributes)?|config(\.worktree)?|commondir|gitdir`;
   const names = `worktrees(/[^/]+)?|(worktrees/[^/]+/)?(${files})`;
-  // A Mac's files are found in any letter case.
+  // On a Mac, files are found in any letter case.
   return `^${folder}/(${names.replace(/[a-z]/g, (letter) => `[${letter}${letter.toUpperCase()}]`)})$`;
 }
 
 /**
- * macOS gives each user three folders side by side, for temporary files, caches and more, and some
- * programs ask it for them. A variable leads commands to a part of each.
+ * macOS gives each user three neighbouring folders for temporary files, caches and more, and some
+ * programs ask the system for them. A variable leads commands to a folder inside each.
  */
 function macFolders(systemTmp: string): string[] {
   if (!/^\/private\/var\/folders\/[^/]+\/[^/]+\/T$/.test(systemTmp)) return [];
@@ -256,7 +264,10 @@ const ENV_ALLOW: ReadonlySet<string> = new Set([
   'HOMEBREW_REPOSITORY',
 ]);
 
-/** `loginPath` is the search path of the engineer's terminal, which a program from the Dock lacks. */
+/**
+ * Returns a command's environment. `loginPath` is the search path of the engineer's terminal, which a
+ * program started from the Dock doesn't have.
+ */
 export function sandboxEnv(
   env: Env,
   loginPath?: string,
@@ -270,7 +281,7 @@ export function sandboxEnv(
     ...Object.fromEntries(kept),
     ...(loginPath && { PATH: loginPath }),
     ...(commands && folderVariables(commands)),
-    // Its own refusal tells the model better what to do than a bare permission error.
+    // The tool's own error tells the model what to do, unlike a bare permission error.
     PIP_REQUIRE_VIRTUALENV: '1',
   };
 }
@@ -289,7 +300,7 @@ const GLOBAL_INSTALLS = [
   /^uv\s+tool\s+install\b/,
 ];
 
-/** Only counted: it is the sandbox that keeps such a command from succeeding. */
+/** Only used for counting: it is the sandbox that keeps such a command from succeeding. */
 export function isGlobalInstall(command: string): boolean {
   return command
     .split(/;|&&|\|\|?/)

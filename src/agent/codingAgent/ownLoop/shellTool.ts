@@ -19,7 +19,7 @@ const TIMED_OUT = 124;
 const STOPPED = 130;
 const SHOWN_OUTPUT_CHARS = 400;
 
-/** `git remote -v` shows the token that many a remote's address holds. */
+/** `git remote -v` shows the token that many remote addresses contain. */
 const URL_LOGIN = /(?<=\bhttps?:\/\/)[^\s/@]+@/gi;
 
 export function shellTool(bench: Workbench): KelvoTool {
@@ -79,7 +79,7 @@ async function runCommand(bench: Workbench, command: string): Promise<ToolResult
   return { ok: true, text: `exit ${exitCode}\n${output}` };
 }
 
-/** Runs a command behind the sandbox's walls, without the program's keys. */
+/** Runs a command in the sandbox, without the program's keys. */
 export async function runSandboxed(
   bench: Workbench,
   command: string,

@@ -33,7 +33,7 @@ async function changes(): Promise<FileDiff[]> {
   return told;
 }
 
-test('every kind of change is told once, under the file’s own name', async () => {
+test('every kind of change is reported once, under the file’s own name', async () => {
   const { folder, write, git } = repository;
   await snapshots.begin();
   await write({
@@ -76,12 +76,12 @@ test('every kind of change is told once, under the file’s own name', async () 
     { file: 'picture.bin', added: '-', deleted: '-', lines: [], moreLines: 0 },
   ]);
   expect(await changes()).toEqual([]);
-  // Neither the index nor the objects of the engineer's repository have any of it.
+  // None of this is in the index or the objects of the engineer's repository.
   expect(await git('diff', '--cached', '--name-only')).toBe('');
   expect(await git('count-objects')).toMatch(/^5 objects/);
 });
 
-test('a change of the same length within the same second is seen', async () => {
+test('a change of the same length within the same second is noticed', async () => {
   const { folder, write, git } = repository;
   const then = new Date('2026-05-04T08:00:00Z');
   await utimes(join(folder, 'b.txt'), then, then);
@@ -91,7 +91,7 @@ test('a change of the same length within the same second is seen', async () => {
   expect((await changes()).map(({ file }) => file)).toEqual(['b.txt']);
 });
 
-test('what is known already is not told again', async () => {
+test('changes that are already known aren’t reported again', async () => {
   const { write } = repository;
   await write({ 'left.txt': 'by an earlier run\n' });
   await snapshots.absorb('a.txt');
@@ -101,7 +101,7 @@ test('what is known already is not told again', async () => {
   expect((await changes()).map(({ file }) => file)).toEqual(['command.txt']);
 });
 
-test('a repository that a command made is left out, and nothing that it names is run', async () => {
+test('a repository created by a command is left out, and no program that it names is run', async () => {
   const { git, write } = repository;
   const mark = join(newTestFolder(), 'ran');
   const evil = join(newTestFolder(), 'evil.sh');
@@ -114,7 +114,7 @@ test('a repository that a command made is left out, and nothing that it names is
     await git('-C', name, 'commit', '-qm', 'x');
     await git('-C', name, 'config', 'filter.evil.clean', evil);
   }
-  // One that the command has committed: git looks into it at every `add` and `diff`.
+  // A repository that the command has committed. Git looks into it at every `add` and `diff`.
   await git('add', 'known');
   await git('commit', '-qm', 'known');
   await write({ 'known/x': '2', 'new/x': '2', 'a.txt': 'changed\n' });
@@ -122,5 +122,5 @@ test('a repository that a command made is left out, and nothing that it names is
   expect((await changes()).map(({ file }) => file)).toEqual(['a.txt']);
   expect(existsSync(mark)).toBe(false);
   await git('add', '-A').catch(() => undefined);
-  expect(existsSync(mark), 'what git does without care').toBe(true);
+  expect(existsSync(mark), 'what plain git does').toBe(true);
 });

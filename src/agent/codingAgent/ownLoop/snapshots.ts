@@ -8,15 +8,21 @@ import { addAll } from './addAll.ts';
 import { createDiffReader, DIFF_FORMAT, type FileDiff } from './readDiff.ts';
 
 /**
- * Finds out what changed in a worktree. What git writes for that lies in a temporary folder: neither
- * the worktree's index nor the engineer's repository gets anything of it. One call at a time.
+ * Finds out what has changed in a worktree. What git writes for this is kept in a temporary folder, so
+ * the worktree's index and the engineer's repository stay unchanged. Only one call may run at a time.
  */
 export interface Snapshots {
-  /** Call it before a change. At first, whatever isn't committed yet counts as changed. */
+  /**
+   * Must be called before a change. The first time, everything that isn't committed yet counts as
+   * changed.
+   */
   begin(): Promise<void>;
-  /** Tells each file that changed since the last call. */
+  /** Reports each file that has changed since the last call. */
   tellChanges(onFile: (diff: FileDiff) => void): Promise<void>;
-  /** The file's change is known already. At first, so is everything that isn't committed yet. */
+  /**
+   * Marks the file's change as known. The first time, the same goes for everything that isn't committed
+   * yet.
+   */
   absorb(path: string): Promise<void>;
   dispose(): Promise<void>;
 }
@@ -24,7 +30,7 @@ export interface Snapshots {
 export interface SnapshotOptions {
   readonly root: string;
   readonly gitCommonDir: string | undefined;
-  /** So many lines of each file are kept. */
+  /** How many lines of each file are kept. */
   readonly maxLines: number;
   readonly signal: AbortSignal;
 }
@@ -32,8 +38,8 @@ export interface SnapshotOptions {
 let ofThisProgram: string | undefined;
 
 /**
- * Where all runs of this program keep theirs. No command may write there, though temporary files lie
- * around it: git would follow a link in place of its index.
+ * Returns the folder in which all runs of this program keep their snapshots. Commands can't write to
+ * it, although there are temporary files around it: git would follow a link in place of its index.
  */
 export function snapshotFolder(): string {
   if (ofThisProgram === undefined || !existsSync(ofThisProgram)) {
@@ -55,16 +61,18 @@ export async function createSnapshots({
   const env = {
     GIT_INDEX_FILE: join(folder, 'index'),
     GIT_OBJECT_DIRECTORY: objects,
-    // The list's separator may stand in a path.
+    // The path may contain the list's separator.
     GIT_ALTERNATE_OBJECT_DIRECTORIES: JSON.stringify(join(gitCommonDir, 'objects')),
   };
   const options = { env, signal, graceMs: 0 };
   const git = async (...args: string[]) => (await runSafeGit(root, args, options)).trim();
 
-  /** The last snapshot's tree; none before the first. */
+  /** The tree of the last snapshot. Undefined before the first. */
   let tree: string | undefined;
 
-  /** Takes the real index along: git then knows which files it needn't read again. */
+  /**
+   * Starts with a copy of the real index, which tells git which files it doesn't need to read again.
+   */
   async function start(): Promise<string> {
     const where = ['rev-parse', '--path-format=absolute', '--git-path', 'index'];
     const index = (await runSafeGit(root, where)).replace(/\n$/, '');
@@ -72,17 +80,18 @@ export async function createSnapshots({
     if (existsSync(index)) {
       const { atime, mtime } = await stat(index);
       await copyFile(index, env.GIT_INDEX_FILE);
-      // A file that was written after the index, within the same second, would pass for unchanged.
+      // Keeps the index's times. Otherwise, a file that was written after the index, but in the same
+      // second, would pass for unchanged.
       await utimes(env.GIT_INDEX_FILE, atime, mtime);
     }
     await git('read-tree', '--reset', 'HEAD');
     return await git('rev-parse', 'HEAD^{tree}');
   }
 
-  /** Brings the private index up to date with the worktree, or with the one file of it. */
+  /** Updates the private index from the worktree, or from a single file. */
   async function stage(path?: string): Promise<void> {
     if (path === undefined) await addAll(root, options);
-    // Git refuses an ignored file, which is in no snapshot.
+    // Git refuses ignored files, which are in no snapshot anyway.
     else await git('add', '-A', '--', `:(literal)${path}`).catch(() => undefined);
   }
 
@@ -108,7 +117,7 @@ export async function createSnapshots({
       await stage(isFirst ? undefined : path);
       tree = await git('write-tree');
     },
-    // What can't be removed is left to the system, which clears the folder that it lies in.
+    // If anything can't be removed, the system clears it together with the folder around it.
     dispose: () =>
       rm(folder, { recursive: true, force: true, maxRetries: 3 }).catch(() => undefined),
   };

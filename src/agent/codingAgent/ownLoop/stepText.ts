@@ -1,6 +1,9 @@
 import type { CodingStepEvent, DiffStep } from '../codingStep.ts';
 
-/** The steps as plain text: all that a later run of the session knows of the earlier ones. */
+/**
+ * Returns the steps as plain text. This is all that a later run of the session knows about the earlier
+ * ones.
+ */
 export function renderForPhone(events: readonly CodingStepEvent[]): string {
   return events.flatMap((event) => render(event) ?? []).join('\n');
 }
@@ -26,7 +29,7 @@ function render(event: CodingStepEvent): string | undefined {
     case 'diff_block':
       return renderDiff(event);
     default:
-      // A newer version of the program may have written the log.
+      // The log may have been written by a newer version of the program.
       return undefined;
   }
 }
@@ -38,7 +41,10 @@ function renderDiff(step: DiffStep): string {
   return [head, ...[...lines, ...more].map((line) => `   ${line}`)].join('\n');
 }
 
-/** The change line by line, whichever way the step tells it. `gap` follows the sign of an edit. */
+/**
+ * Returns the change line by line, whichever form the step has. `gap` goes after the sign of an edited
+ * line.
+ */
 export function diffLines(step: DiffStep, gap = ''): string[] {
   const { patch, oldString, newString = '', created } = step;
   if (patch !== undefined) return patch === '' ? [] : patch.split('\n');

@@ -2,9 +2,9 @@ import { StringDecoder } from 'node:string_decoder';
 
 import { cutText } from '../../../shared/text.ts';
 
-/** Keeps the beginning of a text of any size and counts the rest. */
+/** Keeps the start of a text of any size, and counts the rest. */
 export interface TextHead {
-  /** Takes the bytes of one more source; those of several may come in turn. */
+  /** Returns a function that takes the bytes of one more source. Several sources may take turns. */
   source(): (bytes: Buffer) => void;
   toString(): string;
 }

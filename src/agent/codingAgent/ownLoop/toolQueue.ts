@@ -1,14 +1,17 @@
 import { errorText } from '../../../shared/errors.ts';
 
 /**
- * The calls of a turn come together, but each counts on what those before it did to the files: so
- * those that touch files run one at a time.
+ * The calls of a turn arrive together, but each relies on what the previous ones did to the files.
+ * Calls that touch files therefore run one at a time.
  */
 export interface ToolQueue {
   inTurn<Result>(work: () => Promise<Result>): Promise<Result>;
-  /** For what a call's result needn't wait for: the model gets it, and the next call waits. */
+  /**
+   * For work that a call's result doesn't have to wait for. The model gets the result, and the next
+   * call waits.
+   */
   afterwards(work: () => Promise<void>): void;
-  /** Once there is nothing left to do. */
+  /** Resolves once there is nothing left to do. */
   settled(): Promise<void>;
 }
 

@@ -18,7 +18,7 @@ import type { CodingToolOptions } from './workbench.ts';
 let repository: TestRepository;
 let belt: CodingTools;
 
-/** Commands run unguarded here: the sandbox has tests of its own. */
+/** Commands run unguarded here, because the sandbox has its own tests. */
 async function start(options: Partial<CodingToolOptions> = {}): Promise<void> {
   const sandboxExec = await makeUnguardedSandbox(newTestFolder());
   belt = await createCodingTools({ worktree: repository.folder, sandboxExec, ...options });
@@ -40,10 +40,10 @@ async function call(name: string, args: UnknownRecord = {}): Promise<string> {
 }
 const bash = (command: string) => call('bash', { command });
 
-/** Without what differs from run to run. */
+/** Returns the steps without the fields that differ from run to run. */
 const steps = () => belt.events.map(({ seq: _seq, at: _at, ...step }) => step as CodingStep);
 
-test('a run’s work is recorded step by step, each change by what made it', async () => {
+test('a run’s work is recorded step by step, each change with the tool that made it', async () => {
   await start({ startSeq: 57, answer: ({ options }) => Promise.resolve(options?.[0] ?? '') });
   expect(await call('read_file', { path: 'src/a.ts' })).toBe('one\ntwo\ntwo\n');
   await call('edit_file', { path: 'src/a.ts', old_string: 'one', new_string: '$& blåbær' });
@@ -93,7 +93,7 @@ test('a run’s work is recorded step by step, each change by what made it', asy
   );
 });
 
-test('the calls of one turn find what those before them left', async () => {
+test('each call of a turn finds what the previous ones left', async () => {
   await start();
   const path = 'src/a.ts';
   await Promise.all([
@@ -106,7 +106,7 @@ test('the calls of one turn find what those before them left', async () => {
   expect(await repository.git('show', 'HEAD:made.txt')).toBe('made\n');
 });
 
-test('files outside the worktree and git’s own are out of reach', async () => {
+test('files outside the worktree can’t be reached, and git’s own can’t be written', async () => {
   await start();
   const outside = newTestFolder();
   await symlink(outside, join(repository.folder, 'link'));
@@ -129,11 +129,11 @@ test('files outside the worktree and git’s own are out of reach', async () => 
   expect(steps()).toMatchObject([{ file: 'shared' }]);
 });
 
-test('a commit writes through no link that a command put among git’s files', async () => {
+test('a commit doesn’t write through links that a command put among git’s files', async () => {
   const theirs = join(newTestFolder(), '.profile');
   await writeFile(theirs, 'theirs');
   const plant = (name: string) => `mkdir -p .git/logs; ln -sf '${theirs}' .git/${name}`;
-  // As a program leaves it that was killed.
+  // Left behind by a program that was killed.
   await symlink(theirs, join(repository.folder, '.git/COMMIT_EDITMSG.old'));
   await start();
   const said = await bash(
@@ -149,7 +149,7 @@ test('a commit writes through no link that a command put among git’s files', a
   expect(existsSync(join(repository.folder, '.git/COMMIT_EDITMSG.old'))).toBe(false);
 });
 
-test('an edit replaces one place and leaves every other byte alone', async () => {
+test('an edit replaces one place and leaves all other bytes unchanged', async () => {
   await start();
   const file = join(repository.folder, 'latin1.txt');
   await writeFile(file, Buffer.from('bl\xe5b\xe6r one', 'latin1'));
@@ -163,14 +163,14 @@ test('an edit replaces one place and leaves every other byte alone', async () =>
   expect(await call('edit_file', { path: 'none' })).toBe('refused: No such file: none');
 });
 
-test('a command ends with all that it started, and its output stays within bounds', async () => {
+test('a command ends with everything that it started, and its output stays within bounds', async () => {
   const folder = newTestFolder();
   const [held, mark] = [join(folder, 'held'), join(folder, 'written')];
   await start({ bashTimeoutMs: 600_000 });
   await bash(`mkfifo '${held}'`);
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   onTestFinished(() => void vi.useRealTimers());
-  // Reading ends when nobody is left who could write.
+  // The read ends once no process is left that could write.
   let survivor = readFile(held);
   const flood = `yes blåbær | head -n 5000; touch '${mark}'; yes blåbær`;
   const running = bash(`sleep 900 > '${held}' & ${flood}`);
@@ -195,14 +195,14 @@ test('a remote’s address is shown without its login', async () => {
   expect(await bash('git remote -v')).toContain('https://git.example/x.git (push)');
 });
 
-test('a stop ends the running command and lets no other start', async () => {
+test('a stop ends the running command and lets no other one start', async () => {
   const stop = new AbortController();
   await start({ signal: stop.signal });
   const mark = join(newTestFolder(), 'running');
   const cmd = `echo started; touch '${mark}'; sleep 60`;
   const running = [bash(cmd), bash('echo never')];
   await vi.waitFor(() => expect(existsSync(mark)).toBe(true));
-  // What the command has written by now is read in this turn of the event loop, or in the next.
+  // What the command has written so far is read in this turn of the event loop, or in the next.
   for (let turn = 0; turn < 3; turn += 1) await new Promise(setImmediate);
   stop.abort();
   const outcomes = await Promise.allSettled(running);
@@ -235,14 +235,14 @@ test('commands that reach beyond the worktree wait for the engineer, and a push 
   expect(steps()).toMatchObject([{ exitCode: 126, sandboxDenied: true }]);
 });
 
-test('a repository inside the worktree is left out of a commit, which says so', async () => {
+test('a repository inside the worktree is left out of a commit, and the result says so', async () => {
   await start();
   await bash('git init -q app; echo x > app/x; echo y > y');
   expect(await call('commit', { message: 'y' })).toMatch(/^Committed .*\nNot in it.*: app\.$/);
   expect(steps().at(-1)).toMatchObject({ files: 1 });
 });
 
-test('work is committed also where git knows no name for the engineer', async () => {
+test('work is committed even if git doesn’t know the engineer’s name', async () => {
   await start();
   await call('write_file', { path: 'x', content: 'x' });
   expect(await call('commit', { message: 'By name' })).toMatch(/^Committed/);
@@ -252,7 +252,7 @@ test('work is committed also where git knows no name for the engineer', async ()
   expect(await repository.git('log', '-2', '--format=%an')).toBe('Kelvo\nÅse Berg\n');
 });
 
-test('lookups are recorded with what they looked for and whether it was there', async () => {
+test('lookups are recorded with what they looked for and whether they found it', async () => {
   await start();
   const results: Record<string, () => ReturnType<KelvoTool['execute']>> = {
     found: () => Promise.resolve({ content: [{ type: 'text', text: 'QPX-7' }] }),

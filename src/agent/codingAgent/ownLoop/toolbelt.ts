@@ -19,18 +19,18 @@ import { type CodingToolOptions, createWorkbench, type Workbench } from './workb
 export interface CodingTools {
   readonly tools: readonly KelvoTool[];
   readonly events: readonly CodingStepEvent[];
-  /** Records what the agent said, or the engineer. */
+  /** Records what the agent or the engineer said. */
   message(text: string): void;
   input(text: string): void;
-  /** The same tools, with each call recorded. */
+  /** Returns the same tools, with each call recorded. */
   recordLookups(tools: readonly KelvoTool[]): KelvoTool[];
-  /** Once every change of the calls so far is recorded. */
+  /** Resolves once all changes made by the calls so far are recorded. */
   settled(): Promise<void>;
-  /** Waits for what is still running. */
+  /** Waits for whatever is still running. */
   dispose(): Promise<void>;
 }
 
-/** Rejects when the worktree isn't there. */
+/** Rejects if the worktree doesn't exist. */
 export async function createCodingTools(options: CodingToolOptions): Promise<CodingTools> {
   const bench = await createWorkbench(options);
   const { events, record, queue } = bench;

@@ -2,10 +2,10 @@ import type { CodingRunRequest } from '../codingRun.ts';
 import type { CodingStepEvent } from '../codingStep.ts';
 import { toProgress } from './progress.ts';
 
-/** A relay that hangs must not keep a question or the end of a run from the engineer at the desk. */
+/** A hanging relay mustn't keep a question, or the end of a run, from the engineer at the desk. */
 const TIMEOUT_MS = 5_000;
 
-/** Tells the phone of a run turn by turn, without holding the run up. */
+/** Reports a run to the phone turn by turn, without holding up the run. */
 export function createTurnFeed(onTurn: CodingRunRequest['onTurn']) {
   let turn: CodingStepEvent[] = [];
   let told: Promise<unknown> = Promise.resolve();
@@ -20,7 +20,7 @@ export function createTurnFeed(onTurn: CodingRunRequest['onTurn']) {
   return {
     add: (event: CodingStepEvent) => void turn.push(event),
     flush,
-    /** Whatever the phone hears next then comes after what led to it. */
+    /** Waits until the phone has been told, so that whatever it hears next comes in the right order. */
     async settle(): Promise<void> {
       flush();
       const late = new Promise((resolve) => setTimeout(resolve, TIMEOUT_MS).unref());

@@ -21,25 +21,25 @@ import { createToolQueue, type ToolQueue } from './toolQueue.ts';
 export interface CodingToolOptions {
   /** An existing folder. */
   readonly worktree: string;
-  /** Their name; none while it isn't known. */
+  /** The engineer's name. Undefined if it isn't known. */
   readonly engineer?: string | undefined;
   /** The number of the session's last step. */
   readonly startSeq?: number;
-  /** Told each step as it is recorded. */
+  /** Called for each step as it is recorded. */
   readonly onEvent?: (event: CodingStepEvent) => void;
-  /** Ends whatever runs and lets nothing start. */
+  /** Ends everything that is running, and lets nothing else start. */
   readonly signal?: AbortSignal;
   readonly sandboxExec?: string;
   /** Folders that no command may read, such as the program's own data. */
   readonly hidden?: readonly string[];
   readonly shellPath?: string | undefined;
-  /** The engineer; without one, the agent goes by its own judgement and no command is approved. */
+  /** Asks the engineer. If missing, the agent uses its own judgement, and no command is approved. */
   readonly answer?: (question: CodingQuestion) => Promise<string>;
   readonly approve?: (approval: CodingApproval) => Promise<boolean>;
-  /** What a command's output may be, in characters; a file may be four times as long. */
+  /** The longest output of a command, in characters. A file may be four times as long. */
   readonly outputBudgetChars?: number;
   readonly bashTimeoutMs?: number;
-  /** Lines of a changed file that its step keeps. */
+  /** How many lines of a changed file its step keeps. */
   readonly diffBlockLineBudget?: number;
 }
 
@@ -51,32 +51,32 @@ export const AWAY_ANSWER =
 
 /** What the tools of one run share. */
 export interface Workbench extends Required<Omit<CodingToolOptions, 'shellPath' | 'engineer'>> {
-  /** As texts call them. */
+  /** What texts call the engineer. */
   readonly engineer: string;
   readonly shellPath: string | undefined;
-  /** The worktree without links in its path. */
+  /** The worktree's path without links. */
   readonly root: string;
   readonly profile: string;
   readonly commands: CommandFolders;
-  /** Once commands find there what they need. */
+  /** Resolves once the commands' folders are ready. */
   readonly isPrepared: Promise<unknown>;
   readonly snapshots: Snapshots;
   readonly queue: ToolQueue;
   readonly events: readonly CodingStepEvent[];
-  /** Call them after each command. */
+  /** These three have to be called after each command. */
   readonly removeGitLinks: () => Promise<string[]>;
   readonly removeHiddenHooks: () => Promise<string[]>;
   readonly removePlantedSubmodules: () => Promise<string[]>;
   record(step: CodingStep): void;
-  /** Records each file that changed since it was last looked at. */
+  /** Records each file that has changed since the last call. */
   recordChanges(source: DiffStep['source']): Promise<void>;
-  /** Call it after whatever may have committed. */
+  /** Has to be called after anything that may have committed. */
   readonly shareCommits: () => Promise<void>;
   /** Leaves the worktree as the engineer knows it, with the run's commits. */
   dispose(): Promise<void>;
 }
 
-/** Rejects when there is no such folder. */
+/** Rejects if the folder doesn't exist. */
 export async function createWorkbench(options: CodingToolOptions): Promise<Workbench> {
   const { hidden = [] } = options;
   const root = await realpath(options.worktree).catch(() => {
@@ -108,7 +108,7 @@ export async function createWorkbench(options: CodingToolOptions): Promise<Workb
     systemTmp: await realpath(tmpdir()),
   });
   const { sandboxExec = SANDBOX_EXEC } = options;
-  // While the model thinks about its first step.
+  // Runs while the model thinks about its first step.
   const isPrepared = runProgram(sandboxExec, ['-p', profile, '/bin/bash', '-c', PREPARE_FOLDERS], {
     cwd: root,
     env: sandboxEnv(process.env, undefined, commands),
@@ -152,13 +152,14 @@ export async function createWorkbench(options: CodingToolOptions): Promise<Workb
       await takeBackRepository(root).catch((error: unknown) =>
         console.error('[coding-agent] the commits stay with the session:', errorText(error)),
       );
-      // The engineer's repository may ignore what the session's did not, and have other settings by now.
+      // The engineer's repository may ignore files that the session's didn't, and may have different
+      // settings by now.
       await guardHooks(root)
         .then((removeHidden) => removeHidden())
         .catch((error: unknown) =>
           console.error('[coding-agent] hidden hooks may be left:', errorText(error)),
         );
-      // The last commit may have submodules that the index had not.
+      // The last commit may have submodules that weren't in the index.
       await guardSubmodules(root, repository)().catch((error: unknown) =>
         console.error('[coding-agent] planted submodules may be left:', errorText(error)),
       );
@@ -166,10 +167,10 @@ export async function createWorkbench(options: CodingToolOptions): Promise<Workb
   };
 }
 
-/** The path without links in it; as it is while nothing is there. */
+/** Returns the path without links, or unchanged if nothing is there. */
 const whereItLies = (path: string): Promise<string> => realpath(path).catch(() => path);
 
-/** What the model is told in place of a result. */
+/** Returns what the model is told instead of a result. */
 export const refusal = (text: string): ToolResult => ({ ok: false, text });
 
 const LOCKFILE =

@@ -2,7 +2,7 @@ import type { Lent } from '../../../bridge/lent.ts';
 import { CODING_PAGE_BRIDGE_NAME } from '../../../bridge/names.ts';
 import type { CODING_PAGE_BRIDGE } from '../../../bridge/table.ts';
 
-/** What the program lends this page. */
+/** The functions that the program exposes to this page. */
 export const program = (globalThis as Record<string, unknown>)[CODING_PAGE_BRIDGE_NAME] as Lent<
   typeof CODING_PAGE_BRIDGE
 >;

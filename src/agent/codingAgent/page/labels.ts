@@ -13,7 +13,7 @@ const STATES: Readonly<Record<string, string>> = {
 export function showState(badge: HTMLElement, state: string): void {
   badge.className = `badge ${state}`;
   const text = STATES[state] ?? state;
-  // A status that is written anew is read out anew.
+  // Screen readers read a status aloud again whenever it is set.
   if (badge.textContent !== text) badge.textContent = text;
 }
 
@@ -24,7 +24,7 @@ export function labelOf({ ticketKey, title }: CodingSessionRecord): string {
 export const isClosed = ({ state }: CodingSessionRecord) =>
   state === 'handed-off' || state === 'closed';
 
-/** Where its files are, what it has cost and what still waits. */
+/** Returns where the session's files are, what it has cost and what is still waiting. */
 export function metaOf(
   record: CodingSessionRecord,
   running: boolean,
@@ -33,7 +33,7 @@ export function metaOf(
   const { endNote, worktreePath, branch, costUsd } = record;
   const parts = [
     ...(endNote && !running ? [endNote] : []),
-    // The home folder says nothing.
+    // The home folder's path adds nothing.
     worktreePath.replace(/^.*(?=\/Kelvo\/coding\/)/, '~'),
     `branch ${branch}`,
     el('strong', {}, `$${(costUsd || 0).toFixed(2)}`),
@@ -44,7 +44,7 @@ export function metaOf(
   return parts.flatMap((part, index) => (index === 0 ? [part] : [' · ', part]));
 }
 
-/** What the engineer is asked before a session is deleted. */
+/** Returns what the engineer is asked before a session is deleted. */
 export function deletionWarning(record: CodingSessionRecord, running: boolean): string {
   const { state, target, branch, worktreePath, repoPath } = record;
   const first = running ? 'The agent is still working — it will be stopped first.\n\n' : '';

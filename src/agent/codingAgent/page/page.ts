@@ -8,21 +8,24 @@ import { createSessionView } from './sessionView.ts';
 import { createTimeline } from './timeline.ts';
 import { busy, done, holdForAGlance, onClick, part, toast } from './ui.ts';
 
-/** A window of its own shows one session and nothing else. */
+/** A popped-out window shows one session and nothing else. */
 const popOutRef = new URLSearchParams(location.search).get('ref') ?? undefined;
 
 let selected = popOutRef;
-/** The session on the screen, as it was drawn last. */
+/** The session on the screen, as it was last drawn. */
 let shown: { readonly record: CodingSessionRecord; readonly running: boolean } | undefined;
 let draft: string | undefined;
-/** Steps that came before the session was on the screen. */
+/** Steps that arrived before the session was on the screen. */
 let early: CodingStepEvent[] = [];
 
 const list = createSessionList(select);
 const timeline = createTimeline();
 const view = createSessionView((words) => void say(words));
 
-/** Runs again for calls that come meanwhile, so that the last word is always the newest. */
+/**
+ * Returns a function that runs the task, and runs it again if it is called meanwhile. The last result
+ * is therefore always up to date.
+ */
 function latest(task: () => Promise<void>): () => Promise<void> {
   let running: Promise<void> | undefined;
   let isDue = false;
@@ -62,7 +65,7 @@ const loadView = latest(async () => {
   timeline.add(reply.view.events);
   timeline.add(early);
   early = [];
-  // What had the keyboard's focus may be gone.
+  // The element that had the keyboard's focus may be gone.
   if (focused !== document.body && !focused?.checkVisibility()) focusLine();
 });
 
@@ -70,7 +73,7 @@ function showStage(stage: 'nothing' | 'confirm' | 'session'): void {
   for (const id of ['nothing', 'confirm', 'session']) part(id).hidden = id !== stage;
 }
 
-/** Where the engineer says the next thing. */
+/** Moves the focus to the field that the engineer needs next. */
 function focusLine(): void {
   const line = ['words', 'request', 'timeline'].find((id) => part(id).checkVisibility());
   if (line) part(line).focus();
@@ -94,7 +97,7 @@ function select(ref: string): void {
   void loadView();
 }
 
-/** Gives whether the words are where they should be. */
+/** Sends the engineer's words. Returns false if that failed, so that they can be put back. */
 async function say(text: string): Promise<boolean> {
   const words = text.trim();
   if (selected === undefined || words === '') return true;
@@ -108,7 +111,7 @@ async function prepare(): Promise<void> {
     ['request', 'ticket', 'target'].map((id) => part<HTMLInputElement>(id).value.trim());
   const wanted = typed();
   const [request, ticket = '', target] = wanted;
-  // A ticket says by itself what is to be done.
+  // A ticket is enough to say what has to be done.
   const words = request || (ticket && `Do ${ticket.toUpperCase()}.`);
   const reply = await done(program.prepare(words, ticket, target), 'Could not prepare');
   if (!reply) return;
@@ -119,7 +122,7 @@ async function prepare(): Promise<void> {
   showConfirm(confirm);
   showStage('confirm');
   holdForAGlance('start');
-  // Whoever is typing the next request already mustn't start this one.
+  // If the engineer is already typing the next request, the keyboard mustn't start this one.
   if (draft !== undefined && typed().join() === wanted.join()) part('start').focus();
 }
 
@@ -153,7 +156,7 @@ async function remove(): Promise<void> {
   await loadList();
 }
 
-/** A button that does something with the session on the screen. */
+/** Sets up a button that does something with the session on the screen. */
 function onSession(id: string, task: (ref: string) => Promise<unknown>): void {
   onClick(id, async () => {
     if (selected !== undefined) await task(selected);
@@ -165,7 +168,7 @@ onClick('cancel', cancel);
 onClick('start', async () => {
   const ref = draft;
   if (ref === undefined) return;
-  // The plan has the focus until there is a session to talk to.
+  // The plan keeps the focus until there is a session to talk to.
   part('confirm').focus();
   part('choice').hidden = true;
   if (!(await done(program.start(ref), 'Could not start'))) {
@@ -226,6 +229,6 @@ program.onEvent((event) => {
 });
 
 document.body.classList.toggle('pop-out', popOutRef !== undefined);
-if (!navigator.userAgent.includes('Mac')) part('finder').textContent = 'Open the folder';
+if (!navigator.userAgent.includes('Mac')) part('finder').textContent = 'Open folder';
 void loadList();
 void loadView();

@@ -2,7 +2,7 @@ import type { CodingSessionRecord } from '../codingSession.ts';
 import { showState } from './labels.ts';
 import { el, part } from './ui.ts';
 
-/** The sessions, the newest first. Entries stay where they are, with the keyboard's focus. */
+/** The list of sessions, newest first. Entries stay in place, and so does the keyboard's focus. */
 export function createSessionList(onChoose: (ref: string) => void) {
   const list = part('sessions');
   const entries = new Map<string, { item: HTMLElement; badge: HTMLElement }>();
@@ -25,7 +25,7 @@ export function createSessionList(onChoose: (ref: string) => void) {
   }
 
   return {
-    /** In the order in which they were started. */
+    /** Takes the sessions in the order in which they were started. */
     show(sessions: readonly CodingSessionRecord[]): void {
       const refs = new Set(sessions.map(({ ref }) => ref));
       for (const [ref, { item }] of entries) {

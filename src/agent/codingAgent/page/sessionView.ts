@@ -2,7 +2,7 @@ import type { CodingSessionView } from '../sessions/views.ts';
 import { isClosed, labelOf, metaOf, showState } from './labels.ts';
 import { el, holdForAGlance, part } from './ui.ts';
 
-/** All of a session but its steps. */
+/** Shows everything about a session except its steps. */
 export function createSessionView(say: (words: string) => unknown) {
   let command: string | undefined;
 
@@ -26,7 +26,7 @@ export function createSessionView(say: (words: string) => unknown) {
       part('permission-command').textContent = permission?.command ?? '';
       part('permission-reason').textContent = permission?.reason ?? '';
     },
-    /** The command that the engineer has seen and now decides on. */
+    /** Returns the command that the engineer has seen and is now deciding on. */
     decided: (): string | undefined => command,
   };
 }
@@ -38,7 +38,7 @@ function showQuestion(
   say: (words: string) => unknown,
 ): void {
   part('question').hidden = !question;
-  // Drawn anew, its buttons would lose the keyboard's focus.
+  // If its buttons were drawn again, they would lose the keyboard's focus.
   if (JSON.stringify(question) === asked) return;
   asked = JSON.stringify(question);
   part('question-text').textContent = question?.text ?? '';

@@ -2,7 +2,7 @@ import type { CodingStepEvent, DiffStep, LookupStep } from '../codingStep.ts';
 import { diffLines } from '../ownLoop/stepText.ts';
 import { el } from './ui.ts';
 
-/** One entry of the timeline: its sign in a margin of its own, then what it tells. */
+/** Returns one entry of the timeline: its sign in the margin, then its content. */
 function entry(sign: string, className: string, ...children: (Node | string)[]): HTMLElement {
   return el(
     'li',
@@ -12,7 +12,7 @@ function entry(sign: string, className: string, ...children: (Node | string)[]):
   );
 }
 
-/** Nothing for steps that a newer version of the program may have recorded. */
+/** Returns undefined for steps that only a newer version of the program knows. */
 export function showStep(step: CodingStepEvent): HTMLElement | undefined {
   switch (step.type) {
     case 'message':
@@ -71,7 +71,7 @@ function kindOf(line: string): string {
   return line.startsWith('+') ? 'added' : '';
 }
 
-/** Look-ups that follow each other share one entry. */
+/** Returns one entry for lookups that follow each other. */
 export function showLookups(lookups: readonly LookupStep[]): HTMLElement {
   const [only = '', ...more] = lookups.map(lineOf);
   if (more.length === 0) return entry('🔎', 'quiet', only);

@@ -2,26 +2,26 @@ import type { CodingStepEvent, LookupStep } from '../codingStep.ts';
 import { showLookups, showStep } from './steps.ts';
 import { el, part } from './ui.ts';
 
-/** Nobody aims at the last pixel. */
+/** Nobody scrolls exactly to the last pixel. */
 const NEAR_PX = 40;
-/** Steps lie in sheets, so that another one moves no more than the last sheet. */
+/** Steps are grouped into sheets, so that a new step only moves the last sheet. */
 const SHEET_STEPS = 50;
 
-/** The steps of the session on the screen. Each is drawn once, however many there are. */
+/** The steps of the session on the screen. Each is drawn only once, however many there are. */
 export function createTimeline() {
   const scroller = part('timeline');
   const steps = part('steps');
   const nothing = part('no-steps');
   let lastSeq = 0;
-  /** The look-ups at the end, which another one would join. */
+  /** The lookups at the end, which another one would join. */
   let lookups: LookupStep[] = [];
 
-  // The end stays in sight for whoever reads it, also when something else takes its room.
+  // If the engineer is reading the end, it stays in view, even if something else takes up its space.
   let isAtEnd = true;
   let top = 0;
   scroller.addEventListener('scroll', () => {
     const isNear = scroller.scrollHeight - scroller.scrollTop - scroller.clientHeight <= NEAR_PX;
-    // Steps may have come since it went to the end: only whoever scrolls back has left it.
+    // Steps may have arrived since the view went to the end. Only scrolling back means leaving it.
     if (isNear || scroller.scrollTop < top) isAtEnd = isNear;
     top = scroller.scrollTop;
   });
@@ -70,7 +70,7 @@ export function createTimeline() {
       steps.replaceChildren();
       nothing.hidden = false;
     },
-    /** Draws what isn't there yet. */
+    /** Draws the steps that aren't there yet. */
     add(steps: readonly CodingStepEvent[]): void {
       const news = steps.filter(({ seq }) => seq > lastSeq);
       news.forEach(draw);

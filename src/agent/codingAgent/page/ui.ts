@@ -1,9 +1,11 @@
-/** The element of the page with that id. */
+/** Returns the page's element with that id. */
 export function part<Part extends HTMLElement = HTMLElement>(id: string): Part {
   return document.getElementById(id) as Part;
 }
 
-/** An element with its properties and children. Texts are only ever added as texts. */
+/**
+ * Creates an element with properties and children. Texts are only ever added as text, never as HTML.
+ */
 export function el<Tag extends keyof HTMLElementTagNameMap>(
   tag: Tag,
   properties: Partial<HTMLElementTagNameMap[Tag]> = {},
@@ -27,7 +29,10 @@ interface Reply {
   readonly error?: string;
 }
 
-/** The reply when the program did it; a failure is told in its own words, or in these. */
+/**
+ * Returns the reply if the program did what was asked, otherwise undefined. If `failure` is given,
+ * shows the program's own error, or `failure` if there is none.
+ */
 export async function done<Some extends Reply>(
   request: Promise<Some>,
   failure?: string,
@@ -41,28 +46,28 @@ export async function done<Some extends Reply>(
   return undefined;
 }
 
-/** Lets a button do its task at each click, one at a time. */
+/** Makes a button do its task at each click, but only once at a time. */
 export function onClick(id: string, task: () => Promise<unknown>): void {
   const button = part<HTMLButtonElement>(id);
   button.addEventListener('click', () => void busy(button, task));
 }
 
-/** How many reasons there are not to use a button. */
+/** How many reasons there are for a button to be unavailable. */
 const holds = new WeakMap<HTMLButtonElement, number>();
 
-/** Makes the button unavailable, as it then looks, until the result is called. */
+/** Makes the button unavailable, and look that way, until the returned function is called. */
 function hold(button: HTMLButtonElement): () => void {
   const add = (change: 1 | -1) => {
     const left = (holds.get(button) ?? 0) + change;
     holds.set(button, left);
-    // Disabled, it would lose the keyboard's focus.
+    // With `disabled`, it would lose the keyboard's focus.
     button.ariaDisabled = left > 0 ? 'true' : null;
   };
   add(1);
   return () => add(-1);
 }
 
-/** The button can't be used again until the task is done. */
+/** Does the task, and makes the button unavailable until it is done. */
 export async function busy(button: HTMLButtonElement, task: () => Promise<unknown>): Promise<void> {
   if (button.ariaDisabled === 'true') return;
   const release = hold(button);
@@ -75,7 +80,10 @@ export async function busy(button: HTMLButtonElement, task: () => Promise<unknow
 
 const GLANCE_MS = 500;
 
-/** For a button that has only just come: a tap or a held key was meant for what stood there before. */
+/**
+ * Makes a button unavailable for a moment when it has only just appeared: a click or a held key was
+ * meant for what was there before.
+ */
 export function holdForAGlance(id: string): void {
   setTimeout(hold(part(id)), GLANCE_MS);
 }

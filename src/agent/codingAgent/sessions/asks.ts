@@ -1,24 +1,27 @@
-/** One thing that a run waits to hear from the engineer. */
+/** Something that a run is waiting to hear from the engineer. */
 export interface Ask<Question> {
   readonly question: Question;
-  /** The relay's id of the row that tells the phone; none when that didn't get through. */
+  /** The id of the row that tells the phone. Resolves to null if that couldn't be sent. */
   readonly row: Promise<string | null>;
 }
 
 /**
- * The calls of a turn run together, so several may ask at once. The engineer is asked one thing after
- * the other, and whatever they answer is for the one that they see.
+ * The calls of a turn run in parallel, so several may ask at once. The engineer is asked one thing at a
+ * time, and an answer applies to the question that is open.
  */
 export interface Asks<Question, Answer> {
   put(question: Question): Promise<Answer>;
   open(): Ask<Question> | undefined;
-  /** Answers the open one and gives it back; none when nothing is asked. */
+  /** Answers the open question and returns it. Returns undefined if there is none. */
   answer(answer: Answer): Ask<Question> | undefined;
-  /** Nobody waits any more. Gives what was open. */
+  /** Drops all questions, because nobody is waiting any more. Returns the open one. */
   drop(): Ask<Question> | undefined;
 }
 
-/** `tellPhone` is called as each question's turn comes, `onChange` whenever another one is open, or none. */
+/**
+ * `tellPhone` is called when a question's turn comes, and `onChange` whenever a different question is
+ * open, or none.
+ */
 export function createAsks<Question, Answer>(
   tellPhone: (question: Question) => Promise<string | null>,
   onChange: () => void,

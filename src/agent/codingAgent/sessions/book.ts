@@ -4,15 +4,18 @@ import type { CodingSessionRecord } from '../codingSession.ts';
 import type { CodingAgentStore } from '../store.ts';
 import type { CodingPageEvent } from './views.ts';
 
-/** Where changes of the sessions are written, and who is told of them. */
+/** Saves changes to the sessions, and notifies the listeners. */
 export interface SessionBook {
   on(listener: (event: CodingPageEvent) => void): void;
   tell(event: CodingPageEvent): void;
-  /** Nothing once the session is deleted. Tells nobody. */
+  /** Does nothing if the session has been deleted. Doesn't notify the listeners. */
   update(ref: string, change: Partial<CodingSessionRecord>): void;
-  /** Never rejects: what can't be written now is in memory, and is written with the next change. */
+  /**
+   * Never rejects. Changes that can't be written now stay in memory, and are written with the next
+   * change.
+   */
   save(this: void, write: Promise<void>): Promise<void>;
-  /** A line in the log. */
+  /** Logs a line about the session. */
   note(session: CodingSessionRecord, what: string): void;
 }
 

@@ -25,7 +25,7 @@ const row = (type: string, data = {}, own: Partial<CodingAgentEvent> = {}): Codi
 const tap = (action: string, rest = {}) =>
   row('confirm', {}, { from: 'desktop', response: { action, ...rest } });
 
-test('the phone asks, changes its mind, starts and follows a session', async () => {
+test('the phone makes a request, changes it, and then starts and follows a session', async () => {
   const { relay, drain, posted, run, store, sessions, until } = await setUpSessions();
   const conversation = { id: 'c1', turns: 3 };
   relay.rows = [row('start', { request: 'Fix it', target: 'QPX', conversation })];
@@ -69,7 +69,7 @@ test('the phone is told in one line why a session can’t start', async () => {
   expect(await problemOfStart()).toMatch(/^Couldn't start: fatal: not a git repository/);
 });
 
-test('a row is taken once, though the relay hands it out again', async () => {
+test('a row is handled only once, even if the relay hands it out again', async () => {
   const { relay, drain, start, run, runs, folder, repository, sessions, until } =
     await setUpSessions();
   (await start()).end();
@@ -90,7 +90,7 @@ test('a row is taken once, though the relay hands it out again', async () => {
   expect(next.runs).toHaveLength(0);
 });
 
-test('a disk that is full keeps no row waiting', async () => {
+test('a full disk doesn’t hold up any rows', async () => {
   const { relay, drain, start, store } = await setUpSessions();
   const run = await start();
   vi.spyOn(console, 'error').mockReturnValue();
@@ -100,7 +100,7 @@ test('a disk that is full keeps no row waiting', async () => {
   expect([run.isStopped, relay.rows]).toEqual([true, []]);
 });
 
-test('another account’s phone reaches nothing of a session, and malformed rows are passed over', async () => {
+test('another account’s phone can’t reach a session, and malformed rows are skipped', async () => {
   const { relay, drain, start, posted } = await setUpSessions();
   const run = await start();
   relay.userId = 'tomas';
@@ -122,7 +122,7 @@ test('another account’s phone reaches nothing of a session, and malformed rows
   expect(posted).toEqual([]);
 });
 
-test('a restart is told once its account is signed in, to nobody else and only once', async () => {
+test('a restart is reported once the session’s account is signed in, to nobody else and only once', async () => {
   const before = await setUpSessions();
   await before.start();
   await before.start({ ref: 's2', target: 'qpx' });
@@ -131,7 +131,7 @@ test('a restart is told once its account is signed in, to nobody else and only o
   await tellRestarts('aase');
   relay.userId = 'tomas';
   await tellRestarts('tomas');
-  // One of the two is at work again by then.
+  // One of the two sessions is active again by then.
   await sessions.resume('s2');
   relay.userId = 'aase';
   await Promise.all([tellRestarts('aase'), tellRestarts('aase')]);

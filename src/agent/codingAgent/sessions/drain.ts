@@ -15,13 +15,15 @@ export interface DrainParts {
   readonly sessions: CodingSessions;
 }
 
-/** What the engineer's phone has to say. */
+/** Handles what the engineer's phone sends. */
 export interface CodingDrain {
-  /** Takes what waits at the relay. Calls that overlap share one pass; it never rejects. */
+  /**
+   * Handles the rows that are waiting at the relay. Overlapping calls share one pass. Never rejects.
+   */
   drain(): Promise<void>;
   /** Tells this account's phone which of its sessions ended with the program. */
   tellRestarts(userId: UserId): Promise<void>;
-  /** The program ends: the rows that are left wait for its next start. */
+  /** For when the program ends. The remaining rows wait for its next start. */
   stop(): void;
 }
 
@@ -35,7 +37,7 @@ export function createCodingDrain({ store, relay, phone, sessions }: DrainParts)
     const own = due.filter((session) => session.userId === userId);
     untold = untold.filter((ref) => !own.some((session) => session.ref === ref));
     for (const session of own) {
-      // It may be at work again.
+      // It may be active again.
       if (session.state !== 'interrupted') continue;
       const row = await phone.tell(session, 'interrupted', { reason: 'kelvo-restarted' });
       if (row === null) untold.push(session.ref);
@@ -48,12 +50,13 @@ export function createCodingDrain({ store, relay, phone, sessions }: DrainParts)
     const { userId, events } = pending;
     for (const event of events) {
       if (isStopped) return;
-      // An earlier pass took it, and the relay never heard of that.
+      // An earlier pass handled this row, but couldn't tell the relay.
       if (store.handledRows().includes(event.id)) continue;
       await handle(event, userId).catch((error: unknown) =>
         console.warn('[coding-agent] relay event failed:', errorText(error)),
       );
-      // A full disk must not keep the next rows waiting: until the program ends, memory knows as well.
+      // A full disk mustn't hold up the next rows. Until the program ends, the row is also remembered
+      // in memory.
       await store
         .putHandledRow(event.id)
         .catch((error: unknown) =>
@@ -67,7 +70,7 @@ export function createCodingDrain({ store, relay, phone, sessions }: DrainParts)
   async function handle(event: CodingAgentEvent, userId: UserId): Promise<void> {
     const { from, type, sessionRef: ref, data } = event;
     const owner = store.session(ref) ?? store.draft(ref);
-    // Whoever signs in later reaches only what they started themselves.
+    // An account only reaches the sessions that it started itself.
     if (owner && owner.userId !== userId) throw new Error(`${type} for somebody else's session`);
     if (from !== 'phone') {
       await handleResponse(event, userId);

@@ -20,13 +20,13 @@ import type { SessionLog } from '../sessionLog.ts';
 import { type Asks, createAsks } from './asks.ts';
 import type { PhoneRows } from './phoneRows.ts';
 
-/** Who wanted a run, and why. */
+/** Who asked for a run, and why. */
 export interface RunCause {
   readonly origin: CodingOrigin;
   readonly conversation?: ConversationRef | undefined;
-  /** The session's first run; a later one is told what the earlier ones did. */
+  /** Whether this is the session's first run. A later one is told what the earlier ones did. */
   readonly isFirst?: boolean;
-  /** The engineer's words that a later run begins with. */
+  /** The engineer's words with which a later run begins. */
   readonly words?: string;
 }
 
@@ -37,22 +37,22 @@ export interface LiveRunParts {
   readonly startRun: (session: CodingSessionRecord, request: CodingRunRequest) => CodingRun;
   readonly onStep: (event: CodingStepEvent) => void;
   readonly onCost: (costUsd: number) => void;
-  /** The run waits for the engineer, or doesn't any more, or has read their words. */
+  /** Called when the run starts or stops waiting for the engineer, and when it has read their words. */
   readonly onChange: () => void;
 }
 
-/** A run of a session, from the moment at which it is wanted. */
+/** A run of a session, from the moment it is requested. */
 export interface LiveRun {
   readonly questions: Asks<CodingQuestion, string>;
   readonly approvals: Asks<CodingApproval, boolean>;
-  /** What the engineer said and the run hasn't read. */
+  /** What the engineer has said and the run hasn't read yet. */
   readonly words: string[];
   /** Never rejects. */
   readonly done: Promise<CodingRunOutcome>;
-  /** Also while the run is still being prepared. What is said after it is for the next run. */
+  /** Also works while the run is still being prepared. Anything said after that is for the next run. */
   stop(): void;
   isStopped(): boolean;
-  /** For telemetry, once it is done. */
+  /** For telemetry, once the run is done. */
   facts(): CodingRunFacts;
 }
 
@@ -104,9 +104,7 @@ export function startLiveRun(
       headAtStart = head;
       if (head === undefined && session.baseSha !== null && existsSync(worktree)) {
         const from = session.repoPath ?? worktree;
-        throw new Error(
-          `Git finds no repository behind the worktree. Was ${from} moved or deleted?`,
-        );
+        throw new Error(`Git can't find the worktree's repository. Was ${from} moved or deleted?`);
       }
       if (isStopped) return { ...ended, status: 'stopped' };
       run = parts.startRun(session, {
@@ -139,7 +137,8 @@ export function startLiveRun(
       outcome = { ...ended, status: 'failed', detail: errorText(error) };
     }
     if (outcome.status === 'finished' || isStopped) return outcome;
-    // No run follows a failure by itself: the next one finds among the steps what this one hasn't read.
+    // A failed run isn't followed by another one automatically. The next run finds the unread words
+    // among the steps.
     words.splice(0).forEach(recordWords);
     return { ...outcome, lastSeq };
   }

@@ -2,7 +2,7 @@ import { shortenText } from '../../../shared/text.ts';
 
 const MAX_TITLE_CHARS = 60;
 
-/** The text's first words as the name of a folder and a branch. */
+/** Returns the text's first words as a name for a folder and a branch. */
 export function slugOf(text: string): string {
   const words = text
     .toLowerCase()
@@ -13,7 +13,10 @@ export function slugOf(text: string): string {
   return slug || 'scratch';
 }
 
-/** What a session's folder is called unless that is taken. A key from outside must not lead elsewhere. */
+/**
+ * Returns the name that a session's folder gets unless it is taken. A key from outside mustn't lead
+ * elsewhere.
+ */
 export function baseNameOf(ticketKey: string | null, request: string): string {
   const key = ticketKey?.toLowerCase() ?? '';
   return /^[a-z0-9_-]+$/.test(key) ? key : slugOf(ticketKey ?? request);

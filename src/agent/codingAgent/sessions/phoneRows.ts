@@ -6,8 +6,8 @@ import type { DesktopEventType } from '../relayContract.ts';
 import type { CodingConfirmView } from './views.ts';
 
 /**
- * What the phone is told of a session: in order, and without anybody at the desk waiting for it. Each
- * gives the id of the row, or none when it didn't get through.
+ * Tells the phone about sessions, in order, and without making anybody at the desk wait. Each method
+ * resolves to the id of the row, or to null if it couldn't be sent.
  */
 export interface PhoneRows {
   tell(

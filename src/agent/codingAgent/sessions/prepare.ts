@@ -16,14 +16,14 @@ import type { CodingConfirmView } from './views.ts';
 import { freeName, missingFolder } from './workplace.ts';
 
 export interface CodingRequest {
-  /** The future session's. */
+  /** The ref that the session will have. */
   readonly ref: string;
   readonly request: string;
   readonly ticketKey?: string | undefined;
-  /** A mapped repository's project key or folder name, or "scratch". */
+  /** The project key or folder name of a mapped repository, or "scratch". */
   readonly target?: string | undefined;
   readonly origin: CodingOrigin;
-  /** The account that asks. */
+  /** The account that makes the request. */
   readonly userId: UserId | null;
   readonly conversation?: ConversationRef | undefined;
 }
@@ -32,11 +32,11 @@ export interface PrepareParts {
   readonly store: CodingAgentStore;
   readonly fetchTicket: FetchTicket;
   readonly plan: Plan;
-  /** Where the sessions' folders are made. */
+  /** Where the sessions' folders are created. */
   readonly workspace: string;
 }
 
-/** Finds out what a request comes to, and keeps it as a draft unless something stands in its way. */
+/** Works out what a request means, and stores it as a draft unless something prevents it. */
 export async function prepareSession(
   { store, fetchTicket, plan, workspace }: PrepareParts,
   { ref, request, origin, userId, conversation, ...wanted }: CodingRequest,
@@ -113,7 +113,7 @@ export async function prepareSession(
   };
 }
 
-/** The mapped folder, or why there is none. */
+/** Returns the mapped folder, or why there is none. */
 function findRepo(
   store: CodingAgentStore,
   name: string | null,

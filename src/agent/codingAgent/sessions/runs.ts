@@ -15,31 +15,31 @@ import { bringBranchAlong } from './workplace.ts';
 
 export interface RunsParts extends Pick<LiveRunParts, 'log' | 'phone' | 'shellPath' | 'startRun'> {
   readonly store: CodingAgentStore;
-  /** Keeps the machine awake until the result is called. */
+  /** Keeps the machine awake until the returned function is called. */
   readonly keepAwake: () => () => void;
   readonly telemetry: TelemetrySink;
-  /** No run is at work any more. */
+  /** Called when no run is active any more. */
   readonly onIdle: () => void;
 }
 
 interface Live extends LiveRun {
-  /** It has ended, and what follows from that is being done. */
+  /** The run has ended, and what follows from that is being done. */
   isOver: boolean;
-  /** The session is handed off or deleted: nobody is told how the run ended. */
+  /** The session was handed off or deleted, so nobody is told how the run ended. */
   isQuiet: boolean;
-  /** Once all is done. */
+  /** Resolves once everything is done. */
   ended: Promise<void>;
 }
 
-/** The runs at work, one for each session at most. */
+/** The active runs, at most one for each session. */
 export interface Runs {
-  /** Claims the session at once. Nothing when it has a run, or may have none. */
+  /** Reserves the session immediately. Does nothing if it already has a run, or can't have one. */
   launch(ref: string, cause: RunCause): void;
-  /** Until all that follows from its end is done. */
+  /** Returns the session's run until everything that follows from its end is done. */
   live(ref: string): Live | undefined;
   /** Ends the session's run for good. */
   end(ref: string): Promise<void>;
-  /** The phone shows an approval that nobody waits for any more. */
+  /** Removes an approval from the phone that nobody is waiting for any more. */
   clearOnPhone(session: CodingSessionRecord, asked: Ask<unknown>): void;
   isActive(): boolean;
   shutdown(): Promise<void>;
@@ -62,7 +62,7 @@ export function createRuns(parts: RunsParts, { tell, update, note }: SessionBook
     const run = startLiveRun(session, cause, {
       ...parts,
       onStep: (event) => tell({ type: 'session', ref, event }),
-      // At once, since a program that quits waits for nothing.
+      // Saved immediately, because a program that quits waits for nothing.
       onCost: (costUsd) => update(ref, { costUsd: session.costUsd + costUsd }),
       onChange() {
         if (live.isOver) return;
@@ -88,7 +88,7 @@ export function createRuns(parts: RunsParts, { tell, update, note }: SessionBook
     );
     letSleep();
     lives.delete(session.ref);
-    // What came too late for this run begins the next one.
+    // Words that came too late for this run begin the next one.
     const words = live.words.join('\n');
     if (words && !live.isQuiet) launch(session.ref, { origin: session.origin, words });
     if (lives.size === 0 && !isShuttingDown) parts.onIdle();
@@ -105,7 +105,7 @@ export function createRuns(parts: RunsParts, { tell, update, note }: SessionBook
       .then((event) => parts.telemetry.emit(event))
       .catch(() => undefined);
     const session = store.session(ref);
-    // The next start finds the session as it was at work, and says so.
+    // The record still says that the session is active. The next start notices that, and reports it.
     if (!session || isShuttingDown) return;
 
     const { status, detail, message } = outcome;

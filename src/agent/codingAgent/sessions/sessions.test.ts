@@ -26,7 +26,7 @@ const step = (seq: number, text = 'Hello'): CodingStepEvent => ({
   at: '2026-05-04T08:00:00.000Z',
 });
 
-test('a ticket becomes a worktree with a branch of its own, and the checkout stays as it is', async () => {
+test('a ticket gets a worktree with a branch of its own, and the checkout stays unchanged', async () => {
   const { prepare, sessions, store, run, workspace, repository, until, told, ...world } =
     await setUpSessions();
   await repository.write({ 'a.txt': 'not committed yet\n' });
@@ -42,7 +42,7 @@ test('a ticket becomes a worktree with a branch of its own, and the checkout sta
     brief: expect.stringMatching(/^I'll work on QPX-7 in a new worktree/) as string,
     problem: null,
   });
-  // The second tap finds the first one's work.
+  // The second click finds that the first one has done the work.
   await Promise.all([sessions.start('s1', 'aase'), sessions.start('s1', 'aase')]);
   const work = await run(0);
   expect(work).toMatchObject({ request: 'Fix the footer', ticketKey: 'QPX-7', startSeq: 1 });
@@ -116,13 +116,13 @@ test('a start that fails leaves no branch and no folder, and can be tried again'
   const name = repository.folder.split('/').at(-1)!;
   const { worktree } = await prepare({ target: 'qpx' });
   expect(worktree).toBe('fix-the-footer');
-  // The folder's place is taken by a file of the same name as its parent.
+  // A file is in the way, with the same name as the folder's parent.
   await mkdir(join(workspace, 'worktrees'), { recursive: true });
   await writeFile(join(workspace, 'worktrees', name), '');
   await expect(sessions.start('s1', 'aase')).rejects.toThrow();
   await rm(join(workspace, 'worktrees', name));
 
-  // Git makes the branch first, and then can't write the files.
+  // Git creates the branch first, and then can't write the files.
   await repository.commit('second', { 'sub/b.txt': 'b' });
   const object = (await repository.git('rev-parse', 'HEAD:sub/b.txt')).trim();
   const path = join(repository.folder, '.git/objects', object.slice(0, 2), object.slice(2));
@@ -141,7 +141,7 @@ test('a start that fails leaves no branch and no folder, and can be tried again'
   expect(runs.length).toBeLessThan(2);
 });
 
-test('sessions that start together under one name get folders of their own', async () => {
+test('sessions that start together under the same name get separate folders', async () => {
   const { prepare, sessions, store, workspace } = await setUpSessions();
   const refs = ['r1', 'r2', 'r3', 'p1', 'p2', 'p3'];
   for (const ref of refs) await prepare({ ref, target: ref.startsWith('r') ? 'qpx' : 'scratch' });
@@ -154,7 +154,7 @@ test('sessions that start together under one name get folders of their own', asy
   expect(folders.filter((folder) => !existsSync(join(workspace, folder, '.git')))).toEqual([]);
 });
 
-test('questions that come together are answered one after the other', async () => {
+test('questions that arrive together are answered one after the other', async () => {
   const { start, sessions, store, posted, until, relay, drain } = await setUpSessions();
   const run = await start();
   const answers = [
@@ -177,7 +177,7 @@ test('questions that come together are answered one after the other', async () =
   expect(await Promise.all(answers)).toEqual([' key ', 'orders']);
   expect(await sessions.view('s1')).toMatchObject({ question: null, record: { state: 'waiting' } });
 
-  // Without a question, words wait for the next turn; they never approve anything.
+  // If no question is open, words wait for the next turn. They never approve anything.
   sessions.input('s1', 'yes', 'desk');
   expect(run.takeInput()).toEqual(['yes']);
   expect(await sessions.answerPermission('s1', true)).toBe(true);
@@ -187,7 +187,7 @@ test('questions that come together are answered one after the other', async () =
     `row-${posted.findIndex(({ data }) => data['command'] === command) + 1}`;
   expect(posted.at(-1)?.data).toMatchObject({ permissionEventId: rowOf('git push') });
 
-  // The phone's tap on the first one came too late, and isn't taken for the second one's.
+  // The phone's tap on the first command came too late, and doesn't count for the second.
   const tap = (id: string, allow: unknown) => ({
     id,
     from: 'desktop',
@@ -224,7 +224,7 @@ test('words that come too late for a run begin the next one, which knows what wa
 
   expect(onIdle).not.toHaveBeenCalled();
 
-  // Stopped, it takes nothing up; what is said after that begins anew.
+  // A stopped run reads no more words. Anything said after that begins a new one.
   sessions.input('s1', 'never read', 'desk');
   await sessions.stop('s1');
   sessions.input('s1', 'Once more', 'desk');
@@ -232,7 +232,7 @@ test('words that come too late for a run begin the next one, which knows what wa
   expect(third.resume?.input).toBe('Once more');
   expect(told()).toEqual(['done', 'interrupted']);
 
-  // The program is killed: the record knows what was spent, the log what was done.
+  // If the program is killed, the record knows what was spent, and the log what was done.
   third.onCost?.(0.125);
   third.onEvent(step(5));
   third.onEvent(step(6));
@@ -246,7 +246,7 @@ test('words that come too late for a run begin the next one, which knows what wa
   expect(next.runs).toHaveLength(1);
 });
 
-test('what the agent committed on another branch is on the session’s own', async () => {
+test('what the agent committed on another branch ends up on the session’s own', async () => {
   const { start, sessions, until, repository } = await setUpSessions();
   const run = await start();
   const git = (...args: string[]) => repository.git('-C', run.worktree, ...args);
@@ -256,7 +256,7 @@ test('what the agent committed on another branch is on the session’s own', asy
   await until(() => !sessions.isActive());
   expect(await git('log', '--format=%s', 'kelvo/qpx-7')).toMatch(/^Footer\n/);
 
-  // Its own commits stay.
+  // The session's branch keeps its own commits.
   await git('switch', '-q', '--detach', 'HEAD~1');
   await sessions.resume('s1');
   await until(() => sessions.isActive());
@@ -265,7 +265,7 @@ test('what the agent committed on another branch is on the session’s own', asy
   expect(await git('log', '--format=%s', 'kelvo/qpx-7')).toMatch(/^Footer\n/);
 });
 
-test('nothing is paid for a worktree whose repository was moved', async () => {
+test('no money is spent on a worktree whose repository was moved', async () => {
   const { start, sessions, until, repository, runs, store } = await setUpSessions();
   (await start()).end();
   await until(() => !sessions.isActive());
@@ -274,11 +274,11 @@ test('nothing is paid for a worktree whose repository was moved', async () => {
   sessions.input('s1', 'And the header', 'desk');
   await until(() => !sessions.isActive());
   expect(runs).toHaveLength(1);
-  expect(store.session('s1')?.endNote).toMatch(/^Failed: Git finds no repository/);
+  expect(store.session('s1')?.endNote).toMatch(/^Failed: Git can't find the worktree's repository/);
   expect((await sessions.view('s1'))?.events.at(-1)).toMatchObject({ text: 'And the header' });
 });
 
-test('words that a failed run has not read are known to the next one', async () => {
+test('the next run knows the words that a failed run hasn’t read', async () => {
   const { start, sessions, run, until, runs } = await setUpSessions();
   const first = await start();
   first.onEvent(step(2, 'I begin.'));
@@ -293,7 +293,7 @@ test('words that a failed run has not read are known to the next one', async () 
   });
 });
 
-test('a session that is handed off or deleted ends its run without a word', async () => {
+test('when a session is handed off or deleted, its run ends silently', async () => {
   const { start, sessions, store, told, until, repository, workspace, runs } =
     await setUpSessions();
   const run = await start();
@@ -310,7 +310,7 @@ test('a session that is handed off or deleted ends its run without a word', asyn
   expect(existsSync(worktree)).toBe(true);
   expect(await repository.git('branch', '--list', 'kelvo/*')).toContain('kelvo/qpx-7');
 
-  // Deleted while it is only starting; the next one's folder is gone already.
+  // The second session is deleted while it is still starting. The third one's folder is already gone.
   await start({ ref: 's2', target: 'qpx' });
   const [deleted] = await Promise.all([sessions.remove('s2'), sessions.remove('s2')]);
   expect(deleted).toBeUndefined();

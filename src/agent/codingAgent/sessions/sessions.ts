@@ -17,7 +17,7 @@ import { createRuns, type RunsParts } from './runs.ts';
 import type { CodingConfirmView, CodingSessionView } from './views.ts';
 import { checkRemovable, makeWorkplace, removeWorkplace } from './workplace.ts';
 
-/** What the engineer's tap was about. */
+/** What the engineer had in front of them when they decided. */
 interface SeenApproval {
   /** The relay's row, for a tap on the phone. */
   readonly row?: string;
@@ -25,30 +25,35 @@ interface SeenApproval {
 }
 
 /**
- * The coding sessions, from a request to its review. Nothing starts by words alone: the engineer taps
- * Start, and approves commands by a tap. Rejections are in words for them.
+ * The coding sessions, from a request to its review. Words alone never start anything: the engineer has
+ * to press Start, and has to approve commands separately. Errors are texts for the engineer.
  */
 export interface CodingSessions {
   readonly on: SessionBook['on'];
-  /** Rejects for a ref that can't be a session's, or that is one's already. */
+  /** Rejects if the ref isn't valid, or already belongs to a session. */
   prepare(request: CodingRequest): Promise<CodingConfirmView>;
-  /** Under the account that taps. Done when the agent is at work; a second tap changes nothing. */
+  /**
+   * Starts the session under this account. Resolves once the agent is at work. A second click changes
+   * nothing.
+   */
   start(ref: string, userId: UserId | null): Promise<void>;
   cancelDraft(ref: string): Promise<void>;
-  /** The engineer's words: an answer, a remark for the next turn, or the beginning of another run. */
+  /**
+   * Takes the engineer's words: an answer, a remark for the next turn, or the beginning of another run.
+   */
   input(ref: string, text: string, from: CodingOrigin, conversation?: ConversationRef): void;
-  /** False when nothing waits for approval, or something else than the engineer has seen. */
+  /** Returns false if nothing is waiting for approval, or if it isn't what the engineer has seen. */
   answerPermission(ref: string, allow: boolean, seen?: SeenApproval): Promise<boolean>;
   stop(ref: string): Promise<void>;
   resume(ref: string): Promise<void>;
   /** Leaves the worktree to the engineer for good. */
   handOff(ref: string): Promise<void>;
-  /** Deletes the session with its folder and branch, unless those were handed off. */
+  /** Deletes the session, and also its folder and branch unless they were handed off. */
   remove(ref: string): Promise<void>;
   view(ref: string): Promise<CodingSessionView | null>;
-  /** Whether a run is at work. */
+  /** Returns whether a run is active. */
   isActive(): boolean;
-  /** Ends all runs. Their sessions are offered for resuming at the next start. */
+  /** Ends all runs. The engineer can resume their sessions after the next start. */
   shutdown(): Promise<void>;
 }
 
@@ -92,7 +97,7 @@ export function createCodingSessions(parts: PrepareParts & RunsParts): CodingSes
     await Promise.all(saved);
   }
 
-  /** Also the run of a session that is only just starting. */
+  /** Also ends the run of a session that is only just starting. */
   async function endRun(ref: string): Promise<void> {
     await starting.get(ref)?.catch(() => undefined);
     await runs.end(ref);
@@ -104,7 +109,7 @@ export function createCodingSessions(parts: PrepareParts & RunsParts): CodingSes
     const found = store.session(ref);
     if (found) checkRemovable(workspace, found);
     await runs.end(ref);
-    // It may have been handed off meanwhile.
+    // The session may have been handed off meanwhile.
     const session = store.session(ref);
     if (session) {
       if (session.state !== 'handed-off') {
@@ -123,7 +128,7 @@ export function createCodingSessions(parts: PrepareParts & RunsParts): CodingSes
 
     async prepare(request) {
       const { ref, origin, userId } = request;
-      // The phone chooses it, and files are named by it.
+      // The phone chooses the ref, and files are named after it.
       if (!isSessionRef(ref)) throw new Error(`Invalid session ref: ${logText(ref, 200)}`);
       if (store.session(ref) || starting.has(ref)) throw new Error('This session has started.');
       const card = await prepareSession(parts, request);
@@ -194,7 +199,7 @@ export function createCodingSessions(parts: PrepareParts & RunsParts): CodingSes
       if (sessionOf(ref).state === 'handed-off') return;
       await endRun(ref);
       const session = sessionOf(ref);
-      // A merge that the agent left halfway can't go on.
+      // A merge that the agent left halfway can't continue.
       await takeBackRepository(session.worktreePath, true);
       book.update(ref, { state: 'handed-off' });
       book.tell({ type: 'sessions' });

@@ -14,7 +14,7 @@ import { createCodingDrain } from './drain.ts';
 import { createPhoneRows } from './phoneRows.ts';
 import { createCodingSessions } from './sessions.ts';
 
-/** A run whose model and tools are the test. */
+/** A run in which the test takes the place of the model and its tools. */
 export interface TestRun extends CodingRunRequest {
   end(outcome?: Partial<CodingRunOutcome>): void;
   isStopped: boolean;
@@ -27,7 +27,10 @@ export interface Posted {
   readonly data: Readonly<Record<string, unknown>>;
 }
 
-/** Sessions over real files and a real repository, `QPX`. The same folder again is the next start. */
+/**
+ * Creates sessions with real files and a real repository, `QPX`. Using the same folder again stands for
+ * the next start.
+ */
 export async function setUpSessions({
   folder = newTestFolder(),
   repository = undefined as Awaited<ReturnType<typeof newTestRepository>> | undefined,
@@ -42,7 +45,7 @@ export async function setUpSessions({
   const posted: Posted[] = [];
   const telemetry: TelemetryEvent[] = [];
   const relay = {
-    /** Whose phone can be reached. */
+    /** The account whose phone can be reached. */
     userId: 'aase' as UserId | undefined,
     rows: [] as CodingAgentEvent[],
     isConsuming: true,
@@ -115,7 +118,7 @@ export async function setUpSessions({
   });
   onTestFinished(async () => {
     await sessions.shutdown();
-    // Nobody waits for some of the saves. They run in order, so all are done with this one.
+    // Some saves aren't awaited. They run in order, so once this one is done, they all are.
     await store.setEnabled(store.settings().enabled);
   });
   const until = async (isTrue: () => unknown): Promise<void> => {
@@ -148,12 +151,12 @@ export async function setUpSessions({
     awake,
     onIdle,
     ...createCodingDrain({ store, relay, phone, sessions }),
-    /** What the phone was told, by type. */
+    /** Returns the types of the rows that the phone got. */
     told: () => posted.map(({ type }) => type),
     until,
     run,
     prepare,
-    /** A session at work, and its run. */
+    /** Starts a session, and returns its run. */
     async start(own: Parameters<typeof prepare>[0] = { ticketKey: 'QPX-7' }): Promise<TestRun> {
       const index = runs.length;
       const { ref } = await prepare(own);

@@ -1,32 +1,35 @@
-/** What the local page is shown of the coding sessions. */
+/** What the local page sees of the coding sessions. */
 import type { CodingApproval } from '../codingRun.ts';
 import type { CodingSessionRecord, CodingTarget } from '../codingSession.ts';
 import type { CodingStepEvent } from '../codingStep.ts';
 
-/** What is going to be done, for the engineer to start or not. The phone gets it without its `ref`. */
+/**
+ * What is going to be done, so that the engineer can decide whether to start it. The phone gets this
+ * without its `ref`.
+ */
 export interface CodingConfirmView {
   readonly ref: string;
   /** The engineer's words. */
   readonly request: string;
   /** In capitals. */
   readonly ticketKey: string | null;
-  /** Empty without a ticket. */
+  /** Empty if there is no ticket. */
   readonly ticketSummary: string;
   readonly target: CodingTarget;
-  /** The repository's folder, or the new project's. */
+  /** The name of the repository's folder, or of the new project. */
   readonly targetName: string | null;
   readonly baseBranch: string | null;
   /** The folder that the session will get. */
   readonly worktree: string | null;
   readonly brief: string;
-  /** Why it can't start; the fields that it left open are null or empty then. */
+  /** Why it can't start. Fields that are still unknown at that point are null or empty. */
   readonly problem: string | null;
 }
 
 export interface CodingSessionView {
   readonly record: CodingSessionRecord;
   readonly running: boolean;
-  /** What the run waits to hear from the engineer. */
+  /** The question that the run is waiting for the engineer to answer. */
   readonly question: {
     readonly text: string;
     readonly options?: readonly string[];
@@ -39,9 +42,9 @@ export interface CodingSessionView {
   readonly events: readonly CodingStepEvent[];
 }
 
-/** What is pushed to the page. */
+/** The events that are pushed to the page. */
 export type CodingPageEvent =
   /** The list or one of the sessions has changed. */
   | { readonly type: 'sessions' }
-  /** A session has made one more step. */
+  /** A session has one more step. */
   | { readonly type: 'session'; readonly ref: string; readonly event: CodingStepEvent };

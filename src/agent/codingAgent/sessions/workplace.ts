@@ -25,7 +25,7 @@ function folderOf(workspace: string, { target, targetName }: Place, name: string
     : join(worktreeFolder(workspace), targetName, name);
 }
 
-/** The name, or the first one after it that no folder and no branch has. */
+/** Returns the name, or the first one after it that no folder and no branch has. */
 export async function freeName(workspace: string, place: Place, base: string): Promise<string> {
   const branches = await branchesOf(place.repoPath);
   const isFree = (name: string) =>
@@ -37,16 +37,16 @@ export async function freeName(workspace: string, place: Place, base: string): P
   return `${base}-${Date.now()}`;
 }
 
-/** What follows "kelvo/" in the repository's branches. */
+/** Returns what follows "kelvo/" in the names of the repository's branches. */
 async function branchesOf(repoPath: string | null): Promise<ReadonlySet<string>> {
   if (repoPath === null) return new Set();
   const list = ['for-each-ref', '--format=%(refname:lstrip=3)', BRANCHES];
-  // A folder that is no repository is told at the start, in git's words.
+  // If the folder isn't a repository, the start fails with git's own message.
   const names = await git(repoPath, ...list).catch(() => '');
   return new Set(names.split('\n').map((name) => name.split('/', 1)[0] ?? ''));
 }
 
-/** Makes the folder that the draft names, or the next free one. What fails leaves nothing behind. */
+/** Creates the folder that the draft names, or the next free one. Leaves nothing behind if it fails. */
 export async function makeWorkplace(
   workspace: string,
   draft: CodingDraft,
@@ -62,11 +62,12 @@ export async function makeWorkplace(
   }
   const branch = `kelvo/${worktreeName}`;
   try {
-    // Quietly: of git's words the phone shows the first line, which would tell what it was doing.
+    // Quiet, because the phone shows the first line of git's message, which would only say what git was
+    // doing.
     await git(repoPath, 'worktree', 'add', '-q', '-b', branch, worktreePath, 'HEAD');
   } catch (error) {
     await removeWorktree(workspace, repoPath, worktreePath);
-    // Not by force: whatever has commits of its own isn't this one's.
+    // Not forced, because a branch with commits of its own doesn't come from this start.
     await git(repoPath, 'branch', '-d', branch).catch(() => undefined);
     const newest = await git(repoPath, 'rev-list', '-n', '1', '--all').catch(() => undefined);
     if (newest === '') throw new Error(`${basename(repoPath)} has no commit yet to start from.`);
@@ -75,12 +76,15 @@ export async function makeWorkplace(
   return { worktreeName, worktreePath, branch };
 }
 
-/** Gives the name. Of sessions that start together under one, each has to get a folder of its own. */
+/**
+ * Creates the folder and returns its name. Sessions that start together under the same name each need a
+ * folder of their own.
+ */
 async function makeFolder(workspace: string, draft: CodingDraft): Promise<string> {
   for (;;) {
     const name = await freeName(workspace, draft, draft.worktreeName);
     const folder = folderOf(workspace, draft, name);
-    // The repository may lie where nobody else can read it.
+    // The repository may be in a place that nobody else can read.
     await mkdir(dirname(folder), { recursive: true, mode: 0o700 });
     try {
       await mkdir(folder);
@@ -97,7 +101,8 @@ async function makeProject(folder: string, title: string): Promise<void> {
   try {
     await git(folder, 'init', '-q', '-b', 'main');
     await git(folder, ...AS_KELVO, 'commit', '--allow-empty', '-q', '-m', `Start: ${title}`);
-    // For commits in the agent's commands, and the engineer's own: where git knows no name, they would fail.
+    // For commits made by the agent's commands, or by the engineer. They would fail if git knows no
+    // name.
     await git(folder, 'config', 'user.email').catch(async () => {
       await git(folder, 'config', 'user.name', 'Kelvo');
       await git(folder, 'config', 'user.email', 'kelvo@localhost');
@@ -109,8 +114,8 @@ async function makeProject(folder: string, title: string): Promise<void> {
 }
 
 /**
- * Agents make branches of their own, as people do. The session's, which the engineer reviews, gets what was
- * committed there, unless it has commits that would be lost. Never rejects.
+ * Agents create branches of their own, as people do. Moves the session's branch, which the engineer
+ * reviews, to what was committed there, unless it has commits that would be lost. Never rejects.
  */
 export async function bringBranchAlong({
   worktreePath,
@@ -122,11 +127,15 @@ export async function bringBranchAlong({
     await git(worktreePath, 'merge-base', '--is-ancestor', `refs/heads/${branch}`, 'HEAD');
     await git(worktreePath, 'branch', '-f', branch, 'HEAD');
   } catch {
-    // It is gone, checked out elsewhere or ahead: the engineer's own doing, or the agent's.
+    // The branch is gone, checked out elsewhere or ahead. The engineer or the agent did that on
+    // purpose.
   }
 }
 
-/** Refuses a project that isn't where projects are made: all of its folder would go. */
+/**
+ * Throws if a project isn't in the folder for projects, because everything in its folder would be
+ * deleted.
+ */
 export function checkRemovable(workspace: string, session: CodingSessionRecord): void {
   const { target, worktreePath } = session;
   if (target === 'repo' || isBelow(worktreePath, scratchFolder(workspace))) return;
@@ -150,7 +159,7 @@ async function removeWorktree(workspace: string, repoPath: string, folder: strin
   try {
     await git(repoPath, 'worktree', 'remove', '--force', folder);
   } catch {
-    // Git doesn't know the folder any more, or the repository is gone itself.
+    // Git doesn't know the folder any more, or the repository itself is gone.
     if (isBelow(folder, worktreeFolder(workspace))) {
       await rm(folder, { recursive: true, force: true });
     }
