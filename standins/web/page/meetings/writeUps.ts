@@ -4,43 +4,62 @@ import type { MeetingListRow } from '../../../../src/data/memory/analysisStore.t
 import type { MeetingId } from '../../../../src/shared/ids.ts';
 import { asRecord } from '../../../../src/shared/input.ts';
 import { call } from '../bridge.ts';
+import { openDatabase, resultOf } from '../database.ts';
 import type { Session } from '../session.ts';
+import { note } from '../ui.ts';
 import { vocabulary } from '../words.ts';
 
 /** What the program's own search reads of a meeting's write-up: its summary, decisions and so on. */
 export interface WriteUp {
+  readonly meetingId: MeetingId;
   readonly createdAt: string;
   readonly lines: readonly string[];
   readonly words: string;
 }
 
-/** A live meeting waits for a few of them at most. */
-const READ_AT_ONCE = 20;
+/** A live meeting waits for so many of them at most. */
+const READ_AT_ONCE = 100;
+
+const WRITE_UPS = 'writeUps';
 
 export interface WriteUps {
-  /** The program gives one at a time, so each is asked for once. */
+  /** The program gives one at a time, so each is asked for once and kept. */
   read(rows: readonly MeetingListRow[]): Promise<void>;
   of(meetingId: MeetingId): WriteUp | undefined;
 }
 
 export function createWriteUps({ bridge, account }: Session): WriteUps {
+  const database = openDatabase(`kelvo.writeUps.${account.id}`, WRITE_UPS);
   const known = new Map<MeetingId, WriteUp>();
-  const readOne = async ({ meetingId, createdAt }: MeetingListRow): Promise<void> => {
+  const readKept = async (): Promise<void> => {
+    const store = (await database()).transaction(WRITE_UPS).objectStore(WRITE_UPS);
+    const kept = (await resultOf(store.getAll())) as WriteUp[];
+    for (const writeUp of kept) known.set(writeUp.meetingId, writeUp);
+  };
+  const keep = async (writeUps: readonly WriteUp[]): Promise<void> => {
+    const store = (await database()).transaction(WRITE_UPS, 'readwrite').objectStore(WRITE_UPS);
+    for (const writeUp of writeUps) store.put(writeUp, writeUp.meetingId);
+  };
+  const readOne = async ({ meetingId, createdAt }: MeetingListRow): Promise<WriteUp> => {
     const { analysis: stored } = await call(bridge.meetings.getAnalysis(account.id, meetingId));
     const analysis = readAnalysis(asRecord(stored?.analysis));
     const doc = meetingDoc({ meetingId, title: '', date: '', analysis, analysisSeq: 0 }, []);
-    known.set(meetingId, { createdAt, lines: doc.split('\n'), words: vocabulary([doc]) });
+    const writeUp = { meetingId, createdAt, lines: doc.split('\n'), words: vocabulary([doc]) };
+    known.set(meetingId, writeUp);
+    return writeUp;
   };
-  let reading: Promise<void> = Promise.resolve();
+  let reading: Promise<void> | undefined;
   return {
     read(rows) {
       const readNew = async (): Promise<void> => {
         const wanted = rows.filter(
           ({ meetingId, createdAt }) => known.get(meetingId)?.createdAt !== createdAt,
         );
-        while (wanted.length > 0) await Promise.all(wanted.splice(0, READ_AT_ONCE).map(readOne));
+        while (wanted.length > 0) {
+          keep(await Promise.all(wanted.splice(0, READ_AT_ONCE).map(readOne))).catch(note);
+        }
       };
-      return (reading = reading.catch(() => undefined).then(readNew));
+      return (reading = (reading ?? readKept()).catch(note).then(readNew));
     },
     of: (meetingId) => known.get(meetingId),
   };

@@ -104,7 +104,6 @@ export const meetingsPlace: Place = {
         log.scrollTop = 0;
         log.tabIndex = 0;
         log.ariaLabel = 'Transcript';
-        refocus(log);
         fill(
           bar,
           el(
@@ -132,6 +131,7 @@ export const meetingsPlace: Place = {
       }
       const body = el('div', { className: 'read-on' });
       fill(page, !isOpened && header(entry), body);
+      if (isOpened) refocus(log);
       void filler(body, () => contentOf(entry))().then(showMarks);
     };
 
