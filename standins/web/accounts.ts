@@ -6,13 +6,13 @@ export interface Account {
   readonly id: UserId;
   readonly name: string;
   readonly email: string;
-  /** What the page hands over to the program, and the program sends as bearer. */
+  /** The page passes this to the program, which sends it as a bearer token. */
   readonly token: string;
   readonly userRole: string | null;
   readonly tosAcceptedVersion: string | null;
 }
 
-/** Two, so that switching accounts can be tried. */
+/** There are two, so that switching accounts can be tried. */
 export const SAMPLE_ACCOUNTS: readonly Account[] = [
   {
     id: 'mira-solberg',

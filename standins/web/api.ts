@@ -1,9 +1,9 @@
-/** One call of the back end's interface. */
+/** One call to the back end's API. */
 export interface ApiRequest {
   readonly method: string;
   readonly path: string;
   readonly query: URLSearchParams;
-  /** The bearer, or none. */
+  /** The bearer token, or undefined. */
   readonly token: string | undefined;
   readonly body: unknown;
 }

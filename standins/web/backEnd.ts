@@ -21,32 +21,35 @@ interface AppPolicy {
   downloadUrl: string;
 }
 
-/** A record as the program sent it, under the user of the token that came with it. */
+/** A record as the program sent it, stored under the user of the token that came with it. */
 interface ReceivedRecord {
   readonly userId: string;
   readonly record: UnknownRecord;
 }
 
-/** What the web app's back end knows, for tests and developers to read and change. */
+/** What the web app's back end knows. Tests and developers can read and change it. */
 export interface BackEnd {
   readonly accounts: readonly Account[];
-  /** The records filed under a user, in the order of their first arrival. */
+  /** Returns the records stored under a user, in the order in which they first arrived. */
   recordsOf(userId: string): readonly UnknownRecord[];
-  /** The telemetry events filed under a user since the start, in the order of their first arrival. */
+  /**
+   * Returns the telemetry events stored under a user since the start, in the order in which they first
+   * arrived.
+   */
   telemetryOf(userId: string): readonly UnknownRecord[];
-  /** Who lets others read their questions, by user. */
+  /** Which users allow others to read their questions. */
   readonly questionConsents: Map<string, boolean>;
   /** Every request in order, by method and path. */
   readonly requests: readonly string[];
   policy: AppPolicy;
-  /** The configuration bundle that is served, or none while the program's own is the newest. */
+  /** The configuration bundle that is served, or undefined while the program's own is the newest. */
   bundle: UnknownRecord | undefined;
-  /** The project memory of each user as the web app holds it. */
+  /** The project memory of each user, as stored by the web app. */
   projectMemory: Map<string, unknown>;
   readonly phone: PhoneSide;
-  /** Whether its word on a token names the user. */
+  /** Whether its answer about a token names the user. */
   namesUsers: boolean;
-  /** Records and telemetry events that this says true for aren't accepted. */
+  /** Returns true for records and telemetry events that should be rejected. */
   refuses: (record: UnknownRecord) => boolean;
   answer(request: ApiRequest): Promise<ApiReply>;
 }
@@ -54,8 +57,8 @@ export interface BackEnd {
 const MAX_SYNC_RECORDS = 50;
 
 /**
- * `recordsFile` keeps the received records over a restart, and a file beside it what phones have there.
- * `getUrl` gives the web app's address.
+ * `recordsFile` keeps the received records across restarts, and a file next to it what phones have
+ * stored. `getUrl` returns the web app's address.
  */
 export async function createBackEnd(options: {
   recordsFile?: string | undefined;
@@ -95,7 +98,7 @@ export async function createBackEnd(options: {
       .map((record) => ({ userId: account.id, record }))
       .filter((received) => file(received));
     if (options.recordsFile && fresh.length > 0) {
-      // The line break comes first, so that a line cut short by a crash spoils no other.
+      // The line break comes first, so that a line cut short by a crash doesn't damage the next one.
       const lines = fresh.map((received) => `\n${JSON.stringify(received)}`).join('');
       await appendFile(options.recordsFile, lines, { mode: 0o600 });
     }
@@ -132,7 +135,7 @@ export async function createBackEnd(options: {
     accounts: SAMPLE_ACCOUNTS,
     recordsOf: (userId) => [...(records.get(userId)?.values() ?? [])],
     telemetryOf: (userId) => [...(telemetryEvents.get(userId)?.values() ?? [])],
-    // Nobody has agreed before they were asked.
+    // Nobody has agreed before they are asked.
     questionConsents: new Map(SAMPLE_ACCOUNTS.map(({ id }) => [id, false])),
     requests,
     policy: { minSupportedVersion: '0.0.0', downloadUrl: 'https://kelvo.example/download' },
@@ -179,7 +182,7 @@ export async function createBackEnd(options: {
   return backEnd;
 }
 
-/** A renewed token is the account's own with something after it. */
+/** A renewed token is the account's own token with something appended. */
 function isTokenOf({ token }: Account, given: string | undefined): boolean {
   return given === token || given?.startsWith(`${token}.`) === true;
 }

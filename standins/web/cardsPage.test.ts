@@ -1,4 +1,7 @@
-/** The page's cards in a real window. Their store is the program's own; their runs are the test's. */
+/**
+ * The page's cards in a real window. Their store is the program's own, but the test controls their
+ * runs.
+ */
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 
 import { registerCardCorrectionIpc, registerCardStoreIpc } from '../../src/agent/cards/channels.ts';
@@ -24,11 +27,11 @@ const CARD = {
   ],
 } as const;
 
-/** A run that the page asked for. */
+/** A run that the page requested. */
 interface Run {
   readonly request: UnknownRecord;
   tell(...steps: SurfacingStep[]): void;
-  /** Tells the last step too, and answers the request. */
+  /** Reports the last step and answers the request. */
   end(card?: object): void;
 }
 
@@ -47,7 +50,7 @@ afterEach(async () => {
   await standin.close();
 });
 
-/** Signs in and plays a meeting. Each run of a card waits in `runs`. */
+/** Signs in and plays a meeting. Each run for a card waits in `runs`. */
 async function startMeeting() {
   const store = createLocalStore(openDatabase(':memory:'));
   const manager = { forUser: async () => ({ db: store.db, store }) } as unknown as MemoryManager;
@@ -104,14 +107,14 @@ async function startMeeting() {
   await window.signIn();
   await until(`document.querySelector('.start input[value=sample]')?.checked`);
   await evaluate(`document.querySelector('.start').requestSubmit()`);
-  /** The run for the meeting's start. */
+  /** The run for the start of the meeting. */
   await vi.waitFor(() => expect(runs).toHaveLength(1));
   return {
     ...window,
     store,
     runs,
     questions,
-    /** Types into the ask line that is in view. */
+    /** Types into the visible ask line. */
     async ask(question: string) {
       await evaluate(`(() => {
         const line = [...document.querySelectorAll('.ask')].find((one) => one.checkVisibility());
@@ -119,7 +122,7 @@ async function startMeeting() {
         line.requestSubmit();
       })()`);
     },
-    /** Asks Kelvo, and gives the run. */
+    /** Asks Kelvo and returns the run. */
     async askForCard(question: string): Promise<Run> {
       const count = runs.length;
       await this.ask(question);
@@ -133,7 +136,7 @@ async function startMeeting() {
   };
 }
 
-test('a topic becomes a card in its place, is asked about and corrected, and is there after a restart', async () => {
+test('a topic becomes a card in its place, can be asked about and corrected, and survives a restart', async () => {
   const { evaluate, until, store, questions } = page;
   const [run] = page.runs;
   run!.tell({ type: 'topic_detected', data: { topic: TOPIC, triggerPhrase: 'A key, or wait?' } });
@@ -190,12 +193,12 @@ test('a topic becomes a card in its place, is asked about and corrected, and is 
   expect(await page.textOf('.opened')).toMatch(/removes .+You corrected this: It waits 45 s\./s);
 });
 
-test('nothing moves for who reads: new cards are counted, and one that comes to nothing keeps its place', async () => {
+test('nothing moves while the user is reading: new cards are counted, and an empty one keeps its place', async () => {
   const { evaluate, until } = page;
   const [run] = page.runs;
   for (const question of ['One?', 'Two?', 'Three?']) (await page.askForCard(question)).end(CARD);
   await until(`document.querySelectorAll('.finding:not(.gathering)').length === 3`);
-  // Who asked sees the end; then they work in the list.
+  // Somebody who asks sees the end of the list. Then they work in the list.
   await until(`document.querySelector('.live .scroll').scrollTop > 0`);
   await evaluate(`document.querySelector('.finding a').focus()`);
   await evaluate(`document.querySelector('.live .scroll').scrollTop = 0`);
@@ -207,7 +210,7 @@ test('nothing moves for who reads: new cards are counted, and one that comes to 
   await until(
     `document.querySelector('.finding:last-child').innerText.includes('Nothing to add.')`,
   );
-  // It leads back from an opened card, whose link works again then.
+  // It leads back from an opened card, and its link works again afterwards.
   const open = () => evaluate(`document.querySelector('.finding a').click()`);
   await open();
   await until(`document.querySelector('.opened')?.checkVisibility()`);
@@ -218,7 +221,7 @@ test('nothing moves for who reads: new cards are counted, and one that comes to 
   await until(`document.querySelector('.opened').checkVisibility()`);
 });
 
-test('the transcript keeps to its end, however quickly it grows', async () => {
+test('the transcript stays scrolled to its end, however fast it grows', async () => {
   await page.evaluate(`(async () => {
     const list = document.querySelector('.live .turns');
     for (let row = 0; row < 100; row += 1) {
@@ -232,11 +235,11 @@ test('the transcript keeps to its end, however quickly it grows', async () => {
   })()`);
 });
 
-test('a card that comes while the disk is full is stored once there is room', async () => {
+test('a card that arrives while the disk is full is stored once there is room', async () => {
   const { evaluate, until, store } = page;
   store.db.exec(`CREATE TRIGGER full BEFORE INSERT ON surfacing_cards
                  BEGIN SELECT raise(ABORT, 'database or disk is full'); END`);
-  // Half a minute is short here.
+  // Shortens half a minute for this test.
   await evaluate(`(() => {
     const wait = setTimeout;
     globalThis.setTimeout = (task, ms) => wait(task, ms === 30_000 ? 300 : ms);
@@ -250,7 +253,7 @@ test('a card that comes while the disk is full is stored once there is room', as
   await vi.waitFor(() => expect(stored()).toHaveLength(1));
 });
 
-test('what fails says why, and goes on in its place once that is mended', async () => {
+test('a failure says why, and the card continues in its place once that is fixed', async () => {
   const { evaluate, until } = page;
   const run = await page.askForCard('How many duplicates?');
   run.tell({ type: 'error', data: { errorCode: 'AUTH' } });
@@ -265,7 +268,7 @@ test('what fails says why, and goes on in its place once that is mended', async 
   late.tell({ type: 'error', data: { errorCode: 'TIMEOUT' } });
   late.end();
   await until(`document.querySelector('.finding:last-child button')?.innerText === 'Ask again'`);
-  // Somebody may be saying it just now.
+  // The engineer may be saying it right now.
   expect(await page.textOf('.finding:last-child .say')).toContain('The warehouse.');
   await evaluate(`document.querySelector('.finding:last-child button').click()`);
   await vi.waitFor(() => expect(page.runs).toHaveLength(4));
@@ -274,7 +277,7 @@ test('what fails says why, and goes on in its place once that is mended', async 
   again.end(CARD);
   await until(`document.querySelector('.finding:last-child .points')`);
 
-  // On a full disk the words of a correction stay.
+  // On a full disk, the words of a correction stay.
   page.store.db.exec(`CREATE TRIGGER full BEFORE INSERT ON memory_records
                       BEGIN SELECT raise(ABORT, 'database or disk is full'); END`);
   await evaluate(`document.querySelector('.finding:last-child a').click()`);

@@ -4,7 +4,7 @@ import { asRecord, type UnknownRecord } from '../../src/shared/input.ts';
 import { startWebStandin } from './server.ts';
 import { openTestWindow } from './testWindow.ts';
 
-test('the chat sends the conversation, shows what is looked into, and hands over what was decided', async () => {
+test('the chat sends the conversation, shows where it looks things up, and writes down what was decided', async () => {
   const standin = await startWebStandin({ port: 0 });
   const runs: UnknownRecord[] = [];
   const decisions: UnknownRecord[] = [];
@@ -60,7 +60,7 @@ test('the chat sends the conversation, shows what is looked into, and hands over
     finish({ ok: true, text: 'To keep **the delay**. <img src=x onerror=alert(1)>' });
     await until(`!document.querySelector('.busy')`);
     expect(await shown()).toContain('To keep the delay. <img src=x');
-    // A run that has ended waits for nothing any more.
+    // A run that has ended is no longer waiting for anything.
     expect(await evaluate(`document.querySelectorAll('.approval').length`)).toBe(0);
     await vi.waitFor(() =>
       expect(decisions).toEqual([
@@ -90,7 +90,7 @@ test('the chat sends the conversation, shows what is looked into, and hands over
     finish({ ok: false, error: 'No Google API key available.', errorClass: 'NO_KEY' });
     await until(`document.querySelector('.problem a')?.hash === '#settings/models'`);
 
-    // A new chat takes nothing away, not even an answer that is still to come.
+    // A new chat loses nothing, not even an answer that is still to come.
     await evaluate(`location.hash = 'chat'`);
     await ask('And the ticket?');
     await click('New chat');

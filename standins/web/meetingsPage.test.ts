@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import { startWebStandin } from './server.ts';
 import { openTestWindow } from './testWindow.ts';
 
-test('a search leads to the line that was said or written, and Escape back to what it found', async () => {
+test('a search leads to the line that was said or written, and Escape returns to the results', async () => {
   const standin = await startWebStandin({ port: 0 });
   const createdAt = new Date().toISOString();
   const nothing = { decisions: [], actions: [], topics: [], openQuestions: [], nextSteps: [] };

@@ -24,7 +24,10 @@ beforeEach(() => {
   folder = newTestFolder();
 });
 
-/** The page over a program that has windows of a quarter second and keeps what it is sent. */
+/**
+ * Opens the page with a program whose windows last a quarter of a second, and which records what it
+ * receives.
+ */
 async function openPage(
   standin: WebStandin,
   { windowMs = 250, isAway = false, summaries = [] as MeetingListRow[] } = {},
@@ -76,8 +79,8 @@ async function openPage(
   };
 }
 
-test('a meeting reaches the program whole, each sample of both channels once and in order', async () => {
-  // No two neighbouring samples are alike, and none is silent.
+test('a meeting reaches the program complete, each sample of both channels once and in order', async () => {
+  // No two neighbouring samples are equal, and none is silent.
   const samples = Int16Array.from({ length: 2 * 16_000 }, (_, index) =>
     index % 2 === 0 ? 1 + ((index * 7919) % 30_011) : -1 - ((index * 6007) % 29_989),
   );
@@ -91,36 +94,37 @@ test('a meeting reaches the program whole, each sample of both channels once and
     const { sent, active, until } = page;
     await page.startMeeting();
     await vi.waitFor(() => expect(active).toEqual(['mira-solberg']));
-    // A page that draws for a while gets its sound late.
+    // A page that is busy drawing gets its sound late.
     await page.evaluate(`(() => { for (const end = Date.now() + 1300; Date.now() < end;); })()`);
     await until(`document.querySelector('.live .bar').innerText.includes('Ended after')`);
     await until(`!document.querySelector('.live .turns .waiting')`);
 
-    // Each window waits for its own picture, and one may overtake another.
+    // Each window waits for its own picture, so one may overtake another.
     sent.sort((one, other) => one.windowStartMs - other.windowStartMs);
     const sound = sent.map((window) => Buffer.from(window.audioWavBase64, 'base64').subarray(44));
     const heard = new Int16Array(Uint8Array.from(Buffer.concat(sound)).buffer);
     const start = heard.findIndex((sample) => sample !== 0);
     expect(start % 2).toBe(0);
-    // The browser's decoder may be off by one, which is far less than any two neighbours differ.
+    // The browser's decoder may be off by one, which is far less than the difference between
+    // neighbours.
     const wrong = samples.findIndex((sample, index) => {
       const difference = (heard[start + index] ?? Number.NaN) - sample;
       return !(Math.abs(difference) <= 1);
     });
     expect(wrong).toBe(-1);
     expect(heard.subarray(start + samples.length).every((sample) => sample === 0)).toBe(true);
-    // Every window but the last is full, and none begins before the one before it has ended. On a busy
-    // machine the browser's sound stands still at times, and then the next one begins later.
+    // Every window but the last is full, and none starts before the previous one has ended. On a busy
+    // machine the browser's sound sometimes pauses, and then the next one starts later.
     expect(new Set(sound.slice(0, -1).map((part) => part.length))).toEqual(new Set([16_000]));
     const starts = sent.map(({ windowStartMs }) => windowStartMs);
     const gaps = starts.slice(1).map((start, index) => start - starts[index]!);
     expect(Math.min(...gaps)).toBeGreaterThanOrEqual(250);
     expect(sent[0]).toMatchObject({ userId: 'mira-solberg' });
 
-    // A development build's recording holds the same sound, with pictures.
+    // A development build's recording contains the same sound, with pictures.
     const root = join(folder, 'corpus');
     const [recording = ''] = await readdir(root);
-    // The replays of voices find it.
+    // The replays of voices can find it.
     expect(meetingIdsIn([recording])).toEqual([recording]);
     const recorded = await vi.waitFor(async () => {
       const loaded = await loadCorpus(recording, root);
@@ -148,10 +152,10 @@ test('a meeting reaches the program whole, each sample of both channels once and
   }
 });
 
-test('what was heard waits for the next start of the program, and for a model that is away', async () => {
+test('sound without text waits for the next start of the program, or for a model that can’t be reached', async () => {
   const standin = await startWebStandin({
     port: 0,
-    // It mustn't end before the program does.
+    // It must not end before the program does.
     sampleMeeting: Buffer.from(wavBase64(new Int16Array(60 * 32_000).fill(900)), 'base64'),
     preparedVendors: () => ['Google'],
   });
@@ -169,13 +173,13 @@ test('what was heard waits for the next start of the program, and for a model th
     await page.until(`document.querySelector('.toasts')?.innerText.includes('interrupted')`);
     const banner = `document.querySelector('.troubles > div')`;
     await page.until(`${banner}?.textContent.includes('One part is not written down yet')`);
-    // Silence is an answer, also from a model that says nothing else of a window.
+    // Silence is an answer too, even from a model that says nothing else about a window.
     Object.assign(page.model, { isAway: false, isDeaf: true });
     await page.evaluate(`${banner}.querySelector('button').click()`);
     await page.until(`!${banner}`);
     expect(page.sent).toHaveLength(1);
     const sound = Buffer.from(page.sent[0]!.audioWavBase64, 'base64').subarray(44);
-    // On a busy machine the browser hears less than the clock has counted.
+    // On a busy machine, the browser hears less than the clock has counted.
     expect(sound.length / 64_000).toBeGreaterThan(0.5);
   } finally {
     await page.close();
@@ -183,7 +187,7 @@ test('what was heard waits for the next start of the program, and for a model th
   }
 });
 
-test('what has no text yet of the meeting before stands under its name, and waits for the end of the next one', async () => {
+test('untranscribed parts of the previous meeting are shown under its name, and wait for the end of the next one', async () => {
   const standin = await startWebStandin({
     port: 0,
     sampleMeeting: Buffer.from(wavBase64(new Int16Array(60 * 32_000).fill(900)), 'base64'),
@@ -199,7 +203,7 @@ test('what has no text yet of the meeting before stands under its name, and wait
     await page.until(`${banner}.includes('Try again') === ${isAgainOffered}`);
     const told = String(await page.evaluate(banner));
     expect(told).toMatch(/Order service \(\d\d:\d\d\): One part is not written down/);
-    // Two meetings wait for the same at the end.
+    // Two meetings are waiting for the same thing at the end.
     expect(told.match(/Google can’t be reached/g) ?? []).toHaveLength(isAgainOffered ? 1 : 0);
   };
   try {
@@ -223,7 +227,7 @@ test('what has no text yet of the meeting before stands under its name, and wait
   }
 });
 
-test('a page that is loaded anew asks again for the words that it was waiting for', async () => {
+test('a page that is reloaded asks again for the text that it was waiting for', async () => {
   const standin = await startWebStandin({
     port: 0,
     sampleMeeting: Buffer.from(wavBase64(new Int16Array(60 * 32_000).fill(900)), 'base64'),
@@ -255,7 +259,7 @@ test('a page that is loaded anew asks again for the words that it was waiting fo
   }
 });
 
-test('while it records every place shows it, a wrong key is told at once, and signing out asks first', async () => {
+test('while recording, every place shows it, a wrong key is reported immediately, and signing out asks first', async () => {
   const standin = await startWebStandin({
     port: 0,
     sampleMeeting: Buffer.from(wavBase64(new Int16Array(60 * 32_000).fill(900)), 'base64'),
@@ -283,7 +287,7 @@ test('while it records every place shows it, a wrong key is told at once, and si
     expect(page.active).toEqual(['mira-solberg']);
     expect(page.sent).toEqual([]);
     await signOut('yes');
-    // The page loads anew, and what is asked of the old one fails.
+    // The page reloads, and requests to the old one fail.
     await vi.waitFor(async () =>
       expect(await page.evaluate(`!!document.querySelector('.person')`)).toBe(true),
     );
@@ -322,7 +326,7 @@ test('a meeting whose transcript only the program still has says so', async () =
   }
 });
 
-test('whether questions may be read by others is the engineer’s own choice', async () => {
+test('whether others may read questions is the engineer’s own choice', async () => {
   const standin = await startWebStandin({ port: 0 });
   const { questionConsents } = standin.backEnd;
   const page = await openPage(standin);
@@ -345,7 +349,7 @@ test('whether questions may be read by others is the engineer’s own choice', a
   }
 });
 
-test('a microphone that goes gives way to the next one, and an ended share can be shared again', async () => {
+test('a lost microphone is replaced by the next one, and an ended share can be started again', async () => {
   const standin = await startWebStandin({ port: 0 });
   const page = await openPage(standin);
   try {
@@ -393,7 +397,7 @@ test('a microphone that goes gives way to the next one, and an ended share can b
   }
 });
 
-test('the one microphone of a room is no engineer’s channel, also when its sound had to wait', async () => {
+test('the single microphone of a room isn’t the engineer’s channel, even if its sound had to wait', async () => {
   const standin = await startWebStandin({ port: 0 });
   const page = await openPage(standin, { isAway: true });
   try {
@@ -423,7 +427,7 @@ test('the one microphone of a room is no engineer’s channel, also when its sou
       );
       expect(new Set(heard(isAgain).map((wav) => wav.readUInt16LE(22)))).toEqual(new Set([1]));
     }
-    // A recording has a channel for the far end all the same.
+    // A recording has a channel for the far end anyway.
     const root = join(folder, 'corpus');
     const [recording = ''] = await readdir(root);
     const file = await readFile(join(root, recording, 'audio.wav'));
@@ -434,7 +438,7 @@ test('the one microphone of a room is no engineer’s channel, also when its sou
   }
 });
 
-test('without anybody at the window the sample meeting plays, and its transcript is told', async () => {
+test('without anybody at the window, the sample meeting plays and its transcript is reported', async () => {
   const told: string[] = [];
   let hasEnded = (): void => undefined;
   const ended = new Promise<void>((resolve) => (hasEnded = resolve));
@@ -451,7 +455,7 @@ test('without anybody at the window the sample meeting plays, and its transcript
     await ended;
     const [said, end] = told;
     expect(said).toMatch(/^\d+:\d\d {2}Priya: Part \d/);
-    // Windows are on their way at the same time, and any of them may come first.
+    // Several windows are on their way at the same time, and any of them may arrive first.
     const parts = page.sent.map((_, index) => `Part ${index + 1}`);
     expect(said?.match(/Part \d+/g)?.toSorted()).toEqual(parts.toSorted());
     expect(end).toBe('The meeting has ended.\n');

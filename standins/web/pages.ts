@@ -12,7 +12,7 @@ export interface StaticFile {
 const pageFile = (name: string): string =>
   fileURLToPath(new URL(`./page/${name}`, import.meta.url));
 
-/** Everything the web app serves besides its back end, by path. Bundled in memory. */
+/** Returns everything that the web app serves besides its back end, by path, bundled in memory. */
 export async function loadPages(): Promise<Map<string, StaticFile>> {
   const html = async (name: string): Promise<StaticFile> => ({
     type: 'text/html; charset=utf-8',

@@ -71,14 +71,14 @@ test('a browser is paired by a link, asks, and reads the evening\u2019s bundle',
     const link = String(await evaluate(`document.querySelector('p[role=status] a').href`));
 
     await evaluate(`location.href = '/phone#WRONG'`);
-    // What is asked of the page that is being left gets no answer.
+    // Requests to a page that is being left get no answer.
     const shows = async (selector: string) =>
       expect(await evaluate(`document.querySelector('${selector}') !== null`)).toBe(true);
     await vi.waitFor(() => shows('.pairing'));
     await says('not known');
     await enter(phone.newPairingCode(tomas).toLowerCase());
     await says('the desktop of Tomas Okoro');
-    // Her link takes the place of his pairing, and may be opened twice.
+    // Her link replaces his pairing, and may be opened twice.
     for (let time = 0; time < 2; time++) {
       await evaluate(`location.href = ${JSON.stringify(link)}`);
       await says('the desktop of Mira Solberg');
@@ -90,7 +90,7 @@ test('a browser is paired by a link, asks, and reads the evening\u2019s bundle',
     await says('for Mira Solberg');
     await says('Open: who watches the queue?');
 
-    // Put away, the page asks nothing until somebody looks at it again.
+    // A hidden page sends no requests until it is visible again.
     const setHidden = (isHidden: boolean) =>
       evaluate(`{
         Object.defineProperty(document, 'hidden', { configurable: true, value: ${isHidden} });
@@ -98,7 +98,7 @@ test('a browser is paired by a link, asks, and reads the evening\u2019s bundle',
       }`);
     const asked = () => evaluate(`performance.getEntriesByType('resource').length`);
     await setHidden(true);
-    // What was under way may still end.
+    // Requests in progress may still finish.
     const before = await vi.waitFor(async () => {
       const count = await asked();
       await pause(2000);
@@ -122,7 +122,7 @@ test('a browser is paired by a link, asks, and reads the evening\u2019s bundle',
     post('respond', { answer: { answerMarkdown: '57 of them.', freshnessNote: 'just now' } });
     await says('57 of them.');
 
-    // The next question brings the conversation along.
+    // The next question includes the conversation.
     await enter('And on Friday?');
     await vi.waitFor(() =>
       expect(phone.mailbox.rowsOf(mira.id)[1]?.payload['history']).toEqual([
@@ -130,7 +130,7 @@ test('a browser is paired by a link, asks, and reads the evening\u2019s bundle',
       ]),
     );
 
-    // A coding session is asked for, started and answered.
+    // A coding session is requested, started and answered.
     const program = (route: string, body?: object) =>
       phone.answerProgram(mira, route.replace(' ', ' /api/desktop/coding-agent/'), body);
     const tell = (type: string, data: object) =>
@@ -158,7 +158,7 @@ test('a browser is paired by a link, asks, and reads the evening\u2019s bundle',
     program('POST consume', { ids: pending().map(({ id }) => id) });
     expect(pending()).toEqual([]);
 
-    // Whoever signs in next finds no pairing in the program's own browser.
+    // The next user finds no pairing in the program's own browser.
     await window.load();
     await until(`document.querySelector('.window')`);
     await evaluate(`location.hash = 'settings/account'`);

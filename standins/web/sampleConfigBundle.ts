@@ -1,8 +1,8 @@
 import { DEFAULT_BUNDLE } from '../../src/data/config/builtInBundle.ts';
 
 /**
- * A bundle as the back end would publish it: the built-in prompts under a version of its own, and one
- * override that the maker has signed. Changing a character of the payload breaks the signature.
+ * A bundle as the back end would publish it: the built-in prompts with a version of its own, and one
+ * signed override. Changing a single character of the payload invalidates the signature.
  */
 export const SAMPLE_CONFIG_BUNDLE = {
   version: 'cloud-2026-08-10',

@@ -1,4 +1,4 @@
-/** What the web app already knows of the sample engineers' project, for the one-time import. */
+/** What the web app already knows about the sample engineers' project, for the one-time import. */
 export const SAMPLE_PROJECT_MEMORY = {
   summary: [
     {

@@ -6,7 +6,7 @@ import { EARLIER_MEETINGS } from '../sampleMeeting/earlierMeetings.ts';
 import { startWebStandin } from './server.ts';
 import { openTestWindow } from './testWindow.ts';
 
-/** A program that keeps what it is handed, on a page that has stand-ins for the work tools. */
+/** A program that stores what it receives, with a page that has stand-ins for the work tools. */
 async function openPage(keys: Map<string, string>, vendorsWithoutKey: readonly string[]) {
   const standin = await startWebStandin({
     port: 0,
@@ -46,7 +46,7 @@ async function openPage(keys: Map<string, string>, vendorsWithoutKey: readonly s
 
 const toast = `document.querySelector('.toasts')?.innerText`;
 
-test('the first sign-in connects what is missing, once, and goes on where it was cut short', async () => {
+test('the first sign-in connects what is missing, once, and resumes after an interruption', async () => {
   const own = { figma: 'my-own-token', jira: 'my-own-account' };
   const keys = new Map(Object.entries(own));
   const page = await openPage(keys, ['Google']);
@@ -93,7 +93,7 @@ test('the first sign-in connects what is missing, once, and goes on where it was
   }
 });
 
-test('no summary is written with a key of the engineer’s own', async () => {
+test('no summary is written with the engineer’s own key', async () => {
   const page = await openPage(new Map(), ['OpenAI']);
   const window = await page.open();
   try {
@@ -108,11 +108,11 @@ test('no summary is written with a key of the engineer’s own', async () => {
   }
 });
 
-test('a transcript can be read, and found by its words, however many meetings came after it', async () => {
+test('a transcript can be read and searched, however many meetings came after it', async () => {
   const page = await openPage(new Map(), ['OpenAI']);
   const window = await page.open();
   try {
-    // What earlier builds of the page have kept, in two places.
+    // What earlier versions of the page stored, in two places.
     await window.evaluate(`new Promise((done, fail) => {
       const request = indexedDB.open('kelvo.transcripts.mira-solberg', 1);
       request.onupgradeneeded = () => {

@@ -25,7 +25,7 @@ const ask = (standin: WebStandin, path: string, token?: string, json?: unknown) 
     timeoutMs: 120_000,
   });
 
-test('only the app policy is told without a token', async () => {
+test('only the app policy can be read without a token', async () => {
   const standin = await start();
   expect(await ask(standin, '/api/desktop/app-policy')).toMatchObject({ status: 200 });
   for (const route of ['config-bundle?since=x', 'project-memory', 'validate']) {
@@ -35,7 +35,7 @@ test('only the app policy is told without a token', async () => {
   }
 });
 
-test('a bundle is sent to those who lack it', async () => {
+test('a bundle is sent to programs that don’t have it yet', async () => {
   const standin = await start();
   standin.backEnd.bundle = { version: 'cloud 2' };
   const path = '/api/desktop/config-bundle?appVersion=1.0.0&since=';
@@ -45,7 +45,7 @@ test('a bundle is sent to those who lack it', async () => {
   expect(await ask(standin, `${path}cloud%202`, mira.token)).toMatchObject({ status: 304 });
 });
 
-test('records are filed once, under the user of the token, and outlive a restart', async () => {
+test('records are stored once, under the user of the token, and survive a restart', async () => {
   const recordsFile = join(newTestFolder(), 'records.ndjson');
   const standin = await start(recordsFile);
   standin.backEnd.refuses = (record) => record['id'] === 'refused';
@@ -65,7 +65,7 @@ test('records are filed once, under the user of the token, and outlive a restart
   }
 });
 
-test('a phone stays paired over a restart, with what it asked, until it is unpaired', async () => {
+test('a phone stays paired after a restart, with its questions, until it is unpaired', async () => {
   const recordsFile = join(newTestFolder(), 'records.ndjson');
   const first = await start(recordsFile);
   const pairingCode = first.backEnd.phone.newPairingCode(tomas);
@@ -82,7 +82,7 @@ test('a phone stays paired over a restart, with what it asked, until it is unpai
   expect(await ask(second, '/api/phone/questions', token)).toMatchObject({ status: 401 });
 });
 
-test('it can be down in both ways and come back', async () => {
+test('it can fail in both ways and recover', async () => {
   const standin = await start();
   const policy = () => ask(standin, '/api/desktop/app-policy');
   standin.availability = 'unavailable';

@@ -8,38 +8,42 @@ import { type BackEnd, createBackEnd } from './backEnd.ts';
 import { loadPages, type StaticFile } from './pages.ts';
 
 export interface WebStandinOptions {
-  /** 0 takes any free one. */
+  /** 0 uses any free port. */
   port: number;
-  /** Keeps what the back end received over a restart. */
+  /** Keeps what the back end received across restarts. */
   recordsFile?: string;
-  /** A two-channel WAV that the page can play as a meeting: the far end, then the engineer. */
+  /** A two-channel WAV file that the page can play as a meeting: the far end, then the engineer. */
   sampleMeeting?: Uint8Array;
-  /** The model vendors whose answers are prepared ones just now, by the names people know. */
+  /**
+   * Returns the model vendors that are currently replaced by prepared answers, by their usual names.
+   */
   preparedVendors?: () => readonly string[];
-  /** The work tools have stand-ins too, which the sample keys lead to. */
+  /** The work tools have stand-ins too, which the sample keys connect to. */
   hasWorkTools?: boolean;
-  /** Opens a browser that has the extension, with a business tool in it. */
+  /** Opens a browser with the extension and a business tool. */
   openBrowser?: () => Promise<void>;
-  /** With it nobody needs to be at the window: the page plays the sample and says here what it heard. */
+  /**
+   * If set, nobody has to be at the window: the page plays the sample, and reports here what it heard.
+   */
   onTranscript?: (text: string) => void;
 }
 
-/** What the page asks about the world around the program. */
+/** What the page asks about the program's surroundings. */
 export interface StandinsInfo {
   readonly accounts: readonly Account[];
   readonly preparedVendors: readonly string[];
   readonly sampleMeeting: boolean;
   readonly hasWorkTools: boolean;
-  /** Nobody is at the window: the page plays the sample meeting by itself. */
+  /** Nobody is at the window, so the page plays the sample meeting by itself. */
   readonly isUnattended: boolean;
 }
 
-/** How the back end behaves towards the program. */
+/** How the back end responds to the program. */
 export type Availability =
   | 'up'
-  /** Every back-end route answers 503; the pages are still served. */
+  /** Every back-end route answers 503, but the pages are still served. */
   | 'unavailable'
-  /** Every connection is dropped without an answer, as when the machine is offline. */
+  /** Every connection is dropped without an answer, as if the machine were offline. */
   | 'unreachable';
 
 export interface WebStandin {
@@ -53,14 +57,14 @@ export interface WebStandin {
 
 const MAX_BODY_BYTES = 16 * 1024 * 1024;
 
-/** The web app that the program's window shows, and the back end that the program talks to. */
+/** The web app that the program's window shows, and the back end that the program connects to. */
 export async function startWebStandin(options: WebStandinOptions): Promise<WebStandin> {
   const { sampleMeeting, preparedVendors = () => [], onTranscript } = options;
   const backEnd = await createBackEnd({
     recordsFile: options.recordsFile,
     getUrl: () => standin.url,
   });
-  /** Bundled anew as a document is loaded: what was edited meanwhile shows. */
+  /** Bundled again whenever a document is loaded, so that edits show up. */
   let pages: ReturnType<typeof loadPages> | undefined;
 
   const server = createServer(KEEPS_CONNECTIONS, (request, response) => {
@@ -171,7 +175,7 @@ function sendJson(response: ServerResponse, status: number, value: unknown): voi
     .end(JSON.stringify(value));
 }
 
-/** The request's body as text, or none when it is too large. */
+/** Returns the request's body as a string, or undefined if it is too large. */
 async function readBody(request: IncomingMessage): Promise<string | undefined> {
   const chunks: Buffer[] = [];
   let size = 0;

@@ -4,7 +4,7 @@ import { wavBase64 } from './page/capture/wav.ts';
 import { startWebStandin } from './server.ts';
 import { openTestWindow } from './testWindow.ts';
 
-test('the start of a meeting names it, and says at once that nothing here could write it down', async () => {
+test('the start of a meeting names it, and says immediately if nothing here could transcribe it', async () => {
   const standin = await startWebStandin({
     port: 0,
     sampleMeeting: Buffer.from(wavBase64(new Int16Array(60 * 32_000).fill(900)), 'base64'),

@@ -5,7 +5,7 @@ import type { UnknownRecord } from '../../src/shared/input.ts';
 import { startWebStandin } from './server.ts';
 import { openTestWindow } from './testWindow.ts';
 
-test('a meeting that is over is summarised once, under its name in the calendar; a failure can be mended', async () => {
+test('a finished meeting is summarised once, under its calendar title, and a failure can be fixed', async () => {
   const standin = await startWebStandin({ port: 0 });
   const asked: UnknownRecord[] = [];
   let answer = (_diag: Partial<EnrichmentDiag>): void => undefined;
@@ -69,7 +69,7 @@ test('a meeting that is over is summarised once, under its name in the calendar;
     const read = `[...document.querySelectorAll('.live .bar a')].find((each) => each.checkVisibility())`;
     expect(await evaluate(`${read}?.innerText`)).toBe('Read the summary');
 
-    // Elsewhere and after a reload it is known that it is being written.
+    // Other places show that it is being written, even after a reload.
     await evaluate(`location.hash = 'meetings'`);
     await says('meetings', 'Writing the summary');
     answer({ stage: 'write', errorCode: 'WRITE', error: 'database or disk is full' });
@@ -83,7 +83,7 @@ test('a meeting that is over is summarised once, under its name in the calendar;
     await vi.waitFor(() => expect(asked).toHaveLength(3));
     await window.load();
     await until(`document.querySelector('.window')`);
-    // It looks again every three seconds, and here whenever the test says so.
+    // It checks every three seconds, and in this test whenever the test says so.
     await evaluate(`(() => {
       const wait = setTimeout;
       globalThis.looks = [];
@@ -99,7 +99,7 @@ test('a meeting that is over is summarised once, under its name in the calendar;
       await vi.waitFor(() => expect(looks).toBeGreaterThan(before));
       return count;
     };
-    // However often it is drawn, it looks once each time.
+    // However often it is drawn, it checks only once each time.
     for (let time = 0; time < 5; time++) expect(await lookAgain()).toBe(1);
     const { meetingId } = asked[0]!;
     const shortSummary = 'Retries stay.';

@@ -7,11 +7,11 @@ import type { ShellRouter } from '../../src/shell/types.ts';
 import { appOriginArg } from '../../src/trust/appOrigin.ts';
 import type { WebStandin } from './server.ts';
 
-/** The web app in a real window, over a program that has only the channels which the test registers. */
+/** The web app in a real window, with a program that has only the channels that the test registers. */
 export async function openTestWindow(
   standin: WebStandin,
   registerOn: (router: ShellRouter) => void,
-  /** The same one again is the same program, started anew. */
+  /** Passing the same folder again means the same program, restarted. */
   folder = newTestFolder(),
 ) {
   await buildPageScript(folder);

@@ -23,7 +23,7 @@ const draft = (...headsUp: string[]) => ({
   generatedAt: '',
 });
 
-test('the day’s meetings are there at once, their briefings follow, and the keyboard stays where it is', async () => {
+test('the day’s meetings appear immediately, their briefings follow, and the keyboard focus stays', async () => {
   const standin = await startWebStandin({ port: 0 });
   let tell = (_event: BriefingFeedEvent): void => undefined;
   let finish = (_reply: object): void => undefined;
@@ -68,7 +68,7 @@ test('the day’s meetings are there at once, their briefings follow, and the ke
     expect(await evaluate(`document.activeElement.innerText`)).toContain('Orders');
     expect(await text('.facts')).toMatch(/^Heads up\s+Forty orders twice\.\s+Two\.\s+Context\s/);
 
-    // The calendar fails later: what was read of it stays.
+    // When the calendar fails later, the last result stays.
     tell({ type: 'error', errorCode: 'CALENDAR_READ_FAILED' });
     finish({ ok: true });
     await says('.bar', 'can’t be read');

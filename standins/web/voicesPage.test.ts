@@ -60,7 +60,7 @@ test('“No” forgets a voice that two meetings agree on; only “Never” refu
   }
 });
 
-test('the voices of a meeting are there once its last words are written down', async () => {
+test('a meeting’s voices appear once its last words have been transcribed', async () => {
   const standin = await startWebStandin({
     port: 0,
     sampleMeeting: Buffer.from(wavBase64(new Int16Array(32_000).fill(900)), 'base64'),

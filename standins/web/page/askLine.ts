@@ -7,8 +7,8 @@ export interface AskLine {
 }
 
 /**
- * Stands at the foot of a stage: Enter asks, and "/" leads here from anywhere in its place. `ask` says
- * whether it takes the question; if not, the words stay.
+ * At the bottom of a stage. Enter asks, and "/" moves here from anywhere in the same place. `ask`
+ * returns whether it accepts the question; if not, the words stay.
  */
 export function createAskLine(ask: (question: string) => boolean, label = 'Ask Kelvo'): AskLine {
   const input = el('input', {
@@ -34,7 +34,7 @@ export function createAskLine(ask: (question: string) => boolean, label = 'Ask K
   return { element, focus: () => input.focus() };
 }
 
-// For all of them at once: at most one is in view.
+// One listener for all of them, since at most one is visible.
 document.addEventListener('keydown', (event) => {
   if (event.key !== '/' || event.ctrlKey || event.metaKey || event.altKey || isTyping()) return;
   const inputs = [...document.querySelectorAll<HTMLInputElement>('.ask input')];

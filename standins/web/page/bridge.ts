@@ -8,14 +8,14 @@ import { inPlainWords } from './plainWords.ts';
 /** The reply without its refusals. */
 export type Fulfilled<Reply> = Exclude<Reply, { readonly ok: false }>;
 
-/** What the program lends this page. */
+/** What the program exposes to this page. */
 export type DesktopBridge = Lent<typeof DESKTOP_BRIDGE> & {
   readonly isDesktop: true;
   readonly platform: string;
   readonly appVersion: string;
 };
 
-/** None when the page was opened in an ordinary browser. */
+/** Returns undefined if the page was opened in a normal browser. */
 export function findBridge(): DesktopBridge | undefined {
   const lent = (globalThis as Record<string, unknown>)[BRIDGE_NAME];
   return isRecord(lent) && lent['isDesktop'] === true
@@ -23,12 +23,14 @@ export function findBridge(): DesktopBridge | undefined {
     : undefined;
 }
 
-/** The program has no handler for the operation: it is older than this page, or failed to start. */
+/**
+ * The program has no handler for the operation, because it is older than this page or failed to start.
+ */
 export class NotAvailable extends Error {
   override name = 'NotAvailable';
 }
 
-/** The program's refusal, in its words. */
+/** The program's refusal, in its own words. */
 export class Refused extends Error {
   readonly errorClass: FailureClass | undefined;
   constructor(reason: string, errorClass: FailureClass | undefined) {
@@ -37,7 +39,7 @@ export class Refused extends Error {
   }
 }
 
-/** The program's reply. An operation that it lacks, refuses or fails throws. */
+/** Returns the program's reply. Throws if the operation is missing, refused or fails. */
 export async function call<Reply>(request: Promise<Reply>): Promise<Fulfilled<Reply>> {
   let reply: Reply;
   try {

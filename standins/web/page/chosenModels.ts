@@ -3,7 +3,9 @@ import type { ProviderId } from '../../../src/models/providerIds.ts';
 import { call } from './bridge.ts';
 import type { Session } from './session.ts';
 
-/** Whose models answer, and where speech is written down, as the engineer has chosen it in the settings. */
+/**
+ * Returns whose models answer, and where speech is transcribed, according to the engineer's settings.
+ */
 export async function chosenModels({
   bridge,
 }: Pick<Session, 'bridge'>): Promise<{ provider: ProviderId; mode: InferenceMode }> {
@@ -11,7 +13,7 @@ export async function chosenModels({
     call(bridge.provider.get()).catch(() => ({ provider: null })),
     call(bridge.inferenceMode.get()).catch(() => ({ mode: null, localEnabled: false })),
   ]);
-  // A leftover choice isn't honoured.
+  // An old choice may no longer apply.
   const honoured = localEnabled && mode ? mode : 'cloud';
   return { provider: honoured === 'local' ? 'local' : (provider ?? 'google'), mode: honoured };
 }

@@ -21,9 +21,12 @@ import { standinsInfo } from './webApp.ts';
 import { showFailure, showOutside, showSignIn } from './welcome.ts';
 
 const ACCOUNT_KEY = 'kelvo.account';
-/** How long signing out waits for them. Later ones are in the program's memory, and not on this page. */
+/**
+ * How long signing out waits for the last words. Later ones are stored in the program's memory, but not
+ * on this page.
+ */
 const LAST_WORDS_MS = 20_000;
-/** A meeting in which something was heard so lately may go on. */
+/** If something was heard this recently, the meeting may still be going on. */
 const GOES_ON_MS = 10 * 60_000;
 
 async function main(): Promise<void> {
@@ -51,7 +54,7 @@ async function signIn(
   account: Account,
   { isUnattended, hasWorkTools, preparedVendors }: StandinsInfo,
 ): Promise<void> {
-  // The program keeps the token in memory only, so each load hands it over.
+  // The program keeps the token only in memory, so every load sends it again.
   await call(bridge.setAuthToken(account.token)).catch((error: unknown) =>
     toast(reasonOf(error), 'error'),
   );
@@ -99,7 +102,7 @@ async function signIn(
       ]);
     }
     await call(bridge.setAuthToken(''));
-    // Whoever signs in next may open the phone's page in this browser.
+    // The next user may open the phone's page in this browser.
     if (isPaired()) await unpair();
     localStorage.removeItem(ACCOUNT_KEY);
     location.reload();

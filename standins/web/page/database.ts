@@ -1,6 +1,6 @@
 /**
- * A database of the browser's with these stores; a later one is added at the end. What is written there
- * outlives a crash. On a full disk the browser can't open it, or closes it: the next use tries again.
+ * Opens a browser database with these stores. Add new ones at the end. What is written there survives a
+ * crash. On a full disk, the browser can't open the database, or closes it; the next use tries again.
  */
 export function openDatabase(name: string, ...stores: string[]): () => Promise<IDBDatabase> {
   let database: Promise<IDBDatabase> | undefined;

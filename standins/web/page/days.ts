@@ -1,7 +1,7 @@
 import { dayOf } from './times.ts';
 import { el } from './ui.ts';
 
-/** A list with a heading for each day. The items are in the order of their time already. */
+/** Returns a list with a heading for each day. The items must already be sorted by time. */
 export function byDay<Item>(
   items: readonly Item[],
   timeOf: (item: Item) => number,

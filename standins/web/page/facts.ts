@@ -1,6 +1,6 @@
 import { type Child, el } from './ui.ts';
 
-/** Headings beside their points. A heading without points isn't shown. */
+/** Shows headings next to their points. A heading without points is left out. */
 export function facts(
   sections: readonly { title: string; points: readonly Child[]; first?: boolean }[],
 ): HTMLElement {

@@ -1,17 +1,17 @@
 import { el } from './ui.ts';
 
-/** Nobody aims at the last pixel. */
+/** Nobody scrolls exactly to the last pixel. */
 const NEAR_PX = 40;
 
 /**
- * Keeps the end of a growing list in view for whoever reads the end. While the pointer or the
- * keyboard's focus is in the list nothing moves, and a button says that there is more.
+ * Keeps the end of a growing list visible for a user who is reading there. While the pointer or the
+ * keyboard focus is in the list, nothing moves, and a button says that there is more.
  */
 export function followEnd(scroller: HTMLElement, list: HTMLElement, news: string): HTMLElement {
   const more = el('button', { type: 'button', className: 'button news', hidden: true }, news);
   let wantsEnd = true;
   let top = 0;
-  /** A list that appears under a resting pointer has nobody in it. */
+  /** If a list appears under a resting pointer, nobody is using it. */
   let hasPointer = false;
   const isAtEnd = (): boolean =>
     scroller.scrollHeight - scroller.scrollTop - scroller.clientHeight < NEAR_PX;
@@ -30,7 +30,8 @@ export function followEnd(scroller: HTMLElement, list: HTMLElement, news: string
   };
 
   scroller.addEventListener('scroll', () => {
-    // The list may have grown since it went to the end: only whoever scrolls back has left it.
+    // The list may have grown since it scrolled to the end. Only scrolling back means that the user has
+    // left it.
     if (isAtEnd()) wantsEnd = more.hidden = true;
     else if (scroller.scrollTop < top) wantsEnd = false;
     top = scroller.scrollTop;

@@ -11,7 +11,7 @@ interface OpenPlace {
   readonly show: (path: readonly string[]) => void;
 }
 
-/** The window: the rail with the places, and beside it the one that the address names. */
+/** The window: a bar with all places on the left, and next to it the one in the address. */
 export function showFrame(places: readonly Place[], context: PlaceContext): void {
   const open = places.map((place) => openPlace(place, context));
   const account = el(
@@ -65,7 +65,7 @@ function openPlace(place: Place, context: PlaceContext): OpenPlace {
     el('div', { className: 'sides' }, log, el('section', { className: 'stage' }, stage, foot)),
   );
   const link = el('a', { href: `#${id}` }, icon(place.icon), name);
-  // While a meeting is recorded, every place shows it; the live one has it in its bar.
+  // While a meeting is being recorded, every place shows that. The live place does so in its own bar.
   if (id === 'live') {
     link.append(
       el(

@@ -1,7 +1,7 @@
 /**
- * The browser shows a link's address over the page while the pointer or the focus is on it. Those of
- * the window's own places mean nothing to anybody: a link gives its address up as it is touched, and
- * leads there all the same.
+ * While the pointer or the focus is on a link, the browser shows its address on top of the page. The
+ * addresses of the window's own places mean nothing to the user, so these links lose theirs when they
+ * are touched, but still work.
  */
 export function hideOwnAddresses(): void {
   for (const touch of ['pointerover', 'focusin'] as const) addEventListener(touch, hide, true);
@@ -14,7 +14,7 @@ export function hideOwnAddresses(): void {
 function hide({ target }: Event): void {
   const link = target instanceof Element && target.closest<HTMLAnchorElement>('a[href^="#"]');
   if (!link) return;
-  // First, or it would lose the focus with its address.
+  // This must come first, because the link would lose the focus together with its address.
   link.tabIndex = 0;
   link.role = 'link';
   link.dataset['place'] = link.hash;

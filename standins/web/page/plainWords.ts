@@ -1,4 +1,7 @@
-/** What the program says, and what a person would say. Its own texts are for all its callers. */
+/**
+ * Replaces the program's messages with what a person would say. The program's own texts are written for
+ * all its callers.
+ */
 const PLAIN: readonly (readonly [said: RegExp, plain: string])[] = [
   [/^(Selected folder|Path) is not a git repository/, 'This folder isn’t a git repository.'],
   [/^Repository already configured/, 'Kelvo has this repository already.'],
@@ -13,6 +16,6 @@ const PLAIN: readonly (readonly [said: RegExp, plain: string])[] = [
 export function inPlainWords(reason: string): string {
   const known = PLAIN.find(([said]) => said.test(reason));
   if (known) return known[1];
-  // Some reasons name the operation where a person would look for the program, or a Mac anywhere.
+  // Some messages name the operation instead of the program, or say "Mac" on any system.
   return reason.replace(/^[a-z-]+:[a-z-]+(?= )/, 'Kelvo').replace(/\bthis Mac\b/, 'this computer');
 }

@@ -1,7 +1,7 @@
 import type { Problem } from './problems.ts';
 import { el, taskButton } from './ui.ts';
 
-/** What went wrong, and what can be done about it. */
+/** Shows what went wrong, and what can be done about it. */
 export function problemView(
   { text, isInSettings }: Problem,
   tryAgain: () => Promise<unknown>,

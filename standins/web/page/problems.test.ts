@@ -17,7 +17,7 @@ test.each([
   [null, null, true, 'google', 'cloud'],
   ['openai', 'hybrid', true, 'openai', 'hybrid'],
   ['openai', 'local', true, 'local', 'local'],
-  // Chosen while the program offered it, and not honoured since.
+  // Chosen while the program offered it, but no longer applied.
   ['openai', 'local', false, 'openai', 'cloud'],
 ])('with %s and %s chosen (offered: %s) %s answers in mode %s', async (...row) => {
   const [provider, mode, localEnabled, answering, honoured] = row;
@@ -25,12 +25,12 @@ test.each([
   expect(await chosenModels(session)).toEqual({ provider: answering, mode: honoured });
 });
 
-test('a failure on this computer isn’t put down to the vendor that is chosen beside it', async () => {
+test('a failure on this computer isn’t blamed on the selected vendor', async () => {
   const { text } = await problemOf(choosing('google', 'local'), { errorCode: 'TIMEOUT' });
   expect(text).toContain('local model');
 });
 
-test('a run that only says that it failed is explained by what the vendor says of the key', async () => {
+test('if a run only says that it failed, the vendor’s answer about the key explains it', async () => {
   const session = choosing('openai', null);
   Object.assign(session.bridge, {
     keys: {
@@ -44,13 +44,13 @@ test('a run that only says that it failed is explained by what the vendor says o
   });
 });
 
-test('a failure is told by its class, without another question to the vendor', async () => {
+test('a failure is explained by its class, without another request to the vendor', async () => {
   const session = choosing('openai', null);
   const saying = async (reply: object) => {
     const refused = call(Promise.resolve({ ok: false, ...reply })).catch((error: unknown) => error);
     return (await problemOfRefusal(session, await refused)).text;
   };
-  // The vendor's words may speak of anything.
+  // The vendor's words may mention anything.
   const error = '500 server error: our billing is down';
   expect(await saying({ error, errorClass: 'OVERLOADED' })).toBe('OpenAI is overloaded just now.');
   expect(await saying({ error, errorClass: 'NO_KEY' })).toContain('no key for OpenAI');

@@ -7,14 +7,14 @@ import { reasonOf } from './ui.ts';
 
 export interface Problem {
   readonly text: string;
-  /** It is mended there; anything else may go better the next time. */
+  /** It can be fixed in the settings. Anything else may work on the next attempt. */
   readonly isInSettings: boolean;
 }
 
-/** What the program tells of a failure. */
+/** What the program reports about a failure. */
 export interface Failure {
   readonly errorClass?: FailureClass | undefined;
-  /** The surface's own code, which often is the class too. */
+  /** The surface's own code, which is often the same as the class. */
   readonly errorCode?: string | undefined;
 }
 
@@ -32,7 +32,7 @@ interface Words {
 const mend = (say: Words['say']): Words => ({ say, isInSettings: true });
 const retry = (say: Words['say']): Words => ({ say, isInSettings: false });
 
-/** Each failure in the engineer's words. "ERROR" says no more than that there was one. */
+/** Each failure in the engineer's words. "ERROR" only says that there was one. */
 const WORDS: Readonly<Record<Exclude<FailureClass, 'ERROR'>, Words>> = {
   NO_KEY: mend((model) => `Kelvo has no key for ${model} yet.`),
   AUTH: mend((model) => `${model} refused your key.`),
@@ -49,25 +49,25 @@ const WORDS: Readonly<Record<Exclude<FailureClass, 'ERROR'>, Words>> = {
   ),
 };
 
-/** Failures that are mended by waiting, not by the engineer. */
+/** Failures that pass by themselves, without the engineer. */
 export const PASSING: readonly unknown[] = Object.entries(WORDS).flatMap(([code, words]) =>
   words.isInSettings ? [] : code,
 );
 
-/** Why a run came to no answer, in the engineer's words. */
+/** Returns why a run had no answer, in the engineer's words. */
 export async function problemOf(session: Session, failure: Failure): Promise<Problem> {
   const { provider } = await chosenModels(session);
   return problemWith(provider, failure);
 }
 
-/** Why the program refused an operation: in its own words where a model isn't the reason. */
+/** Returns why the program refused an operation: in its own words, unless a model is the reason. */
 export async function problemOfRefusal(session: Session, error: unknown): Promise<Problem> {
   const { provider } = await chosenModels(session);
   const errorClass = error instanceof Refused ? error.errorClass : undefined;
   return problemWith(provider, { errorClass }, reasonOf(error));
 }
 
-/** `said` stands where nothing is known of the reason. */
+/** `said` is used if nothing is known about the reason. */
 export function problemWith(
   provider: ProviderId,
   { errorClass, errorCode }: Failure,
@@ -87,8 +87,8 @@ export function problemWith(
 }
 
 /**
- * What is wrong with the model that answers; nothing as far as one can tell. For a run that only says
- * that it failed: the model is asked something small.
+ * Returns what is wrong with the model that answers, or undefined if nothing seems to be. For a run
+ * that only says that it failed: sends the model a tiny request.
  */
 export async function modelTrouble(session: Session): Promise<Problem | undefined> {
   const { provider } = await chosenModels(session);
@@ -101,7 +101,7 @@ export async function modelTrouble(session: Session): Promise<Problem | undefine
   return keyProblem(session, provider);
 }
 
-/** Asks this machine's model server whether it is there; nothing when it is. */
+/** Asks whether this machine's model server is running. Returns undefined if it is. */
 export async function serverProblem({
   bridge,
 }: Pick<Session, 'bridge'>): Promise<Problem | undefined> {
@@ -109,14 +109,14 @@ export async function serverProblem({
   return ok ? undefined : problemWith('local', { errorClass: 'NETWORK' });
 }
 
-/** Asks the vendor whether the stored key works; nothing when it does. */
+/** Asks the vendor whether the stored key works. Returns undefined if it does. */
 export async function keyProblem(
   { bridge }: Pick<Session, 'bridge'>,
   provider: ProviderId,
 ): Promise<Problem | undefined> {
   const reply = await bridge.keys.validate(provider);
   if (reply.ok) return undefined;
-  // Only the program says where credit for a Google key is added.
+  // Only the program knows where to add credit for a Google key.
   const isTold = provider === 'google' && reply.errorClass === 'CREDITS';
   return isTold
     ? { text: reply.error, isInSettings: true }

@@ -8,13 +8,13 @@ import type { Session } from './session.ts';
 import { summarise } from './summaries.ts';
 import type { CalendarMeeting, Meeting, Transcripts } from './transcripts.ts';
 
-/** What the sample meeting and those before it are in the calendar. */
+/** The sample meeting and the earlier ones, as they are in the calendar. */
 export const SAMPLE_EVENT: CalendarMeeting = {
   title: ORDER_SERVICE.title,
   seriesMasterId: ORDER_SERVICE.id,
 };
 
-/** How the slots of the key store are told to the engineer. */
+/** What the slots of the key store are called for the engineer. */
 const NAMES: Readonly<Record<string, string>> = {
   jira: 'Jira and Confluence',
   figma: 'Figma',
@@ -26,8 +26,8 @@ const LINE_MS = 6000;
 const LIST = new Intl.ListFormat('en', { type: 'conjunction' });
 
 /**
- * Connects what stands around the sample people, once: their work tools for the whole program, their
- * earlier meetings for each of them. Says what it did; nothing when all was there.
+ * Connects everything around the sample people, once: their work tools for the whole program, and their
+ * earlier meetings for each of them. Returns what it did. Empty if everything was already there.
  */
 export async function connectSampleWorld(
   session: Session,
@@ -35,7 +35,8 @@ export async function connectSampleWorld(
   preparedVendors: readonly string[],
 ): Promise<string | undefined> {
   const { provider } = await call(session.bridge.provider.get());
-  // Nobody's own key is spent on this unasked: the summaries can be had under Meetings.
+  // Doesn't spend money on anybody's own key without being asked. The summaries can be requested under
+  // Meetings.
   const mayAskModel = preparedVendors.some((name) => name.toLowerCase() === (provider ?? 'google'));
   const tools = await once('workTools', () => connectWorkTools(session));
   const meetings = await once(`meetings.${session.account.id}`, async () => {
@@ -50,7 +51,7 @@ export async function connectSampleWorld(
   return `Connected for you to try: ${LIST.format(done)}.${where}`;
 }
 
-/** A step that fails is tried again with the next load of the page. */
+/** If a step fails, it is retried when the page is loaded again. */
 async function once(step: string, take: () => Promise<string[]>): Promise<string[]> {
   const mark = `kelvo.sampleWorld.${step}`;
   if (localStorage.getItem(mark) !== null) return [];
@@ -59,14 +60,14 @@ async function once(step: string, take: () => Promise<string[]>): Promise<string
   return done;
 }
 
-/** A slot that is filled stays as it is. */
+/** A filled slot stays unchanged. */
 async function connectWorkTools({ bridge }: Session): Promise<string[]> {
   const { services } = await call(bridge.keys.status());
   const missing = SERVICE_KEYS.filter(
     (service) =>
       SAMPLE_KEYS[service] !== undefined &&
       !services.includes(service) &&
-      // The sample's design file is nothing to the engineer's own account.
+      // The sample's design file doesn't belong to the engineer's own account.
       !(service === 'figma_file_key' && services.includes('figma')),
   );
   for (const service of missing) await call(bridge.keys.set(service, SAMPLE_KEYS[service]!));
@@ -92,7 +93,7 @@ async function addMeeting(
     event: SAMPLE_EVENT,
     parts: [{ startMs: start, lines: said }],
   };
-  // Lines can only be added: an earlier try that was cut short may have got this far.
+  // Lines can only be added, and an earlier attempt that was cut short may have got this far.
   const isNew = (await summarise(session, meeting)).stage === 'empty_transcript';
   if (isNew) {
     const segments = said.map(({ speaker, text, mine, atMs }) => ({
@@ -104,7 +105,7 @@ async function addMeeting(
     }));
     await call(bridge.transcript.append(account.id, id, segments));
   }
-  // Before its summary, which would stand in the list without a title.
+  // Before its summary, which would otherwise be listed without a title.
   transcripts.save(meeting);
   if (isNew && mayAskModel) await summarise(session, meeting);
 }

@@ -8,7 +8,7 @@ import type { UnwrittenWindows } from './capture/unwrittenWindows.ts';
 import { createScribe } from './scribe.ts';
 import type { Meeting, Transcripts } from './transcripts.ts';
 
-/** Three windows wait since an earlier run of the program. */
+/** Three windows have been waiting since an earlier run of the program. */
 function setUp(failureAt: (startMs: number) => FailureClass | undefined) {
   const asked: number[] = [];
   const written: number[] = [];
@@ -59,11 +59,11 @@ async function tryRest(failure: FailureClass | undefined) {
   return { ...told, waiting: waiting.at(-1) };
 }
 
-test('windows in which nobody spoke are written down', async () => {
+test('windows in which nobody spoke count as transcribed', async () => {
   expect(await tryRest(undefined)).toMatchObject({ written: [1000, 2000, 3000], waiting: [] });
 });
 
-test('a window that the model refuses keeps no other waiting, an outage keeps them all', async () => {
+test('a window that the model refuses holds up no other, but an outage holds up all', async () => {
   expect(await tryRest('ERROR')).toEqual({
     asked: [1000, 2000, 3000],
     written: [2000, 3000],
@@ -76,11 +76,11 @@ test('a window that the model refuses keeps no other waiting, an outage keeps th
   });
 });
 
-test('what waits follows once the model answers again', async () => {
+test('waiting windows follow once the model answers again', async () => {
   const failures = new Map<number, FailureClass[]>([
     [5000, ['OVERLOADED']],
     [6000, ['AUTH']],
-    // Also a network that answers with a page of its own.
+    // Also covers a network that answers with its own web page.
     [7000, ['ERROR']],
     [8000, ['ERROR', 'ERROR']],
   ]);
@@ -98,7 +98,7 @@ test('what waits follows once the model answers again', async () => {
   expect(scribe.isWhole(meeting)).toBe(false);
 });
 
-test('what waits is told and given up meeting by meeting', async () => {
+test('waiting windows are listed and given up by meeting', async () => {
   const { scribe, waiting } = setUp((startMs) => (startMs < 7000 ? 'NETWORK' : undefined));
   const meetings = [5000, 6000].map((startedAt): Meeting => ({
     id: asMeetingId(`at ${startedAt}`),

@@ -13,25 +13,23 @@ import type { Line, Meeting, Notice, Part, Transcripts } from './transcripts.ts'
 import { note, reasonOf } from './ui.ts';
 
 type WindowReply = Fulfilled<LiveAsrWindowReply>;
-/** What comes with a window's text when one call both writes down and looks for topics. */
+/** Comes with a window's text if a single call both transcribes and looks for topics. */
 export type Verdict = NonNullable<WindowReply['detect']>;
 
-/** Has the program write down what was said. A window that found no answer waits for another try. */
+/** Has the program transcribe what was said. A window without an answer waits for another attempt. */
 export interface Scribe {
-  /**
-   * Never fails. Once the model answers again, what waits of the meeting follows by itself.
-   */
+  /** Never fails. Once the model answers again, the meeting's waiting windows follow automatically. */
   write(meeting: Meeting, window: AudioWindow, frame: Promise<string | undefined>): Promise<void>;
   /**
-   * Tries again what waits, also since an earlier run of the program: one window after the other, as
-   * long as `mayGoOn` says so and the model can be had.
+   * Retries everything that is waiting, including windows from earlier runs of the program. Sends one
+   * window at a time, for as long as `mayGoOn` allows it and the model can be reached.
    */
   writeRest(mayGoOn?: (meeting: Meeting) => boolean): Promise<void>;
-  /** The same, only for what waits because of something that passes by itself. */
+  /** Does the same, but only for windows that are waiting because of a temporary problem. */
   writeLate(mayGoOn: (meeting: Meeting) => boolean): Promise<void>;
-  /** Gives up what waits of the meeting. */
+  /** Gives up on the meeting's waiting windows. */
   dropRest(of: Meeting): Promise<void>;
-  /** Nothing of the meeting waits or is asked about. */
+  /** Returns whether no window of the meeting is waiting or being transcribed. */
   isWhole(meeting: Meeting): boolean;
 }
 
@@ -40,21 +38,21 @@ interface WaitingWindow {
   readonly startMs: number;
   /** The picture that came with it. */
   readonly frame?: string | undefined;
-  /** How its last try failed; none when there was none. */
+  /** How its last attempt failed. Undefined if there was none. */
   readonly failure?: {
-    /** None when the model wasn't even asked. */
+    /** Undefined if the model wasn't even asked. */
     readonly code: FailureClass | undefined;
     readonly problem: Problem;
-    /** It wasn't the first one. */
+    /** Whether it wasn't the first attempt. */
     readonly isAgain: boolean;
   };
 }
 
-/** What waits of one meeting. */
+/** The waiting windows of one meeting. */
 export interface Unwritten {
   readonly meeting: Meeting;
   readonly parts: number;
-  /** Why the latest try failed; none before the first one. */
+  /** Why the latest attempt failed. Undefined before the first one. */
   readonly problem: Problem | undefined;
 }
 
@@ -73,24 +71,24 @@ export function createScribe(options: {
   session: Session;
   transcripts: Transcripts;
   unwritten: UnwrittenWindows;
-  /** Told what became of each window: its text, or nothing while it waits. */
+  /** Called with the result of each window: its text, or undefined while it waits. */
   onTried: (
     meeting: Meeting,
     startMs: number,
     part: Part | undefined,
     verdict: Verdict | undefined,
   ) => void;
-  /** Told of each meeting of which something waits. */
+  /** Called with every meeting that has waiting windows. */
   onWaiting: (unwritten: readonly Unwritten[]) => void;
-  /** Told with each text whether the program could store those before it. */
+  /** Called with each text, and says whether the program could store the previous ones. */
   onKept: (isKept: boolean) => void;
-  /** The titles of the cards that the engineer has already. */
+  /** Returns the titles of the cards that the engineer already has. */
   surfacedTitles: () => readonly string[];
 }): Scribe {
   const { session, transcripts, unwritten, onTried, onWaiting, onKept, surfacedTitles } = options;
   const { bridge, account } = session;
   let waiting: readonly WaitingWindow[] = [];
-  /** Each is asked about just now. */
+  /** Windows that are being transcribed right now. */
   const underWay = new Set<Pick<WaitingWindow, 'meeting'>>();
   const tellWaiting = (): void => {
     const whyLast = (windows: readonly WaitingWindow[]): Problem | undefined =>
@@ -100,7 +98,7 @@ export function createScribe(options: {
     onWaiting(
       inOrder.map((meeting) => {
         const own = waiting.filter((window) => window.meeting === meeting);
-        // An outage keeps others from being tried.
+        // During an outage, the others aren't tried.
         return { meeting, parts: own.length, problem: whyLast(own) ?? whyLast(waiting) };
       }),
     );
@@ -114,7 +112,7 @@ export function createScribe(options: {
       if (event) meeting.event = event;
       meeting.endedAt ??= starts.at(-1) ?? startedAt;
       for (const startMs of starts) {
-        // That page was closed between the two.
+        // The page was closed between the two steps.
         const isWritten = meeting.parts.some((part) => part.startMs === startMs);
         if (isWritten) unwritten.remove(id, startMs).catch(note);
         else waiting = [...waiting, { meeting, startMs }];
@@ -148,7 +146,7 @@ export function createScribe(options: {
     return reply;
   };
 
-  /** Gives why there is no text, if there is none. */
+  /** Returns why there is no text, or undefined if there is. */
   const write = async (
     { meeting, startMs, frame }: WaitingWindow,
     read: () => Promise<AudioWindow>,
@@ -185,15 +183,15 @@ export function createScribe(options: {
   const writeAgain = async (mayGoOn: (window: WaitingWindow) => boolean): Promise<void> => {
     for (const next of waiting) {
       const { meeting, startMs } = next;
-      // Somebody else may have taken it meanwhile.
+      // It may have been taken in the meantime.
       if (!waiting.includes(next) || !mayGoOn(next)) continue;
       waiting = waiting.filter((each) => each !== next);
-      // No picture leaves after the meeting.
+      // No picture may be sent after the meeting.
       const frame = meeting.endedAt === undefined ? next.frame : undefined;
       const read = () => unwritten.read(meeting.id, startMs);
       const failure = await write({ meeting, startMs, frame }, read, true);
       tellWaiting();
-      // What the model says of one window is no reason to keep the others waiting.
+      // The model's refusal of one window is no reason to hold up the others.
       if (failure && failure.code !== 'ERROR') return;
     }
   };
@@ -201,7 +199,7 @@ export function createScribe(options: {
   const catchUp = async (of: Meeting): Promise<void> => {
     if (isCatchingUp) return;
     isCatchingUp = true;
-    // What the model has refused twice it would refuse each time, and be paid for it.
+    // If the model has refused a window twice, it would do so every time, and charge for it.
     const mayFind = ({ failure }: WaitingWindow) => failure?.code !== 'ERROR' || !failure.isAgain;
     await writeAgain((window) => window.meeting === of && mayFind(window));
     isCatchingUp = false;
@@ -234,7 +232,7 @@ function partOf(startMs: number, reply: WindowReply, engineer: string): Part {
   const lines = reply.utterances.map((utterance): Line => ({
     speaker: utterance.speaker,
     text: utterance.text,
-    // Where both sides speak at once, the sound can't tell, and the name stands.
+    // If both sides speak at once, the sound can't tell them apart, so the name decides.
     mine: utterance.isZarn || utterance.speaker === engineer,
     atMs: utterance.tsMs,
     ...(utterance.speakerRejected === undefined ? {} : { withheld: utterance.speakerRejected }),

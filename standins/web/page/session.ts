@@ -1,9 +1,9 @@
 import type { Account } from '../accounts.ts';
 import type { DesktopBridge } from './bridge.ts';
 
-/** Who works with which program. */
+/** Who is using which program. */
 export interface Session {
   readonly bridge: DesktopBridge;
-  /** Another account means a fresh page. */
+  /** A different account gets a new page. */
   readonly account: Account;
 }

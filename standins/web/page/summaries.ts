@@ -7,7 +7,10 @@ import type { Meeting } from './transcripts.ts';
 
 type Finished = Pick<Meeting, 'id' | 'startedAt' | 'event'>;
 
-/** Has the program draw the decisions, actions and topics from a meeting that is over. Says how far it got. */
+/**
+ * Has the program write up a finished meeting: its decisions, actions and topics. Returns how far it
+ * got.
+ */
 export async function summarise(
   { bridge, account }: Session,
   { id, startedAt, event }: Finished,
@@ -17,34 +20,37 @@ export async function summarise(
   return diag;
 }
 
-/** How a meeting's summary stands since it was asked for. */
+/** The state of a meeting's summary since it was requested. */
 export type SummaryState =
   | 'writing'
   | 'written'
-  /** There is none. */
+  /** There is no summary. */
   | { readonly problem: Problem }
   /** There is one, but the project memory has learnt nothing from it. */
   | { readonly unlearnt: Problem };
 
-/** Asks for summaries: each once, since two at a time would both add to the project memory. */
+/** Requests summaries, one at a time per meeting, because two would both add to the project memory. */
 export interface Summaries {
-  /** Never fails: what came of it is told. */
+  /** Never fails. Listeners are told the result. */
   write(meeting: Finished): Promise<void>;
-  /** None when this page hasn't asked for it, or when the newest one, of `writtenAt`, is the answer. */
+  /**
+   * Returns undefined if this page hasn't requested it, or if the newest one, from `writtenAt`, is the
+   * answer.
+   */
   of(meetingId: MeetingId, writtenAt?: number): SummaryState | undefined;
   listen(listener: (meetingId: MeetingId) => void): void;
-  /** Asks anew for those that the program was writing when it ended. */
+  /** Requests those again that the program was writing when it ended. */
   resume(find: (meetingId: MeetingId) => Promise<Finished | undefined>): Promise<void>;
 }
 
-/** A page that is loaded anew knows for so long that the program may still be writing. */
+/** After a reload, the page knows for this long that the program may still be writing. */
 const WRITES_FOR_MS = 3 * 60_000;
 const LOOK_AGAIN_MS = 3000;
 
 export function createSummaries(session: Session): Summaries {
   const listeners: ((meetingId: MeetingId) => void)[] = [];
   const states = new Map<string, SummaryState>();
-  /** About to be looked at again. */
+  /** About to be checked again. */
   const awaited = new Set<string>();
   const marks = `kelvo.summary.${session.account.id}.`;
   const markOf = (id: MeetingId): string => marks + id;
@@ -58,7 +64,7 @@ export function createSummaries(session: Session): Summaries {
       const { id } = meeting;
       if (states.get(id) === 'writing') return;
       localStorage.setItem(markOf(id), String(Date.now()));
-      // This one is gone with the program's window, but not with the page.
+      // This storage disappears when the program's window closes, but survives a reload.
       sessionStorage.setItem(markOf(id), '');
       set(id, 'writing');
       const state = await summarise(session, meeting).then(
@@ -73,7 +79,7 @@ export function createSummaries(session: Session): Summaries {
       const askedAt = Number(localStorage.getItem(markOf(id)));
       const isOver = writtenAt > askedAt || Math.abs(Date.now() - askedAt) > WRITES_FOR_MS;
       if (state || isOver) return state;
-      // Nobody tells this page when it is there. Whoever is told asks again, and often more than once.
+      // Nothing tells this page when the summary is ready. Listeners ask again, often more than once.
       if (!awaited.has(id)) {
         awaited.add(id);
         setTimeout(() => {
@@ -117,7 +123,7 @@ async function stateAfter(
       ? { text: `It can’t be stored: ${error}`, isInSettings: false }
       : await problemOf(session, diag);
   if (stage === 'analysis') return withoutSummary(problem);
-  // On a full disk the summary itself may have found no room.
+  // On a full disk, there may have been no room for the summary itself.
   const { bridge, account } = session;
   const isThere = await call(bridge.meetings.getAnalysis(account.id, meetingId)).then(
     ({ analysis }) => analysis !== null,

@@ -1,11 +1,12 @@
-/** As the page's own English has it, whatever the system speaks. */
+/** The page's own English, whatever language the system uses. */
 const LOCALE = 'en-GB';
 
 const formats = new Map<string, Intl.DateTimeFormat>();
 
 /**
- * Making a format takes far longer than using it, and a list has a thousand times. But each stays in the
- * time zone in which it was made, so none is kept for longer than the page draws.
+ * Creating a format takes far longer than using it, and a list may show a thousand times. But each
+ * format keeps the time zone in which it was created, so none is kept longer than it takes to draw the
+ * page.
  */
 function format(ms: number, parts: Intl.DateTimeFormatOptions): string {
   if (formats.size === 0) setTimeout(() => formats.clear());
@@ -17,7 +18,7 @@ function format(ms: number, parts: Intl.DateTimeFormatOptions): string {
 
 export const clockTime = (ms: number): string => format(ms, { hour: '2-digit', minute: '2-digit' });
 
-/** "Monday, 11 January", with the year unless it is this one. */
+/** For example "Monday, 11 January", with the year unless it is the current one. */
 export function dayOf(ms: number, now = Date.now()): string {
   const year = new Date(ms).getFullYear();
   const day = `${format(ms, { weekday: 'long' })}, ${format(ms, { day: 'numeric', month: 'long' })}`;
@@ -26,14 +27,17 @@ export function dayOf(ms: number, now = Date.now()): string {
 
 export const dayAndTime = (ms: number): string => `${dayOf(ms)}, ${clockTime(ms)}`;
 
-/** "12 minutes", "2 hours". Up to an hour and a half in minutes: rounded, a half would be much. */
+/**
+ * For example "12 minutes" or "2 hours". Uses minutes up to an hour and a half, because half an hour is
+ * too much to round away.
+ */
 export function roughly(ms: number): string {
   const minutes = Math.round(ms / 60_000);
   const [value, unit] = minutes <= 90 ? [minutes, 'minute'] : [Math.round(minutes / 60), 'hour'];
   return `${value} ${unit}${value === 1 ? '' : 's'}`;
 }
 
-/** A running time as "4:07" or "1:04:07". */
+/** For example "4:07" or "1:04:07". */
 export function duration(ms: number): string {
   const seconds = Math.max(0, Math.floor(ms / 1000));
   const two = (value: number): string => String(value).padStart(2, '0');

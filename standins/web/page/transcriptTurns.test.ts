@@ -13,7 +13,7 @@ const line = (speaker: string, text: string, more: Partial<Line> = {}): Line => 
 const parts = (...lines: Line[][]): Part[] =>
   lines.map((each, index) => ({ startMs: index, lines: each }));
 
-/** Each turn as "Name: text", without the name where it stands above. */
+/** Returns each turn as "Name: text", without the name if it is already shown above. */
 const shown = (of: readonly ShownPart[], goesOn = false): string[] =>
   turnsOf(of, goesOn).map((row) =>
     'text' in row
@@ -61,7 +61,7 @@ test('whole sentences, other people and silences keep their own turns', () => {
   ]);
 });
 
-test('a sentence that has only begun waits for its end, as long as that is on its way', () => {
+test('an incomplete sentence waits for its end, as long as that is on its way', () => {
   const fine = line('Henrik', 'Fine.');
   const begun = line('Callum', 'A longer delay', { atMs: 7 });
   const [part] = parts([fine, begun]) as [Part];
@@ -71,13 +71,13 @@ test('a sentence that has only begun waits for its end, as long as that is on it
   expect(turnsOf([part, { startMs: 9, isLate: false }])).toEqual(turnsOf([part], true));
   expect(shown([part])).toEqual(written);
   expect(shown([part, { startMs: 9, isLate: true }], true)).toEqual([...written, '(late)']);
-  // Nobody waits half a minute for whole sentences.
+  // Whole sentences don't have to wait half a minute.
   for (const text of ['We go.', 'No. A longer delay', 'No. A longer…']) {
     expect(shown(parts([line('Callum', text)]), true)).toEqual([`Callum: ${text}`]);
   }
 });
 
-test('the words that were noticed are marked, also where their sentence began in the part before', () => {
+test('words that Kelvo noticed are marked, even if their sentence started in the previous part', () => {
   const noticed = (of: readonly Part[]) =>
     turnsOf(of).flatMap((row) =>
       'noticed' in row && row.noticed ? [`${row.noticed} ${row.text}`] : [],

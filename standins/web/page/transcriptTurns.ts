@@ -1,14 +1,14 @@
 import type { Line, Notice, Part } from './transcripts.ts';
 
-/** What one person said without a break. */
+/** What one person said without interruption. */
 export interface Turn {
-  /** Empty when nobody could tell. */
+  /** Empty if nobody could tell. */
   readonly speaker: string;
   readonly mine: boolean;
   readonly atMs: number;
   readonly text: string;
   readonly withheld: string | undefined;
-  /** The same person goes on: the name stands above. */
+  /** The same person continues, and the name is shown above. */
   readonly isContinued: boolean;
   /** What Kelvo noticed in these words. */
   readonly noticed: Notice['kind'] | undefined;
@@ -17,15 +17,15 @@ export interface Turn {
 /** A stretch of sound that has no text yet. */
 export interface Gap {
   readonly fromMs: number;
-  /** It found no answer, and waits for another try. */
+  /** It got no answer, and waits for another attempt. */
   readonly isLate: boolean;
 }
 
 export type ShownPart = Part | { readonly startMs: number; readonly isLate: boolean };
 
 /**
- * What a transcript shows of its parts, so that nobody sees where one ends and the next begins. A
- * sentence that has only begun is held back while the rest of it is on its way.
+ * Returns what a transcript shows of its parts, hiding where one ends and the next starts. An
+ * incomplete sentence is held back while the rest of it is on its way.
  */
 export function turnsOf(parts: readonly ShownPart[], goesOn = false): (Turn | Gap)[] {
   const rows: (Turn | Gap)[] = [];
@@ -63,7 +63,7 @@ export function turnsOf(parts: readonly ShownPart[], goesOn = false): (Turn | Ga
       rows.push(turn);
       before = turn;
     });
-    // After a silence, nobody goes on with a sentence.
+    // After a silence, nobody continues a sentence.
     if (part.lines.length === 0) before = undefined;
   }
   const held = goesOn ? holdBack() : undefined;
@@ -84,25 +84,25 @@ const GOES_ON = /^(?:…|\.{3})?\s*\p{Ll}/u;
 const DOTS_AT_END = /\s*(?:…|\.{3})$/;
 const DOTS_AT_START = /^(?:…|\.{3})\s*/;
 
-/** Whole sentences before the torn one are worth reading at once. */
+/** If there are whole sentences before the incomplete one, they are worth showing immediately. */
 function hasOnlyBegun(text: string): boolean {
   const said = text.replace(DOTS_AT_END, '');
   return (said !== text || !ENDED.test(text)) && !SENTENCE_END.test(said);
 }
 
-/** One sentence again, where the end of a part has torn it in two. */
+/** Returns a single sentence again if the end of a part has split it in two. */
 function joinTorn(before: string, after: string): string | undefined {
   if (ENDED.test(before) && !GOES_ON.test(after)) return undefined;
   return `${before.replace(DOTS_AT_END, '')} ${after.replace(DOTS_AT_START, '')}`;
 }
 
-/** The line that a notice is about: the one that shares most words with it. */
+/** Returns the line that a notice is about: the one that has most words in common with it. */
 export function sourceOf(notice: Notice, lines: readonly Line[]): Line | undefined {
   const wanted = wordsOf(notice.said ?? notice.text);
   let best: Line | undefined;
   let most = 0;
   for (const line of lines) {
-    // Nobody puts a question to themselves.
+    // Nobody asks themselves a question.
     if (notice.kind === 'question' && line.mine) continue;
     const shared = [...wordsOf(line.text)].filter((word) => wanted.has(word)).length;
     if (shared >= most) [best, most] = [line, shared];
@@ -110,7 +110,7 @@ export function sourceOf(notice: Notice, lines: readonly Line[]): Line | undefin
   return best;
 }
 
-/** Short words say little of what a sentence is about. */
+/** Short words say little about the subject of a sentence. */
 function wordsOf(text: string): Set<string> {
   return new Set(text.toLowerCase().match(/[\p{L}\p{N}]{4,}/gu));
 }

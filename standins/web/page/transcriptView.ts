@@ -6,13 +6,15 @@ import { el } from './ui.ts';
 
 export interface TranscriptView {
   readonly element: HTMLElement;
-  /** Starts over with that meeting. While it goes on, more is to come. */
+  /** Starts again with this meeting. If it is still going on, more will follow. */
   open(meeting: Pick<Meeting, 'startedAt' | 'parts'>, goesOn?: boolean): void;
-  /** The meeting that went on is over. */
+  /** The meeting that was going on is over. */
   end(): void;
-  /** Holds the place of a part whose text is still to come. */
+  /** Reserves the place of a part whose text is still to come. */
   expect(startMs: number): void;
-  /** Fills the place of the part that starts then; with nothing as long as there is no text. */
+  /**
+   * Fills the place of the part that starts at this time, or leaves it empty if there is no text yet.
+   */
   show(startMs: number, part: Part | undefined): void;
 }
 
@@ -38,7 +40,7 @@ export function createTranscriptView(): TranscriptView {
   return {
     element,
     open(meeting, goesOn = false) {
-      // The same words at another time in the meeting aren't the same row.
+      // The same words at another time in the meeting are another row.
       showRows([]);
       startedAt = meeting.startedAt;
       parts = [...meeting.parts];
@@ -90,7 +92,7 @@ function drawGap({ fromMs, isLate }: Gap, sinceStart: (ms: number) => string): H
   const from = sinceStart(fromMs);
   return el(
     'p',
-    // Its text will be read out, the wait for it needn't be.
+    // Screen readers will read its text, but needn't announce the wait for it.
     { className: isLate ? 'waiting' : 'waiting busy', ariaLive: 'off' },
     isLate
       ? `What was said from ${from} waits for another try`

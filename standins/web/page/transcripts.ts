@@ -6,13 +6,13 @@ import { note } from './ui.ts';
 import { vocabulary, type Wanted } from './words.ts';
 
 export interface Line {
-  /** Empty when nobody could tell. */
+  /** Empty if nobody could tell. */
   readonly speaker: string;
   readonly text: string;
-  /** The engineer said it. */
+  /** Whether the engineer said it. */
   readonly mine: boolean;
   readonly atMs: number;
-  /** A name that the model gave and the voice contradicts. */
+  /** The model's name for the speaker, if the voice contradicts it. */
   readonly withheld?: string;
 }
 
@@ -20,7 +20,7 @@ export interface Line {
 export interface Notice {
   readonly kind: 'topic' | 'question';
   readonly text: string;
-  /** The words that led to it, where they aren't the text itself. */
+  /** The words that led to it, if they differ from the text itself. */
   readonly said?: string;
 }
 
@@ -34,61 +34,64 @@ export interface Meeting {
   readonly id: MeetingId;
   readonly startedAt: number;
   endedAt?: number;
-  /** What the calendar knows of it. */
+  /** What the calendar knows about it. */
   event?: CalendarMeeting;
   /** In the order in which they were spoken. */
   readonly parts: Part[];
 }
 
-/** The event of the calendar that a meeting is. */
+/** The calendar event of a meeting. */
 export interface CalendarMeeting {
   readonly title: string;
-  /** None when it doesn't recur. */
+  /** Null if it doesn't recur. */
   readonly seriesMasterId: string | null;
-  /** When it should begin, whenever its recording did: ISO 8601. */
+  /** When it was due to start, whenever its recording did, in ISO 8601. */
   readonly startedAt?: string;
 }
 
-/** Nothing was said, or nothing of it is written down yet. */
+/** Returns whether nothing was said, or nothing has been transcribed yet. */
 export function isWordless({ parts }: Meeting): boolean {
   return parts.every(({ lines }) => lines.length === 0);
 }
 
-/** A meeting without its transcript, as lists show it. */
+/** A meeting without its transcript, for use in lists. */
 export interface Outline extends Omit<Meeting, 'parts'> {
   readonly firstWords: string;
-  /** The others who were heard, by name. */
+  /** The names of the others who were heard. */
   readonly others: readonly string[];
 }
 
-/** This page's own copies of the transcripts: the program lends no operation that reads one. */
+/** This page's own copies of the transcripts, because the program offers no operation to read them. */
 export interface Transcripts {
-  /** The latest, newest first. */
+  /** Returns the latest ones, newest first. */
   latest(): Meeting[];
-  /** All of them, newest first. */
+  /** Returns all of them, newest first. */
   outlines(): Outline[];
   get(id: MeetingId): Promise<Meeting | undefined>;
-  /** The ids of the meetings in which all these words were said. */
+  /** Returns the ids of the meetings in which all these words were said. */
   find(wanted: Wanted): Promise<Set<string>>;
-  /** A meeting without a word isn't kept. */
+  /** A meeting without any text isn't stored. */
   save(meeting: Meeting): void;
 }
 
-/** Of years of meetings, only so many transcripts are held in memory. */
+/** How many transcripts are kept in memory. */
 const MAX_LATEST = 30;
 
-/** Whatever else the page does gets its turn in between. */
+/** Everything else on the page gets its turn in between. */
 const READ_AT_ONCE = 20;
 
 const MEETINGS = 'meetings';
-/** The outlines of those before the latest. */
+/** The outlines of the meetings before the latest ones. */
 const EARLIER = 'earlier';
-/** The vocabularies of all: a search that read a year of transcripts would take seconds. */
+/**
+ * The vocabularies of all meetings, because reading a year of transcripts for a search would take
+ * seconds.
+ */
 const WORDS = 'words';
 
 /**
- * Not in the page's local storage: the browser writes that one down late, and the later the more there
- * is of it. After a crash, the last hour of a long meeting would be missing.
+ * Doesn't use the page's local storage: the browser writes that to disk late, and later the larger it
+ * is. After a crash, the last hour of a long meeting would be missing.
  */
 export async function openTranscripts(userId: UserId): Promise<Transcripts> {
   const database = openDatabase(`kelvo.transcripts.${userId}`, MEETINGS, EARLIER, WORDS);
@@ -115,11 +118,11 @@ export async function openTranscripts(userId: UserId): Promise<Transcripts> {
     transaction.objectStore(MEETINGS).put(meeting, meeting.id);
     transaction.objectStore(WORDS).put(wordsOf(meeting), meeting.id);
     for (const outline of outlines) transaction.objectStore(EARLIER).put(outline, outline.id);
-    // Also for a page that is closed right after it.
+    // Also works for a page that is closed right afterwards.
     transaction.commit();
   };
   for (const [key, meeting] of formerCopies(userId)) {
-    // After a crash the browser may bring back what was removed.
+    // After a crash, the browser may restore what was removed.
     if (held.has(meeting.id) || earlier.has(meeting.id)) {
       localStorage.removeItem(key);
       continue;
@@ -130,7 +133,7 @@ export async function openTranscripts(userId: UserId): Promise<Transcripts> {
       .catch(note);
   }
 
-  /** Once somebody has searched. */
+  /** Loaded by the first search. */
   let vocabularies: Promise<Map<string, string>> | undefined;
   const loadVocabularies = async (): Promise<Map<string, string>> => {
     const transaction = (await database()).transaction([MEETINGS, WORDS]);
@@ -141,7 +144,7 @@ export async function openTranscripts(userId: UserId): Promise<Transcripts> {
       resultOf(stored.getAll()),
     ]);
     const all = new Map((knownIds as string[]).map((id, index) => [id, known[index] as string]));
-    // Earlier builds of the page have stored meetings without.
+    // Earlier versions of the page stored meetings without these.
     const missing = (ids as string[]).filter((id) => !all.has(id));
     while (missing.length > 0) {
       const both = (await database()).transaction([MEETINGS, WORDS], 'readwrite');
@@ -188,7 +191,7 @@ export async function openTranscripts(userId: UserId): Promise<Transcripts> {
   };
 }
 
-/** Transcripts were in the page's local storage once. Each stays there until the database has it. */
+/** Transcripts used to be in the page's local storage. Each stays there until it is in the database. */
 function formerCopies(userId: UserId): (readonly [key: string, Meeting])[] {
   const prefix = `kelvo.transcript.${userId}.`;
   return Object.keys(localStorage).flatMap((key) => {

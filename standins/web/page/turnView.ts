@@ -1,6 +1,6 @@
 import { type Child, el } from './ui.ts';
 
-/** What one of the two says in a conversation between the engineer and Kelvo. */
+/** What the engineer or Kelvo says in a conversation between the two. */
 export function turnView(speaker: 'You' | 'Kelvo', ...words: Child[]): HTMLElement {
   return el(
     'div',

@@ -6,7 +6,7 @@ export type Child = Node | string | undefined | false;
 const present = (children: readonly Child[]): (Node | string)[] =>
   children.filter((child) => child !== undefined && child !== false);
 
-/** An element with its properties and children. */
+/** Returns an element with these properties and children. */
 export function el<Tag extends keyof HTMLElementTagNameMap>(
   tag: Tag,
   properties: Partial<HTMLElementTagNameMap[Tag]> = {},
@@ -20,22 +20,22 @@ export function el<Tag extends keyof HTMLElementTagNameMap>(
 export const quiet = (...children: Child[]): HTMLElement =>
   el('p', { className: 'quiet' }, ...children);
 
-/** Fills an element anew. */
+/** Replaces the content of an element. */
 export function fill(element: Element, ...children: Child[]): void {
   element.replaceChildren(...present(children));
 }
 
-/** What went wrong, in a sentence for the engineer. */
+/** Returns what went wrong, in a sentence for the engineer. */
 export function reasonOf(error: unknown): string {
   return error instanceof Error ? error.message : String(error);
 }
 
-/** For a failure that one can do without knowing of. */
+/** For a failure that the user doesn't need to know about. */
 export function note(error: unknown): void {
   console.warn(reasonOf(error));
 }
 
-/** What had the focus may be gone; the keyboard goes on from the beginning of that place. */
+/** The focused element may be gone. The keyboard then continues from the start of this place. */
 export function refocus(place: HTMLElement): void {
   const { activeElement } = document;
   if (activeElement === document.body || !activeElement?.checkVisibility()) place.focus();
@@ -43,7 +43,7 @@ export function refocus(place: HTMLElement): void {
 
 let toasts: HTMLElement | undefined;
 
-/** A short message that goes away by itself. */
+/** Shows a short message that disappears by itself. */
 export function toast(text: string, kind: 'info' | 'error' = 'info'): void {
   if (!toasts) {
     toasts = el('div', { className: 'toasts', role: 'status' });
@@ -55,7 +55,7 @@ export function toast(text: string, kind: 'info' | 'error' = 'info'): void {
   setTimeout(() => message.remove(), Math.max(kind === 'error' ? 9000 : 4000, text.length * 60));
 }
 
-/** A button that runs one task at a time, and says what failed. */
+/** Returns a button that runs one task at a time, and shows any failure. */
 export function taskButton(
   label: string,
   task: () => Promise<unknown>,
@@ -69,7 +69,7 @@ export function taskButton(
 
 type Control = HTMLButtonElement | HTMLInputElement | HTMLSelectElement | HTMLFieldSetElement;
 
-/** Runs the task with the control disabled meanwhile; a failure becomes a message. */
+/** Runs the task with the control disabled. A failure becomes a message. */
 export async function runTask(control: Control, task: () => Promise<unknown>): Promise<void> {
   if (control.disabled) return;
   const focused = document.activeElement;
@@ -80,7 +80,7 @@ export async function runTask(control: Control, task: () => Promise<unknown>): P
     toast(reasonOf(error), 'error');
   } finally {
     control.disabled = false;
-    // A control that is disabled loses the focus.
+    // A control loses the focus when it is disabled.
     if (control.contains(focused) && document.activeElement === document.body) {
       (focused as HTMLElement).focus();
     }
@@ -89,11 +89,11 @@ export async function runTask(control: Control, task: () => Promise<unknown>): P
 
 export interface Group {
   readonly element: HTMLElement;
-  /** Asks for the content again; the old one stays until the new one is there. */
+  /** Requests the content again. The old content stays until the new one arrives. */
   refresh(): Promise<void>;
 }
 
-/** A heading with what the program says below it. An empty intro isn't shown. */
+/** Returns a heading with the program's content below it. An empty intro isn't shown. */
 export function group(
   title: string,
   intro: string,
@@ -110,7 +110,10 @@ export function group(
   return { element, refresh: filler(body, content) };
 }
 
-/** Fills the element with what the program says, or with why it doesn't. */
+/**
+ * Returns a function that fills the element with the program's content, or with the reason why there is
+ * none.
+ */
 export function filler(element: HTMLElement, content: () => Promise<Child[]>): () => Promise<void> {
   let latest = 0;
   const refresh = async (): Promise<void> => {
@@ -129,13 +132,13 @@ export function filler(element: HTMLElement, content: () => Promise<Child[]>): (
       item.matches(':focus-within'),
     );
     fill(element, ...children);
-    // The keyboard goes on where it was.
+    // The keyboard continues where it was.
     element.querySelectorAll('li')[row]?.querySelector<HTMLElement>('button, a')?.focus();
   };
   return refresh;
 }
 
-/** One of a few choices, each with a word about it. The arrow keys move through them. */
+/** Returns a few choices with a short description each. The arrow keys move between them. */
 export function choices<Value extends string>(
   label: string,
   options: readonly { value: Value; label: string; hint: string }[],
@@ -165,7 +168,7 @@ export function choices<Value extends string>(
   return set;
 }
 
-/** Asks before something that can't be taken back. Escape means no. */
+/** Asks before something that can't be undone. Escape means no. */
 export async function confirm(question: string, detail: string, yes: string): Promise<boolean> {
   const dialog = el(
     'dialog',
@@ -190,7 +193,7 @@ export async function confirm(question: string, detail: string, yes: string): Pr
   return dialog.returnValue === 'yes';
 }
 
-/** Words with a sign: what is well, or what isn't. */
+/** Returns a text with a symbol that says whether all is well. */
 export function state(isWell: boolean, text: string): HTMLElement {
   const sign: IconName = isWell ? 'done' : 'warning';
   return el('span', { className: isWell ? 'state' : 'state problem' }, icon(sign), text);

@@ -12,15 +12,15 @@ import { ENDED, type Turn, turnsOf } from './transcriptTurns.ts';
 import { note } from './ui.ts';
 import { tellTerminal } from './webApp.ts';
 
-// Without a display nobody sees the page: the terminal is told what appears on it.
+// Without a display, nobody sees the page, so what appears on it is printed in the terminal.
 
 let latest = Promise.resolve();
-/** Each text is a paragraph of its own. */
+/** Each text is a separate paragraph. */
 function tell(text: string): void {
   latest = latest.then(() => tellTerminal(`${text}\n`)).catch(() => undefined);
 }
 
-/** Tells each card once it is finished. */
+/** Prints each card once it is finished. */
 export function tellCards(cards: LiveCards): void {
   const told = new Set<string>();
   cards.listen(() => {
@@ -35,7 +35,7 @@ export function tellCards(cards: LiveCards): void {
   });
 }
 
-/** Tells what each meeting came to, or why that isn't known. */
+/** Prints the result of each meeting, or why there is none. */
 export function tellSummaries({ bridge, account }: Session, summaries: Summaries): void {
   summaries.listen((id) => {
     const state = summaries.of(id);
@@ -71,13 +71,13 @@ function summaryOf({ summary, decisions, actions }: MeetingAnalysis, engineer: s
   ].join('\n');
 }
 
-/** Tells who said what, as soon as nobody goes on with it. */
+/** Prints who said what, as soon as the sentence is complete. */
 export function toldTranscripts(transcripts: Transcripts): Transcripts {
   const told = new Set<string>();
   const over = new Set<string>();
   const newTurns = (meeting: Meeting): Turn[] => {
     const turns = turnsOf(meeting.parts).filter((row) => 'text' in row);
-    // The next part goes on with it.
+    // The next part continues it.
     const isTorn = meeting.endedAt === undefined && !ENDED.test(turns.at(-1)?.text ?? '');
     return (isTorn ? turns.slice(0, -1) : turns).filter(({ atMs, text }) => {
       const key = `${atMs} ${text}`;

@@ -2,7 +2,7 @@ import type { UnknownRecord } from '../../../src/shared/input.ts';
 import type { Account } from '../accounts.ts';
 import type { StandinsInfo } from '../server.ts';
 
-/** What stands in for the real thing around the program. */
+/** Returns what replaces real services around the program. */
 export async function standinsInfo(): Promise<StandinsInfo> {
   const reply = await fetch('/api/standins');
   return (await reply.json()) as StandinsInfo;
@@ -12,19 +12,19 @@ export async function tellTerminal(text: string): Promise<void> {
   await fetch('/api/standins/transcript', { method: 'POST', body: text });
 }
 
-/** Opens a browser that has Kelvo's extension, with a business tool to ask about. */
+/** Opens a browser with Kelvo's extension and a business tool for questions. */
 export async function openSampleBrowser(): Promise<void> {
   const reply = await fetch('/api/standins/browser', { method: 'POST' });
   if (!reply.ok) throw new Error('The sample browser could not be opened.');
 }
 
-/** A fresh one-time code under which the engineer's phone can be paired. */
+/** Returns a new one-time code for pairing the engineer's phone. */
 export async function newPairingCode(account: Account): Promise<string> {
   const { pairingCode } = await ask(account, 'pairing-code', {});
   return pairingCode as string;
 }
 
-/** Whether others than the engineer may read the questions that go to Kelvo. */
+/** Returns whether people other than the engineer may read questions to Kelvo. */
 export async function mayQuestionsBeRead(account: Account): Promise<boolean> {
   return (await ask(account, 'question-consent'))['optedIn'] === true;
 }
@@ -33,7 +33,7 @@ export async function letQuestionsBeRead(account: Account, optedIn: boolean): Pr
   await ask(account, 'question-consent', { optedIn });
 }
 
-/** What the web app answers its own page. */
+/** Returns the web app's answer to its own page. */
 async function ask(account: Account, what: string, content?: object): Promise<UnknownRecord> {
   const reply = await fetch(`/api/web/${what}`, {
     method: content ? 'POST' : 'GET',

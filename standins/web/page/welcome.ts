@@ -2,7 +2,7 @@ import type { Account } from '../accounts.ts';
 import { logo } from './frame.ts';
 import { el, quiet, reasonOf } from './ui.ts';
 
-/** The page in an ordinary browser, where nothing is lent to it. */
+/** Shown if the page is opened in a normal browser, where no program exposes anything to it. */
 export function showOutside(): void {
   welcome(
     'Kelvo lives in its own window',

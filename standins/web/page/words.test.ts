@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 
 import { lookFor, vocabulary } from './words.ts';
 
-test('words are found in their other forms and from their first letters on, and no other words are', () => {
+test('words are found in other forms and by their first letters, and no other words are', () => {
   const isFound = (typed: string, text: string) => lookFor(typed).areIn(vocabulary([text]));
   for (const [typed, text] of [
     ['retries', 'Retry it.'],
@@ -29,7 +29,7 @@ test('words are found in their other forms and from their first letters on, and 
   }
 });
 
-test('the line with most of the words is found, and shown from shortly before them', () => {
+test('the line with most of the words is found, and shown from just before them', () => {
   const wanted = lookFor('order twice');
   const lines = ['Good morning.', 'One order.', 'The worker sent forty orders twice.', 'Twice?'];
   expect(wanted.fullest(lines)).toBe(2);

@@ -1,36 +1,36 @@
 import { el } from './ui.ts';
 
-/** What somebody looks for: some words, which a text may hold in another form. */
+/** What somebody searches for: some words, which a text may contain in another form. */
 export interface Wanted {
   readonly isNothing: boolean;
-  /** Whether all of them are in the text that this `vocabulary` is of. */
+  /** Returns whether the text with this `vocabulary` contains all of them. */
   areIn(vocabulary: string): boolean;
-  /** The place of the text with most of them, the first of several. */
+  /** Returns the index of the text that contains most of them. If there are several, the first. */
   fullest(texts: readonly string[]): number;
-  /** The text from shortly before the first of them. */
+  /** Returns the text from just before the first of them. */
   from(text: string): string;
-  /** Marks them in all that the element shows, and nothing else. */
+  /** Marks them in everything that the element shows, and removes earlier marks. */
   mark(element: Element): void;
 }
 
 const WORD = /[\p{L}\p{M}\p{N}]+/gu;
 const MAX_WORDS = 12;
-/** A line of the list has room for little more than what was found. */
+/** A line in the list has room for little more than the result itself. */
 const CHARS_BEFORE = 14;
 
-/** Each word of the texts once, so that a search needn't read a year of meetings. */
+/** Returns each word of the texts once, so that a search doesn't have to read a year of meetings. */
 export function vocabulary(texts: Iterable<string>): string {
   const words = new Set<string>();
   for (const text of texts) for (const word of text.match(WORD) ?? []) words.add(word);
   return [...new Set([...words].map(plain))].join(' ');
 }
 
-/** Words are found as the program's own search finds them, and from their first letters on. */
+/** Finds words in the same way as the program's own search, and also by their first letters. */
 export function lookFor(typed: string): Wanted {
   const words = [...new Set((typed.match(WORD) ?? []).map(plain))].slice(0, MAX_WORDS);
   const wanted = words.map((word) => {
     const stem = stemOf(word);
-    /** What all forms of the word begin with. */
+    /** The common beginning of all forms of the word. */
     const start = new RegExp(`(?<![^ ])${stem.slice(0, Math.max(2, stem.length - 1))}[^ ]*`, 'g');
     const isIt = (other: string): boolean => other.startsWith(word) || stemOf(other) === stem;
     return { isIt, isIn: (text: string) => text.match(start)?.some(isIt) === true };
@@ -62,7 +62,7 @@ export function lookFor(typed: string): Wanted {
       const texts: Text[] = [];
       while (walker.nextNode()) texts.push(walker.currentNode as Text);
       for (const text of texts) {
-        // From the end, so that the places of the others stay what they are.
+        // Starts at the end, so that the positions of the others stay valid.
         for (const { 0: word, index } of matchesIn(text.data).reverse()) {
           const found = text.splitText(index);
           found.splitText(word.length);
@@ -75,19 +75,21 @@ export function lookFor(typed: string): Wanted {
   };
 }
 
-/** Case and accents make no difference. */
+/** Removes upper case and accents. */
 function plain(word: string): string {
   return word.normalize('NFD').replace(/\p{M}/gu, '').toLowerCase();
 }
 
 const SHORT = /^[^aeiou]*[aeiouy][^aeiouwxy]$/;
 
-/** An English word without its ending: "retry", "retries" and "retried" are one. */
+/**
+ * Returns an English word without its ending, which is the same for "retry", "retries" and "retried".
+ */
 export function stemOf(word: string): string {
   if (word.length < 3) return word;
   const single = word.replace(/(?<=ss|i)es$|(?<=[^su])s$/, '');
   const base = single.replace(/(?<=[aeiouy].*)(?:(?<!e)ed|ing)$/, '');
-  // "noted" is of "note", not of "not".
+  // "noted" comes from "note", not from "not".
   const whole = base !== single && SHORT.test(base) ? `${base}e` : base;
   return whole
     .replace(/([^aeioulsz])\1$/, '$1')

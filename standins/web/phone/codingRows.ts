@@ -9,23 +9,23 @@ import { asRecord, isRecord, textField, textsOf } from '../../../src/shared/inpu
 import { type ApiReply, badRequest } from '../api.ts';
 
 export interface CodingRow extends CodingAgentEvent {
-  /** The program has dealt with it, or with what the phone wrote on it. */
+  /** The program has handled it, or the phone's answer to it. */
   isConsumed: boolean;
 }
 
-/** The rows through which phones and programs talk about coding sessions. */
+/** The rows through which phones and programs communicate about coding sessions. */
 export interface CodingRows {
   rowsOf(userId: string): readonly CodingAgentEvent[];
-  /** The program's routes; none for any other. */
+  /** Handles the program's routes. Returns undefined for any other. */
   answerProgram(userId: string, route: string, body: unknown): ApiReply | undefined;
-  /** The phone's routes; none for any other. */
+  /** Handles the phone's routes. Returns undefined for any other. */
   answerPhone(userId: string, route: string, body: unknown): ApiReply | undefined;
 }
 
 const PROGRAM = '/api/desktop/coding-agent';
 const PHONE = '/api/phone/coding';
 
-/** Stores and hands on; reads nothing of what the rows say. */
+/** Stores rows and passes them on, without reading their contents. */
 export function createCodingRows(
   rows: Map<string, CodingRow[]>,
   ring: (userId: string) => void,
@@ -43,7 +43,7 @@ export function createCodingRows(
     return { status: 200, json: { event: { id: row.id } } };
   }
 
-  /** The first response stays. */
+  /** The first response counts. */
   function respond(userId: string, body: unknown): ApiReply {
     const { id, response } = asRecord(body);
     const list = rowsOf(userId);

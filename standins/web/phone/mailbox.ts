@@ -3,33 +3,33 @@ import { randomUUID } from 'node:crypto';
 import { asRecord, textField, textsOf, type UnknownRecord } from '../../../src/shared/input.ts';
 import { type ApiReply, badRequest } from '../api.ts';
 
-/** What a phone has put in for the program, and what became of it. */
+/** What a phone has sent to the program, and what happened to it. */
 export interface MailboxRow {
   readonly id: string;
   readonly kind: string;
   readonly payload: UnknownRecord;
   state: 'queued' | 'running' | 'settled';
-  /** Why the program came for it. */
+  /** Why the program fetched it. */
   trigger?: string;
   claimedAt?: number;
   statusNote?: string;
   answer?: UnknownRecord;
   trace?: unknown;
-  /** The phone no longer waits. */
+  /** The phone has stopped waiting. */
   isCancelled: boolean;
 }
 
 export interface Mailbox {
   rowsOf(userId: string): readonly MailboxRow[];
-  /** Putting the same thing in twice gives one row. */
+  /** Adding the same thing twice creates only one row. */
   put(userId: string, kind: string, payload: UnknownRecord): MailboxRow;
-  /** The program's routes; none for any other. */
+  /** Handles the program's routes. Returns undefined for any other. */
   answer(userId: string, route: string, body: unknown): ApiReply | undefined;
 }
 
 const MAX_ITEMS = 100;
 
-/** Stores and hands on; reads nothing of what a question or an answer says. */
+/** Stores questions and answers and passes them on, without reading their contents. */
 export function createMailbox(
   rows: Map<string, MailboxRow[]>,
   onPut: (userId: string) => void,
@@ -54,7 +54,7 @@ export function createMailbox(
     return { status: 200, json: { ok: true, cancelled: row.isCancelled } };
   };
 
-  /** The first answer holds: the phone may have read it aloud already. */
+  /** The first answer counts, because the phone may already have read it aloud. */
   const respond = (row: MailboxRow, body: unknown): ApiReply => {
     if (row.state !== 'settled') {
       row.state = 'settled';

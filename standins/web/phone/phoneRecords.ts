@@ -3,21 +3,21 @@ import { createSettingsFile } from '../../../src/shared/settingsFile.ts';
 import type { CodingRow } from './codingRows.ts';
 import type { MailboxRow } from './mailbox.ts';
 
-/** What the back end holds for phones, by user. */
+/** What the back end stores for phones, by user. */
 export interface PhoneRecords {
   /** The user of each phone's token. */
   readonly phones: Map<string, string>;
   readonly bundles: Map<string, UnknownRecord>;
   readonly mailbox: Map<string, MailboxRow[]>;
   readonly coding: Map<string, CodingRow[]>;
-  /** Never rejects: on a full disk it all goes on until the end. */
+  /** Never rejects. On a full disk, everything works until the program ends. */
   save(): Promise<void>;
 }
 
-/** The newest of each user's rows outlive a restart. */
+/** How many of each user's newest rows survive a restart. */
 const MAX_KEPT = 500;
 
-/** Without a path nothing is kept. */
+/** Without a path, nothing is stored. */
 export async function loadPhoneRecords(path: string | undefined): Promise<PhoneRecords> {
   const file = path === undefined ? undefined : createSettingsFile(path);
   const stored = asRecord(await file?.load());

@@ -9,19 +9,19 @@ import { createMailbox, type Mailbox, type MailboxRow } from './mailbox.ts';
 import type { PhoneRecords } from './phoneRecords.ts';
 import { createRealtimeDatabase, type RealtimeDatabase } from './realtimeDatabase.ts';
 
-/** What the back end does for paired phones, and for the programs that they are paired with. */
+/** What the back end does for paired phones, and for the programs with which they are paired. */
 export interface PhoneSide {
   readonly mailbox: Mailbox;
   readonly coding: CodingRows;
   readonly database: RealtimeDatabase;
-  /** Off: what a phone puts in rings nobody, as when a ring is lost. */
+  /** If false, nothing rings when a phone sends something, as if the ring were lost. */
   rings: boolean;
-  /** The bundle that the phone shows: the newest day's. */
+  /** Returns the bundle that the phone shows, which is the newest. */
   bundleOf(userId: string): UnknownRecord | undefined;
   newPairingCode(account: Account): string;
-  /** The routes of a signed-in program; none for any other. */
+  /** Handles the routes of a signed-in program. Returns undefined for any other. */
   answerProgram(account: Account, route: string, body: unknown): ApiReply | undefined;
-  /** The routes of the phone's page, below `/api/phone/`. */
+  /** Handles the routes of the phone's page, below `/api/phone/`. */
   answerPhone(request: ApiRequest): ApiReply;
 }
 
@@ -33,16 +33,16 @@ export interface ShownQuestion {
   readonly at: string;
   readonly state: MailboxRow['state'];
   readonly statusNote: string;
-  /** Empty until it is there. */
+  /** Empty until the answer arrives. */
   readonly answerMarkdown: string;
   readonly freshnessNote: string;
 }
 
-/** Without the letters and digits that people mix up. */
+/** Without letters and digits that people confuse. */
 const CODE_ALPHABET = 'ABCDEFGHJKLMNPQRSTUVWXYZ23456789';
 const CODE_LIFETIME_MS = 10 * 60_000;
 
-/** `getUrl` gives the address of the web app, at which the realtime database answers too. */
+/** `getUrl` returns the address of the web app, which is also that of the realtime database. */
 export function createPhoneSide(records: PhoneRecords, getUrl: () => string): PhoneSide {
   const { phones, bundles } = records;
   const codes = new Map<string, { account: Account; until: number }>();
@@ -53,7 +53,7 @@ export function createPhoneSide(records: PhoneRecords, getUrl: () => string): Ph
   const mailbox = createMailbox(records.mailbox, ring);
   const coding = createCodingRows(records.coding, ring);
 
-  /** The browser's earlier pairing ends with it. */
+  /** Ends the browser's earlier pairing. */
   const pair = (body: unknown, earlier = ''): ApiReply => {
     const code = textField(body, 'pairingCode')?.toUpperCase().replace(/\s/g, '') ?? '';
     const known = codes.get(code);

@@ -5,15 +5,18 @@ import { type RawData, type WebSocket, WebSocketServer } from 'ws';
 
 import { asRecord, parseJson, textField, type UnknownRecord } from '../../../src/shared/input.ts';
 
-/** As much of a realtime database as a doorbell takes: values that change, and those who watch them. */
+/**
+ * The part of a realtime database that a doorbell needs: values that change, and clients that watch
+ * them.
+ */
 export interface RealtimeDatabase {
-  /** Whoever watches the user's doorbell hears it. */
+  /** Notifies everybody who is watching the user's doorbell. */
   ring(userId: string): void;
-  /** How many watch it now. */
+  /** Returns how many clients are watching it now. */
   listeners(userId: string): number;
-  /** Breaks every connection, as a network does. */
+  /** Breaks every connection, as a network failure does. */
   drop(): void;
-  /** Takes over a connection of the server at whose address the database is. */
+  /** Takes over a connection from the server whose address the database shares. */
   upgrade(request: IncomingMessage, socket: Duplex, head: Buffer): void;
 }
 
@@ -38,14 +41,14 @@ export function createRealtimeDatabase(): RealtimeDatabase {
     client.on('message', (data: RawData) => {
       const message = asRecord(asRecord(parseJson(textOf(data)))['d']);
       const { r, a: action } = message;
-      // Without a number it only keeps the connection alive.
+      // A message without a number only keeps the connection alive.
       if (typeof r !== 'number') return;
       const body = asRecord(message['b']);
       const answer = (status: string): void => send(client, 'd', { r, b: { s: status, d: '' } });
       if (action === 'auth') userId = userOf(textField(body, 'cred'));
       const path = textField(body, 'p')?.replace(/^\//, '') ?? '';
       if (action === 'q') {
-        // The one rule of the database: everybody has a subtree of their own.
+        // The database's only rule: each user has a separate subtree.
         if (!userId || !path.startsWith(`desktops/${userId}/`)) {
           answer('permission_denied');
           return;
@@ -62,7 +65,7 @@ export function createRealtimeDatabase(): RealtimeDatabase {
   return {
     ring(rungId) {
       const path = doorbellOf(rungId);
-      // Clients tell nobody of a value that is the same as before.
+      // Clients don't report a value that hasn't changed.
       values.set(path, Math.max(Date.now(), (values.get(path) ?? 0) + 1));
       for (const [client, paths] of watched) if (paths.has(path)) sendValue(client, path);
     },
@@ -82,7 +85,7 @@ function textOf(data: RawData): string {
   return Buffer.isBuffer(data) ? data.toString() : '';
 }
 
-/** The user in an identity token of the sign-in service. */
+/** Returns the user in an identity token from the sign-in service. */
 function userOf(idToken: string | undefined): string | undefined {
   const payload: UnknownRecord = asRecord(
     parseJson(Buffer.from(idToken?.split('.')[1] ?? '', 'base64url').toString()),

@@ -4,17 +4,17 @@ import type { MeetingSource } from './sources.ts';
 import { type AudioWindow, createWindowCutter, type WindowCutter } from './windowCutter.ts';
 
 export interface Capture extends Pick<WindowCutter, 'cut' | 'recent'>, Pick<AudioWindow, 'isRoom'> {
-  /** Hands on the last window, whatever its length, then lets the source go. */
+  /** Passes on the last window, whatever its length, and then releases the source. */
   stop(): Promise<void>;
 }
 
 export interface CaptureOptions {
   readonly source: MeetingSource;
   readonly windowMs: number;
-  /** Told of each piece at once, with the start of the window that it will be a part of. */
+  /** Called with each piece immediately, and with the start of the window that it belongs to. */
   readonly onPiece: (piece: AudioWindow) => void;
   readonly onWindow: (window: AudioWindow) => void;
-  /** How loud each channel is just now, from 0 to 1. */
+  /** How loud each channel is right now, from 0 to 1. */
   readonly onLevels: (farEnd: number, microphone: number) => void;
 }
 
@@ -35,7 +35,7 @@ export async function startCapture(options: CaptureOptions): Promise<Capture> {
     channelCountMode: 'explicit',
     channelInterpretation: 'discrete',
   });
-  // Only what leads to the destination is run; the recorder's own output is silence.
+  // Only nodes connected to the destination run. The recorder's own output is silence.
   mixer.connect(recorder).connect(context.destination);
 
   const { isRoom } = source;
@@ -44,7 +44,8 @@ export async function startCapture(options: CaptureOptions): Promise<Capture> {
     onPiece: (piece) => onPiece({ ...piece, isRoom }),
     onWindow: (window) => onWindow({ ...window, isRoom }),
   });
-  // The browser keeps such a node as long as the page, and with its listener the whole meeting.
+  // The browser keeps such a node for as long as the page exists, and with its listener the whole
+  // meeting.
   const hearing = new AbortController();
   const drained = new Promise<void>((resolve) => {
     const hear = ({ data }: MessageEvent<RecordedBlock | null>): void => {
@@ -66,7 +67,7 @@ export async function startCapture(options: CaptureOptions): Promise<Capture> {
     recent: cutter.recent,
     async stop() {
       recorder.port.postMessage('stop');
-      // An audio device that hangs must not keep what was gathered.
+      // An audio device that hangs must not hold back what has been recorded.
       await Promise.race([drained, new Promise((resolve) => setTimeout(resolve, 2000))]);
       hearing.abort();
       cutter.cut();
@@ -76,7 +77,7 @@ export async function startCapture(options: CaptureOptions): Promise<Capture> {
   };
 }
 
-/** The channel's mean level on a scale on which speech fills most of it. */
+/** Returns the channel's mean level, on a scale that speech mostly fills. */
 function loudness(samples: Int16Array, channel: number): number {
   let sum = 0;
   for (let index = channel; index < samples.length; index += CHANNELS) {

@@ -5,9 +5,9 @@ import type { AudioWindow } from './windowCutter.ts';
 
 /** What a development build of the program records of a meeting, for its developers' tools. */
 export interface CorpusRecording {
-  /** Takes the sound piece by piece. The recording begins with the first one. */
+  /** Receives the sound piece by piece. The recording starts with the first one. */
   add(piece: AudioWindow): void;
-  /** Call it once the last words are written down: they belong to the recording. */
+  /** Call this once the last words have been transcribed, because they belong to the recording. */
   stop(): void;
 }
 
@@ -15,18 +15,21 @@ const FRAME_INTERVAL_MS = 5000;
 
 let latest: CorpusRecording | undefined;
 
-/** Other builds lend no way to record. A meeting never waits for its recording, nor fails with it. */
+/**
+ * Other builds offer no way to record. A meeting never waits for its recording, and never fails because
+ * of it.
+ */
 export function recordCorpus(
   { bridge, account }: Session,
   meetingId: MeetingId,
   frame: () => Promise<string | undefined>,
 ): CorpusRecording {
-  // Missing where nothing is recorded.
+  // Undefined if nothing is recorded.
   const corpus = bridge.corpus as typeof bridge.corpus | undefined;
   if (!corpus) return { add: () => undefined, stop: () => undefined };
 
   let sent: Promise<unknown> | undefined;
-  /** One after the other, so that the sound keeps its order. */
+  /** One at a time, so that the sound stays in order. */
   const send = (request: () => Promise<unknown>): void => {
     sent = sent?.then(request).catch(() => undefined);
   };
@@ -56,9 +59,9 @@ export function recordCorpus(
     },
     stop() {
       clearInterval(timer);
-      // A picture that is being taken belongs to the meeting.
+      // A picture that is just being taken belongs to the meeting.
       void picture.then(() => {
-        // The next meeting's start has ended this one's recording.
+        // The start of the next meeting has already ended this recording.
         if (latest === recording) send(() => call(corpus.stop()));
       });
     },
@@ -66,7 +69,7 @@ export function recordCorpus(
   return recording;
 }
 
-/** Sorts by time, in UTC. The replays of voices pass by what is named otherwise. */
+/** Sorts by time, in UTC. The replays of voices ignore recordings with any other kind of name. */
 function recordingName(meetingId: MeetingId, startedAt: number): string {
   const time = new Date(startedAt).toISOString().replaceAll(/\D/g, '');
   return `mtg-${time.slice(0, 8)}-${time.slice(8, 14)}-${meetingId.slice(0, 4)}`;

@@ -8,16 +8,16 @@ declare function registerProcessor(name: string, processor: new () => AudioWorkl
 
 const BLOCK_FRAMES = 2048;
 
-/** What both channels carried until a moment, as interleaved 16-bit samples. */
+/** What both channels contained up to a moment, as interleaved 16-bit samples. */
 export interface RecordedBlock {
   readonly samples: Int16Array<ArrayBuffer>;
-  /** Epoch milliseconds. Taken here, since a busy page gets its messages late. */
+  /** Epoch milliseconds. Measured here, because a busy page receives its messages late. */
   readonly endMs: number;
 }
 
 /**
- * Posts blocks without a gap between them. Any message to it asks for the last, unfilled one; it is
- * followed by `null`, and nothing comes after that.
+ * Posts blocks without gaps between them. Any message to it requests the last, incomplete block, which
+ * is followed by `null` and nothing else.
  */
 class Recorder extends AudioWorkletProcessor {
   #block = new Int16Array(BLOCK_FRAMES * CHANNELS);
@@ -35,7 +35,7 @@ class Recorder extends AudioWorkletProcessor {
 
   process([input]: Float32Array[][], [output]: Float32Array[][]): boolean {
     if (this.#ended) return false;
-    // A source that is silent or gone has no channels; time goes on all the same.
+    // A source that is silent or gone has no channels, but time continues.
     const frames = output?.[0]?.length ?? 128;
     for (let frame = 0; frame < frames; frame++) {
       for (let channel = 0; channel < CHANNELS; channel++) {

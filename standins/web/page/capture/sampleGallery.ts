@@ -5,8 +5,8 @@ const HEIGHT = 480;
 const MARGIN = 24;
 
 /**
- * What the sample meeting's video call would show after so many seconds: a tile with the name of each
- * person, and a frame around whoever speaks.
+ * Draws what the sample meeting's video call would show after this many seconds: a tile with each
+ * person's name, and a frame around the one who is speaking.
  */
 export function drawSampleGallery(seconds: number, engineerName: string): OffscreenCanvas {
   const canvas = new OffscreenCanvas(WIDTH, HEIGHT);

@@ -6,35 +6,35 @@ import { toBase64 } from './wav.ts';
 
 /** Where a meeting's sound comes from. */
 export interface MeetingSource {
-  /** The engineer's microphone hears everybody, and there is no far end. */
+  /** The engineer's microphone picks up everybody, and there is no far end. */
   readonly isRoom?: boolean;
-  /** Leads the far end to the mixer's first input, the engineer's microphone to its second. */
+  /** Connects the far end to the mixer's first input, and the engineer's microphone to its second. */
   connect(context: AudioContext, mixer: ChannelMergerNode): void;
-  /** The shared picture as JPEG in base64, or none. */
+  /** Returns the shared picture as JPEG in base64, or undefined. */
   frame(): Promise<string | undefined>;
   /** Called when the meeting's sound has ended by itself. */
   onEnded?: () => void;
   /** Lets the engineer share the meeting again after that. */
   shareAgain?(): Promise<void>;
-  /** Called when the microphone has gone, and when another one takes its place. */
+  /** Called when the microphone is lost, and when another one replaces it. */
   onMicrophone?: (isHeard: boolean) => void;
   stop(): void;
 }
 
-/** Longest edge of a frame that is sent. */
+/** The longest side of a frame that is sent. */
 const MAX_FRAME_EDGE = 2048;
 
-/** The microphone, and the sound of the tab or screen that the engineer chooses to share. */
+/** Uses the microphone, and the sound of the tab or screen that the engineer chooses to share. */
 export function openSharedMeeting(bridge: DesktopBridge): Promise<MeetingSource> {
   return openLive(() => shareWithSound(bridge));
 }
 
-/** The microphone alone, for a meeting in a room. */
+/** Uses only the microphone, for a meeting in a room. */
 export function openRoom(): Promise<MeetingSource> {
   return openLive();
 }
 
-/** Hears the microphone and whatever `share` gives. Both can end before the meeting does. */
+/** Listens to the microphone and to whatever `share` returns. Both can end before the meeting does. */
 async function openLive(share?: () => Promise<MediaStream>): Promise<MeetingSource> {
   const streams: MediaStream[] = [];
   let picture = pictureOf(undefined);
@@ -125,7 +125,7 @@ function whyUnheard(error: unknown): string {
   }
 }
 
-/** The program adds the system's sound to what is shared, where the system lets it. */
+/** The program adds the system's sound to what is shared, if the system allows that. */
 async function shareWithSound(bridge: DesktopBridge): Promise<MediaStream> {
   const ignoreAbsent = (error: unknown): void => {
     if (!(error instanceof NotAvailable)) throw error;
@@ -133,7 +133,8 @@ async function shareWithSound(bridge: DesktopBridge): Promise<MediaStream> {
   await call(bridge.enableLoopbackAudio()).catch(ignoreAbsent);
   let shared: MediaStream;
   try {
-    // A picture now and then is enough, and a meeting is long. Only a whole screen has sound everywhere.
+    // An occasional picture is enough for a long meeting. Only a whole screen has sound on every
+    // system.
     shared = await navigator.mediaDevices.getDisplayMedia({
       video: { displaySurface: 'monitor', frameRate: { max: 2 } },
       audio: true,
@@ -178,7 +179,7 @@ async function jpegOf(canvas: OffscreenCanvas): Promise<string> {
   return toBase64(new Uint8Array(await picture.arrayBuffer()));
 }
 
-/** A recorded meeting of two channels, heard as it plays. */
+/** A recorded two-channel meeting, heard as it plays. */
 export async function openSampleMeeting(url: string, engineerName: string): Promise<MeetingSource> {
   const reply = await fetch(url);
   if (!reply.ok) throw new Error('The sample meeting isn’t there.');

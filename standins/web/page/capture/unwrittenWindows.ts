@@ -4,33 +4,39 @@ import type { CalendarMeeting } from '../transcripts.ts';
 import type { AudioWindow } from './windowCutter.ts';
 
 /**
- * Sound that has no text yet. It is on the disk from its first moment on, so that neither a
- * window closed in the middle of a meeting nor a missing key costs a word.
+ * Sound that has no text yet. It is stored on disk immediately, so that neither closing the window
+ * during a meeting nor a missing key loses a word.
  */
 export interface UnwrittenWindows {
-  /** Takes the next piece of the window that begins at its `startMs`. */
+  /** Adds the next piece of the window that starts at its `startMs`. */
   add(meetingId: MeetingId, piece: AudioWindow): void;
   read(meetingId: MeetingId, startMs: number): Promise<AudioWindow>;
   /** Removes the window once `write` has succeeded. */
   finish<Text>(meetingId: MeetingId, startMs: number, write: () => Promise<Text>): Promise<Text>;
-  /** Where the windows begin, in order, by their meeting. */
+  /** Returns where the windows start, in order, by meeting. */
   list(): Promise<Map<MeetingId, number[]>>;
   remove(meetingId: MeetingId, startMs: number): Promise<void>;
-  /** Keeps what the calendar knows of a meeting: without a word, the meeting itself isn't kept. */
+  /**
+   * Stores what the calendar knows about a meeting, because a meeting without any text isn't stored
+   * itself.
+   */
   keepEvent(meetingId: MeetingId, event: CalendarMeeting): void;
   eventOf(meetingId: MeetingId): Promise<CalendarMeeting | undefined>;
-  /** Notes that a meeting is being recorded now, or that nothing is. */
+  /** Records that a meeting is being recorded now, or that none is. */
   noteRecording(isRecording: boolean): void;
-  /** When such a note was last made of a recording that nobody has stopped, if there is one. It is given once. */
+  /**
+   * Returns when a recording that was never stopped was last active, or undefined if there is none.
+   * Returns it only once.
+   */
   takeInterrupted(): Promise<number | undefined>;
 }
 
 const PIECES = 'pieces';
-/** One moment in epoch milliseconds, or nothing. */
+/** Epoch milliseconds, or missing. */
 const RECORDING = 'recording';
 const EVENTS = 'events';
 
-/** The samples alone, unless they are a room's. */
+/** Only the samples, unless they come from a room. */
 type StoredPiece = Int16Array | Pick<AudioWindow, 'samples' | 'isRoom'>;
 
 export function openUnwrittenWindows(userId: UserId): UnwrittenWindows {
@@ -108,16 +114,16 @@ export function openUnwrittenWindows(userId: UserId): UnwrittenWindows {
   };
 }
 
-/** Also for a page that is closed right after it, when it is busy. */
+/** Works even if a busy page is closed right afterwards. */
 function written(store: IDBObjectStore, request: IDBRequest): Promise<unknown> {
   store.transaction.commit();
   return resultOf(request);
 }
 
-/** The meeting, the window's start, and the pieces' order. */
+/** The meeting, the start of the window, and the order of the pieces. */
 type PieceKey = [meetingId: MeetingId, startMs: number, order: number];
 
-/** Every key that begins so: an array comes after each number. */
+/** Matches every key that starts like this, because arrays sort after numbers. */
 function allOf(beginning: IDBValidKey[]): IDBKeyRange {
   return IDBKeyRange.bound(beginning, [...beginning, []]);
 }
@@ -132,5 +138,5 @@ function joined(parts: readonly Int16Array[]): Int16Array<ArrayBuffer> {
   return all;
 }
 
-/** Without a disk to write to, a meeting goes on as long as its window is open. */
+/** If there is no disk to write to, a meeting lasts only as long as its window is open. */
 function ignore(): void {}

@@ -3,8 +3,9 @@ import { CHANNELS, MICROPHONE, SAMPLE_RATE } from './format.ts';
 const HEADER_BYTES = 44;
 
 /**
- * The interleaved samples as a 16-bit PCM WAV file, in base64. In a room one microphone hears everybody. As
- * the second of two channels it would make each of them the engineer, so it goes alone.
+ * Returns the interleaved samples as a 16-bit PCM WAV file, in base64. In a room, a single microphone
+ * picks up everybody. As the second of two channels it would mark all of them as the engineer, so it is
+ * sent as a single channel.
  */
 export function wavBase64(heard: Int16Array, isRoom = false): string {
   const channels = isRoom ? 1 : CHANNELS;
@@ -32,7 +33,7 @@ export function wavBase64(heard: Int16Array, isRoom = false): string {
 
 export function toBase64(bytes: Uint8Array): string {
   const parts: string[] = [];
-  // A call takes only so many arguments.
+  // The number of arguments in a call is limited.
   for (let start = 0; start < bytes.length; start += 0x8000) {
     parts.push(String.fromCharCode(...bytes.subarray(start, start + 0x8000)));
   }

@@ -19,7 +19,7 @@ function record(windowMs: number) {
     pieces,
     clock,
     cutter,
-    /** Samples count up, so that a lost or doubled one shows. */
+    /** The samples count up, so that a lost or doubled one is noticed. */
     hear(ms: number) {
       clock.ms += ms;
       const samples = Int16Array.from({ length: ms * FRAMES_PER_MS * 2 }, () => next++);
@@ -28,7 +28,7 @@ function record(windowMs: number) {
   };
 }
 
-test('blocks of any size and early cuts lose and double no sample', () => {
+test('blocks of any size and early cuts neither lose nor double a sample', () => {
   const { windows, pieces, cutter, hear } = record(10);
   for (const ms of [3, 25, 1, 4]) hear(ms);
   cutter.cut();
@@ -49,7 +49,7 @@ test('blocks of any size and early cuts lose and double no sample', () => {
   }
 });
 
-test('after a sleep of the machine, windows start at the time that it is', () => {
+test('after the machine has slept, windows start at the current time', () => {
   const { windows, clock, hear } = record(10);
   hear(10);
   clock.ms += 60_000;
@@ -57,7 +57,7 @@ test('after a sleep of the machine, windows start at the time that it is', () =>
   expect(windows.map((window) => window.startMs - 1_000_000)).toEqual([0, 60_010]);
 });
 
-test('no clock that is set back or runs a little fast brings windows out of order', () => {
+test('a clock that is set back or runs slightly fast doesn’t change the order of windows', () => {
   const { windows, clock, hear } = record(10);
   for (const jump of [0, 900, -3_600_000, 3_600_000]) {
     clock.ms += jump;

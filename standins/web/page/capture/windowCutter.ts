@@ -4,31 +4,31 @@ import type { RecordedBlock } from './recorderWorklet.ts';
 export interface AudioWindow {
   /** Interleaved. */
   readonly samples: Int16Array<ArrayBuffer>;
-  /** Epoch milliseconds of the first sample. */
+  /** When the first sample was heard, in epoch milliseconds. */
   readonly startMs: number;
-  /** One microphone has heard everybody. */
+  /** A single microphone picked up everybody. */
   readonly isRoom?: boolean | undefined;
 }
 
 export interface WindowCutter {
-  /** Takes what was recorded since the last block. */
+  /** Adds what has been recorded since the last block. */
   add(block: RecordedBlock): void;
-  /** Hands on what has gathered, before the window is full. */
+  /** Passes on what has been collected, before the window is full. */
   cut(): void;
-  /** The newest part of the window that is gathering, at most this long. */
+  /** Returns the most recent part of the incomplete window, at most this long. */
   recent(seconds: number): Int16Array<ArrayBuffer>;
 }
 
-/** A sample clock that is further behind than this has missed a sleep of the machine. */
+/** If the sample clock is further behind than this, the machine has slept. */
 const MAX_LAG_MS = 1000;
 
 const msOf = (samples: number): number => (samples / CHANNELS / SAMPLE_RATE) * 1000;
 
-/** Cuts a stream of samples into windows of one length, so that each sample is in exactly one. */
+/** Cuts a stream of samples into windows of equal length, so that each sample is in exactly one. */
 export function createWindowCutter(options: {
   windowMs: number;
   onWindow: (window: AudioWindow) => void;
-  /** Told of each piece at once, with the start of the window that it will be a part of. */
+  /** Called with each piece immediately, and with the start of the window that it belongs to. */
   onPiece?: (piece: AudioWindow) => void;
 }): WindowCutter {
   const { windowMs, onWindow, onPiece } = options;
@@ -50,7 +50,8 @@ export function createWindowCutter(options: {
       for (let taken = 0; taken < samples.length;) {
         if (filled === 0 || startMs === undefined) {
           const measured = endMs - msOf(samples.length - taken);
-          // Never back: a window that begins before the end of the last one would mix up their lines.
+          // Never goes back, because a window that starts before the end of the last one would mix up
+          // their lines.
           if (startMs === undefined || measured - startMs > MAX_LAG_MS) startMs = measured;
         }
         const part = samples.subarray(taken, taken + length - filled);

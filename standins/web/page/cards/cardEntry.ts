@@ -7,15 +7,15 @@ import type { MeetingCard } from './meetingCard.ts';
 import { fromSources, lookingIn, nothingIn } from './sources.ts';
 
 export interface EntryContext {
-  /** What the card's address begins with. */
+  /** The start of the card's address. */
   readonly address: string;
   readonly startedAt: number;
-  /** What is connected, by name. */
+  /** The names of what is connected. */
   readonly sources: readonly string[];
   tryAgain(id: string): void;
 }
 
-/** A card in the list. Its element stays the same through all its states, and so does its height. */
+/** A card in the list. Its element and its height stay the same in all its states. */
 export interface CardEntry {
   readonly element: HTMLElement;
   readonly link: HTMLElement;
@@ -35,7 +35,7 @@ export function createCardEntry(): CardEntry {
     show(card, context) {
       const { id, state, title, atMs } = card;
       const key = JSON.stringify([card, context.sources, context.startedAt]);
-      // What is being read or selected stays as it is.
+      // Whatever is being read or selected stays unchanged.
       if (key === shown) return;
       shown = key;
       element.classList.toggle('gathering', state === 'gathering');

@@ -5,18 +5,18 @@ import type { EntryContext } from './cardEntry.ts';
 import type { MeetingCard } from './meetingCard.ts';
 import { type CardPlace, createOpenedCard, type OpenedCard } from './openedCard.ts';
 
-/** Leads to where the card was opened. */
+/** Leads back to where the card was opened. */
 export interface Back {
   readonly href: string;
   readonly label: string;
 }
 
-/** Shows one opened card where a stage shows something else otherwise. */
+/** Shows an opened card on a stage that normally shows something else. */
 export interface CardHolder {
-  /** The id of the card that is opened now. */
+  /** The id of the card that is currently open. */
   readonly opened: string | undefined;
   open(card: MeetingCard, context: EntryContext, place: CardPlace, back: Back): void;
-  /** Gives the stage back. What it showed is where it was. */
+  /** Releases the stage, which shows its previous content unchanged. */
   close(): void;
 }
 
@@ -30,7 +30,7 @@ export function createCardHolder(
   const line = el('div', { hidden: true });
   stage.after(scroller);
   foot.append(line);
-  /** Each goes on being asked about while another one is in view. */
+  /** The conversation about each card continues while another one is visible. */
   const cards = new Map<string, OpenedCard>();
   let opened: string | undefined;
   const backLink = el('a', { className: 'button plain back' });

@@ -6,18 +6,18 @@ import type { MeetingCard } from './meetingCard.ts';
 
 export interface CardList {
   readonly element: HTMLElement;
-  /** Tells of cards below what is being read, and leads there. */
+  /** Announces cards below the part that is being read, and leads there. */
   readonly news: HTMLElement;
   show(cards: readonly MeetingCard[], context: EntryContext): void;
   focus(id: string): void;
 }
 
 interface CardListOptions {
-  /** That card is read in full just now. */
+  /** Returns whether this card is currently open. */
   isOpened(id: string): boolean;
-  /** Takes a card away that came to nothing. */
+  /** Removes an empty card. */
   close(id: string): void;
-  /** Brings the list into view. */
+  /** Scrolls the list into view. */
   goToList(): void;
 }
 
@@ -60,10 +60,10 @@ export function createCardList(
     first?.scrollIntoView({ block: 'nearest' });
     first?.querySelector('a')?.focus({ preventScroll: true });
   });
-  // Its own button isn't shown: this one counts.
+  // Its own button isn't shown; this one counts instead.
   followEnd(scroller, element, '');
 
-  /** Whoever points at a card or works in the list by keyboard keeps what is there. */
+  /** While the user points at a card or uses the list by keyboard, it must not change. */
   const isInUse = (id: string): boolean => isOpened(id) || element.matches(':hover, :focus-within');
 
   return {

@@ -11,7 +11,7 @@ const TYPES = {
   investigation: 'To check',
 } as const;
 
-/** What a card is, above its title. */
+/** Returns the type of a card, shown above its title. */
 export function kindOf({ reason, content }: MeetingCard): string {
   if (content?.supersedes !== undefined) return 'Updated';
   if (reason === 'question') return 'You were asked';
@@ -23,7 +23,7 @@ export function points(items: readonly string[]): HTMLElement {
   return el('ul', { className: 'points' }, ...items.map(point));
 }
 
-/** Code stands by itself, without the point before it. */
+/** Code is shown without a bullet point. */
 function point(item: string): HTMLElement {
   return item.includes('```')
     ? el('li', { className: 'code' }, ...markdown(item))
@@ -50,7 +50,7 @@ function diagramView({ label, content }: CardDiagram): HTMLElement {
   );
 }
 
-/** A comparison is seen first. */
+/** A comparison comes first. */
 const VIEWS: CardForm<HTMLElement> = {
   sideBySideDiagrams: ({ left, right }) => [
     el('div', { className: 'pair' }, diagramView(left), diagramView(right)),
@@ -59,7 +59,7 @@ const VIEWS: CardForm<HTMLElement> = {
   diagrams: (diagrams) => diagrams.map(diagramView),
 };
 
-/** All that a card, its detail or an answer in its thread says. */
+/** Returns the contents of a card, of its detail, or of an answer in its thread. */
 export function contentViews(contents: CardContents): HTMLElement[] {
   return contentPieces(contents, VIEWS);
 }

@@ -9,13 +9,13 @@ import type { MeetingCard } from './meetingCard.ts';
 import { recentTalk } from './recentTalk.ts';
 import { connectedSources } from './sources.ts';
 
-/** Beside the transcript: the cards of the meeting, one of them opened, and the line to ask. */
+/** Next to the transcript: the cards of the meeting, one of which may be open, and the ask line. */
 export interface CardStage {
   /** The list, for the stage. */
   readonly element: HTMLElement;
-  /** Shows the cards of that meeting; none hides all of it. */
+  /** Shows the cards of this meeting. Undefined hides everything. */
   begin(meeting: Meeting | undefined): void;
-  /** Opens the card of that id, or closes the one that is opened. */
+  /** Opens the card with this id, or closes the current one. */
   open(id: string | undefined): void;
 }
 
@@ -34,7 +34,7 @@ export function createCardStage(
   });
   const askLine = createAskLine((question) => {
     cards.ask(question);
-    // Whoever asks wants to see what comes of it.
+    // Somebody who asks wants to see the result.
     stage.scrollTop = stage.scrollHeight;
     return true;
   }, 'Ask Kelvo about this meeting or your project');
@@ -70,7 +70,7 @@ export function createCardStage(
         talk: () => recorder.meeting && recentTalk(recorder.meeting),
         change(id, content) {
           cards.change(id, content);
-          // Another card may have taken its place while it was read.
+          // Another card may have replaced it while it was being read.
           if (!cards.cards.some((each) => each.id === id)) openCard({ ...card, content });
         },
       },
@@ -84,7 +84,7 @@ export function createCardStage(
       openCard(card);
       return;
     }
-    // The address of a card that isn't shown would keep its link from working.
+    // If the address of a card that isn't shown stayed, its link wouldn't work.
     if (location.hash.startsWith(`${ADDRESS}/`)) history.replaceState(null, '', ADDRESS);
     const { opened } = holder;
     holder.close();

@@ -1,6 +1,9 @@
 import { el, reasonOf, runTask } from '../ui.ts';
 
-/** Takes what the engineer knows better. `save` keeps it; what it fails with is said, and the words stay. */
+/**
+ * Lets the engineer enter the correct fact, which `save` stores. If that fails, the form says why and
+ * keeps the words.
+ */
 export function createCorrectionForm(
   save: (correction: string) => Promise<void>,
   close: () => void,
@@ -38,7 +41,7 @@ export function createCorrectionForm(
     event.preventDefault();
     if (text.value.trim() !== '') send();
   });
-  // One fact is one line; a longer one breaks by itself.
+  // A fact is a single line, which wraps by itself.
   text.addEventListener('keydown', (event) => {
     if (event.key !== 'Enter' || event.shiftKey || event.isComposing) return;
     event.preventDefault();

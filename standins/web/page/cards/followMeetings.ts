@@ -4,10 +4,10 @@ import type { Session } from '../session.ts';
 import type { Meeting } from '../transcripts.ts';
 import type { LiveCards } from './liveCards.ts';
 
-/** How often the shared screen is looked at, where that is switched on. */
+/** How often the shared screen is checked, if that is switched on. */
 const LOOK_MS = 5000;
 
-/** Has every meeting that is recorded looked at for cards. */
+/** Has every recorded meeting checked for cards. */
 export function followMeetings(
   { bridge }: Session,
   recorder: MeetingRecorder,
@@ -32,7 +32,7 @@ export function followMeetings(
       looking = setInterval(() => void look(meeting).catch(() => clearInterval(looking)), LOOK_MS);
     },
     onLevels() {
-      // Not before there is sound: a meeting that can't start needs no card.
+      // Not before there is sound, because a meeting that can't start needs no card.
       if (recorder.meeting && !isPrepared) cards.prepare(recorder.meeting);
       isPrepared = true;
     },

@@ -10,7 +10,7 @@ import type { Verdict } from '../scribe.ts';
 import type { Meeting, Notice, Part } from '../transcripts.ts';
 import { createLiveCards } from './liveCards.ts';
 
-/** The cards of a meeting, over a program that answers when the test says so. */
+/** The cards of a meeting, with a program that answers when the test says so. */
 function setUp() {
   const runs: ((reply: object) => void)[] = [];
   const ids: string[] = [];
@@ -64,7 +64,7 @@ test('words that the model repeats get no second card; a question, a new turn an
   expect(cards.cards).toHaveLength(5);
 });
 
-test('where topics are looked for apart, it is told that nobody can, until somebody can again', async () => {
+test('if topics are detected separately, the user is told when that fails, until it works again', async () => {
   const { cards, meeting, tell } = setUp();
   const line = { speaker: 'Priya', text: 'Hello.', mine: false, atMs: Date.now() };
   const hear = () =>
@@ -78,7 +78,7 @@ test('where topics are looked for apart, it is told that nobody can, until someb
   expect(cards.problem).toBeUndefined();
 });
 
-test('runs know what came to nothing and what is answered while they still read it', () => {
+test('runs know what was already answered or came to nothing while they were reading it', () => {
   const { cards, meeting, tell, titles } = setUp();
   const hear = (atMs: number): void => {
     const line = { speaker: 'Priya', text: 'The ledger grows.', mine: false, atMs };
@@ -100,7 +100,7 @@ test('runs know what came to nothing and what is answered while they still read 
   const finished = { cardId: cards.cards[0]!.id, title: 'Sharding' };
   const answered = { title: directedQuestion, isQuestion: true };
   expect(titles.at(-1)).toEqual([{ title: 'Growth' }, finished, answered]);
-  // A better card takes the place of the answer, which the question has had all the same.
+  // A better card replaces the answer, but the question counts as answered either way.
   const better = { ...card, title: 'Ledger', supersedes: finished.cardId };
   tell(2, { type: 'topic_detected', data: { topic: 'Ledger' } });
   tell(2, { type: 'complete', data: { card: better } });
@@ -113,7 +113,7 @@ test('runs know what came to nothing and what is answered while they still read 
   expect(titles.at(-1)).toEqual([latest]);
 });
 
-test('what is written down while a topic is still looked for is looked at once that one is known', async () => {
+test('text that arrives during the search for a topic is checked once that search ends', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   try {
     const { cards, meeting, runs, tell, titles } = setUp();
@@ -130,11 +130,11 @@ test('what is written down while a topic is still looked for is looked at once t
     const data = { topic: 'Sharding', triggerPhrase: 'the ledger sharded?' };
     tell(0, { type: 'topic_detected', data }, { type: 'surfacing' });
     expect(titles.slice(1)).toEqual([[{ title: 'Sharding' }]]);
-    // It was found in other words than those that the run was started for.
+    // It was found in other words than those for which the run was started.
     expect(cards.cards).toMatchObject([{ atMs: 1 }]);
     expect(noticed).toHaveBeenCalledWith(meeting.parts[1], expect.anything());
 
-    // Neither a run that fails nor one that hangs ends the looking.
+    // Neither a run that fails nor one that hangs blocks the next search.
     runs[1]!({ ok: false, error: 'Gone' });
     await vi.waitFor(() => expect(titles).toHaveLength(3));
     vi.runAllTimers();

@@ -13,20 +13,20 @@ import { note, reasonOf, toast } from '../ui.ts';
 import { type MeetingCard, placed, readContent, storedFields } from './meetingCard.ts';
 import { recentTalk, shownCards } from './recentTalk.ts';
 
-/** The cards of the meeting that is being recorded, and of the last one until the next begins. */
+/** The cards of the meeting that is being recorded, and of the last one until the next starts. */
 export interface LiveCards {
   /** In the order in which they are shown. */
   readonly cards: readonly MeetingCard[];
   readonly meeting: Meeting | undefined;
-  /** Why nobody can tell whether anything is worth a card just now. */
+  /** Why it can't be determined right now whether anything deserves a card. */
   readonly problem: Problem | undefined;
   listen(listener: () => void): void;
   begin(meeting: Meeting): void;
-  /** Has a card made from the calendar's invite, if there is one. */
+  /** Has a card made from the calendar's invitation, if there is one. */
   prepare(meeting: Meeting): void;
   /**
-   * Looks whether what was just written down is worth a card. `onNoticed` is told when only that look
-   * finds a topic, and in which part.
+   * Checks whether the latest text deserves a card. `onNoticed` is called if only this check finds a
+   * topic, with the part that contains it.
    */
   hear(
     meeting: Meeting,
@@ -34,22 +34,22 @@ export interface LiveCards {
     verdict: Verdict | undefined,
     onNoticed: (part: Part, notice: Notice) => void,
   ): void;
-  /** The shared screen shows something new, and nobody speaks of it. */
+  /** The shared screen shows something new, but nobody is talking about it. */
   look(meeting: Meeting): void;
-  /** Answers the engineer's question with a card of its own. */
+  /** Answers the engineer's question with a separate card. */
   ask(question: string): void;
-  /** Tries a card once more that failed. */
+  /** Retries a card that failed. */
   tryAgain(id: string): void;
-  /** Takes a card away that came to nothing. */
+  /** Removes an empty card. */
   close(id: string): void;
-  /** Takes over what the engineer did to a card. */
+  /** Applies what the engineer did to a card. */
   change(id: string, content: MeetingCard['content']): void;
 }
 
-/** What was said longer ago needs no card any more. */
+/** Anything said longer ago than this needs no card any more. */
 const LATE_MS = 3 * 60_000;
 const KEEP_AGAIN_MS = 30_000;
-/** A look for a topic that takes longer keeps the next one waiting no more. */
+/** If a search for a topic takes longer than this, the next one doesn't wait for it. */
 const LOOKS_FOR_MS = 20_000;
 
 type StoredFields = ReturnType<typeof storedFields>;
@@ -59,19 +59,20 @@ export function createLiveCards(session: Session): LiveCards {
   const listeners: (() => void)[] = [];
   let meeting: Meeting | undefined;
   let cards: readonly MeetingCard[] = [];
-  /** Not shown any more: they came to nothing, or another card has taken their place. */
+  /** No longer shown, because they were empty or another card has replaced them. */
   let closed: readonly MeetingCard[] = [];
   let blindness: Problem | undefined;
-  /** How each card's run is started. */
+  /** How to start each card's run. */
   const starts = new Map<string, () => Promise<unknown>>();
-  /** What runs look for a topic in. */
+  /** The text in which each run searches for a topic. */
   const heard = new Map<string, { part: Part; onNoticed: (part: Part, notice: Notice) => void }>();
   const failures = new Map<string, SurfacingFailure>();
   /** The card of each topic, by the words that led to it. */
   const topics = new Map<string, string>();
   /**
-   * Runs that are still to find out whether there is a topic, the one under way first. Each reads what
-   * the one before it has read: two at a time would find the same and bring it twice.
+   * Runs that still have to find out whether there is a topic, starting with the current one. Each
+   * needs to know what the previous one found: two at a time would find the same topic and make two
+   * cards.
    */
   let looks: readonly { readonly id: string; readonly start: () => void }[] = [];
   let lookIsOver: ReturnType<typeof setTimeout> | undefined;
@@ -96,7 +97,7 @@ export function createLiveCards(session: Session): LiveCards {
   const fail = async (id: string, reason?: string): Promise<void> => {
     const told = await problemOf(session, failures.get(id) ?? {});
     const problem = reason === undefined ? told : { text: reason, isInSettings: false };
-    // It was still to find out whether there is a topic at all.
+    // It hadn't found out yet whether there is a topic at all.
     const isBlind = failures.has(id) && heard.has(id) && !cards.some((card) => card.id === id);
     if (isBlind) setBlindness(problem);
     patch(id, { state: 'failed', problem });
@@ -109,7 +110,7 @@ export function createLiveCards(session: Session): LiveCards {
     lookIsOver = setTimeout(() => endLook(next.id), LOOKS_FOR_MS);
     next.start();
   };
-  /** The run has told what it found, or never will. */
+  /** The run has reported what it found, or never will. */
   const endLook = (id: string): void => {
     if (looks[0]?.id !== id) return;
     looks = looks.slice(1);
@@ -122,7 +123,7 @@ export function createLiveCards(session: Session): LiveCards {
     start()
       .finally(() => endLook(id))
       .then(() => {
-        // No card looks busy for ever, whatever was told of its run.
+        // No card may look busy forever, whatever its run reports.
         if (cards.find((card) => card.id === id)?.state === 'gathering' && !failures.has(id)) {
           patch(id, { state: 'empty' });
         }
@@ -158,7 +159,10 @@ export function createLiveCards(session: Session): LiveCards {
       );
     });
 
-  /** On a full disk it is tried again until there is room, with what the engineer did to it meanwhile. */
+  /**
+   * On a full disk, retries until there is room, and includes whatever the engineer has done to the
+   * card by then.
+   */
   const keep = async (of: Meeting, id: string, stored: StoredFields): Promise<void> => {
     const latest = cards.find((card) => card.id === id)?.content?.stored ?? stored;
     try {
@@ -171,7 +175,7 @@ export function createLiveCards(session: Session): LiveCards {
     }
   };
 
-  /** Shows a card that has arrived, and keeps what this page knows of it. */
+  /** Shows a card that has arrived, and stores what this page knows about it. */
   const finish = (id: string, delivered: DeliveredCard): void => {
     const { card, affectsUser } = delivered;
     const begun = cards.find((each) => each.id === id);
@@ -203,7 +207,7 @@ export function createLiveCards(session: Session): LiveCards {
       meetingId: of.id,
       surface: 'live',
     });
-    // Stored already, as it came; now with what this page knows of it.
+    // Already stored as it arrived. This adds what the page knows about it.
     keep(of, id, stored).catch((error: unknown) => {
       if (delivered.cardId === undefined) {
         toast(`The card “${finished.title}” can’t be stored yet: ${reasonOf(error)}`, 'error');
@@ -220,7 +224,7 @@ export function createLiveCards(session: Session): LiveCards {
         const { topic, triggerPhrase = '', directedQuestion } = event.data;
         const kind = directedQuestion === undefined ? 'topic' : 'question';
         const look = heard.get(id);
-        // A run reads minutes back, and what was written down while it waited.
+        // A run also reads the last few minutes, and what was transcribed while it was waiting.
         const isSaid = ({ lines }: Part): boolean =>
           triggerPhrase !== '' && lines.some((line) => line.text.includes(triggerPhrase));
         const part = look && (meeting?.parts.findLast(isSaid) ?? look.part);
@@ -278,7 +282,7 @@ export function createLiveCards(session: Session): LiveCards {
       if (of !== meeting || !isWorthIt || Date.now() - startMs > LATE_MS) return;
       const requestId = crypto.randomUUID();
       if (notice) {
-        // The same words a second time are the model's own echo, unless somebody waits for an answer.
+        // The same words again are the model's own echo, unless somebody is waiting for an answer.
         const words = notice.said ?? notice.text;
         if (notice.kind === 'topic' && hasCard(topics.get(words))) return;
         topics.set(words, `srf_${requestId}`);
@@ -304,7 +308,7 @@ export function createLiveCards(session: Session): LiveCards {
       if (!of) return;
       const requestId = crypto.randomUUID();
       const id = `ask_${requestId}`;
-      // What came to nothing before may be just what is asked about.
+      // An earlier empty topic may be exactly what the question is about.
       const { titles } = shownCards(
         cards.filter(({ state }) => state !== 'empty'),
         of,

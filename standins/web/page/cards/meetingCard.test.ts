@@ -10,7 +10,7 @@ const stored = (id: string, more: object = {}) => ({
 const titles = (...cards: ReturnType<typeof stored>[]) =>
   readCards(cards).map(({ title }) => title);
 
-test('a card that replaces another one takes its place, also when that one is gone', () => {
+test('a card that replaces another takes its place, even if that one is gone', () => {
   const update = stored('new', { supersedes: 'a' });
   expect(titles(stored('a'), stored('b'), update)).toEqual(['new', 'b']);
   expect(titles(stored('b'), update)).toEqual(['b', 'new']);
@@ -18,7 +18,7 @@ test('a card that replaces another one takes its place, also when that one is go
   expect(titles(stored('a'), update, stored('b'), again)).toEqual(['newest', 'b']);
 });
 
-test('a card of another build is read as far as it goes', () => {
+test('a card from another version is read as far as possible', () => {
   const odd = { sections: [null, { items: ['kept', 4] }], diagrams: 'none', type: 'phone' };
   expect(readCards([stored('a', { ...odd, title: undefined })])).toMatchObject([
     {

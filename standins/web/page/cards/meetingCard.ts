@@ -4,19 +4,19 @@ import type { StoredCard } from '../../../../src/data/memory/cardStore.ts';
 import { textField } from '../../../../src/shared/input.ts';
 import type { Problem } from '../problems.ts';
 
-/** A card of one meeting as this page shows it, from the first sign of it on. */
+/** A card of a meeting as this page shows it, from the first sign of it. */
 export interface MeetingCard {
-  /** Under which it is stored once it is finished; known before that. */
+  /** The id under which it will be stored, known from the start. */
   readonly id: string;
-  /** Kelvo noticed a topic, somebody put a question to the engineer, or the engineer asked Kelvo. */
+  /** Kelvo noticed a topic, somebody asked the engineer a question, or the engineer asked Kelvo. */
   readonly reason: 'topic' | 'question' | 'request';
   readonly state: 'gathering' | 'finished' | 'empty' | 'failed';
   readonly title: string;
-  /** Epoch milliseconds of what led to it. */
+  /** When the words that led to it were said, in epoch milliseconds. */
   readonly atMs: number;
   /** The words that led to it. */
   readonly quote: string;
-  /** What the engineer can say before the card is there. */
+  /** What the engineer can say before the card is ready. */
   readonly say: string;
   readonly content?: CardContent | undefined;
   /** Why it failed, or why it is empty. */
@@ -25,24 +25,24 @@ export interface MeetingCard {
 
 export interface CardContent extends CardContents {
   readonly type: StoredCardPayload['type'];
-  /** The card in whose place it stands. */
+  /** The card that it replaces. */
   readonly supersedes?: string | undefined;
-  /** What the engineer knows better. */
+  /** The engineer's correction. */
   readonly correction?: string | undefined;
-  /** More on it, worked out when the engineer wished for it. */
+  /** More detail, worked out at the engineer's request. */
   readonly detail?: CardContents | undefined;
-  /** As it is stored: what is saved or asked about carries all of it. */
+  /** As stored. Anything that is saved or asked about includes all of it. */
   readonly stored: Readonly<Record<string, unknown>>;
 }
 
-/** What is stored of a card beside what its run made: the page's own fields. */
+/** The page's own fields, stored in addition to what the card's run made. */
 interface PageFields {
   readonly atMs?: number;
   readonly triggerTranscript?: string;
   readonly directedQuestion?: string;
 }
 
-/** A finished card as it is stored. */
+/** Returns a finished card in the form in which it is stored. */
 export function storedFields(
   { id, reason, title, atMs, quote }: MeetingCard,
   card: object,
@@ -62,7 +62,7 @@ export function storedFields(
   };
 }
 
-/** What a stored card says. The phone's cards and those of earlier builds lack some of it. */
+/** Reads a stored card. Cards from the phone and from earlier versions lack some fields. */
 function readCard({ card, detail, createdAt }: StoredCard): MeetingCard {
   const text = (name: string): string => textField(card, name)?.trim() ?? '';
   const question = text('directedQuestion');
@@ -95,8 +95,9 @@ export function readContent(
 }
 
 /**
- * The cards with a finished one in its place: where it was begun, or where the card stands that it
- * replaces. A list that is read must not move, so what was begun below stays unless it is the last.
+ * Returns the cards including a finished one: where it was started, or in place of the card that it
+ * replaces. A list that is being read must not move, so a card that was started further down stays
+ * there unless it is the last.
  */
 export function placed(cards: readonly MeetingCard[], finished: MeetingCard): MeetingCard[] {
   const begun = cards.findIndex(({ id }) => id === finished.id);
@@ -110,7 +111,7 @@ export function placed(cards: readonly MeetingCard[], finished: MeetingCard): Me
   return updated.with(begun, { ...left, id: `${left.id}-begun`, state: 'empty', problem });
 }
 
-/** The stored cards of a meeting, in the order in which they came up. */
+/** Returns the stored cards of a meeting, in the order in which they came up. */
 export function readCards(stored: readonly StoredCard[]): MeetingCard[] {
   return stored.map(readCard).reduce<MeetingCard[]>(placed, []);
 }

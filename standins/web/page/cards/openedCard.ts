@@ -10,23 +10,23 @@ import { createCorrectionForm } from './correctionForm.ts';
 import type { CardContent, MeetingCard } from './meetingCard.ts';
 import { createThread, tellIfLost } from './thread.ts';
 
-/** Where an opened card stands. */
+/** Where an opened card is shown. */
 export interface CardPlace {
   readonly meetingId: MeetingId;
-  /** What was said last, while the meeting goes on. */
+  /** Returns what was said most recently, while the meeting is going on. */
   talk(): string | undefined;
-  /** Takes over what the engineer did to the card. */
+  /** Applies what the engineer did to the card. */
   change(id: string, content: CardContent): void;
 }
 
-/** One card with all that it says, its sources, and the conversation on it. */
+/** A single card with all its contents, its sources, and the conversation about it. */
 export interface OpenedCard {
   readonly element: HTMLElement;
-  /** The line to ask about it. */
+  /** The line for asking about it. */
   readonly askLine: HTMLElement;
-  /** Shows the card as it is now; what the engineer is doing to it goes on. */
+  /** Shows the card's current state, without interrupting what the engineer is doing to it. */
   show(card: MeetingCard, context: EntryContext): void;
-  /** Closes what was opened last within the card. False when there is nothing. */
+  /** Closes whatever was opened last within the card. Returns false if there is nothing. */
   closeLast(): boolean;
 }
 
@@ -156,7 +156,7 @@ export function createOpenedCard(
   };
 }
 
-/** Also of a card that isn't there yet: one can ask about its topic meanwhile. */
+/** Also works for a card that isn't ready yet, because the engineer can already ask about its topic. */
 function payloadOf({ id, title, quote, content }: MeetingCard): { readonly id: string } {
   const begun = { type: 'context', title, sections: [], triggerTranscript: quote };
   return { ...(content?.stored ?? begun), id };

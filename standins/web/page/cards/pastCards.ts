@@ -6,17 +6,17 @@ import type { EntryContext } from './cardEntry.ts';
 import { createCardHolder } from './cardHolder.ts';
 import { type MeetingCard, readCards } from './meetingCard.ts';
 
-/** The cards of meetings that are over. Each opens in place of its meeting's page. */
+/** The cards of past meetings. Each opens in place of its meeting's page. */
 export interface PastCards {
-  /** The cards of the meeting as links: `address` and the card's id. */
+  /** Returns the meeting's cards as links: `address` followed by the card's id. */
   links(meetingId: MeetingId, address: string): Promise<HTMLElement[]>;
-  /** Opens a card of the meeting; `back` leads to the meeting's page. */
+  /** Opens a card of the meeting. `back` leads to the meeting's page. */
   open(meetingId: MeetingId, cardId: string, back: string): void;
-  /** Brings the meeting's page back as it was. */
+  /** Shows the meeting's page again, unchanged. */
   close(): void;
 }
 
-/** A card that is stored is finished: nothing is looked up for it. */
+/** A stored card is finished, so nothing is being looked up for it. */
 const FINISHED: EntryContext = {
   address: '',
   startedAt: 0,

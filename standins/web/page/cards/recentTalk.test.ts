@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import type { Meeting } from '../transcripts.ts';
 import { recentTalk } from './recentTalk.ts';
 
-test('a run reads the last minutes, and which lines are the engineer’s', () => {
+test('a run reads the last few minutes, and knows which lines are the engineer’s', () => {
   const line = (minute: number, speaker: string, mine = false) => ({
     speaker,
     mine,

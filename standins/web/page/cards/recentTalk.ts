@@ -7,26 +7,30 @@ import type { CardContent, MeetingCard } from './meetingCard.ts';
 /** How far back a run reads. */
 const RECENT_MS = 5 * 60_000;
 
-/** What was said last, a line for each turn, as the program's prompts take it. */
+/**
+ * Returns what was said most recently, one line per turn, in the form that the program's prompts use.
+ */
 export function recentTalk(meeting: Meeting): string {
   const lines = meeting.parts.flatMap((part) => part.lines);
   const recent = lines.filter(isRecentIn(meeting));
-  // A question can come before the first words are written down.
+  // A question may come before the first words have been transcribed.
   return recent.map(lineOf).join('\n') || '(Nothing of what was said is written down yet.)';
 }
 
-/** Whether a run still reads what was said then. */
+/** Returns whether a run still reads what was said at that time. */
 function isRecentIn({ parts }: Meeting): (said: { readonly atMs: number }) => boolean {
   const latest = parts.findLast(({ lines }) => lines.length > 0)?.lines.at(-1)?.atMs ?? 0;
   return ({ atMs }) => atMs > latest - RECENT_MS;
 }
 
-/** The prompts know the engineer by the mark: nobody else's lines tell what is asked of them. */
+/** The prompts recognise the engineer by this mark. What others are asked doesn't matter. */
 function lineOf({ speaker, mine, text }: Line): string {
   return `${speaker || 'Someone'}${mine ? ' (engineer)' : ''}: ${text}`;
 }
 
-/** What has its card already, or came to nothing: titles to keep away from, and the latest in full. */
+/**
+ * Returns what already has a card or came to nothing: titles to avoid, and the latest cards in full.
+ */
 export function shownCards(cards: readonly MeetingCard[], meeting: Meeting) {
   const isRecent = isRecentIn(meeting);
   return {
@@ -39,7 +43,7 @@ export function shownCards(cards: readonly MeetingCard[], meeting: Meeting) {
   };
 }
 
-/** While a run still reads what led to a card, it would find that once more. */
+/** As long as a run still reads the words that led to a card, it would find the same topic again. */
 function titlesOf(
   { id, reason, state, title, content }: MeetingCard,
   isRecent: boolean,

@@ -5,7 +5,7 @@ import { call } from '../bridge.ts';
 import type { Session } from '../session.ts';
 import type { CardContent } from './meetingCard.ts';
 
-/** Where a section comes from, as it stands in a sentence. What Kelvo concluded has no source. */
+/** Where a section comes from, worded for use in a sentence. What Kelvo concluded has no source. */
 const NAMES: Readonly<Record<SectionSource, string>> = {
   transcript: 'this meeting',
   screen: 'the shared screen',
@@ -19,7 +19,7 @@ const NAMES: Readonly<Record<SectionSource, string>> = {
   inferred: '',
 };
 
-/** Beside a heading. */
+/** Shown next to a heading. */
 export function sourceLabel(source: SectionSource | undefined): string {
   const name = (source && NAMES[source]) ?? '';
   return name.charAt(0).toUpperCase() + name.slice(1);
@@ -34,13 +34,16 @@ const SOURCES: CardForm<string> = {
   sideBySideDiagrams: leftOut,
 };
 
-/** "From Jira, code and past meetings"; empty when the card names no source. */
+/** For example "From Jira, code and past meetings". Empty if the card names no source. */
 export function fromSources(content: CardContent): string {
   const names = new Set(contentPieces(content, SOURCES));
   return names.size > 0 ? `From ${AND.format(names)}` : '';
 }
 
-/** What a card can be made from now: what is connected, design files aside, which take too long. */
+/**
+ * Returns the sources that cards can use now: everything connected except design files, which take too
+ * long.
+ */
 export async function connectedSources({ bridge }: Session): Promise<readonly string[]> {
   const [{ services }, { repos }] = await Promise.all([
     call(bridge.keys.status()).catch(() => ({ services: [] })),
@@ -50,7 +53,7 @@ export async function connectedSources({ bridge }: Session): Promise<readonly st
   const has = (...keys: ServiceKey[]): boolean => keys.some((key) => filled.includes(key));
   return [
     ...(has('jira') ? ['Jira'] : []),
-    // One account serves both.
+    // Both use the same account.
     ...(has('confluence', 'jira') ? ['Confluence'] : []),
     ...(has('slack', 'slack_session') ? ['Slack'] : []),
     ...(repos.length > 0 ? ['code'] : []),

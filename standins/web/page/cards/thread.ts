@@ -14,24 +14,24 @@ import { turnView } from '../turnView.ts';
 import { el, note, reasonOf, toast } from '../ui.ts';
 import { contentViews } from './cardParts.ts';
 
-/** A question under a card, and what came of it. */
+/** A question about a card, and its result. */
 interface Exchange {
   readonly question: string;
   readonly answer?: CardMessage;
   readonly problem?: Problem;
 }
 
-/** What a question is asked about. */
+/** What a question is about. */
 export interface Subject {
   readonly id: string;
   readonly meetingId: MeetingId;
-  /** The card as it is now. */
+  /** Returns the card's current state. */
   card(): { readonly id: string };
-  /** What was said last, while the meeting goes on. */
+  /** Returns what was said most recently, while the meeting is going on. */
   talk(): string | undefined;
 }
 
-/** The conversation on one card. It goes on while another card is in view. */
+/** The conversation about one card. It continues while another card is visible. */
 export interface Thread {
   readonly element: HTMLElement;
   readonly askLine: HTMLElement;
@@ -108,7 +108,7 @@ export function createThread(session: Session, subject: Subject): Thread {
   return { element, askLine: line.element, focus: line.focus };
 }
 
-/** An answer that is shown and will be gone after a restart. */
+/** Warns about an answer that is shown but will be gone after a restart. */
 export function tellIfLost({ notKept }: { readonly notKept?: string }): void {
   if (notKept !== undefined) toast(`Kelvo can’t keep this answer: ${notKept}`, 'error');
 }
@@ -131,7 +131,7 @@ function readTurns(turns: readonly ThreadTurn[]): Exchange[] {
   return exchanges;
 }
 
-/** Answers of earlier builds are plain text. */
+/** Answers from earlier versions are plain text. */
 function readMessage(content: unknown): CardMessage {
   if (typeof content === 'string') return { content, sections: [] };
   return { content: textField(content, 'content') ?? '', ...readContents(content) };

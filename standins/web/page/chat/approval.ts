@@ -5,7 +5,7 @@ import type {
 import { textField } from '../../../../src/shared/input.ts';
 import { el, quiet } from '../ui.ts';
 
-/** The two tools that write, and which of their arguments is the text. */
+/** The two tools that write, and which of their arguments contains the text. */
 const WRITES = {
   write_handoff: {
     field: 'content',
@@ -55,7 +55,7 @@ export function approvalForm(
   form.addEventListener('submit', (event) => {
     event.preventDefault();
     decide(
-      // A form gives its line breaks as the page has them.
+      // A form field normalises line breaks.
       text.value === proposed.replaceAll(/\r\n?/g, '\n')
         ? { verdict: 'approve' }
         : { verdict: 'edit', updatedInput: { ...input, [field]: text.value } },

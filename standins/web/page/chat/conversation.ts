@@ -1,19 +1,19 @@
 import type { UserId } from '../../../../src/shared/ids.ts';
 import { parseJson, recordsOf, textField, textsOf } from '../../../../src/shared/input.ts';
 
-/** One question, and what came of it. */
+/** One question and its result. */
 export interface Exchange {
   readonly question: string;
-  /** Short names of the tools that were called for it, each once. */
+  /** Short names of the tools that were called for it, without duplicates. */
   readonly lookups: string[];
   answer?: string;
   /** Why there is no answer. */
   failure?: string;
-  /** It is mended there. */
+  /** Whether this can be fixed in the settings. */
   isInSettings?: boolean;
 }
 
-/** The program remembers no conversation: this page keeps the current one and sends all of it. */
+/** The program remembers no conversation, so this page keeps the current one and sends all of it. */
 export interface Conversation {
   readonly exchanges: Exchange[];
   save(): void;
@@ -40,7 +40,7 @@ export function openConversation(userId: UserId): Conversation {
       try {
         localStorage.setItem(key, JSON.stringify(exchanges));
       } catch {
-        // Full: it lasts as long as this page then.
+        // The storage is full, so the conversation lasts only as long as this page.
       }
     },
     clear() {
@@ -50,7 +50,7 @@ export function openConversation(userId: UserId): Conversation {
   };
 }
 
-/** What the program is sent: the last question, and before it all that was answered. */
+/** Returns what to send to the program: everything that was answered, followed by the last question. */
 export function messagesOf(
   exchanges: readonly Exchange[],
 ): { role: 'user' | 'assistant'; text: string }[] {

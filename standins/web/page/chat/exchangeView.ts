@@ -4,16 +4,16 @@ import { type Child, el, fill, taskButton } from '../ui.ts';
 import type { Exchange } from './conversation.ts';
 import { createLookups } from './lookups.ts';
 
-/** A question above its look-ups above its answer. */
+/** Shows a question, then where it was looked up, then the answer. */
 export interface ExchangeView {
   readonly element: HTMLElement;
-  /** What Kelvo says until now; it may still go on. */
+  /** Shows what Kelvo has said so far. More may follow. */
   say(text: string): void;
-  /** Shows what waits for the engineer's decision. */
+  /** Shows something that waits for the engineer's decision. */
   ask(form: HTMLElement): void;
-  /** Keeps what the engineer decided, before what Kelvo says to it. */
+  /** Shows what the engineer decided, above Kelvo's reaction to it. */
   decided(form: HTMLElement, decision: string): void;
-  /** Shows the exchange as it is now. */
+  /** Shows the current state of the exchange. */
   show(isRunning: boolean): void;
 }
 
@@ -40,7 +40,7 @@ export function createExchangeView(
   let said = '';
   const say = (text: string): void => {
     answer.hidden = text === '';
-    // What was read out already isn't read out again.
+    // Unchanged text must not be read aloud again by a screen reader.
     if (text !== said) fill(words, ...markdown(text));
     said = text;
   };
@@ -68,7 +68,7 @@ export function createExchangeView(
   };
 }
 
-/** The reason, and the way to where it can be mended. */
+/** Returns the reason, and a link to where it can be fixed. */
 function failed(reason: string, isInSettings: boolean): HTMLElement {
   const settings = el('a', { href: '#settings/models' }, 'Open Settings');
   return el('p', { className: 'problem' }, `${reason} `, isInSettings && settings);

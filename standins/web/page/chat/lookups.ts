@@ -2,7 +2,7 @@ import { sourceOfTool, type ToolSource } from '../../../../src/core/tools/defini
 import { icon } from '../icons.ts';
 import { el, fill } from '../ui.ts';
 
-/** In the engineer's words; none for what the chat has no tool for. */
+/** In the engineer's words. Undefined if the chat has no tool for it. */
 const SOURCE_NAMES: Readonly<Record<ToolSource, string | undefined>> = {
   archive: 'past meetings',
   repo: 'code',
@@ -19,7 +19,7 @@ const SOURCE_NAMES: Readonly<Record<ToolSource, string | undefined>> = {
 
 const LIST = new Intl.ListFormat('en-GB');
 
-/** What was looked into for an answer; each tool once. */
+/** Lists where an answer was looked up, with each tool only once. */
 export function createLookups(isOpen: boolean) {
   const summary = el('span');
   const calls = el('ul');

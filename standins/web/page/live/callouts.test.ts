@@ -4,7 +4,7 @@ import { SAMPLE_ACCOUNTS } from '../../accounts.ts';
 import type { DesktopBridge } from '../bridge.ts';
 import { askForCallouts } from './callouts.ts';
 
-test('a probe that failed is followed by the next one, until nobody may listen', async () => {
+test('a failed probe is followed by the next one, until nobody may listen', async () => {
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
   onTestFinished(() => void vi.useRealTimers());
   const unheard = { ok: false, calledOut: false };

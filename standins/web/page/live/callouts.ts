@@ -3,11 +3,11 @@ import { wavBase64 } from '../capture/wav.ts';
 import type { Session } from '../session.ts';
 import type { Meeting } from '../transcripts.ts';
 
-/** How often the newest sound is asked whether somebody just put a question to the engineer. */
+/** How often the newest sound is checked for a question to the engineer. */
 const EVERY_MS = 8000;
 const SECONDS = 10;
 
-/** Closes the window of sound early when somebody has just asked the engineer something. */
+/** Closes the window of sound early if somebody has just asked the engineer something. */
 export function askForCallouts(
   { bridge, account }: Session,
   capture: Pick<Capture, 'cut' | 'recent' | 'isRoom'>,
@@ -31,7 +31,7 @@ export function askForCallouts(
       if (mayListen === false) clearInterval(timer);
       if (calledOut && !signal.aborted) capture.cut();
     } catch {
-      // The window's own end brings the question, only later.
+      // Otherwise the question arrives with the normal end of the window, only later.
     } finally {
       asking = false;
     }

@@ -2,9 +2,9 @@ import { duration } from '../times.ts';
 import { el } from '../ui.ts';
 import type { MeetingRecorder } from './meetingRecorder.ts';
 
-/** How long the meeting is being recorded by now; empty without one. */
+/** Shows how long the meeting has been recorded. Empty if none is. */
 export function createClock(recorder: MeetingRecorder): HTMLElement {
-  // A timer isn't read out each second.
+  // Screen readers don't read a timer aloud every second.
   const time = el('span', { role: 'timer', ariaLabel: 'Recording' });
   let ticking: ReturnType<typeof setInterval> | undefined;
   const show = (): void => {

@@ -3,10 +3,13 @@ import { chosenModels } from '../chosenModels.ts';
 import { keyProblem, type Problem, serverProblem } from '../problems.ts';
 import type { Session } from '../session.ts';
 
-/** Who writes down what is said. */
+/** Who transcribes what is said. */
 export type Listener = { readonly id: 'google' | 'openai'; readonly name: 'Google' | 'OpenAI' };
 
-/** Speech goes to Google unless the engineer has chosen OpenAI; none when it stays on this machine. */
+/**
+ * Returns who transcribes: Google, unless the engineer has chosen OpenAI. Undefined if speech stays on
+ * this machine.
+ */
 export async function findListener(session: Session): Promise<Listener | undefined> {
   const { provider, mode } = await chosenModels(session);
   if (mode !== 'cloud') return undefined;
@@ -16,8 +19,8 @@ export async function findListener(session: Session): Promise<Listener | undefin
 }
 
 /**
- * Asks the vendor whether the stored key works, or this machine's model server whether it is there.
- * Without this, a fault would show only once the first words should be there.
+ * Asks the vendor whether the stored key works, or checks whether this machine's model server is
+ * running. Without this, a problem would only show when the first words are due.
  */
 export async function listenerTrouble(session: Session): Promise<Problem | undefined> {
   const listener = await findListener(session);

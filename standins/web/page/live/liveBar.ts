@@ -4,10 +4,10 @@ import type { Meeting } from '../transcripts.ts';
 import { el, taskButton } from '../ui.ts';
 import { createClock } from './clock.ts';
 
-/** What stands beside the title: how long the meeting runs, who is heard, and how to end it. */
+/** Shown next to the title: how long the meeting has lasted, who can be heard, and how to end it. */
 export interface LiveBar {
   readonly parts: readonly HTMLElement[];
-  /** Tells of the meeting that runs or has ended; of none while the next one is chosen. */
+  /** Shows the current meeting or the last one. Undefined while the next one is being chosen. */
   show(meeting: Meeting | undefined): void;
 }
 
@@ -34,7 +34,7 @@ export function createLiveBar(
     const state = over && summaries.of(over.id);
     writing.classList.toggle('busy', state === 'writing');
     writing.textContent = state === 'writing' ? 'Writing the summary' : '';
-    // It leads to where the summary will be, too.
+    // It also leads to where the summary will be.
     read.hidden = state === undefined || (typeof state === 'object' && 'problem' in state);
     if (over) read.href = `#meetings/${over.id}`;
   };
@@ -59,7 +59,7 @@ export function createLiveBar(
   };
 }
 
-/** Only for the eye: who isn't heard is told in words. */
+/** Only visual, because words say who can't be heard. */
 function meter(label: string): HTMLElement {
   return el('span', { className: 'meter', ariaHidden: 'true' }, label, el('i'));
 }

@@ -8,7 +8,7 @@ import type { UnwrittenWindows } from '../capture/unwrittenWindows.ts';
 import type { Meeting, Transcripts } from '../transcripts.ts';
 import { createMeetingRecorder } from './meetingRecorder.ts';
 
-/** A recorder over a program that answers when the test says so. */
+/** A recorder with a program that answers when the test says so. */
 function setUp({ captureFails = false, kept = [] as Meeting[] } = {}) {
   const log: string[] = [];
   const answers: (() => void)[] = [];
@@ -62,7 +62,7 @@ function setUp({ captureFails = false, kept = [] as Meeting[] } = {}) {
       };
       return Promise.resolve({ cut: vi.fn(), recent: () => new Int16Array(0), stop });
     },
-    // The meeting before is still on when the recording starts.
+    // The previous meeting is still on when the recording starts.
     readCalendar: () =>
       Promise.resolve((atMs) => ({
         title: atMs === 2000 ? 'Sync' : 'Before',
@@ -86,7 +86,7 @@ function setUp({ captureFails = false, kept = [] as Meeting[] } = {}) {
   };
 }
 
-test('a meeting is over and summarised once its last words are there, and the next one can begin before', async () => {
+test('a meeting is over and summarised once its last words have arrived, and the next one can start earlier', async () => {
   const { recorder, choice, log, saved, hear, answerAll } = setUp();
   await recorder.start(choice);
   const first = recorder.meeting!;
@@ -108,7 +108,7 @@ test('a meeting is over and summarised once its last words are there, and the ne
   await recorder.stop();
 });
 
-test('a recording that ends while the meeting still starts is stopped after it', async () => {
+test('a recording that ends while the meeting is still starting is stopped afterwards', async () => {
   const { recorder, source, choice, log } = setUp();
   const starting = recorder.start(choice);
   recorder.listen({ onChange: () => recorder.meeting && source.onEnded?.() });
@@ -117,7 +117,7 @@ test('a recording that ends while the meeting still starts is stopped after it',
   expect(log).toEqual(['active', 'inactive', 'captured']);
 });
 
-test('a meeting that a crash has ended is summarised, once', async () => {
+test('a meeting that a crash ended is summarised once', async () => {
   const part = (startMs: number) => ({
     startMs,
     lines: [{ speaker: 'Priya', text: 'Yes.', mine: false, atMs: startMs }],
@@ -131,7 +131,7 @@ test('a meeting that a crash has ended is summarised, once', async () => {
   expect(saved).toMatchObject([{ id: 'broken', endedAt: 1000 }]);
 });
 
-test('without a capture the source is let go, and nothing is recorded', async () => {
+test('without a capture, the source is released and nothing is recorded', async () => {
   const { recorder, choice, log } = setUp({ captureFails: true });
   await expect(recorder.start(choice)).rejects.toThrow('No sound');
   expect(recorder.meeting).toBeUndefined();

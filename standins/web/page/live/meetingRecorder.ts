@@ -19,64 +19,64 @@ import { askForCallouts } from './callouts.ts';
 
 const DEFAULT_WINDOW_MS = 30_000;
 
-/** People begin early, when the meeting before is still in the calendar. */
+/** People start early, while the previous meeting is still in the calendar. */
 const EARLY_MS = 5 * 60_000;
 
-/** After a meeting no next window tells that the model can be had again. */
+/** After a meeting, no further window shows that the model can be reached again. */
 const TRY_AGAIN_MS = 2 * 60_000;
 
 /** Where the sound comes from. */
 export interface MeetingChoice {
-  /** The engineer may be asked for permission. */
+  /** May ask the engineer for permission. */
   open(): Promise<MeetingSource>;
-  /** The window that Kelvo may look at, or none for the whole screen. */
+  /** The window that Kelvo may look at, or undefined for the whole screen. */
   readonly windowId: string | undefined;
-  /** The calendar is asked unless it is given. */
+  /** By default, this is read from the calendar. */
   readonly event?: CalendarMeeting;
 }
 
-/** What a view can be told. Each member is optional, and none may hold the recording up. */
+/** What a view can be notified of. Every member is optional, and none may hold up the recording. */
 export interface RecorderListener {
   /** A meeting has started or stopped. */
   onChange?(): void;
-  /** The sound from then on is on its way to the program. */
+  /** The sound from this time on is on its way to the program. */
   onWindow?(startMs: number): void;
-  /** What became of a window: its text, or nothing while it waits for another try. */
+  /** The result of a window: its text, or undefined while it waits for another attempt. */
   onTried?(
     meeting: Meeting,
     startMs: number,
     part: Part | undefined,
     verdict: Verdict | undefined,
   ): void;
-  /** Only now it is known what was noticed in a window. */
+  /** What was noticed in an earlier window has only become known now. */
   onNotice?(meeting: Meeting, part: Part): void;
-  /** What waits for another try, meeting by meeting. */
+  /** What is waiting for another attempt, by meeting. */
   onWaiting?(unwritten: readonly Unwritten[]): void;
   /** Whether the program can store what is said. */
   onKept?(isKept: boolean): void;
   /** How loud the others and the engineer are, from 0 to 1. */
   onLevels?(farEnd: number, microphone: number): void;
-  /** The others can't be heard any more; with `shareAgain` the engineer can mend it. */
+  /** The others can't be heard any more. With `shareAgain`, the engineer can fix that. */
   onFarEndLost?(shareAgain: () => Promise<void>): void;
   onMicrophone?(isHeard: boolean): void;
-  /** The calendar has told what meeting it is. */
+  /** The calendar has returned which meeting this is. */
   onNamed?(): void;
 }
 
-/** Records one meeting at a time, and has each written down and summarised. */
+/** Records one meeting at a time, and has each transcribed and summarised. */
 export interface MeetingRecorder {
-  /** The one that is being recorded. */
+  /** The meeting that is being recorded. */
   readonly meeting: Meeting | undefined;
   start(choice: MeetingChoice): Promise<void>;
-  /** Done once the last sound is safe; its text follows. */
+  /** Resolves once the last sound is stored safely. Its text follows later. */
   stop(): Promise<void>;
-  /** Done once the last meeting that was stopped has all the text that it gets for now. */
+  /** Resolves once the last meeting that was stopped has all the text it can get for now. */
   written(): Promise<void>;
-  /** Tries again what has no text yet, also of earlier runs of the program. */
+  /** Retries everything that has no text yet, including that of earlier runs of the program. */
   writeRest(): Promise<void>;
-  /** Gives up what has no text yet of that meeting. */
+  /** Gives up on whatever has no text yet in this meeting. */
   dropRest(of: Meeting): Promise<void>;
-  /** Keeps what was noticed in a part that is written down already. */
+  /** Stores what was noticed in a part that has already been transcribed. */
   addNotice(meeting: Meeting, part: Part, notice: Notice): void;
   listen(listener: RecorderListener): void;
 }
@@ -84,10 +84,10 @@ export interface MeetingRecorder {
 interface Running {
   readonly meeting: Meeting;
   readonly capture: Capture;
-  /** Each window that is written down, or waits for another try. */
+  /** Each window that is being transcribed, or waits for another attempt. */
   readonly writing: readonly Promise<void>[];
   readonly corpus: CorpusRecording;
-  /** Ends what goes on beside the capture. */
+  /** Ends what runs alongside the capture. */
   readonly end: AbortController;
 }
 
@@ -97,9 +97,9 @@ export function createMeetingRecorder(options: {
   unwritten: UnwrittenWindows;
   startCapture: (options: CaptureOptions) => Promise<Capture>;
   surfacedTitles?: () => readonly string[];
-  /** Reads the calendar. What it gives finds the meeting of a time. */
+  /** Reads the calendar. The returned function finds the meeting at a given time. */
   readCalendar: () => Promise<(atMs: number) => CalendarMeeting | undefined>;
-  /** Told of each meeting that is over and written down whole. */
+  /** Called with each meeting that is over and completely transcribed. */
   summarise: (meeting: Meeting) => void;
 }): MeetingRecorder {
   const { session, transcripts, unwritten, startCapture, surfacedTitles = () => [] } = options;
@@ -133,14 +133,14 @@ export function createMeetingRecorder(options: {
     if (!isWordless(whole) && scribe.isWhole(whole)) options.summarise(whole);
   };
 
-  /** A meeting that goes on isn't kept from its own windows by those of others. */
+  /** Windows of other meetings must not hold up those of the current one. */
   const mayGoOn = (each: Meeting): boolean => meeting === undefined || each === meeting;
-  /** A crash has ended these. */
+  /** A crash ended these. */
   const unended = transcripts.latest().filter(({ endedAt }) => endedAt === undefined);
   const writeRest = async (): Promise<void> => {
     await scribe.writeRest(mayGoOn);
     for (const each of unended.splice(0)) {
-      // One of which words waited is over by now.
+      // Some meetings whose words were waiting are over by now.
       if (each.endedAt !== undefined) continue;
       each.endedAt = each.parts.at(-1)?.startMs ?? each.startedAt;
       transcripts.save(each);
@@ -148,7 +148,7 @@ export function createMeetingRecorder(options: {
     }
   };
 
-  /** An end that comes while the meeting still starts waits for it. */
+  /** An end that arrives while the meeting is still starting waits for it. */
   let settled: Promise<void> = Promise.resolve();
   const next = (step: () => Promise<void>): Promise<void> => {
     const done = settled.then(step);
@@ -184,7 +184,7 @@ export function createMeetingRecorder(options: {
       unwritten.keepEvent(starting.id, found);
       tell((listener) => listener.onNamed?.());
     };
-    /** It takes a while; the meeting's summary waits for it. */
+    /** This takes a while, and the meeting's summary waits for it. */
     const readCalendar = async (): Promise<void> => {
       eventAt = await options.readCalendar();
       nameMeeting(Date.now());
@@ -196,7 +196,7 @@ export function createMeetingRecorder(options: {
       else stop().catch(note);
     };
     source.onMicrophone = (isHeard) => tell((listener) => listener.onMicrophone?.(isHeard));
-    // No picture leaves after a stop.
+    // No picture may be sent after a stop.
     const frame = () =>
       mayLook && !end.signal.aborted ? source.frame() : Promise.resolve(undefined);
     const corpus = recordCorpus(session, starting.id, frame);
@@ -256,7 +256,7 @@ export function createMeetingRecorder(options: {
         unwritten.noteRecording(false);
         setMeeting(undefined);
       });
-      // Another meeting can begin meanwhile.
+      // Another meeting may start in the meantime.
       written = finish(ending, endedAt);
       written.then(writeRest).catch(note);
     });

@@ -9,31 +9,34 @@ import { standinsInfo } from '../webApp.ts';
 import { findListener } from './listener.ts';
 import type { MeetingChoice } from './meetingRecorder.ts';
 
-/** How often the form checks that what it says is still true. */
+/** How often the form checks whether what it says is still true. */
 const LOOK_AGAIN_MS = 10_000;
 
 type Kind = 'shared' | 'room' | 'sample';
 
 export interface StartForm {
   readonly element: HTMLFormElement;
-  /** Looks again at what there is to choose from. */
+  /** Checks again what there is to choose from. */
   refresh(): Promise<void>;
   focus(): void;
 }
 
-/** Electron takes the system's sound by itself; a browser has the engineer choose what to share. */
+/**
+ * Electron captures the system's sound by itself. In a browser, the engineer has to choose what to
+ * share.
+ */
 const asksWhatToShare = !navigator.userAgent.includes('Electron/');
 
-/** Before the first words: where the next meeting's sound comes from. */
+/** Shown before a meeting: where the next meeting's sound comes from. */
 export function createStartForm(
   context: PlaceContext,
   start: (choice: MeetingChoice) => Promise<void>,
 ): StartForm {
   const { bridge, account, day } = context;
   let kind: Kind = 'shared';
-  /** Prepared answers stand in for this vendor, and understand the sample meeting only. */
+  /** Prepared answers replace this vendor, and understand only the sample meeting. */
   let withoutKey: string | undefined;
-  /** Why nothing of the meeting could be written down. */
+  /** Why nothing of the meeting could be transcribed. */
   let trouble: Problem | undefined;
   const title = el('h2');
   const kinds = el('div');
@@ -72,7 +75,7 @@ export function createStartForm(
     }
   };
 
-  /** Only an online meeting has a picture, and not every system tells its windows. */
+  /** Only an online meeting has a picture, and not every system lists its windows. */
   const showWindows = async (): Promise<void> => {
     const sources = kind === 'shared' ? await call(bridge.getSources()).catch(() => []) : [];
     const chosen = windows.value;

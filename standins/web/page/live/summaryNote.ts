@@ -3,10 +3,10 @@ import { problemView } from '../problemView.ts';
 import type { Meeting } from '../transcripts.ts';
 import { el, fill } from '../ui.ts';
 
-/** Below the last card: why there is no summary. Where it is otherwise, the bar says. */
+/** Shown below the last card: why there is no summary. If there is one, the bar says where. */
 export function createSummaryNote({ recorder, summaries }: PlaceContext): HTMLElement {
   const element = el('div', { className: 'after', role: 'status' });
-  /** The latest one; an earlier one's summary is under Meetings all the same. */
+  /** The latest meeting. An earlier one's summary is under Meetings anyway. */
   let latest: Meeting | undefined;
   recorder.listen({
     onChange() {

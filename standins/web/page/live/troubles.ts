@@ -9,17 +9,17 @@ import { listenerTrouble } from './listener.ts';
 
 type Kind = `writing ${string}` | 'farEnd' | 'microphone' | 'memory' | 'cards';
 
-/** After the last words of a meeting, nobody tells this page that they are stored. */
+/** After the last words of a meeting, nothing tells this page that they have been stored. */
 const MAKE_ROOM =
   'Is the disk full? Make room before you close Kelvo, and half a minute later all of it is stored.';
 
 export interface Troubles {
   readonly element: HTMLElement;
-  /** Looks whether the engineer has mended the key meanwhile. */
+  /** Checks whether the engineer has fixed the key in the meantime. */
   lookAgain(): void;
 }
 
-/** What keeps Kelvo from hearing or writing, one line each, until it is mended. */
+/** What prevents Kelvo from listening or transcribing, one line each, until it is fixed. */
 export function createTroubles(context: PlaceContext): Troubles {
   const { recorder, cards } = context;
   const element = el('div', { className: 'troubles', role: 'status' });
@@ -29,13 +29,13 @@ export function createTroubles(context: PlaceContext): Troubles {
     const line = lines.get(kind) ?? el('div');
     const words = el('p', {}, el('strong', {}, title), ` ${detail}`);
     const row = el('div', { className: 'row' }, ...actions);
-    // The keyboard may be on one of its buttons.
+    // The keyboard focus may be on one of its buttons.
     if (line.textContent === `${words.textContent}${row.textContent}`) return;
     line.replaceChildren(words, row);
     lines.set(kind, line);
     if (line.isConnected) return;
     element.append(line);
-    // Whoever has another place open would learn of it after the meeting.
+    // In another place, the user would only learn about this after the meeting.
     if (!line.checkVisibility()) toast(`${title} ${detail}`, 'error');
   };
   const end = (kind: Kind): void => {
@@ -44,14 +44,14 @@ export function createTroubles(context: PlaceContext): Troubles {
   };
 
   let waiting: readonly Unwritten[] = [];
-  /** Why the first words of the meeting that is recorded can't be written down. */
+  /** Why the first words of the current meeting can't be transcribed. */
   let keyProblem: Problem | undefined;
   const writingOf = ({ id }: Meeting): Kind => `writing ${id}`;
   const isWaiting = (meeting: Meeting): boolean => waiting.some((each) => each.meeting === meeting);
 
   const checkKey = async (meeting: Meeting): Promise<void> => {
     const problem = await listenerTrouble(context);
-    // What waits says why itself.
+    // Whatever is waiting gives its own reason.
     if (recorder.meeting !== meeting || isWaiting(meeting)) return;
     keyProblem = problem;
     if (problem) {
@@ -69,7 +69,7 @@ export function createTroubles(context: PlaceContext): Troubles {
       const isLater = current !== undefined && meeting !== current;
       const what = `${parts === 1 ? 'One part is' : `${parts} parts are`} not written down yet.`;
       const reason = isLater ? 'Kelvo gets to it after this meeting.' : (problem?.text ?? '');
-      // One try is for all of them, and one reason is told once.
+      // One attempt covers all of them, so each reason is shown only once.
       const isNew = !told.has(reason);
       told.add(reason);
       const why = isNew ? reason : '';
@@ -87,7 +87,7 @@ export function createTroubles(context: PlaceContext): Troubles {
     }
   };
 
-  /** What keeps the words from being written down keeps cards away too, and is told once. */
+  /** Whatever prevents transcribing also prevents cards, and is shown only once. */
   const showBlindness = (): void => {
     const { problem } = cards;
     const { meeting } = recorder;
@@ -97,7 +97,7 @@ export function createTroubles(context: PlaceContext): Troubles {
       return;
     }
     const { text, isInSettings } = problem;
-    // What the program holds back for a key or for credit goes on after an answer.
+    // After an answer, the program resumes what it held back because of a key or missing credit.
     const detail = isInSettings ? `${text} Once that is mended, ask Kelvo anything.` : text;
     say('cards', 'No cards can appear just now.', detail, isInSettings && settingsLink());
   };
@@ -157,7 +157,7 @@ export function createTroubles(context: PlaceContext): Troubles {
   };
 }
 
-/** With its time: all meetings of a series have one title, also the one that is on. */
+/** Includes the time, because all meetings in a series have the same title, even the current one. */
 function nameOf({ event, startedAt }: Meeting): string {
   const isToday = dayOf(startedAt) === dayOf(Date.now());
   const when = isToday ? clockTime(startedAt) : dayAndTime(startedAt);

@@ -5,7 +5,7 @@ import type {
 import { facts } from '../facts.ts';
 import { type Child, el } from '../ui.ts';
 
-/** What a meeting came to: its summary, then decisions, actions and what is left open. */
+/** Returns the result of a meeting: its summary, then decisions, actions and what was left open. */
 export function analysisView(
   analysis: MeetingAnalysis,
   cards: readonly HTMLElement[],

@@ -4,13 +4,13 @@ import { call } from '../bridge.ts';
 import type { Session } from '../session.ts';
 import type { Outline, Transcripts } from '../transcripts.ts';
 
-/** A meeting of the list: with a transcript on this page, a summary, or both. */
+/** A meeting in the list. It has a transcript on this page, a summary, or both. */
 export interface Entry {
   readonly id: MeetingId;
   readonly startedAt: number;
-  /** The calendar's. */
+  /** The calendar's title. */
   readonly title: string | undefined;
-  /** What this page knows of it, if it has the transcript. */
+  /** What this page knows about it, if it has the transcript. */
   readonly heard: Outline | undefined;
   readonly row: MeetingListRow | undefined;
 }
@@ -41,7 +41,7 @@ export async function loadEntries(
 
 const NAMES = new Intl.ListFormat('en', { type: 'conjunction' });
 
-/** The others who were heard, by name. */
+/** Returns the names of the others who were heard. */
 export function withWhom({ others }: Outline): string {
   return others.length === 0 ? '' : `with ${NAMES.format(others)}`;
 }

@@ -7,20 +7,23 @@ import { lookFor, vocabulary, type Wanted } from '../words.ts';
 import type { Entry } from './entries.ts';
 import { createWriteUps } from './writeUps.ts';
 
-/** While one still types, no search begins. */
+/** A search only starts once the user has stopped typing. */
 const TYPING_MS = 250;
 
 export interface Find {
-  /** A field for words. */
+  /** The text field. */
   readonly element: HTMLInputElement;
   readonly wanted: Wanted;
-  /** Reads what a search looks through; gives the ids of those in whose transcript all the words are. */
+  /**
+   * Loads what a search needs, and returns the ids of the meetings whose transcript contains all the
+   * words.
+   */
   prepare(entries: readonly Entry[]): Promise<ReadonlySet<string>>;
-  /** Those in whose transcript or write-up all the words are. */
+  /** Returns the meetings whose transcript or write-up contains all the words. */
   among(entries: readonly Entry[]): Promise<readonly Entry[]>;
-  /** All the words were said: they are in the transcript. */
+  /** Returns whether all the words are in the transcript. */
   isSaid(entry: Entry): boolean;
-  /** Shows the words that were found once the line comes into view. */
+  /** Shows the words that were found once the line scrolls into view. */
   showWords(entry: Entry, line: HTMLElement): void;
 }
 
@@ -50,7 +53,7 @@ export function createFind(
     }, TYPING_MS);
   });
 
-  /** Of a year of meetings, only what is looked at is read. */
+  /** Of a year of meetings, only the visible ones are read. */
   const shown = new WeakMap<Element, () => Promise<void>>();
   const watch = new IntersectionObserver((lines) => {
     for (const { isIntersecting, target } of lines) {

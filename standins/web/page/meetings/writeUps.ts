@@ -9,7 +9,7 @@ import type { Session } from '../session.ts';
 import { note } from '../ui.ts';
 import { vocabulary } from '../words.ts';
 
-/** What the program's own search reads of a meeting's write-up: its summary, decisions and so on. */
+/** What the program's own search reads in a meeting's write-up: its summary, decisions and so on. */
 export interface WriteUp {
   readonly meetingId: MeetingId;
   readonly createdAt: string;
@@ -17,13 +17,13 @@ export interface WriteUp {
   readonly words: string;
 }
 
-/** A live meeting waits for so many of them at most. */
+/** A live meeting never waits for more than this many at once. */
 const READ_AT_ONCE = 100;
 
 const WRITE_UPS = 'writeUps';
 
 export interface WriteUps {
-  /** The program gives one at a time, so each is asked for once and kept. */
+  /** The program returns one at a time, so each is requested once and then kept. */
   read(rows: readonly MeetingListRow[]): Promise<void>;
   of(meetingId: MeetingId): WriteUp | undefined;
 }

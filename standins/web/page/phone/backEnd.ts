@@ -16,25 +16,25 @@ const tokenNow = (): string | null => localStorage.getItem(TOKEN_KEY);
 
 export const isPaired = (): boolean => tokenNow() !== null;
 
-/** A link may be opened twice, and its code is good for once. */
+/** A link may be opened twice, but its code works only once. */
 export const isPairedBy = (pairingCode: string): boolean =>
   isPaired() && localStorage.getItem(CODE_KEY) === pairingCode;
 
-/** Takes the place of an earlier pairing. Rejects with the reason, for whoever holds the phone. */
+/** Replaces an earlier pairing. Rejects with a reason for the user of the phone. */
 export async function pair(pairingCode: string): Promise<void> {
   const { token } = (await send('POST', 'pair', { pairingCode })) as { token: string };
   localStorage.setItem(CODE_KEY, pairingCode);
   localStorage.setItem(TOKEN_KEY, token);
 }
 
-/** Also without a connection: the back end may know this phone no more. */
+/** Also works without a connection, because the back end may no longer know this phone. */
 export async function unpair(): Promise<void> {
   const isTold = send('POST', 'unpair').catch(() => undefined);
   localStorage.removeItem(TOKEN_KEY);
   await isTold;
 }
 
-/** Tells when another page of this browser pairs it or ends that. */
+/** Calls back when another page in this browser pairs it or ends the pairing. */
 export function onPairingChanged(listener: () => void): void {
   addEventListener('storage', ({ key }) => {
     if (key === TOKEN_KEY) listener();
@@ -72,7 +72,7 @@ export async function tellCoding(
   await send('POST', 'coding', { sessionRef, type, data });
 }
 
-/** Answers on a row that the desktop wrote. */
+/** Answers a row that the desktop wrote. */
 export async function respondToCoding(id: string, response: object): Promise<void> {
   await send('POST', 'coding/respond', { id, response });
 }
@@ -85,7 +85,7 @@ async function send(method: string, route: string, body?: unknown): Promise<unkn
     ...(body !== undefined && { body: JSON.stringify(body) }),
   }).catch(() => undefined);
   if (!reply) throw new Error('No connection. Try again in a moment.');
-  // A late word on an earlier pairing says nothing of the one in force.
+  // A late answer about an earlier pairing says nothing about the current one.
   if (reply.status === 401 && token === tokenNow()) {
     throw new NotPaired('This phone has to be paired again.');
   }

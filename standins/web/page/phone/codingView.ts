@@ -8,7 +8,7 @@ import { markdown } from '../markdown.ts';
 import { type Child, el, fill, quiet, runTask, taskButton } from '../ui.ts';
 import { respondToCoding, tellCoding } from './backEnd.ts';
 
-/** Why a run ended before it was done. */
+/** Why a run ended before it was finished. */
 const ENDS = new Map([
   ['stopped', 'Stopped.'],
   ['cost-cap', 'Stopped: it has cost as much as one run may.'],
@@ -16,7 +16,7 @@ const ENDS = new Map([
   ['kelvo-restarted', 'Interrupted, because Kelvo was restarted.'],
 ]);
 
-/** What the phone knows of the coding sessions: it asks for them, follows them and answers. */
+/** The phone's view of the coding sessions: it requests them, follows them and answers. */
 export function createCodingView() {
   const sessions = el('div', { className: 'sessions' });
   const shown = new Map<string, { rows: HTMLElement; reply: HTMLElement; state: string }>();
@@ -51,10 +51,10 @@ export function createCodingView() {
       for (const ref of new Set(events.map(({ sessionRef }) => sessionRef))) {
         const rows = events.filter(({ sessionRef }) => sessionRef === ref);
         const entry = shown.get(ref) ?? add(ref);
-        // What somebody is typing or opening stays while nothing has changed.
+        // As long as nothing has changed, whatever the user is typing or has opened must stay.
         const state = JSON.stringify(rows);
         if (entry.state === state) continue;
-        // Whoever opens the page wants to see their day first.
+        // Somebody who opens the page wants to see their day first.
         const isFollowed = entry.state !== '';
         entry.state = state;
         fill(entry.rows, ...rows.flatMap((row) => rowView(row, rows)), stopButton(ref, rows));
@@ -65,13 +65,13 @@ export function createCodingView() {
   };
 }
 
-/** People type them in any letter case. */
+/** People type them in upper or lower case. */
 function ticketKeyIn(request: string): string | undefined {
   const keys = [...request.matchAll(/\b([A-Z][A-Z0-9_]+)-\d+\b/gi)];
   return keys.find(([, prefix = '']) => isTicketPrefix(prefix))?.[0];
 }
 
-/** A line to type in, with its button. */
+/** A text field with its button. */
 function lineTo(label: string, send: (text: string) => Promise<void>): HTMLElement {
   const input = el('input', { className: 'field', ariaLabel: label, placeholder: label });
   const button = el('button', { className: 'button' }, 'Send');
@@ -140,7 +140,7 @@ function rowView(row: CodingAgentEvent, all: readonly CodingAgentEvent[]): Child
       ];
     }
     case 'done': {
-      // The last thing it said is most often its summary.
+      // The last thing that it said is usually its summary.
       const before = all.slice(0, all.indexOf(row));
       const said = before.flatMap(({ data: { steps } }) => recordsOf(steps)).at(-1)?.['text'];
       const message = said !== text('message') && saidView(text('message'));
@@ -157,7 +157,7 @@ function rowView(row: CodingAgentEvent, all: readonly CodingAgentEvent[]): Child
 
 type Answer = readonly [label: string, send: () => Promise<void>];
 
-/** A button for each answer. Only the first one counts: the buttons go with it. */
+/** A button for each answer. Only the first click counts, and removes all of them. */
 function answers(...choices: readonly Answer[]): HTMLElement {
   const row = el('div', { className: 'row' });
   const choose = (send: Answer[1]) => async (): Promise<void> => {

@@ -24,7 +24,7 @@ export function dayView({ name, bundle }: PhoneDay, now = Date.now()): HTMLEleme
     return event ? [meetingView(event, prep)] : [];
   });
   return [
-    // At noon, whatever the time zone makes of midnight.
+    // At noon, so that no time zone changes the day.
     el('h1', {}, dayOf(Date.parse(`${briefDate}T12:00`), now)),
     quiet(
       `Prepared ${dayBefore(Date.parse(generatedAt), now)} at ${clockTime(Date.parse(generatedAt))} for ${name}`,
@@ -57,7 +57,7 @@ function meetingView({ title, startsAt }: CalendarEventV1, prep: MeetingPrepV1):
   );
 }
 
-/** What matters most stands last in a briefing, and first here. */
+/** What matters most comes last in a briefing, but first here. */
 function pointsOf({ detailedBriefMarkdown, openQuestions, jiraTickets }: MeetingPrepV1): Child[][] {
   const sections: string[][] = [[]];
   for (const token of lexer(detailedBriefMarkdown) as MarkedToken[]) {
@@ -71,7 +71,7 @@ function pointsOf({ detailedBriefMarkdown, openQuestions, jiraTickets }: Meeting
     .toReversed()
     .flat()
     .filter((point) => point !== NOTHING);
-  // Every meeting comes with all open tickets; here only those count that it speaks of.
+  // Every meeting includes all open tickets. Only those that it mentions matter here.
   const tickets = jiraTickets.flatMap(({ key }) =>
     detailedBriefMarkdown.includes(key) ? key : [],
   );

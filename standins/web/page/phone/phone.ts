@@ -19,9 +19,11 @@ import { createCodingView } from './codingView.ts';
 import { dayView } from './dayView.ts';
 import { questionView } from './questionsView.ts';
 
-/** As often as the desktop changes what it says of its work. */
+/** As often as the desktop updates its progress. */
 const LOOK_MS = 1500;
-/** What a follow-up question may lean on: the last ones, unless they are of another conversation. */
+/**
+ * What a follow-up question may refer to: the last ones, unless they belong to another conversation.
+ */
 const MAX_TURNS = 6;
 const CONVERSATION_MS = 60 * 60_000;
 
@@ -64,7 +66,7 @@ function showPairing(givenCode = ''): void {
 }
 
 function showDay(): void {
-  // The link's code is used up.
+  // The link's code can't be used again.
   history.replaceState(null, '', location.pathname);
   const day = el('div');
   const questions = el('section', { className: 'questions', ariaLabel: 'Questions' });
@@ -80,13 +82,13 @@ function showDay(): void {
   let briefDate: string | undefined;
   let turns: MobileTurnV1[] = [];
   const shown = new Map<string, string>();
-  /** Whoever opens the page wants to see their day first. */
+  /** Somebody who opens the page wants to see their day first. */
   let isOpening = true;
 
   const drawDay = async (): Promise<void> => {
     const ofNow = await readDay();
     const { bundle } = ofNow;
-    // A page that stays open over night says "today" of another day.
+    // On a page that stays open overnight, "today" becomes a different day.
     const state = JSON.stringify([bundle?.briefDate, bundle?.generatedAt, localDay(new Date())]);
     if (shown.get('day') === state) return;
     shown.set('day', state);
@@ -120,12 +122,12 @@ function showDay(): void {
       await drawQuestions();
       coding.draw(await readCoding());
     } catch (error) {
-      // After any other failure, the next look may get through.
+      // After any other failure, the next attempt may succeed.
       if (error instanceof NotPaired && main.isConnected) await leave();
     }
     if (!main.isConnected) return;
     const lookAgain = (): void => void look();
-    // A phone in a pocket, or a page behind another, asks nothing.
+    // A phone in a pocket, or a hidden page, sends no requests.
     if (document.hidden) addEventListener('visibilitychange', lookAgain, { once: true });
     else setTimeout(lookAgain, LOOK_MS);
   };
@@ -144,7 +146,7 @@ function showDay(): void {
       conversationId,
     }).then(drawQuestions, (error: unknown) => {
       toast(reasonOf(error), 'error');
-      // The words aren't lost.
+      // The words must not be lost.
       const input = line.element.querySelector('input');
       if (input?.value === '') input.value = question;
     });
@@ -156,7 +158,7 @@ function showDay(): void {
   void look();
 }
 
-/** The link to this page has a code after its "#", which no server sees. */
+/** The link to this page has a code after its "#", which is never sent to a server. */
 function start(): void {
   const code = location.hash.slice(1);
   if (code ? isPairedBy(code) : isPaired()) showDay();
@@ -165,5 +167,5 @@ function start(): void {
 
 start();
 addEventListener('hashchange', start);
-// What stands here may be another person's now.
+// What is shown here may belong to another person by now.
 onPairingChanged(() => location.reload());

@@ -26,7 +26,7 @@ export const chatPlace: Place = {
     let run: Run | undefined;
     /** The last chat, until something is asked in the new one. Its question may still be answered. */
     let last: { readonly exchanges: Exchange[]; readonly elements: Element[] } | undefined;
-    /** What Kelvo wants to write and waits for. */
+    /** What Kelvo wants to write, and is waiting for. */
     const undecided = new Set<string>();
 
     const list = el('div', { className: 'conversation' });
@@ -98,7 +98,7 @@ export const chatPlace: Place = {
         const { text, isInSettings } = await problemOfRefusal(context, error);
         Object.assign(exchange, { failure: text, isInSettings });
       }
-      // Something may have been asked in a new chat meanwhile.
+      // Something may have been asked in a new chat in the meantime.
       if (run?.requestId !== requestId) return;
       endRun();
       view.show(false);

@@ -7,7 +7,7 @@ import { settingsPlace } from './settings.ts';
 import { todayPlace } from './today.ts';
 import { voicesPlace } from './voices.ts';
 
-/** In the order of the rail. */
+/** In the order of the bar. */
 export const PLACES: readonly Place[] = [
   livePlace,
   todayPlace,

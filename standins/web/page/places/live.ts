@@ -15,7 +15,7 @@ export const livePlace: Place = {
   icon: 'live',
   open({ bar, log, stage, foot }, context) {
     const { recorder, isUnattended } = context;
-    /** Whose transcript is in view; none while the next meeting is chosen. */
+    /** The meeting whose transcript is visible. Undefined while the next meeting is being chosen. */
     let shown: Meeting | undefined;
 
     const form = createStartForm(context, recorder.start);
@@ -25,7 +25,7 @@ export const livePlace: Place = {
     foot.append(troubles.element);
     const cards = createCardStage(context, stage, foot);
     const summary = createSummaryNote(context);
-    // Whoever has read up to the last card sees where it goes on.
+    // Somebody who has read the last card should see what comes after it.
     followEnd(stage, summary, '');
     const noCards = el('p', { className: 'after empty quiet' });
     const meeting = el('div', {}, cards.element, noCards, summary);
@@ -65,7 +65,7 @@ export const livePlace: Place = {
           : 'No cards came up in this meeting.';
         if (!current) {
           before.textContent = '';
-          // It could not start.
+          // It couldn't start.
           if (!transcript.element.hasChildNodes()) show(undefined);
           transcript.end();
           liveBar.show(shown);

@@ -25,9 +25,9 @@ import {
   toast,
 } from '../ui.ts';
 
-/** What follows a meeting in the address when its transcript takes the list's place. */
+/** Follows a meeting's id in the address when its transcript replaces the list. */
 const TRANSCRIPT = 'transcript';
-/** Stands there otherwise when a card's id follows: that card takes the place of the meeting's page. */
+/** Takes that position if a card's id follows. The card then replaces the meeting's page. */
 const CARD = 'card';
 
 export const meetingsPlace: Place = {
@@ -44,15 +44,15 @@ export const meetingsPlace: Place = {
     const summaryOf = ({ id, row }: Entry): SummaryState | undefined =>
       summaries.of(id, row && Date.parse(row.createdAt));
     let path: readonly string[] = [];
-    /** A transcript that closes gives the focus back to where it was opened: here, or on the page. */
+    /** When a transcript closes, the focus returns to where it was opened: here, or on the page. */
     let isOpenedInList = false;
-    /** Back from a transcript, the list is where it was. */
+    /** After a transcript is closed, the list is scrolled to where it was. */
     let listTop = 0;
     log.addEventListener('scroll', () => {
       if (list.isConnected) listTop = log.scrollTop;
     });
 
-    /** They stay what they are while one types what to find. */
+    /** They stay the same while the user types a search. */
     let loaded: Promise<Entry[]> | undefined;
     const find = createFind(context, transcripts, () => showFound().then(showMarks));
     find.element.addEventListener('focus', () => {
@@ -82,7 +82,7 @@ export const meetingsPlace: Place = {
       );
     });
 
-    /** What is being read stays as it is while other meetings get their summaries. */
+    /** Whatever is being read stays unchanged while other meetings get their summaries. */
     let shown = '';
     const showPage = (entry: Entry | undefined): void => {
       const state = entry && summaryOf(entry);
@@ -135,12 +135,12 @@ export const meetingsPlace: Place = {
       void filler(body, () => contentOf(entry))().then(showMarks);
     };
 
-    /** Leads to what was looked for in the page of the meeting. */
+    /** Scrolls to the words found on the meeting's page. */
     const showMarks = (): void => {
       find.wanted.mark(page);
       page.querySelector('mark')?.scrollIntoView({ block: 'nearest' });
     };
-    /** The same in its transcript: to the line with most of the words. */
+    /** Does the same in its transcript, to the line with most of the words. */
     const showWords = (turns: HTMLElement): void => {
       const { wanted } = find;
       if (wanted.isNothing) return;
@@ -181,7 +181,7 @@ export const meetingsPlace: Place = {
       ];
     };
 
-    /** The facts that the project memory has from the meeting and still holds true. */
+    /** Returns the facts that the project memory learnt from the meeting and still believes. */
     const learntFrom = async (meetingId: MeetingId): Promise<string[]> => {
       const { data } = await call(bridge.projectMemory.get(account.id));
       return Object.values(data.sections)
@@ -225,7 +225,7 @@ export const meetingsPlace: Place = {
           cardId,
           `#meetings/${id}${isTranscript ? `/${TRANSCRIPT}` : ''}`,
         );
-      // What a card covers stays as it was.
+      // The page below an open card stays as it was.
       if (isStillThere && (cardId !== undefined || hadCard)) return;
       stage.scrollTop = 0;
       shown = '';
@@ -292,7 +292,7 @@ function header(entry: Entry): HTMLElement {
   );
 }
 
-/** What stands beside the title, which is the time unless the calendar has one. */
+/** Shown next to the title, or next to the time if the calendar has no title. */
 function whenAndWho({ startedAt, title, heard }: Entry): string {
   const time = title === undefined ? '' : dayAndTime(startedAt);
   return [time, heard ? withWhom(heard) : ''].filter((part) => part !== '').join(', ');

@@ -20,10 +20,10 @@ const TITLES: Readonly<Record<ProjectMemorySection, string>> = {
   themes: 'Recurring themes',
 };
 
-/** The program files them under what it knows of the engineer, whatever they are about. */
+/** Whatever they are about, the program stores them with what it knows about the engineer. */
 const CORRECTIONS = 'Corrections';
 
-/** How many of the latest facts stand in the log. */
+/** How many of the latest facts are in the log. */
 const LATEST = 50;
 
 export const projectPlace: Place = {
@@ -88,12 +88,12 @@ export const projectPlace: Place = {
   },
 };
 
-/** What the engineer told Kelvo on the phone names the question during which it was said. */
+/** A note from the phone contains the question during which it was made. */
 function isCardCorrection({ kind, sourceQuestionId }: ProjectMemoryEntry): boolean {
   return kind === 'correction' && sourceQuestionId === undefined;
 }
 
-/** Such notes are stored with a reason that is meant for models. */
+/** These notes are stored with a reason that is meant for models. */
 function reasonOf(entry: ProjectMemoryEntry): string {
   if (isCardCorrection(entry)) return 'You corrected a card';
   return entry.sourceQuestionId === undefined ? entry.reason : 'You said so on your phone';

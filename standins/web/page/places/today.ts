@@ -10,9 +10,9 @@ import type { DayMeeting } from '../today/day.ts';
 import { createDayList } from '../today/dayList.ts';
 import { el, fill, quiet } from '../ui.ts';
 
-/** The calendar may have changed, and meetings are over, while the day is in view. */
+/** While the day is visible, the calendar may change and meetings end. */
 const READ_AGAIN_MS = 10 * 60_000;
-/** Whoever comes back sooner sees what was read last. */
+/** If the user comes back sooner than this, they see the last result. */
 const FRESH_MS = 60_000;
 const MINUTE_MS = 60_000;
 
@@ -52,7 +52,7 @@ export const todayPlace: Place = {
       join.hidden = joinUrl === null;
       join.href = joinUrl ?? '';
       if (!header.isConnected) fill(page, header, body);
-      // What is being read or selected stays as it is.
+      // Whatever is being read or selected stays unchanged.
       const key = JSON.stringify([meeting.id, isPreparing, briefing]);
       if (key === shown) return;
       shown = key;
@@ -110,12 +110,12 @@ export const todayPlace: Place = {
 
 function countOf({ length }: readonly unknown[], isToday: boolean): string {
   if (length === 0) return '';
-  // There may be more, which come in as these are over.
+  // There may be more, which appear as these end.
   if (length === MAX_BRIEFED) return `The ${isToday ? 'next' : 'first'} ${length} meetings`;
   return `${length} meeting${length === 1 ? '' : 's'}${isToday ? ' left' : ''}`;
 }
 
-/** "09:30, in 12 minutes. Last time: Monday, 4 January." */
+/** For example "09:30, in 12 minutes. Last time: Monday, 4 January." */
 function timesOf({ scheduledAt, priorInstance }: DayMeeting): string {
   const start = Date.parse(scheduledAt);
   const left = start - Date.now();

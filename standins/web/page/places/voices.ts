@@ -16,7 +16,7 @@ export const voicesPlace: Place = {
     };
     const heard = heardVoices(context, lastMeeting, refresh);
     const known = knownVoices(context, refresh);
-    /** Beside the voices: who says what tells whose voice it is. */
+    /** Shown next to the voices, because what somebody says helps to recognise them. */
     const transcript = createTranscriptView();
     log.ariaLabel = 'Transcript of the last meeting';
     log.append(transcript.element);
@@ -27,7 +27,7 @@ export const voicesPlace: Place = {
       if (meeting) transcript.open(meeting);
       void refresh();
     };
-    /** A meeting's last words, and with them its voices, come after its end. */
+    /** A meeting's last words, and its voices with them, arrive after its end. */
     const showEnded = (): void => {
       if (!recorder.meeting && stage.checkVisibility()) show();
     };

@@ -1,6 +1,6 @@
 import { el, runTask } from '../ui.ts';
 
-/** A box that saves at once, and goes back when that fails. */
+/** Returns a checkbox that saves immediately, and is reset if that fails. */
 export function checkRow(
   label: string,
   checked: boolean,

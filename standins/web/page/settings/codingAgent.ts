@@ -11,7 +11,7 @@ export const codingAgentPage: SettingsPage = {
   groups: (context) => [agent(context), folders(context)],
 };
 
-/** Whether the engineer lets Kelvo write code, and the way to its sessions. */
+/** Whether the engineer lets Kelvo write code, and a link to its sessions. */
 function agent({ bridge }: Session): Group {
   const open = taskButton('Open its page', () => call(bridge.codingAgent.open()));
   return group(
@@ -67,7 +67,7 @@ function folders({ bridge }: Session): Group {
       event.preventDefault();
       void runTask(choose, async () => {
         const reply = await bridge.codingAgent.pickRepoFolder(key.value);
-        // Nothing is said of a dialog that was closed again.
+        // If the dialog was closed without a choice, there is nothing to say.
         if (!reply.ok && !('error' in reply)) return;
         await call(Promise.resolve(reply));
         await projects.refresh();

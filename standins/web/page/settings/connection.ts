@@ -7,27 +7,27 @@ export interface ConnectionField {
   readonly isOptional?: boolean;
 }
 
-/** Something that Kelvo is connected to with a key of the engineer's. */
+/** Something that Kelvo connects to with the engineer's key. */
 export interface Connection {
   readonly name: string;
-  /** In place of the plain name. */
+  /** Replaces the plain name. */
   readonly title?: HTMLElement;
   readonly isConnected: boolean;
   readonly state: Child;
-  /** What the form asks for, in a sentence. */
+  /** What the form asks for, in one sentence. */
   readonly hint: string;
   readonly fields: readonly ConnectionField[];
-  /** What opens the form, in place of "Connect" or "Change". */
+  /** The label of the button that opens the form, instead of "Connect" or "Change". */
   readonly opens?: string;
-  /** What the button does: "Save the token". */
+  /** What the button does, for example "Save the token". */
   readonly action: string;
-  /** What Kelvo does without as long as this fails. */
+  /** What Kelvo can't do while this fails. */
   readonly loss?: string;
   save(values: readonly string[]): Promise<void>;
   remove(): Promise<void>;
 }
 
-/** One row: name, state, one action. The form opens inside the row; Escape closes it again. */
+/** A single row: name, state, one action. The form opens inside the row, and Escape closes it. */
 export function connectionRow(connection: Connection): HTMLElement {
   const { name, title, isConnected, hint, fields, loss } = connection;
   const middle = el('div', { role: 'status' });

@@ -31,7 +31,7 @@ function depth({ bridge }: Session): Group {
   });
 }
 
-/** Whether what is shared on the screen may help to understand the meeting. */
+/** Whether the shared screen may be used to understand the meeting. */
 function screen({ bridge }: Session): Group {
   return group(
     'Screen',
@@ -47,7 +47,7 @@ function screen({ bridge }: Session): Group {
   );
 }
 
-/** Words that a transcription should know how to spell. */
+/** Words that transcription should know how to spell. */
 function spelling({ bridge }: Session): Group {
   return group('Spelling', 'Names of products, systems and people, one per line.', async () => {
     const { terms, max } = await call(bridge.glossary.get());

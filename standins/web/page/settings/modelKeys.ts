@@ -4,7 +4,7 @@ import type { Session } from '../session.ts';
 import { el, fill, group, type Group, quiet, reasonOf, runTask, state } from '../ui.ts';
 import { connectionRow } from './connection.ts';
 
-/** `service` is the slot of the key store that holds the provider's key. */
+/** `service` is the key store's slot for the provider's key. */
 const PROVIDERS = [
   { id: 'google', name: 'Google Gemini', service: 'google' },
   { id: 'anthropic', name: 'Anthropic', service: 'claude' },
@@ -12,9 +12,9 @@ const PROVIDERS = [
 ] as const;
 type Provider = (typeof PROVIDERS)[number];
 
-/** The engineer's own keys, each with what its vendor says of it, and which vendor is asked. */
+/** The engineer's own keys with their vendors' answers, and the choice of vendor. */
 export function modelKeys({ bridge }: Session): Group {
-  /** One small request to the vendor for each key, not one for each look at this page. */
+  /** One small request to the vendor per key, not one each time this page is opened. */
   const checks = new Map<string, Promise<string | undefined>>();
   const troubleWith = ({ id }: Provider): Promise<string | undefined> => {
     const check =

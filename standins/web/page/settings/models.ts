@@ -14,10 +14,10 @@ export const modelsPage: SettingsPage = {
 function inferenceMode({ bridge }: Session): Group {
   const where = group('Where models run', '', async () => {
     const { mode, localEnabled } = await call(bridge.inferenceMode.get());
-    // Without another choice there is nothing to say.
+    // If there is no other choice, there is nothing to say.
     where.element.hidden = !localEnabled;
     if (!localEnabled) return [];
-    // An unreachable server is an answer here, not a failure.
+    // An unreachable server is a valid answer here, not a failure.
     const healthy = await call(bridge.inferenceMode.health()).then(
       () => true,
       () => false,

@@ -8,7 +8,7 @@ import { el, fill, group, quiet, taskButton } from '../ui.ts';
 import { newPairingCode } from '../webApp.ts';
 import type { SettingsPage } from './settingsPage.ts';
 
-/** Pairing the companion app: the program shows the code in a window of its own. */
+/** Pairs the companion app. The program shows the code in a separate window. */
 export const phonePage: SettingsPage = {
   id: 'phone',
   name: 'Phone',
@@ -54,7 +54,7 @@ export const phonePage: SettingsPage = {
             'Open ',
             el('a', { href: `${page}#${code}`, target: '_blank' }, page),
             ', or enter ',
-            // In two halves, as it is read.
+            // In two halves, which are easier to read.
             el('strong', {}, `${code.slice(0, 5)} ${code.slice(5)}`),
             ' there in another browser on this machine.',
           );
@@ -74,7 +74,7 @@ const MAX_SHOWN = 50;
 
 function exchangeView({ card }: StoredCard): HTMLElement {
   const question = textField(card, 'requestedQuery') ?? '';
-  // What was dictated may be pages long.
+  // A dictated question may be pages long.
   const title = textField(card, 'title') ?? question;
   return el(
     'details',

@@ -10,7 +10,7 @@ const LANGUAGES = new Intl.ListFormat('en', { type: 'conjunction' });
 /** The folders of code that Kelvo may read. */
 export function repositories({ bridge }: Session): Group {
   const row = async (entry: RepoListEntry): Promise<HTMLElement> => {
-    // The branch may be another one since the last look, and the folder may be gone.
+    // The branch may have changed since the last time, and the folder may be gone.
     const shown = await call(bridge.repos.refresh(entry.id)).then(
       ({ repo }) => el('span', { className: 'quiet' }, describe(repo, entry.languages)),
       (error: unknown) => state(false, reasonOf(error)),

@@ -1,6 +1,6 @@
 import { el, reasonOf, taskButton } from '../ui.ts';
 
-/** A button that saves, with the result beside it. */
+/** Returns a button that saves, with the result next to it. */
 export function saveRow(label: string, save: () => Promise<string>): HTMLElement {
   const result = el('span', { role: 'status', className: 'quiet' });
   const button = taskButton(label, async () => {

@@ -4,14 +4,14 @@ import type { Session } from '../session.ts';
 import { el, group, type Group, quiet, state } from '../ui.ts';
 import { type Connection, type ConnectionField, connectionRow } from './connection.ts';
 
-/** A service whose key is pasted, and how the slots of the key store hold it. */
+/** A service whose key is pasted, and how it is stored in the slots of the key store. */
 interface WorkTool {
   readonly name: string;
   readonly service: ServiceKey;
   readonly hint: string;
   readonly action: string;
   readonly fields: readonly ConnectionField[];
-  /** What is empty isn't kept. */
+  /** Empty values aren't stored. */
   slots(values: readonly string[]): readonly (readonly [ServiceKey, string])[];
 }
 
@@ -29,7 +29,7 @@ const atlassian = (name: string, service: ServiceKey): WorkTool => ({
     { label: `${name} API token`, placeholder: 'API token', isSecret: true },
   ],
   slots: ([site = '', serviceEmail, apiKey]) => {
-    // People paste the address of the page that they are on.
+    // People paste the address of whichever page they are on.
     const serviceUrl = site.replace(/^https?:\/\//i, '').replace(/\/.*$/, '');
     return [[service, JSON.stringify({ apiKey, serviceUrl, serviceEmail })]];
   },
@@ -80,12 +80,12 @@ const notConnected = (): HTMLElement => words('Not connected');
 const isOfWorkTool = (service: ServiceKey): boolean =>
   [JIRA, CONFLUENCE, FIGMA, WEB_SEARCH].some((tool) => tool.service === service);
 
-/** The services at work that Kelvo may look into. */
+/** The work tools that Kelvo may search. */
 export function workTools({ bridge }: Session): Group {
   const connection = (tool: WorkTool, isConnected: boolean): Connection => ({
     ...tool,
     isConnected,
-    // Nobody has asked the service yet whether it takes the key.
+    // The service hasn't been asked yet whether it accepts the key.
     state: isConnected ? words('Key saved') : notConnected(),
     async save(values) {
       for (const [service, value] of tool.slots(values)) {
@@ -132,7 +132,7 @@ export function workTools({ bridge }: Session): Group {
           { className: 'things' },
           row(JIRA),
           connectionRow(
-            // One Atlassian account serves both.
+            // Both use the same Atlassian account.
             services.includes('jira') && !confluence.isConnected
               ? { ...confluence, state: words('With your Jira account'), opens: 'Change' }
               : confluence,

@@ -14,7 +14,7 @@ interface Section {
   readonly points: readonly string[];
 }
 
-/** What matters most comes first; sections without news are left out, unless none has any. */
+/** What matters most comes first. Sections without news are left out, unless none has any. */
 export function pointsToRead(briefing: BriefingDraft | null): Section[] {
   const sections = (briefing?.bullets ?? []).map((points, place) => ({
     title: BRIEFING_SECTION_HEADINGS[place] ?? '',

@@ -4,18 +4,18 @@ import type { CalendarMeeting } from '../transcripts.ts';
 
 const MINUTE_MS = 60_000;
 
-/** People join early, but not for the meeting after the next one. */
+/** People join early, but not this early, or the meeting after the next one would count. */
 const EARLY_MS = 15 * 60_000;
 
-/** Or they join late. */
+/** People also join late. */
 const LATE_MS = 5 * 60_000;
 
-/** The series, then when this one of it begins. */
+/** The series, followed by the start of this occurrence. */
 const OCCURRENCE = /^(.+)::\d{4}-\d\d-\d\dT[\d:.]+Z$/;
 
 const startOf = ({ scheduledAt }: BriefingFeedItem): number => Date.parse(scheduledAt);
 
-/** "Order service starts in 3 minutes"; undefined when no meeting begins around that time. */
+/** For example "Order service starts in 3 minutes". Undefined if no meeting starts around that time. */
 export function whatStarts(meetings: readonly BriefingFeedItem[], now: number): string | undefined {
   const [next] = meetings
     .map((meeting) => ({ title: meeting.title, left: startOf(meeting) - now }))
@@ -28,8 +28,8 @@ export function whatStarts(meetings: readonly BriefingFeedItem[], now: number): 
 }
 
 /**
- * The meeting that is on at the given time, or else about to begin. Those that are over aren't among the
- * day's meetings, which are in the order of their start.
+ * Returns the meeting that is on at the given time, or the one that is about to start. The day's
+ * meetings are sorted by start, and don't include those that are over.
  */
 export function currentMeeting(
   meetings: readonly BriefingFeedItem[],

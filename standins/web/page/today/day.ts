@@ -9,24 +9,27 @@ export interface DayMeeting extends BriefingFeedItem {
 }
 
 export interface DayState {
-  /** What is left of the day, or the next working day's; none until the calendar was read once. */
+  /**
+   * The remaining meetings of the day, or those of the next working day. Undefined until the calendar
+   * has been read once.
+   */
   readonly meetings: readonly DayMeeting[] | undefined;
   readonly isReading: boolean;
-  /** Why the calendar could not be read the last time; empty when that isn't known. */
+  /** Why the calendar couldn't be read the last time. Empty if unknown. */
   readonly trouble: string | undefined;
 }
 
-/** The meetings that Kelvo prepares, shared by whoever shows or needs them. */
+/** The meetings that Kelvo prepares, shared by everything that shows or needs them. */
 export interface Day {
   readonly state: DayState;
   listen(listener: () => void): void;
-  /** Reads the calendar anew, and has prepared what is not prepared yet. Gives what the calendar says. */
+  /** Reads the calendar again, and has missing briefings prepared. Returns what the calendar says. */
   read(): Promise<readonly BriefingFeedItem[]>;
 }
 
 export function createDay({ bridge, account }: Session): Day {
   const listeners: (() => void)[] = [];
-  /** Readings that wait for the calendar. */
+  /** Reads that are waiting for the calendar. */
   const readings = new Map<string, (meetings: readonly BriefingFeedItem[]) => void>();
   let latest = '';
   let state: DayState = { meetings: undefined, isReading: false, trouble: undefined };
@@ -37,7 +40,7 @@ export function createDay({ bridge, account }: Session): Day {
 
   bridge.briefing.onEvent(({ requestId, event }) => {
     if (event.type === 'events') readings.get(requestId)?.(event.events);
-    // A later reading tells all of it again.
+    // A later read reports everything again.
     if (requestId !== latest) return;
     if (event.type === 'events') {
       const meetings = event.events.map((each) => ({ ...each, isPreparing: !each.briefing }));

@@ -10,8 +10,8 @@ interface Entry {
 }
 
 /**
- * The day's meetings, two lines each. An entry stays the same element through all its states: the
- * keyboard may be on it while its briefing arrives.
+ * The day's meetings, two lines each. An entry keeps its element in all its states, because the
+ * keyboard focus may be on it when its briefing arrives.
  */
 export function createDayList(): {
   readonly element: HTMLElement;
@@ -55,7 +55,7 @@ function createEntry(): Entry {
       const [point] = pointsToRead(briefing).flatMap(({ points }) => points);
       gist.className = isPreparing ? 'quiet busy' : point === undefined ? 'problem' : 'quiet';
       const words = point === undefined ? ['No briefing'] : wordsOf(point);
-      // The entry is a link already, so the text has none.
+      // The entry is already a link, so its text must not contain any.
       gist.textContent = isPreparing
         ? 'Preparing the briefing'
         : el('span', {}, ...words).textContent;

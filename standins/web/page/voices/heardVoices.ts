@@ -10,7 +10,10 @@ import { VERDICTS } from './verdicts.ts';
 
 type VoicesReply = Fulfilled<ChannelReplies['voiceprint:voices']>;
 
-/** The voices of the last meeting, to be named. `onNamed` is told when a name was given or taken back. */
+/**
+ * The voices of the last meeting, ready to be named. `onNamed` is called when a name is assigned or
+ * withdrawn.
+ */
 export function heardVoices(
   { bridge, account }: Session,
   lastMeeting: () => Meeting | undefined,
@@ -109,7 +112,8 @@ export function heardVoices(
       }
       const reply = await call(bridge.voiceprints.voices(account.id, meeting.id));
       const { voices, named = [] } = reply;
-      // Named before the program was started anew: they can't be heard any more, but taken back.
+      // Named before the program was restarted. They can't be played any more, but the names can be
+      // withdrawn.
       const gone = named.filter(({ id }) => !voices.some((voice) => voice.id === id));
       if (voices.length + gone.length === 0) {
         return [
@@ -162,7 +166,7 @@ function noModel(): HTMLElement {
   );
 }
 
-/** Why a voice can't be named, if so. */
+/** Returns why a voice can't be named, or an empty string. */
 function whyNot(voice: HeardVoice, { minSeconds = 0 }: VoicesReply, isNameless: boolean): string {
   if (voice.recognisedAs !== undefined) return ', known';
   if (isNameless) return ', and no names were heard to choose from';

@@ -3,7 +3,10 @@ import type { Session } from '../session.ts';
 import { confirm, el, group, type Group, quiet, taskButton, toast } from '../ui.ts';
 import { VERDICTS } from './verdicts.ts';
 
-/** The people whom Kelvo knows by their voice, after those who wait for the engineer's word. */
+/**
+ * The people whom Kelvo recognises by their voice, after those who are waiting for the engineer's
+ * confirmation.
+ */
 export function knownVoices({ bridge, account }: Session, onChanged: () => Promise<void>): Group {
   const resolve = (
     name: string,

@@ -1,6 +1,6 @@
 import type { EnrolmentVerdict } from '../../../../src/agent/speaker/voiceprintEnrolment.ts';
 
-/** What became of a name that was given to a voice. */
+/** The result of naming a voice. */
 export const VERDICTS: Readonly<Record<EnrolmentVerdict, string>> = {
   below_bar: 'There is too little speech to learn this voice.',
   declined: 'You declined this name before, so it isn’t learnt.',
