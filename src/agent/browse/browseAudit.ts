@@ -16,16 +16,16 @@ export interface BrowseAudit {
   finish(summary: object): Promise<void>;
 }
 
-const quietly = async (work: () => Promise<unknown>): Promise<void> => {
+const ignoringErrors = async (work: () => Promise<unknown>): Promise<void> => {
   await work().catch(() => undefined);
 };
 
 export async function startBrowseAudit(dir: string, runId: string): Promise<BrowseAudit> {
   const folder = join(dir, runId);
-  await quietly(() => mkdir(folder, { recursive: true, mode: 0o700 }));
+  await ignoringErrors(() => mkdir(folder, { recursive: true, mode: 0o700 }));
   return {
     addStep: ({ png, ...said }) =>
-      quietly(async () => {
+      ignoringErrors(async () => {
         const number = String(said.step).padStart(2, '0');
         await writeFile(join(folder, `step-${number}.png`), png, OWNER_ONLY);
         if (said.step === 0) return;
@@ -33,7 +33,7 @@ export async function startBrowseAudit(dir: string, runId: string): Promise<Brow
       }),
     async finish(summary) {
       const text = JSON.stringify(summary, null, 2);
-      await quietly(() => writeFile(join(folder, 'run.json'), text, OWNER_ONLY));
+      await ignoringErrors(() => writeFile(join(folder, 'run.json'), text, OWNER_ONLY));
       // Runs even if writing failed, since a full disk needs it most.
       await pruneBrowseAudit(dir, Date.now());
     },
@@ -42,7 +42,7 @@ export async function startBrowseAudit(dir: string, runId: string): Promise<Brow
 
 /** Deletes records that are too old, and the oldest ones if there are too many. Never fails. */
 export const pruneBrowseAudit = (dir: string, nowMs: number): Promise<void> =>
-  quietly(() => prune(dir, nowMs));
+  ignoringErrors(() => prune(dir, nowMs));
 
 async function prune(dir: string, nowMs: number): Promise<void> {
   const entries = await readdir(dir, { withFileTypes: true });

@@ -92,7 +92,7 @@ export async function browseOnce(
     const consent = createSiteConsent({ allowedHosts, askSite, allowAlways: deps.allowAlways });
     sitePrompts = consent.prompts;
     if (url !== undefined) {
-      await unlessAborted(stop.signal, () => openStart(url, run, consent, allowedHosts));
+      await unlessAborted(stop.signal, () => openStartPage(url, run, consent, allowedHosts));
     }
     const timezone = deps.timezone ?? Intl.DateTimeFormat().resolvedOptions().timeZone;
     const date = { day: 'numeric', month: 'long', year: 'numeric' } as const;
@@ -164,7 +164,7 @@ export async function browseOnce(
 }
 
 /** Opens the start page, as far as the guards and the engineer allow it. */
-async function openStart(
+async function openStartPage(
   url: string,
   { driver, takeBlockedUrl }: ExtensionRun,
   { allows }: SiteConsent,

@@ -33,7 +33,7 @@ export async function createBrowseSettings(file: SettingsFile): Promise<BrowseSe
   let wanted = stored;
   // The engineer can turn browsing off even if the disk can't be written. A setting that allows more
   // has to be stored first.
-  const inForce = () => narrowerOf(wanted, stored);
+  const inForce = () => intersectionOf(wanted, stored);
   const change = async (changed: Partial<BrowseSettings>): Promise<BrowseSettings> => {
     const { mode, allowedHosts } = { ...wanted, ...changed };
     const next = { mode, allowedHosts: normalizeHosts(allowedHosts) };
@@ -68,7 +68,7 @@ export function createDefaultBrowseSettings(userDataDir: string): Promise<Browse
 }
 
 /** Returns the settings that both allow. */
-function narrowerOf(one: BrowseSettings, other: BrowseSettings): BrowseSettings {
+function intersectionOf(one: BrowseSettings, other: BrowseSettings): BrowseSettings {
   const allowedHosts = one.allowedHosts.filter((host) => other.allowedHosts.includes(host));
   const mode = BROWSE_MODES.find((each) => each === one.mode || each === other.mode) ?? 'off';
   return { mode, allowedHosts };

@@ -73,7 +73,7 @@ const POLL_MS = 30_000;
 const IDLE_POLL_MS = 5 * 60_000;
 
 /** Hands over the commits of runs that ended with the program, and couldn't do so themselves. */
-async function takeBackAfterKill(sessions: readonly CodingSessionRecord[]): Promise<void> {
+async function recoverCommits(sessions: readonly CodingSessionRecord[]): Promise<void> {
   const interrupted = sessions.filter(({ state }) => state === 'interrupted');
   await Promise.all(
     interrupted.map(({ worktreePath }) =>
@@ -87,7 +87,7 @@ async function takeBackAfterKill(sessions: readonly CodingSessionRecord[]): Prom
 export async function startCodingAgent(parts: CodingAgentParts): Promise<CodingAgent> {
   const { userData, isPackaged, account, keyStore, engineerName, env = process.env } = parts;
   const store = await createCodingAgentStore(fileStorePersistence(codingAgentStorePath(userData)));
-  await takeBackAfterKill(store.sessions());
+  await recoverCommits(store.sessions());
   const log = createSessionLog(sessionLogDir(userData));
   const relay = createCodingRelay({ relayUrl: parts.relayUrl, account });
   const phone = createPhoneRows(relay);
@@ -153,7 +153,7 @@ export async function startCodingAgent(parts: CodingAgentParts): Promise<CodingA
   account.onCurrent(({ userId }) => {
     // Makes open pages show this account's sessions.
     parts.push({ type: 'sessions' });
-    void inbox.tellRestarts(userId);
+    void inbox.reportRestarts(userId);
     drain();
   });
 

@@ -2,7 +2,7 @@
 export const NAMELESS = 'the engineer';
 
 /** Returns the same for the start of a sentence. */
-export const atStart = (engineer: string): string =>
+export const atSentenceStart = (engineer: string): string =>
   engineer === NAMELESS ? 'The engineer' : engineer;
 
 const MACHINES: Partial<Record<NodeJS.Platform, string>> = {

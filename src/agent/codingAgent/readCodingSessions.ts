@@ -70,10 +70,10 @@ async function answer(
     sessions.find(({ ticketKey }) => ticketKey?.toLowerCase() === word) ??
     sessions.find(({ title }) => title.toLowerCase().includes(word));
   if (!found) return `No coding session for "${wanted}".\n\n${list}`;
-  return await tellSession(found, sources);
+  return await describeSession(found, sources);
 }
 
-async function tellSession(
+async function describeSession(
   session: CodingSessionRecord,
   sources: CodingSessionSources,
 ): Promise<string> {
@@ -99,12 +99,12 @@ async function tellSession(
           ].join('\n'),
         ]
       : []),
-    ...(session.baseSha ? await tellChanges(session, session.baseSha, sources) : []),
+    ...(session.baseSha ? await describeChanges(session, session.baseSha, sources) : []),
   ].join('\n\n');
 }
 
 /** Asks the repository, which has the branch even if the worktree is gone. */
-async function tellChanges(
+async function describeChanges(
   { target, repoPath, worktreePath, branch }: CodingSessionRecord,
   baseSha: string,
   { exec, engineer = NAMELESS }: CodingSessionSources,

@@ -57,7 +57,7 @@ export function createSessionLog(folder: string): SessionLog {
     const file = fileOf(ref);
     try {
       mkdirSync(folder, { recursive: true, mode: 0o700 });
-      const start = !whole.has(ref) && endsTorn(file) ? '\n' : '';
+      const start = !whole.has(ref) && endsMidLine(file) ? '\n' : '';
       const lines = events.map((event) => `${JSON.stringify(event)}\n`);
       appendFileSync(file, start + lines.join(''), { mode: 0o600 });
       whole.add(ref);
@@ -107,7 +107,7 @@ export function createSessionLog(folder: string): SessionLog {
  * Returns whether the file ends with an incomplete line. A killed program can leave one, and the next
  * line would be lost with it.
  */
-function endsTorn(file: string): boolean {
+function endsMidLine(file: string): boolean {
   let handle: number;
   try {
     handle = openSync(file, 'r');

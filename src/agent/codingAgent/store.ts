@@ -172,7 +172,7 @@ function readState(stored: unknown): StoredState {
 
 /** Entries from an earlier version have no target. */
 function entriesOf<Entry>(list: unknown): Entry[] {
-  const isOfThisDesign = ({ ref, target }: UnknownRecord) =>
+  const hasCurrentFormat = ({ ref, target }: UnknownRecord) =>
     typeof ref === 'string' && (target === 'repo' || target === 'scratch');
-  return recordsOf(list).filter(isOfThisDesign) as Entry[];
+  return recordsOf(list).filter(hasCurrentFormat) as Entry[];
 }

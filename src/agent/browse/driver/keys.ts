@@ -61,7 +61,7 @@ function keyDef(name: string): KeyDefinition {
 export const isCharacter = (name: string): boolean => /^.$/su.test(name);
 
 /**
- * Returns the key's name as the table spells it, or the single character that it is. Throws for
+ * Returns the name as the table spells it, or unchanged if it is a single character. Throws for
  * anything else.
  */
 function pressableKey(name: string): string {

@@ -84,10 +84,10 @@ export async function openExtensionRun(
   let endRun = (_reason: string): void => undefined;
   const ended = new Promise<string>((resolve) => (endRun = resolve));
   const stopListening = bridge.onEvent((event) => {
-    const isOfRun = event['runId'] === runId;
-    if (isOfRun && event.event === 'hostViolation')
+    const isForThisRun = event['runId'] === runId;
+    if (isForThisRun && event.event === 'hostViolation')
       blockedUrl = textField(event, 'url') ?? blockedUrl;
-    if (event.event !== 'extensionGone' && !(isOfRun && event.event === 'runEnded')) return;
+    if (event.event !== 'extensionGone' && !(isForThisRun && event.event === 'runEnded')) return;
     stopListening();
     endRun(textField(event, 'reason') ?? event.event);
   });

@@ -64,7 +64,7 @@ export function contextInPage(way: 'press' | 'enter'): ControlFacts {
     );
   };
   /** Returns whether the element only leads to another page, or to another place in the app. */
-  const leadsOn = (element: Element): boolean => {
+  const onlyNavigates = (element: Element): boolean => {
     if (element.matches(SCRIPTED)) return false;
     const [page, place = ''] = address.split('#');
     const { URL: here } = element.ownerDocument;
@@ -83,7 +83,7 @@ export function contextInPage(way: 'press' | 'enter'): ControlFacts {
     }
     const isThing =
       isTitle(element) ||
-      leadsOn(element) ||
+      onlyNavigates(element) ||
       element.matches(THINGS) ||
       (!element.matches(`${BUTTONS}, [role=button]`) && closest(element, PARTS));
     const says = isThing ? 'thing' : 'order';

@@ -1,4 +1,4 @@
-/** A site, and each site behind it, may decode an address once more. */
+/** How often to decode. Each site that an address passes through may decode it once more. */
 const LAYERS = 4;
 
 /** Returns the address, or a part of it, as it finally reads. Only ASCII characters are decoded. */

@@ -1,8 +1,8 @@
 import type { GuardWorld } from './pageFacts.ts';
 
 /**
- * Provides the functions that look at a page with their means of reading its elements. Runs in the page
- * and can use nothing from outside.
+ * Gives the functions that look at a page their means of reading its elements. Runs in the page and can
+ * use nothing from outside.
  */
 export function readInPage(): void {
   const TEXTS =

@@ -1,17 +1,17 @@
 import type { BrowserDriver } from '../driver/browserDriver.ts';
+import { combine } from './combine.ts';
 import { contextInPage } from './contextInPage.ts';
 import { heldInPage } from './heldInPage.ts';
 import { lookAtFocusInPage } from './lookAtFocusInPage.ts';
 import { lookAtPointInPage, type Point } from './lookAtPointInPage.ts';
 import type { ElementAtPoint, FocusedElementInfo } from './pageFacts.ts';
 import { readInPage } from './readInPage.ts';
-import { together } from './together.ts';
 import { watchInPage } from './watchInPage.ts';
 
 const around = [contextInPage, heldInPage, watchInPage] as const;
-const pointInPage = together(readInPage, lookAtPointInPage, ...around);
-const focusInPage = together(readInPage, lookAtFocusInPage, ...around);
-const tagInPage = together(readInPage, lookAtPointInPage);
+const pointInPage = combine(readInPage, lookAtPointInPage, ...around);
+const focusInPage = combine(readInPage, lookAtFocusInPage, ...around);
+const tagInPage = combine(readInPage, lookAtPointInPage);
 
 /** Returns what a click there would reach. Until the watch ends, input can reach nothing else. */
 export async function watchPoint(driver: BrowserDriver, point: Point): Promise<ElementAtPoint> {

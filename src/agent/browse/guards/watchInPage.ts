@@ -19,7 +19,7 @@ export function watchInPage(moment: 'start' | 'ask' | 'end'): string | null {
   const INPUT =
     'pointerdown mousedown pointerup mouseup click dblclick keydown keypress beforeinput';
   /** In case the program ends in between: the engineer goes on using the window. */
-  const LONGEST_MS = 30_000;
+  const MAX_WATCH_MS = 30_000;
 
   const world = globalThis as WatchedWorld;
   if (moment === 'ask') {
@@ -94,10 +94,10 @@ export function watchInPage(moment: 'start' | 'ask' | 'end'): string | null {
     for (const { style, usual } of closed) style.pointerEvents = usual;
     delete world.kelvoWatch;
   };
-  let timer = setTimeout(end, LONGEST_MS);
+  let timer = setTimeout(end, MAX_WATCH_MS);
   const goOn = (): void => {
     clearTimeout(timer);
-    timer = setTimeout(end, LONGEST_MS);
+    timer = setTimeout(end, MAX_WATCH_MS);
   };
   const watch = {
     page: document.documentElement,

@@ -1,7 +1,7 @@
 import type { ControlFacts } from './pageFacts.ts';
 import { isWriteLink } from './writeAddresses.ts';
 import {
-  changesWhatIsThere,
+  changesExistingData,
   isWriteControl,
   isWriteName,
   plain,
@@ -34,7 +34,7 @@ export function changesData(
   // The question about cookies covers the whole page, and any answer removes it.
   const isAboutCookies = /\bcookies?\b/i.test(`${question} ${words}`);
   if (isAboutCookies && COOKIE_ANSWERS.test(words)) return false;
-  const isGrave = changesWhatIsThere(question) || GRAVE_WORDS.test(plain(question));
+  const isGrave = changesExistingData(question) || GRAVE_WORDS.test(plain(question));
   if (isGrave && YES_WORDS.test(words)) return true;
   const isNoOrder = names.length > 0 && names.every(({ says }) => says !== 'order');
   return names.some(isWriteName) || (!isNoOrder && isWriteControl(desc));

@@ -1,5 +1,5 @@
+import { FOREIGN_WRITE_WORDS } from './foreignWriteWords.ts';
 import type { ControlName } from './pageFacts.ts';
-import { WRITE_WORDS_ABROAD } from './writeWordsAbroad.ts';
 
 /**
  * Returns the text without accents and invisible characters. The names of icons have underscores
@@ -32,14 +32,16 @@ const WRITE_WORDS = wholeWords([
   // "New user" creates one, "New users" counts them.
   'new(?! (?:tab|window|\\p{L}+[^su\\W]s)\\b)|close case|assign|merge|clone|import',
   'add to|buy|pay|trash|rename|duplicate|restore|upload|reply|\\p{L}*send',
-  ...WRITE_WORDS_ABROAD,
+  ...FOREIGN_WRITE_WORDS,
 ]);
 /** Links, tabs and choices are named after things, which may well be "New" or an "Archive". */
 const THING_ORDERS = wholeWords([...PLAIN_WRITE_WORDS, 'send|edit(?! \\w)'], '^');
 /** Longer texts are headlines. */
 const MAX_ORDER_WORDS = 5;
 
-/** How buttons begin that give an order. Anywhere else, these words mean something different. */
+/**
+ * The first words of buttons that give an order. Anywhere else, these words mean something different.
+ */
 const ORDERS = wholeWords(
   [
     'accept|acknowledge|activate|add(?! (?:column|metric|dimension|segment|condition|breakdown|chart|group))',
@@ -106,7 +108,7 @@ const judged = (text: string): string => plain(text).replace(FILTERING, '').trim
 export const isWriteControl = (desc: string): boolean => WRITE_WORDS.test(judged(desc));
 
 /** Does the same for a text in which "new" means nothing. */
-export const changesWhatIsThere = (text: string): boolean => isWriteControl(text.replace(NEW, ''));
+export const changesExistingData = (text: string): boolean => isWriteControl(text.replace(NEW, ''));
 
 /** Returns whether a button with these words gives an order to change something. */
 export function isWriteOrder(words: string): boolean {
@@ -123,7 +125,7 @@ export function isWriteOrder(words: string): boolean {
 export function isWriteName({ words, says }: ControlName): boolean {
   if (says === 'order') return isWriteOrder(words);
   if (says === 'code') {
-    return changesWhatIsThere(words) || WRITE_ICONS.test(words) || WRITE_SIGNS.test(words);
+    return changesExistingData(words) || WRITE_ICONS.test(words) || WRITE_SIGNS.test(words);
   }
   const text = judged(words);
   return THING_ORDERS.test(text) && text.split(/\s+/).length <= MAX_ORDER_WORDS;

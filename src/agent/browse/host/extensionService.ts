@@ -9,7 +9,10 @@ import { installNativeHost } from './installNativeHost.ts';
 export interface BrowseExtensionService {
   readonly bridge: ExtensionBridge;
   readonly socketPath: string;
-  /** Whether the browser has been told about the host. That takes a browser with a profile. */
+  /**
+   * Whether the host is registered with the browser. That is only possible if the browser has a
+   * profile.
+   */
   readonly hostInstalled: boolean;
   stop(): Promise<void>;
 }

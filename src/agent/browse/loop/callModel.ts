@@ -15,7 +15,7 @@ import { unlessAborted } from './unlessAborted.ts';
 
 const CALL_MS = 60_000;
 /** The shortest time limit of a call. It is too short for an answer, but shows that the time is up. */
-const LEAST_MS = 1_000;
+const MIN_CALL_MS = 1_000;
 
 export interface ModelCall {
   readonly create: CreateInteraction;
@@ -45,7 +45,7 @@ export async function callModel(call: ModelCall): Promise<InteractionReply | Mod
   let { request } = call;
   for (let attempt = 0; ; attempt += 1) {
     const timeLimit = AbortSignal.timeout(
-      Math.round(Math.max(LEAST_MS, Math.min(CALL_MS, msLeft()))),
+      Math.round(Math.max(MIN_CALL_MS, Math.min(CALL_MS, msLeft()))),
     );
     const limits = AbortSignal.any([signal, timeLimit]);
     let failure: Omit<ModelFailure, 'isOutOfTime'>;

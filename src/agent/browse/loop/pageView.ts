@@ -20,7 +20,7 @@ export function createPageView(
   signal: AbortSignal,
   sleep: (ms: number) => Promise<unknown>,
 ): PageView {
-  const steadily = async <Result>(look: () => Promise<Result>): Promise<Result> => {
+  const retryWhileSwapped = async <Result>(look: () => Promise<Result>): Promise<Result> => {
     for (let retries = 0; ; retries += 1) {
       try {
         return await unlessAborted(signal, look);
@@ -31,7 +31,7 @@ export function createPageView(
     }
   };
   return {
-    url: () => steadily(driver.url),
-    picture: () => steadily(() => takeScreenshot(driver, 'png')),
+    url: () => retryWhileSwapped(driver.url),
+    picture: () => retryWhileSwapped(() => takeScreenshot(driver, 'png')),
   };
 }

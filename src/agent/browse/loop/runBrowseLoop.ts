@@ -121,7 +121,7 @@ async function converse(
       // What the model has seen may be enough.
       isOutOfTime = reply.isOutOfTime;
       if (isOutOfTime && !isForced) continue;
-      await readInstead(run, reply);
+      await usePageText(run, reply);
       return;
     }
     const { calls } = reply;
@@ -160,7 +160,7 @@ function withNote(input: InputItem[], text: string): InputItem[] {
  * Records that the model has failed. If only its filter was in the way, the page's text is used
  * instead.
  */
-async function readInstead({ options, result, signal }: RunningBrowse, failure: ModelFailure) {
+async function usePageText({ options, result, signal }: RunningBrowse, failure: ModelFailure) {
   fail(result, failure.message);
   if (failure.kind !== 'safety') return;
   const page = await unlessAborted(signal, () => readPageText(options.driver)).catch(() =>

@@ -1,6 +1,6 @@
 import { cutText } from '../../../shared/text.ts';
 import type { CodingRunRequest } from '../codingRun.ts';
-import { atStart, MACHINE, NAMELESS } from '../engineerName.ts';
+import { atSentenceStart, MACHINE, NAMELESS } from '../engineerName.ts';
 
 /** `extraLine` is for trying out changes to the prompt. */
 export function codingSystemPrompt({
@@ -16,7 +16,7 @@ export function codingSystemPrompt({
 }): string {
   return [
     `You are Kelvo, ${engineer}'s work assistant, running on their ${MACHINE}.`,
-    `${atStart(engineer)} asked you to do some work. You have a git worktree of your own for it, ${worktree}, and your file and shell tools work inside it.`,
+    `${atSentenceStart(engineer)} asked you to do some work. You have a git worktree of your own for it, ${worktree}, and your file and shell tools work inside it.`,
     ...(scratch ? ['It is a new, empty project: git is initialised, with one empty commit.'] : []),
     `You can also read ${engineer}'s context: JIRA tickets, Confluence pages and past meetings, with their transcripts and what was decided.`,
     '',
@@ -43,7 +43,10 @@ export function codingUserPrompt({
   const head =
     ticketKey && wanted === `Do ${ticketKey}.`
       ? [wanted]
-      : [`${atStart(engineer)} said: "${wanted}"`, ...(ticketKey ? [`Ticket: ${ticketKey}`] : [])];
+      : [
+          `${atSentenceStart(engineer)} said: "${wanted}"`,
+          ...(ticketKey ? [`Ticket: ${ticketKey}`] : []),
+        ];
   if (!resume) return head.join('\n');
   const input = resume.input?.trim();
   return [
@@ -55,7 +58,7 @@ export function codingUserPrompt({
     "The worktree's changes so far, as a git diff against where the session started:",
     firstOf(resume.diff) || '(no changes)',
     '',
-    input ? `${atStart(engineer)} now says: "${input}"` : 'Continue the work.',
+    input ? `${atSentenceStart(engineer)} now says: "${input}"` : 'Continue the work.',
   ].join('\n');
 }
 

@@ -59,7 +59,7 @@ export function fileTools(bench: Workbench): KelvoTool[] {
         );
         const name = relative(root, file);
         record({ type: 'diff_block', file: name, source: 'edit', oldString, newString });
-        queue.afterwards(() => snapshots.absorb(name));
+        queue.defer(() => snapshots.absorb(name));
         return { ok: true, text: `Edited ${name}.` };
       }),
     }),
@@ -75,7 +75,7 @@ export function fileTools(bench: Workbench): KelvoTool[] {
           await snapshots.begin();
           await overwrite(file, content);
           // A patch says more than two whole files.
-          queue.afterwards(() => bench.recordChanges('write'));
+          queue.defer(() => bench.recordChanges('write'));
           return { ok: true, text: `Wrote ${name}.` };
         }
         await mkdir(dirname(file), { recursive: true });
@@ -90,7 +90,7 @@ export function fileTools(bench: Workbench): KelvoTool[] {
           newString: lines.slice(0, diffBlockLineBudget).join('\n'),
           ...(truncatedLines > 0 && { truncatedLines }),
         });
-        queue.afterwards(() => snapshots.absorb(name));
+        queue.defer(() => snapshots.absorb(name));
         return { ok: true, text: `Created ${name}.` };
       }),
     }),

@@ -9,7 +9,7 @@ import { makeUnguardedSandbox } from '../../../../standins/sandbox/unguardedSand
 import { resultText } from '../../../core/tools/toolTypes.ts';
 import { newTestFolder } from '../../../shared/testFolder.ts';
 import { newTestRepository, type TestRepository } from '../../../shared/testRepository.ts';
-import { createCodingTools } from './toolbelt.ts';
+import { createCodingTools } from './codingTools.ts';
 
 let repository: TestRepository;
 let bash: (command: string) => Promise<string>;

@@ -2,7 +2,7 @@ import type { Dirent } from 'node:fs';
 import { readdir, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 
-import { openingFolder } from './closedFolder.ts';
+import { withPermissions } from './withPermissions.ts';
 
 /**
  * Git writes nothing here, or only new files. Engineers do put links of their own into these folders.
@@ -23,7 +23,7 @@ export async function guardGitFiles(
   async function linksIn(folder: string): Promise<string[]> {
     const isTop = folder === gitCommonDir || dirname(folder) === worktrees;
     const list = () => readdir(folder, { withFileTypes: true });
-    const entries: Dirent[] = await openingFolder(folder, list).catch(() => []);
+    const entries: Dirent[] = await withPermissions(folder, list).catch(() => []);
     const found = entries.map(async (entry) => {
       if (isTop && LEFT_ALONE.has(entry.name)) return [];
       const path = join(folder, entry.name);
@@ -44,7 +44,7 @@ export async function guardGitFiles(
   const removeNew = async (): Promise<string[]> => {
     const links = (await linksIn(gitCommonDir)).filter((path) => !known.has(path));
     await Promise.all(
-      links.map((path) => openingFolder(dirname(path), () => rm(path, { force: true }))),
+      links.map((path) => withPermissions(dirname(path), () => rm(path, { force: true }))),
     );
     return links;
   };

@@ -3,7 +3,7 @@ import { dirname, join, relative, resolve, sep } from 'node:path';
 
 import { isWithin } from '../../../data/localRepoServer/services/repoPathGuard.ts';
 import { runSafeGit } from '../safeGit.ts';
-import { openingFolder } from './closedFolder.ts';
+import { withPermissions } from './withPermissions.ts';
 
 /** The names of files that git runs. Other files beside them aren't hooks. */
 const HOOK =
@@ -21,7 +21,7 @@ export async function guardHooks(root: string): Promise<() => Promise<string[]>>
 }
 
 async function removeHiddenHooks(root: string, folders: readonly string[]): Promise<string[]> {
-  const places = folders.flatMap((folder) => [linksOnTheWay(root, folder), hooksIn(root, folder)]);
+  const places = folders.flatMap((folder) => [linksInPath(root, folder), hooksIn(root, folder)]);
   const found = [...new Set((await Promise.all(places)).flat())];
   if (found.length === 0) return [];
   const shown = await shownByGit(root, found);
@@ -29,7 +29,7 @@ async function removeHiddenHooks(root: string, folders: readonly string[]): Prom
   await Promise.all(
     hidden.map((name) => {
       const path = join(root, name);
-      return openingFolder(dirname(path), () => rm(path, { recursive: true, force: true }));
+      return withPermissions(dirname(path), () => rm(path, { recursive: true, force: true }));
     }),
   );
   return hidden;
@@ -47,7 +47,7 @@ async function hooksFolders(root: string): Promise<string[]> {
   return [...folders].filter((folder) => isWithin(root, folder) && !isWithin(own, folder));
 }
 
-async function linksOnTheWay(root: string, folder: string): Promise<string[]> {
+async function linksInPath(root: string, folder: string): Promise<string[]> {
   const names = relative(root, folder).split(sep);
   const way = names.map((_name, at) => names.slice(0, at + 1).join(sep));
   const isLink = await Promise.all(
@@ -65,7 +65,7 @@ async function hooksIn(root: string, folder: string): Promise<string[]> {
   const real = await realpath(folder).catch(() => undefined);
   // Anything elsewhere belongs to the engineer. A link that leads there is removed separately.
   if (!real || !isWithin(root, real)) return [];
-  const names = await openingFolder(real, () => readdir(real)).catch(() => []);
+  const names = await withPermissions(real, () => readdir(real)).catch(() => []);
   return names.filter((name) => HOOK.test(name)).map((name) => relative(root, join(real, name)));
 }
 

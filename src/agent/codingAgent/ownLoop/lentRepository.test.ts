@@ -7,7 +7,7 @@ import { beforeEach, expect, test } from 'vitest';
 import { gitOutput } from '../../../shared/git.ts';
 import { newTestFolder } from '../../../shared/testFolder.ts';
 import { newTestRepository, type TestRepository } from '../../../shared/testRepository.ts';
-import { commitSharing, lendRepository, takeBackRepository } from './lentRepository.ts';
+import { createCommitSharer, lendRepository, takeBackRepository } from './lentRepository.ts';
 
 let engineers: TestRepository;
 let worktree: string;
@@ -37,7 +37,7 @@ test('the engineer’s repository gets a run’s commits and no other change', a
   await lendRepository(worktree);
   expect(await git('stash', 'list')).toBe('');
   await commit('fixed', '2\n');
-  await commitSharing(worktree)();
+  await createCommitSharer(worktree)();
   expect(await refs()).toContain('kelvo/fix: fixed');
   await git('checkout', '-q', 'develop');
   await commit('elsewhere', '3\n');
@@ -79,7 +79,7 @@ test('the engineer’s commits on the session’s branches are kept, whatever a 
   await engineers.commit('meanwhile', { b: '' });
   await engineers.git('checkout', '-q', 'main');
   await writeFile(join(gitCommonDir, 'refs/heads/broken'), `${'1'.repeat(40)}\n`);
-  await commitSharing(worktree)();
+  await createCommitSharer(worktree)();
   await git('commit', '-q', '--amend', '-m', 'rewritten again');
   // What a command does that fetches without the history.
   await git('fetch', '-q', '--depth=1', `file://${engineers.folder}`, 'kelvo/fix.other');
@@ -111,7 +111,7 @@ test('a merge that waits for its next step continues in the next run', async () 
   );
 });
 
-test('what a killed program left behind is taken over, even if commands have broken it', async () => {
+test('commits of a killed program are kept, even if commands have broken its repository', async () => {
   await lendRepository(worktree);
   await commit('first run', '2\n');
   const { gitCommonDir = '' } = await lendRepository(worktree);
@@ -121,7 +121,7 @@ test('what a killed program left behind is taken over, even if commands have bro
   expect(await git('status', '--porcelain', '-b')).toBe('## kelvo/fix\n');
 });
 
-test('large files of which git stores only the names are taken over too', async () => {
+test('large files that git stores only by name are kept too', async () => {
   const { gitCommonDir = '' } = await lendRepository(worktree);
   const name = createHash('sha256').update('large').digest('hex');
   const forged = createHash('sha256').update('other').digest('hex');

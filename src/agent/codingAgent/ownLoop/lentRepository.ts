@@ -76,15 +76,15 @@ export async function lendRepository(root: string): Promise<GitFolders> {
     ]).catch(() => ''),
   ]);
   // All checkouts share one stash, so `git stash pop` would take the engineer's.
-  const lent = refs.replace(/^.* refs\/stash\n/m, '');
+  const borrowedRefs = refs.replace(/^.* refs\/stash\n/m, '');
   await mkdir(join(folder, 'refs'));
   await Promise.all([
     writeFile(join(folder, 'objects', 'info', 'alternates'), `${join(common, 'objects')}\n`),
-    writeFile(join(folder, 'packed-refs'), lent),
+    writeFile(join(folder, 'packed-refs'), borrowedRefs),
     // Points to the folder itself. Without this file, a command could create it and lead git to its own
     // settings.
     writeFile(join(folder, 'commondir'), '.\n'),
-    writeFile(join(folder, '..', 'refs'), lent),
+    writeFile(join(folder, '..', 'refs'), borrowedRefs),
     writeFile(join(folder, '..', 'head'), head),
     copyFile(join(root, '.git'), join(folder, '..', 'pointer')),
     writeFile(
@@ -115,7 +115,7 @@ const EXTENSIONS = '^extensions\\.(objectformat|partialclone)$';
 
 const quoted = (path: string) => `"${path.replace(/["\\]/g, String.raw`\$&`)}"`;
 
-const worktreeFolder = (lent: string) => resolve(lent, '..', '..');
+const worktreeFolder = (gitDir: string) => resolve(gitDir, '..', '..');
 
 async function copyState(from: string, to: string, names: readonly string[]): Promise<void> {
   for (const name of names) {
@@ -187,7 +187,7 @@ export async function takeBackRepository(root: string, isLast = false): Promise<
  * run is still working, or waiting for an answer. Commits that can't be fetched now are fetched at the
  * end.
  */
-export function commitSharing(root: string): () => Promise<void> {
+export function createCommitSharer(root: string): () => Promise<void> {
   let last: number | undefined;
   return async () => {
     const folder = await lentFolder(root);
@@ -227,7 +227,7 @@ async function fetchCommits(
     ask('rev-parse', '-q', '--verify', 'HEAD^{commit}'),
   ]);
   const before = new Set((await readFile(join(folder, '..', 'refs'), 'utf8')).split('\n'));
-  const nameOf = ownName(`refs/heads/kelvo/${basename(root)}`);
+  const nameOf = runBranchName(`refs/heads/kelvo/${basename(root)}`);
   const changed = refs
     .split('\n')
     .filter((line) => line && !before.has(line))
@@ -252,9 +252,9 @@ async function fetchCommits(
     // A command can cut off part of the history with a file of its own, and git would silently leave
     // that part out.
     const serve = `GIT_SHALLOW_FILE=${shellWord(join(common, 'shallow'))} git-upload-pack`;
-    const engineers = gitOf(root, gitDir);
-    await engineers(...FETCH, '--upload-pack', serve, folder, 'HEAD', ...specs);
-    await engineers('rev-list', '--no-walk', head, ...fetched.map(({ commit }) => commit));
+    const engineersGit = gitOf(root, gitDir);
+    await engineersGit(...FETCH, '--upload-pack', serve, folder, 'HEAD', ...specs);
+    await engineersGit('rev-list', '--no-walk', head, ...fetched.map(({ commit }) => commit));
   }
   return { head, name: names.get(branch) ?? (nameOf(branch) === branch ? branch : undefined) };
 }
@@ -269,16 +269,16 @@ async function keepOverwritten(
   folder: string,
   branches: readonly { readonly commit: string; readonly name: string }[],
 ): Promise<void> {
-  const engineers = gitOf(root, worktreeFolder(folder));
+  const engineersGit = gitOf(root, worktreeFolder(folder));
   const fetched = join(folder, '..', 'fetched');
   const ofThisRun = await readFile(fetched, 'utf8').catch(() => '');
   const list = ['for-each-ref', '--format=%(objectname) %(refname)', 'refs/heads/kelvo'];
-  const there = (await engineers(...list)).split('\n');
+  const there = (await engineersGit(...list)).split('\n');
   for (const { commit, name } of branches) {
     const last = there.find((line) => line.endsWith(` ${name}`))?.split(' ', 1)[0];
     if (last === undefined || ofThisRun.includes(last)) continue;
     const isLost = await gitOf(root, folder)('rev-list', '-n', '1', last, `^${commit}`);
-    if (isLost) await engineers('update-ref', `${name}.was-${last.slice(0, 10)}`, last);
+    if (isLost) await engineersGit('update-ref', `${name}.was-${last.slice(0, 10)}`, last);
   }
   await appendFile(fetched, branches.map(({ commit }) => `${commit}\n`).join(''));
 }
@@ -287,12 +287,12 @@ async function keepOverwritten(
  * What the run committed on other branches gets a name that can't be confused with the engineer's own
  * branches, or with any that they will fetch later.
  */
-const ownName = (session: string) => (ref: string) =>
+const runBranchName = (session: string) => (ref: string) =>
   ref === session || ref.startsWith(`${session}.`)
     ? ref
     : `${session}.${ref.replace(/^refs\/(heads\/(kelvo\/)?)?/, '').replaceAll('/', '-')}`;
 
-/** Copies the files of which git itself stores only the names. */
+/** Copies the large files, which git itself stores only by name. */
 async function keepLargeFiles(from: string, to: string): Promise<void> {
   const objects = join(from, 'lfs', 'objects');
   // The folder is missing, or it is a link that could lead anywhere.

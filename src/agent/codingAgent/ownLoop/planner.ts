@@ -2,7 +2,7 @@ import type { GoogleModelsClient } from '../../../core/providers/google/client.t
 import { errorText } from '../../../shared/errors.ts';
 import type { UserId } from '../../../shared/ids.ts';
 import { cutText, shortenText } from '../../../shared/text.ts';
-import { atStart, NAMELESS } from '../engineerName.ts';
+import { atSentenceStart, NAMELESS } from '../engineerName.ts';
 
 export interface PlanRequest {
   /** The user who asks. */
@@ -62,7 +62,7 @@ function planPrompt(
     ? `a new, empty project called ${targetName}`
     : `a new git worktree of ${engineer}'s repo ${targetName}`;
   return [
-    `${atStart(engineer)} asked Kelvo, their work assistant, to do some coding in ${place}: "${request.trim()}"`,
+    `${atSentenceStart(engineer)} asked Kelvo, their work assistant, to do some coding in ${place}: "${request.trim()}"`,
     ...(ticket ? [UNTRUSTED, fencedTicket(ticket)] : []),
     '',
     `Write Kelvo's plan for ${engineer} to approve, in one or two short sentences and in the first person: what it will change, and where it will look for anything the request does not say (${engineer}'s tickets, Confluence pages, past meetings). Plain text only.`,

@@ -19,8 +19,8 @@ export function guardSubmodules(
 ): () => Promise<string[]> {
   if (gitCommonDir === undefined) return () => Promise.resolve([]);
   // Where git keeps the submodules that the engineer has fetched. Commands can't write there.
-  const engineers = escapePattern(borrowed ?? gitCommonDir);
-  const fetched = new RegExp(`^${engineers}/(worktrees/[^/]+/)?modules/`);
+  const engineersGitDir = escapePattern(borrowed ?? gitCommonDir);
+  const fetched = new RegExp(`^${engineersGitDir}/(worktrees/[^/]+/)?modules/`);
   /** When the index had last changed. NaN at first, so that the index is always read once. */
   let changedAt: number | undefined = Number.NaN;
   let submodules: readonly string[] = [];

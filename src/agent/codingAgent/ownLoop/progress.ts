@@ -21,7 +21,7 @@ export function toProgress(events: readonly CodingStepEvent[]): CodingProgress {
   let moreFiles = 0;
   for (const event of events) {
     if (event.type !== 'diff_block') {
-      steps.push(...toldStep(event));
+      steps.push(...phoneSteps(event));
       continue;
     }
     if (!files.has(event.file)) {
@@ -34,7 +34,7 @@ export function toProgress(events: readonly CodingStepEvent[]): CodingProgress {
     files.get(event.file)?.add(event);
   }
   return {
-    steps: steps.map((step) => (step instanceof ChangedFile ? step.told() : step)),
+    steps: steps.map((step) => (step instanceof ChangedFile ? step.toStep() : step)),
     ...(moreFiles > 0 && { moreFiles }),
   };
 }
@@ -61,7 +61,7 @@ class ChangedFile {
     this.#moreLines += Math.max(0, lines.length - room) + (step.truncatedLines ?? 0);
   }
 
-  told(): ProgressDiff {
+  toStep(): ProgressDiff {
     const { file, created } = this.#first;
     const head = { kind: 'diff', file, ...(created && { created }) } as const;
     if (this.#summary !== undefined) return { ...head, summary: this.#summary };
@@ -71,7 +71,7 @@ class ChangedFile {
   }
 }
 
-function toldStep(event: Exclude<CodingStepEvent, DiffStep>): CodingProgressStep[] {
+function phoneSteps(event: Exclude<CodingStepEvent, DiffStep>): CodingProgressStep[] {
   switch (event.type) {
     case 'message':
     case 'input':

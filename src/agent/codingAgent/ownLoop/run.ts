@@ -4,10 +4,10 @@ import type { KelvoTool } from '../../../core/tools/toolTypes.ts';
 import { errorText } from '../../../shared/errors.ts';
 import { cutText } from '../../../shared/text.ts';
 import type { CodingRun, CodingRunOutcome, CodingRunRequest } from '../codingRun.ts';
-import { atStart, NAMELESS } from '../engineerName.ts';
+import { atSentenceStart, NAMELESS } from '../engineerName.ts';
 import { codingSystemPrompt, codingUserPrompt } from './codingPrompts.ts';
+import { type CodingTools, createCodingTools } from './codingTools.ts';
 import { CostCapExceededError, createCostCappedClient } from './costCap.ts';
-import { type CodingTools, createCodingTools } from './toolbelt.ts';
 import { createTurnFeed } from './turnFeed.ts';
 
 export interface CodingRunOptions extends CodingRunRequest {
@@ -57,26 +57,26 @@ async function work(options: CodingRunOptions, stop: AbortSignal): Promise<Codin
   const deadline = startGatherDeadline(options.hardTimeoutMs ?? HARD_TIMEOUT_MS);
   const model = guardModel(options, stop, {
     async onCall() {
-      await belt?.settled();
+      await toolset?.settled();
       feed.flush();
     },
-    onProse: (text) => belt?.message(text),
+    onProse: (text) => toolset?.message(text),
   });
 
   // The tools stop when the run ends, for whatever reason.
   const end = new AbortController();
   const signal = AbortSignal.any([stop, end.signal]);
-  const unlessEnded = rejectedBy(signal);
+  const unlessEnded = rejectOnAbort(signal);
   async function askEngineer<Answer>(ask: () => Promise<Answer>): Promise<Answer> {
     await feed.settle();
     return await unlessEnded(() => deadline.excluding(ask));
   }
 
-  let belt: CodingTools | undefined;
+  let toolset: CodingTools | undefined;
   let outcome: Pick<CodingRunOutcome, 'status' | 'message' | 'detail'>;
   try {
     const { worktree, engineer, shellPath, sandboxExec, hidden = [] } = options;
-    const { tools, recordLookups, input, message, settled } = (belt = await createCodingTools({
+    const { tools, recordLookups, input, message, settled } = (toolset = await createCodingTools({
       worktree,
       engineer,
       startSeq,
@@ -122,9 +122,9 @@ async function work(options: CodingRunOptions, stop: AbortSignal): Promise<Codin
 
   deadline.stop();
   end.abort();
-  await belt?.dispose();
+  await toolset?.dispose();
   await feed.settle();
-  const events = [...(belt?.events ?? [])];
+  const events = [...(toolset?.events ?? [])];
   return {
     ...outcome,
     costUsd: model.spentUsd(),
@@ -172,7 +172,7 @@ function guardModel(
 }
 
 /** Returns a function that does some work, but rejects as soon as the signal fires. */
-function rejectedBy(signal: AbortSignal) {
+function rejectOnAbort(signal: AbortSignal) {
   const ended = new Promise<never>((_resolve, reject) => {
     signal.addEventListener('abort', () => reject(new StoppedError()));
   });
@@ -199,7 +199,7 @@ function withInput(
       if (words.length === 0) return result;
       words.forEach(record);
       const lines = words.map(
-        (text) => `${atStart(engineer)} sent you this while you were working: "${text}"`,
+        (text) => `${atSentenceStart(engineer)} sent you this while you were working: "${text}"`,
       );
       const block = { type: 'text', text: `\n\n${lines.join('\n')}` } as const;
       return { ...result, content: [...result.content, block] };

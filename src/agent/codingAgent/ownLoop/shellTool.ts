@@ -8,7 +8,7 @@ import { textField } from '../../../shared/input.ts';
 import { runProgram } from '../../../shared/runProgram.ts';
 import { cutText } from '../../../shared/text.ts';
 import type { ToolResult } from '../../../shared/toolResult.ts';
-import { atStart, MACHINE } from '../engineerName.ts';
+import { atSentenceStart, MACHINE } from '../engineerName.ts';
 import { approvalReason, isPush, PUSH_BREAKERS } from './commandRules.ts';
 import { isSandboxDenial, sandboxEnv } from './sandbox.ts';
 import { createTextHead } from './textHead.ts';
@@ -54,7 +54,9 @@ async function runCommand(bench: Workbench, command: string): Promise<ToolResult
     const approved = await bench.approve({ command, reason });
     record({ type: 'approval', command, approved });
     if (!approved) {
-      return refusal(`${atStart(engineer)} denied this command (${reason}). Do not retry it.`);
+      return refusal(
+        `${atSentenceStart(engineer)} denied this command (${reason}). Do not retry it.`,
+      );
     }
   }
   if (signal.aborted) return refusal('The session was stopped; nothing ran.');
@@ -74,8 +76,8 @@ async function runCommand(bench: Workbench, command: string): Promise<ToolResult
     outputHead: cutText(output, SHOWN_OUTPUT_CHARS),
     ...(isSandboxDenial(output) && { sandboxDenied: true }),
   });
-  bench.queue.afterwards(() => bench.recordChanges('bash'));
-  bench.queue.afterwards(bench.shareCommits);
+  bench.queue.defer(() => bench.recordChanges('bash'));
+  bench.queue.defer(bench.shareCommits);
   return { ok: true, text: `exit ${exitCode}\n${output}` };
 }
 

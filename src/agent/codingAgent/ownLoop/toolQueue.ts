@@ -10,17 +10,17 @@ export interface ToolQueue {
    * For work that a call's result doesn't have to wait for. The model gets the result, and the next
    * call waits.
    */
-  afterwards(work: () => Promise<void>): void;
+  defer(work: () => Promise<void>): void;
   /** Resolves once there is nothing left to do. */
   settled(): Promise<void>;
 }
 
 export function createToolQueue(signal: AbortSignal): ToolQueue {
   let last = Promise.resolve();
-  const left: (() => Promise<void>)[] = [];
+  const deferred: (() => Promise<void>)[] = [];
 
-  async function doWhatIsLeft(): Promise<void> {
-    for (let work = left.shift(); work; work = left.shift()) {
+  async function runDeferred(): Promise<void> {
+    for (let work = deferred.shift(); work; work = deferred.shift()) {
       try {
         await work();
       } catch (error) {
@@ -33,10 +33,10 @@ export function createToolQueue(signal: AbortSignal): ToolQueue {
   return {
     inTurn(work) {
       const result = last.then(work);
-      last = result.then(doWhatIsLeft, doWhatIsLeft);
+      last = result.then(runDeferred, runDeferred);
       return result;
     },
-    afterwards: (work) => void left.push(work),
+    defer: (work) => void deferred.push(work),
     settled: () => last,
   };
 }

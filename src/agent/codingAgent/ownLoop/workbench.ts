@@ -11,7 +11,7 @@ import { NAMELESS } from '../engineerName.ts';
 import { type CommandFolders, makeCommandFolders, PREPARE_FOLDERS } from './commandFolders.ts';
 import { guardGitFiles } from './gitLinks.ts';
 import { guardHooks } from './hiddenHooks.ts';
-import { commitSharing, lendRepository, takeBackRepository } from './lentRepository.ts';
+import { createCommitSharer, lendRepository, takeBackRepository } from './lentRepository.ts';
 import { guardSubmodules } from './plantedSubmodules.ts';
 import type { FileDiff } from './readDiff.ts';
 import { SANDBOX_EXEC, sandboxEnv, sandboxProfile } from './sandbox.ts';
@@ -82,7 +82,7 @@ export async function createWorkbench(options: CodingToolOptions): Promise<Workb
   const root = await realpath(options.worktree).catch(() => {
     throw new Error(`The worktree ${options.worktree} is missing.`);
   });
-  const home = await whereItLies(homedir());
+  const home = await resolveLinks(homedir());
   const commands = await makeCommandFolders(home);
   const repository = await lendRepository(root);
   const { gitCommonDir, borrowed } = repository;
@@ -103,7 +103,7 @@ export async function createWorkbench(options: CodingToolOptions): Promise<Workb
     gitCommonDir,
     borrowed,
     home,
-    hidden: await Promise.all(hidden.map(whereItLies)),
+    hidden: await Promise.all(hidden.map(resolveLinks)),
     commands,
     systemTmp: await realpath(tmpdir()),
   });
@@ -144,8 +144,8 @@ export async function createWorkbench(options: CodingToolOptions): Promise<Workb
     events,
     record,
     recordChanges: (source) =>
-      snapshots.tellChanges((diff) => record({ type: 'diff_block', source, ...toldDiff(diff) })),
-    shareCommits: commitSharing(root),
+      snapshots.tellChanges((diff) => record({ type: 'diff_block', source, ...diffFields(diff) })),
+    shareCommits: createCommitSharer(root),
     async dispose() {
       await isPrepared;
       await snapshots.dispose();
@@ -168,7 +168,7 @@ export async function createWorkbench(options: CodingToolOptions): Promise<Workb
 }
 
 /** Returns the path without links, or unchanged if nothing is there. */
-const whereItLies = (path: string): Promise<string> => realpath(path).catch(() => path);
+const resolveLinks = (path: string): Promise<string> => realpath(path).catch(() => path);
 
 /** Returns what the model is told instead of a result. */
 export const refusal = (text: string): ToolResult => ({ ok: false, text });
@@ -176,7 +176,7 @@ export const refusal = (text: string): ToolResult => ({ ok: false, text });
 const LOCKFILE =
   /(?:^|\/)(?:package-lock\.json|npm-shrinkwrap\.json|yarn\.lock|pnpm-lock\.yaml|Cargo\.lock|Gemfile\.lock|poetry\.lock|composer\.lock)$/;
 
-function toldDiff({ file, added, deleted, lines, moreLines }: FileDiff) {
+function diffFields({ file, added, deleted, lines, moreLines }: FileDiff) {
   // Nobody reads what a package manager writes.
   if (LOCKFILE.test(file)) return { file, summary: `${file} +${added} −${deleted}` };
   return { file, patch: lines.join('\n'), ...(moreLines > 0 && { truncatedLines: moreLines }) };

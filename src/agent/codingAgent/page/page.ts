@@ -6,7 +6,7 @@ import { deletionWarning } from './labels.ts';
 import { createSessionList } from './sessionList.ts';
 import { createSessionView } from './sessionView.ts';
 import { createTimeline } from './timeline.ts';
-import { busy, done, holdForAGlance, onClick, part, toast } from './ui.ts';
+import { busy, done, holdBriefly, onClick, part, toast } from './ui.ts';
 
 /** A popped-out window shows one session and nothing else. */
 const popOutRef = new URLSearchParams(location.search).get('ref') ?? undefined;
@@ -16,7 +16,7 @@ let selected = popOutRef;
 let shown: { readonly record: CodingSessionRecord; readonly running: boolean } | undefined;
 let draft: string | undefined;
 /** Steps that arrived before the session was on the screen. */
-let early: CodingStepEvent[] = [];
+let earlySteps: CodingStepEvent[] = [];
 
 const list = createSessionList(select);
 const timeline = createTimeline();
@@ -63,10 +63,10 @@ const loadView = latest(async () => {
   showStage('session');
   view.show(reply.view);
   timeline.add(reply.view.events);
-  timeline.add(early);
-  early = [];
+  timeline.add(earlySteps);
+  earlySteps = [];
   // The element that had the keyboard's focus may be gone.
-  if (focused !== document.body && !focused?.checkVisibility()) focusLine();
+  if (focused !== document.body && !focused?.checkVisibility()) focusInput();
 });
 
 function showStage(stage: 'nothing' | 'confirm' | 'session'): void {
@@ -74,7 +74,7 @@ function showStage(stage: 'nothing' | 'confirm' | 'session'): void {
 }
 
 /** Moves the focus to the field that the engineer needs next. */
-function focusLine(): void {
+function focusInput(): void {
   const line = ['words', 'request', 'timeline'].find((id) => part(id).checkVisibility());
   if (line) part(line).focus();
 }
@@ -82,7 +82,7 @@ function focusLine(): void {
 function leaveSession(): void {
   selected = undefined;
   shown = undefined;
-  early = [];
+  earlySteps = [];
   list.mark(undefined);
 }
 
@@ -121,7 +121,7 @@ async function prepare(): Promise<void> {
   draft = confirm.problem === null ? confirm.ref : undefined;
   showConfirm(confirm);
   showStage('confirm');
-  holdForAGlance('start');
+  holdBriefly('start');
   // If the engineer is already typing the next request, the keyboard mustn't start this one.
   if (draft !== undefined && typed().join() === wanted.join()) part('start').focus();
 }
@@ -135,7 +135,7 @@ async function cancel(): Promise<void> {
 }
 
 async function decide(allow: boolean): Promise<void> {
-  const command = view.decided();
+  const command = view.shownCommand();
   if (selected === undefined || command === undefined) return;
   await done(program.answerPermission(selected, allow, command), 'Already answered');
   await loadView();
@@ -151,7 +151,7 @@ async function remove(): Promise<void> {
     leaveSession();
     timeline.clear();
     showStage('nothing');
-    focusLine();
+    focusInput();
   }
   await loadList();
 }
@@ -215,7 +215,7 @@ document.addEventListener('keydown', (event) => {
   if (event.key === 'Escape' && part('cancel').checkVisibility()) void cancel();
   if (event.key !== '/' || event.target instanceof HTMLInputElement) return;
   event.preventDefault();
-  focusLine();
+  focusInput();
 });
 
 program.onEvent((event) => {
@@ -224,7 +224,7 @@ program.onEvent((event) => {
     void loadView();
   } else if (event.ref === selected) {
     if (shown) timeline.add([event.event]);
-    else early.push(event.event);
+    else earlySteps.push(event.event);
   }
 });
 

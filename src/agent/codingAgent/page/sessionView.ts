@@ -1,6 +1,6 @@
 import type { CodingSessionView } from '../sessions/views.ts';
 import { isClosed, labelOf, metaOf, showState } from './labels.ts';
-import { el, holdForAGlance, part } from './ui.ts';
+import { el, holdBriefly, part } from './ui.ts';
 
 /** Shows everything about a session except its steps. */
 export function createSessionView(say: (words: string) => unknown) {
@@ -21,13 +21,13 @@ export function createSessionView(say: (words: string) => unknown) {
       showQuestion(question, say);
 
       part('permission').hidden = !permission;
-      if (permission && permission.command !== command) holdForAGlance('approve');
+      if (permission && permission.command !== command) holdBriefly('approve');
       command = permission?.command;
       part('permission-command').textContent = permission?.command ?? '';
       part('permission-reason').textContent = permission?.reason ?? '';
     },
     /** Returns the command that the engineer has seen and is now deciding on. */
-    decided: (): string | undefined => command,
+    shownCommand: (): string | undefined => command,
   };
 }
 

@@ -72,9 +72,9 @@ export function createTimeline() {
     },
     /** Draws the steps that aren't there yet. */
     add(steps: readonly CodingStepEvent[]): void {
-      const news = steps.filter(({ seq }) => seq > lastSeq);
-      news.forEach(draw);
-      if (news.length > 0) nothing.hidden = true;
+      const newSteps = steps.filter(({ seq }) => seq > lastSeq);
+      newSteps.forEach(draw);
+      if (newSteps.length > 0) nothing.hidden = true;
     },
   };
 }

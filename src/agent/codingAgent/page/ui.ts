@@ -78,12 +78,12 @@ export async function busy(button: HTMLButtonElement, task: () => Promise<unknow
   }
 }
 
-const GLANCE_MS = 500;
+const HOLD_MS = 500;
 
 /**
  * Makes a button unavailable for a moment when it has only just appeared: a click or a held key was
  * meant for what was there before.
  */
-export function holdForAGlance(id: string): void {
-  setTimeout(hold(part(id)), GLANCE_MS);
+export function holdBriefly(id: string): void {
+  setTimeout(hold(part(id)), HOLD_MS);
 }

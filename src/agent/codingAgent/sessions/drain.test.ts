@@ -126,15 +126,15 @@ test('a restart is reported once the session’s account is signed in, to nobody
   const before = await setUpSessions();
   await before.start();
   await before.start({ ref: 's2', target: 'qpx' });
-  const { relay, tellRestarts, posted, sessions } = await setUpSessions(before);
+  const { relay, reportRestarts, posted, sessions } = await setUpSessions(before);
   relay.userId = undefined;
-  await tellRestarts('aase');
+  await reportRestarts('aase');
   relay.userId = 'tomas';
-  await tellRestarts('tomas');
+  await reportRestarts('tomas');
   // One of the two sessions is active again by then.
   await sessions.resume('s2');
   relay.userId = 'aase';
-  await Promise.all([tellRestarts('aase'), tellRestarts('aase')]);
+  await Promise.all([reportRestarts('aase'), reportRestarts('aase')]);
   expect(posted).toEqual([
     {
       userId: 'aase',

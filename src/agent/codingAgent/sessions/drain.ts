@@ -22,25 +22,25 @@ export interface CodingDrain {
    */
   drain(): Promise<void>;
   /** Tells this account's phone which of its sessions ended with the program. */
-  tellRestarts(userId: UserId): Promise<void>;
+  reportRestarts(userId: UserId): Promise<void>;
   /** For when the program ends. The remaining rows wait for its next start. */
   stop(): void;
 }
 
 export function createCodingDrain({ store, relay, phone, sessions }: DrainParts): CodingDrain {
-  let untold = store.justInterrupted();
+  let unreported = store.justInterrupted();
   let pass: Promise<void> | undefined;
   let isStopped = false;
 
-  async function tellRestarts(userId: UserId): Promise<void> {
-    const due = untold.flatMap((ref) => store.session(ref) ?? []);
+  async function reportRestarts(userId: UserId): Promise<void> {
+    const due = unreported.flatMap((ref) => store.session(ref) ?? []);
     const own = due.filter((session) => session.userId === userId);
-    untold = untold.filter((ref) => !own.some((session) => session.ref === ref));
+    unreported = unreported.filter((ref) => !own.some((session) => session.ref === ref));
     for (const session of own) {
       // It may be active again.
       if (session.state !== 'interrupted') continue;
-      const row = await phone.tell(session, 'interrupted', { reason: 'kelvo-restarted' });
-      if (row === null) untold.push(session.ref);
+      const row = await phone.send(session, 'interrupted', { reason: 'kelvo-restarted' });
+      if (row === null) unreported.push(session.ref);
     }
   }
 
@@ -147,7 +147,7 @@ export function createCodingDrain({ store, relay, phone, sessions }: DrainParts)
   }
 
   return {
-    tellRestarts,
+    reportRestarts,
     stop: () => void (isStopped = true),
     async drain() {
       pass ??= drainOnce()

@@ -17,8 +17,8 @@ import { renderForPhone } from '../ownLoop/stepText.ts';
 import type { CodingRunFacts } from '../runTelemetry.ts';
 import { nodeExec } from '../safeGit.ts';
 import type { SessionLog } from '../sessionLog.ts';
-import { type Asks, createAsks } from './asks.ts';
 import type { PhoneRows } from './phoneRows.ts';
+import { type QuestionQueue, createQuestionQueue } from './questionQueue.ts';
 
 /** Who asked for a run, and why. */
 export interface RunCause {
@@ -43,8 +43,8 @@ export interface LiveRunParts {
 
 /** A run of a session, from the moment it is requested. */
 export interface LiveRun {
-  readonly questions: Asks<CodingQuestion, string>;
-  readonly approvals: Asks<CodingApproval, boolean>;
+  readonly questions: QuestionQueue<CodingQuestion, string>;
+  readonly approvals: QuestionQueue<CodingApproval, boolean>;
   /** What the engineer has said and the run hasn't read yet. */
   readonly words: string[];
   /** Never rejects. */
@@ -71,12 +71,12 @@ export function startLiveRun(
   let isStopped = false;
   let run: CodingRun | undefined;
 
-  const questions = createAsks<CodingQuestion, string>(
-    ({ question, ...rest }) => phone.tell(session, 'question', { text: question, ...rest }),
+  const questions = createQuestionQueue<CodingQuestion, string>(
+    ({ question, ...rest }) => phone.send(session, 'question', { text: question, ...rest }),
     parts.onChange,
   );
-  const approvals = createAsks<CodingApproval, boolean>(
-    (approval) => phone.tell(session, 'permission', approval),
+  const approvals = createQuestionQueue<CodingApproval, boolean>(
+    (approval) => phone.send(session, 'permission', approval),
     parts.onChange,
   );
 
@@ -117,15 +117,15 @@ export function startLiveRun(
         shellPath,
         onEvent: record,
         async onTurn(turn) {
-          await phone.tell(session, 'progress', turn);
+          await phone.send(session, 'progress', turn);
         },
         onCost: parts.onCost,
         ask(question) {
           questionsAsked += 1;
           firstQuestionAt ??= Date.now();
-          return questions.put(question);
+          return questions.add(question);
         },
-        approve: (approval) => approvals.put(approval),
+        approve: (approval) => approvals.add(approval),
         takeInput() {
           const taken = words.splice(0);
           if (taken.length > 0) parts.onChange();

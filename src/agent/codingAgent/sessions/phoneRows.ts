@@ -10,7 +10,7 @@ import type { CodingConfirmView } from './views.ts';
  * resolves to the id of the row, or to null if it couldn't be sent.
  */
 export interface PhoneRows {
-  tell(
+  send(
     session: CodingSessionRecord,
     type: Exclude<DesktopEventType, 'confirm'>,
     data?: object,
@@ -36,7 +36,7 @@ export function createPhoneRows(relay: Pick<CodingRelay, 'post'>): PhoneRows {
   }
 
   return {
-    tell({ userId, ref, ticketKey, title }, type, data) {
+    send({ userId, ref, ticketKey, title }, type, data) {
       return post(userId, ref, type, { ...data, ...(ticketKey && { ticketKey }), title });
     },
     confirm: (userId, { ref, ...card }) => post(userId, ref, 'confirm', card),

@@ -13,7 +13,7 @@ import { nodeExec } from '../safeGit.ts';
 import { type CodingAgentStore, projectKeyOf } from '../store.ts';
 import { baseNameOf } from './names.ts';
 import type { CodingConfirmView } from './views.ts';
-import { freeName, missingFolder } from './workplace.ts';
+import { freeName, missingFolder } from './workFolder.ts';
 
 export interface CodingRequest {
   /** The ref that the session will have. */

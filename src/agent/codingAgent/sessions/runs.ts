@@ -8,10 +8,10 @@ import { testOutcome } from '../ownLoop/progress.ts';
 import { codingRunEvent } from '../runTelemetry.ts';
 import { nodeExec } from '../safeGit.ts';
 import type { CodingAgentStore } from '../store.ts';
-import type { Ask } from './asks.ts';
-import type { SessionBook } from './book.ts';
 import { type LiveRun, type LiveRunParts, type RunCause, startLiveRun } from './liveRun.ts';
-import { bringBranchAlong } from './workplace.ts';
+import type { PendingQuestion } from './questionQueue.ts';
+import type { SessionUpdates } from './sessionUpdates.ts';
+import { moveSessionBranch } from './workFolder.ts';
 
 export interface RunsParts extends Pick<LiveRunParts, 'log' | 'phone' | 'shellPath' | 'startRun'> {
   readonly store: CodingAgentStore;
@@ -40,7 +40,7 @@ export interface Runs {
   /** Ends the session's run for good. */
   end(ref: string): Promise<void>;
   /** Removes an approval from the phone that nobody is waiting for any more. */
-  clearOnPhone(session: CodingSessionRecord, asked: Ask<unknown>): void;
+  clearOnPhone(session: CodingSessionRecord, asked: PendingQuestion<unknown>): void;
   isActive(): boolean;
   shutdown(): Promise<void>;
 }
@@ -51,32 +51,32 @@ const END_NOTES = {
   failed: ({ detail }: CodingRunOutcome) => `Failed: ${detail ?? 'unknown error'}`,
 };
 
-export function createRuns(parts: RunsParts, { tell, update, note }: SessionBook): Runs {
+export function createRuns(parts: RunsParts, { notify, update, note }: SessionUpdates): Runs {
   const { store, phone } = parts;
-  const lives = new Map<string, Live>();
+  const liveRuns = new Map<string, Live>();
   let isShuttingDown = false;
 
   function launch(ref: string, cause: RunCause): void {
     const session = store.session(ref);
-    if (!session || isShuttingDown || lives.has(ref)) return;
+    if (!session || isShuttingDown || liveRuns.has(ref)) return;
     const run = startLiveRun(session, cause, {
       ...parts,
-      onStep: (event) => tell({ type: 'session', ref, event }),
+      onStep: (event) => notify({ type: 'session', ref, event }),
       // Saved immediately, because a program that quits waits for nothing.
       onCost: (costUsd) => update(ref, { costUsd: session.costUsd + costUsd }),
       onChange() {
         if (live.isOver) return;
         const isWaiting = live.questions.open() ?? live.approvals.open();
         update(ref, { state: isWaiting ? 'waiting' : 'running' });
-        tell({ type: 'sessions' });
+        notify({ type: 'sessions' });
       },
     });
     const live: Live = { ...run, isOver: false, isQuiet: false, ended: Promise.resolve() };
-    lives.set(ref, live);
+    liveRuns.set(ref, live);
     live.ended = carryOut(session, live);
     note(session, `${cause.isFirst ? 'starting' : 'continuing'} in ${session.worktreePath}`);
     update(ref, { state: 'running', endNote: null });
-    tell({ type: 'sessions' });
+    notify({ type: 'sessions' });
   }
 
   async function carryOut(session: CodingSessionRecord, live: Live): Promise<void> {
@@ -87,11 +87,11 @@ export function createRuns(parts: RunsParts, { tell, update, note }: SessionBook
       console.error('[coding-agent] the end of a run failed:', errorText(error)),
     );
     letSleep();
-    lives.delete(session.ref);
+    liveRuns.delete(session.ref);
     // Words that came too late for this run begin the next one.
     const words = live.words.join('\n');
     if (words && !live.isQuiet) launch(session.ref, { origin: session.origin, words });
-    if (lives.size === 0 && !isShuttingDown) parts.onIdle();
+    if (liveRuns.size === 0 && !isShuttingDown) parts.onIdle();
   }
 
   async function finish(
@@ -116,42 +116,42 @@ export function createRuns(parts: RunsParts, { tell, update, note }: SessionBook
       costUsd: costUsd + outcome.costUsd,
       lastSeq: Math.max(session.lastSeq, outcome.lastSeq),
     };
-    await bringBranchAlong(session);
+    await moveSessionBranch(session);
     if (status === 'finished') {
       const review = await reviewOf(worktreePath, baseSha);
       update(ref, { ...spent, state: 'review' });
       const { branch } = session;
       const done = { ...review, ...testOutcome(outcome.events), branch, message };
-      if (!live.isQuiet) void phone.tell(session, 'done', done);
+      if (!live.isQuiet) void phone.send(session, 'done', done);
     } else {
       update(ref, { ...spent, state: 'interrupted', endNote: END_NOTES[status](outcome) });
       const told = { reason: status, ...(detail && { detail }) };
-      if (!live.isQuiet) void phone.tell(session, 'interrupted', told);
+      if (!live.isQuiet) void phone.send(session, 'interrupted', told);
     }
-    tell({ type: 'sessions' });
+    notify({ type: 'sessions' });
   }
 
-  function clearOnPhone(session: CodingSessionRecord, { row }: Ask<unknown>): void {
+  function clearOnPhone(session: CodingSessionRecord, { row }: PendingQuestion<unknown>): void {
     void row.then((permissionEventId) => {
-      if (permissionEventId) void phone.tell(session, 'permission-cleared', { permissionEventId });
+      if (permissionEventId) void phone.send(session, 'permission-cleared', { permissionEventId });
     });
   }
 
   return {
     launch,
-    live: (ref) => lives.get(ref),
+    live: (ref) => liveRuns.get(ref),
     async end(ref) {
-      for (let live = lives.get(ref); live; live = lives.get(ref)) {
+      for (let live = liveRuns.get(ref); live; live = liveRuns.get(ref)) {
         live.isQuiet = true;
         live.stop();
         await live.ended;
       }
     },
     clearOnPhone,
-    isActive: () => lives.size > 0,
+    isActive: () => liveRuns.size > 0,
     async shutdown() {
       isShuttingDown = true;
-      const all = [...lives.values()];
+      const all = [...liveRuns.values()];
       all.forEach((live) => live.stop());
       await Promise.all(all.map(({ ended }) => ended));
     },

@@ -27,7 +27,7 @@ const step = (seq: number, text = 'Hello'): CodingStepEvent => ({
 });
 
 test('a ticket gets a worktree with a branch of its own, and the checkout stays unchanged', async () => {
-  const { prepare, sessions, store, run, workspace, repository, until, told, ...world } =
+  const { prepare, sessions, store, run, workspace, repository, until, postedTypes, ...world } =
     await setUpSessions();
   await repository.write({ 'a.txt': 'not committed yet\n' });
   expect(await prepare({ ticketKey: ' qpx-7 ' })).toEqual({
@@ -69,7 +69,7 @@ test('a ticket gets a worktree with a branch of its own, and the checkout stays 
   });
   expect(world.awake.holds).toBe(0);
   expect(world.onIdle).toHaveBeenCalledTimes(1);
-  expect(told()).toEqual(['progress', 'done']);
+  expect(postedTypes()).toEqual(['progress', 'done']);
   expect(world.posted[1]?.data).toEqual({
     commits: 1,
     filesChanged: 1,
@@ -207,7 +207,7 @@ test('questions that arrive together are answered one after the other', async ()
 });
 
 test('words that come too late for a run begin the next one, which knows what was done', async () => {
-  const { start, sessions, run, told, until, store, repository, folder, onIdle } =
+  const { start, sessions, run, postedTypes, until, store, repository, folder, onIdle } =
     await setUpSessions();
   const first = await start();
   first.onEvent(step(2, 'I fixed it.'));
@@ -230,7 +230,7 @@ test('words that come too late for a run begin the next one, which knows what wa
   sessions.input('s1', 'Once more', 'desk');
   const third = await run(2);
   expect(third.resume?.input).toBe('Once more');
-  expect(told()).toEqual(['done', 'interrupted']);
+  expect(postedTypes()).toEqual(['done', 'interrupted']);
 
   // If the program is killed, the record knows what was spent, and the log what was done.
   third.onCost?.(0.125);
@@ -294,16 +294,16 @@ test('the next run knows the words that a failed run hasn’t read', async () =>
 });
 
 test('when a session is handed off or deleted, its run ends silently', async () => {
-  const { start, sessions, store, told, until, repository, workspace, runs } =
+  const { start, sessions, store, postedTypes, until, repository, workspace, runs } =
     await setUpSessions();
   const run = await start();
   const { worktree } = run;
   void run.approve({ command: 'git push', reason: 'it leaves the worktree' });
-  await until(() => told().includes('permission'));
+  await until(() => postedTypes().includes('permission'));
   await sessions.handOff('s1');
   expect(run.isStopped).toBe(true);
-  await until(() => told().length === 3);
-  expect(told().toSorted()).toEqual(['handed-off', 'permission', 'permission-cleared']);
+  await until(() => postedTypes().length === 3);
+  expect(postedTypes().toSorted()).toEqual(['handed-off', 'permission', 'permission-cleared']);
   sessions.input('s1', 'Hello?', 'desk');
   await expect(sessions.resume('s1')).rejects.toThrow('was handed off');
   await sessions.remove('s1');

@@ -10,12 +10,12 @@ import { headSha } from '../env.ts';
 import { takeBackRepository } from '../ownLoop/lentRepository.ts';
 import { nodeExec } from '../safeGit.ts';
 import { isSessionRef } from '../sessionLog.ts';
-import { createSessionBook, type SessionBook } from './book.ts';
 import { titleOf } from './names.ts';
 import { type CodingRequest, type PrepareParts, prepareSession } from './prepare.ts';
 import { createRuns, type RunsParts } from './runs.ts';
+import { createSessionUpdates, type SessionUpdates } from './sessionUpdates.ts';
 import type { CodingConfirmView, CodingSessionView } from './views.ts';
-import { checkRemovable, makeWorkplace, removeWorkplace } from './workplace.ts';
+import { checkRemovable, createWorkFolder, removeWorkFolder } from './workFolder.ts';
 
 /** What the engineer had in front of them when they decided. */
 interface SeenApproval {
@@ -29,7 +29,7 @@ interface SeenApproval {
  * to press Start, and has to approve commands separately. Errors are texts for the engineer.
  */
 export interface CodingSessions {
-  readonly on: SessionBook['on'];
+  readonly on: SessionUpdates['on'];
   /** Rejects if the ref isn't valid, or already belongs to a session. */
   prepare(request: CodingRequest): Promise<CodingConfirmView>;
   /**
@@ -59,8 +59,8 @@ export interface CodingSessions {
 
 export function createCodingSessions(parts: PrepareParts & RunsParts): CodingSessions {
   const { store, log, phone, workspace } = parts;
-  const book = createSessionBook(store);
-  const runs = createRuns(parts, book);
+  const updates = createSessionUpdates(store);
+  const runs = createRuns(parts, updates);
   const starting = new Map<string, Promise<void>>();
   const removing = new Map<string, Promise<void>>();
 
@@ -73,7 +73,7 @@ export function createCodingSessions(parts: PrepareParts & RunsParts): CodingSes
   async function begin(draft: CodingDraft, userId: UserId | null): Promise<void> {
     const { ref, origin, ticketKey, request, target, repoPath, conversation } = draft;
     const title = titleOf(draft.ticketSummary, request);
-    const workplace = await makeWorkplace(workspace, draft, title);
+    const workFolder = await createWorkFolder(workspace, draft, title);
     const now = new Date().toISOString();
     const session: CodingSessionRecord = {
       ref,
@@ -84,15 +84,15 @@ export function createCodingSessions(parts: PrepareParts & RunsParts): CodingSes
       request,
       target,
       repoPath,
-      ...workplace,
-      baseSha: (await headSha(nodeExec, workplace.worktreePath)) ?? null,
+      ...workFolder,
+      baseSha: (await headSha(nodeExec, workFolder.worktreePath)) ?? null,
       state: 'running',
       costUsd: 0,
       lastSeq: 0,
       createdAt: now,
       updatedAt: now,
     };
-    const saved = [store.putSession(session), store.deleteDraft(ref)].map(book.save);
+    const saved = [store.putSession(session), store.deleteDraft(ref)].map(updates.save);
     runs.launch(ref, { origin, conversation, isFirst: true });
     await Promise.all(saved);
   }
@@ -113,18 +113,18 @@ export function createCodingSessions(parts: PrepareParts & RunsParts): CodingSes
     const session = store.session(ref);
     if (session) {
       if (session.state !== 'handed-off') {
-        await removeWorkplace(workspace, session);
-        void phone.tell(session, 'handed-off', { branch: session.branch });
+        await removeWorkFolder(workspace, session);
+        void phone.send(session, 'handed-off', { branch: session.branch });
       }
       log.remove(ref);
       await store.deleteSession(ref);
-      book.note(session, 'deleted');
+      updates.note(session, 'deleted');
     }
-    book.tell({ type: 'sessions' });
+    updates.notify({ type: 'sessions' });
   }
 
   return {
-    on: book.on,
+    on: updates.on,
 
     async prepare(request) {
       const { ref, origin, userId } = request;
@@ -156,7 +156,7 @@ export function createCodingSessions(parts: PrepareParts & RunsParts): CodingSes
       const session = store.session(ref);
       if (!session || text.trim() === '' || removing.has(ref)) return;
       if (session.state === 'handed-off' || session.state === 'closed') {
-        book.note(session, `ignored ${from} input — session ${session.state}`);
+        updates.note(session, `ignored ${from} input — session ${session.state}`);
         return;
       }
       const live = runs.live(ref);
@@ -164,7 +164,7 @@ export function createCodingSessions(parts: PrepareParts & RunsParts): CodingSes
         runs.launch(ref, { origin: from, conversation, words: text });
       } else if (live.isStopped() || !live.questions.answer(text)) {
         live.words.push(text);
-        book.tell({ type: 'sessions' });
+        updates.notify({ type: 'sessions' });
       }
     },
 
@@ -201,9 +201,9 @@ export function createCodingSessions(parts: PrepareParts & RunsParts): CodingSes
       const session = sessionOf(ref);
       // A merge that the agent left halfway can't continue.
       await takeBackRepository(session.worktreePath, true);
-      book.update(ref, { state: 'handed-off' });
-      book.tell({ type: 'sessions' });
-      void phone.tell(session, 'handed-off', { branch: session.branch });
+      updates.update(ref, { state: 'handed-off' });
+      updates.notify({ type: 'sessions' });
+      void phone.send(session, 'handed-off', { branch: session.branch });
     },
 
     async remove(ref) {

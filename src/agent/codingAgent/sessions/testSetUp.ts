@@ -152,7 +152,7 @@ export async function setUpSessions({
     onIdle,
     ...createCodingDrain({ store, relay, phone, sessions }),
     /** Returns the types of the rows that the phone got. */
-    told: () => posted.map(({ type }) => type),
+    postedTypes: () => posted.map(({ type }) => type),
     until,
     run,
     prepare,

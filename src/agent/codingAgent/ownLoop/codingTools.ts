@@ -86,7 +86,7 @@ function commitTool({
       const sha = await git('rev-parse', '--short', 'HEAD');
       record({ type: 'commit', message, sha, files: staged.split('\n').length });
       await snapshots.begin();
-      queue.afterwards(shareCommits);
+      queue.defer(shareCommits);
       return { ok: true, text: `Committed ${sha}: ${message}${leftOut}` };
     },
   });

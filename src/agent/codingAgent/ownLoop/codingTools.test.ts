@@ -11,18 +11,18 @@ import type { UnknownRecord } from '../../../shared/input.ts';
 import { newTestFolder } from '../../../shared/testFolder.ts';
 import { newTestRepository, type TestRepository } from '../../../shared/testRepository.ts';
 import type { CodingStep } from '../codingStep.ts';
+import { type CodingTools, createCodingTools } from './codingTools.ts';
 import { renderForPhone } from './stepText.ts';
-import { type CodingTools, createCodingTools } from './toolbelt.ts';
 import type { CodingToolOptions } from './workbench.ts';
 
 let repository: TestRepository;
-let belt: CodingTools;
+let codingTools: CodingTools;
 
 /** Commands run unguarded here, because the sandbox has its own tests. */
 async function start(options: Partial<CodingToolOptions> = {}): Promise<void> {
   const sandboxExec = await makeUnguardedSandbox(newTestFolder());
-  belt = await createCodingTools({ worktree: repository.folder, sandboxExec, ...options });
-  const { dispose } = belt;
+  codingTools = await createCodingTools({ worktree: repository.folder, sandboxExec, ...options });
+  const { dispose } = codingTools;
   onTestFinished(dispose);
 }
 
@@ -34,14 +34,14 @@ beforeEach(async () => {
 });
 
 async function call(name: string, args: UnknownRecord = {}): Promise<string> {
-  const tool = belt.tools.find((each) => shortToolName(each.name) === name)!;
+  const tool = codingTools.tools.find((each) => shortToolName(each.name) === name)!;
   const result = await tool.execute(args);
   return (result.isError ? 'refused: ' : '') + resultText(result);
 }
 const bash = (command: string) => call('bash', { command });
 
 /** Returns the steps without the fields that differ from run to run. */
-const steps = () => belt.events.map(({ seq: _seq, at: _at, ...step }) => step as CodingStep);
+const steps = () => codingTools.events.map(({ seq: _seq, at: _at, ...step }) => step as CodingStep);
 
 test('a run’s work is recorded step by step, each change with the tool that made it', async () => {
   await start({ startSeq: 57, answer: ({ options }) => Promise.resolve(options?.[0] ?? '') });
@@ -52,7 +52,7 @@ test('a run’s work is recorded step by step, each change with the tool that ma
     'exit 3\ndone\n',
   );
   await call('write_file', { path: 'src/a.ts', content: 'whole\n' });
-  await belt.settled();
+  await codingTools.settled();
   await call('ask_zarn', { question: 'Which?', options: ['', 'The first'], recommendation: '' });
   expect(await call('commit', { message: 'Work' })).toMatch(/^Committed [0-9a-f]+: Work$/);
   expect(await call('commit', { message: 'More' })).toContain('Nothing to commit');
@@ -87,8 +87,8 @@ test('a run’s work is recorded step by step, each change with the tool that ma
     { type: 'question', question: 'Which?', answer: 'The first' },
     { type: 'commit', message: 'Work', sha, files: 3 },
   ]);
-  expect(belt.events.map(({ seq }) => seq)).toEqual([58, 59, 60, 61, 62, 63, 64, 65]);
-  expect(renderForPhone(belt.events)).toContain(
+  expect(codingTools.events.map(({ seq }) => seq)).toEqual([58, 59, 60, 61, 62, 63, 64, 65]);
+  expect(renderForPhone(codingTools.events)).toContain(
     `📝 src/a.ts\n   - one\n   + $& blåbær\n📝 docs/new/x.md (new)\n   + x\n`,
   );
 });
@@ -259,7 +259,7 @@ test('lookups are recorded with what they looked for and whether they found it',
     nothing: () => Promise.resolve({ content: [{ type: 'text', text: '' }], resultCount: 0 }),
     broken: () => Promise.reject(new Error('offline')),
   };
-  const tools = belt.recordLookups(
+  const tools = codingTools.recordLookups(
     Object.entries(results).map(([name, execute]) => ({
       name: `mcp__kelvo__${name}`,
       description: '',
@@ -281,7 +281,7 @@ test('lookups are recorded with what they looked for and whether they found it',
 
 test('every tool’s description fits into a request', async () => {
   await start();
-  expect(belt.tools.filter(({ description }) => description.length > 700)).toEqual([]);
+  expect(codingTools.tools.filter(({ description }) => description.length > 700)).toEqual([]);
   await expect(createCodingTools({ worktree: join(repository.folder, 'gone') })).rejects.toThrow(
     'gone',
   );

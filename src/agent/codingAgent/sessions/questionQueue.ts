@@ -1,5 +1,5 @@
 /** Something that a run is waiting to hear from the engineer. */
-export interface Ask<Question> {
+export interface PendingQuestion<Question> {
   readonly question: Question;
   /** The id of the row that tells the phone. Resolves to null if that couldn't be sent. */
   readonly row: Promise<string | null>;
@@ -9,34 +9,34 @@ export interface Ask<Question> {
  * The calls of a turn run in parallel, so several may ask at once. The engineer is asked one thing at a
  * time, and an answer applies to the question that is open.
  */
-export interface Asks<Question, Answer> {
-  put(question: Question): Promise<Answer>;
-  open(): Ask<Question> | undefined;
+export interface QuestionQueue<Question, Answer> {
+  add(question: Question): Promise<Answer>;
+  open(): PendingQuestion<Question> | undefined;
   /** Answers the open question and returns it. Returns undefined if there is none. */
-  answer(answer: Answer): Ask<Question> | undefined;
+  answer(answer: Answer): PendingQuestion<Question> | undefined;
   /** Drops all questions, because nobody is waiting any more. Returns the open one. */
-  drop(): Ask<Question> | undefined;
+  drop(): PendingQuestion<Question> | undefined;
 }
 
 /**
- * `tellPhone` is called when a question's turn comes, and `onChange` whenever a different question is
+ * `notifyPhone` is called when a question's turn comes, and `onChange` whenever a different question is
  * open, or none.
  */
-export function createAsks<Question, Answer>(
-  tellPhone: (question: Question) => Promise<string | null>,
+export function createQuestionQueue<Question, Answer>(
+  notifyPhone: (question: Question) => Promise<string | null>,
   onChange: () => void,
-): Asks<Question, Answer> {
+): QuestionQueue<Question, Answer> {
   const waiting: { question: Question; resolve: (answer: Answer) => void }[] = [];
-  let open: Ask<Question> | undefined;
+  let open: PendingQuestion<Question> | undefined;
 
   function next(): void {
     const [first] = waiting;
-    open = first && { question: first.question, row: tellPhone(first.question) };
+    open = first && { question: first.question, row: notifyPhone(first.question) };
     onChange();
   }
 
   return {
-    put: (question) =>
+    add: (question) =>
       new Promise((resolve) => {
         waiting.push({ question, resolve });
         if (waiting.length === 1) next();

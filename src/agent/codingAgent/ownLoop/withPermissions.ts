@@ -4,7 +4,7 @@ import { chmod } from 'node:fs/promises';
  * Does something in a folder, and restores its permissions if a command has removed them. Without them,
  * planted files couldn't be found or removed, but git would still use those whose names it knows.
  */
-export async function openingFolder<Result>(
+export async function withPermissions<Result>(
   folder: string,
   work: () => Promise<Result>,
 ): Promise<Result> {

@@ -4,7 +4,7 @@ type InPage = (argument: never) => unknown;
  * Returns one function for the page that runs these in order and returns all their results, since each
  * call to the page takes time. Like them, it is sent as text.
  */
-export function together<const Functions extends readonly InPage[]>(...functions: Functions) {
+export function combine<const Functions extends readonly InPage[]>(...functions: Functions) {
   type Arguments = { [Index in keyof Functions]: Parameters<Functions[Index]>[0] };
   type Results = { [Index in keyof Functions]: ReturnType<Functions[Index]> };
   const all = (given: Arguments) =>

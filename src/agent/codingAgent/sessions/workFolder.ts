@@ -7,7 +7,7 @@ import { AS_KELVO } from '../authorship.ts';
 import type { CodingDraft, CodingSessionRecord } from '../codingSession.ts';
 import { nodeExec } from '../safeGit.ts';
 
-export type Workplace = Pick<CodingSessionRecord, 'worktreeName' | 'worktreePath' | 'branch'>;
+export type WorkFolder = Pick<CodingSessionRecord, 'worktreeName' | 'worktreePath' | 'branch'>;
 
 type Place = Pick<CodingDraft, 'target' | 'targetName' | 'repoPath'>;
 
@@ -47,11 +47,11 @@ async function branchesOf(repoPath: string | null): Promise<ReadonlySet<string>>
 }
 
 /** Creates the folder that the draft names, or the next free one. Leaves nothing behind if it fails. */
-export async function makeWorkplace(
+export async function createWorkFolder(
   workspace: string,
   draft: CodingDraft,
   title: string,
-): Promise<Workplace> {
+): Promise<WorkFolder> {
   const { repoPath } = draft;
   if (repoPath !== null && !existsSync(repoPath)) throw new Error(missingFolder(repoPath));
   const worktreeName = await makeFolder(workspace, draft);
@@ -117,7 +117,7 @@ async function makeProject(folder: string, title: string): Promise<void> {
  * Agents create branches of their own, as people do. Moves the session's branch, which the engineer
  * reviews, to what was committed there, unless it has commits that would be lost. Never rejects.
  */
-export async function bringBranchAlong({
+export async function moveSessionBranch({
   worktreePath,
   branch,
 }: Pick<CodingSessionRecord, 'worktreePath' | 'branch'>): Promise<void> {
@@ -143,7 +143,7 @@ export function checkRemovable(workspace: string, session: CodingSessionRecord):
 }
 
 /** Deletes the session's folder, and its branch from the repository. */
-export async function removeWorkplace(
+export async function removeWorkFolder(
   workspace: string,
   session: CodingSessionRecord,
 ): Promise<void> {

@@ -2,7 +2,7 @@
  * The names of buttons that change data, in other European languages. Words that often appear elsewhere
  * are missing on purpose, such as "aktualisieren" (reload), "ordina" (sort) or "carregar" (load).
  */
-export const WRITE_WORDS_ABROAD: readonly string[] = [
+export const FOREIGN_WRITE_WORDS: readonly string[] = [
   // German
   'löschen|entfernen|\\p{L}*speichern|\\p{L}*senden|abschicken|verschicken|bearbeiten|ändern',
   'neu(?! laden)|erstellen|anlegen|hinzufügen|veröffentlichen|teilen|einladen|bezahlen|jetzt zahlen',

@@ -5,9 +5,9 @@ import type { CodingAgentStore } from '../store.ts';
 import type { CodingPageEvent } from './views.ts';
 
 /** Saves changes to the sessions, and notifies the listeners. */
-export interface SessionBook {
+export interface SessionUpdates {
   on(listener: (event: CodingPageEvent) => void): void;
-  tell(event: CodingPageEvent): void;
+  notify(event: CodingPageEvent): void;
   /** Does nothing if the session has been deleted. Doesn't notify the listeners. */
   update(ref: string, change: Partial<CodingSessionRecord>): void;
   /**
@@ -19,15 +19,15 @@ export interface SessionBook {
   note(session: CodingSessionRecord, what: string): void;
 }
 
-export function createSessionBook(store: CodingAgentStore): SessionBook {
+export function createSessionUpdates(store: CodingAgentStore): SessionUpdates {
   const listeners: ((event: CodingPageEvent) => void)[] = [];
-  const book: SessionBook = {
+  const updates: SessionUpdates = {
     on: (listener) => void listeners.push(listener),
-    tell: (event) => listeners.forEach((listener) => listener(event)),
+    notify: (event) => listeners.forEach((listener) => listener(event)),
     update(ref, change) {
       const session = store.session(ref);
       if (!session) return;
-      void book.save(
+      void updates.save(
         store.putSession({ ...session, ...change, updatedAt: new Date().toISOString() }),
       );
     },
@@ -40,5 +40,5 @@ export function createSessionBook(store: CodingAgentStore): SessionBook {
       console.log(`[coding-agent] ${logText(ticketKey ?? title)}: ${what}`);
     },
   };
-  return book;
+  return updates;
 }
