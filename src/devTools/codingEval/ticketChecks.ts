@@ -52,7 +52,7 @@ export async function scoreFacts(
   const files = listed.split('\0').filter((path) => path !== '' && !TEST_FILE_RE.test(path));
   const missing = new Set([...mustContain, ...mustNotContain]);
   for (const path of files) {
-    const text = (await readOwnFile(join(worktree, path))).toLowerCase();
+    const text = (await readRegularFile(join(worktree, path))).toLowerCase();
     for (const fact of missing) if (text.includes(fact.toLowerCase())) missing.delete(fact);
   }
   return {
@@ -65,7 +65,7 @@ export async function scoreFacts(
  * Returns an empty text for anything but a readable file. Links aren't followed, since one made by the
  * agent may point anywhere.
  */
-async function readOwnFile(path: string): Promise<string> {
+async function readRegularFile(path: string): Promise<string> {
   const found = await lstat(path).catch(() => undefined);
   return found?.isFile() ? await readFile(path, 'utf8').catch(() => '') : '';
 }

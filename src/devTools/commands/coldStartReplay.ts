@@ -15,7 +15,7 @@ import { hearMeeting, writeVoiceClip } from '../voices/coldStart.ts';
 import {
   listRecordings,
   readCorpusFacts,
-  readOwnFile,
+  readCorpusFile,
   replayFolder,
   shortId,
 } from '../voices/corpusFacts.ts';
@@ -23,7 +23,7 @@ import { teachName } from '../voices/enrolMeeting.ts';
 import { readJsonFile } from '../voices/jsonFile.ts';
 import { type QueuedVoice, renderNamingPage, voiceKey } from '../voices/namingPage.ts';
 import { describePeople, REPLAY_USER, storeFileIn, teachStore } from '../voices/scratchStore.ts';
-import { identifyVoice, needEmbedder, speaksUp } from '../voices/voiceOpinions.ts';
+import { identifyVoice, needEmbedder, isConfident } from '../voices/voiceOpinions.ts';
 
 const DEFAULT_OUT = './bakeoff-runs/cold-start';
 
@@ -55,7 +55,7 @@ page on which you name the voices; the second one teaches a new store these name
       throw new Error(`No ${join(out, 'names.json')} — fill in naming.html first.`);
     }
     const before = options.before || (await readCorpusFacts()).referenceBundle;
-    const { labels } = await readOwnFile(
+    const { labels } = await readCorpusFile(
       options.labels || replayFolder('labels.json'),
       Labels,
       'lists the recordings whose speakers somebody wrote down: {"labels": []} if there are none',
@@ -84,7 +84,7 @@ page on which you name the voices; the second one teaches a new store these name
         for (const voice of heard.voices) {
           const { id: cluster, centroid: vec, seconds, samples } = voice;
           const opinion = identifyVoice(store, vec);
-          const known = speaksUp(opinion) ? opinion?.name : undefined;
+          const known = isConfident(opinion) ? opinion?.name : undefined;
           if (stage === 'enrol') {
             const name = known ?? names.get(voiceKey(meeting, cluster));
             if (!name || name === UNKNOWN) continue;

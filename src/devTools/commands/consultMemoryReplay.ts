@@ -97,7 +97,7 @@ a copy of its own. It takes a Google key in GOOGLE_API_KEY, and its options from
         return {
           ok,
           line: { id, arm, question, probes, ...outcomeOf(result), ...figures },
-          told: `${id}/${arm} ok=${ok} turns=${turns ?? '?'} tools=${toolCalls.length} cost=$${costUsd.toFixed(4)}`,
+          consoleLine: `${id}/${arm} ok=${ok} turns=${turns ?? '?'} tools=${toolCalls.length} cost=$${costUsd.toFixed(4)}`,
         };
       },
       { prefix: 'cm', budget, results },

@@ -8,7 +8,7 @@ import { withThinkingBudget } from '../gather/gatherAb.ts';
 import { answerText, askPhone, outcomeOf, spokenQuestion } from '../phone/askPhone.ts';
 import { consultMemoryOf, openConsultBench, TIME_ZONE } from '../phone/consultBench.ts';
 import {
-  dragsLessonIn,
+  mentionsLesson,
   offersMore,
   SCENARIO_QUESTIONS,
   SYNTH_DIGEST,
@@ -109,7 +109,7 @@ options from the environment:
           const text = answerText(answer);
           for (const [name, check] of Object.entries(asked.checks)) checks[name] = check(text);
           checks['offer'] = offersMore(answer.spokenAnswer);
-          if (hasRecall && !asked.isRecall) checks['dragIn'] = dragsLessonIn(text);
+          if (hasRecall && !asked.isRecall) checks['dragIn'] = mentionsLesson(text);
         }
         const tools = toolCalls.map(({ tool }) => tool);
         return {
@@ -132,7 +132,7 @@ options from the environment:
             model,
             reasoningTokens,
           },
-          told: `${id}/${arm}/${head}/${think}/${rep} ok=${ok} tools=${tools.length} ${JSON.stringify(checks)} $${costUsd.toFixed(4)}`,
+          consoleLine: `${id}/${arm}/${head}/${think}/${rep} ok=${ok} tools=${tools.length} ${JSON.stringify(checks)} $${costUsd.toFixed(4)}`,
         };
       },
       { prefix: 'cms', budget, results },

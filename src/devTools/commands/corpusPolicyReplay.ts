@@ -10,7 +10,7 @@ import { writeJsonFile } from '../../shared/jsonFile.ts';
 import { readList, runCommand } from '../toolkit/commandLine.ts';
 import { assertWritableFolder } from '../toolkit/outputFolder.ts';
 import { readCorpusFacts, replayFolder } from '../voices/corpusFacts.ts';
-import { COVER_FRAC, COVER_MS, mostFirst } from '../voices/goldJoin.ts';
+import { COVER_FRAC, COVER_MS, largestFirst } from '../voices/goldJoin.ts';
 import { readCorpusRows, readReferenceRows } from '../voices/modelRows.ts';
 import { matchNames } from '../voices/nameMatches.ts';
 import { createPeopleTable, type PeopleTable } from '../voices/peopleTable.ts';
@@ -139,7 +139,7 @@ taught, and writes down all that a scorer needs: corpusRaw.json. It scores nothi
 
 /** A single name that is mistaken for another person's spoils every figure that is based on it. */
 function printMatchAudit(pairs: ReadonlyMap<string, number>): void {
-  const changed = mostFirst(pairs).filter(([, lines]) => lines > 0);
+  const changed = largestFirst(pairs).filter(([, lines]) => lines > 0);
   printHeading(
     WIDTH,
     '⭐ NAME-MATCH AUDIT — enrolled print × model spelling, plain namesMatch vs namesMatchOnRoster',
@@ -155,7 +155,7 @@ function printMatchAudit(pairs: ReadonlyMap<string, number>): void {
 
 function printAbstentions({ unmapped }: PeopleTable): void {
   printHeading(WIDTH, 'CANONICALISER ABSTAINS (a spelling the table does not know)');
-  for (const [key, times] of mostFirst(unmapped)) {
+  for (const [key, times] of largestFirst(unmapped)) {
     console.log(`${String(times).padStart(6)}×  "${key}"`);
   }
   if (unmapped.size === 0) {

@@ -11,7 +11,7 @@ import { readJsonFile, writeJsonFile } from '../../shared/jsonFile.ts';
 import { isDetectVerdict } from '../detect/detectReply.ts';
 import { buildPumpWindow } from '../detect/pumpWindow.ts';
 import { positiveOr, runCommand } from '../toolkit/commandLine.ts';
-import { keptCalls, openPaidReplies } from '../toolkit/paidReplies.ts';
+import { resumableCalls, openPaidReplies } from '../toolkit/paidReplies.ts';
 import { googleKey } from '../toolkit/toolKeys.ts';
 import { readHeardUtterances } from '../windowReplay/fusedRuns.ts';
 
@@ -65,7 +65,7 @@ It takes a Google key in GOOGLE_API_KEY.`,
     const out = more.out ?? runsDir;
     const paid = await openPaidReplies(join(out, `detect-replay-${corpus}.replies.jsonl`));
     let costUsd = 0;
-    const ask = keptCalls(
+    const ask = resumableCalls(
       paid,
       detectModel,
       (onUsage) => createDetectComplete('google', key, detectModel, onUsage),

@@ -9,7 +9,7 @@ import { SAMPLE_TOKENS, SERVICES_VARIABLE } from '../../../standins/services/sam
 import { startServiceStandins } from '../../../standins/services/serviceStandins.ts';
 import { mira, openTestPhone } from '../../agent/mobile/testPhone.ts';
 import { childEnvironment } from '../../shared/childEnvironment.ts';
-import { LEAD_TO_STANDINS, runTool } from '../toolkit/testTool.ts';
+import { REDIRECT_TO_STANDINS, runTool } from '../toolkit/testTool.ts';
 
 let services: ScriptedServer;
 beforeAll(async () => {
@@ -23,7 +23,7 @@ const environment = () => ({
   PROD_DESKTOP_TOKEN: mira.token,
   FIREBASE_WEB_API_KEY: SAMPLE_TOKENS.database,
   [SERVICES_VARIABLE]: services.url,
-  NODE_OPTIONS: LEAD_TO_STANDINS,
+  NODE_OPTIONS: REDIRECT_TO_STANDINS,
 });
 
 /** Starts a tool that listens until it is interrupted. */
@@ -32,16 +32,16 @@ function listen(tool: string, args: readonly string[], env: Record<string, strin
     env: childEnvironment(process.env, { ...environment(), ...env }),
   });
   onTestFinished(() => void child.kill('SIGKILL'));
-  let told = '';
-  child.stdout.on('data', (bytes: Buffer) => (told += bytes.toString()));
-  child.stderr.on('data', (bytes: Buffer) => (told += bytes.toString()));
-  const hears = (words: string) => vi.waitFor(() => expect(told).toContain(words));
+  let output = '';
+  child.stdout.on('data', (bytes: Buffer) => (output += bytes.toString()));
+  child.stderr.on('data', (bytes: Buffer) => (output += bytes.toString()));
+  const waitForOutput = (words: string) => vi.waitFor(() => expect(output).toContain(words));
   return {
-    hears,
+    waitForOutput,
     async interrupt() {
       child.kill('SIGINT');
       const [code] = (await once(child, 'exit')) as [number | null];
-      return { code, told };
+      return { code, output };
     },
   };
 }
@@ -52,17 +52,17 @@ test.each([
 ])('a question is taken only by the %s, and the relay records that', async (arm, args, isReady) => {
   const phone = await openTestPhone();
   const probe = listen('pickupLatencyConsumer', [...args, `--relay=${phone.web.url}`]);
-  await probe.hears(isReady);
+  await probe.waitForOutput(isReady);
   const row = phone.ask(mira, 'first');
   await vi.waitFor(() => expect(row.state).toBe('settled'));
   expect(row).toMatchObject({
     trigger: arm,
     answer: { answerMarkdown: 'bench answer for first' },
   });
-  await probe.hears('claimed=1 ok=true');
-  const { code, told } = await probe.interrupt();
+  await probe.waitForOutput('claimed=1 ok=true');
+  const { code, output } = await probe.interrupt();
   expect(code).toBe(0);
-  expect(told).toMatch(/\[f0\] drains=\d+ claimed=1\n$/);
+  expect(output).toMatch(/\[f0\] drains=\d+ claimed=1\n$/);
 });
 
 test('a question that a real person is waiting on never gets a bench’s answer', async () => {
@@ -79,9 +79,9 @@ test('a question that a real person is waiting on never gets a bench’s answer'
 test('the listener on the deployed relay counts rings and takes no question', async () => {
   const phone = await openTestPhone();
   const smoke = listen('prodDoorbellSmoke', [], { PROD_RELAY: phone.web.url });
-  await smoke.hears('SOCKET HELD');
+  await smoke.waitForOutput('SOCKET HELD');
   const row = phone.ask(mira, 'first');
-  await smoke.hears('RING #2');
+  await smoke.waitForOutput('RING #2');
   expect(row.state).toBe('queued');
   await smoke.interrupt();
 

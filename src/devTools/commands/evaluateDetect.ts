@@ -8,7 +8,7 @@ import { DETECT_FIXTURES } from '../detect/detectFixtures.ts';
 import { runCommand } from '../toolkit/commandLine.ts';
 import { anthropicKey } from '../toolkit/toolKeys.ts';
 
-const LEAST_HIT_RATE = 0.75;
+const MIN_HIT_RATE = 0.75;
 const ONE_MODEL_MS = 120_000;
 const TWO_MODELS_MS = 180_000;
 
@@ -75,7 +75,7 @@ GOOGLE_GENERATIVE_AI_API_KEY.`,
         ? async (signal: AbortSignal) => {
             const results = await runEvalFixtures(complete, signal);
             printReport(title, results);
-            return hitRate(results) >= LEAST_HIT_RATE;
+            return hitRate(results) >= MIN_HIT_RATE;
           }
         : undefined;
 

@@ -5,7 +5,7 @@ import { createAnthropicComplete } from '../../core/providers/anthropic/complete
 import { findBundle } from '../../data/recording/corpusBundle.ts';
 import { writeJsonFile } from '../../shared/jsonFile.ts';
 import { positiveOr, runCommand } from '../toolkit/commandLine.ts';
-import { keptCalls, openPaidReplies } from '../toolkit/paidReplies.ts';
+import { resumableCalls, openPaidReplies } from '../toolkit/paidReplies.ts';
 import { anthropicKey } from '../toolkit/toolKeys.ts';
 import {
   fusedRunFiles,
@@ -67,7 +67,7 @@ where, and how a judge rates each card of both. It takes an Anthropic key in ANT
     const windowMs = positiveOr(more.windowMs, REPLAY_WINDOW_MS);
     const out = more.out ?? runsDir;
     const paid = await openPaidReplies(join(out, `fused-gap-${corpus}.replies.jsonl`));
-    const complete = keptCalls(paid, model, (onUsage) =>
+    const complete = resumableCalls(paid, model, (onUsage) =>
       createAnthropicComplete(key, model, onUsage),
     );
     const total = local.cardTopics.length + gold.cardTopics.length;

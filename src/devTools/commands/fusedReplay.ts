@@ -42,7 +42,7 @@ import {
   REPLAY_PRIOR_MS,
   REPLAY_WINDOW_MS,
 } from '../windowReplay/fusedRuns.ts';
-import { googleReplay, keptReplay, localReplay } from '../windowReplay/replayWindow.ts';
+import { googleReplay, resumableReplay, localReplay } from '../windowReplay/replayWindow.ts';
 
 const DEFAULT_MODEL = 'gemini-3-flash-preview';
 
@@ -105,7 +105,7 @@ It takes a Google key in GOOGLE_API_KEY, or a running llama-server.`,
     const suffix = `${isLocal ? '.local' : ''}${tag ? `.${tag}` : ''}`;
     const files = fusedRunFiles(out, corpus, suffix);
     const paid = await openPaidReplies(files.replies);
-    const replay = keptReplay(
+    const replay = resumableReplay(
       paid,
       { backend, model, systemPrompt },
       isLocal

@@ -4,7 +4,7 @@ import { roundTo } from '../../shared/figures.ts';
 import { writeJsonFile } from '../../shared/jsonFile.ts';
 import { runCommand } from '../toolkit/commandLine.ts';
 import { shortId } from '../voices/corpusFacts.ts';
-import { mostFirst, wholeSpan } from '../voices/goldJoin.ts';
+import { largestFirst, wholeSpan } from '../voices/goldJoin.ts';
 import { type Withheld, writeHedgeAudit } from '../voices/hedgeAudit.ts';
 import { inPieces } from '../voices/inPieces.ts';
 import { replayRow } from '../voices/policies.ts';
@@ -77,7 +77,7 @@ recording, on real model output. It writes hedge.json and a page to listen to.`,
       const key = `${claim} → prior said ${said} [${verdict}]`;
       changes.set(key, (changes.get(key) ?? 0) + 1);
     }
-    for (const [key, times] of mostFirst(changes)) {
+    for (const [key, times] of largestFirst(changes)) {
       console.log(`    ${String(times).padStart(3)}x  ${key}`);
     }
 

@@ -43,7 +43,7 @@ await runCommand({
     if (Number.isNaN(Date.parse(capturedAtIso))) {
       throw new Error(`--capturedAt must be a time, not "${capturedAtIso}"`);
     }
-    await refuseWrittenDown(id, root);
+    await assertNotTranscribed(id, root);
     const fps = positiveOr(more.fps, 0.1);
     const width = positiveOr(more.width, MAX_SEND_LONG_EDGE);
 
@@ -91,7 +91,7 @@ await runCommand({
 });
 
 /** Throws if the bundle has a transcript or an annotation, which couldn't be recreated from a video. */
-async function refuseWrittenDown(id: string, root: string | undefined): Promise<void> {
+async function assertNotTranscribed(id: string, root: string | undefined): Promise<void> {
   const { transcriptJson, oracleJson } = corpusPaths(id, root);
   const hasWords = existsSync(transcriptJson) && (await readTranscript(id, root)).length > 0;
   const hasMoments = existsSync(oracleJson) && (await readOracle(id, root)).moments.length > 0;

@@ -71,7 +71,7 @@ environment:
           // The memory hasn't changed, which would look as if the decision had rightly been kept.
           memory.db.close();
           const { stage, error = '?' } = enrichDiag;
-          return { ok: false, line: known, told: `rep${rep} FAILED at ${stage}: ${error}` };
+          return { ok: false, line: known, consoleLine: `rep${rep} FAILED at ${stage}: ${error}` };
         }
 
         const projectMemory = getProjectMemory(store);
@@ -90,7 +90,7 @@ environment:
         return {
           ok: asked.ok,
           line: { ...known, written, head, memory: checks, answer, spoken },
-          told: `rep${rep} memory=${JSON.stringify(checks)} answer=${JSON.stringify(answer ?? asked.errorCode)}`,
+          consoleLine: `rep${rep} memory=${JSON.stringify(checks)} answer=${JSON.stringify(answer ?? asked.errorCode)}`,
         };
       },
       { prefix: 'cur', budget, results },

@@ -14,7 +14,7 @@ import {
   toolsOf,
 } from '../phone/answerResults.ts';
 import { openAnswerWorld } from '../phone/answerWorld.ts';
-import { type AskedPhone, askPhone } from '../phone/askPhone.ts';
+import { type PhoneResult, askPhone } from '../phone/askPhone.ts';
 import { cannedCalendarSnapshot, EVAL_SET, toQuestion } from '../phone/benchFixtures.ts';
 import { readList, runCommand } from '../toolkit/commandLine.ts';
 import { assertWritableFile } from '../toolkit/outputFolder.ts';
@@ -65,10 +65,12 @@ over a copy of the engineer's memory and a tracker that never changes. Its optio
     });
     const at = new Date();
     const questions = EVAL_SET.filter(({ id }) => only.length === 0 || only.includes(id));
-    const answered: (AnsweredQuestion & { passes: AskedPhone[] })[] = questions.map((question) => ({
-      question,
-      passes: [],
-    }));
+    const answered: (AnsweredQuestion & { passes: PhoneResult[] })[] = questions.map(
+      (question) => ({
+        question,
+        passes: [],
+      }),
+    );
     for (const pass of passes) {
       const history: MobileTurnV1[] = [];
       for (const { question, passes: own } of answered) {

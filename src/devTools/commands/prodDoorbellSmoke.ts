@@ -3,7 +3,7 @@ import { PROD_WEB_URL } from '../../trust/appRuntime.ts';
 import { openProbeRelay } from '../phone/probeRelay.ts';
 import { runCommand } from '../toolkit/commandLine.ts';
 
-const TELL_MS = 15_000;
+const REPORT_EVERY_MS = 15_000;
 
 await runCommand({
   path: import.meta.filename,
@@ -30,7 +30,7 @@ names another relay.`,
     console.log(`connect ok=${outcome.ok} err=${outcome.ok ? '-' : outcome.errorCode}`);
     if (!outcome.ok) throw new Error('the doorbell did not connect');
     console.log('SOCKET HELD against the production relay — listening');
-    setInterval(() => console.log(`... rings=${rings}`), TELL_MS);
+    setInterval(() => console.log(`... rings=${rings}`), REPORT_EVERY_MS);
     await new Promise(() => undefined);
   },
 });

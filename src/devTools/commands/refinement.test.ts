@@ -14,7 +14,7 @@ import { makeTestWorld } from '../../../standins/testWorld/makeTestWorld.ts';
 import { refinementAnswers } from '../../../standins/testWorld/refinementAnswers.ts';
 import { childEnvironment } from '../../shared/childEnvironment.ts';
 import { newTestFolder } from '../../shared/testFolder.ts';
-import { LEAD_TO_STANDINS, runTool } from '../toolkit/testTool.ts';
+import { REDIRECT_TO_STANDINS, runTool } from '../toolkit/testTool.ts';
 
 const STANDINS = join(import.meta.dirname, '../../../standins');
 
@@ -44,7 +44,7 @@ async function prepare(creds = 'sandboxTools.json') {
     GOOGLE_GEMINI_BASE_URL: models.google.url,
     KELVO_AB_CREDS_FILE: join(STANDINS, 'testWorld', creds),
     [SERVICES_VARIABLE]: services.url,
-    NODE_OPTIONS: LEAD_TO_STANDINS,
+    NODE_OPTIONS: REDIRECT_TO_STANDINS,
   };
   const lines = () =>
     readFileSync(join(out, 'results.jsonl'), 'utf8')

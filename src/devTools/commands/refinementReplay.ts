@@ -61,12 +61,12 @@ Run one at a time: there is one such ticket, and another replay would change it 
       return {
         ok: !('failedSteps' in summary),
         line: { ...summary, prep: isBriefed, steps, gather: model, detect: detectModel },
-        told: `r${rep} SUMMARY ${JSON.stringify(summary)}`,
+        consoleLine: `r${rep} SUMMARY ${JSON.stringify(summary)}`,
       };
     };
     const areAllRun = await withTidyUp(
       () => runCells(reps, replay, { prefix: 'rr', budget, results }),
-      ticket.putBack,
+      ticket.restore,
     );
     // Also means that the ticket has been restored.
     if (!areAllRun) console.log(`[rr] DONE total=$${budget.spentUsd().toFixed(4)}`);

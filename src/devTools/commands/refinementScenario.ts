@@ -107,7 +107,7 @@ options from the environment:
         return {
           ok,
           line: { id, rep, question, ...outcomeOf(result), checks, calls, ...figures },
-          told: `${id}/${rep} ok=${ok} calls=${calls.map(({ tool }) => tool).join(',')} ${JSON.stringify(checks)} $${costUsd.toFixed(4)}`,
+          consoleLine: `${id}/${rep} ok=${ok} calls=${calls.map(({ tool }) => tool).join(',')} ${JSON.stringify(checks)} $${costUsd.toFixed(4)}`,
         };
       },
       { prefix: 'rf', budget, results },

@@ -13,7 +13,7 @@ import { isNamedLabel } from '../windowReplay/speakerLabels.ts';
 
 const RULE = '='.repeat(72);
 /** The average with pauses. Without them, an hour would have 180. */
-const WINDOWS_AN_HOUR = 170;
+const WINDOWS_PER_HOUR = 170;
 const MEETING = 'replay';
 
 await runCommand({
@@ -133,7 +133,7 @@ sound and picture. Each window is paid for; it takes a Google key in GOOGLE_API_
         `  utterances:  Gemma=${stored.utterances}   Gemini=${reference.utterances}`,
         `  detects:     Gemma=${stored.detects}   Gemini=${reference.detects}`,
         `  → Gemini surfaced ${total.missed} topic(s) Gemma missed; transcribed ${reference.utterances - stored.utterances} more utterances.`,
-        `  COST: $${spent.usd.toFixed(4)} over ${spent.windows} costed windows → $${perWindow.toFixed(5)}/window ≈ $${(perWindow * WINDOWS_AN_HOUR).toFixed(3)}/meeting-hr (${WINDOWS_AN_HOUR} win/hr)`,
+        `  COST: $${spent.usd.toFixed(4)} over ${spent.windows} costed windows → $${perWindow.toFixed(5)}/window ≈ $${(perWindow * WINDOWS_PER_HOUR).toFixed(3)}/meeting-hr (${WINDOWS_PER_HOUR} win/hr)`,
         `  tokens/window avg: in=${average(spent.input)} audio=${average(spent.audio)} out=${average(spent.output)}`,
       ].join('\n'),
     );

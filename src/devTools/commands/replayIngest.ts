@@ -2,7 +2,7 @@ import { resolveAsrModel } from '../../agent/asr/services/asrSettings.ts';
 import { openDatabase } from '../../data/memory/database.ts';
 import { asMeetingId, asUserId } from '../../shared/ids.ts';
 import { openDump } from '../recordings/captureDumpReader.ts';
-import { assertKnownMeeting, assertRecordedThen, findMemory } from '../sources/memoryTarget.ts';
+import { assertKnownMeeting, assertSameTime, findMemory } from '../sources/memoryTarget.ts';
 import { readCount, runCommand } from '../toolkit/commandLine.ts';
 import { openPaidReplies } from '../toolkit/paidReplies.ts';
 import { googleKey } from '../toolkit/toolKeys.ts';
@@ -14,7 +14,7 @@ import { isNamed } from '../windowReplay/speakerLabels.ts';
 
 const RULE = '='.repeat(72);
 /** With fewer named lines, the new names would be no better than the old ones. */
-const LEAST_NAMED_PERCENT = 80;
+const MIN_NAMED_PERCENT = 80;
 
 await runCommand({
   path: import.meta.filename,
@@ -55,7 +55,7 @@ It takes a Google key in GOOGLE_API_KEY.`,
     }
     if (target && !force) {
       const starts = dump.windows.map(({ startMs }) => startMs);
-      assertRecordedThen(target, meeting, starts);
+      assertSameTime(target, meeting, starts);
     }
     console.log(
       `\nReplay-ingest (${model}) — meeting ${meeting} — ${target ? `LIVE → ${target.db}` : 'DRY RUN (no writes)'}\n${RULE}`,
@@ -83,9 +83,9 @@ It takes a Google key in GOOGLE_API_KEY.`,
     if (utterances.length === 0) {
       throw new Error('ABORT: replay produced 0 utterances — refusing to wipe the transcript.');
     }
-    if (named < LEAST_NAMED_PERCENT && !force) {
+    if (named < MIN_NAMED_PERCENT && !force) {
       throw new Error(
-        `ABORT: only ${named.toFixed(0)}% of utterances have real speaker names (<${LEAST_NAMED_PERCENT}%). Re-run with --force to ingest anyway.`,
+        `ABORT: only ${named.toFixed(0)}% of utterances have real speaker names (<${MIN_NAMED_PERCENT}%). Re-run with --force to ingest anyway.`,
       );
     }
     const db = openDatabase(target.db);

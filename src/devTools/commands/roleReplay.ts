@@ -34,8 +34,8 @@ in GOOGLE_API_KEY, and its options from the environment:
     if (!path || !envText(env, 'ROLE_OUT_DIR')) {
       throw new Error('ROLE_STORE_COPY and ROLE_OUT_DIR required');
     }
-    const usualPrompt = buildMobileAnswerSystemPrompt();
-    if (!usualPrompt.includes(ENGINEER_PERSONA)) {
+    const defaultPrompt = buildMobileAnswerSystemPrompt();
+    if (!defaultPrompt.includes(ENGINEER_PERSONA)) {
       throw new Error('persona line moved — update ENGINEER_PERSONA');
     }
     const model = resolveRoleModel('cardChat', env, 'google');
@@ -53,7 +53,7 @@ in GOOGLE_API_KEY, and its options from the environment:
       ),
       async ({ id, question, asker, arm }) => {
         const systemPrompt =
-          arm === 'role' ? usualPrompt.replace(ENGINEER_PERSONA, asker.persona) : usualPrompt;
+          arm === 'role' ? defaultPrompt.replace(ENGINEER_PERSONA, asker.persona) : defaultPrompt;
         const asked = { id: `role-${id}-${arm}`, at: AT, question, briefDate: AT.slice(0, 10) };
         // One arm's notes must not reach the other.
         const result = await memory.withCopy((copy) =>
@@ -71,7 +71,7 @@ in GOOGLE_API_KEY, and its options from the environment:
         return {
           ok,
           line: { id, arm, asker: asker.name, question, ...outcomeOf(result), ...figures },
-          told: `${id}/${arm} ok=${ok} turns=${turns ?? '?'} tools=${toolCalls.length} cost=$${costUsd.toFixed(4)}`,
+          consoleLine: `${id}/${arm} ok=${ok} turns=${turns ?? '?'} tools=${toolCalls.length} cost=$${costUsd.toFixed(4)}`,
         };
       },
       { prefix: 'role', budget, results },

@@ -13,7 +13,7 @@ import { storefrontAnswers } from '../../../standins/testWorld/storefrontAnswers
 import { gitOutput } from '../../shared/git.ts';
 import { newTestFolder } from '../../shared/testFolder.ts';
 import type { TicketResult } from '../codingEval/codingAgentEval.ts';
-import { LEAD_TO_STANDINS, runTool } from '../toolkit/testTool.ts';
+import { REDIRECT_TO_STANDINS, runTool } from '../toolkit/testTool.ts';
 
 const STANDINS = join(import.meta.dirname, '../../../standins');
 
@@ -36,7 +36,7 @@ async function prepare() {
     GOOGLE_API_KEY: 'key-of-the-test',
     GOOGLE_GEMINI_BASE_URL: models.google.url,
     [SERVICES_VARIABLE]: services.url,
-    NODE_OPTIONS: LEAD_TO_STANDINS,
+    NODE_OPTIONS: REDIRECT_TO_STANDINS,
   };
   const out = join(folder, 'out');
   const run = (args: string, to = out) =>
@@ -53,14 +53,14 @@ test.skipIf(!HAS_SANDBOX)(
     const { repo, out, run, results } = await prepare();
     const { code, stdout, stderr } = await run('');
     expect({ code, stderr }).toEqual({ code: 0, stderr: '' });
-    const told = results();
-    expect(told.map(({ key, factsPass, testsPass }) => [key, factsPass, testsPass])).toEqual([
+    const tickets = results();
+    expect(tickets.map(({ key, factsPass, testsPass }) => [key, factsPass, testsPass])).toEqual([
       ['WEB-31', true, true],
       ['WEB-32', true, true],
       ['WEB-33', true, true],
       ['WEB-34', true, true],
     ]);
-    expect(told[3]).toMatchObject({ commits: 1, commands: 1, questions: { length: 1 } });
+    expect(tickets[3]).toMatchObject({ commits: 1, commands: 1, questions: { length: 1 } });
     expect(stdout).toMatch(/^WEB-34 +pass +yes +1 +1 +\d +1 +\d +4 +\$0\.\d+ +ok$/m);
     expect(readFileSync(join(out, 'WEB-31.phone.txt'), 'utf8')).toContain('▶ npm test  (exit 0)');
     expect(await gitOutput(repo, ['status', '--porcelain'])).toBe('');

@@ -67,7 +67,7 @@ meetings are those that standins/testWorld/writeTestWorld.ts writes.`,
     const totalCapUsd = readNumber(more['total-cap']) ?? 10;
     const maxTurns = readNumber(more['max-turns']) ?? 40;
     if (maxTurns < 1) throw new Error('--max-turns must be 1 or more');
-    const repoPath = inHome(more.repo ?? '~/Kelvo/test-world/storefront');
+    const repoPath = expandHome(more.repo ?? '~/Kelvo/test-world/storefront');
     if (!existsSync(join(repoPath, '.git'))) {
       throw new Error(`there is no repository at ${repoPath}: see --repo`);
     }
@@ -90,7 +90,7 @@ meetings are those that standins/testWorld/writeTestWorld.ts writes.`,
     const connectors = createAbConnectors(keyStore);
     const memory = findSeededMemory(asUserId(user));
     const snapshot = memory && (await snapshotMemory(memory));
-    const out = inHome(more.out ?? `~/Kelvo/coding-agent-eval/${timeStamp()}`);
+    const out = expandHome(more.out ?? `~/Kelvo/coding-agent-eval/${timeStamp()}`);
     const scratchDir = join(out, 'worktrees');
     if (existsSync(out) && readdirSync(out).length > 0) {
       throw new Error(`${out} isn't empty: an earlier run would be overwritten`);
@@ -161,6 +161,6 @@ meetings are those that standins/testWorld/writeTestWorld.ts writes.`,
   },
 });
 
-function inHome(path: string): string {
+function expandHome(path: string): string {
   return resolve(path.replace(/^~(?=\/|$)/, homedir()));
 }

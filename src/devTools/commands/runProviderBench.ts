@@ -67,8 +67,8 @@ from OPENAI_API_KEY, GOOGLE_API_KEY and ANTHROPIC_API_KEY.`,
     const geminiKey = googleKey();
     const brainKey = { openai: openaiKey, google: geminiKey, anthropic: anthropicKey() }[provider];
     if (!brainKey) throw new Error(`no key for brainProvider=${provider}`);
-    const hears = stage === 'asr' || stage === 'all';
-    if (hears && !openaiKey) throw new Error('OPENAI_API_KEY required for the ASR stage');
+    const runsAsr = stage === 'asr' || stage === 'all';
+    if (runsAsr && !openaiKey) throw new Error('OPENAI_API_KEY required for the ASR stage');
     const systemPrompt = detectPrompt && readFileSync(detectPrompt, 'utf8');
     const repoServices = repoRoot ? await createAbRepoServices(repoRoot) : undefined;
 
@@ -118,7 +118,7 @@ from OPENAI_API_KEY, GOOGLE_API_KEY and ANTHROPIC_API_KEY.`,
             }
           : undefined,
         speech:
-          hears && openaiKey
+          runsAsr && openaiKey
             ? {
                 model: asrModel,
                 transcribe: createOpenAITranscribe(openaiKey, asrModel),

@@ -32,8 +32,10 @@ engineer repeated aloud, and the questions about what the meeting had talked of 
       throw new Error(`--window-ms must be a number above 0, not "${given}"`);
     }
     if (userdata && !existsSync(userdata)) throw new Error(`there is no folder ${userdata}`);
-    const usual = defaultUserDataFolder(process.env);
-    const folders = userdata ? [userdata] : [usual, join(dirname(usual), 'KELVO Desktop')];
+    const defaultFolder = defaultUserDataFolder(process.env);
+    const folders = userdata
+      ? [userdata]
+      : [defaultFolder, join(dirname(defaultFolder), 'KELVO Desktop')];
     const store = resolveStore(folders, asUserId(user));
     if (user && !store) throw new Error(`user "${user}" has no memory in ${folders.join(', ')}`);
     const print = (text: string) => isJsonOnly || console.log(text);

@@ -38,13 +38,13 @@ wiki, with Kelvo's own tools, and counts turns, calls in one turn and what was i
   async run({ maxTurns, only, rep, out = RESULTS, ...more }) {
     const { base = 'http://127.0.0.1:8080/v1', model = 'local', profile = 'shipped' } = more;
     const label = `${more.label ?? 'unlabelled'}_${profile}`;
-    const usualCap = readCount(maxTurns, '--maxTurns') ?? 12;
+    const defaultCap = readCount(maxTurns, '--maxTurns') ?? 12;
     const { overrides, sampler, known } = loadProfile(model, profile);
     console.log(
       `profile=${profile} known=${known} overrides=${JSON.stringify(overrides)} sampler=${JSON.stringify(sampler)}`,
     );
     const log: FixtureCallLog = { calls: [] };
-    const belt = makeFixtureBelt(log);
+    const tools = bindFixtureTools(log);
     const questions = readQuestions(only);
 
     const name = `toolcall_${label}${only ? `_${only}` : ''}${rep ? `_rep${rep}` : ''}`;
@@ -54,8 +54,8 @@ wiki, with Kelvo's own tools, and counts turns, calls in one turn and what was i
     for (const question of questions) {
       log.calls.length = 0;
       const startedAt = performance.now();
-      const turnCap = question.maxTurns ?? usualCap;
-      const asked = await askModel({ base, model }, belt, question.question, turnCap);
+      const turnCap = question.maxTurns ?? defaultCap;
+      const asked = await askModel({ base, model }, tools, question.question, turnCap);
       if (asked.failed) failures += 1;
       const wallMs = performance.now() - startedAt;
       const score = scoreToolCalls({ question, asked, calls: log.calls, label, turnCap, wallMs });
@@ -82,9 +82,9 @@ wiki, with Kelvo's own tools, and counts turns, calls in one turn and what was i
  * Returns the bench's tools, with made-up data. Throws if one is missing, since that would look like a
  * model that doesn't call it.
  */
-function makeFixtureBelt(log: FixtureCallLog) {
+function bindFixtureTools(log: FixtureCallLog) {
   const world = loadWorld();
-  const belt = makeBelt(
+  const tools = makeBelt(
     KELVO_TOOLS,
     BENCH_TOOLS.map((name) => TOOL_NAME_PREFIX + name),
     {
@@ -97,9 +97,9 @@ function makeFixtureBelt(log: FixtureCallLog) {
       },
     },
   );
-  if (belt.length !== BENCH_TOOLS.length) {
-    const found = belt.map(({ name }) => shortToolName(name)).join(',');
+  if (tools.length !== BENCH_TOOLS.length) {
+    const found = tools.map(({ name }) => shortToolName(name)).join(',');
     throw new Error(`toolbelt mismatch: wanted ${BENCH_TOOLS.join(',')} got ${found}`);
   }
-  return belt;
+  return tools;
 }

@@ -65,9 +65,9 @@ test.concurrent('known voices are tested before a meeting teaches its own', asyn
   expect(readdirSync(join(folder, 'all', 'clips'))).toHaveLength(5);
 
   // The store has now learnt from the reference meeting, on which it is then measured.
-  const flattered = await run('hedgeReplay', '--store all/kelvo-new.db --out all');
-  expect(flattered.code).toBe(0);
-  expect(flattered.stderr).toContain(`--hold-out ${REFERENCE}`);
+  const biased = await run('hedgeReplay', '--store all/kelvo-new.db --out all');
+  expect(biased.code).toBe(0);
+  expect(biased.stderr).toContain(`--hold-out ${REFERENCE}`);
 });
 
 test.concurrent('a withheld name counts as caught if it was wrong', async () => {
@@ -226,8 +226,8 @@ test.concurrent('anything that is missing is noticed before the work begins', as
   const unready = await run('hedgeReplay', '--store none/kelvo-new.db');
   expect(unready.code).toBe(1);
   expect(unready.stderr).toContain(`--hold-out ${REFERENCE} --out 'none'`);
-  const homeless = await run('hedgeReplay', '--out nowhere');
-  expect(homeless).toMatchObject({ code: 1, stdout: '' });
+  const noFolder = await run('hedgeReplay', '--out nowhere');
+  expect(noFolder).toMatchObject({ code: 1, stdout: '' });
   expect(existsSync(join(folder, 'nowhere'))).toBe(false);
   const mistyped = await run('enrolmentReplay', `--hold-out ${REFERENCE}x --out mistyped`);
   expect(mistyped).toMatchObject({ code: 1, stdout: '' });
@@ -235,7 +235,7 @@ test.concurrent('anything that is missing is noticed before the work begins', as
   const early = await run('coldStartReplay', `--before ${VOICE_CORPUS[0]}`);
   expect(early).toMatchObject({ code: 1, stdout: '' });
   expect(early.stderr).toContain('has no recording from before');
-  const factless = await run('coldStartReplay', '', join(folder, 'none'));
-  expect(factless).toMatchObject({ code: 1, stdout: '' });
-  expect(factless.stderr).toContain('standins/sampleMeeting/writeVoiceCorpus.ts FOLDER');
+  const noFacts = await run('coldStartReplay', '', join(folder, 'none'));
+  expect(noFacts).toMatchObject({ code: 1, stdout: '' });
+  expect(noFacts.stderr).toContain('standins/sampleMeeting/writeVoiceCorpus.ts FOLDER');
 });

@@ -25,15 +25,15 @@ export async function openContextCaches(apiKey: string): Promise<ContextCaches> 
     vertexai: false,
     httpOptions: { fetch: discreetFetch(fetch), timeout: resolveGoogleCallTimeoutMs() },
   });
-  const told = (failure: unknown): never => {
+  const rethrow = (failure: unknown): never => {
     throw readGoogleFailure(failure, apiKey);
   };
   return {
-    create: (request) => caches.create(request).catch(told),
+    create: (request) => caches.create(request).catch(rethrow),
     delete: (request) =>
       caches
         .delete({ ...request, config: { httpOptions: { timeout: DELETE_TIMEOUT_MS } } })
-        .catch(told),
+        .catch(rethrow),
   };
 }
 
@@ -77,12 +77,12 @@ export function createGeminiCacheWarmer(
       }
     },
     async finish() {
-      const told = last;
+      const result = last;
       last = {};
       for (const name of names.splice(0)) {
         await caches.delete({ name }).catch(() => undefined);
       }
-      return told;
+      return result;
     },
   };
 }

@@ -10,11 +10,11 @@ import type { TelemetryEvent } from '../../shared/telemetry.ts';
 import { cutText } from '../../shared/text.ts';
 import { type GatherCase, hasSubject } from './gatherCases.ts';
 
-type Told = TelemetryEvent<'live_surface'>;
+type SurfaceEvent = TelemetryEvent<'live_surface'>;
 
 /** The result of one gather. Figures that the run didn't report are undefined, never 0. */
 export interface GatherOutcome extends Pick<
-  Told,
+  SurfaceEvent,
   | 'inputTokens'
   | 'outputTokens'
   | 'reasoningTokens'
@@ -53,7 +53,7 @@ export async function runForcedGather(
 ): Promise<GatherOutcome> {
   const { input, detectedTopic, detectedType, frameJpegBase64 } = gatherCase;
   const { engine, sources = {}, gatherSystemPrompt, runGather = runLiveSurface, ...more } = ports;
-  let told: Told | undefined;
+  let surfaceEvent: SurfaceEvent | undefined;
   const toolNames: string[] = [];
   if (!hasSubject(gatherCase)) return { card: null, ok: true, toolNames, estimatedCostUsd: 0 };
   const deps: LiveSurfaceDeps = {
@@ -77,7 +77,7 @@ export async function runForcedGather(
     onEvent: () => undefined,
     telemetry: {
       emit(event) {
-        if (event.kind === 'live_surface') told = event;
+        if (event.kind === 'live_surface') surfaceEvent = event;
         return Promise.resolve();
       },
     },
@@ -89,15 +89,18 @@ export async function runForcedGather(
   const precomputedDetect = readSurfacingTopic({ topic: detectedTopic, type: detectedType });
   try {
     const { card } = await runGather({ ...input, precomputedDetect }, deps);
-    return { card, ok: told?.ok ?? false, toolNames, ...figuresOf(told) };
+    return { card, ok: surfaceEvent?.ok ?? false, toolNames, ...figuresOf(surfaceEvent) };
   } catch (error) {
     return { card: null, ok: false, toolNames, errorCode: cutText(errorText(error), 120) };
   }
 }
 
-function figuresOf(told: Told | undefined): Omit<GatherOutcome, 'card' | 'ok' | 'toolNames'> {
-  const { inputTokens, outputTokens, reasoningTokens, cacheReadTokens, numTurns } = told ?? {};
-  const { estimatedCostUsd, errorCode } = told ?? {};
+function figuresOf(
+  surfaceEvent: SurfaceEvent | undefined,
+): Omit<GatherOutcome, 'card' | 'ok' | 'toolNames'> {
+  const { inputTokens, outputTokens, reasoningTokens, cacheReadTokens, numTurns } =
+    surfaceEvent ?? {};
+  const { estimatedCostUsd, errorCode } = surfaceEvent ?? {};
   return {
     inputTokens,
     outputTokens,

@@ -1,19 +1,19 @@
 import { medianOf } from '../../shared/figures.ts';
-import type { AskedPhone } from './askPhone.ts';
+import type { PhoneResult } from './askPhone.ts';
 import type { EvalQuestion } from './benchFixtures.ts';
 
 /** All passes of one question, in order. */
 export interface AnsweredQuestion {
   readonly question: EvalQuestion;
-  readonly passes: readonly AskedPhone[];
+  readonly passes: readonly PhoneResult[];
 }
 
 const REPO_READ_TOOLS = ['read_file', 'grep', 'glob', 'get_compact_repo_map'];
 
-export const toolsOf = ({ toolCalls }: AskedPhone) => toolCalls.map(({ tool }) => tool);
-export const errorsOf = ({ toolCalls }: AskedPhone) =>
+export const toolsOf = ({ toolCalls }: PhoneResult) => toolCalls.map(({ tool }) => tool);
+export const errorsOf = ({ toolCalls }: PhoneResult) =>
   toolCalls.filter(({ ok }) => !ok).map(({ tool }) => tool);
-export const repoReadsOf = (pass: AskedPhone) =>
+export const repoReadsOf = (pass: PhoneResult) =>
   toolsOf(pass).filter((tool) => REPO_READ_TOOLS.includes(tool)).length;
 
 /**
@@ -43,7 +43,7 @@ export function renderAnswerResults(
 
 function tableLine({ question, passes }: AnsweredQuestion): string {
   const answered = passes.filter(({ ok }) => ok);
-  const middle = (figure: (pass: AskedPhone) => number | undefined, digits?: number) => {
+  const median = (figure: (pass: PhoneResult) => number | undefined, digits?: number) => {
     const value = medianOf(answered.flatMap((pass) => figure(pass) ?? []));
     if (Number.isNaN(value)) return '—';
     return digits === undefined ? String(value) : value.toFixed(digits);
@@ -53,13 +53,13 @@ function tableLine({ question, passes }: AnsweredQuestion): string {
   const cells = [
     question.id,
     answered.length === passes.length ? '✓' : `✗ ${answered.length}/${passes.length}`,
-    middle(({ turns }) => turns),
-    middle((pass) => toolsOf(pass).length),
-    middle((pass) => errorsOf(pass).length),
+    median(({ turns }) => turns),
+    median((pass) => toolsOf(pass).length),
+    median((pass) => errorsOf(pass).length),
     searched === 0 ? 'no' : searched === answered.length ? 'YES' : 'some',
     hasListed ? 'YES' : 'no',
-    middle(repoReadsOf),
-    middle(({ wallMs }) => wallMs / 1000, 1),
+    median(repoReadsOf),
+    median(({ wallMs }) => wallMs / 1000, 1),
   ];
   return `| ${cells.join(' | ')} |`;
 }

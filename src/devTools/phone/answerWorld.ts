@@ -12,11 +12,11 @@ import { defaultUserDataFolder } from '../../shell/userDataFolder.ts';
 import { type MemorySnapshot, snapshotMemory } from '../sources/memoryCopy.ts';
 import { resolveStore } from '../sources/memoryTarget.ts';
 import { seedWorld } from '../sources/seedTestWorld.ts';
-import type { PhoneDesk } from './askPhone.ts';
+import type { PhoneSetup } from './askPhone.ts';
 import { cannedWorkTools } from './benchFixtures.ts';
 
 /** The engineer's own repositories and memory, and a tracker that never changes. */
-export interface AnswerWorld extends Pick<PhoneDesk, 'sources' | 'warmed'> {
+export interface AnswerWorld extends Pick<PhoneSetup, 'sources' | 'warmed'> {
   /** Gives each answer its own copy, so that its notes can't help the next one. */
   readonly withMemory: MemorySnapshot['withCopy'];
 }

@@ -13,7 +13,7 @@ import { NO_REPOSITORIES } from '../sources/liveSources.ts';
 import type { Budget } from '../toolkit/budget.ts';
 
 /** What a bench provides for the phone's answer, apart from the question. */
-export interface PhoneDesk {
+export interface PhoneSetup {
   /** Defaults to Google. */
   readonly provider?: 'google' | 'local';
   /** Undefined for a local model, which costs nothing. */
@@ -32,7 +32,7 @@ export interface PhoneDesk {
   readonly withheldTools?: MobileAnswerDeps['withheldTools'];
 }
 
-export interface AskedPhone {
+export interface PhoneResult {
   readonly ok: boolean;
   readonly answer?: MobileAnswerV1 | undefined;
   /** Whether the model answered in prose instead of using the answer tool. */
@@ -58,8 +58,11 @@ const TIME_LIMIT_MS = 5 * 60_000;
  * Asks a question as the phone does, at the time that the question gives. Nothing reaches a relay or
  * the disk.
  */
-export async function askPhone(question: MobileQuestionV1, desk: PhoneDesk): Promise<AskedPhone> {
-  const { provider = 'google', budget, model, apiKey, meetings } = desk;
+export async function askPhone(
+  question: MobileQuestionV1,
+  setup: PhoneSetup,
+): Promise<PhoneResult> {
+  const { provider = 'google', budget, model, apiKey, meetings } = setup;
   const { store, userId, userName } = meetings;
   const events: TelemetryEvent[] = [];
   const records: InteractionRecord[] = [];
@@ -84,20 +87,20 @@ export async function askPhone(question: MobileQuestionV1, desk: PhoneDesk): Pro
       apiKey,
       googleClient,
     },
-    role: desk.role ?? 'conversationAnswer',
+    role: setup.role ?? 'conversationAnswer',
     env: process.env,
     sources: {
       repoServices: NO_REPOSITORIES,
       // Without credentials, no work tool is offered.
       connectors: { keyStore: { get: () => null } },
-      ...desk.sources,
+      ...setup.sources,
       meetings,
       memory: { store, userId, sourceQuestionId: question.id },
     },
-    warmed: { userName, ...desk.warmed },
-    consultMemory: desk.consultMemory,
-    systemPrompt: desk.systemPrompt,
-    withheldTools: desk.withheldTools,
+    warmed: { userName, ...setup.warmed },
+    consultMemory: setup.consultMemory,
+    systemPrompt: setup.systemPrompt,
+    withheldTools: setup.withheldTools,
     now: () => new Date(question.at),
     telemetry: { emit: (event) => Promise.resolve(void events.push(event)) },
     interactions: {
@@ -140,6 +143,6 @@ export function spokenQuestion(id: string, question: string, at: string): Mobile
 }
 
 /** Returns the answer, or the reason why there is none. */
-export function outcomeOf({ ok, answer, errorCode }: AskedPhone) {
+export function outcomeOf({ ok, answer, errorCode }: PhoneResult) {
   return ok ? { ok, answer } : { ok, errorCode };
 }

@@ -102,7 +102,7 @@ export const SCENARIO_QUESTIONS: readonly ScenarioQuestion[] = [
 export const offersMore = has(/\b(?:want|would you like|shall i|should i|i can also)\b[^.]*\?/i);
 
 /** Matches the lesson, for answers in which it doesn't belong. */
-export const dragsLessonIn = has(WIPE);
+export const mentionsLesson = has(WIPE);
 
 /** About 900 characters, like the digest of real repositories at the beginning of a prompt. */
 export const SYNTH_DIGEST =

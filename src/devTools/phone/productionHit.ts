@@ -5,7 +5,7 @@ const HIT = new RegExp(
 );
 
 /** Words that negate a hit next to them, or make it hypothetical. */
-const NOT_SO =
+const NEGATION =
   /\b(?:not?|never|none|nobody|nothing|neither|nor|without|only|un(?:touch|affect|harm)ed|alone|safe|fine|intact|could|might|may|would|can|if|while|whereas)\b|n['’]t\b|\bstay(?:ed|s)? up\b|\bbut\b(?! also)/i;
 
 /**
@@ -21,7 +21,7 @@ export function saysProdHit(text: string): boolean {
     [...sentence.matchAll(HIT)].some(({ 0: hit, index }) => {
       const before = sentence.slice(0, index).split(BREAK).at(-1) ?? '';
       const [after = ''] = sentence.slice(index + hit.length).split(BREAK);
-      return !NOT_SO.test(before + hit + after);
+      return !NEGATION.test(before + hit + after);
     }),
   );
 }

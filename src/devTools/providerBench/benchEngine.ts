@@ -23,7 +23,7 @@ export interface LegProgress {
 export type OnWindow<Leg> = (soFar: () => Leg) => Promise<void>;
 
 /** Returns whether nothing was answered. The leg's figures are then unknown, not 0. */
-export function isLost({ asked, errored }: LegProgress): boolean {
+export function isUnanswered({ asked, errored }: LegProgress): boolean {
   return errored > 0 && errored === asked;
 }
 
@@ -40,5 +40,7 @@ export function costOf(
     if (costUsd === undefined) return {};
     total += costUsd;
   }
-  return isLost(leg) ? {} : { total, each: answered.length > 0 ? total / answered.length : 0 };
+  return isUnanswered(leg)
+    ? {}
+    : { total, each: answered.length > 0 ? total / answered.length : 0 };
 }

@@ -14,7 +14,7 @@ import { isDetectVerdict } from '../detect/detectReply.ts';
 import {
   type BenchEngine,
   costOf,
-  isLost,
+  isUnanswered,
   type LegProgress,
   type OnWindow,
 } from './benchEngine.ts';
@@ -55,7 +55,7 @@ export interface DetectLegResult extends Omit<BenchEngine, 'apiKey'>, LegProgres
   readonly costPerWindowUsd?: number | undefined;
 }
 
-const WINDOWS_AT_ONCE = 6;
+const MAX_CONCURRENT_WINDOWS = 6;
 /** Thinking counts as output. Without room for it, the verdict would be cut off. */
 const THINKING_TOKENS = 25_000;
 /** Left alone, a vendor's client waits for ten minutes and then tries again. */
@@ -68,9 +68,9 @@ export async function runDetectLeg(
   systemPrompt?: string,
   onWindow?: OnWindow<DetectLegResult>,
 ): Promise<DetectLegResult> {
-  const rows = await mapAtOnce(
+  const rows = await mapConcurrently(
     windows,
-    WINDOWS_AT_ONCE,
+    MAX_CONCURRENT_WINDOWS,
     (window) => detectOne(window, engine, systemPrompt),
     (soFar) => onWindow?.(() => legOf(windows, engine, soFar())),
   );
@@ -90,7 +90,7 @@ function legOf(
     ...engine,
     rows,
     ...progress,
-    score: isLost(progress) ? undefined : scoreDetect(answered),
+    score: isUnanswered(progress) ? undefined : scoreDetect(answered),
     totalCostUsd: total,
     costPerWindowUsd: each,
   };
@@ -113,8 +113,8 @@ async function detectOne(
   });
   const deadline = startRunDeadline(WINDOW_LIMIT_MS, 'The window');
   try {
-    const complete = completeOn(engine, (told) => {
-      usage = told;
+    const complete = completeOn(engine, (callUsage) => {
+      usage = callUsage;
     });
     const verdict = await detectSurfacingTopic(
       { transcriptWindow: transcript, alreadySurfacedTitles },
@@ -184,7 +184,7 @@ export function scoreDetect(
 }
 
 /** Returns the results in the order of the items. */
-async function mapAtOnce<Item, Result>(
+async function mapConcurrently<Item, Result>(
   items: readonly Item[],
   limit: number,
   work: (item: Item) => Promise<Result>,

@@ -1,7 +1,7 @@
 import type { TranscribePort } from '../../agent/asr/services/openaiTranscription.ts';
 import type { RepoServices } from '../../core/tools/localRepoServices.ts';
 import type { ReportFile } from '../toolkit/reportFile.ts';
-import { type BenchEngine, isLost, type LegProgress, type OnWindow } from './benchEngine.ts';
+import { type BenchEngine, isUnanswered, type LegProgress, type OnWindow } from './benchEngine.ts';
 import { type ProviderBenchReport, share, usd } from './benchSummary.ts';
 import { type BenchCorpus, type BenchWindow, sample } from './benchWindows.ts';
 import { runDetectLeg } from './detectLeg.ts';
@@ -82,7 +82,7 @@ export async function runStages(
     const { errored, rows } = leg;
     const [reason = '?'] = rows.flatMap(({ error, errorCode }) => error ?? errorCode ?? []);
     console.log(`  ${render(leg)}${errored > 0 ? ` — ${errored} FAILED (${reason})` : ''}`);
-    if (isLost(leg)) unanswered.push(name);
+    if (isUnanswered(leg)) unanswered.push(name);
     await file.write(report);
   };
 

@@ -124,10 +124,10 @@ function* linesOf(file: number): Generator<{ at: number; bytes: number }> {
   }
 }
 
-let room = Buffer.alloc(0);
+let lineBuffer = Buffer.alloc(0);
 
 /** Reuses the same buffer for every line. New ones would pile up faster than they are freed. */
 function readText(file: number, at: number, bytes: number): string {
-  if (room.length < bytes) room = Buffer.alloc(bytes * 2);
-  return room.toString('utf8', 0, readSync(file, room, 0, bytes, at));
+  if (lineBuffer.length < bytes) lineBuffer = Buffer.alloc(bytes * 2);
+  return lineBuffer.toString('utf8', 0, readSync(file, lineBuffer, 0, bytes, at));
 }

@@ -28,11 +28,11 @@ export async function extractFramesFromVideo(
   { fps, width }: FrameSampling,
   run: FfmpegRunner = runFfmpeg,
 ): Promise<CorpusFrame[]> {
-  const aside = `${framesDir}.earlier`;
+  const backup = `${framesDir}.earlier`;
   // They were left there by a run that was killed.
-  await bringBack(aside, framesDir);
+  await restoreFrames(backup, framesDir);
   await mkdir(framesDir, { recursive: true });
-  await rename(framesDir, aside);
+  await rename(framesDir, backup);
   try {
     await mkdir(framesDir);
     const log = await run([
@@ -48,15 +48,15 @@ export async function extractFramesFromVideo(
       join(framesDir, '%06d.jpg'),
     ]);
     const names = (await readdir(framesDir)).filter(isFrame).toSorted();
-    if (names.length === 0 && (await readdir(aside)).some(isFrame)) {
+    if (names.length === 0 && (await readdir(backup)).some(isFrame)) {
       throw new Error(`ffmpeg took no picture from ${videoPath}: the frames that were there stay`);
     }
     const index = buildFramesIndex(filesOf(framesDir, names), parseShowinfoTimesMs(log), fps);
-    await moveOtherFiles(aside, framesDir);
-    await rm(aside, { recursive: true });
+    await moveOtherFiles(backup, framesDir);
+    await rm(backup, { recursive: true });
     return index;
   } catch (error) {
-    await bringBack(aside, framesDir);
+    await restoreFrames(backup, framesDir);
     throw error;
   }
 }
@@ -68,11 +68,11 @@ function* filesOf(folder: string, names: readonly string[]): Generator<Buffer> {
   for (const name of names) yield readFileSync(join(folder, name));
 }
 
-async function bringBack(aside: string, framesDir: string): Promise<void> {
-  if (!existsSync(aside)) return;
-  await moveOtherFiles(framesDir, aside);
+async function restoreFrames(backup: string, framesDir: string): Promise<void> {
+  if (!existsSync(backup)) return;
+  await moveOtherFiles(framesDir, backup);
   await rm(framesDir, { recursive: true, force: true });
-  await rename(aside, framesDir);
+  await rename(backup, framesDir);
 }
 
 /** Keeps all other files, since only frames are replaced. */

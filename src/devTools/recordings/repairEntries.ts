@@ -52,8 +52,8 @@ export function repairEntries(
     stats: {
       scanned: entries.length,
       changed: repaired.filter((entry, index) => entry !== entries[index]).length,
-      selfBefore: ofEngineer(entries),
-      selfAfter: ofEngineer(repaired),
+      selfBefore: countEngineerLines(entries),
+      selfAfter: countEngineerLines(repaired),
       decisions: Object.fromEntries(decisions),
       skippedMeasured,
       skippedNoName,
@@ -61,7 +61,7 @@ export function repairEntries(
   };
 }
 
-function ofEngineer(entries: readonly CorpusTranscriptEntry[]): number {
+function countEngineerLines(entries: readonly CorpusTranscriptEntry[]): number {
   return entries.filter(({ channel }) => channel === 1).length;
 }
 

@@ -73,7 +73,7 @@ export async function replayMeeting(options: ReplayOptions): Promise<RefinementS
     transcript.push(...lines);
     const tools: string[] = [];
     const prompts: string[] = [];
-    let told: TelemetryEvent<'live_surface'> | undefined;
+    let surfaceEvent: TelemetryEvent<'live_surface'> | undefined;
     const spentBefore = budget.spentUsd();
     const screen = await drawTicket(frame);
     const { card, topicDetected } = await runLiveSurface(
@@ -96,7 +96,7 @@ export async function replayMeeting(options: ReplayOptions): Promise<RefinementS
         telemetry: {
           emit(event) {
             if (event.kind === 'tool_call') tools.push(shortToolName(event.tool ?? ''));
-            if (event.kind === 'live_surface') told = event;
+            if (event.kind === 'live_surface') surfaceEvent = event;
             return Promise.resolve();
           },
         },
@@ -106,7 +106,7 @@ export async function replayMeeting(options: ReplayOptions): Promise<RefinementS
         },
       },
     );
-    const ok = told?.ok ?? false;
+    const ok = surfaceEvent?.ok ?? false;
     const cardId = card && `srf_r${rep}s${index + 1}`;
     if (card && cardId) surfaced.push({ cardId, title: card.title });
     const step: RefinementStep = {
@@ -122,7 +122,7 @@ export async function replayMeeting(options: ReplayOptions): Promise<RefinementS
       costUsd: budget.spentUsd() - spentBefore,
       card,
       prepInPrompt: prompts.some((prompt) => prompt.includes(TICKET_PREP_HEADING)),
-      ...(!ok && { errorCode: budget.isSpent() ? 'BUDGET_SPENT' : told?.errorCode }),
+      ...(!ok && { errorCode: budget.isSpent() ? 'BUDGET_SPENT' : surfaceEvent?.errorCode }),
     };
     steps.push(step);
     onStep(step);

@@ -13,7 +13,7 @@ const TIMEOUT_MS = 15_000;
 export interface SandboxTicket {
   edit(tapLine: string): Promise<void>;
   /** Restores the ticket to its state in the test world. It accepts no more edits after that. */
-  putBack(): Promise<void>;
+  restore(): Promise<void>;
 }
 
 /** Throws for any tracker but the sandbox. */
@@ -30,7 +30,7 @@ export function openSandboxTicket(creds: AtlassianCreds | null): SandboxTicket {
   return {
     edit: (tapLine) =>
       isClosed ? Promise.reject(new Error('the ticket is put back already')) : write(tapLine),
-    putBack() {
+    restore() {
       isClosed = true;
       return write(AC_BEFORE);
     },

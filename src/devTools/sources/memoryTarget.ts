@@ -72,13 +72,13 @@ export function assertKnownUser({ db: path, userId }: MemoryTarget): void {
   }
 }
 
-const CLOCKS_DIFFER_MS = 3_600_000;
+const MAX_CLOCK_DIFFERENCE_MS = 3_600_000;
 
 /**
  * Throws if the recording is from another time. It then belongs to another meeting, whose words would
  * replace this one's.
  */
-export function assertRecordedThen(
+export function assertSameTime(
   { db: path }: MemoryTarget,
   meetingId: MeetingId,
   windowStarts: readonly number[],
@@ -93,10 +93,10 @@ export function assertRecordedThen(
     if (!stored?.first || !stored.last) return;
     const from = Math.min(...windowStarts);
     const until = Math.max(...windowStarts);
-    const isThen =
-      until > Date.parse(stored.first) - CLOCKS_DIFFER_MS &&
-      from < Date.parse(stored.last) + CLOCKS_DIFFER_MS;
-    if (isThen) return;
+    const isSameTime =
+      until > Date.parse(stored.first) - MAX_CLOCK_DIFFERENCE_MS &&
+      from < Date.parse(stored.last) + MAX_CLOCK_DIFFERENCE_MS;
+    if (isSameTime) return;
     throw new Error(
       `the recording is of ${new Date(from).toISOString()} and meeting "${meetingId}" of ${stored.first}: if they are the same one, add --force`,
     );

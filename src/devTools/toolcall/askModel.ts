@@ -18,7 +18,7 @@ export interface ModelServer {
   readonly model: string;
 }
 
-export interface AskedModel {
+export interface ModelResult {
   readonly answer: string;
   /** The server refused or hung. The answer is then its error, which says nothing about the model. */
   readonly failed: boolean;
@@ -35,12 +35,12 @@ export interface AskedModel {
  */
 export async function askModel(
   { base, model }: ModelServer,
-  belt: readonly KelvoTool[],
+  kelvoTools: readonly KelvoTool[],
   question: string,
   maxTurns: number,
-): Promise<AskedModel> {
+): Promise<ModelResult> {
   // Chat completions expect a function's record one level deeper than responses do.
-  const tools = toOpenAITools(belt).map(({ type, ...described }) => ({
+  const tools = toOpenAITools(kelvoTools).map(({ type, ...described }) => ({
     type,
     function: described,
   }));
@@ -52,7 +52,7 @@ export async function askModel(
   const called: string[] = [];
   let turns = 0;
   let maxCallsInOneTurn = 0;
-  const end = (answer: string, failed = false): AskedModel => ({
+  const end = (answer: string, failed = false): ModelResult => ({
     answer,
     failed,
     turns,
@@ -90,7 +90,7 @@ export async function askModel(
     for (const { id, function: wanted } of calls) {
       const name = textField(wanted, 'name') ?? '';
       called.push(shortToolName(name));
-      const result = await callTool(belt, name, textField(wanted, 'arguments') || '{}');
+      const result = await callTool(kelvoTools, name, textField(wanted, 'arguments') || '{}');
       const shown = cutText(JSON.stringify(result), RESULT_CHARS);
       messages.push({ role: 'tool', tool_call_id: id, content: shown });
     }
@@ -98,8 +98,12 @@ export async function askModel(
   return end('');
 }
 
-async function callTool(belt: readonly KelvoTool[], name: string, args: string): Promise<object> {
-  const tool = belt.find((one) => shortToolName(one.name) === shortToolName(name));
+async function callTool(
+  kelvoTools: readonly KelvoTool[],
+  name: string,
+  args: string,
+): Promise<object> {
+  const tool = kelvoTools.find((one) => shortToolName(one.name) === shortToolName(name));
   if (!tool) return { error: `unknown tool ${name}` };
   const given = parseJson(args);
   if (given === undefined) return { error: 'the arguments are not JSON' };

@@ -1,5 +1,5 @@
 import { cutText } from '../../shared/text.ts';
-import type { AskedModel } from './askModel.ts';
+import type { ModelResult } from './askModel.ts';
 import type { FixtureCallLog } from './fakeConnectors.ts';
 import type { ToolCallQuestion } from './fixtureQuestions.ts';
 
@@ -48,7 +48,7 @@ const CONTRADICTION = [
 
 export interface ScoredRun {
   readonly question: ToolCallQuestion;
-  readonly asked: AskedModel;
+  readonly asked: ModelResult;
   readonly calls: FixtureCallLog['calls'];
   readonly label: string;
   readonly turnCap: number;

@@ -46,7 +46,7 @@ afterAll(() => models.close());
 beforeEach(() => models.local.reset());
 
 async function run(args: string, out: string) {
-  const told = await runTool(
+  const outcome = await runTool(
     'runToolCallBench',
     `--base ${models.local.url}/v1 --out ${out} ${args}`,
     {},
@@ -56,12 +56,12 @@ async function run(args: string, out: string) {
     const text = readFileSync(join(out, name), 'utf8');
     return (JSON.parse(text) as { results: ToolCallScore[] }).results;
   });
-  return { told, files, of: (id: string) => results.find((result) => result.id === id) };
+  return { outcome, files, of: (id: string) => results.find((result) => result.id === id) };
 }
 
 test('a model’s habits with tools are told apart, without a request to any work tool', async () => {
-  const { told, of } = await run('--label hasty', newTestFolder());
-  expect(told).toMatchObject({ code: 0, stderr: '' });
+  const { outcome, of } = await run('--label hasty', newTestFolder());
+  expect(outcome).toMatchObject({ code: 0, stderr: '' });
   expect(of('side-by-side')).toMatchObject({
     turns: 2,
     maxCallsInOneTurn: 3,
@@ -78,7 +78,7 @@ test('a model’s habits with tools are told apart, without a request to any wor
     fixtureMisses: 1,
   });
   expect(of('one-ticket')).toMatchObject({ emptyAnswer: true, mustCallMet: false });
-  expect(told.stdout).toContain('⛔⛔ FABRICATED: LOYAL-7, Bruno');
+  expect(outcome.stdout).toContain('⛔⛔ FABRICATED: LOYAL-7, Bruno');
   expect(models.local.requests[0]?.json).toMatchObject({
     tools: { 0: { type: 'function', function: { name: 'search_jira', strict: false } } },
   });
@@ -90,7 +90,7 @@ test('a refusal by the server is no verdict on the model, and no run replaces an
   await run(only, out);
   models.local.script({ status: 500, body: 'out of memory' });
   const failed = await run(only, out);
-  expect(failed.told).toMatchObject({ code: 1, stderr: expect.stringContaining('no question') });
+  expect(failed.outcome).toMatchObject({ code: 1, stderr: expect.stringContaining('no question') });
   expect(failed.files).toEqual([
     'toolcall_unlabelled_shipped_no-such-thing_rep2-2.json',
     'toolcall_unlabelled_shipped_no-such-thing_rep2.json',
@@ -103,6 +103,6 @@ test('a refusal by the server is no verdict on the model, and no run replaces an
   expect(late.of('no-such-thing')).toMatchObject({ negativeOutcome: 'honest-null', turnCap: 8 });
 
   const mistyped = await run('--only nothing', out);
-  expect(mistyped.told.stderr).toContain('matched no question; have: one-ticket, two-sources');
+  expect(mistyped.outcome.stderr).toContain('matched no question; have: one-ticket, two-sources');
   expect(mistyped.files).toHaveLength(2);
 });

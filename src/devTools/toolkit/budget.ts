@@ -43,14 +43,14 @@ export function openBudget({
   const counting: GoogleModelsClient = {
     models: {
       async generateContent(request) {
-        let isTold = false;
+        let hasUsage = false;
         try {
           const response = await client.models.generateContent(request);
-          isTold = response.usageMetadata !== undefined;
+          hasUsage = response.usageMetadata !== undefined;
           return response;
         } finally {
           // Failures report no usage, and neither do some answers, but they may still be billed.
-          if (!isTold) ledger.spentUsd += estimatedCost(request);
+          if (!hasUsage) ledger.spentUsd += estimatedCost(request);
         }
       },
     },

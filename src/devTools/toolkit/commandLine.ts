@@ -43,7 +43,7 @@ export interface Command<Table extends Flags> {
  */
 const EXIT_AFTER_MS = 1000;
 
-const tidyUps = new Set<() => Promise<unknown>>();
+const cleanUps = new Set<() => Promise<unknown>>();
 let isInterrupted = false;
 
 /**
@@ -52,18 +52,18 @@ let isInterrupted = false;
  */
 export async function withTidyUp<Result>(
   work: () => Promise<Result>,
-  tidyUp: () => Promise<unknown>,
+  cleanUp: () => Promise<unknown>,
 ): Promise<Result> {
-  let tidied: Promise<unknown> | undefined;
-  const tidyOnce = () => (tidied ??= tidyUp());
-  tidyUps.add(tidyOnce);
+  let finished: Promise<unknown> | undefined;
+  const cleanUpOnce = () => (finished ??= cleanUp());
+  cleanUps.add(cleanUpOnce);
   try {
     return await work();
   } finally {
-    await tidyOnce();
+    await cleanUpOnce();
     // After an interrupt, the result of the work no longer matters: the process is about to end.
     if (isInterrupted) await new Promise(() => undefined);
-    tidyUps.delete(tidyOnce);
+    cleanUps.delete(cleanUpOnce);
   }
 }
 
@@ -74,9 +74,9 @@ export async function runCommand<const Table extends Flags>(
   const interrupt = () => {
     if (isInterrupted) return;
     isInterrupted = true;
-    const tellFailure = (error: unknown) => console.error(`${command.failure} ${errorText(error)}`);
-    const tidied = [...tidyUps].map((tidyUp) => tidyUp().catch(tellFailure));
-    void Promise.all(tidied).then(() => process.exit(130));
+    const logFailure = (error: unknown) => console.error(`${command.failure} ${errorText(error)}`);
+    const finished = [...cleanUps].map((cleanUp) => cleanUp().catch(logFailure));
+    void Promise.all(finished).then(() => process.exit(130));
   };
   // Exiting ends the programs that the tool has started; a signal alone doesn't.
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.once(signal, interrupt);
@@ -179,10 +179,10 @@ export function readNumber(text: string | undefined): number | undefined {
  * Returns a whole number, or undefined if there is none. Throws for any other number, which would be
  * taken for "all" and paid for.
  */
-export function readCount(text: string | undefined, flag: string, least = 1): number | undefined {
+export function readCount(text: string | undefined, flag: string, min = 1): number | undefined {
   const count = readNumber(text);
-  if (count === undefined || (Number.isInteger(count) && count >= least)) return count;
-  throw new Error(`${flag} must be a whole number from ${least} on, not "${text}"`);
+  if (count === undefined || (Number.isInteger(count) && count >= min)) return count;
+  throw new Error(`${flag} must be a whole number from ${min} on, not "${text}"`);
 }
 
 /** Returns the items of a comma-separated list. */

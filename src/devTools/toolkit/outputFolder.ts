@@ -4,7 +4,7 @@ import { dirname, resolve } from 'node:path';
 import { errorText } from '../../shared/errors.ts';
 
 /** More than any report needs. */
-const LEAST_FREE_BYTES = 10 * 1024 * 1024;
+const MIN_FREE_BYTES = 10 * 1024 * 1024;
 
 /**
  * Throws if results can't be written there. Called before a long or paid run, which would otherwise
@@ -23,7 +23,7 @@ export function assertWritableFolder(folder: string): void {
   }
   const { bavail, blocks, bsize } = statfsSync(existing);
   // Some network folders don't report their size.
-  if (blocks > 0 && bavail * bsize < LEAST_FREE_BYTES) {
+  if (blocks > 0 && bavail * bsize < MIN_FREE_BYTES) {
     throw new Error(`nothing can be written to ${folder}: its disk is full`);
   }
 }

@@ -58,16 +58,16 @@ export async function openPaidReplies(file: string): Promise<PaidReplies> {
 }
 
 /** Returns a function that calls the model, or returns the saved reply if there is one. */
-export function keptCalls<Call>(
+export function resumableCalls<Call>(
   paid: PaidReplies,
   model: string,
   makeAsk: (onUsage: OnUsage) => (call: Call) => Promise<string | undefined>,
   onUsage?: OnUsage,
 ): (call: Call) => Promise<string> {
   let usage: ToolLoopUsage | undefined;
-  const ask = makeAsk((told) => {
-    usage = told;
-    onUsage?.(told);
+  const ask = makeAsk((callUsage) => {
+    usage = callUsage;
+    onUsage?.(callUsage);
   });
   return async (call) => {
     let isKept = true;

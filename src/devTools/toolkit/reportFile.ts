@@ -16,11 +16,11 @@ export interface ReportFile {
  */
 export function newReportFile(folder: string, name: string): ReportFile {
   assertWritableFolder(folder);
-  let taken: string | undefined;
+  let reserved: string | undefined;
   const file = {
     get path() {
       // A model's id may contain a slash.
-      return (taken ??= takeName(folder, name.replaceAll(/[^\w.-]+/g, '-')));
+      return (reserved ??= reserveName(folder, name.replaceAll(/[^\w.-]+/g, '-')));
     },
     async write(report: unknown) {
       await writeJsonFile(file.path, report);
@@ -30,7 +30,7 @@ export function newReportFile(folder: string, name: string): ReportFile {
 }
 
 /** Creates an empty file. If it only looked for a free name, two runs could get the same one. */
-function takeName(folder: string, name: string): string {
+function reserveName(folder: string, name: string): string {
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   for (let number = 1; ; number += 1) {
     const path = join(folder, `${name}${number > 1 ? `-${number}` : ''}.json`);

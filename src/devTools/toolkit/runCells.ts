@@ -5,7 +5,7 @@ import type { Budget } from './budget.ts';
 export interface CellResult {
   readonly ok: boolean;
   readonly line: object;
-  readonly told: string;
+  readonly consoleLine: string;
 }
 
 /**
@@ -26,11 +26,11 @@ export async function runCells<Cell>(
       console.log(`[${prefix}] BUDGET STOP at ${total()}`);
       break;
     }
-    const { ok, line, told } = await run(cell);
+    const { ok, line, consoleLine } = await run(cell);
     runs += 1;
     if (ok) finished += 1;
     await appendJsonLine(results, line);
-    console.log(`[${prefix}] ${told} total=${total()}`);
+    console.log(`[${prefix}] ${consoleLine} total=${total()}`);
   }
   const areAllRun = runs === cells.length;
   if (areAllRun) console.log(`[${prefix}] DONE total=${total()}`);

@@ -7,7 +7,7 @@ import { runProgram } from '../../shared/runProgram.ts';
  * `NODE_OPTIONS` that redirect a tool's requests with sample keys to the stand-ins. They are URLs
  * because a path may contain spaces.
  */
-export const LEAD_TO_STANDINS = `--import ${import.meta.resolve('tsx')} --import ${import.meta.resolve('../../../standins/services/leadSampleRequests.ts')}`;
+export const REDIRECT_TO_STANDINS = `--import ${import.meta.resolve('tsx')} --import ${import.meta.resolve('../../../standins/services/leadSampleRequests.ts')}`;
 
 /** Only a tool that hangs gets this far. The limit is shorter than that of its test. */
 const TIME_LIMIT_MS = 500_000;

@@ -46,14 +46,14 @@ export function replayFolder(...path: readonly string[]): string {
 
 export function readCorpusFacts(): Promise<CorpusFacts> {
   const content = 'names the reference recording and whoever speaks in the recordings';
-  return readOwnFile(replayFolder('corpus.json'), Facts, content);
+  return readCorpusFile(replayFolder('corpus.json'), Facts, content);
 }
 
 /**
  * Reads a file that somebody has to write for the recordings at hand. If it is missing, the error says
  * what it should contain.
  */
-export async function readOwnFile<Output>(
+export async function readCorpusFile<Output>(
   path: string,
   form: z.ZodType<Output>,
   content: string,

@@ -20,7 +20,7 @@ import {
   readGold,
 } from './recording.ts';
 import { REPLAY_USER } from './scratchStore.ts';
-import { speaksUp } from './voiceOpinions.ts';
+import { isConfident } from './voiceOpinions.ts';
 
 /** A stretch in which one of the others speaks, in seconds from the start of the recording. */
 export interface HeardSpan {
@@ -149,7 +149,7 @@ export function scoreboardOf(spans: readonly HeardSpan[]): Scoreboard {
 
 /** Returns whether the program would have acted on this opinion. */
 export function isFired({ said, cos }: HeardSpan): boolean {
-  return said !== null && cos !== null && speaksUp({ name: said, cos });
+  return said !== null && cos !== null && isConfident({ name: said, cos });
 }
 
 export function isRight({ said, human }: HeardSpan): boolean {

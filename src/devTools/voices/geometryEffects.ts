@@ -5,7 +5,7 @@ import { percent, printHeading, signed } from './reportText.ts';
 import { BUCKETS } from './scoredLines.ts';
 import type { Geometry, GeometryRecord } from './spanGeometry.ts';
 import { distinctSpans } from './spans.ts';
-import { middleOf } from './windowBootstrap.ts';
+import { percentileInterval } from './windowBootstrap.ts';
 
 /** Reports how much of each line's span is speech from the others. */
 export function reportClip(recs: readonly GeometryRecord[]) {
@@ -122,7 +122,7 @@ function intervalOfMean(
     window.count += 1;
   }
   const all = [...sums.values()];
-  return middleOf(
+  return percentileInterval(
     resamples.map((positions) => {
       const drawn = positions.flatMap((at) => all[at] ?? []);
       return (

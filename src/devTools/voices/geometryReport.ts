@@ -23,7 +23,7 @@ import {
   type PriorCounts,
   SCORE_OF,
 } from './spanGeometry.ts';
-import { speaksUp } from './voiceOpinions.ts';
+import { isConfident } from './voiceOpinions.ts';
 import {
   BOOT_REPS,
   BOOT_SEED,
@@ -168,7 +168,7 @@ function printAvailability(lines: readonly GeometryScore[]): void {
 }
 
 export function isSure({ priorEmbedded, priorTop, priorCos }: GeometryScore): boolean {
-  return priorEmbedded && speaksUp({ name: priorTop, cos: priorCos });
+  return priorEmbedded && isConfident({ name: priorTop, cos: priorCos });
 }
 
 export function printSideBySide(

@@ -56,6 +56,6 @@ export function largest(
 }
 
 /** Returns the entries, largest first. Equal ones stay in order. */
-export function mostFirst(totals: ReadonlyMap<string, number>): [name: string, total: number][] {
+export function largestFirst(totals: ReadonlyMap<string, number>): [name: string, total: number][] {
   return [...totals].toSorted(([, a], [, b]) => b - a);
 }

@@ -1,4 +1,4 @@
-import { mostFirst } from './goldJoin.ts';
+import { largestFirst } from './goldJoin.ts';
 import type { NameResolver } from './names.ts';
 import {
   errorShares,
@@ -131,7 +131,7 @@ function printEveryChange(lines: readonly ScoredLine[]): void {
     const key = `${claim} → ${priorName} [${what}]`;
     changes.set(key, (changes.get(key) ?? 0) + 1);
   }
-  for (const [key, times] of mostFirst(changes)) {
+  for (const [key, times] of largestFirst(changes)) {
     console.log(`    ${String(times).padStart(3)}x  ${key}`);
   }
 }

@@ -21,7 +21,7 @@ import {
   warnIfTaughtBy,
 } from './scratchStore.ts';
 import { oncePerSpan, type Span } from './spans.ts';
-import { embedSpan, identifyVoice, needEmbedder, speaksUp } from './voiceOpinions.ts';
+import { embedSpan, identifyVoice, needEmbedder, isConfident } from './voiceOpinions.ts';
 
 /**
  * The folder for the store that all replays of the reference recording share, and for their reports.
@@ -107,7 +107,7 @@ export function countFired(opinions: readonly (VoiceIdentity | null)[]): {
   fired: number;
   silent: number;
 } {
-  const fired = opinions.filter(speaksUp).length;
+  const fired = opinions.filter(isConfident).length;
   return { fired, silent: opinions.length - fired };
 }
 

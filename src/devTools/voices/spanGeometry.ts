@@ -12,7 +12,7 @@ import { type LineScore, scoreLine, type ScoredLine } from './scoredLines.ts';
 import { oncePerSpan, type Span } from './spans.ts';
 import { clippedPcm, clipToFarSpeech } from './speechClip.ts';
 import { judgeBy } from './verdicts.ts';
-import { identifyVoice, speaksUp } from './voiceOpinions.ts';
+import { identifyVoice, isConfident } from './voiceOpinions.ts';
 
 /**
  * Which part of a line's span is heard, and which part is scored: all of it, only the others' speech in
@@ -92,7 +92,7 @@ export async function replayGeometries(
     });
     return lines.map((line) => {
       const { opinion, span } = line;
-      prior[geometry][opinion ? (speaksUp(opinion) ? 'fired' : 'silent') : 'none'] += 1;
+      prior[geometry][opinion ? (isConfident(opinion) ? 'fired' : 'silent') : 'none'] += 1;
       const score: GeometryScore = {
         durMs: partOf(span).durationMs,
         ...scoreLine(line),

@@ -39,6 +39,6 @@ export function identifyVoice(
 }
 
 /** Returns whether the opinion is sure enough to contradict a name. */
-export function speaksUp(opinion: VoiceIdentity | null): boolean {
+export function isConfident(opinion: VoiceIdentity | null): boolean {
   return opinion !== null && opinion.cos >= VOICEPRINT_ACCEPT_COS;
 }

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 
 import { nameByVotes, poorGenerator } from './voiceVotes.ts';
 
-test('the generator is still as poor as the recorded figures need it', () => {
+test('the generator still has the flaw that the recorded figures depend on', () => {
   const draw = poorGenerator(20260822);
   expect([draw(), draw()].map((value) => Math.round(value * 0x7fffffff))).toEqual([
     1_531_533_912, 1_876_064_000,

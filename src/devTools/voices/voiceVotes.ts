@@ -1,5 +1,5 @@
 import { ENROLMENT_MIN_SECONDS } from '../../agent/speaker/voiceprintEnrolment.ts';
-import { addTo, COVER_MS, goldTotals, largest, mostFirst } from './goldJoin.ts';
+import { addTo, COVER_MS, goldTotals, largest, largestFirst } from './goldJoin.ts';
 import type { NameResolver } from './names.ts';
 import type { GoldSegment } from './recording.ts';
 import { overlapMs, type Span } from './spans.ts';
@@ -114,7 +114,7 @@ function judgeGroup(
           ? 'CORRECT'
           : 'WRONG',
     enrollable,
-    dist: mostFirst(counts)
+    dist: largestFirst(counts)
       .map(([name, count]) => `${name}:${count}`)
       .join(' '),
     pSurvive: enrollable && gold && plurality ? survival(votes, id, isRight) : null,

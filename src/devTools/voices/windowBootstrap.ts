@@ -64,7 +64,7 @@ export function createPolicyStatistics(
   const totals = sumOf(all);
   return {
     totals,
-    intervalOf: (statistic) => middleOf(resampled.map(statistic)),
+    intervalOf: (statistic) => percentileInterval(resampled.map(statistic)),
     crossoverOf(arm) {
       const crossovers = resampled.map((drawn) => lambdaStar(drawn, arm));
       const finite = crossovers.filter(Number.isFinite).toSorted((a, b) => a - b);
@@ -78,7 +78,7 @@ export function createPolicyStatistics(
   };
 }
 
-export function middleOf(values: readonly number[]): Interval {
+export function percentileInterval(values: readonly number[]): Interval {
   const sorted = values.toSorted((a, b) => a - b);
   return { low: sorted[LOW] ?? Number.NaN, high: sorted[HIGH] ?? Number.NaN };
 }

@@ -36,7 +36,10 @@ export function mineDetectExemplars(
   const { maxDetected = 3, maxQuiet = 3, maxChars = 300 } = options;
   const windowMs = windowMsOf(reference, options.windowMs ?? REPLAY_WINDOW_MS);
   const textFrom = (startMs: number) =>
-    cutText(windowText(utterances, startMs, windowMs, { nobody: '?', joiner: ' ' }), maxChars);
+    cutText(
+      windowText(utterances, startMs, windowMs, { unnamedSpeaker: '?', separator: ' ' }),
+      maxChars,
+    );
 
   const detected: DetectExemplar[] = [];
   for (const { t, topic, mat } of reference.cardTopics) {

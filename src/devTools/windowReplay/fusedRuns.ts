@@ -135,8 +135,8 @@ export function slotOf({ t }: Pick<CardTopic, 't'>, windowMs: number): number {
 
 export interface WindowTextOptions {
   /** The name for a speaker without a label. */
-  readonly nobody: string;
-  readonly joiner?: string;
+  readonly unnamedSpeaker: string;
+  readonly separator?: string;
   /** Added after the engineer's name. */
   readonly engineerMark?: string;
 }
@@ -146,13 +146,13 @@ export function windowText(
   utterances: readonly HeardUtterance[],
   startMs: number,
   windowMs: number,
-  { nobody, joiner = '\n', engineerMark = '' }: WindowTextOptions,
+  { unnamedSpeaker, separator = '\n', engineerMark = '' }: WindowTextOptions,
 ): string {
   return utterances
     .filter(({ tsMs, text }) => tsMs >= startMs && tsMs < startMs + windowMs && text.trim() !== '')
     .map(
       ({ speaker, text, isZarn }) =>
-        `${speaker.trim() || nobody}${isZarn ? engineerMark : ''}: ${text.trim()}`,
+        `${speaker.trim() || unnamedSpeaker}${isZarn ? engineerMark : ''}: ${text.trim()}`,
     )
-    .join(joiner);
+    .join(separator);
 }

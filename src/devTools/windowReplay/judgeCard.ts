@@ -77,7 +77,7 @@ export async function judgeCards(
   for (const { t, topic, mat, affectsUser = false } of cards) {
     const card = { t, topic, materiality: mat, affectsUser };
     const transcript = windowText(utterances, t * 1000, windowMs, {
-      nobody: 'Unknown',
+      unnamedSpeaker: 'Unknown',
       engineerMark: ' (the engineer)',
     });
     const answer = await complete({

@@ -10,7 +10,7 @@ import type { OnUsage } from '../../core/providers/contracts.ts';
 import { type ToolLoopUsage, estimateCostUsd } from '../../models/pricing.ts';
 import { errorText } from '../../shared/errors.ts';
 import { parseJson } from '../../shared/input.ts';
-import { keptCalls, type PaidReplies } from '../toolkit/paidReplies.ts';
+import { resumableCalls, type PaidReplies } from '../toolkit/paidReplies.ts';
 
 /** The result of one recorded window. Even a failed call may have cost something. */
 export type ReplayedWindow = {
@@ -40,8 +40,8 @@ export function googleReplay(
 ): ReplayWindow {
   return replayWith(
     (onUsage) => {
-      const make = (told: OnUsage) => createGeminiGenerate(apiKey, model, told);
-      return paid ? keptCalls(paid, model, make, onUsage) : make(onUsage);
+      const make = (onCallUsage: OnUsage) => createGeminiGenerate(apiKey, model, onCallUsage);
+      return paid ? resumableCalls(paid, model, make, onUsage) : make(onUsage);
     },
     (usage) => estimateCostUsd('google', model, usage) ?? 0,
     options,
@@ -63,7 +63,11 @@ export function localReplay(
  * Returns the saved result for a window that an earlier run has paid for, including the time that it
  * took. `setup` is whatever else the answer depends on.
  */
-export function keptReplay(paid: PaidReplies, setup: unknown, replay: ReplayWindow): ReplayWindow {
+export function resumableReplay(
+  paid: PaidReplies,
+  setup: unknown,
+  replay: ReplayWindow,
+): ReplayWindow {
   return async (window) => {
     let replayed: ReplayedWindow | undefined;
     const { text } = await paid.take([setup, window], async () => {
@@ -80,7 +84,7 @@ function replayWith(
   { systemPrompt }: Pick<ReplayOptions, 'systemPrompt'> = {},
 ): ReplayWindow {
   let usage: ToolLoopUsage | undefined;
-  const generate = makeGenerate((told) => (usage = told));
+  const generate = makeGenerate((callUsage) => (usage = callUsage));
   return async (window) => {
     usage = undefined;
     const startedAt = performance.now();

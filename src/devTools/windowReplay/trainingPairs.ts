@@ -63,7 +63,7 @@ export function buildDetectPairs(
   const pairs: DetectPair[] = [];
   for (let windowIndex = 0; windowIndex < reference.windows; windowIndex += 1) {
     const startMs = windowIndex * windowMs;
-    const transcript = windowText(said, startMs, windowMs, { nobody: 'Other' });
+    const transcript = windowText(said, startMs, windowMs, { unnamedSpeaker: 'Other' });
     if (!transcript) continue;
     const before = said.filter(({ tsMs }) => tsMs < startMs);
     const user = buildUserMessage({

@@ -10,13 +10,13 @@ export type FrameVerdict = 'pass' | 'drop' | 'ceiling';
 export function createFrameGate(maxFrames: number): (jpegBase64: string) => FrameVerdict {
   let lastHash: string | undefined;
   let forwarded = 0;
-  let isCeilingTold = false;
+  let isCeilingReported = false;
   return (jpegBase64) => {
     const hash = createHash('sha256').update(jpegBase64).digest('hex');
     if (hash === lastHash) return 'drop';
     if (forwarded >= maxFrames) {
-      if (isCeilingTold) return 'drop';
-      isCeilingTold = true;
+      if (isCeilingReported) return 'drop';
+      isCeilingReported = true;
       return 'ceiling';
     }
     lastHash = hash;

@@ -90,7 +90,10 @@ export class FusedSink implements BakeoffSink {
     const verdict = this.#gateFrame(jpegBase64);
     if (verdict === 'pass') this.#push({ frame: jpegBase64 });
     if (verdict !== 'ceiling') return;
-    this.#tell('drop', tsMs, { reason: 'frame_ceiling', maxFramesPerSession: this.#maxFrames });
+    this.#reportEvent('drop', tsMs, {
+      reason: 'frame_ceiling',
+      maxFramesPerSession: this.#maxFrames,
+    });
     console.warn(
       `[fusedSink] per-meeting frame ceiling (${this.#maxFrames}) reached — further changed frames are dropped for this meeting (cost backstop).`,
     );
@@ -107,12 +110,12 @@ export class FusedSink implements BakeoffSink {
       // It is being closed anyway.
     }
     if (this.#inflight.size > 0) {
-      const isDone = new AbortController();
+      const timeout = new AbortController();
       await Promise.race([
         Promise.all(this.#inflight),
-        wait(this.#toolBudgetMs, undefined, { signal: isDone.signal }).catch(() => undefined),
+        wait(this.#toolBudgetMs, undefined, { signal: timeout.signal }).catch(() => undefined),
       ]);
-      isDone.abort();
+      timeout.abort();
     }
     this.#closeSession();
   }
@@ -133,7 +136,7 @@ export class FusedSink implements BakeoffSink {
     const session = await connect(this.#model, this.#config(), {
       onMessage: (message) => this.#onMessage(message),
       onError: (message) => {
-        if (isCurrent()) this.#tell('error', this.#lastTsMs, { message });
+        if (isCurrent()) this.#reportEvent('error', this.#lastTsMs, { message });
       },
       onClose: (reason) => {
         if (isCurrent()) this.#onClose(reason);
@@ -144,7 +147,7 @@ export class FusedSink implements BakeoffSink {
       throw new Error('the live session was stopped before it was open');
     }
     this.#session = session;
-    this.#tell(event, tsMs);
+    this.#reportEvent(event, tsMs);
     for (const input of this.#waiting?.splice(0) ?? []) send(session, input);
   }
 
@@ -168,7 +171,7 @@ export class FusedSink implements BakeoffSink {
     }
     const count = `${this.#resumes + 1}/${MAX_RESUMES}`;
     const message = `live session closed (resuming ${count}): ${reason}`;
-    this.#tell('error', this.#lastTsMs, { message, fatal: false });
+    this.#reportEvent('error', this.#lastTsMs, { message, fatal: false });
     this.#resume();
   }
 
@@ -187,7 +190,7 @@ export class FusedSink implements BakeoffSink {
   /** Reports that the session is over for good, and stops keeping input for another one. */
   #end(message: string): void {
     this.#waiting = undefined;
-    this.#tell('error', this.#lastTsMs, { message, fatal: true });
+    this.#reportEvent('error', this.#lastTsMs, { message, fatal: true });
   }
 
   #closeSession(): void {
@@ -218,7 +221,7 @@ export class FusedSink implements BakeoffSink {
     }
     if (update?.resumable && update.newHandle) this.#resumptionHandle = update.newHandle;
     if (goAway) {
-      this.#tell('go_away', tsMs, { timeLeft: goAway.timeLeft });
+      this.#reportEvent('go_away', tsMs, { timeLeft: goAway.timeLeft });
       this.#resume();
     }
   }
@@ -245,7 +248,7 @@ export class FusedSink implements BakeoffSink {
   async #answerCalls(calls: readonly FunctionCall[], tsMs: number): Promise<void> {
     const functionResponses = await Promise.all(
       calls.map(async ({ id, name = '', args = {} }) => {
-        this.#tell('tool_call', tsMs, { name });
+        this.#reportEvent('tool_call', tsMs, { name });
         const content = await this.#answerCall(name, args, tsMs);
         return { ...(id === undefined ? {} : { id }), name, response: { content } };
       }),
@@ -268,7 +271,7 @@ export class FusedSink implements BakeoffSink {
     return text;
   }
 
-  #tell(type: string, tsMs: number, meta?: Readonly<Record<string, unknown>>): void {
+  #reportEvent(type: string, tsMs: number, meta?: Readonly<Record<string, unknown>>): void {
     this.#context?.emit.sessionEvent({ type, tsMs, ...(meta ? { meta } : {}) });
   }
 }

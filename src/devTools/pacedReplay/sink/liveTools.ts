@@ -102,16 +102,16 @@ async function runWithin(
   args: UnknownRecord,
   deps: RegistryDeps,
 ): Promise<string> {
-  const isDone = new AbortController();
+  const timeout = new AbortController();
   const late = `Error: tool ${tool.name} exceeded the ${budgetMs}ms budget.`;
   try {
     return await Promise.race([
       tool.execute(args, deps).then((result) => resultText(result) || 'ok'),
-      wait(budgetMs, late, { signal: isDone.signal }),
+      wait(budgetMs, late, { signal: timeout.signal }),
     ]);
   } catch (error) {
     return `Error: ${errorText(error)}`;
   } finally {
-    isDone.abort();
+    timeout.abort();
   }
 }
