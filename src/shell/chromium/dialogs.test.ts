@@ -106,10 +106,12 @@ test.each([
   expect(await chooseFrom(...steps)).toEqual(chosen);
 });
 
-test('the path has the focus, and every dialog declares its language', async () => {
+test('the path has the focus, every dialog declares its language, and Escape finds no navigation to stop', async () => {
   const seen: unknown[] = [];
+  const onNavigation = vi.fn();
   const dialogs = createDialogs((options) => {
     const window = desk.shell.createWindow(options);
+    window.webContents.on('did-start-navigation', onNavigation);
     window.once('ready-to-show', () => {
       void window.webContents
         .executeJavaScript(`[document.documentElement.lang, document.activeElement.ariaLabel]`)
@@ -120,6 +122,7 @@ test('the path has the focus, and every dialog declares its language', async () 
   });
   await dialogs.showOpenDialog(undefined, {});
   expect(seen).toEqual([['en', 'Folder']]);
+  expect(onNavigation).not.toHaveBeenCalled();
 });
 
 test('a dialog comes to the front together with the window that it belongs to', async () => {

@@ -1,11 +1,12 @@
-import type { ProtocolSession } from './protocol.ts';
+/** Shows the page. Returns the browser's id for the new document, if there is one. */
+type Navigate = () => Promise<{ readonly loaderId?: string; readonly errorText?: string }>;
 
 /** The loads that the program itself requests for a page. Only the latest counts. */
 export interface OwnLoads {
   /**
    * Resolves when the page has loaded. Rejects if it can't be loaded, or if another load replaces it.
    */
-  start(url: string, session: Promise<ProtocolSession>): Promise<void>;
+  start(url: string, prepared: Promise<Navigate>): Promise<void>;
   /** Returns whether a request for that address is the one that the program made. */
   includes(url: string): boolean;
   /** Resolves when no load is in progress. */
@@ -40,13 +41,13 @@ export function createOwnLoads(): OwnLoads {
     if (isLoaded && isShown()) current?.succeed();
   };
 
-  async function begin(load: Load, session: ProtocolSession): Promise<void> {
+  async function begin(load: Load, navigate: Navigate): Promise<void> {
     if (current !== load) return;
-    const { loaderId, errorText } = await session.send('Page.navigate', { url: load.url });
+    const { loaderId, errorText } = await navigate();
     if (errorText) {
       load.fail(loadError(errorText.replace('net::', ''), load.url));
     } else if (loaderId === undefined) {
-      // Only the fragment changed, so the document stays.
+      // Only the fragment or the content changed, so the document stays.
       load.succeed();
     } else {
       load.loaderId = loaderId;
@@ -55,11 +56,11 @@ export function createOwnLoads(): OwnLoads {
   }
 
   return {
-    async start(url, session) {
+    async start(url, prepared) {
       current?.fail(loadError('ERR_ABORTED', current.url));
       const load = createLoad(url);
       current = load;
-      session.then((ready) => begin(load, ready)).catch(load.fail);
+      prepared.then((navigate) => begin(load, navigate)).catch(load.fail);
       try {
         await load.done;
       } finally {

@@ -40,6 +40,9 @@ export class Page extends EventEmitter implements ShellPage {
   readonly ready: Promise<ProtocolSession>;
   #setReady!: (session: ProtocolSession) => void;
   #setNeverReady!: (reason: Error) => void;
+  /** Resolves when the window's blank page has loaded, or the user has stopped that. */
+  readonly #isBlank: Promise<void>;
+  #setBlank!: () => void;
   readonly #options: PageOptions;
   #browser: ProtocolSession | undefined;
   #session: ProtocolSession | undefined;
@@ -77,6 +80,7 @@ export class Page extends EventEmitter implements ShellPage {
       this.#setNeverReady = reject;
     });
     this.ready.catch(() => undefined);
+    this.#isBlank = new Promise((resolve) => (this.#setBlank = resolve));
   }
 
   /** Takes over a page that the browser has created but not loaded yet. */
@@ -159,6 +163,7 @@ export class Page extends EventEmitter implements ShellPage {
         // A page that tried to leave while it was loading doesn't continue, and never says so.
         if (event.params.frameId === this.#topFrame) {
           this.#isGoingOn = false;
+          this.#setBlank();
           this.#loads.onLoaded();
         }
         break;
@@ -233,9 +238,26 @@ export class Page extends EventEmitter implements ShellPage {
     this.#latestLoad = url;
     const prepared = this.ready.then((session) => {
       this.#prepare(url);
-      return session;
+      const isFirst = this.#url === '' && !this.#options.scripts;
+      return isFirst && url.startsWith('data:text/html')
+        ? () => this.#fillBlankPage(session, url)
+        : () => session.send('Page.navigate', { url });
     });
     return this.#loads.start(url, prepared);
+  }
+
+  /**
+   * Writes a page that the program has made into the blank one. If it were a navigation, the window
+   * would show the page's address as its title meanwhile, and Escape would stop it.
+   */
+  async #fillBlankPage(session: ProtocolSession, url: string): Promise<object> {
+    const frameId = this.#topFrame;
+    const { frame } = (await session.send('Page.getFrameTree')).frameTree;
+    if (!isBlankPage(frame.url + (frame.urlFragment ?? ''))) await this.#isBlank;
+    const html = await (await fetch(url)).text();
+    this.#url = url;
+    await session.send('Page.setDocumentContent', { frameId, html });
+    return {};
   }
 
   async executeJavaScript(code: string, userGesture = false): Promise<unknown> {
