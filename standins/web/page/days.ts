@@ -15,5 +15,5 @@ export function byDay<Item>(
     list.append(draw(item));
     days.set(day, list);
   }
-  return [...days].flatMap(([day, list]) => [el('h3', {}, day), list]);
+  return [...days].flatMap(([day, list]) => [el('h2', {}, day), list]);
 }
