@@ -464,3 +464,31 @@ test('without anybody at the window, the sample meeting plays and its transcript
     await standin.close();
   }
 });
+
+test('neither page turns text into markup, loads pictures or sends requests to another server', async () => {
+  const standin = await startWebStandin({ port: 0 });
+  const window = await openPage(standin);
+  const { evaluate, until } = window;
+  try {
+    await until(`document.querySelector('.person')`);
+    for (const path of ['/dashboard', '/phone']) {
+      await evaluate(`location.pathname === '${path}' || void (location.href = '${path}')`);
+      // What is asked of the page that is being left gets no answer.
+      await vi.waitFor(async () => expect(await evaluate('location.pathname')).toBe(path));
+      await until(`document.readyState === 'complete'`);
+      const refused = await evaluate(`(async () => {
+        const seen = new Set();
+        addEventListener('securitypolicyviolation', (event) => seen.add(event.effectiveDirective));
+        try { document.body.innerHTML = '<i onclick="alert()">'; } catch {}
+        new Image().src = '/picture.png';
+        await fetch('http://127.0.0.1:1').catch(() => undefined);
+        while (seen.size < 3) await new Promise((resolve) => setTimeout(resolve, 5));
+        return [...seen].sort();
+      })()`);
+      expect(refused).toEqual(['connect-src', 'img-src', 'require-trusted-types-for']);
+    }
+  } finally {
+    await window.close();
+    await standin.close();
+  }
+});

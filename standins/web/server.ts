@@ -55,6 +55,20 @@ export interface WebStandin {
   close(): Promise<void>;
 }
 
+/** The pages run this server's scripts, send requests to it alone, and never turn text into markup. */
+const POLICY = [
+  "default-src 'none'",
+  "script-src 'self'",
+  "style-src 'self'",
+  "connect-src 'self'",
+  'media-src data:',
+  "base-uri 'none'",
+  "form-action 'none'",
+  "frame-ancestors 'none'",
+  "trusted-types 'none'",
+  "require-trusted-types-for 'script'",
+].join('; ');
+
 const MAX_BODY_BYTES = 16 * 1024 * 1024;
 
 /** The web app that the program's window shows, and the back end that the program connects to. */
@@ -159,10 +173,7 @@ function sendFile(response: ServerResponse, file: StaticFile | undefined): void 
     .writeHead(200, {
       'content-type': file.type,
       'cache-control': 'no-cache',
-      'content-security-policy':
-        "default-src 'none'; script-src 'self'; style-src 'self'; connect-src 'self'; " +
-        "img-src 'self' data: blob:; media-src 'self' data: blob:; worker-src 'self'; " +
-        "base-uri 'none'; form-action 'none'; frame-ancestors 'none'",
+      'content-security-policy': POLICY,
       'referrer-policy': 'no-referrer',
       'x-content-type-options': 'nosniff',
     })
