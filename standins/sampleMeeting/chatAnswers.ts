@@ -119,7 +119,7 @@ function decisionsIn(page = ''): string[] {
 /** For example "To Do, with Mira Solberg". */
 export function statusOf(ticket: unknown): string {
   const assignee = textField(ticket, 'assignee');
-  return `${textField(ticket, 'status')}, ${assignee ? `with ${assignee}` : 'and nobody has it yet'}`;
+  return `${textField(ticket, 'status')}, ${assignee ? `with ${assignee}` : 'not assigned'}`;
 }
 
 function aboutTicket(ticket: string): string {
