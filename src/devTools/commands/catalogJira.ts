@@ -24,11 +24,11 @@ It calls no model.`,
     console.log(`[catalog] tenant: ${creds.serviceUrl}`);
 
     const found = new Map<string, { status: string; summary: string; matches: string[] }>();
-    let worked = 0;
+    let succeeded = 0;
     for (const word of PROBES) {
       try {
         const { tickets } = await jira.searchTickets(creds, word, MAX_RESULTS);
-        worked += 1;
+        succeeded += 1;
         for (const { key, status, summary } of tickets) {
           const ticket = found.get(key) ?? { status, summary, matches: [] };
           found.set(key, { ...ticket, matches: [...ticket.matches, word] });
@@ -37,7 +37,7 @@ It calls no model.`,
         console.error(`  probe "${word}" ERROR ${errorText(error)}`);
       }
     }
-    if (worked === 0) throw new Error('no search worked');
+    if (succeeded === 0) throw new Error('no search worked');
 
     const { compare } = new Intl.Collator('en', { numeric: true });
     console.log(`\n[catalog] ${found.size} unique tickets:\n`);

@@ -47,8 +47,9 @@ taught, and writes down all that a scorer needs: corpusRaw.json. It scores nothi
     const root = options.root || corpusRoot();
     const wanted = readList(options.bundles);
     const bundles = wanted.length > 0 ? wanted : facts.bundles;
-    const strangers = bundles.filter((bundle) => !facts.bundles.includes(bundle));
-    if (strangers.length > 0) throw new Error(`corpus.json has no ${strangers.join(', ')}`);
+    const unknownBundles = bundles.filter((bundle) => !facts.bundles.includes(bundle));
+    if (unknownBundles.length > 0)
+      throw new Error(`corpus.json has no ${unknownBundles.join(', ')}`);
 
     // Everything is checked before the long work begins.
     const inputs = [];

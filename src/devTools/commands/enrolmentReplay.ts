@@ -40,8 +40,9 @@ well it knew them each time. Other replays read the store that it leaves behind.
     if (!(clipCount >= 0)) throw new Error(`--clips must be a number, not "${clips}"`);
     const recorded = await listRecordings(root);
     // With a mistyped id, the recording would be learnt from and then measured.
-    const strangers = heldOut.filter((id) => !recorded.includes(id));
-    if (strangers.length > 0) throw new Error(`${root} has no recording ${strangers.join(', ')}`);
+    const unknownMeetings = heldOut.filter((id) => !recorded.includes(id));
+    if (unknownMeetings.length > 0)
+      throw new Error(`${root} has no recording ${unknownMeetings.join(', ')}`);
     const meetings = recorded.filter((id) => !heldOut.includes(id));
     const complete = meetings.filter((id) => isComplete(id, root));
     if (complete.length === 0)

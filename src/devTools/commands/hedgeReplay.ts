@@ -6,7 +6,7 @@ import { runCommand } from '../toolkit/commandLine.ts';
 import { shortId } from '../voices/corpusFacts.ts';
 import { largestFirst, wholeSpan } from '../voices/goldJoin.ts';
 import { type Withheld, writeHedgeAudit } from '../voices/hedgeAudit.ts';
-import { inPieces } from '../voices/inPieces.ts';
+import { mapInPieces } from '../voices/mapInPieces.ts';
 import { replayRow } from '../voices/policies.ts';
 import {
   countFired,
@@ -33,7 +33,7 @@ recording, on real model output. It writes hedge.json and a page to listen to.`,
     console.log(`${tag} model rows: ${rows.length} cells (A_asRun / frame / reps ${reps})`);
     const judge = judgeBy(canon);
     const goldIn = (span: Span) => goldOf(wholeSpan(span));
-    const lines = await inPieces(rows, 'rows', (row) =>
+    const lines = await mapInPieces(rows, 'rows', (row) =>
       replayRow(row, { opinionOf, goldOf: goldIn, judge }),
     );
     const count = (verdict: string) =>

@@ -10,7 +10,7 @@ import { writeJsonFile } from '../../shared/jsonFile.ts';
 import { runCommand } from '../toolkit/commandLine.ts';
 import { assertWritableFolder } from '../toolkit/outputFolder.ts';
 import { readCorpusFacts, replayFolder, shortId } from '../voices/corpusFacts.ts';
-import { inPieces } from '../voices/inPieces.ts';
+import { mapInPieces } from '../voices/mapInPieces.ts';
 import { type ModelRow, readReferenceRows } from '../voices/modelRows.ts';
 import { createFragmentResolver, createGoldNames } from '../voices/names.ts';
 import { type GoldSegment, readRecording } from '../voices/recording.ts';
@@ -115,7 +115,7 @@ async function groupByVoice(
 ): Promise<VoiceGroup[]> {
   const voices = createMeetingVoices();
   const inOrder = lines.toSorted((one, other) => one.a - other.a);
-  const joined = await inPieces(inOrder, 'lines', ({ a, b }) => {
+  const joined = await mapInPieces(inOrder, 'lines', ({ a, b }) => {
     const seconds = (b - a) / 1000;
     const vec = seconds < MIN_PRIOR_SPAN_SECONDS ? null : embed({ a, b });
     if (!vec) return [];

@@ -5,7 +5,7 @@ import { writeJsonFile } from '../../shared/jsonFile.ts';
 import { runCommand } from '../toolkit/commandLine.ts';
 import { shortId } from '../voices/corpusFacts.ts';
 import { wholeSpan } from '../voices/goldJoin.ts';
-import { inPieces } from '../voices/inPieces.ts';
+import { mapInPieces } from '../voices/mapInPieces.ts';
 import { POLICIES, replayRow } from '../voices/policies.ts';
 import { printPolicyReport } from '../voices/policyReport.ts';
 import {
@@ -43,7 +43,7 @@ voice's own name in its place. It replays the reference recording and writes pol
     console.log(`${tag} model rows: ${rows.length} cells (A_asRun / frame / reps ${reps})`);
     const judge = judgeBy(canon);
     const goldIn = (span: Span) => goldOf(wholeSpan(span));
-    const replayed = await inPieces(rows, 'rows', (row) =>
+    const replayed = await mapInPieces(rows, 'rows', (row) =>
       replayRow(row, { opinionOf, goldOf: goldIn, judge }),
     );
     const recs = replayed.map((line) => ({

@@ -65,7 +65,7 @@ await runCommand({
       }
     };
     let seen = 0;
-    let resolvedInAll = 0;
+    let totalResolved = 0;
     const discovered = new Set<string>();
     for (const [index, window] of replayed.entries()) {
       const { geminiUtterances = [], frameJpegBase64, names, selfName } = dump.read(window);
@@ -85,7 +85,7 @@ await runCommand({
         const first = geminiUtterances.findIndex(({ speaker }) => speaker.trim() === label);
         return !isAnonymousLabel(named[first]?.speaker ?? '');
       });
-      resolvedInAll += resolved.length;
+      totalResolved += resolved.length;
       for (const { speaker } of named) {
         if (!isAnonymousLabel(speaker)) discovered.add(speaker.trim());
       }
@@ -94,7 +94,7 @@ await runCommand({
       if (resolved.length > 0) printLines('after', named);
     }
     console.log(
-      `\n[name-resolve] SUMMARY: ${replayed.length} windows · ${resolvedInAll}/${seen} anon labels resolved · names discovered: ${[...discovered].join(', ') || '(none)'}${failures.length > 0 ? ` · ${failures.length} windows FAILED` : ''}`,
+      `\n[name-resolve] SUMMARY: ${replayed.length} windows · ${totalResolved}/${seen} anon labels resolved · names discovered: ${[...discovered].join(', ') || '(none)'}${failures.length > 0 ? ` · ${failures.length} windows FAILED` : ''}`,
     );
     if (failures.length > 0 && failures.length === replayed.length) {
       throw new Error(`no window was answered (${failures[0]})`);

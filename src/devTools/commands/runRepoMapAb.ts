@@ -48,7 +48,12 @@ without one. It takes a Google key in GOOGLE_API_KEY.`,
       out ?? join('bakeoff-runs', 'repo-map-ab'),
       `report-${model}-x${repeats}`,
     );
-    const { head, repoMap, archDigest } = await obtainHead(headFile, repo, repoServices, apiKey);
+    const { head, repoMap, archDigest } = await loadOrBuildHead(
+      headFile,
+      repo,
+      repoServices,
+      apiKey,
+    );
     // Without one, both conditions would be the same.
     if (!head) throw new Error('the map has no orientation: there is nothing to compare');
     console.log(`[repo-map-ab] head ready (${head.length} chars). archDigest:\n${archDigest}\n`);
@@ -82,7 +87,7 @@ interface Head {
  * Returns the saved map, or builds a new one. Each new map is slightly different, so a saved one makes
  * runs comparable.
  */
-async function obtainHead(
+async function loadOrBuildHead(
   file: string | undefined,
   repo: string,
   repoServices: RepoServices,

@@ -23,11 +23,11 @@ It calls no model, and shows counts and keys only.`,
     console.log(
       `[smoke] jira tenant: ${jiraCreds?.serviceUrl ?? 'n/a'}  confluence tenant: ${wikiCreds?.serviceUrl ?? 'n/a'}\n`,
     );
-    let worked = 0;
+    let succeeded = 0;
     const search = async (label: string, look: () => Promise<string>): Promise<void> => {
       try {
         console.log(`${label}: ${await look()}`);
-        worked += 1;
+        succeeded += 1;
       } catch (error) {
         console.error(`${label}: ERROR ${errorText(error)}`);
       }
@@ -47,6 +47,6 @@ It calls no model, and shows counts and keys only.`,
         });
       }
     }
-    if (worked === 0) throw new Error('no search worked');
+    if (succeeded === 0) throw new Error('no search worked');
   },
 });

@@ -7,7 +7,7 @@ import { meanOf, medianOf, sumOf } from '../../shared/figures.ts';
 import { readWav } from '../recordings/loadCorpus.ts';
 import { runCommand } from '../toolkit/commandLine.ts';
 import { GEOMETRY_FLAG, readGeometryFile, type StoredRecord } from '../voices/geometryFile.ts';
-import { inPieces } from '../voices/inPieces.ts';
+import { mapInPieces } from '../voices/mapInPieces.ts';
 import { type GoldSegment, locateRecording, readGold } from '../voices/recording.ts';
 import { REPLAY_STORE } from '../voices/referenceReplay.ts';
 import { signed } from '../voices/reportText.ts';
@@ -93,7 +93,7 @@ async function probeCosines(
   store: VoiceprintStore,
 ): Promise<void> {
   const spans = distinctSpans(recs);
-  const heard = await inPieces(spans, 'spans', (span) => {
+  const heard = await mapInPieces(spans, 'spans', (span) => {
     const clip = clipToFarSpeech(audio, span.a, span.b, FAR);
     const [first, last] = [clip.intervals[0], clip.intervals.at(-1)];
     if (!first || !last || clip.ms / 1000 < MIN_PRIOR_SPAN_SECONDS) return [];

@@ -52,7 +52,7 @@ It takes a Google key in GOOGLE_API_KEY.`,
     assertWritableFolder(paths.dir);
     const windowMs = positiveOr(more.windowMs, DEFAULT_WINDOW_MS);
     if (more.fps !== undefined) {
-      await renewFrames(paths, more.fps, positiveOr(more.width, MAX_SEND_LONG_EDGE));
+      await replaceFrames(paths, more.fps, positiveOr(more.width, MAX_SEND_LONG_EDGE));
     }
 
     const audio = await readWav(corpus, root);
@@ -118,7 +118,7 @@ It takes a Google key in GOOGLE_API_KEY.`,
   },
 });
 
-async function renewFrames(paths: CorpusPaths, rate: string, width: number): Promise<void> {
+async function replaceFrames(paths: CorpusPaths, rate: string, width: number): Promise<void> {
   const fps = positiveOr(rate, 0);
   if (fps === 0) throw new Error('--fps must be a positive number');
   if (!existsSync(paths.videoWebm)) {

@@ -37,8 +37,8 @@ const PAGES = [
 ] as const;
 
 /**
- * A tracker and a wiki whose search results are enough to read on from, but too little to answer from.
- * None of the developer's own services is contacted.
+ * A tracker and a wiki whose search results invite further reading, but don't contain the answer. None
+ * of the developer's own services is contacted.
  */
 export const FAKE_WORK_TOOLS: ConnectorDeps = {
   keyStore: {

@@ -87,8 +87,8 @@ function readMs(value: unknown): number | undefined {
 }
 
 /**
- * Asks a strong model once for a meeting's moments. Throws an error that says why if there are none to
- * return.
+ * Asks a strong model once for a meeting's moments. Throws if the transcript is empty or the reply
+ * can't be read.
  */
 export async function annotateCorpus(
   { meetingId, meetingType, paceBucket, durationMs }: CorpusMeta,

@@ -55,8 +55,8 @@ export interface PhoneResult {
 const TIME_LIMIT_MS = 5 * 60_000;
 
 /**
- * Asks a question as the phone does, at the time that the question gives. Nothing reaches a relay or
- * the disk.
+ * Asks a question as the phone does, at the time stated in the question. Nothing reaches a relay or the
+ * disk.
  */
 export async function askPhone(
   question: MobileQuestionV1,

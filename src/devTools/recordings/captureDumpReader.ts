@@ -75,11 +75,11 @@ export function openDump(path: string, replaces: RowChoice = () => true): Opened
     lines,
     windows: [...windows.values()],
     read({ at, bytes }) {
-      const again = openSync(path, 'r');
+      const reopened = openSync(path, 'r');
       try {
-        return rowOf(asRecord(parseJson(readText(again, at, bytes))));
+        return rowOf(asRecord(parseJson(readText(reopened, at, bytes))));
       } finally {
-        closeSync(again);
+        closeSync(reopened);
       }
     },
   };

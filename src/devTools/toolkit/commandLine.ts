@@ -38,8 +38,8 @@ export interface Command<Table extends Flags> {
 }
 
 /**
- * After this time, the process ends together with anything that a run has left open, such as a
- * connection that nobody answers.
+ * After this time, the process ends even if a run has left something open, such as a connection that
+ * nobody answers.
  */
 const EXIT_AFTER_MS = 1000;
 

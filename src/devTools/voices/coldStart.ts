@@ -10,7 +10,7 @@ import type { PcmAudio } from '../../shared/encodeWav.ts';
 import { decodeWav } from '../recordings/corpusWav.ts';
 import { clipName, cutChannel, monoWav } from './clips.ts';
 import { farEndTurns } from './farEndTurns.ts';
-import { inPieces } from './inPieces.ts';
+import { mapInPieces } from './mapInPieces.ts';
 
 const FAR = 0;
 /** Enough to recognise somebody. */
@@ -44,7 +44,7 @@ export async function hearMeeting(
   const turns = farEndTurns(audio);
   if (turns.length === 0) return 'no far-end speech found';
   const voices = createMeetingVoices();
-  await inPieces(turns, `turns of ${meeting}`, ({ start, end }) => {
+  await mapInPieces(turns, `turns of ${meeting}`, ({ start, end }) => {
     const vec = embedder.embed(extractChannel(audio, FAR, start, end), audio.sampleRate);
     const times = { startMs: Math.round(start * 1000), endMs: Math.round(end * 1000) };
     return vec ? [voices.add({ vec, seconds: end - start, ...times })] : [];

@@ -11,7 +11,7 @@ import { roundTo } from '../../shared/figures.ts';
 import type { MeetingId } from '../../shared/ids.ts';
 import { readWav } from '../recordings/loadCorpus.ts';
 import { addTo, COVER_FRAC, goldTotals, largest } from './goldJoin.ts';
-import { inPieces } from './inPieces.ts';
+import { mapInPieces } from './mapInPieces.ts';
 import {
   type Diarization,
   farChannelOf,
@@ -77,30 +77,34 @@ export async function enrolMeeting(
     ({ start, end }) => end - start >= MIN_PRIOR_SPAN_SECONDS,
   );
   const resolved = long.filter((segment) => !isUnresolved(gold, segment));
-  const spans = await inPieces(resolved, `spans of ${meeting}`, ({ start, end }): HeardSpan[] => {
-    const seconds = end - start;
-    const vec = embedder.embed(extractChannel(audio, far, start, end), audio.sampleRate);
-    if (!vec) return [];
-    const opinion = store.identify(REPLAY_USER, vec);
-    const voice = voices.add({
-      vec,
-      seconds,
-      startMs: Math.round(start * 1000),
-      endMs: Math.round(end * 1000),
-    });
-    return [
-      {
-        meeting,
-        start,
-        end,
+  const spans = await mapInPieces(
+    resolved,
+    `spans of ${meeting}`,
+    ({ start, end }): HeardSpan[] => {
+      const seconds = end - start;
+      const vec = embedder.embed(extractChannel(audio, far, start, end), audio.sampleRate);
+      if (!vec) return [];
+      const opinion = store.identify(REPLAY_USER, vec);
+      const voice = voices.add({
+        vec,
         seconds,
-        cluster: voice.id,
-        human: humanSpeakerOf(gold, start, end),
-        said: opinion?.name ?? null,
-        cos: opinion?.cos ?? null,
-      },
-    ];
-  });
+        startMs: Math.round(start * 1000),
+        endMs: Math.round(end * 1000),
+      });
+      return [
+        {
+          meeting,
+          start,
+          end,
+          seconds,
+          cluster: voice.id,
+          human: humanSpeakerOf(gold, start, end),
+          said: opinion?.name ?? null,
+          cos: opinion?.cos ?? null,
+        },
+      ];
+    },
+  );
   const named = voices.enrollable(ENROLMENT_MIN_SECONDS).map((voice) => {
     const human = majorityHumanName(spans.filter(({ cluster }) => cluster === voice.id));
     const verdict = human

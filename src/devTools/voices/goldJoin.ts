@@ -4,7 +4,7 @@ import { overlapMs, type Span } from './spans.ts';
 /** How long somebody must speak in a span, in milliseconds, for the span to be scored by that name. */
 export const COVER_MS = 800;
 
-/** The share of the span that this must amount to. */
+/** The minimum share of the span that this must be. */
 export const COVER_FRAC = 0.6;
 
 /** The part of an utterance that is scored: the whole stretch, or only the speech in it. */

@@ -9,7 +9,7 @@ import { clock } from './reportText.ts';
 
 const MAX_CLIPS = 30;
 
-/** The clips about which a listener can tell most come first. */
+/** The most informative clips come first. */
 const ORDER = ['correct', 'unscorable', 'wrong'] as const;
 
 /** A name that was withheld because of a known voice, and whether the name was right. */

@@ -1,6 +1,6 @@
 import type { CorpusFacts } from './corpusFacts.ts';
 
-/** Returns the person whom a label stands for, or undefined if it can't tell. */
+/** Returns the person whom a label stands for, or undefined if that is unclear. */
 export type NameResolver = (label: string | undefined) => string | undefined;
 
 /** Resolves names like the reference scorer, by the first known fragment anywhere in the label. */

@@ -1,6 +1,6 @@
 import { escapeHtml } from '../../shared/html.ts';
 
-/** A page for listening to clips. It is a single file, and needs nothing else but its clips. */
+/** A page for listening to clips. It is a single file that needs nothing but its clips. */
 export interface Page {
   readonly title: string;
   readonly heading?: string;

@@ -7,7 +7,7 @@ import type { EnrolledPerson, VoiceprintStore } from '../../agent/speaker/voicep
 import { dotProduct, toUnitLength } from '../../agent/speaker/voiceVectors.ts';
 import { roundTo } from '../../shared/figures.ts';
 import { goldNameOf, type ScoredSpan, wholeSpan } from './goldJoin.ts';
-import { inPieces } from './inPieces.ts';
+import { mapInPieces } from './mapInPieces.ts';
 import type { ModelRow } from './modelRows.ts';
 import type { PeopleTable } from './peopleTable.ts';
 import { replayRow } from './policies.ts';
@@ -60,7 +60,7 @@ export async function rawRecordsOf({ recording, rows, store, embedder, table }: 
   const opinionOf = (span: Span) => hear(span).opinion;
   const matchesOf = matcherOf(names);
 
-  const recs = await inPieces(rows, `rows of ${bundle}`, (row) => {
+  const recs = await mapInPieces(rows, `rows of ${bundle}`, (row) => {
     const { k, rep, selfName, roster } = row;
     const inSpeech = ({ intervals, ms }: ReturnType<typeof clipOf>) =>
       personIn({ intervals, durationMs: ms });

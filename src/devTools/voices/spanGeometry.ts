@@ -4,7 +4,7 @@ import type { VoiceIdentity } from '../../agent/asr/types.ts';
 import { roundTo } from '../../shared/figures.ts';
 import { cutText } from '../../shared/text.ts';
 import { wholeSpan } from './goldJoin.ts';
-import { inPieces } from './inPieces.ts';
+import { mapInPieces } from './mapInPieces.ts';
 import type { ModelRow } from './modelRows.ts';
 import { replayRow } from './policies.ts';
 import type { ReferenceReplay } from './referenceReplay.ts';
@@ -104,7 +104,7 @@ export async function replayGeometries(
     });
   }
 
-  const recs = await inPieces(rows, 'rows', (row) => {
+  const recs = await mapInPieces(rows, 'rows', (row) => {
     const [clipped, split] = [replay(row, 'CLIPPED'), replay(row, 'SPLIT')];
     return replay(row, 'SHIPPED').flatMap(({ line, score }, index): GeometryRecord[] => {
       const [inClip, inSplit] = [clipped[index], split[index]];

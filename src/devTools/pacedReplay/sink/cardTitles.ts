@@ -30,9 +30,7 @@ export function significantTitleTokens(title: string): ReadonlySet<string> {
   return new Set(words.filter((word) => word.length > 1 && !TITLE_STOPWORDS.has(word)));
 }
 
-/**
- * Returns the share of the shorter title's words that the other one has too. 1 if it has all of them.
- */
+/** Returns how much of the shorter title is also in the other one, from 0 to 1. */
 export function tokenOverlap(a: ReadonlySet<string>, b: ReadonlySet<string>): number {
   const smaller = Math.min(a.size, b.size);
   return smaller === 0 ? 0 : [...a].filter((token) => b.has(token)).length / smaller;

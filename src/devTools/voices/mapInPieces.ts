@@ -4,7 +4,7 @@ import { setImmediate } from 'node:timers/promises';
  * Does long work item by item, and shows its progress. Between items the process can be stopped, and
  * the speaker model's memory for an item is freed, which never happens during uninterrupted work.
  */
-export async function inPieces<Item, Result>(
+export async function mapInPieces<Item, Result>(
   items: readonly Item[],
   what: string,
   work: (item: Item) => readonly Result[],
