@@ -68,7 +68,7 @@ export function createTroubles(context: PlaceContext): Troubles {
       // The program follows one meeting at a time.
       const isLater = current !== undefined && meeting !== current;
       const what = `${parts === 1 ? 'One part is' : `${parts} parts are`} not written down yet.`;
-      const reason = isLater ? 'Kelvo gets to it after this meeting.' : (problem?.text ?? '');
+      const reason = isLater ? 'That waits until this meeting is over.' : (problem?.text ?? '');
       // One attempt covers all of them, so each reason is shown only once.
       const isNew = !told.has(reason);
       told.add(reason);
