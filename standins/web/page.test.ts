@@ -199,6 +199,9 @@ test('untranscribed parts of the previous meeting are shown under its name, and 
     page.evaluate(
       `[...document.querySelectorAll('.live button')].find((each) => each.innerText === '${label}').click()`,
     );
+  const level = `document.querySelector('.meter').style`;
+  /** Until then nothing could wait for its text. */
+  const hasHeard = () => page.until(`${level}.getPropertyValue('--level') > 0`);
   const tells = async (isAgainOffered: boolean) => {
     await page.until(`${banner}.includes('Try again') === ${isAgainOffered}`);
     const told = String(await page.evaluate(banner));
@@ -208,13 +211,16 @@ test('untranscribed parts of the previous meeting are shown under its name, and 
   };
   try {
     await page.startMeeting();
+    await hasHeard();
     await click('Stop');
     await tells(true);
     await click('New meeting');
     await page.until(`document.querySelector('.start').checkVisibility()`);
     expect(await page.evaluate(`document.querySelector('.live .bar').innerText`)).toBe('Live');
+    await page.evaluate(`${level}.removeProperty('--level')`);
     await page.evaluate(`document.querySelector('.start').requestSubmit()`);
     await page.until(`document.querySelector('.clock').checkVisibility()`);
+    await hasHeard();
     await tells(false);
     await click('Stop');
     await tells(true);
