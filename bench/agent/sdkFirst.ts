@@ -34,7 +34,7 @@ export async function benchSdkFirst(report: Report): Promise<void> {
       runId: 'run',
       systemPrompt: 'x',
       userPrompt: 'x',
-      belt: [],
+      tools: [],
       maxTurns: 1,
       gate: () => Promise.resolve({ behavior: 'deny', message: '' }),
     });

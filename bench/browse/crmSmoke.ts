@@ -2,7 +2,7 @@ import { writeFile } from 'node:fs/promises';
 
 import { openExtensionRun } from '../../src/agent/browse/extension/extensionRun.ts';
 import { BROWSE_VIEWPORT } from '../../src/agent/browse/loop/browseRun.ts';
-import { runCommand, withTidyUp } from '../../src/devTools/toolkit/commandLine.ts';
+import { runCommand, withCleanUp } from '../../src/devTools/toolkit/commandLine.ts';
 import { envText } from '../../src/shared/env.ts';
 import { isHeadless } from '../../src/shell/isHeadless.ts';
 import { launchExtensionHarness } from '../../standins/browser/extensionHarness.ts';
@@ -28,7 +28,7 @@ SMOKE_SHOT: where to keep a picture of the page that was read`,
     const signInUrl = await crmSignInUrl();
     const hosts = crmHosts(signInUrl);
     const { bridge, close } = await launchExtensionHarness({ isHeadless: isHeadless(process.env) });
-    await withTidyUp(async () => {
+    await withCleanUp(async () => {
       const { driver } = await openExtensionRun(bridge, {
         startUrl: signInUrl,
         allowedHosts: Object.values(hosts),

@@ -5,7 +5,7 @@ import { BROWSE_SYSTEM_PROMPT } from '../../src/agent/browse/loop/browsePrompt.t
 import { BROWSE_THINKING_LEVEL, type BrowseStep } from '../../src/agent/browse/loop/browseRun.ts';
 import { createInteractions } from '../../src/agent/browse/loop/interactions.ts';
 import { runBrowseLoop } from '../../src/agent/browse/loop/runBrowseLoop.ts';
-import { readList, runCommand, withTidyUp } from '../../src/devTools/toolkit/commandLine.ts';
+import { readList, runCommand, withCleanUp } from '../../src/devTools/toolkit/commandLine.ts';
 import { numberSwitch } from '../../src/devTools/toolkit/paidBench.ts';
 import { resolveBrowseModel } from '../../src/models/roleModels.ts';
 import { envSwitch, envText } from '../../src/shared/env.ts';
@@ -63,7 +63,7 @@ CU_TODAY: the day that it is told`,
       ? openOwnBrowser()
       : openRunningBrowser(envText(env, 'CU_CDP') ?? 'http://127.0.0.1:9333'));
     const bench = { out, apiKey, set, browser, ...limits };
-    await withTidyUp(() => askAll(bench, only), browser.close);
+    await withCleanUp(() => askAll(bench, only), browser.close);
   },
 });
 

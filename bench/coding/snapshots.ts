@@ -30,7 +30,7 @@ export async function benchSnapshots(report: Report): Promise<void> {
       processes = 0;
       let told = 0;
       const startedAt = performance.now();
-      const block = await longestBlock(() => snapshots.tellChanges(() => (told += 1)));
+      const block = await longestBlock(() => snapshots.reportChanges(() => (told += 1)));
       const seconds = (performance.now() - startedAt) / 1000;
       if (told !== files) throw new Error(`${told} changes were told instead of ${files}`);
       return { seconds, processes, block };

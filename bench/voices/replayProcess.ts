@@ -2,7 +2,7 @@ import { openReference } from '../../src/devTools/voices/referenceReplay.ts';
 import { storeFileIn } from '../../src/devTools/voices/scratchStore.ts';
 import { replayGeometries, rostersByWindow } from '../../src/devTools/voices/spanGeometry.ts';
 import { distinctSpans } from '../../src/devTools/voices/spans.ts';
-import { needEmbedder } from '../../src/devTools/voices/voiceOpinions.ts';
+import { requireEmbedder } from '../../src/devTools/voices/voiceOpinions.ts';
 
 export interface ReplayFigures {
   readonly embedsPerSpan: number;
@@ -14,7 +14,7 @@ const [, , corpus = ''] = process.argv;
 const before = process.memoryUsage.rss();
 let embeds = 0;
 const reference = await openReference({ store: storeFileIn(corpus), out: corpus }, () => {
-  const embedder = needEmbedder();
+  const embedder = requireEmbedder();
   return {
     embed(pcm, sampleRate) {
       embeds += 1;

@@ -156,7 +156,7 @@ export interface Requests extends SettingRequests {
 
   /** Replies when the run has ended. Its events report the result, including failures. */
   'live-surface:run'(request: LiveLook): Answer<{ topicDetected: boolean }>;
-  'ask-kelvo:run'(request: CardWish & { userQuery: string }): Answer<{ topicDetected: boolean }>;
+  'ask-kelvo:run'(request: CardRequest & { userQuery: string }): Answer<{ topicDetected: boolean }>;
 
   /** The answer, which may be empty. */
   'agent:run'(
@@ -285,13 +285,13 @@ type CaptureWindow = OfMeeting &
     windowStartMs: number;
   };
 
-interface CardWish extends OfMeeting {
+interface CardRequest extends OfMeeting {
   requestId: string;
   transcriptWindow: string;
   alreadySurfacedTitles: readonly (string | SurfacedRef)[];
 }
 
-interface LiveLook extends CardWish {
+interface LiveLook extends CardRequest {
   screenChangeTriggered: boolean;
   /** What came with the text of the window in question. */
   detect?: FusedDetect & { windowStartMs: number };

@@ -46,7 +46,7 @@ export type BridgeTable = Readonly<
 >;
 
 /** Sends the first argument unchanged. */
-export function theArgument<Argument>(): Pack<[argument: Argument], [Argument]> {
+export function firstArgument<Argument>(): Pack<[argument: Argument], [Argument]> {
   return (argument) => [argument];
 }
 

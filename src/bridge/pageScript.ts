@@ -1,9 +1,9 @@
 // The script that each window runs before its page's own scripts. It is built into a single file.
 import { findBridgeHost } from '../shell/findBridgeHost.ts';
 import { appBridgeAllowedFor } from '../trust/appOrigin.ts';
-import { lendToPage } from './lendToPage.ts';
+import { exposeToPage } from './exposeToPage.ts';
 import { stayWhole } from './stayWhole.ts';
 
 const host = findBridgeHost();
-lendToPage(host);
+exposeToPage(host);
 if (host && appBridgeAllowedFor(host.pageUrl, host.argv)) stayWhole(host);

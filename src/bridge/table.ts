@@ -8,7 +8,7 @@ import {
   message,
   request,
   subscription,
-  theArgument,
+  firstArgument,
 } from './members.ts';
 
 /**
@@ -23,7 +23,7 @@ export const DESKTOP_BRIDGE = {
   captureScreenshot: choice('capture-screenshot', 'capture-current-screen'),
   enableLoopbackAudio: request('enable-loopback-audio'),
   disableLoopbackAudio: request('disable-loopback-audio'),
-  setAuthToken: request('set-auth-token', theArgument()),
+  setAuthToken: request('set-auth-token', firstArgument()),
   minimizeWindow: request('window-minimize'),
   maximizeWindow: request('window-maximize'),
   closeWindow: request('window-close'),
@@ -50,7 +50,7 @@ export const DESKTOP_BRIDGE = {
   glossary: { get: request('glossary:get'), set: request('glossary:set', fields('terms')) },
   mobilePairing: {
     getInfo: request('mobile-pairing:info'),
-    showQr: request('mobile-pairing:show-qr', theArgument()),
+    showQr: request('mobile-pairing:show-qr', firstArgument()),
     closeQr: request('mobile-pairing:close-qr'),
   },
   costMode: { get: request('cost-mode:get'), set: request('cost-mode:set', fields('mode')) },
@@ -144,8 +144,8 @@ export const DESKTOP_BRIDGE = {
   ),
   onAgentChunk: subscription('agent:chunk'),
   onPermissionRequest: subscription('agent:permission-request'),
-  respondToPermission: message('agent:permission-response', theArgument()),
-  cardChat: { run: request('card-chat:run', theArgument()) },
+  respondToPermission: message('agent:permission-response', firstArgument()),
+  cardChat: { run: request('card-chat:run', firstArgument()) },
   cardStore: {
     save: request('cards:save', fields('userId', 'meetingId', 'card')),
     list: request('cards:list', fields('userId', 'meetingId')),
@@ -173,9 +173,9 @@ export const DESKTOP_BRIDGE = {
   },
   codingAgent: {
     getSettings: request('coding-agent:get-settings'),
-    setEnabled: request('coding-agent:set-enabled', theArgument()),
-    pickRepoFolder: request('coding-agent:pick-repo-folder', theArgument()),
-    removeRepo: request('coding-agent:remove-repo', theArgument()),
+    setEnabled: request('coding-agent:set-enabled', firstArgument()),
+    pickRepoFolder: request('coding-agent:pick-repo-folder', firstArgument()),
+    removeRepo: request('coding-agent:remove-repo', firstArgument()),
     open: request('coding-agent:open'),
   },
   browseSettings: {
@@ -184,7 +184,7 @@ export const DESKTOP_BRIDGE = {
     removeHost: request('browse-settings:remove-host', fields('host')),
     openExtensionInstall: request('browse-settings:open-extension-install'),
   },
-  telemetry: { emitUxEvent: message('telemetry:ux-event', theArgument()) },
+  telemetry: { emitUxEvent: message('telemetry:ux-event', firstArgument()) },
 
   /** Only exposed if the program records a corpus of meetings. */
   corpus: {
@@ -192,7 +192,7 @@ export const DESKTOP_BRIDGE = {
     audio: request('corpus:audio', fields('pcm')),
     video: request('corpus:video', fields('chunk')),
     frame: request('corpus:frame', fields('base64', 'tsMs')),
-    transcript: request('corpus:transcript', theArgument()),
+    transcript: request('corpus:transcript', firstArgument()),
     stop: request('corpus:stop'),
   },
 } as const;

@@ -1,13 +1,13 @@
-import { failureText, tellable } from './failureText.ts';
+import { failureText, safeToShow } from './failureText.ts';
 
 /**
  * Describes what went wrong in a text of reasonable length, with anything that looks like a key masked.
  */
 export function errorText(error: unknown): string {
-  if (error instanceof Error || typeof error === 'string') return tellable(failureText(error));
+  if (error instanceof Error || typeof error === 'string') return safeToShow(failureText(error));
   try {
-    return tellable(JSON.stringify(error) ?? String(error));
+    return safeToShow(JSON.stringify(error) ?? String(error));
   } catch {
-    return tellable(String(error));
+    return safeToShow(String(error));
   }
 }

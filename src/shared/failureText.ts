@@ -20,20 +20,20 @@ export function failureText(failure: unknown): string {
  * quotes only its first characters.
  */
 function withoutWebPage(text: string): string {
-  return text.replace(/<(?:!doctype|html)\b[^]*/i, `(${WEB_PAGE_CAME})`);
+  return text.replace(/<(?:!doctype|html)\b[^]*/i, `(${WEB_PAGE_INSTEAD})`);
 }
 
-export const WEB_PAGE_CAME =
+export const WEB_PAGE_INSTEAD =
   'a web page came instead of an answer: a VPN or proxy may be in the way';
 
-const MAX_TOLD = 2000;
+const MAX_SHOWN = 2000;
 
 /**
  * Returns the part of a text that can be logged and shown: vendors answer with megabytes, and quote
  * keys.
  */
-export function tellable(text: string, known: readonly string[] = []): string {
-  return cutText(maskSecrets(text, known), MAX_TOLD);
+export function safeToShow(text: string, known: readonly string[] = []): string {
+  return cutText(maskSecrets(text, known), MAX_SHOWN);
 }
 
 /**
@@ -44,7 +44,7 @@ export function tellable(text: string, known: readonly string[] = []): string {
  */
 export function maskedError(failure: unknown, known: readonly string[] = []): Error {
   const text = failureText(failure);
-  const masked = tellable(text, known);
+  const masked = safeToShow(text, known);
   if (!(failure instanceof Error)) return new Error(masked);
   const cause = failure.cause instanceof Error ? maskedError(failure.cause, known) : failure.cause;
   const isAsItWas = masked === failure.message && cause === failure.cause;

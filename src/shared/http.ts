@@ -68,8 +68,8 @@ export async function httpRequest(fetchFn: FetchFn, request: HttpRequest): Promi
     if (request.token) headers.set('authorization', `Bearer ${request.token}`);
     if (request.json !== undefined) headers.set('content-type', 'application/json');
     const body = request.json === undefined ? request.body : toJson(request.json);
-    const isAnybodys = body === undefined && [...headers].length === 0;
-    const send = isAnybodys ? fetchFn : withinHost(fetchFn);
+    const isAnonymous = body === undefined && [...headers].length === 0;
+    const send = isAnonymous ? fetchFn : withinHost(fetchFn);
     const reply = await send(request.url, {
       method: request.method ?? 'GET',
       headers,

@@ -30,7 +30,7 @@ export function meetingIdOf(value: unknown): MeetingId | undefined {
 }
 
 /** Returns the integer part of a number, or undefined if the field isn't one. */
-export function wholeField(value: unknown, name: string): number | undefined {
+export function integerField(value: unknown, name: string): number | undefined {
   const field = asRecord(value)[name];
   return typeof field === 'number' && Number.isFinite(field) ? Math.trunc(field) : undefined;
 }

@@ -42,7 +42,7 @@ export function inTransaction<Result>(db: Database.Database, work: () => Result)
 }
 
 /** From now on, whatever fails on the connection runs once more if `mend` returns true. */
-export function mendWith(db: Database.Database, mend: (error: unknown) => boolean): void {
+export function repairWith(db: Database.Database, mend: (error: unknown) => boolean): void {
   menders.set(db, mend);
 }
 

@@ -8,7 +8,7 @@ export interface BridgeHost {
    * proxies of functions, all frozen, and can reach nothing behind them. Functions may be nested, may
    * accept callbacks, and may return promises or functions.
    */
-  lend(name: string, object: object): void;
+  expose(name: string, object: object): void;
   /**
    * Resolves to the reply of the channel's handler. Rejects if the handler fails, refuses or doesn't
    * exist.

@@ -21,7 +21,7 @@ export function findBridgeHost(): BridgeHost | undefined {
 
 function hostOfElectron({ contextBridge, ipcRenderer }: ElectronInPage): BridgeHost {
   return {
-    lend: (name, object) => contextBridge.exposeInMainWorld(name, object),
+    expose: (name, object) => contextBridge.exposeInMainWorld(name, object),
     invoke: (channel, ...args) => ipcRenderer.invoke(channel, ...args),
     send: (channel, ...args) => ipcRenderer.send(channel, ...args),
     on(channel, listener) {

@@ -4,7 +4,7 @@ import { pathToFileURL } from 'node:url';
 import { CODING_PAGE_PATH } from '../bridge/names.ts';
 import type { MessageRouter } from '../bridge/router.ts';
 import { createAppTelemetry } from '../core/telemetry/eventLog.ts';
-import { noticeNamedUsers, registerAuthTokenChannel } from '../data/account/channels.ts';
+import { trackNamedUsers, registerAuthTokenChannel } from '../data/account/channels.ts';
 import { createSignedInAccount } from '../data/account/signedInAccount.ts';
 import { frameStore } from '../data/recording/savedFrames.ts';
 import { registerCaptureChannels } from '../data/screen/channels.ts';
@@ -53,7 +53,7 @@ export function composeApp({ shell, flavour, programFolder }: ComposeOptions): M
     appOrigin: runtime.appOrigin,
     localPages: [{ url: codingPageUrl, channelPrefix: 'coding-agent-page:' }],
   }));
-  const router = noticeNamedUsers(guarded, account);
+  const router = trackNamedUsers(guarded, account);
   const secureOrigin = resolveRemoteSecureOrigin(runtime.webUrlOverride);
   if (secureOrigin && !isTestMode) {
     const { commandLine } = shell.app;

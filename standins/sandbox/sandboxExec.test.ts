@@ -13,8 +13,8 @@ import {
 } from '../../src/agent/codingAgent/ownLoop/commandFolders.ts';
 import {
   type GitFolders,
-  lendRepository,
-} from '../../src/agent/codingAgent/ownLoop/lentRepository.ts';
+  createRunRepository,
+} from '../../src/agent/codingAgent/ownLoop/runRepository.ts';
 import { sandboxEnv, sandboxProfile } from '../../src/agent/codingAgent/ownLoop/sandbox.ts';
 import { gitOutput } from '../../src/shared/git.ts';
 import { runProgram } from '../../src/shared/runProgram.ts';
@@ -61,7 +61,7 @@ beforeEach(async () => {
   await git('clone', '-q', folder, source);
   worktree = join(home, 'Kelvo/coding/worktrees/shop/blåbær');
   await git('-C', source, 'worktree', 'add', '-q', '-b', 'kelvo/blåbær', worktree);
-  repository = await lendRepository(worktree);
+  repository = await createRunRepository(worktree);
   commands = await makeCommandFolders(home);
 });
 
@@ -163,7 +163,7 @@ test.skipIf(!HAS_SANDBOX)(
     await runProgram('git', ['init', '-q', project], { timeoutMs: 60_000 });
     const commands =
       'echo a > a; git add a; git commit -qm one; git log --format=%s; echo x > .git/config';
-    const own = { worktree: project, ...(await lendRepository(project)) };
+    const own = { worktree: project, ...(await createRunRepository(project)) };
     const { stdout, stderr } = await run(commands, own);
     expect(stdout).toBe('one\n');
     expect(stderr).toContain('.git/config: Operation not permitted');
@@ -174,7 +174,7 @@ test.skipIf(!HAS_SANDBOX)('a command that is killed leaves nothing that git obey
   const project = join(home, 'Kelvo/coding/scratch/new');
   await mkdir(project, { recursive: true });
   await runProgram('git', ['init', '-q', '--template=', project], { timeoutMs: 60_000 });
-  const own = { worktree: project, ...(await lendRepository(project)) };
+  const own = { worktree: project, ...(await createRunRepository(project)) };
   const planted = ['hooks', 'commondir'].map((name) => join(project, '.git', name));
   const stop = new AbortController();
   const command = run('mkdir .git/hooks; echo . > .git/commondir; sleep 999', own, '', stop.signal);

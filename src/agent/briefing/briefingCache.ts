@@ -22,7 +22,7 @@ export function cacheKey(event: { readonly id: string; readonly scheduledAt: str
 }
 
 /** Wraps a cache so that a full disk doesn't lose the briefing that was just made and paid for. */
-export function thatMayBeFull(
+export function toleratingFullDisk(
   cache: BriefingCache,
   onFailure: (failure: unknown) => void,
 ): BriefingCache {

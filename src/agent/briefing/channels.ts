@@ -1,4 +1,4 @@
-import { askingPage } from '../../bridge/askingPage.ts';
+import { callingPage } from '../../bridge/callingPage.ts';
 import type { MessageRouter } from '../../bridge/router.ts';
 import type { AgentContext } from '../../core/context/agentContext.ts';
 import type { MemoryManager } from '../../data/memory/memoryManager.ts';
@@ -17,7 +17,7 @@ export function registerBriefingIpc(
   manager: Pick<MemoryManager, 'forUser'>,
 ): void {
   router.handle('briefing:run', async (event, input) => {
-    const page = askingPage(event);
+    const page = callingPage(event);
     const requestId = textField(input, 'requestId') ?? '';
     const userId = userIdOf(input);
     if (!userId) return { ok: false, error: 'userId required' };

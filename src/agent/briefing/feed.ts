@@ -2,7 +2,7 @@ import type { CalendarReader } from '../../core/tools/calendarTool.ts';
 import type { BriefingDraft } from '../../core/tools/deliveries/briefingSections.ts';
 import { calendarFailure } from '../../data/outlookBridge/calendarFailure.ts';
 import type { PriorInstanceContext } from '../../data/prompts/briefingPrompt.ts';
-import { type BriefingCache, cacheKey, thatMayBeFull } from './briefingCache.ts';
+import { type BriefingCache, cacheKey, toleratingFullDisk } from './briefingCache.ts';
 import { type BriefingEvent, listBriefingEvents } from './briefingEvents.ts';
 import {
   type BriefingsInFlight,
@@ -85,7 +85,7 @@ export async function runTodayBriefing(
   onEvent({ type: 'events', events: meetings.map(toItem) });
 
   const failures: unknown[] = [];
-  const filled = thatMayBeFull(cache, (failure) => failures.push(failure));
+  const filled = toleratingFullDisk(cache, (failure) => failures.push(failure));
   await Promise.all(
     meetings
       .filter(({ cached }) => !cached)

@@ -1,4 +1,4 @@
-import { makeBelt } from '../../core/run/belt.ts';
+import { bindTools } from '../../core/run/bindTools.ts';
 import { lacksKey } from '../../core/run/engine.ts';
 import { failureCode } from '../../core/run/failureCode.ts';
 import { runTools } from '../../core/run/runTools.ts';
@@ -91,7 +91,7 @@ export async function runBriefing(
         projectMemoryMarkdown,
         priorInstance,
       }),
-      belt: makeBelt(
+      tools: bindTools(
         KELVO_TOOLS,
         offeredToolNames(BRIEFING_TOOL_GROUPS, sources.connectors?.keyStore),
         { ...sources, onBriefing: (sections) => (bullets = sections) },

@@ -1,4 +1,4 @@
-import type { BeltHooks, FinishedCall } from '../../core/run/belt.ts';
+import type { ToolHooks, FinishedCall } from '../../core/run/bindTools.ts';
 import {
   buildInteractionRecord,
   countGroundingHits,
@@ -32,7 +32,7 @@ export function createCardChatReport(
   request: CardChatRequest,
   userPrompt: string,
   deps: CardChatDeps,
-): { readonly hooks: BeltHooks; end(ending: Ending): Promise<void> } {
+): { readonly hooks: ToolHooks; end(ending: Ending): Promise<void> } {
   const { engine, runId, telemetry, interactions } = deps;
   const { mode } = request;
   const startedAt = Date.now();

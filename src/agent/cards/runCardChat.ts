@@ -1,5 +1,5 @@
 import type { KeyedProvider } from '../../core/providers/keyValidation.ts';
-import { makeBelt } from '../../core/run/belt.ts';
+import { bindTools } from '../../core/run/bindTools.ts';
 import { CHAT_TIME_LIMIT_MS } from '../../core/run/chatTimeLimit.ts';
 import { lacksKey } from '../../core/run/engine.ts';
 import { failureCode } from '../../core/run/failureCode.ts';
@@ -90,7 +90,7 @@ export async function runCardChat(
       runId,
       systemPrompt,
       userPrompt,
-      belt: makeBelt(
+      tools: bindTools(
         KELVO_TOOLS,
         offeredToolNames(CARD_CHAT_TOOL_GROUPS, sources.connectors?.keyStore),
         { ...sources, onReply },

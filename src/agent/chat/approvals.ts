@@ -1,4 +1,4 @@
-import type { AskingPage } from '../../bridge/askingPage.ts';
+import type { CallingPage } from '../../bridge/callingPage.ts';
 import { asRecord, textField } from '../../shared/input.ts';
 import type { PermissionDecision, PermissionRequest } from './permissionRequest.ts';
 
@@ -6,7 +6,7 @@ import type { PermissionDecision, PermissionRequest } from './permissionRequest.
 export interface Approvals {
   /** Waits as long as necessary, or until the document that shows the question is gone. */
   ask(
-    page: AskingPage,
+    page: CallingPage,
     question: Omit<PermissionRequest, 'permissionId'>,
   ): Promise<PermissionDecision>;
   /** Handles the page's reply. If nothing is waiting for it, does nothing. */

@@ -1,4 +1,4 @@
-import { askingPage } from '../../bridge/askingPage.ts';
+import { callingPage } from '../../bridge/callingPage.ts';
 import type { MessageRouter } from '../../bridge/router.ts';
 import type { AgentContext } from '../../core/context/agentContext.ts';
 import { errorText } from '../../shared/errors.ts';
@@ -13,7 +13,7 @@ export function registerChatIpc(router: MessageRouter, context: AgentContext): v
   const approvals = createApprovals();
   router.on('agent:permission-response', (_event, reply) => approvals.answer(reply));
   router.handle('agent:run', async (event, request) => {
-    const page = askingPage(event);
+    const page = callingPage(event);
     // A run that breaks off while it waits must not write after all.
     const run = new AbortController();
     const asker = { ...page, gone: AbortSignal.any([page.gone, run.signal]) };

@@ -3,7 +3,7 @@ import { connectorsOf, meetingsOf } from '../../core/context/runSources.ts';
 import { handoffWriter } from '../../core/meetings/handoffWriter.ts';
 import type { AgentChunk } from '../../core/providers/contracts.ts';
 import { NoAnswer } from '../../core/providers/noAnswer.ts';
-import { makeBelt } from '../../core/run/belt.ts';
+import { bindTools } from '../../core/run/bindTools.ts';
 import { CHAT_TIME_LIMIT_MS } from '../../core/run/chatTimeLimit.ts';
 import { lacksKey, resolveEngine } from '../../core/run/engine.ts';
 import { AgentSdkMissing } from '../../core/run/failureCode.ts';
@@ -54,7 +54,7 @@ export async function runAgent(context: AgentContext, turn: ChatTurn): Promise<s
   }
 
   const runId = newRunId();
-  const belt = makeBelt(KELVO_TOOLS, offeredToolNames(CHAT_TOOL_GROUPS, keyStore), {
+  const tools = bindTools(KELVO_TOOLS, offeredToolNames(CHAT_TOOL_GROUPS, keyStore), {
     calendar: context.calendar,
     repoServices: context.repoServices,
     compactRepoMap: context.warmed.read(userId).repoMap || undefined,
@@ -70,7 +70,7 @@ export async function runAgent(context: AgentContext, turn: ChatTurn): Promise<s
       runId,
       systemPrompt: resolveSystemPrompt(context.getBundle(), 'chat'),
       userPrompt: prompt,
-      belt,
+      tools,
       webSearch: true,
       maxTurns: MAX_TURNS,
       timeLimitMs: CHAT_TIME_LIMIT_MS[provider],

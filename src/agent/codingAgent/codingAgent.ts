@@ -18,8 +18,8 @@ import { devTicketSource } from './devTickets.ts';
 import { loginShellPath } from './env.ts';
 import { jiraTickets } from './jiraTickets.ts';
 import { codingModel } from './ownLoop/codingModel.ts';
-import { takeBackRepository } from './ownLoop/lentRepository.ts';
 import { createPlanner } from './ownLoop/planner.ts';
+import { closeRunRepository } from './ownLoop/runRepository.ts';
 import { sandboxProgram } from './ownLoop/sandbox.ts';
 import { createCodingSessionReader } from './readCodingSessions.ts';
 import { createCodingRelay } from './relay.ts';
@@ -77,7 +77,7 @@ async function recoverCommits(sessions: readonly CodingSessionRecord[]): Promise
   const interrupted = sessions.filter(({ state }) => state === 'interrupted');
   await Promise.all(
     interrupted.map(({ worktreePath }) =>
-      takeBackRepository(worktreePath).catch((error: unknown) =>
+      closeRunRepository(worktreePath).catch((error: unknown) =>
         console.error('[coding-agent] commits stay with their session:', errorText(error)),
       ),
     ),

@@ -1,4 +1,4 @@
-import { isNobodysName } from '../asr/nameResolution/anonymousLabels.ts';
+import { isPlaceholderName } from '../asr/nameResolution/anonymousLabels.ts';
 import { namesMatch } from '../asr/roster/namesMatch.ts';
 import { isPersonName } from '../asr/roster/personName.ts';
 
@@ -57,7 +57,7 @@ export function nameCandidates(
 function personNames(names: readonly string[]): string[] {
   return names
     .map((name) => name.trim())
-    .filter((name) => isPersonName(name) && !isNobodysName(name));
+    .filter((name) => isPersonName(name) && !isPlaceholderName(name));
 }
 
 /**

@@ -9,7 +9,7 @@ export async function askForCard(run: ToolRun, ended: ToolRunResult): Promise<To
   const last = await runTools({
     ...run,
     userPrompt: `${run.userPrompt}\n\nThe time to look things up is over.${said} Call \`${run.terminalTool}\` now, with the best answer that you have.`,
-    belt: run.belt.filter(({ name }) => shortToolName(name) === run.terminalTool),
+    tools: run.tools.filter(({ name }) => shortToolName(name) === run.terminalTool),
     // One for the card, and one for what the model says after it.
     maxTurns: 2,
   });

@@ -1,4 +1,4 @@
-import { askingPage } from '../../bridge/askingPage.ts';
+import { callingPage } from '../../bridge/callingPage.ts';
 import type { MessageRouter } from '../../bridge/router.ts';
 import type { AgentContext } from '../../core/context/agentContext.ts';
 import { createCaptureBreakerSlot } from '../../core/run/breaker.ts';
@@ -27,7 +27,7 @@ export function registerSurfacingIpc(router: MessageRouter, context: AgentContex
     meetingId ? breakers.forMeeting(meetingId) : undefined;
 
   router.handle('live-surface:run', (event, input) => {
-    const page = askingPage(event);
+    const page = callingPage(event);
     const request = readLiveSurfaceRequest(input);
     const { requestId, meetingId } = request;
     return answered(
@@ -38,7 +38,7 @@ export function registerSurfacingIpc(router: MessageRouter, context: AgentContex
     );
   });
   router.handle('ask-kelvo:run', (event, input) => {
-    const page = askingPage(event);
+    const page = callingPage(event);
     const request = readAskKelvoRequest(input);
     if ('refused' in request) return { ok: false, error: request.refused };
     const { requestId, meetingId } = request;

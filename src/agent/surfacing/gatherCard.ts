@@ -2,7 +2,7 @@ import {
   estimateCachePrefix,
   promptCacheKeyForSystem,
 } from '../../core/providers/openai/promptCache.ts';
-import { makeBelt } from '../../core/run/belt.ts';
+import { bindTools } from '../../core/run/bindTools.ts';
 import type { ConnectorBreaker } from '../../core/run/breaker.ts';
 import { runTools } from '../../core/run/runTools.ts';
 import type { Engine, ToolRun, ToolRunResult } from '../../core/run/toolRun.ts';
@@ -72,7 +72,7 @@ export async function gatherCard(
   let card: SurfacingCardPayload | undefined;
   const calledTools = new Set<string>();
   const rejectedSourceLabels: SectionSource[] = [];
-  const belt = makeBelt(
+  const tools = bindTools(
     KELVO_TOOLS,
     surfacingBeltToolNames(sources.connectors?.keyStore),
     {
@@ -93,7 +93,7 @@ export async function gatherCard(
   });
   const cachedContent =
     provider === 'google' && stableHead
-      ? await deps.warmCache?.({ systemPrompt, tools: belt, stableHead, model })
+      ? await deps.warmCache?.({ systemPrompt, tools, stableHead, model })
       : undefined;
   const userPrompt = stableHead && !cachedContent ? `${stableHead}\n${variableTail}` : variableTail;
   if (provider === 'openai') tellCachePrefix(systemPrompt, stableHead, frame !== undefined);
@@ -113,7 +113,7 @@ export async function gatherCard(
       systemPrompt,
       userPrompt,
       frame,
-      belt,
+      tools,
       terminalTool: EMIT_SURFACING_CARD_TOOL,
       nothingToDeliver: isDue ? undefined : NO_TOPIC,
       webSearch: true,

@@ -31,14 +31,14 @@ export function createQuestionOwner(options: {
   const unsettled = () => Number(spool.getMeta('unsettledTokens') ?? 0);
   let token: string | undefined;
 
-  const noticeToken = (): void => {
+  const trackToken = (): void => {
     const current = account.getToken();
     if (!current || current === token) return;
     token = current;
     spool.setMeta('unsettledTokens', String(unsettled() + 1));
   };
-  noticeToken();
-  account.onToken(noticeToken);
+  trackToken();
+  account.onToken(trackToken);
   account.onCurrent(({ userId }) => {
     const owner = hashOf(userId);
     const isOther = owner !== spool.getMeta('owner');

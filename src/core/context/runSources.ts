@@ -25,7 +25,7 @@ export function userNameOf(
 export async function meetingsOf(
   context: AgentContext,
   userId: UserId | undefined,
-  underWay?: MeetingsDeps['underWay'],
+  underWay?: MeetingsDeps['currentMeeting'],
 ): Promise<MeetingsDeps | undefined> {
   const userName = userNameOf(context, userId);
   if (!userId) return undefined;
@@ -40,7 +40,7 @@ export async function meetingsOf(
 export function meetingsIn(
   { db, store, userId }: UserMemory,
   userName: string | undefined,
-  underWay: MeetingsDeps['underWay'],
+  underWay: MeetingsDeps['currentMeeting'],
 ): MeetingsDeps {
-  return { db, store, userId, userName, underWay };
+  return { db, store, userId, userName, currentMeeting: underWay };
 }

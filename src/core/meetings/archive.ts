@@ -15,7 +15,7 @@ export interface MeetingsDeps {
    * The meeting in which the run takes place. It isn't in the past until it has been written up: its
    * cards are what Kelvo itself said a moment ago, and would come back as a source.
    */
-  readonly underWay?: MeetingId | undefined;
+  readonly currentMeeting?: MeetingId | undefined;
 }
 
 /** The most meetings, lines or action items that a model gets at once. */

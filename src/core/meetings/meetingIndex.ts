@@ -21,7 +21,11 @@ export interface MeetingIndexEntry {
 }
 
 /** Returns all past meetings, newest first, with undated ones at the end. */
-export function buildIndex({ db, userId, underWay }: MeetingsDeps): MeetingIndexEntry[] {
+export function buildIndex({
+  db,
+  userId,
+  currentMeeting: underWay,
+}: MeetingsDeps): MeetingIndexEntry[] {
   const { analysed, ofSeries } = readMeetingRecords(db);
   const ids = new Set([
     ...[...analysed.keys()].reverse(),

@@ -1,6 +1,6 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 
-import { type UnknownRecord, wholeField } from '../../shared/input.ts';
+import { type UnknownRecord, integerField } from '../../shared/input.ts';
 import { cutText } from '../../shared/text.ts';
 import type { ToolResult } from '../../shared/toolResult.ts';
 import { dated, hasArchive, isWithinDates, type MeetingsDeps, NO_ARCHIVE } from './archive.ts';
@@ -20,7 +20,7 @@ export async function listRecentMeetingsImpl(
   deps: MeetingsDeps | undefined,
 ): Promise<ToolResult> {
   if (!hasArchive(deps)) return NO_ARCHIVE;
-  const limit = wholeField(args, 'limit') ?? 0;
+  const limit = integerField(args, 'limit') ?? 0;
   const meetings = buildIndex(deps)
     .filter(({ date }) => isWithinDates(args, date))
     .slice(0, limit > 0 ? limit : DEFAULT_RECENT_LIMIT);

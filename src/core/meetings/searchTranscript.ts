@@ -2,7 +2,7 @@ import type { MemoryDb } from '../../data/memory/database.ts';
 import { searchSegments } from '../../data/memory/search.ts';
 import type { SegmentScope } from '../../data/memory/segmentScope.ts';
 import { asMeetingId, type MeetingId } from '../../shared/ids.ts';
-import { type UnknownRecord, wholeField } from '../../shared/input.ts';
+import { type UnknownRecord, integerField } from '../../shared/input.ts';
 import { cutText } from '../../shared/text.ts';
 import type { ToolResult } from '../../shared/toolResult.ts';
 import {
@@ -87,7 +87,7 @@ function findWords(
   scope: SegmentScope,
   nameOf: NameOf,
 ): ToolResult {
-  const around = Math.min(Math.max(wholeField(args, 'contextLines') ?? 0, 0), MAX_CONTEXT_LINES);
+  const around = Math.min(Math.max(integerField(args, 'contextLines') ?? 0, 0), MAX_CONTEXT_LINES);
   const isNarrowed = scope.meetingIds !== undefined || scope.speakers !== undefined;
   const found = searchSegments(db, textArg(args, 'query'), isNarrowed ? { scope } : {});
   const hits = found.slice(0, around > 0 ? MAX_HITS_WITH_CONTEXT : MAX_HITS);
@@ -110,7 +110,7 @@ async function readInOrder(
   scope: SegmentScope,
   nameOf: NameOf,
 ): Promise<ToolResult> {
-  const offset = Math.max(wholeField(args, 'offset') ?? 0, 0);
+  const offset = Math.max(integerField(args, 'offset') ?? 0, 0);
   const total = await countUtterances(db, scope);
   if (total === 0) return nothingFound(args, ' found in that scope');
   const page = pageOfUtterances(db, scope, { offset, limit: MAX_HITS, total });

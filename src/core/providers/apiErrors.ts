@@ -1,4 +1,4 @@
-import { failureText, WEB_PAGE_CAME } from '../../shared/failureText.ts';
+import { failureText, WEB_PAGE_INSTEAD } from '../../shared/failureText.ts';
 import { type ClassedError, type KnownClass, withClass } from '../../shared/llmErrors.ts';
 
 /** An error that a vendor's client made from a response. It has an HTTP status, a code, or both. */
@@ -31,11 +31,11 @@ export function normaliseApiError(
   if (!isApiError(failure)) return failure instanceof Error ? failure : new Error(text);
   const status = Number(failure.status ?? 0);
   const [words, errorClass] = judge(status, failure.code, text);
-  const known = isOfProxy(status, text) ? 'WEB_PAGE' : (failure.errorClass ?? errorClass);
+  const known = isFromProxy(status, text) ? 'WEB_PAGE' : (failure.errorClass ?? errorClass);
   return withClass(new Error(words + text), known);
 }
 
 /** If a firewall refuses a request, that says nothing about the key. */
-export function isOfProxy(status: number, text: string): boolean {
-  return status < 500 && text.includes(WEB_PAGE_CAME);
+export function isFromProxy(status: number, text: string): boolean {
+  return status < 500 && text.includes(WEB_PAGE_INSTEAD);
 }

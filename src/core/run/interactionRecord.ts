@@ -1,7 +1,7 @@
 import type { ProviderId } from '../../models/providerIds.ts';
 import type { MeetingId } from '../../shared/ids.ts';
 import { REGISTRY_TOOL_NAMES_BY_GROUP } from '../tools/registry.ts';
-import type { FinishedCall } from './belt.ts';
+import type { FinishedCall } from './bindTools.ts';
 import type { QuestionCategory } from './questionCategory.ts';
 import { isUnproductiveResult } from './unproductiveResult.ts';
 

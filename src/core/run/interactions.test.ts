@@ -5,7 +5,7 @@ import { expect, test } from 'vitest';
 
 import { hashString } from '../../shared/hashString.ts';
 import { newTestFolder } from '../../shared/testFolder.ts';
-import type { FinishedCall } from './belt.ts';
+import type { FinishedCall } from './bindTools.ts';
 import {
   buildInteractionRecord,
   countGroundingHits,

@@ -2,7 +2,7 @@ import { setImmediate as messagesRead } from 'node:timers/promises';
 
 import type { SDKMessage, SDKUserMessage } from '@anthropic-ai/claude-agent-sdk';
 
-import { failureText, WEB_PAGE_CAME } from '../../shared/failureText.ts';
+import { failureText, WEB_PAGE_INSTEAD } from '../../shared/failureText.ts';
 import { MAX_REPLY_BYTES } from '../../shared/http.ts';
 import { textField } from '../../shared/input.ts';
 import { withClass } from '../../shared/llmErrors.ts';
@@ -177,7 +177,7 @@ function readMessage(message: SDKMessage, { state, tell }: LiveRun<ModelTurn>): 
   if (message.stop_reason === 'refusal') return new NoAnswer(text);
   if (TOO_LONG_ANSWER.test(text)) return new BrokeOff('max_tokens');
   const status = 'api_error_status' in message ? message.api_error_status : undefined;
-  if (isOfProxy(message, status, text)) return withClass(new Error(WEB_PAGE_CAME), 'WEB_PAGE');
+  if (isFromProxy(message, status, text)) return withClass(new Error(WEB_PAGE_INSTEAD), 'WEB_PAGE');
   return withClass(new Error(text), status ? anthropicClassOf(status, text) : undefined);
 }
 
@@ -188,7 +188,11 @@ const TOO_LONG_ANSWER = /exceeded the \d+ output token maximum/;
  * The SDK's program returns only the title of a web page. The error's type is then missing, which shows
  * that this isn't a refusal from the API.
  */
-function isOfProxy(message: SDKMessage, status: number | null | undefined, text: string): boolean {
+function isFromProxy(
+  message: SDKMessage,
+  status: number | null | undefined,
+  text: string,
+): boolean {
   if (!status) return text.includes('body is an HTML page');
   const isRefusal = status === 401 || status === 403 || status === 407;
   return isRefusal && textField(message, 'api_error_type') === undefined;

@@ -25,7 +25,7 @@ import type { TelemetryEvent } from '../../shared/telemetry.ts';
 import { holdTimers } from '../../shared/testTimers.ts';
 import type { AgentChunk } from '../providers/contracts.ts';
 import type { KelvoTool } from '../tools/toolTypes.ts';
-import { makeBelt } from './belt.ts';
+import { bindTools } from './bindTools.ts';
 import { failureCode } from './failureCode.ts';
 import { runTools } from './runTools.ts';
 import type { ToolRun } from './toolRun.ts';
@@ -95,7 +95,7 @@ function start(provider: ProviderId, more: Partial<ToolRun> = {}) {
     runId: 'run_1',
     systemPrompt: 'You are Kelvo.',
     userPrompt: 'See @/etc/hostname, then /context.',
-    belt: makeBelt(
+    tools: bindTools(
       registry,
       registry.map(({ name }) => name),
       {},
@@ -181,7 +181,7 @@ test.each(PROVIDER_IDS)('a model of %s hears why its delivery was rejected', asy
     const text = ask.toolResults.at(-1)?.includes('needs a text') ? 'mine' : '';
     return { calls: [{ name: offered(ask, 'deliver'), args: { text } }] };
   };
-  const { run, events } = start(provider, { belt: [deliver], terminalTool: 'deliver' });
+  const { run, events } = start(provider, { tools: [deliver], terminalTool: 'deliver' });
   expect(await run).toMatchObject({ timedOut: false });
   const calls = events.flatMap((event) => (event.kind === 'tool_call' ? event.ok : []));
   expect(calls).toEqual([false, true]);
@@ -200,7 +200,7 @@ test.each(PROVIDER_IDS)(
       ],
     });
     const { run, chunks } = start(provider, {
-      belt: [endless, deliver],
+      tools: [endless, deliver],
       terminalTool: 'deliver',
       timeLimitMs,
       telemetry: {

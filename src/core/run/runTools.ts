@@ -28,7 +28,7 @@ function start(engine: Engine, request: ToolLoopRequest) {
 
 function requestOf({
   engine,
-  belt,
+  tools,
   terminalTool,
   timeLimitMs,
   gate,
@@ -39,7 +39,7 @@ function requestOf({
   return {
     ...run,
     gate: provider === 'anthropic' ? gate : (name, input) => gate(shortToolName(name), input),
-    tools: belt.map((tool) =>
+    tools: tools.map((tool) =>
       shortToolName(tool.name) === terminalTool ? failWhenRejected(tool) : tool,
     ),
     model,

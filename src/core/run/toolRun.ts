@@ -37,7 +37,7 @@ export interface ToolRun {
   /** A picture for the first user turn, in base64. */
   readonly frame?: { readonly mediaType: string; readonly base64: string } | undefined;
   /** The tools on offer, made by `bindTools`. */
-  readonly belt: readonly KelvoTool[];
+  readonly tools: readonly KelvoTool[];
   /**
    * Short name of the tool through which the run delivers. The run ends once this tool accepts its
    * arguments, and a model that would finish earlier is forced to call it. On Anthropic, only the

@@ -1,7 +1,7 @@
 import { type CalendarFailure, calendarFailure } from '../../data/outlookBridge/calendarFailure.ts';
 import type { CalendarService } from '../../data/outlookBridge/calendarService.ts';
 import { hoursToDayWindow, shapeUpcomingMeetings } from '../../data/outlookBridge/shaping.ts';
-import { type UnknownRecord, wholeField } from '../../shared/input.ts';
+import { type UnknownRecord, integerField } from '../../shared/input.ts';
 import type { ToolResult } from '../../shared/toolResult.ts';
 
 /** What agents may do with the engineer's calendar. */
@@ -23,7 +23,7 @@ export async function getUpcomingMeetingsImpl(
   const withinYear = Math.min(endDays, MAX_DAYS);
   try {
     const listed = await calendar.listRange(startDays, withinYear);
-    const limit = wholeField(input, 'limit') ?? 0;
+    const limit = integerField(input, 'limit') ?? 0;
     const shaped = shapeUpcomingMeetings(listed, now(), limit > 0 ? limit : undefined);
     return { ok: true, resultCount: shaped.events.length, text: JSON.stringify(shaped) };
   } catch (error) {

@@ -1,7 +1,7 @@
 import type { GrepOptions } from '../../data/localRepoServer/services/grepArgs.ts';
 import type { RepoConfig } from '../../data/localRepoServer/services/repoConfig.ts';
 import { errorText } from '../../shared/errors.ts';
-import { asRecord, textField, type UnknownRecord, wholeField } from '../../shared/input.ts';
+import { asRecord, textField, type UnknownRecord, integerField } from '../../shared/input.ts';
 import type { ToolResult } from '../../shared/toolResult.ts';
 import type { RepoServices } from './localRepoServices.ts';
 import { capText, fileText, globText, grepText } from './repoToolTexts.ts';
@@ -229,6 +229,6 @@ function requiredText(input: UnknownRecord, name: string): string {
 
 /** Returns the argument, but at least 0, or undefined if it isn't a number. */
 function countField(input: UnknownRecord, name: string): number | undefined {
-  const value = wholeField(input, name);
+  const value = integerField(input, name);
   return value === undefined ? undefined : Math.max(0, value);
 }

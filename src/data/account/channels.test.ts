@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 
 import { createTestRouter } from '../../bridge/testRouter.ts';
-import { noticeNamedUsers, registerAuthTokenChannel } from './channels.ts';
+import { trackNamedUsers, registerAuthTokenChannel } from './channels.ts';
 
 test('the token is passed to the account, and never to the log', async () => {
   const log = vi.spyOn(console, 'log').mockReturnValue();
@@ -21,7 +21,7 @@ test('the token is passed to the account, and never to the log', async () => {
 test('a request names its user when it arrives, however late it is answered', async () => {
   const router = createTestRouter();
   const named: string[] = [];
-  const watched = noticeNamedUsers(router, { userNamed: (userId) => void named.push(userId) });
+  const watched = trackNamedUsers(router, { userNamed: (userId) => void named.push(userId) });
   let answer = () => {};
   const slow = new Promise<void>((resolve) => (answer = resolve));
   watched.handle('meetings:list', async () => {

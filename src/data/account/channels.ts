@@ -20,7 +20,7 @@ export function registerAuthTokenChannel(
  * Wraps the router so that the account learns for whom the page works. Each request that names a user
  * reports it on arrival, so that a late answer changes nothing.
  */
-export function noticeNamedUsers(
+export function trackNamedUsers(
   router: MessageRouter,
   account: Pick<SignedInAccount, 'userNamed'>,
 ): MessageRouter {

@@ -10,7 +10,7 @@ import {
   userIdOf,
 } from '../../shared/input.ts';
 import { getMeetingAnalysis, listMeetings } from './analysisStore.ts';
-import { tellFailure } from './failureLog.ts';
+import { logFailure } from './failureLog.ts';
 import type { MemoryManager, UserMemory } from './memoryManager.ts';
 import { getProjectMemory } from './projectMemory.ts';
 import type { SeriesFields } from './seriesStore.ts';
@@ -72,7 +72,7 @@ export function registerMemoryIpc(router: MessageRouter, options: MemoryIpcOptio
     try {
       return { ok: true, ...answer(await manager.forUser(userId)) };
     } catch (error) {
-      tellFailure(error);
+      logFailure(error);
       return refusal('read failed');
     }
   }
@@ -111,7 +111,7 @@ export function registerMemoryIpc(router: MessageRouter, options: MemoryIpcOptio
       try {
         const localUserName = textField(input, 'localUserName');
         const reply = await enrichMeeting(userId, meetingId, localUserName, series);
-        if (reply.ok && reply.entriesAdded > 0) await tellOfChange(userId);
+        if (reply.ok && reply.entriesAdded > 0) await reportChange(userId);
         return reply;
       } catch {
         return refusal('enrichment failed');
@@ -119,7 +119,7 @@ export function registerMemoryIpc(router: MessageRouter, options: MemoryIpcOptio
     });
   }
 
-  async function tellOfChange(userId: UserId): Promise<void> {
+  async function reportChange(userId: UserId): Promise<void> {
     try {
       await onMemoryChanged?.(userId);
     } catch {

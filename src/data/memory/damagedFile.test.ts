@@ -15,7 +15,7 @@ import { join } from 'node:path';
 
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 
-import { openSoundDatabase } from './damagedFile.ts';
+import { openOrRepairDatabase } from './damagedFile.ts';
 import type { MemoryDb } from './database.ts';
 import { createLocalStore } from './localStore.ts';
 import { searchSegments } from './search.ts';
@@ -44,7 +44,7 @@ const append = (db: MemoryDb, text: string) => createTranscriptStore(db).append(
 
 /** Fills the file, and returns the pages of each of its parts by name. */
 async function fill(): Promise<Map<string, number[]>> {
-  const db = openSoundDatabase(path);
+  const db = openOrRepairDatabase(path);
   const lines = Array.from({ length: LINES }, (_, n) => line(`line${n} ${'and more '.repeat(30)}`));
   await createTranscriptStore(db).append('m', lines);
   const log = createLocalStore(db);
@@ -73,13 +73,13 @@ test.each(['seg_fts_data', 'seg_fts_idx', 'idx_segments_meeting', 'idx_records_s
   async (index) => {
     const pages = await fill();
     for (const page of pages.get(index)!) overwrite((page - 1) * PAGE, PAGE);
-    let db = openSoundDatabase(path);
+    let db = openOrRepairDatabase(path);
     await append(db, 'a zebra');
     createLocalStore(db).append({ recordType: 'note', userId: 'u' });
     expect(await linesOf(db)).toHaveLength(LINES + 1);
     expect(['zebra', 'line7'].map((word) => searchSegments(db, word).length)).toEqual([1, 1]);
     db.close();
-    db = openSoundDatabase(path);
+    db = openOrRepairDatabase(path);
     expect(createLocalStore(db).count().total).toBe(101);
     expect(warn).toHaveBeenCalledTimes(1);
     db.close();
@@ -93,7 +93,7 @@ test.each([
 ])('without its %s a file opens with all that was in it', async (_, length) => {
   await fill();
   overwrite(0, length);
-  const db = openSoundDatabase(path);
+  const db = openOrRepairDatabase(path);
   expect(await linesOf(db)).toHaveLength(LINES);
   expect(searchSegments(db, 'line7')).toHaveLength(1);
   expect(createLocalStore(db).count().total).toBe(100);
@@ -106,11 +106,11 @@ test('a damaged page loses only its own rows, from the next start on', async () 
   const pages = await fill();
   const [, second, , fourth] = pages.get('transcript_segments')!;
   for (const page of [second!, fourth!]) overwrite((page - 1) * PAGE, PAGE);
-  const damaged = openSoundDatabase(path);
+  const damaged = openOrRepairDatabase(path);
   await expect(linesOf(damaged)).rejects.toThrow('malformed');
   damaged.close();
 
-  const db = openSoundDatabase(path);
+  const db = openOrRepairDatabase(path);
   const left = await linesOf(db);
   expect(left.length).toBeGreaterThan(LINES * 0.8);
   expect(left.at(-1)).toMatch(/^line399 /);
@@ -123,7 +123,7 @@ test('a damaged page loses only its own rows, from the next start on', async () 
 test.each(['emptied', 'gone'])(
   'with the file %s, what only its log has is there and kept',
   async (how) => {
-    const killed = openSoundDatabase(path);
+    const killed = openOrRepairDatabase(path);
     await append(killed, 'the newest line');
     const log = readFileSync(`${path}-wal`);
     killed.close();
@@ -131,7 +131,7 @@ test.each(['emptied', 'gone'])(
     else truncateSync(path);
     writeFileSync(`${path}-wal`, log);
 
-    const db = openSoundDatabase(path);
+    const db = openOrRepairDatabase(path);
     expect(await linesOf(db)).toEqual(['the newest line']);
     expect(readFileSync(`${path}.damaged-1-wal`).equals(log)).toBe(true);
     expect(warn).toHaveBeenCalledTimes(1);
@@ -142,7 +142,7 @@ test.each(['emptied', 'gone'])(
 test('a replacement that a killed process had started is completed', async () => {
   await fill();
   renameSync(path, `${path}.rebuilt`);
-  const db = openSoundDatabase(path);
+  const db = openOrRepairDatabase(path);
   expect(await linesOf(db)).toHaveLength(LINES);
   db.close();
 });

@@ -14,31 +14,31 @@ import { basename } from 'node:path';
 
 import Database from 'better-sqlite3';
 
-import { damageNote, isDamage, mendIndexes } from './damagedIndex.ts';
+import { damageMarker, isDamage, repairIndexes } from './damagedIndex.ts';
 import { type MemoryDb, openDatabase } from './database.ts';
 
 /**
  * Opens a memory file. If it is damaged, sets it aside, and copies everything that can be read to a new
  * file in its place.
  */
-export function openSoundDatabase(path: string): MemoryDb {
+export function openOrRepairDatabase(path: string): MemoryDb {
   const db = openOrCopy(path);
-  mendIndexes(db);
+  repairIndexes(db);
   return db;
 }
 
 function openOrCopy(path: string): MemoryDb {
   putInPlace(path);
-  if (!keepLogOfEmptied(path) && !existsSync(damageNote(path))) {
+  if (!keepLogOfEmptied(path) && !existsSync(damageMarker(path))) {
     try {
       return openDatabase(path);
     } catch (error) {
-      if (!isDamage(error) && hasSoundHead(path)) throw error;
+      if (!isDamage(error) && hasValidHeader(path)) throw error;
     }
   }
   const rows = copyReadable(path);
   const kept = putInPlace(path);
-  rmSync(damageNote(path), { force: true });
+  rmSync(damageMarker(path), { force: true });
   console.warn(
     `[memory] The memory file was damaged: what could be read of it, ${rows} rows, is in a new one, and the old one is kept as ${kept}`,
   );
@@ -122,7 +122,7 @@ const FIRST_PAGE = [0, 4096] as const;
  * with that of a new file.
  */
 function openReadable(path: string): MemoryDb {
-  for (const [from, to] of [hasSoundHead(path) ? SIZES : HEAD, HEAD, FIRST_PAGE]) {
+  for (const [from, to] of [hasValidHeader(path) ? SIZES : HEAD, HEAD, FIRST_PAGE]) {
     overwrite(path, from, newFirstPage().subarray(from, to));
     const db = new Database(path);
     try {
@@ -165,7 +165,7 @@ const FIXED: readonly [from: number, to: number][] = [
   [64, 68],
 ];
 
-function hasSoundHead(path: string): boolean {
+function hasValidHeader(path: string): boolean {
   if (!existsSync(path) || statSync(path).size === 0) return true;
   const head = Buffer.alloc(HEAD[1]);
   const file = openSync(path, 'r');
@@ -210,7 +210,7 @@ function copyRows(from: MemoryDb, to: MemoryDb, table: string): number {
       return rows;
     } catch (error) {
       if (!isDamage(error)) throw error;
-      last = nextSoundPlace(last, isReadableAfter);
+      last = nextReadableRow(last, isReadableAfter);
     }
   }
   return rows;
@@ -220,7 +220,7 @@ function copyRows(from: MemoryDb, to: MemoryDb, table: string): number {
 const MAX_GAP_ROWS = 2 ** 24;
 
 /** Returns the first row number after a damaged part from which rows can be read again. */
-function nextSoundPlace(
+function nextReadableRow(
   last: number,
   isReadableAfter: (row: number) => boolean,
 ): number | undefined {

@@ -2,7 +2,7 @@ import { writeFileSync } from 'node:fs';
 
 import { SqliteError } from 'better-sqlite3';
 
-import { mendWith } from '../../shared/sqlite.ts';
+import { repairWith } from '../../shared/sqlite.ts';
 import type { MemoryDb } from './database.ts';
 
 /** Returns whether SQLite found the file itself damaged. */
@@ -11,16 +11,16 @@ export function isDamage(error: unknown): boolean {
 }
 
 /** If this file exists, the memory file is copied to a new one the next time it is opened. */
-export const damageNote = (path: string) => `${path}.damaged`;
+export const damageMarker = (path: string) => `${path}.damaged`;
 
 /**
  * Recreates all indexes if the file turns out to be damaged. Most of what is written belongs to
  * indexes, so they are usually what breaks. If that isn't enough, the next opening copies everything
  * that can be read.
  */
-export function mendIndexes(db: MemoryDb): void {
+export function repairIndexes(db: MemoryDb): void {
   let isRenewed = false;
-  mendWith(db, (error) => {
+  repairWith(db, (error) => {
     if (!isDamage(error)) return false;
     if (!isRenewed) {
       isRenewed = true;
@@ -32,7 +32,7 @@ export function mendIndexes(db: MemoryDb): void {
         // More than an index is damaged.
       }
     }
-    writeFileSync(damageNote(db.name), '');
+    writeFileSync(damageMarker(db.name), '');
     return false;
   });
 }

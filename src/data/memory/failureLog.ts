@@ -7,7 +7,7 @@ let told: string | undefined;
 /**
  * Logs why a memory can't be read. The same cause is logged only once, because the page keeps asking.
  */
-export function tellFailure(error: unknown): void {
+export function logFailure(error: unknown): void {
   const cause = causeOf(error);
   if (cause !== told) console.error(`[memory] The memory can't be read: ${cause}`);
   told = cause;

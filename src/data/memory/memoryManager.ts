@@ -6,9 +6,9 @@ import type { UserId } from '../../shared/ids.ts';
 import type { TelemetrySink } from '../../shared/telemetry.ts';
 import type { SignedInAccount } from '../account/signedInAccount.ts';
 import { assertValidUserId } from '../account/userId.ts';
-import { openSoundDatabase } from './damagedFile.ts';
+import { openOrRepairDatabase } from './damagedFile.ts';
 import type { MemoryDb } from './database.ts';
-import { tellFailure } from './failureLog.ts';
+import { logFailure } from './failureLog.ts';
 import { createLocalStore, type LocalStore } from './localStore.ts';
 import { findPartition, partitionFolder } from './partitionFolder.ts';
 import { createSyncClient, type SyncClient } from './syncClient.ts';
@@ -69,7 +69,7 @@ export function createMemoryManager(options: MemoryManagerOptions): MemoryManage
     if (isKnown && !statSync(path, { throwIfNoEntry: false })?.size) {
       console.warn('[memory] The memory file is missing or empty: a new one takes its place');
     }
-    const db = openSoundDatabase(path);
+    const db = openOrRepairDatabase(path);
     const store = createLocalStore(db, { now });
     const getToken = () => account.tokenFor(userId);
     const sync = createSyncClient({
@@ -88,7 +88,7 @@ export function createMemoryManager(options: MemoryManagerOptions): MemoryManage
         partition = open(userId);
       } catch (error) {
         // The failed partition isn't kept, so the next call tries again.
-        tellFailure(error);
+        logFailure(error);
         throw error;
       }
       partitions.set(userId, partition);
@@ -114,7 +114,7 @@ export function createMemoryManager(options: MemoryManagerOptions): MemoryManage
         try {
           db.close();
         } catch (error) {
-          tellFailure(error);
+          logFailure(error);
         }
       }
     },

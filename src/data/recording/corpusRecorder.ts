@@ -196,7 +196,7 @@ export function createCorpusRecorder(options: RecorderOptions = {}): CorpusRecor
         changed.isSaveDue = false;
         return save(changed);
       })
-      .catch(tellFailure);
+      .catch(logFailure);
   };
 
   const offsetIn = ({ startedAt }: Session, absTsMs = now()): number =>
@@ -222,7 +222,7 @@ export function createCorpusRecorder(options: RecorderOptions = {}): CorpusRecor
       const { startedAt: told = calledAt } = meta;
       const startedAt = Math.abs(calledAt - told) <= LONGEST_START_MS ? told : calledAt;
       // If the last recording is incomplete, that doesn't affect the next one.
-      const finished = session && end(session, startedAt).catch(tellFailure);
+      const finished = session && end(session, startedAt).catch(logFailure);
       const started = starting.then(async () => {
         await finished;
         await ended?.saved;
@@ -303,7 +303,7 @@ async function save(recording: Session): Promise<void> {
   ]);
 }
 
-function tellFailure(error: unknown): void {
+function logFailure(error: unknown): void {
   console.error('[corpus recorder] The last recording is incomplete:', errorText(error));
 }
 

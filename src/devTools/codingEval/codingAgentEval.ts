@@ -14,7 +14,7 @@ import { AWAY_ANSWER } from '../../agent/codingAgent/ownLoop/workbench.ts';
 import { runSafeGit } from '../../agent/codingAgent/safeGit.ts';
 import type { GoogleModelsClient } from '../../core/providers/google/client.ts';
 import type { KelvoTool } from '../../core/tools/toolTypes.ts';
-import { withTidyUp } from '../toolkit/commandLine.ts';
+import { withCleanUp } from '../toolkit/commandLine.ts';
 import { runTests, type TestOptions, type TestRun } from './testRun.ts';
 import { type FactScore, scoreFacts, type TicketCheck } from './ticketChecks.ts';
 
@@ -202,7 +202,7 @@ async function testUntouched({
   const run = runSafeGit(scratchDir, ['clone', '-q', '--shared', repoPath, copy], { signal }).then(
     () => runTests(copy, tests, signal),
   );
-  return await withTidyUp(
+  return await withCleanUp(
     () => run,
     async () => {
       // Tests that are still running would write into the folder while it is being removed.

@@ -23,7 +23,7 @@ import { teachName } from '../voices/enrolMeeting.ts';
 import { readJsonFile } from '../voices/jsonFile.ts';
 import { type QueuedVoice, renderNamingPage, voiceKey } from '../voices/namingPage.ts';
 import { describePeople, REPLAY_USER, storeFileIn, teachStore } from '../voices/scratchStore.ts';
-import { identifyVoice, needEmbedder, isConfident } from '../voices/voiceOpinions.ts';
+import { identifyVoice, requireEmbedder, isConfident } from '../voices/voiceOpinions.ts';
 
 const DEFAULT_OUT = './bakeoff-runs/cold-start';
 
@@ -68,7 +68,7 @@ page on which you name the voices; the second one teaches a new store these name
       throw new Error(`${root} has no recording from before ${before} without labels`);
     }
     assertWritableFolder(out);
-    const embedder = needEmbedder('no TitaNet embedder');
+    const embedder = requireEmbedder('no TitaNet embedder');
     await mkdir(join(out, 'clips'), { recursive: true, mode: 0o700 });
     console.log(`${meetings.length} unlabelled bundles before ${shortId(before)}`);
 

@@ -19,7 +19,7 @@ import { isComplete, readRecording, readStart } from '../voices/recording.ts';
 import { printHeading } from '../voices/reportText.ts';
 import { openTaughtStore, storeFileIn, warnIfTaughtBy } from '../voices/scratchStore.ts';
 import { isScorable } from '../voices/verdicts.ts';
-import { needEmbedder } from '../voices/voiceOpinions.ts';
+import { requireEmbedder } from '../voices/voiceOpinions.ts';
 
 const WIDTH = 100;
 const DEFAULT_STORES = './bakeoff-runs/corpus-lomo';
@@ -69,7 +69,7 @@ taught, and writes down all that a scorer needs: corpusRaw.json. It scores nothi
     }
     const out = options.out || DEFAULT_OUT;
     assertWritableFolder(out);
-    const embedder = needEmbedder();
+    const embedder = requireEmbedder();
     printHeading(
       WIDTH,
       '⭐ THE VARIANT → PERSON TABLE (AMENDMENT 3: no corpus number is believed until this is read)',

@@ -12,7 +12,7 @@ import { writeEnrolmentAudit } from '../voices/enrolmentAudit.ts';
 import { printMeeting, printSummary } from '../voices/enrolmentSummary.ts';
 import { isComplete } from '../voices/recording.ts';
 import { teachStore } from '../voices/scratchStore.ts';
-import { needEmbedder } from '../voices/voiceOpinions.ts';
+import { requireEmbedder } from '../voices/voiceOpinions.ts';
 
 const DEFAULT_OUT = './bakeoff-runs/enrolment-replay';
 const DEFAULT_CLIPS = 24;
@@ -48,7 +48,7 @@ well it knew them each time. Other replays read the store that it leaves behind.
     if (complete.length === 0)
       throw new Error(`no recording in ${root} has its speakers written down`);
     assertWritableFolder(out);
-    const embedder = needEmbedder('No TitaNet embedder');
+    const embedder = requireEmbedder('No TitaNet embedder');
     await mkdir(join(out, 'clips'), { recursive: true, mode: 0o700 });
 
     const reports: MeetingReport[] = [];

@@ -16,7 +16,7 @@ import { createFragmentResolver, createGoldNames } from '../voices/names.ts';
 import { type GoldSegment, readRecording } from '../voices/recording.ts';
 import { oncePerSpan, type Span } from '../voices/spans.ts';
 import { isPlaceholder, isSelfLabelled } from '../voices/verdicts.ts';
-import { needEmbedder } from '../voices/voiceOpinions.ts';
+import { requireEmbedder } from '../voices/voiceOpinions.ts';
 import { type GroupRow, type Judges, nameByVotes, type VoiceGroup } from '../voices/voiceVotes.ts';
 import { BOOT_SEED } from '../voices/windowBootstrap.ts';
 
@@ -36,7 +36,9 @@ counted as votes. It replays the reference recording and writes model_majority.j
       throw new Error(`the recording must be stereo, and it has ${audio.channels} channel`);
     }
     const lines = linesOf(await readReferenceRows(replayFolder('run'), startMs));
-    const embedder = needEmbedder('no TitaNet model — resources/models/nemo_en_titanet_large.onnx');
+    const embedder = requireEmbedder(
+      'no TitaNet model — resources/models/nemo_en_titanet_large.onnx',
+    );
     const out = replayFolder('mm');
     assertWritableFolder(out);
     const reps = [...new Set(lines.map(({ rep }) => rep))].toSorted((a, b) => a - b);
@@ -103,7 +105,7 @@ function linesOf(rows: readonly ModelRow[]) {
 function embedWhole(
   audio: PcmAudio,
   { a, b }: Span,
-  embedder: ReturnType<typeof needEmbedder>,
+  embedder: ReturnType<typeof requireEmbedder>,
 ): Float32Array | null {
   return embedder.embed(extractChannel(audio, FAR, a / 1000, b / 1000), audio.sampleRate);
 }

@@ -6,7 +6,7 @@ import { openRefinementSources } from '../refinement/refinementSources.ts';
 import { AC_BEFORE } from '../refinement/refinementTicket.ts';
 import { type RefinementStep, replayMeeting } from '../refinement/replayMeeting.ts';
 import { openSandboxTicket } from '../refinement/sandboxTicket.ts';
-import { runCommand, withTidyUp } from '../toolkit/commandLine.ts';
+import { runCommand, withCleanUp } from '../toolkit/commandLine.ts';
 import { openPaidBench, repetitions } from '../toolkit/paidBench.ts';
 import { runCells } from '../toolkit/runCells.ts';
 
@@ -64,7 +64,7 @@ Run one at a time: there is one such ticket, and another replay would change it 
         consoleLine: `r${rep} SUMMARY ${JSON.stringify(summary)}`,
       };
     };
-    const areAllRun = await withTidyUp(
+    const areAllRun = await withCleanUp(
       () => runCells(reps, replay, { prefix: 'rr', budget, results }),
       ticket.restore,
     );

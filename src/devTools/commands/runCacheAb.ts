@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { DEFAULT_CACHE_AB_MODEL, renderCacheAb, runCacheAb } from '../gather/cacheAb.ts';
 import { createGeminiCacheWarmer, openContextCaches } from '../gather/contextCaches.ts';
 import { assertVerdict, readCasesToRun } from '../gather/gatherCases.ts';
-import { readCount, runCommand, withTidyUp } from '../toolkit/commandLine.ts';
+import { readCount, runCommand, withCleanUp } from '../toolkit/commandLine.ts';
 import { newReportFile } from '../toolkit/reportFile.ts';
 import { googleKey } from '../toolkit/toolKeys.ts';
 
@@ -42,7 +42,7 @@ without a cache. stampHead gives the cases such a beginning. It takes a Google k
           console.log(`  ${known.cases.length}/${cases.length} ${known.cases.at(-1)?.caseId}`);
         },
       });
-    const report = await withTidyUp(run, cacheWarmer.finish);
+    const report = await withCleanUp(run, cacheWarmer.finish);
     console.log(renderCacheAb(report));
     console.log(`\n  artifact (full diff): ${reportFile.path}`);
     assertVerdict(cases, report.totals.compared);

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 
-import { makeBelt } from '../../core/run/belt.ts';
+import { bindTools } from '../../core/run/bindTools.ts';
 import { KELVO_TOOLS } from '../../core/tools/registry.ts';
 import { shortToolName, TOOL_NAME_PREFIX } from '../../core/tools/toolTypes.ts';
 import { askModel } from '../toolcall/askModel.ts';
@@ -84,7 +84,7 @@ wiki, with Kelvo's own tools, and counts turns, calls in one turn and what was i
  */
 function bindFixtureTools(log: FixtureCallLog) {
   const world = loadWorld();
-  const tools = makeBelt(
+  const tools = bindTools(
     KELVO_TOOLS,
     BENCH_TOOLS.map((name) => TOOL_NAME_PREFIX + name),
     {

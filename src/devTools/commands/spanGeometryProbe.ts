@@ -15,7 +15,7 @@ import { openTaughtStore } from '../voices/scratchStore.ts';
 import { distinctSpans, overlapMs, type Span } from '../voices/spans.ts';
 import { clippedPcm, clipToFarSpeech } from '../voices/speechClip.ts';
 import { isPlaceholder } from '../voices/verdicts.ts';
-import { identifyVoice, needEmbedder } from '../voices/voiceOpinions.ts';
+import { identifyVoice, requireEmbedder } from '../voices/voiceOpinions.ts';
 
 const FAR = 0;
 
@@ -37,7 +37,7 @@ is known worse by its speech alone. It writes nothing.`,
     const known = openTaughtStore(store || REPLAY_STORE);
     const audio = await readWav(bundle, root);
     probeContent(recs, segments, audio);
-    await probeCosines(recs, audio, needEmbedder(), known);
+    await probeCosines(recs, audio, requireEmbedder(), known);
   },
 });
 

@@ -1,6 +1,6 @@
 import type { GoogleModelsClient } from '../../core/providers/google/client.ts';
 import { resolveGoogleCallTimeoutMs } from '../../shared/networkTimeouts.ts';
-import { withTidyUp } from '../toolkit/commandLine.ts';
+import { withCleanUp } from '../toolkit/commandLine.ts';
 import type { ContextCaches } from './contextCaches.ts';
 
 export const CACHE_PROBE_MODEL = 'gemini-3.5-flash';
@@ -51,7 +51,7 @@ export async function runCacheDiscountProbe(
     httpOptions: { timeout: resolveGoogleCallTimeoutMs() },
   };
   let totalCacheReadTokens = 0;
-  await withTidyUp(
+  await withCleanUp(
     async () => {
       for (let read = 0; read < reads; read += 1) {
         const contents = [{ role: 'user', parts: [{ text: `Reply "ok" (${read}).` }] }];

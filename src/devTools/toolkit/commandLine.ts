@@ -50,7 +50,7 @@ let isInterrupted = false;
  * Runs the work, then `cleanUp` to restore things outside this process, even if the work fails or the
  * tool is interrupted. Each step of `cleanUp` needs a time limit.
  */
-export async function withTidyUp<Result>(
+export async function withCleanUp<Result>(
   work: () => Promise<Result>,
   cleanUp: () => Promise<unknown>,
 ): Promise<Result> {

@@ -21,7 +21,7 @@ import {
   warnIfTaughtBy,
 } from './scratchStore.ts';
 import { oncePerSpan, type Span } from './spans.ts';
-import { embedSpan, identifyVoice, needEmbedder, isConfident } from './voiceOpinions.ts';
+import { embedSpan, identifyVoice, requireEmbedder, isConfident } from './voiceOpinions.ts';
 
 /**
  * The folder for the store that all replays of the reference recording share, and for their reports.
@@ -57,7 +57,7 @@ export interface ReferenceReplay {
 /** Checks everything that the replay needs, so that a long run doesn't fail at the end. */
 export async function openReference(
   options: Options,
-  createEmbedder: () => SpeakerEmbedder = needEmbedder,
+  createEmbedder: () => SpeakerEmbedder = requireEmbedder,
 ): Promise<ReferenceReplay> {
   const facts = await readCorpusFacts();
   const { referenceBundle } = facts;

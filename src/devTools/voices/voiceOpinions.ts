@@ -14,7 +14,7 @@ import { REPLAY_USER } from './scratchStore.ts';
 import type { Span } from './spans.ts';
 
 /** Returns the live path's speaker model. Throws if there is none, since nothing could be replayed. */
-export function needEmbedder(message = 'no embedder'): SpeakerEmbedder {
+export function requireEmbedder(message = 'no embedder'): SpeakerEmbedder {
   const embedder = createSpeakerEmbedder();
   if (!embedder) throw new Error(`${message} (KELVO_TITANET_MODEL names the speaker model's file)`);
   return embedder;

@@ -104,7 +104,7 @@ export function setUpBridgeWorld(
   const host: BridgeHost = {
     ...facts,
     pageUrl: location.href,
-    lend: (name, object) => inPage('publish', name, object),
+    expose: (name, object) => inPage('publish', name, object),
     invoke: (channel, ...args) => request((id) => ['invoke', id, channel, args]),
     send: (channel, ...args) => tell(['send', channel, args]),
     openWindow,

@@ -4,13 +4,13 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 
 import { newTestFolder } from '../../shared/testFolder.ts';
-import { settlePreferences } from './browserPreferences.ts';
+import { applyPreferences } from './browserPreferences.ts';
 
 test('a new profile gets them, and in an existing one nothing else changes', async () => {
   const profile = newTestFolder();
   const path = join(profile, 'Default', 'Preferences');
   const preferences = async () => JSON.parse(await readFile(path, 'utf8')) as unknown;
-  settlePreferences(profile);
+  applyPreferences(profile);
   const settled = { credentials_enable_service: false, net: { network_prediction_options: 2 } };
   expect(await preferences()).toEqual(settled);
 
@@ -18,7 +18,7 @@ test('a new profile gets them, and in an existing one nothing else changes', asy
     path,
     '{"browser":{"window":1},"credentials_enable_service":true,"net":{"other":3}}',
   );
-  settlePreferences(profile);
+  applyPreferences(profile);
   expect(await preferences()).toEqual({
     browser: { window: 1 },
     ...settled,

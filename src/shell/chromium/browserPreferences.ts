@@ -12,7 +12,7 @@ const PREFERENCES = {
 };
 
 /** Call this before the browser starts with the profile. */
-export function settlePreferences(profile: string): void {
+export function applyPreferences(profile: string): void {
   const path = join(profile, 'Default', 'Preferences');
   const stored = asRecord(parseJson(readIfThere(path)));
   const { net, ...others } = PREFERENCES;

@@ -3,7 +3,7 @@ import { rm } from 'node:fs/promises';
 
 import type { ShellSession } from '../types.ts';
 import { type Browser, type BrowserOptions, launchBrowser } from './browser.ts';
-import { settlePreferences } from './browserPreferences.ts';
+import { applyPreferences } from './browserPreferences.ts';
 import { createPermissions } from './permissions.ts';
 
 export interface BrowserSessionOptions extends BrowserOptions {
@@ -68,7 +68,7 @@ export class BrowserSession implements ShellSession {
     // A killed program leaves its last profile behind.
     if (!isKept) await this.#deleteProfile();
     mkdirSync(profile, { recursive: true, mode: 0o700 });
-    settlePreferences(profile);
+    applyPreferences(profile);
     const browser = launchBrowser({
       ...this.#options,
       // Without the last switch, addresses would be written to the profile's history.

@@ -156,7 +156,7 @@ export class Page extends EventEmitter implements ShellPage {
         break;
       case 'Page.loadEventFired':
         this.#loads.onLoaded();
-        if (this.#unreachableUrl !== undefined) this.#tellFailure(this.#unreachableUrl);
+        if (this.#unreachableUrl !== undefined) this.#reportFailure(this.#unreachableUrl);
         else if (this.#url) this.emit('did-finish-load');
         break;
       case 'Page.frameStoppedLoading':
@@ -280,7 +280,7 @@ export class Page extends EventEmitter implements ShellPage {
     if (this.#browser) this.#options.permissions.prepare(this.#browser, url);
   }
 
-  #tellFailure(url: string): void {
+  #reportFailure(url: string): void {
     if (!this.#session || this.listenerCount('did-fail-load') === 0) return;
     readLoadFailure(this.#session).then(
       ({ code, name }) => this.emit('did-fail-load', {}, code, name, url, true),

@@ -6,7 +6,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 
 import { encodeWav } from '../../shared/encodeWav.ts';
 import type { ShellWindow } from '../types.ts';
-import { openTestShell, scriptsIn, soon, type TestShell } from './testShell.ts';
+import { openTestShell, scriptsIn, eventually, type TestShell } from './testShell.ts';
 
 let desk: TestShell;
 let window: ShellWindow;
@@ -120,7 +120,7 @@ test('a page that reloads loses its unsent messages, and gets no reply to the ol
     location.reload(); 0`,
     shown,
   );
-  await soon(async () => expect(await inPage('document.title', shown)).toBe('Test'));
+  await eventually(async () => expect(await inPage('document.title', shown)).toBe('Test'));
   answer('for the old page');
   expect(await outcome('bridge.invoke("echo", "x".repeat(300_000))', shown)).toBe('done');
   expect(await inPage('document.title', shown)).toBe('Test');

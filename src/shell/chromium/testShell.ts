@@ -43,8 +43,8 @@ const SMALL_PAGE = '<title>Test</title><script>var bridgeAtStart = typeof bridge
 
 /** Exposes everything that a bridge script can do to the page. */
 const BRIDGE_SCRIPT = `
-  const { argv, invoke, send, on, lend } = kelvoBridgeHost;
-  lend('bridge', { argv, invoke, send, on, nested: { twice: (number) => () => 2 * number } });`;
+  const { argv, invoke, send, on, expose } = kelvoBridgeHost;
+  expose('bridge', { argv, invoke, send, on, nested: { twice: (number) => () => 2 * number } });`;
 
 /** `switches` are for the browser. A file that one of them needs is created in the folder. */
 export async function openTestShell(
@@ -131,4 +131,4 @@ export function scriptsIn(window: () => ShellWindow) {
 }
 
 /** Waits until the check passes. */
-export const soon = (check: () => unknown): Promise<unknown> => vi.waitFor(check);
+export const eventually = (check: () => unknown): Promise<unknown> => vi.waitFor(check);

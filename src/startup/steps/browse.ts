@@ -30,7 +30,7 @@ export async function startBrowse(
     openInChrome,
   });
   if (!runtime.isTestMode) {
-    void letExtensionIn(app).then(
+    void acceptExtension(app).then(
       (opened) => (bridge = opened),
       (error: unknown) =>
         console.warn('[KELVO Desktop] Browse extension bridge failed to start:', errorText(error)),
@@ -51,7 +51,7 @@ export async function startBrowse(
   };
 }
 
-async function letExtensionIn({
+async function acceptExtension({
   shell,
   userDataFolder,
   stops,

@@ -1,5 +1,5 @@
-import type { Lent } from '../../../src/bridge/lent.ts';
 import { BRIDGE_NAME } from '../../../src/bridge/names.ts';
+import type { PageApi } from '../../../src/bridge/pageApi.ts';
 import type { DESKTOP_BRIDGE } from '../../../src/bridge/table.ts';
 import { isRecord, textField } from '../../../src/shared/input.ts';
 import type { FailureClass } from '../../../src/shared/llmErrors.ts';
@@ -9,7 +9,7 @@ import { inPlainWords } from './plainWords.ts';
 export type Fulfilled<Reply> = Exclude<Reply, { readonly ok: false }>;
 
 /** What the program exposes to this page. */
-export type DesktopBridge = Lent<typeof DESKTOP_BRIDGE> & {
+export type DesktopBridge = PageApi<typeof DESKTOP_BRIDGE> & {
   readonly isDesktop: true;
   readonly platform: string;
   readonly appVersion: string;
@@ -17,10 +17,8 @@ export type DesktopBridge = Lent<typeof DESKTOP_BRIDGE> & {
 
 /** Returns undefined if the page was opened in a normal browser. */
 export function findBridge(): DesktopBridge | undefined {
-  const lent = (globalThis as Record<string, unknown>)[BRIDGE_NAME];
-  return isRecord(lent) && lent['isDesktop'] === true
-    ? (lent as unknown as DesktopBridge)
-    : undefined;
+  const api = (globalThis as Record<string, unknown>)[BRIDGE_NAME];
+  return isRecord(api) && api['isDesktop'] === true ? (api as unknown as DesktopBridge) : undefined;
 }
 
 /**

@@ -1,4 +1,4 @@
-import { isNobodysName } from '../../../src/agent/asr/nameResolution/anonymousLabels.ts';
+import { isPlaceholderName } from '../../../src/agent/asr/nameResolution/anonymousLabels.ts';
 import type { MeetingId, UserId } from '../../../src/shared/ids.ts';
 import { isRecord, parseJson } from '../../../src/shared/input.ts';
 import { openDatabase, resultOf } from './database.ts';
@@ -208,7 +208,7 @@ function wordsOf({ parts }: Meeting): string {
 
 function outlineOf({ parts, ...meeting }: Meeting): Outline {
   const lines = parts.flatMap((part) => part.lines);
-  const others = lines.filter(({ mine, speaker }) => !mine && !isNobodysName(speaker));
+  const others = lines.filter(({ mine, speaker }) => !mine && !isPlaceholderName(speaker));
   return {
     ...meeting,
     firstWords: lines[0]?.text ?? '',

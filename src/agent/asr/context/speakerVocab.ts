@@ -1,4 +1,4 @@
-import { isNobodysName } from '../nameResolution/anonymousLabels.ts';
+import { isPlaceholderName } from '../nameResolution/anonymousLabels.ts';
 import { isPersonName } from '../roster/personName.ts';
 import type { AsrUtterance } from '../types.ts';
 import { withNewTexts } from '../uniqueTexts.ts';
@@ -56,7 +56,7 @@ function namesIn(utterances: readonly Pick<AsrUtterance, 'speaker'>[]): Map<stri
   for (const { speaker } of utterances) {
     const name = speaker.trim();
     const key = name.toLowerCase();
-    if (isPersonName(name) && !isNobodysName(name) && !names.has(key)) names.set(key, name);
+    if (isPersonName(name) && !isPlaceholderName(name) && !names.has(key)) names.set(key, name);
   }
   return names;
 }

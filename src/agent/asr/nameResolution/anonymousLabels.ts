@@ -13,7 +13,7 @@ export function isAnonymousLabel(label: string): boolean {
 }
 
 /** Returns whether a label looks like a name but isn't anybody's, such as "Speaker" or "Unknown". */
-export function isNobodysName(label: string): boolean {
+export function isPlaceholderName(label: string): boolean {
   return isAnonymousLabel(label) || /^(?:other|unknown|unnamed)$/i.test(label.trim());
 }
 

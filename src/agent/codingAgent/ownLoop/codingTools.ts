@@ -1,6 +1,6 @@
 import * as z from 'zod';
 
-import { type FinishedCall, makeBelt } from '../../../core/run/belt.ts';
+import { type FinishedCall, bindTools } from '../../../core/run/bindTools.ts';
 import { isUnproductiveResult } from '../../../core/run/unproductiveResult.ts';
 import { defineTool } from '../../../core/tools/defineTool.ts';
 import { type KelvoTool, resultText, shortToolName } from '../../../core/tools/toolTypes.ts';
@@ -46,7 +46,7 @@ export async function createCodingTools(options: CodingToolOptions): Promise<Cod
     message: (text) => record({ type: 'message', text }),
     input: (text) => record({ type: 'input', text }),
     recordLookups: (tools) =>
-      makeBelt(
+      bindTools(
         tools,
         tools.map(({ name }) => name),
         {},

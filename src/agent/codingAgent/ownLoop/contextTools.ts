@@ -1,4 +1,4 @@
-import { makeBelt } from '../../../core/run/belt.ts';
+import { bindTools } from '../../../core/run/bindTools.ts';
 import { KELVO_TOOLS, REGISTRY_TOOL_NAMES_BY_GROUP } from '../../../core/tools/registry.ts';
 import type { KelvoTool, RegistryDeps } from '../../../core/tools/toolTypes.ts';
 
@@ -18,5 +18,5 @@ export function codingContextTools(
   context: RegistryDeps,
   registry: readonly KelvoTool[] = KELVO_TOOLS,
 ): KelvoTool[] {
-  return makeBelt(registry, CODING_CONTEXT_TOOL_NAMES, context);
+  return bindTools(registry, CODING_CONTEXT_TOOL_NAMES, context);
 }

@@ -4,7 +4,7 @@ import { join, resolve } from 'node:path';
 import { runProgram } from '../../../shared/runProgram.ts';
 import { escapePattern } from '../../../shared/text.ts';
 import { submodulesOf } from './addAll.ts';
-import type { GitFolders } from './lentRepository.ts';
+import type { GitFolders } from './runRepository.ts';
 
 /**
  * `git status` looks into each submodule, and starts the programs that the settings there name. A

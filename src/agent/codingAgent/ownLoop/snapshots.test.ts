@@ -29,7 +29,7 @@ afterEach(() => snapshots.dispose());
 
 async function changes(): Promise<FileDiff[]> {
   const told: FileDiff[] = [];
-  await snapshots.tellChanges((diff) => told.push(diff));
+  await snapshots.reportChanges((diff) => told.push(diff));
   return told;
 }
 

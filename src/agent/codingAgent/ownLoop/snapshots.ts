@@ -18,7 +18,7 @@ export interface Snapshots {
    */
   begin(): Promise<void>;
   /** Reports each file that has changed since the last call. */
-  tellChanges(onFile: (diff: FileDiff) => void): Promise<void>;
+  reportChanges(onFile: (diff: FileDiff) => void): Promise<void>;
   /**
    * Marks the file's change as known. The first time, the same goes for everything that isn't committed
    * yet.
@@ -99,7 +99,7 @@ export async function createSnapshots({
     async begin() {
       tree ??= await start();
     },
-    async tellChanges(onFile) {
+    async reportChanges(onFile) {
       const before = (tree ??= await start());
       await stage();
       const reader = createDiffReader(maxLines, onFile);

@@ -11,9 +11,9 @@ import { NAMELESS } from '../engineerName.ts';
 import { type CommandFolders, makeCommandFolders, PREPARE_FOLDERS } from './commandFolders.ts';
 import { guardGitFiles } from './gitLinks.ts';
 import { guardHooks } from './hiddenHooks.ts';
-import { createCommitSharer, lendRepository, takeBackRepository } from './lentRepository.ts';
 import { guardSubmodules } from './plantedSubmodules.ts';
 import type { FileDiff } from './readDiff.ts';
+import { createCommitSharer, createRunRepository, closeRunRepository } from './runRepository.ts';
 import { SANDBOX_EXEC, sandboxEnv, sandboxProfile } from './sandbox.ts';
 import { createSnapshots, type Snapshots } from './snapshots.ts';
 import { createToolQueue, type ToolQueue } from './toolQueue.ts';
@@ -84,7 +84,7 @@ export async function createWorkbench(options: CodingToolOptions): Promise<Workb
   });
   const home = await resolveLinks(homedir());
   const commands = await makeCommandFolders(home);
-  const repository = await lendRepository(root);
+  const repository = await createRunRepository(root);
   const { gitCommonDir, borrowed } = repository;
   const signal = options.signal ?? new AbortController().signal;
   const maxLines = options.diffBlockLineBudget ?? 40;
@@ -144,12 +144,14 @@ export async function createWorkbench(options: CodingToolOptions): Promise<Workb
     events,
     record,
     recordChanges: (source) =>
-      snapshots.tellChanges((diff) => record({ type: 'diff_block', source, ...diffFields(diff) })),
+      snapshots.reportChanges((diff) =>
+        record({ type: 'diff_block', source, ...diffFields(diff) }),
+      ),
     shareCommits: createCommitSharer(root),
     async dispose() {
       await isPrepared;
       await snapshots.dispose();
-      await takeBackRepository(root).catch((error: unknown) =>
+      await closeRunRepository(root).catch((error: unknown) =>
         console.error('[coding-agent] the commits stay with the session:', errorText(error)),
       );
       // The engineer's repository may ignore files that the session's didn't, and may have different

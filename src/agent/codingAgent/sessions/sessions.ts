@@ -7,7 +7,7 @@ import type {
   ConversationRef,
 } from '../codingSession.ts';
 import { headSha } from '../env.ts';
-import { takeBackRepository } from '../ownLoop/lentRepository.ts';
+import { closeRunRepository } from '../ownLoop/runRepository.ts';
 import { nodeExec } from '../safeGit.ts';
 import { isSessionRef } from '../sessionLog.ts';
 import { titleOf } from './names.ts';
@@ -200,7 +200,7 @@ export function createCodingSessions(parts: PrepareParts & RunsParts): CodingSes
       await endRun(ref);
       const session = sessionOf(ref);
       // A merge that the agent left halfway can't continue.
-      await takeBackRepository(session.worktreePath, true);
+      await closeRunRepository(session.worktreePath, true);
       updates.update(ref, { state: 'handed-off' });
       updates.notify({ type: 'sessions' });
       void phone.send(session, 'handed-off', { branch: session.branch });

@@ -1,4 +1,4 @@
-import type { FinishedCall } from '../../../core/run/belt.ts';
+import type { FinishedCall } from '../../../core/run/bindTools.ts';
 import type { CallBudget } from '../../../core/run/callBudget.ts';
 import {
   buildInteractionRecord,

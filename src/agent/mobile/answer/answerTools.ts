@@ -1,4 +1,4 @@
-import { makeBelt } from '../../../core/run/belt.ts';
+import { bindTools } from '../../../core/run/bindTools.ts';
 import { BROWSE_TOOL_NAME } from '../../../core/tools/browseToolName.ts';
 import type { MobileAnswer } from '../../../core/tools/deliveries/mobileAnswer.ts';
 import { KELVO_TOOLS } from '../../../core/tools/registry.ts';
@@ -14,7 +14,7 @@ import type { AnswerBudgets } from './toolset.ts';
 
 /** The tools of one run, and what the model delivered through them. */
 export interface AnswerTools {
-  readonly belt: readonly KelvoTool[];
+  readonly tools: readonly KelvoTool[];
   /** Resolves with the first answer. The last one counts. */
   readonly isAnswered: Promise<void>;
   /** Call this before each of the model's turns. */
@@ -58,7 +58,7 @@ export function createAnswerTools(
       ? { ...tool, description: browseToolDescription(browse.settings()) }
       : tool;
   const noteGuard = createNoteGuard();
-  const belt = makeBelt(KELVO_TOOLS, names, toolDeps, {
+  const tools = bindTools(KELVO_TOOLS, names, toolDeps, {
     wrap: (tool) => noteGuard.wrap(budgets.wrap(describe(tool))),
     onStart(tool) {
       report.onStart(tool);
@@ -67,7 +67,7 @@ export function createAnswerTools(
     onEnd: report.onEnd,
   });
   return {
-    belt,
+    tools,
     isAnswered,
     onTurn: noteGuard.onTurn,
     end() {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 
-import type { FinishedCall } from '../../../core/run/belt.ts';
+import type { FinishedCall } from '../../../core/run/bindTools.ts';
 import { buildConsultTrace } from './consultTrace.ts';
 
 const call = (more: Partial<FinishedCall> = {}): FinishedCall => ({

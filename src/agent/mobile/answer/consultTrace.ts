@@ -1,4 +1,4 @@
-import type { FinishedCall } from '../../../core/run/belt.ts';
+import type { FinishedCall } from '../../../core/run/bindTools.ts';
 import { resultText } from '../../../core/tools/toolTypes.ts';
 import { isRecord, parseJson } from '../../../shared/input.ts';
 import { maskSecrets } from '../../../shared/maskSecrets.ts';

@@ -61,7 +61,7 @@ export async function runMobileAnswer(
       runId,
       systemPrompt: input.systemPrompt,
       userPrompt: input.userPrompt,
-      belt: tools.belt,
+      tools: tools.tools,
       terminalTool: EMIT_MOBILE_ANSWER_TOOL,
       maxTurns: MAX_TURNS,
       timeLimitMs: deps.timeLimitMs ?? MOBILE_ANSWER_WALL_CLOCK_CAP_MS,

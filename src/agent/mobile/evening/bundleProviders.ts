@@ -13,7 +13,7 @@ import { localMidnight } from '../../../shared/localTime.ts';
 import {
   cacheKey,
   createSQLiteBriefingCache,
-  thatMayBeFull,
+  toleratingFullDisk,
 } from '../../briefing/briefingCache.ts';
 import { type BriefingEvent, toBriefingEvent } from '../../briefing/briefingEvents.ts';
 import {
@@ -62,7 +62,7 @@ export function createStoreBoundProviders({
   now,
 }: StoreBoundOptions): MobileBundleProviders {
   const { userId, db, store } = memory;
-  const cache = thatMayBeFull(createSQLiteBriefingCache(memory), () => undefined);
+  const cache = toleratingFullDisk(createSQLiteBriefingCache(memory), () => undefined);
   /** The listed events by their ids. */
   const briefed = new Map<string, BriefingEvent>();
   let newBriefings = 0;

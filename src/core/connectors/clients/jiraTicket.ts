@@ -117,11 +117,11 @@ export function parsePmFields(fields: UnknownRecord): JiraPmFields {
     return [{ name, releaseDate, released: isKnown ? released : undefined }];
   });
   return {
-    fixVersions: unlessEmpty(fixVersions),
+    fixVersions: undefinedIfEmpty(fixVersions),
     resolution: filled(fields['resolution'], 'name'),
     priority: filled(fields['priority'], 'name'),
-    labels: unlessEmpty(textsOf(fields['labels']).filter((label) => label.trim() !== '')),
-    issueLinks: unlessEmpty(recordsOf(fields['issuelinks']).flatMap(parseLink)),
+    labels: undefinedIfEmpty(textsOf(fields['labels']).filter((label) => label.trim() !== '')),
+    issueLinks: undefinedIfEmpty(recordsOf(fields['issuelinks']).flatMap(parseLink)),
   };
 }
 
@@ -139,6 +139,6 @@ function filled(value: unknown, name: string): string | undefined {
   return text?.trim() ? text : undefined;
 }
 
-function unlessEmpty<Item>(items: readonly Item[]): readonly Item[] | undefined {
+function undefinedIfEmpty<Item>(items: readonly Item[]): readonly Item[] | undefined {
   return items.length > 0 ? items : undefined;
 }

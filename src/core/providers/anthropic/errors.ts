@@ -1,6 +1,6 @@
 import { failureText } from '../../../shared/failureText.ts';
 import { type KnownClass, withClass } from '../../../shared/llmErrors.ts';
-import { isApiError, isOfProxy } from '../apiErrors.ts';
+import { isApiError, isFromProxy } from '../apiErrors.ts';
 
 /** Adds the class to an error of the client. Errors without a response are returned unchanged. */
 export function withAnthropicClass(failure: unknown): unknown {
@@ -10,7 +10,7 @@ export function withAnthropicClass(failure: unknown): unknown {
 
 /** Returns the class of a failure from the HTTP status of the Messages API. */
 export function anthropicClassOf(status: number, text: string): KnownClass {
-  if (isOfProxy(status, text)) return 'WEB_PAGE';
+  if (isFromProxy(status, text)) return 'WEB_PAGE';
   // When credit runs out, the API answers with "bad request".
   if (status === 400 && /credit balance/i.test(text)) return 'CREDITS';
   return CLASSES[status] ?? (status >= 500 ? 'SERVER' : 'ERROR');

@@ -18,7 +18,7 @@ export async function* queryWithModelFallback<Message extends { readonly type: s
   const { model, fallbackModel, onFallback } = options;
   let passedOn = false;
   try {
-    for await (const message of withUnknownModelThrown(runQuery(model), model)) {
+    for await (const message of failOnUnknownModel(runQuery(model), model)) {
       passedOn = true;
       yield message;
     }
@@ -28,7 +28,7 @@ export async function* queryWithModelFallback<Message extends { readonly type: s
     if (!canFallBack || !isModelNotFoundError(failure, 'anthropic')) throw failure;
   }
   await onFallback?.(model, fallbackModel);
-  yield* withUnknownModelThrown(runQuery(fallbackModel), fallbackModel);
+  yield* failOnUnknownModel(runQuery(fallbackModel), fallbackModel);
 }
 
 /** The first of these arrives once the provider has answered or the run has failed. */
@@ -39,7 +39,7 @@ const ANSWER_TYPES: readonly string[] = ['assistant', 'stream_event', 'result'];
  * the assistant. This holds the opening messages back until the answer arrives, and throws if it is
  * such a report.
  */
-async function* withUnknownModelThrown<Message extends { readonly type: string }>(
+async function* failOnUnknownModel<Message extends { readonly type: string }>(
   messages: AsyncIterable<Message>,
   model = '(default)',
 ): AsyncGenerator<Message, void, undefined> {

@@ -10,7 +10,7 @@ import { failureText } from '../../../shared/failureText.ts';
 import { toGeminiFunctionDeclarations } from '../../tools/toGeminiFunctionDeclarations.ts';
 import { resultImages, resultText } from '../../tools/toolTypes.ts';
 import type { ToolLoopRequest } from '../contracts.ts';
-import type { Conversation, LastAsk, ModelTurn } from '../toolLoop/conversation.ts';
+import type { Conversation, LastRequest, ModelTurn } from '../toolLoop/conversation.ts';
 import type { GoogleModelsClient, GoogleResponse } from './client.ts';
 import { buildThinkingConfig } from './thinking.ts';
 import { normalizeGoogleUsage } from './usage.ts';
@@ -115,7 +115,7 @@ function headConfig({
   };
 }
 
-function lastToolConfig({ force }: LastAsk): ToolConfig {
+function lastToolConfig({ force }: LastRequest): ToolConfig {
   const mode = (force ? 'ANY' : 'NONE') as FunctionCallingConfigMode;
   return { functionCallingConfig: { mode, ...(force && { allowedFunctionNames: [force] }) } };
 }

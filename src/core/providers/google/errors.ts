@@ -2,7 +2,7 @@
  * Turns what the vendor's client throws into errors with the Gemini API's own message and the right
  * class.
  */
-import { maskedError, WEB_PAGE_CAME } from '../../../shared/failureText.ts';
+import { maskedError, WEB_PAGE_INSTEAD } from '../../../shared/failureText.ts';
 import {
   asRecord,
   parseJson,
@@ -21,7 +21,7 @@ import { type ApiVerdict, isApiError, normaliseApiError } from '../apiErrors.ts'
 export function readGoogleFailure(failure: unknown, apiKey: string): Error {
   // The client assumes that every successful response is JSON.
   if (failure instanceof SyntaxError) {
-    return withClass(new Error(WEB_PAGE_CAME), 'WEB_PAGE');
+    return withClass(new Error(WEB_PAGE_INSTEAD), 'WEB_PAGE');
   }
   const error = isApiError(failure) ? asRecord(parseJson(failure.message))['error'] : undefined;
   const message = textField(error, 'message');
@@ -32,7 +32,7 @@ export function readGoogleFailure(failure: unknown, apiKey: string): Error {
   return Object.assign(new Error(maskSecrets(message, [apiKey])), {
     status,
     code: isWrongKey ? 'API_KEY_INVALID' : textField(error, 'status'),
-    errorClass: status === 429 && isOverSoon(details) ? 'RATE_LIMIT' : undefined,
+    errorClass: status === 429 && isShortWait(details) ? 'RATE_LIMIT' : undefined,
   });
 }
 
@@ -44,7 +44,7 @@ const SHORT_WAIT_S = 120;
  * engineer acts. A used-up daily quota does count as such, even though the API suggests a short wait
  * there too.
  */
-function isOverSoon(details: readonly UnknownRecord[]): boolean {
+function isShortWait(details: readonly UnknownRecord[]): boolean {
   const quotas = details.flatMap(({ violations }) => recordsOf(violations));
   if (quotas.some((quota) => /PerDay/i.test(textField(quota, 'quotaId') ?? ''))) return false;
   const wait = details.map((detail) => textField(detail, 'retryDelay')).find(Boolean);

@@ -22,7 +22,7 @@ export interface ModelTurn {
 }
 
 /** A run's last request. */
-export interface LastAsk {
+export interface LastRequest {
   /** The model must call this tool. If undefined, it can't call any. */
   readonly force?: string | undefined;
   /** The run has used all its turns, so looking anything up would be pointless. */
@@ -32,7 +32,7 @@ export interface LastAsk {
 /** The conversation of one run, in the form that the provider's API uses. */
 export interface Conversation<Turn extends ModelTurn> {
   /** Makes one request with the conversation so far. */
-  ask(model: string, last?: LastAsk): Promise<Turn>;
+  ask(model: string, last?: LastRequest): Promise<Turn>;
   /** Adds the model's turn and the results of its calls, in the order of the calls. */
   addReplies(turn: Turn, replies: readonly ToolContentResult[]): void;
   /** Adds a turn without calls, followed by the demand to deliver through the tool. */

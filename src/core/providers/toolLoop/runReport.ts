@@ -1,7 +1,7 @@
 import { estimateCostUsd, type ToolLoopUsage } from '../../../models/pricing.ts';
 import type { ProviderId } from '../../../models/providerIds.ts';
 import { envSwitch } from '../../../shared/env.ts';
-import { failureText, tellable } from '../../../shared/failureText.ts';
+import { failureText, safeToShow } from '../../../shared/failureText.ts';
 import type { TelemetryEvent } from '../../../shared/telemetry.ts';
 import { cutText, logText } from '../../../shared/text.ts';
 import { newRunId } from '../../telemetry/runId.ts';
@@ -61,7 +61,7 @@ export function createRunReport<Turn extends ModelTurn>(
   const isDebug = (): boolean => envSwitch(process.env, 'KELVO_SURFACE_DEBUG');
   /** Safe for the console: a vendor quotes the key that it rejects. */
   const wordsOf = (failure: unknown): string =>
-    logText(tellable(failureText(failure), keysOf(request)));
+    logText(safeToShow(failureText(failure), keysOf(request)));
   const trace = (line: string): void => console.log(`[live-surface] ${provider} ${line}`);
 
   const emit = async (event: TelemetryEvent): Promise<void> => {

@@ -3,7 +3,7 @@ import { withTransientRetry } from '../../../shared/transientRetry.ts';
 import type { ToolLoopRequest, ToolLoopResult } from '../contracts.ts';
 import { callWithModelFallback, newModelFallbackState } from '../modelFallback.ts';
 import { BrokeOff } from '../noAnswer.ts';
-import type { Conversation, LastAsk, ModelTurn, RequestedCall } from './conversation.ts';
+import type { Conversation, LastRequest, ModelTurn, RequestedCall } from './conversation.ts';
 import { type LiveRun, reportRun, type RunProvider } from './reportRun.ts';
 import { createToolCaller } from './toolCaller.ts';
 
@@ -41,14 +41,14 @@ async function converse<Turn extends ModelTurn>(
   const execCall = createToolCaller(request, run, maxTurns);
   const announce = ({ name }: RequestedCall): void => tell('tool', `Calling ${name}…`);
 
-  const askOnce = async (model: string, last?: LastAsk): Promise<Turn> => {
+  const askOnce = async (model: string, last?: LastRequest): Promise<Turn> => {
     const { gatherRetryLog: onRetry } = report;
     const turn = await withTransientRetry(() => conversation.ask(model, last), { onRetry });
     accumulateUsage(state.usage, turn.usage);
     return turn;
   };
   /** Whatever made the model break off has usually passed when the same request is sent again. */
-  const ask = async (model: string, last?: LastAsk): Promise<Turn> => {
+  const ask = async (model: string, last?: LastRequest): Promise<Turn> => {
     const turn = await askOnce(model, last);
     return turn.brokeOff ? await askOnce(model, last) : turn;
   };

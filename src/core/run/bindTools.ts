@@ -14,7 +14,7 @@ export interface FinishedCall {
   readonly errorCode: string | undefined;
 }
 
-export interface BeltHooks {
+export interface ToolHooks {
   /** Wraps a tool, for example in a breaker or a budget, or returns it unchanged. */
   readonly wrap?: ((tool: KelvoTool) => KelvoTool) | undefined;
   /** Called with the full name before each call, even if `wrap` then refuses it. */
@@ -26,11 +26,11 @@ export interface BeltHooks {
  * Returns the named tools in the registry's order, bound to one run, so that calling them takes only
  * the arguments. `names` are full names; those that the registry doesn't contain are skipped.
  */
-export function makeBelt(
+export function bindTools(
   registry: readonly KelvoTool[],
   names: Iterable<string>,
   deps: RegistryDeps,
-  { wrap = (tool) => tool, onStart, onEnd }: BeltHooks = {},
+  { wrap = (tool) => tool, onStart, onEnd }: ToolHooks = {},
 ): KelvoTool[] {
   const chosen = new Set(names);
   return registry

@@ -30,7 +30,7 @@ import { runSafeGit } from '../safeGit.ts';
  * Inside git's own folder for the worktree: it is removed with the worktree, and settings for that
  * place apply.
  */
-const LENT = join('kelvo', 'git');
+const RUN_REPOSITORY = join('kelvo', 'git');
 
 export interface GitFolders {
   /** What the run may change. Undefined if there is no repository. */
@@ -40,9 +40,9 @@ export interface GitFolders {
 }
 
 /** Gives the worktree a separate repository. Rejects if the engineer's can't be written. */
-export async function lendRepository(root: string): Promise<GitFolders> {
+export async function createRunRepository(root: string): Promise<GitFolders> {
   // There may be one left from a program that was killed.
-  await takeBackRepository(root).catch((error: unknown) =>
+  await closeRunRepository(root).catch((error: unknown) =>
     console.error('[coding-agent] earlier commits stay with the session:', errorText(error)),
   );
   const [gitDir, common] = await Promise.all([
@@ -50,12 +50,12 @@ export async function lendRepository(root: string): Promise<GitFolders> {
     gitPath(root, '--git-common-dir'),
   ]);
   if (gitDir === undefined || common === undefined) return { gitCommonDir: undefined };
-  if (gitDir.endsWith(`/${LENT}`)) {
+  if (gitDir.endsWith(`/${RUN_REPOSITORY}`)) {
     return { gitCommonDir: gitDir, borrowed: await commonFolder(worktreeFolder(gitDir)) };
   }
   if (gitDir === common) return { gitCommonDir: common };
 
-  const folder = join(gitDir, LENT);
+  const folder = join(gitDir, RUN_REPOSITORY);
   await rm(dirname(folder), { recursive: true, force: true });
   await mkdir(join(folder, 'objects', 'info'), { recursive: true, mode: 0o700 });
   await copyState(common, folder, ['info', 'shallow']);
@@ -155,8 +155,8 @@ const MIDWAY = ['MERGE_HEAD', 'CHERRY_PICK_HEAD', 'REVERT_HEAD', 'rebase-merge',
  * can't be put there, rejects and leaves everything where it is. `isLast` means that no run will
  * continue the work.
  */
-export async function takeBackRepository(root: string, isLast = false): Promise<void> {
-  const folder = await lentFolder(root);
+export async function closeRunRepository(root: string, isLast = false): Promise<void> {
+  const folder = await runRepositoryOf(root);
   if (folder === undefined) return;
   // A command may have removed permissions.
   await runProgram('chmod', ['-R', 'u+rwX', folder], { timeoutMs: GIT_MS });
@@ -190,7 +190,7 @@ export async function takeBackRepository(root: string, isLast = false): Promise<
 export function createCommitSharer(root: string): () => Promise<void> {
   let last: number | undefined;
   return async () => {
-    const folder = await lentFolder(root);
+    const folder = await runRepositoryOf(root);
     if (folder === undefined) return;
     const log = await stat(join(folder, 'logs', 'HEAD')).catch(() => undefined);
     if (log?.mtimeMs === last) return;
@@ -199,10 +199,10 @@ export function createCommitSharer(root: string): () => Promise<void> {
   };
 }
 
-async function lentFolder(root: string): Promise<string | undefined> {
+async function runRepositoryOf(root: string): Promise<string | undefined> {
   const pointer = await readFile(join(root, '.git'), 'utf8').catch(() => '');
   const folder = /^gitdir: (.+)\n$/s.exec(pointer)?.[1];
-  return folder?.endsWith(`/${LENT}`) ? folder : undefined;
+  return folder?.endsWith(`/${RUN_REPOSITORY}`) ? folder : undefined;
 }
 
 const gitOf =

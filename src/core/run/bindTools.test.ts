@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { z } from 'zod';
 
 import type { KelvoTool } from '../tools/toolTypes.ts';
-import { type FinishedCall, makeBelt } from './belt.ts';
+import { type FinishedCall, bindTools } from './bindTools.ts';
 
 const tool = (name: string, execute: KelvoTool['execute']): KelvoTool => ({
   name: `mcp__kelvo__${name}`,
@@ -18,14 +18,14 @@ const registry = [
   })),
   tool('fails', async () => ({ content: [], isError: true, errorCode: 'NOT_CONFIGURED' })),
   tool('throws', () => Promise.reject(new Error('broken'))),
-  tool('other', () => Promise.reject(new Error('not on the belt'))),
+  tool('other', () => Promise.reject(new Error('not one of the run’s tools'))),
 ];
 
 test('the tools are in the registry’s order, bound to the run, and every call is reported', async () => {
   const started: string[] = [];
   const ended: FinishedCall[] = [];
   const names = ['throws', 'gone', 'fails', 'map'].map((name) => `mcp__kelvo__${name}`);
-  const belt = makeBelt(
+  const tools = bindTools(
     registry,
     names,
     { compactRepoMap: 'the map' },
@@ -37,12 +37,12 @@ test('the tools are in the registry’s order, bound to the run, and every call 
       onEnd: (call) => ended.push(call),
     },
   );
-  expect(belt.map(({ description }) => description)).toEqual(['map', 'cut', 'throws']);
-  const [map, fails, throws] = belt;
+  expect(tools.map(({ description }) => description)).toEqual(['map', 'cut', 'throws']);
+  const [map, fails, throws] = tools;
   expect(await map?.execute({})).toEqual({ content: [{ type: 'text', text: 'the map' }] });
   await fails?.execute({ a: 1 });
   await expect(throws?.execute({})).rejects.toThrow('broken');
-  expect(started).toEqual(belt.map(({ name }) => name));
+  expect(started).toEqual(tools.map(({ name }) => name));
   expect(ended.map(({ ok, errorCode, args }) => [ok, errorCode, args])).toEqual([
     [true, undefined, {}],
     [false, 'NOT_CONFIGURED', { a: 1 }],

@@ -7,7 +7,7 @@ import { beforeEach, expect, test } from 'vitest';
 import { gitOutput } from '../../../shared/git.ts';
 import { newTestFolder } from '../../../shared/testFolder.ts';
 import { newTestRepository, type TestRepository } from '../../../shared/testRepository.ts';
-import { createCommitSharer, lendRepository, takeBackRepository } from './lentRepository.ts';
+import { createCommitSharer, createRunRepository, closeRunRepository } from './runRepository.ts';
 
 let engineers: TestRepository;
 let worktree: string;
@@ -34,7 +34,7 @@ async function commit(message: string, content: string): Promise<void> {
 const refs = () => engineers.git('log', '--no-walk', '--all', '--format=%D: %s');
 
 test('the engineer’s repository gets a run’s commits and no other change', async () => {
-  await lendRepository(worktree);
+  await createRunRepository(worktree);
   expect(await git('stash', 'list')).toBe('');
   await commit('fixed', '2\n');
   await createCommitSharer(worktree)();
@@ -49,7 +49,7 @@ test('the engineer’s repository gets a run’s commits and no other change', a
   await git('add', 'new');
   await engineers.commit('meanwhile', { b: '' });
   await engineers.git('gc', '-q', '--prune=now');
-  await takeBackRepository(worktree);
+  await closeRunRepository(worktree);
 
   expect((await refs()).split('\n').toSorted()).toEqual([
     '',
@@ -65,14 +65,14 @@ test('the engineer’s repository gets a run’s commits and no other change', a
 });
 
 test('the engineer’s commits on the session’s branches are kept, whatever a run does to those branches', async () => {
-  await lendRepository(worktree);
+  await createRunRepository(worktree);
   await git('checkout', '-q', '-b', 'other');
   await commit('first run', '2\n');
   await git('checkout', '-q', 'kelvo/fix');
-  await takeBackRepository(worktree);
+  await closeRunRepository(worktree);
   await commit('reviewed', '3\n');
 
-  const { gitCommonDir = '' } = await lendRepository(worktree);
+  const { gitCommonDir = '' } = await createRunRepository(worktree);
   await git('commit', '-q', '--amend', '-m', 'rewritten');
   await git('branch', '-f', 'kelvo/fix.other', 'HEAD');
   await engineers.git('checkout', '-q', 'kelvo/fix.other');
@@ -84,7 +84,7 @@ test('the engineer’s commits on the session’s branches are kept, whatever a 
   // What a command does that fetches without the history.
   await git('fetch', '-q', '--depth=1', `file://${engineers.folder}`, 'kelvo/fix.other');
   await writeFile(join(gitCommonDir, 'shallow'), await git('rev-parse', 'HEAD'));
-  await takeBackRepository(worktree);
+  await closeRunRepository(worktree);
   const kept = (await refs()).replaceAll(/was-\w+/g, 'was').split('\n');
   expect(kept.filter((line) => line.startsWith('kelvo/')).toSorted()).toEqual([
     'kelvo/fix.other.was: meanwhile',
@@ -95,41 +95,41 @@ test('the engineer’s commits on the session’s branches are kept, whatever a 
 });
 
 test('a merge that waits for its next step continues in the next run', async () => {
-  await lendRepository(worktree);
+  await createRunRepository(worktree);
   await commit('ours', 'ours\n');
   await git('checkout', '-q', '-b', 'other', 'develop');
   await commit('theirs', 'theirs\n');
   await expect(git('merge', 'kelvo/fix')).rejects.toThrow();
-  await takeBackRepository(worktree);
+  await closeRunRepository(worktree);
   expect(await refs()).toContain('kelvo/fix.other: theirs');
 
-  await lendRepository(worktree);
+  await createRunRepository(worktree);
   await commit('merged', 'both\n');
-  await takeBackRepository(worktree);
+  await closeRunRepository(worktree);
   expect(await git('log', '-1', '--format=%D: %s, %p')).toMatch(
     /^HEAD -> kelvo\/fix.other: merged, \w+ \w+\n$/,
   );
 });
 
 test('commits of a killed program are kept, even if commands have broken its repository', async () => {
-  await lendRepository(worktree);
+  await createRunRepository(worktree);
   await commit('first run', '2\n');
-  const { gitCommonDir = '' } = await lendRepository(worktree);
+  const { gitCommonDir = '' } = await createRunRepository(worktree);
   expect(await refs()).toContain('kelvo/fix: first run');
   await rm(join(gitCommonDir, 'HEAD'));
-  await takeBackRepository(worktree);
+  await closeRunRepository(worktree);
   expect(await git('status', '--porcelain', '-b')).toBe('## kelvo/fix\n');
 });
 
 test('large files that git stores only by name are kept too', async () => {
-  const { gitCommonDir = '' } = await lendRepository(worktree);
+  const { gitCommonDir = '' } = await createRunRepository(worktree);
   const name = createHash('sha256').update('large').digest('hex');
   const forged = createHash('sha256').update('other').digest('hex');
   const folder = join('lfs', 'objects', name.slice(0, 2), name.slice(2, 4));
   await mkdir(join(gitCommonDir, folder), { recursive: true });
   await writeFile(join(gitCommonDir, folder, name), 'large');
   await writeFile(join(gitCommonDir, folder, forged), 'large');
-  await takeBackRepository(worktree);
+  await closeRunRepository(worktree);
   const kept = join(engineers.folder, '.git', folder);
   expect(await readFile(join(kept, name), 'utf8')).toBe('large');
   await expect(readFile(join(kept, forged))).rejects.toThrow('ENOENT');

@@ -4,7 +4,7 @@ import type { ChoiceMember, MessageMember, RequestMember, SubscriptionMember } f
 /**
  * The API that a page gets from a table: one function per member, which returns the channel's reply.
  */
-export type Lent<Member> =
+export type PageApi<Member> =
   Member extends SubscriptionMember<infer Channel>
     ? (callback: (payload: PushedOn<Channel>) => void) => () => void
     : Member extends MessageMember<string, infer Args>
@@ -18,7 +18,7 @@ export type Lent<Member> =
           ? (
               ...args: Partial<Parameters<Requests[With]>>
             ) => Promise<ChannelReplies[With | Without]>
-          : { readonly [Name in keyof Member]: Lent<Member[Name]> };
+          : { readonly [Name in keyof Member]: PageApi<Member[Name]> };
 
 type PushedOn<Channel extends string> = Channel extends keyof PushedPayloads
   ? PushedPayloads[Channel]

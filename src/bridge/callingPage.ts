@@ -5,7 +5,7 @@ import type { PushedPayloads } from './contract.ts';
  * The document that requested a run. The next document on the same page, for example after a reload,
  * knows nothing about the run and receives nothing from it.
  */
-export interface AskingPage {
+export interface CallingPage {
   /** Aborts when the document goes away. Its runs continue to their end. */
   readonly gone: AbortSignal;
   /** Does nothing once the document is gone. */
@@ -18,7 +18,7 @@ export interface AskingPage {
 const documents = new WeakMap<ShellPage, { current: AbortController }>();
 
 /** Call this when the request arrives. */
-export function askingPage({ sender: page }: { readonly sender: ShellPage }): AskingPage {
+export function callingPage({ sender: page }: { readonly sender: ShellPage }): CallingPage {
   const gone = page.isDestroyed() ? AbortSignal.abort() : documentOf(page).signal;
   return {
     gone,

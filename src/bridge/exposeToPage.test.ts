@@ -2,23 +2,23 @@ import { expect, test, vi } from 'vitest';
 
 import { asMeetingId, asUserId } from '../shared/ids.ts';
 import type { BridgeHost } from '../shell/bridgeHost.ts';
-import { lendToPage } from './lendToPage.ts';
-import type { Lent } from './lent.ts';
+import { exposeToPage } from './exposeToPage.ts';
+import type { PageApi } from './pageApi.ts';
 import type { CODING_PAGE_BRIDGE, DESKTOP_BRIDGE } from './table.ts';
 
 type Operation = (...args: unknown[]) => unknown;
-type LentObject = Record<string, Operation & Record<string, Operation>>;
+type ExposedObject = Record<string, Operation & Record<string, Operation>>;
 
 const APP_ARG = '--kelvo-app-origin=https://app.kelvo.example';
 
 /** Returns what is exposed to a document, and what its calls send. */
 function load(host: Partial<BridgeHost>) {
   vi.spyOn(console, 'info').mockImplementation(() => undefined);
-  const lent: Record<string, LentObject> = {};
+  const exposed: Record<string, ExposedObject> = {};
   const sent: unknown[][] = [];
   const listeners = new Set<(...args: unknown[]) => void>();
-  lendToPage({
-    lend: (name, object) => void (lent[name] = object as LentObject),
+  exposeToPage({
+    expose: (name, object) => void (exposed[name] = object as ExposedObject),
     invoke: (...call) => Promise.resolve(void sent.push(call)),
     send: (...call) => void sent.push(call),
     on: (_channel, listener) => {
@@ -34,7 +34,11 @@ function load(host: Partial<BridgeHost>) {
     ...host,
   });
   vi.restoreAllMocks();
-  return { lent, sent, push: (...args: unknown[]) => listeners.forEach((each) => each(...args)) };
+  return {
+    exposed,
+    sent,
+    push: (...args: unknown[]) => listeners.forEach((each) => each(...args)),
+  };
 }
 
 test.each([
@@ -51,13 +55,13 @@ test.each([
     { pageUrl: 'https://x.example/agent/codingAgent/page/index.html' },
     [],
   ],
-])('%s is lent %o', (_name, host, names) => {
-  expect(Object.keys(load(host).lent)).toEqual(names);
+])('%s gets %o', (_name, host, names) => {
+  expect(Object.keys(load(host).exposed)).toEqual(names);
 });
 
 test('arguments are sent in the form that each member defines', async () => {
-  const { lent, sent } = load({});
-  const bridge = lent['kelvoDesktop']!;
+  const { exposed, sent } = load({});
+  const bridge = exposed['kelvoDesktop']!;
   await bridge['captureScreenshot']!('');
   await bridge['captureScreenshot']!('window:1');
   await bridge['runAgent']!('hello', 'r1', 'u1');
@@ -88,8 +92,8 @@ test('arguments are sent in the form that each member defines', async () => {
 });
 
 test('a wrong call does not compile, but if a page makes it anyway, it sends what it has', () => {
-  const { lent, sent } = load({});
-  const bridge = lent['kelvoDesktop'] as unknown as Lent<typeof DESKTOP_BRIDGE>;
+  const { exposed, sent } = load({});
+  const bridge = exposed['kelvoDesktop'] as unknown as PageApi<typeof DESKTOP_BRIDGE>;
   const [user, meeting] = [asUserId('u1'), asMeetingId('m1')];
   void bridge.meetings.getAnalysis(user, meeting);
   // @ts-expect-error the meeting is missing
@@ -111,8 +115,8 @@ test('a wrong call does not compile, but if a page makes it anyway, it sends wha
 
 test('the coding page’s arguments are sent unchanged', () => {
   const pageUrl = 'file:///kelvo/agent/codingAgent/page/index.html';
-  const { lent, sent } = load({ pageUrl, argv: [] });
-  const program = lent['codingAgentPage'] as unknown as Lent<typeof CODING_PAGE_BRIDGE>;
+  const { exposed, sent } = load({ pageUrl, argv: [] });
+  const program = exposed['codingAgentPage'] as unknown as PageApi<typeof CODING_PAGE_BRIDGE>;
   void program.answerPermission('s1', true);
   // @ts-expect-error the wrong way round
   void program.answerPermission(true, 's1');
@@ -123,10 +127,10 @@ test('the coding page’s arguments are sent unchanged', () => {
 });
 
 test('a subscription receives only the payload until it ends, and ends on its own', () => {
-  const { lent, push } = load({});
+  const { exposed, push } = load({});
   const [first, second] = [vi.fn(), vi.fn()];
-  const end = lent['kelvoDesktop']!['onAgentChunk']!(first) as () => void;
-  lent['kelvoDesktop']!['onAgentChunk']!(second);
+  const end = exposed['kelvoDesktop']!['onAgentChunk']!(first) as () => void;
+  exposed['kelvoDesktop']!['onAgentChunk']!(second);
   push({ requestId: 'r1' }, 'not for the page');
   end();
   end();
@@ -136,13 +140,13 @@ test('a subscription receives only the payload until it ends, and ends on its ow
 });
 
 test('a subscriber that fails doesn’t affect the others', () => {
-  const { lent, push } = load({});
+  const { exposed, push } = load({});
   const error = vi.spyOn(console, 'error').mockReturnValue();
   const later = vi.fn();
-  lent['kelvoDesktop']!['onAgentChunk']!(() => {
+  exposed['kelvoDesktop']!['onAgentChunk']!(() => {
     throw new Error('broken page');
   });
-  lent['kelvoDesktop']!['onAgentChunk']!(later);
+  exposed['kelvoDesktop']!['onAgentChunk']!(later);
   push({ requestId: 'r1' });
   expect(later).toHaveBeenCalledOnce();
   expect(error).toHaveBeenCalledOnce();
@@ -157,16 +161,16 @@ test.each([
     { execPath: '/Applications/Kelvo Helper', env: { KELVO_BAKEOFF_RECORD: '1' } },
     false,
   ],
-])('the recorder in %s', (_name, host, isLent) => {
-  expect('corpus' in load(host).lent['kelvoDesktop']!).toBe(isLent);
+])('the recorder in %s', (_name, host, isExposed) => {
+  expect('corpus' in load(host).exposed['kelvoDesktop']!).toBe(isExposed);
 });
 
 test('only a development build respects test mode, which leaves system audio alone', async () => {
   const env = { KELVO_RUN_MODE: 'test' };
   const development = load({ env });
-  await development.lent['kelvoDesktop']!['enableLoopbackAudio']!();
+  await development.exposed['kelvoDesktop']!['enableLoopbackAudio']!();
   expect(development.sent).toEqual([]);
   const packaged = load({ env, execPath: '/opt/kelvo/kelvo' });
-  await packaged.lent['kelvoDesktop']!['enableLoopbackAudio']!();
+  await packaged.exposed['kelvoDesktop']!['enableLoopbackAudio']!();
   expect(packaged.sent).toEqual([['enable-loopback-audio']]);
 });

@@ -15,7 +15,7 @@ import { CODING_PAGE_BRIDGE, DESKTOP_BRIDGE } from './table.ts';
  * address which API the page gets. It shares no environment with the main process, so it also has to
  * apply the recording policy itself.
  */
-export function lendToPage(host: BridgeHost | undefined): void {
+export function exposeToPage(host: BridgeHost | undefined): void {
   const flavour = resolveBuildFlavour({
     appIsPackaged: host?.isPackaged,
     execPath: host?.execPath,
@@ -38,7 +38,7 @@ export function lendToPage(host: BridgeHost | undefined): void {
       bridge['enableLoopbackAudio'] = nothingToDo;
       bridge['disableLoopbackAudio'] = nothingToDo;
     }
-    host.lend(BRIDGE_NAME, {
+    host.expose(BRIDGE_NAME, {
       ...bridge,
       [DESKTOP_FLAG]: true,
       platform: host.platform,
@@ -48,6 +48,6 @@ export function lendToPage(host: BridgeHost | undefined): void {
 
   const page = documentUrl(host.pageUrl);
   if (page.startsWith('file:') && page.endsWith(CODING_PAGE_PATH)) {
-    host.lend(CODING_PAGE_BRIDGE_NAME, makeBridge(CODING_PAGE_BRIDGE, host));
+    host.expose(CODING_PAGE_BRIDGE_NAME, makeBridge(CODING_PAGE_BRIDGE, host));
   }
 }
