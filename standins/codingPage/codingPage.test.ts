@@ -210,6 +210,8 @@ test('each step is drawn once, in order, and the end stays visible while it is b
   program.views[0] = viewOf({ events: all });
   push({ type: 'sessions' });
   await until(`document.querySelectorAll('#steps > ol > li').length === 8`);
+  // Steps have no text until the browser has laid them out.
+  await until(`document.querySelector('#steps > ol > li > div').innerText !== ''`);
   expect(
     await evaluate(
       `Array.from(document.querySelectorAll('#steps > ol > li > div'), (step) => step.innerText)`,
